@@ -1,0 +1,45 @@
+// Prints how long each case takes as a multiple of its group's yardstick, measured in the same run: times alone say
+// more about the machine than about the code.
+//
+// A case is named "group/case", the yardstick "group/yardstick"; it is the first one of its group.
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <map>
+#include <string>
+
+namespace {
+
+class RatioReporter : public benchmark::BenchmarkReporter {
+ public:
+  bool ReportContext(const Context&) override { return true; }
+
+  void ReportRuns(const std::vector<Run>& runs) override {
+    for (const Run& run : runs) {
+      if (run.error_occurred) {
+        std::printf("%-60s failed: %s\n", run.benchmark_name().c_str(), run.error_message.c_str());
+        continue;
+      }
+      const std::string name = run.run_name.function_name;
+      const std::string group = name.substr(0, name.find('/'));
+      const double time = run.GetAdjustedRealTime();
+      const auto yardstick = yardsticks.try_emplace(group, time);
+      if (yardstick.second) {
+        std::printf("%s\n", name.c_str());
+      } else {
+        std::printf("  %-58s %8.2f x\n", run.benchmark_name().c_str(), time / yardstick.first->second);
+      }
+    }
+  }
+
+ private:
+  std::map<std::string, double> yardsticks;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  RatioReporter reporter;
+  benchmark::RunSpecifiedBenchmarks(&reporter);
+}

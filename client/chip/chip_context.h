@@ -1,0 +1,4 @@
+// The chip's part: register image and emission.
+#pragma once
+
+struct ChipContext {};

@@ -1,0 +1,4 @@
+// The chip back end's procedures.
+#pragma once
+
+struct ChipHookTable {};

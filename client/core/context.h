@@ -1,0 +1,49 @@
+// One GL context. Each member belongs to one area and is declared in that area's own header; this file only puts them
+// together, so nobody needs to change it. It comes zero-filled from the constructor: 0 must be a safe value everywhere.
+#pragma once
+
+#include "client/chip/chip_context.h"
+#include "client/chip/hooks.h"
+#include "client/core/flags.h"
+#include "client/core/imports.h"
+#include "client/dispatch/dispatch_state.h"
+#include "client/dlist/dlist_state.h"
+#include "client/entry/entry_state.h"
+#include "client/pixel/pixel_state.h"
+#include "client/shaders/arb/arb_program_state.h"
+#include "client/shaders/fragment/fragment_program_state.h"
+#include "client/shaders/glsl/glsl_state.h"
+#include "client/shaders/vertex/vertex_program_state.h"
+#include "client/state/attribs.h"
+#include "client/state/dirty.h"
+#include "client/state/misc.h"
+#include "client/state/objects.h"
+#include "client/state/procs.h"
+#include "client/swrast/swrast_state.h"
+#include "client/texture/texture_state.h"
+#include "client/timmo/timmo_state.h"
+#include "client/vertex/vertex_state.h"
+
+struct alignas(64) ContextRecord {
+  ContextImports imports;
+  PathFlags path;
+  DirtyMasks dirty;
+  ContextProcTable procs;
+  ChipHookTable chip;
+  DispatchState dispatch;
+  AttribState attribs;
+  ObjectState objects;
+  MiscState misc;
+  EntryState entry;
+  VertexState vertex;
+  TextureState texture;
+  VertexProgramState vertexPrograms;
+  FragmentProgramState fragmentPrograms;
+  ArbProgramState arbPrograms;
+  GlslState glsl;
+  DisplayListState lists;
+  TimmoState timmo;
+  SoftRasterState soft;
+  PixelState pixel;
+  ChipContext chipContext;
+};

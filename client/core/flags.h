@@ -1,0 +1,4 @@
+// Which path draws, and the configured options and limits.
+#pragma once
+
+struct PathFlags {};

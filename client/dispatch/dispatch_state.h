@@ -1,0 +1,4 @@
+// The dispatch tables of one context.
+#pragma once
+
+struct DispatchState {};

@@ -1,0 +1,4 @@
+// Display lists.
+#pragma once
+
+struct DisplayListState {};

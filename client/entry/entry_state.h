@@ -1,0 +1,4 @@
+// Drawables, command buffer and surfaces.
+#pragma once
+
+struct EntryState {};

@@ -1,0 +1,4 @@
+// Pixel transfers and imaging.
+#pragma once
+
+struct PixelState {};

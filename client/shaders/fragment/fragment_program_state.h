@@ -1,0 +1,4 @@
+// Fragment programs and their cache.
+#pragma once
+
+struct FragmentProgramState {};

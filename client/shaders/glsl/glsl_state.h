@@ -1,0 +1,4 @@
+// Shader and program objects.
+#pragma once
+
+struct GlslState {};

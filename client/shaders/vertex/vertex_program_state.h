@@ -1,0 +1,4 @@
+// Fixed-function vertex programs and vertex shaders.
+#pragma once
+
+struct VertexProgramState {};

@@ -1,0 +1,4 @@
+// What glPushAttrib can save.
+#pragma once
+
+struct AttribState {};

@@ -1,0 +1,4 @@
+// What changed since the last validation.
+#pragma once
+
+struct DirtyMasks {};

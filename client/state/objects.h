@@ -1,0 +1,4 @@
+// Named objects: buffers and queries.
+#pragma once
+
+struct ObjectState {};

@@ -1,0 +1,4 @@
+// The procedures that the pickers choose.
+#pragma once
+
+struct ContextProcTable {};

@@ -1,0 +1,4 @@
+// The software rasteriser.
+#pragma once
+
+struct SoftRasterState {};

@@ -1,0 +1,4 @@
+// Recording and replay of a frame's geometry.
+#pragma once
+
+struct TimmoState {};

@@ -1,0 +1,4 @@
+// Arrays, current attributes, matrices and the raster position.
+#pragma once
+
+struct VertexState {};

@@ -1,0 +1,94 @@
+// The device-private block: what the display driver tells every client driver about the screen.
+#pragma once
+
+#include "abi/word.h"
+
+enum TilingMode : std::uint32_t {
+  tilingLinear = 1,
+  tilingColour = 2,
+  tilingDepth = 4,
+  tilingOlderDepth = 6,
+};
+
+struct BufferDescriptor {
+  Word handle;  // 0: the kernel allocated nothing for it
+  std::uint32_t tilingMode;
+  std::uint32_t bpp;
+  std::uint32_t width;
+  std::uint32_t height;
+  std::uint32_t pitch;  // bytes
+  std::uint32_t alignedHeight;
+  std::uint32_t size;
+  std::uint32_t offset;  // in the chip's address space
+  std::uint32_t busAddress;
+  std::uint32_t memoryKind;  // KernelMemoryKind; 3 cannot be mapped
+};
+
+enum DDXFlags : Word {
+  ddxStereo = 1,
+  ddxPrivateBackZ = 2,
+  ddxOpenGLOverlay = 4,
+  ddxNoMultisampleGamma = 8,
+  ddxCustomSamplePositions = 16,
+  ddxFSAAEnable = 32,
+};
+
+struct SamplePosition {
+  float x, y;
+};
+
+struct DDXParameterBlock {
+  std::uint32_t deviceID;
+  std::uint32_t width;
+  std::uint32_t height;
+  std::uint32_t depth;
+  std::uint32_t bpp;
+  std::uint32_t IsPCI;
+  std::uint32_t agpCommand;
+  Word registerHandle;
+  std::uint32_t registerSize;
+  Word ringControlHandle;
+  Word ringHandle;
+  Word bufferAreaHandle;
+  std::uint32_t bufferCount;
+  std::uint32_t bufferSize;
+  Word bufferAreaOffset;
+  Word Capabilities;
+  Word flags;  // DDXFlags
+  Word QS_ID;
+  Word cpuFlags;
+  Word cpuSpeedMHz;
+  SignedWord ChipExtRevID;
+  SignedWord ChipIntRevID;
+  SignedWord ChipRev;         // 255: not determined
+  std::uint32_t memoryClock;  // 10 kHz
+  std::uint32_t engineClock;  // 10 kHz
+  std::uint32_t memoryBusWidth;
+  std::uint32_t fbAddr;
+  std::uint32_t fbSize;
+  std::uint32_t agpBase;
+  BufferDescriptor frontBuffer;
+  BufferDescriptor backBuffer;
+  BufferDescriptor depthBuffer;
+  BufferDescriptor videoOverlayBuffer;
+  BufferDescriptor frontOverlayBuffer;
+  BufferDescriptor backOverlayBuffer;
+  BufferDescriptor frontRightBuffer;
+  BufferDescriptor backRightBuffer;
+  BufferDescriptor reservedBuffer;
+  BufferDescriptor msColourBuffer;
+  BufferDescriptor msDepthBuffer;
+  BufferDescriptor fsaaResolveBuffer;
+  std::uint32_t FSAASamples;  // 1: no multisampling
+  std::uint32_t reserved0[2];
+  SamplePosition FSAAMSPos[6];
+  std::uint32_t reserved1[4];
+  std::uint32_t zMaskOffset;
+  std::uint32_t zMaskSize;  // tiles, as hiZSize
+  std::uint32_t hiZOffset;
+  std::uint32_t hiZSize;
+  Word textureAreaHandle;
+  std::uint32_t textureAreaSize;
+  std::uint32_t UseFastTLS;
+  std::uint32_t BlockSignalsOnLock;
+};

@@ -1,0 +1,54 @@
+// The records of the direct-rendering core that our own code fills or answers. Their layout is the core's.
+#pragma once
+
+#include "abi/word.h"
+
+struct DrmVersionRecord {
+  std::int32_t major, minor, patch;
+  Word nameLength;
+  char* name;
+  Word dateLength;
+  char* date;
+  Word descriptionLength;
+  char* description;
+};
+
+struct DrmMapRecord {
+  Word offset;
+  Word size;
+  std::int32_t type;
+  std::uint32_t flags;
+  Word handle;
+  std::int32_t mtrr;
+};
+
+struct DrmLockRecord {
+  std::int32_t context;
+  std::uint32_t flags;
+};
+
+struct DrmAgpModeRecord {
+  Word mode;
+};
+
+struct DrmAgpInfoRecord {
+  std::int32_t versionMajor, versionMinor;
+  Word mode;
+  Word apertureBase;
+  Word apertureSize;  // bytes, as the next two
+  Word memoryAllowed;
+  Word memoryUsed;
+  std::uint16_t vendorId, deviceId;
+};
+
+struct DrmAgpBufferRecord {
+  Word size;
+  Word handle;
+  Word type;
+  Word physical;
+};
+
+struct DrmAgpBindingRecord {
+  Word handle;
+  Word offset;
+};

@@ -1,0 +1,48 @@
+// Memory that the chip can reach goes by a different number in each record that asks for it. This is the one place that
+// knows them all.
+#pragma once
+
+#include <cstdint>
+
+// What the kernel's buffer requests call it.
+enum KernelMemoryKind : std::uint32_t {
+  kernelSystemPages = 0,
+  kernelGart = 1,  // AGP memory, or PCI Express memory where there is no AGP
+  kernelVisibleVideo = 2,
+  kernelHiddenVideo = 3,  // beyond the processor's window; never mapped
+  kernelZMask = 4,        // the three kinds of memory on the chip are counted in blocks
+  kernelHiZ = 5,
+  kernelCMask = 6,
+};
+
+enum class MemoryPlace : int { none = -1, visibleVideo = 0, gart = 1, hiddenVideo = 2 };
+
+// One row for each place: its number as the texture manager's type, as the pool of a managed surface, as the pool of a
+// surface request, as the kind of a blit surface or object buffer (-1: none there), and as the kernel's kind.
+struct MemoryNumbers {
+  int textureManagerType;
+  int managedSurfacePool;
+  int surfaceRequestPool;
+  int blitSurfaceKind;
+  int kernelKind;
+};
+
+constexpr MemoryNumbers memoryNumbers[] = {
+    {1, 0, 1, 0, kernelVisibleVideo},
+    {2, 2, 2, 2, kernelGart},
+    {4, 1, 6, -1, kernelHiddenVideo},
+};
+
+// memoryPlace(&MemoryNumbers::managedSurfacePool, 2) is gart; a number that names no place gives none.
+constexpr MemoryPlace memoryPlace(int MemoryNumbers::*numbering, int number) {
+  if (number >= 0)
+    for (int place = 0; place < 3; place++)
+      if (memoryNumbers[place].*numbering == number) return MemoryPlace{place};
+  return MemoryPlace::none;
+}
+
+// The same place in another numbering, or -1.
+constexpr int convertMemoryKind(int MemoryNumbers::*from, int number, int MemoryNumbers::*to) {
+  const MemoryPlace place = memoryPlace(from, number);
+  return place == MemoryPlace::none ? -1 : memoryNumbers[static_cast<int>(place)].*to;
+}

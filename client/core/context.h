@@ -26,8 +26,12 @@
 
 struct alignas(64) ContextRecord {
   ContextImports imports;
-  PathFlags path;
+  ContextExports exports;
   DirtyMasks dirty;
+  StateGroupUpdateList groups;
+  PathFlags path;
+  Options options;
+  Limits limits;
   ContextProcTable procs;
   ChipHookTable chip;
   DispatchState dispatch;

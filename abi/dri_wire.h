@@ -113,4 +113,5 @@ struct WireClip {
 };
 
 static_assert(sizeof(DriCapableReply) == 32 && sizeof(DriResultReply) == 32 && sizeof(DriConnectionReply) == 32);
-static_assert(sizeof(DriDriverNameReply) == 32 && sizeof(DriDeviceInfoReply) == 32 && sizeof(DriDrawableInfoReply) == 32);
+static_assert(sizeof(DriDriverNameReply) == 32 && sizeof(DriDeviceInfoReply) == 32 &&
+              sizeof(DriDrawableInfoReply) == 32);

@@ -35,7 +35,7 @@ struct DRMConnection {
   std::uint32_t* ring;
   RingControlBlock* control;
   IndirectBufferList* buffers;
-  std::int32_t skipIdle;  // integrated chipsets: an idle wait neither writes its packet nor asks the engine
+  std::int32_t skipIdle;  // integrated chipsets: an idle wait writes no packet
 
   // What was mapped. The sizes in the control page are open to every client, so nobody may index memory with them.
   std::uint32_t ringSize;

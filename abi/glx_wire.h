@@ -2,6 +2,7 @@
 // toolkits ask some of these requests themselves; everything else of GLX happens in the GL library and the driver.
 #pragma once
 #include <cstdint>
+
 #include "abi/dri_wire.h"
 
 inline constexpr char glxExtensionName[] = "GLX";

@@ -1,4 +1,28 @@
 // The dispatch tables of one context.
 #pragma once
 
-struct DispatchState {};
+#include "client/dispatch/dispatch_table.h"
+
+struct ContextRecord;
+
+// The pickers write the routines that suit the present state into `immediateDispatch`, so that no call has to ask.
+struct DispatchState {
+  DispatchTable* currentDispatch;     // in effect; null until the first make-current
+  DispatchTable* baseDispatch;        // in effect while no list is compiled and no frame is recorded
+  DispatchTable immediateDispatch;    // this context's copy of __glImmedState
+  DispatchTable listCompileDispatch;  // this context's copy of __glListCompState
+  DispatchTable insertDispatch;       // this context's copy of __glInsertStateTIMMO, made when it first records
+  DispatchTable compareDispatch;      // this context's copy of __glCompareStateTIMMO, likewise
+};
+
+extern "C" {
+// Makes `table` the one in effect, in the context and in the GL library. Also right when it is in effect already: the
+// library takes it again after a slot was rewritten.
+void __glSetCurrentDispatch(ContextRecord* ctx, const DispatchTable* table);
+
+// The table in effect in the calling thread.
+DispatchTable* __glGetCurrentDispatch();
+
+// From now on the current context answers the driver's own entry points with nothing. The GL library is not told.
+void __glCoreNopDispatch();
+}

@@ -1,0 +1,225 @@
+// The command ring. Client drivers, the display driver and the kernel module all write into the same one, so they run
+// the same code. What differs comes with the Host:
+//
+//   DRMConnection& connection;
+//   void flush();                                     drains the processor's write buffers
+//   std::uint32_t read(std::uint32_t reg);            registers by byte offset
+//   void write(std::uint32_t reg, std::uint32_t value);
+//   bool skipsIdle();                                 this chipset's engine is not to be asked whether it idles
+//   bool wait();                                      one round of a wait; false: the device is gone
+//
+// The caller keeps all other writers out, from the reservation until the chip is started on the new packets. The
+// control page is open to every client, so an index is checked before it is used, and size and alignment are the
+// connection's.
+#pragma once
+
+#include "abi/drm_connection.h"
+
+enum RingRegister : std::uint32_t {
+  regHostPath = 0x130,
+  regRingReadIndex = 0x710,
+  regRingWriteIndex = 0x714,
+  regEngineStatus = 0xE40,
+  regCompletedLow = 0x15E0,
+  regCompletedHigh = 0x15E4,
+  regConsumedLow = 0x15E8,
+  regConsumedHigh = 0x15EC,
+};
+constexpr std::uint32_t engineBusy = 0x80000000;
+
+constexpr std::uint32_t packetFiller = 0x80000000;
+constexpr std::uint32_t packetNop = 0xC0001000;
+constexpr std::uint32_t longestNop = 0x3FFF;  // dwords, with its header
+
+// The chip writes a stamp one half at a time, so the high half must read the same before and after the low one.
+template <class High, class Low>
+Stamp joinStamp(High high, Low low) {
+  for (std::uint32_t before = high();;) {
+    const std::uint32_t lower = low();
+    const std::uint32_t after = high();
+    if (before == after) return static_cast<Stamp>(std::uint64_t{after} << 32 | lower);
+    before = after;
+  }
+}
+
+inline Stamp readStamp(const Stamp& stamp) {
+  using Half = const volatile std::uint32_t __attribute__((may_alias));
+  Half* halves = reinterpret_cast<Half*>(&stamp);
+  return joinStamp([=] { return halves[1]; }, [=] { return halves[0]; });
+}
+
+template <class Host>
+Stamp ringConsumedStamp(Host& host, bool fromRegisters) {
+  RingControlBlock& control = *host.connection.control;
+  if (!fromRegisters) return readStamp(control.consumed);
+  return control.consumed =
+             joinStamp([&] { return host.read(regConsumedHigh); }, [&] { return host.read(regConsumedLow); });
+}
+
+template <class Host>
+Stamp ringCompletedStamp(Host& host, bool fromRegisters) {
+  RingControlBlock& control = *host.connection.control;
+  if (!fromRegisters) return readStamp(control.completed);
+  return control.completed =
+             joinStamp([&] { return host.read(regCompletedHigh); }, [&] { return host.read(regCompletedLow); });
+}
+
+template <class Host>
+std::uint32_t ringReadIndex(Host& host) {
+  volatile std::uint32_t& index = host.connection.control->readIndex;
+  if (host.connection.state->flags & ringNoReadIndexWriteBack) index = host.read(regRingReadIndex);
+  return index;
+}
+
+// Starts the chip on everything that was committed.
+template <class Host>
+void ringStart(Host& host) {
+  host.flush();
+  host.write(regRingWriteIndex, host.connection.state->writeIndex);
+}
+
+// Waits until reached(read index). False: the device is gone, or the index is none.
+template <class Host, class Reached>
+bool ringWaitForReader(Host& host, Reached reached) {
+  for (int round = 0;; round++) {
+    const std::uint32_t index = ringReadIndex(host);
+    if (index >= host.connection.ringSize) return false;
+    if (reached(index)) return true;
+    // A writer that was killed between its commit and the start left packets that the chip does not know of.
+    if (round == 1) ringStart(host);
+    if (!host.wait()) return false;
+  }
+}
+
+inline std::uint32_t ringWriteIndex(const DRMConnection& connection) {
+  return __atomic_load_n(&connection.state->writeIndex, __ATOMIC_RELAXED);
+}
+
+// Dwords that n take at a write index: commits end on the alignment, and two dwords stay spare.
+inline std::uint64_t ringRoom(const DRMConnection& connection, std::uint32_t write, std::uint32_t n) {
+  const std::uint64_t mask = connection.alignmentMask;
+  return ((std::uint64_t{write} + n + 2 + mask) & ~mask) - write;
+}
+
+// Fills the ring's tail with NOPs and goes on at its start.
+template <class Host>
+bool ringWrap(Host& host, std::uint32_t write) {
+  DRMConnection& connection = host.connection;
+  RingState& state = *connection.state;
+  // With the reader at 0, a write index of 0 would say that the ring is empty, and all that is pending would be lost.
+  if (!ringWaitForReader(host, [=](std::uint32_t read) { return read != 0 && read <= write; })) return false;
+  std::uint32_t* nop = connection.ring + write;
+  std::uint32_t left = connection.ringSize - write;
+  for (; left > longestNop + 2; left -= longestNop, nop += longestNop) *nop = packetNop | (longestNop - 2) << 16;
+  *nop = left == 1 ? packetFiller : packetNop | (left - 2) << 16;
+  state.lastDword = *nop;
+  host.flush();
+  state.writeIndex = 0;
+  host.write(regRingWriteIndex, 0);
+  state.freeCount = 0;
+  return true;
+}
+
+// Where n dwords may be written; waits for room. Null: the ring was never started, is too small for n, or the device is
+// gone.
+template <class Host>
+std::uint32_t* ringAlloc(Host& host, std::uint32_t n) {
+  DRMConnection& connection = host.connection;
+  RingState& state = *connection.state;
+  const std::uint32_t size = connection.ringSize;
+  std::uint32_t write = ringWriteIndex(connection);
+  if (!state.flags || write >= size || ringRoom(connection, 0, n) >= size) return nullptr;
+  if (write + ringRoom(connection, write, n) >= size) {
+    if (!ringWrap(host, write)) return nullptr;
+    write = 0;
+  }
+  const std::uint64_t room = ringRoom(connection, write, n);
+  const bool free = ringWaitForReader(host, [&](std::uint32_t read) {
+    const std::uint32_t count = read > write ? read - write - 1 : size - (write - read) - 1;
+    state.freeCount = count;
+    return count >= room;
+  });
+  return free ? connection.ring + write : nullptr;
+}
+
+// The same, without a look at the chip while the last known room will do.
+template <class Host>
+std::uint32_t* ringReserve(Host& host, std::uint32_t n) {
+  const DRMConnection& connection = host.connection;
+  const std::uint32_t write = ringWriteIndex(connection);
+  const std::uint64_t room = ringRoom(connection, write, n);
+  if (connection.state->flags && write + room < connection.ringSize && connection.state->freeCount >= room)
+    return connection.ring + write;
+  return ringAlloc(host, n);
+}
+
+// Ends the new packets at `end`. True: the write index moved, and the chip is to be started.
+template <class Host>
+bool ringCommit(Host& host, std::uint32_t* end) {
+  DRMConnection& connection = host.connection;
+  RingState& state = *connection.state;
+  if (!end || end <= connection.ring) return false;
+  std::size_t index = end - connection.ring;
+  for (; index & connection.alignmentMask && index < connection.ringSize; index++)
+    connection.ring[index] = packetFiller;
+  const std::uint32_t write = ringWriteIndex(connection);
+  if (index == write || index >= connection.ringSize) return false;
+  state.lastDword = connection.ring[index - 1];
+  host.flush();
+  state.freeCount -= static_cast<std::uint32_t>(index) - write;
+  state.writeIndex = static_cast<std::uint32_t>(index);
+  return true;
+}
+
+template <class Host>
+bool ringWaitEngine(Host& host) {
+  while (host.read(regEngineStatus) & engineBusy)
+    if (!host.wait()) return false;
+  return true;
+}
+
+// Waits until the ring is drained and the engine idles. False: it never will.
+template <class Host>
+bool ringWaitIdle(Host& host) {
+  RingState& state = *host.connection.state;
+  if (!host.skipsIdle()) {
+    std::uint32_t* packet = ringReserve(host, 2);
+    if (!packet) return false;
+    packet[0] = 0x000005C8;  // wait until the engine is idle and its caches are clean
+    packet[1] = 0x00070000;
+    if (ringCommit(host, packet + 2)) ringStart(host);
+  }
+  const std::uint32_t write = state.writeIndex;
+  if (!ringWaitForReader(host, [=](std::uint32_t read) { return read == write; }) || !ringWaitEngine(host))
+    return false;
+  if (!state.hostPathSaved) {
+    state.hostPathValue = host.read(regHostPath);
+    state.hostPathSaved = 1;
+  }
+  host.write(regHostPath, state.hostPathValue);
+  state.freeCount = host.connection.ringSize;
+  return host.skipsIdle() || ringWaitEngine(host);
+}
+
+inline bool exchangeWord(std::uint32_t* word, std::uint32_t from, std::uint32_t to) {
+  return __atomic_compare_exchange_n(word, &from, to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
+}
+
+// Takes an indirect buffer that the chip has read to the end. Null: others hold them all.
+template <class Host>
+IndirectBuffer* ringClaimBuffer(Host& host, std::uint32_t client) {
+  if (!client) return nullptr;  // it would seem to own every free buffer
+  const DRMConnection& connection = host.connection;
+  for (bool busy = true; busy;) {
+    busy = false;
+    for (std::uint32_t i = connection.buffers->count; i-- > 0;) {
+      IndirectBuffer& buffer = connection.buffers->buffers[i];
+      if (!exchangeWord(buffer.owner, 0, client)) continue;
+      if (ringConsumedStamp(host, connection.state->flags & ringNoStampWriteBack) >= *buffer.age) return &buffer;
+      exchangeWord(buffer.owner, client, 0);
+      busy = true;
+    }
+    if (busy && !host.wait()) return nullptr;
+  }
+  return nullptr;
+}

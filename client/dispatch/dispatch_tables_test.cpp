@@ -1,0 +1,32 @@
+#include <gtest/gtest.h>
+
+#include <map>
+#include <type_traits>
+
+#include "client/dispatch/dispatch_table.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+constexpr int words() { return 0; }
+template <class First, class... Rest>
+constexpr int words(First, Rest... rest) {
+  return (std::is_same_v<First, GLdouble> ? 2 : 1) + words(rest...);
+}
+template <class Result, class... Arguments>
+constexpr int argumentWords(Result (*)(Arguments...)) {
+  return words(Arguments()...);
+}
+
+// The number of functions for each size of argument list tells at once when a row has lost or changed an argument.
+TEST(GlEntries, argumentSizesAddUp) {
+  std::map<int, int> functions;
+#define GL_ENTRY(slot, name, ...) ++functions[argumentWords(decltype(DispatchTable::name)())];
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+  const std::map<int, int> expected = {{0, 28}, {1, 215}, {2, 227}, {3, 211}, {4, 96}, {5, 38}, {6, 30}, {7, 15},
+                                       {8, 13}, {9, 9},   {10, 7},  {11, 3},  {12, 3}, {13, 2}, {14, 1}};
+  EXPECT_EQ(functions, expected);
+}
+
+}  // namespace

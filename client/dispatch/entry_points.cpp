@@ -1,0 +1,20 @@
+// The entry points that the driver exports: gl<Name> for every function, glim<Name> for some, and a twin of each with
+// __tnx_ in front. They find the context of the calling thread and go through its table, nothing else.
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/dispatch/gl_routines.h"
+
+// clang-format off
+#define GL_EXPORT_GLIM(result, name, parameters, arguments)                                                     \
+  result glim##name parameters { return currentContext()->dispatch.immediateDispatch.name arguments; }          \
+  result __tnx_glim##name parameters __attribute__((alias("glim" #name)));
+#define GL_EXPORT_NONE(result, name, parameters, arguments)
+
+extern "C" {
+#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct)                          \
+  result gl##name parameters { return currentContext()->dispatch.currentDispatch->name arguments; }             \
+  result __tnx_gl##name parameters __attribute__((alias("gl" #name)));                                          \
+  GL_EXPORT_##direct(result, name, parameters, arguments)
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+}

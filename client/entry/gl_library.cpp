@@ -1,0 +1,45 @@
+#include "client/entry/gl_library.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+
+extern "C" {
+
+// Until the library says otherwise, its exported functions.
+constinit GlapiTable tnx_glapi = {0,
+                                  _glapi_check_multithread,
+                                  _glapi_set_context,
+                                  _glapi_get_context,
+                                  _glapi_set_dispatch,
+                                  _glapi_get_dispatch_table_size,
+                                  _glapi_add_entrypoint,
+                                  _glapi_add_entrypoint2};
+
+ContextRecord tnxX11NoContext;
+
+void __glapiInitialize(const GlapiTable* table) {
+  if (table->version == glapiVersion) {
+    tnx_glapi = *table;
+    return;
+  }
+  if (std::getenv("LIBGL_DEBUG"))
+    std::fputs("mirvo: libGL version does not match - OpenGL module is using glapi fallback\n", stderr);
+  tnx_glapi.version = glapiVersion;
+}
+
+void tnxX11UpdateDispatcher(const DispatchTable* table) {
+  tnx_glapi.checkMultithread();
+  // The library knows the slots only, not the header in front of them.
+  tnx_glapi.setDispatch(table ? const_cast<uintptr_t*>(&table->header + 1) : nullptr);
+}
+
+// Before main, so that a GL call finds its way however early it comes.
+__attribute__((constructor)) static void prepareNoContext() {
+  tnxX11NoContext.dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
+  tnxX11NoContext.dispatch.immediateDispatch = __glNopDispatchState;
+}
+
+}  // extern "C"

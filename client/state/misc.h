@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/state/attribs.h"
+#include "client/state/errors.h"
 #include "client/state/fragment_key.h"
 
 struct Arena;
@@ -43,8 +44,6 @@ struct MiscState {
 constexpr std::size_t scratchSize = 65536;
 
 extern "C" {
-void __glSetError(GLenum error);  // of the current context; keeps the first one
-
 int __glEarlyInitContext(ContextRecord* ctx);
 void __glSoftResetContext(ContextRecord* ctx);
 int __glDestroyContext(ContextRecord* ctx);

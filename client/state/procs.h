@@ -3,17 +3,7 @@
 #pragma once
 
 #include "client/core/forward.h"
-
-// Stands in any slot: takes whatever the slot takes, does nothing, returns zero.
-struct NoOp {
-  template <class Result, class... Arguments>
-  using Procedure = Result (*)(Arguments...);
-  template <class Result, class... Arguments>
-  constexpr operator Procedure<Result, Arguments...>() const {
-    return [](Arguments...) -> Result { return Result(); };
-  }
-};
-inline constexpr NoOp noOp;
+#include "client/core/nop.h"
 
 using ContextProc = void (*)(ContextRecord* ctx);
 using StageProc = std::uint8_t (*)(ContextRecord* ctx);  // nonzero: fragments died, look at the mask words
@@ -77,7 +67,7 @@ struct SpanStageList {
   StageProc stippledStages[spanStageCount];
   int replicateIndex;  // the stages from here on run once for each of two colour buffers
   int stageCount;
-  StageProc runSpan = noOp;
+  StageProc runSpan = nop;
 };
 
 struct LineStageList {
@@ -86,9 +76,9 @@ struct LineStageList {
   int repeatStart;  // the stages from here on run for each copy of a wide line
   int bothStart;    // and from here on for each of two colour buffers
   int stageCount;
-  StageProc run = noOp;
-  StageProc next = noOp, stippledNext = noOp;
-  StageProc bothNext = noOp, stippledBothNext = noOp;
+  StageProc run = nop;
+  StageProc next = nop, stippledNext = nop;
+  StageProc bothNext = nop, stippledBothNext = nop;
 };
 
 // What a vertex must carry, as SoftwareVertex flag bits.
@@ -108,79 +98,79 @@ struct ContextProcTable {
   bool drawToFrontAndBack;
 
   // Work that the GL calls hand on
-  ContextProc flush = noOp;
-  ContextProc finish = noOp;
-  ContextProc syncGPU = noOp;  // before the processor touches what the chip may be drawing
-  ContextProc validate = noOp;
-  ContextProc chainedValidate = noOp;                             // what the chip's program validators go on with
+  ContextProc flush = nop;
+  ContextProc finish = nop;
+  ContextProc syncGPU = nop;  // before the processor touches what the chip may be drawing
+  ContextProc validate = nop;
+  ContextProc chainedValidate = nop;                              // what the chip's program validators go on with
   void (*errorHook)(ContextRecord* ctx, GLenum error) = nullptr;  // may be null
-  void (*evalCoord1)(ContextRecord* ctx, float u) = noOp;
-  void (*evalCoord2)(ContextRecord* ctx, float u, float v) = noOp;
-  void (*rect)(ContextRecord* ctx, float x1, float y1, float x2, float y2) = noOp;
+  void (*evalCoord1)(ContextRecord* ctx, float u) = nop;
+  void (*evalCoord2)(ContextRecord* ctx, float u, float v) = nop;
+  void (*rect)(ContextRecord* ctx, float x1, float y1, float x2, float y2) = nop;
 
   // Pickers
-  ContextProc pickColorMaterialProcs = noOp;
-  ContextProc pickPointProcs = noOp;
-  ContextProc pickLineProcs = noOp;
-  ContextProc pickTriangleProcs = noOp;
-  ContextProc pickRenderBitmapProcs = noOp;
-  ContextProc pickPixelProcs = noOp;
-  ContextProc pickBufferProcs = noOp;
-  ContextProc pickStoreProcs = noOp;
-  ContextProc pickSpanProcs = noOp;
-  ContextProc pickVertexProcs = noOp;
-  ContextProc pickVertexArrayProcs = noOp;
-  ContextProc pickVcacheProcs = noOp;
-  MatrixProc pickMatrixProcs = noOp;
-  MatrixProc pickInvTransposeProcs = noOp;
+  ContextProc pickColorMaterialProcs = nop;
+  ContextProc pickPointProcs = nop;
+  ContextProc pickLineProcs = nop;
+  ContextProc pickTriangleProcs = nop;
+  ContextProc pickRenderBitmapProcs = nop;
+  ContextProc pickPixelProcs = nop;
+  ContextProc pickBufferProcs = nop;
+  ContextProc pickStoreProcs = nop;
+  ContextProc pickSpanProcs = nop;
+  ContextProc pickVertexProcs = nop;
+  ContextProc pickVertexArrayProcs = nop;
+  ContextProc pickVcacheProcs = nop;
+  MatrixProc pickMatrixProcs = nop;
+  MatrixProc pickInvTransposeProcs = nop;
 
   // Window
-  ContextProc applyScissor = noOp;
-  ContextProc applyViewport = noOp;
-  ContextProc computeClipBox = noOp;
+  ContextProc applyScissor = nop;
+  ContextProc applyViewport = nop;
+  ContextProc computeClipBox = nop;
 
   // Vertices
-  void (*normalize)(float out[3], const float in[3]) = noOp;
-  std::int32_t (*floatToInt)(float value) = noOp;
-  std::int32_t (*clipCheck)(ContextRecord* ctx, SoftwareVertex* vertex) = noOp;
+  void (*normalize)(float out[3], const float in[3]) = nop;
+  std::int32_t (*floatToInt)(float value) = nop;
+  std::int32_t (*clipCheck)(ContextRecord* ctx, SoftwareVertex* vertex) = nop;
   // By the vertex's size code: computes what of the needs the vertex still lacks.
-  void (*validateVertex[4])(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) = {noOp, noOp, noOp, noOp};
-  VertexProc calcTexture[16];     // null for a unit without coordinates
-  VertexProc texGen[16];          // null without generation
-  ContextProc applyColor = noOp;  // the current colour into the one that the next vertex takes
-  ContextProc applySecondary = noOp;
-  void (*calcColor[2])(ContextRecord* ctx, int face, SoftwareVertex* vertex) = {noOp, noOp};
-  ColorMaterialProc changeMaterialColor = noOp;
+  void (*validateVertex[4])(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) = {nop, nop, nop, nop};
+  VertexProc calcTexture[16];    // null for a unit without coordinates
+  VertexProc texGen[16];         // null without generation
+  ContextProc applyColor = nop;  // the current colour into the one that the next vertex takes
+  ContextProc applySecondary = nop;
+  void (*calcColor[2])(ContextRecord* ctx, int face, SoftwareVertex* vertex) = {nop, nop};
+  ColorMaterialProc changeMaterialColor = nop;
   MaterialRecord* colorMaterialTarget;  // both null for two faces
   MaterialDerivedRecord* colorMaterialDerived;
-  float (*fogVertex)(ContextRecord* ctx, SoftwareVertex* vertex) = noOp;
+  float (*fogVertex)(ContextRecord* ctx, SoftwareVertex* vertex) = nop;
   void (*postCompile)(ContextRecord* ctx, VertexCacheRecord* cache) = nullptr;  // may be null
   VertexNeeds needs;
 
   // Triangles. The first drawing call after a pick waits for the chip, then puts the real procedure in its place.
-  TriangleProc renderTriangle = noOp;
-  TriangleProc triangleAfterSync = noOp;
-  TriangleProc triangleProc = noOp;
+  TriangleProc renderTriangle = nop;
+  TriangleProc triangleAfterSync = nop;
+  TriangleProc triangleProc = nop;
   FaceProc fillTriangle = nullptr;  // null when nothing is filled
   void (*clipTriangle)(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
-                       std::uint32_t codes) = noOp;
-  InterpolateProc clipTriangleParams = noOp;
+                       std::uint32_t codes) = nop;
+  InterpolateProc clipTriangleParams = nop;
   SpanStageList span;
 
   // Lines
-  LineProc renderLine = noOp;
-  LineProc lineAfterSync = noOp;
-  LineProc lineProc = noOp;
-  LineProc clipLine = noOp;
-  InterpolateProc clipLineParams = noOp;
-  FaceProc renderLineTriangle = noOp;  // polygon mode GL_LINE
+  LineProc renderLine = nop;
+  LineProc lineAfterSync = nop;
+  LineProc lineProc = nop;
+  LineProc clipLine = nop;
+  InterpolateProc clipLineParams = nop;
+  FaceProc renderLineTriangle = nop;  // polygon mode GL_LINE
   LineStageList line;
 
   // Points
-  VertexProc renderPoint = noOp;
-  VertexProc pointAfterSync = noOp;
-  VertexProc pointProc = noOp;
-  FaceProc renderPointTriangle = noOp;  // polygon mode GL_POINT
+  VertexProc renderPoint = nop;
+  VertexProc pointAfterSync = nop;
+  VertexProc pointProc = nop;
+  FaceProc renderPointTriangle = nop;  // polygon mode GL_POINT
 
   // Fragments
   RasterFlags raster;
@@ -188,33 +178,33 @@ struct ContextProcTable {
   RhoProc polygonRho[16];
   TextureFragmentProc textureFragment[16];  // null without a texture
   TextureFragmentProc textureFragmentCopy[16];
-  void (*fogFragment)(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, float distance) = noOp;
+  void (*fogFragment)(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
   void (*blendFragment)(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, const float source[4],
-                        float result[4]) = noOp;
+                        float result[4]) = nop;
   void (*blendColor)(ContextRecord* ctx, BufferRecord* buffer, const float source[4], const float destination[4],
-                     float result[4]) = noOp;
-  BlendFactorProc blendSourceRGB = noOp;
-  BlendFactorProc blendDestinationRGB = noOp;
-  BlendFactorProc blendSourceAlpha = noOp;
-  BlendFactorProc blendDestinationAlpha = noOp;
-  BlendEquationProc blendEquationRGB = noOp;
-  BlendEquationProc blendEquationAlpha = noOp;
-  StoreProc store = noOp;      // tests, then
-  StoreProc storeNext = noOp;  // writes the colours
+                     float result[4]) = nop;
+  BlendFactorProc blendSourceRGB = nop;
+  BlendFactorProc blendDestinationRGB = nop;
+  BlendFactorProc blendSourceAlpha = nop;
+  BlendFactorProc blendDestinationAlpha = nop;
+  BlendEquationProc blendEquationRGB = nop;
+  BlendEquationProc blendEquationAlpha = nop;
+  StoreProc store = nop;      // tests, then
+  StoreProc storeNext = nop;  // writes the colours
 
   // Pixels
   void (*drawBitmap)(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove,
-                     GLfloat ymove, const GLubyte* bitmap) = noOp;
-  void (*renderBitmap)(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image) = noOp;
+                     GLfloat ymove, const GLubyte* bitmap) = nop;
+  void (*renderBitmap)(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image) = nop;
   void (*drawPixels)(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
-                     std::uint8_t packed) = noOp;
-  void (*copyPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) = noOp;
+                     std::uint8_t packed) = nop;
+  void (*copyPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) = nop;
   void (*readPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
-                     void* pixels) = noOp;
-  StoreProc drawPixelsStore = noOp;
+                     void* pixels) = nop;
+  StoreProc drawPixelsStore = nop;
 
   // Copies that the chip's drawing uses
-  void* (*copyMemory)(void* destination, const void* source, std::size_t size) = noOp;
+  void* (*copyMemory)(void* destination, const void* source, std::size_t size) = nop;
   CopyIndicesProc copyIndices[5];  // byte, none, short, int to int, int to short
 };
 

@@ -1,19 +1,9 @@
 // The tables from which every context's own ones are copied.
+#include "client/core/nop.h"
 #include "client/dispatch/dispatch_table.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
-
-// Does nothing and returns 0, whatever the function.
-template <class Result, class... Arguments>
-Result nop(Arguments...) {
-  return Result();
-}
-
-template <class Result, class... Arguments>
-constexpr auto nopFor(Result (*)(Arguments...)) {
-  return &nop<Result, Arguments...>;
-}
 
 // The order of the list is the order of the table.
 #define GL_ENTRY(slot, name, ...) static_assert(offsetof(DispatchTable, name) == slot * sizeof(void*));
@@ -38,9 +28,9 @@ constinit const DispatchTable __glListCompState = {glFixedEntryCount,
                                                    __glim_VertexCacheBegin};
 
 constinit const DispatchTable __glNopDispatchState = {glFixedEntryCount,
-#define GL_ENTRY(slot, name, ...) nopFor(decltype(DispatchTable::name)()),
+#define GL_ENTRY(slot, name, ...) nop,
 #include "client/dispatch/gl_entries.def"
 #undef GL_ENTRY
-                                                      nop<void, GLenum>};
+                                                      nop};
 
 }  // extern "C"

@@ -1,0 +1,48 @@
+// The GL library has places of its own for the first functions only. The driver's later ones get theirs when the
+// library loads it: by name and place, so that both count the table alike.
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "abi/gl_library.h"
+#include "client/core/current_context.h"
+#include "client/dispatch/dispatch_table.h"
+
+extern "C" {
+#define GL_ENTRY(slot, name, result, parameters, ...) result __tnx_gl##name parameters;
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+}
+
+namespace {
+
+struct EntryPoint {
+  const char* name;
+  void (*twin)();
+};
+
+const EntryPoint entryPoints[] = {
+#define GL_ENTRY(slot, name, ...) {"gl" #name, reinterpret_cast<void (*)()>(__tnx_gl##name)},
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+};
+
+}  // namespace
+
+extern "C" void __driRegisterExtensions() {
+  bool failed = false;
+  for (uint32_t offset = glFixedEntryCount; offset < glEntryCount; ++offset) {
+    const EntryPoint& entry = entryPoints[offset];
+    if (tnx_glapi.addEntrypoint(entry.name, offset)) continue;
+    // A name that the library does not know: it gets our own function for it.
+    if (tnx_glapi.addEntrypoint2(entry.name, offset, entry.twin)) continue;
+    const std::string message =
+        "[mirvo] API ERROR: could not register entrypoint for " + std::string(entry.name + 2) + "\n";
+    if (write(STDERR_FILENO, message.data(), message.size())) {
+    }
+    failed = true;
+  }
+  // With tables that disagree every call would reach some other function.
+  if (failed) std::exit(-1);
+}

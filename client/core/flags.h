@@ -15,7 +15,6 @@ struct PathFlags {
   bool applicationFastPath;        // one application's call pattern has been recognised
   bool uploadedByBlit;             // the 2D engine has written data that the next draw reads
   bool bufferDataWritten;          // buffer objects got data: glBegin submits what is pending first
-  bool revalidateTextures;         // a fragment shader was compiled during validation and may use other units
   bool reloadContext;              // the next load writes every register again
   bool fastArraysVetoed;           // the configuration keeps arrays off the fast path
   bool destroying;

@@ -47,4 +47,5 @@ struct BitmapRequest;
 struct FragmentRecord;
 struct ILVirtualMachine;
 struct PixelSpanInfo;
+struct TextureLevel;
 struct TextureObject;

@@ -259,5 +259,4 @@ void __glZOXValidate(ContextRecord* ctx);                // the default validate
 void __glZOXValidateDelayedEnables(ContextRecord* ctx);  // turns delayed enables into dirty bits
 void __glZOXDirtyAllHWState(ContextRecord* ctx);         // marks everything, for the chip's path
 void __glMarkAllStateDirty(ContextRecord* ctx);          // the same with validateNeeded
-void ForceValidate(ContextRecord* ctx);
 }

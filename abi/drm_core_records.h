@@ -22,6 +22,22 @@ struct DrmMapRecord {
   std::int32_t mtrr;
 };
 
+struct DrmUniqueRecord {
+  Word length;
+  char* text;
+};
+
+// Contexts and drawables; for a drawable the second word is not there.
+struct DrmContextRecord {
+  std::uint32_t handle;
+  std::uint32_t flags;
+};
+
+struct DrmContextListRecord {
+  std::int32_t count;
+  DrmContextRecord* contexts;
+};
+
 struct DrmLockRecord {
   std::int32_t context;
   std::uint32_t flags;

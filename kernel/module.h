@@ -18,6 +18,9 @@ void tarnex_cleanup(KernelDriverInfo* info);
 void tarnex_free_file_queues(KernelDevice* device, FilePrivate* file);
 int tarnex_free_buffer_queue(KernelDevice* device, BufferQueue* queue);
 
+// Counts the clients with stereo switched on. 0: the hardware refused.
+int tarnex_enable_stereo_on_device(KernelDevice* device, int on);
+
 // The ring. The caller has filled in the device's ring connection, with the ring's size and alignment as they were set
 // up.
 std::uint32_t* tarnex_PM4Alloc(KernelRingConnection* connection, std::uint32_t dwords);

@@ -1,5 +1,6 @@
 // One GL context. Each member belongs to one area and is declared in that area's own header; this file only puts them
-// together, so nobody needs to change it. It comes zero-filled from the constructor: 0 must be a safe value everywhere.
+// together, so nobody needs to change it. Everything starts at 0, which must be a safe value, but for procedure slots
+// that start as `nop`: whoever makes a context in raw memory fills it with `new (memory) ContextRecord()`.
 #pragma once
 
 #include "client/chip/chip_context.h"
@@ -26,8 +27,12 @@
 
 struct alignas(64) ContextRecord {
   ContextImports imports;
-  PathFlags path;
+  ContextExports exports;
   DirtyMasks dirty;
+  StateGroupUpdateList groups;
+  PathFlags path;
+  Options options;
+  Limits limits;
   ContextProcTable procs;
   ChipHookTable chip;
   DispatchState dispatch;

@@ -1,4 +1,117 @@
-// Which path draws, and the configured options and limits.
+// Which path draws, what the configuration allows and how much of everything there is. Three plain records that all
+// areas read; each bit has one name here and no other.
 #pragma once
 
-struct PathFlags {};
+#include "client/core/forward.h"
+
+// How the context draws at the moment. Kept by validation and by the chip's tests of what it can draw.
+struct PathFlags {
+  bool softwareTransform;          // vertices go through the software pipeline
+  bool transformRefused;           // the chip's vertex engine is not asked again
+  bool softwareRaster;             // pixels are drawn by the processor
+  bool arrayAddressChanged;        // an array got another address: the chip's array picker must look again
+  bool vertexArrayAddressChanged;  // the same for the vertex array
+  bool longVertexArray;            // the vertex array's buffer holds more than 65520 vertices
+  bool applicationFastPath;        // one application's call pattern has been recognised
+  bool uploadedByBlit;             // the 2D engine has written data that the next draw reads
+  bool bufferDataWritten;          // buffer objects got data: glBegin submits what is pending first
+  bool reloadContext;              // the next load writes every register again
+  bool fastArraysVetoed;           // the configuration keeps arrays off the fast path
+  bool destroying;
+
+  // Does anything at all go through the processor? Uploads through the command stream would then arrive too late.
+  bool software() const { return softwareTransform || transformRefused || softwareRaster; }
+};
+
+// Read once, when the context is created. The chip set-up may clear what the chip cannot do.
+struct Options {
+  // Paths
+  bool softwareRendering;  // the GPU is not used
+  bool hardwareTransform;  // the chip may transform vertices
+  bool skipClears;
+  bool checkIfInBegin;
+  bool eyePosition;  // keep the viewer's position in object space; also skips unchanged viewports
+  bool copyPixels, drawPixels, readPixels, copyTexSubImage;  // through the chip
+  bool softwareBitmaps;
+  bool preTransformStubs;  // vertex programs are not loaded
+  bool ilVertexShader;     // vertex programs go through the intermediate language
+  bool ilPixelShader;      // the same for pixel shaders
+  bool remapVertexInputs;
+  bool texCachePartitioning;
+  bool fixedFunctionBlend;
+  bool overrideVertexUnits;
+  bool zFillPass;
+  bool pointSprites, smoothLineEmulation;
+  bool overlayBlit;  // the flag that overlay copies hand to the blit service
+  bool agpTextures;
+  bool optimiseLists;
+  bool programMode2;
+
+  // Processor features that may be used
+  bool allowBaseFeature, allowSSE, allowSSE2, allow3DNow;
+
+  // Buffer objects
+  bool keepSystemCopy;     // every buffer keeps a copy in system memory, and updates go to it
+  bool systemBuffersOnly;  // new buffers get no video memory
+  bool buffersInVideo, buffersInAgp;
+  bool heapsInVisibleVideo, heapsInAgp, heapsInHiddenVideo;
+
+  // Extensions
+  bool multitexture, textureCompression;
+  bool glslFragmentShader, glslVertexShader, glslObjects;
+  bool vertexBufferObject, vertexArrayObject;
+  bool curvedSurfaces, curvedTriangles;  // either one offers PN triangles
+  bool ilFragmentShaderExtension;
+  bool shortExtensionString;  // cut to 100 characters, for programs that copy it into a small buffer
+
+  // Textures
+  bool textureOptimisation, anisotropy, areaAnisotropy;
+  bool forcedCompressionEndsWithPrograms;            // a fragment program gives textures back their own format
+  int compressColorTextures, compressAlphaTextures;  // forced compression, 0 off
+  int analyseTextures, analyseAlpha;
+  int textureMode;
+  int filterLevel;
+  float maxAnisotropy;
+  int anisotropyType;
+  float lodBias;
+};
+
+// Set by the constructor, raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the drawable).
+struct Limits {
+  int lights, clipPlanes;
+  int attribStack, clientAttribStack, nameStack;
+  int modelviewStack, projectionStack, textureStack, colorStack;
+  int programMatrices, programMatrixStack;
+
+  int textureUnits;       // fixed function
+  int textureCoords;      // coordinate sets
+  int textureImageUnits;  // bindings
+  int textureSlots;       // units that the state arrays have room for
+  int textureSize, texture3DSize, cubeMapSize, rectangleSize;
+  int textureLevels, textureTargets;
+  float textureLodBias, textureAnisotropy;
+
+  int vertexUnits, vertexStreams, vertexAttribs;
+  int elementIndices;
+  int evalOrder, pixelMapTable;
+  int convolutionWidth, convolutionHeight;
+  int pnTessellation;
+  int queryCounterBits, subpixelBits;
+
+  int drawBuffers;      // that glDrawBuffersZOX takes
+  int drawBufferSlots;  // that the state arrays have in use
+
+  int viewportWidth, viewportHeight;
+  float viewportWidthF, viewportHeightF;
+  float windowCoordinate;            // the largest that the chip's rasteriser reaches
+  int windowOffsetX, windowOffsetY;  // added to every window coordinate, so that none is negative
+
+  float pointSizeMin, pointSizeMax, pointSizeGranularity;
+  float lineWidthMin, lineWidthMax, lineWidthGranularity;
+  int aliasedPointSizeMin, aliasedPointSizeMax;
+  int aliasedLineWidthMin, aliasedLineWidthMax;
+
+  int stencilBits;    // of the visual
+  int maxColorIndex;  // 2 to the index bits, minus 1
+  int alphaLevels;    // entries of the software alpha test's table
+};

@@ -1,4 +1,66 @@
-// What glPushAttrib can save.
+// What glPushAttrib and glPushClientAttrib save. Each area has a plain record of exactly the fields of its group; the
+// context holds one of each, an entry of the stack another, and a save is a copy.
 #pragma once
 
-struct AttribState {};
+#include "client/pixel/pixel_attribs.h"
+#include "client/state/enables.h"
+#include "client/state/fragment.h"
+#include "client/state/lighting.h"
+#include "client/state/raster.h"
+#include "client/texture/texture_attribs.h"
+#include "client/vertex/arrays.h"
+#include "client/vertex/current.h"
+#include "client/vertex/evaluator.h"
+#include "client/vertex/matrix.h"
+
+struct ListAttribs {
+  GLuint base;
+};
+
+struct AttribState {
+  EnableAttribs enables;
+  AccumAttribs accum;
+  ColorBufferAttribs colorBuffer;
+  CurrentAttributes current;
+  DepthAttribs depth;
+  EvalAttribs eval;
+  FogAttribs fog;
+  HintAttribs hints;
+  LightingAttribs lighting;
+  LineAttribs line;
+  ListAttribs list;
+  MultisampleAttribs multisample;
+  PixelModeAttribs pixel;
+  PointAttribs point;
+  PolygonAttribs polygon;
+  PolygonStippleAttribs polygonStipple;
+  ScissorAttribs scissor;
+  StencilAttribs stencil;
+  TextureAttribs texture;
+  TransformAttribs transform;
+  ViewportAttribs viewport;
+};
+
+struct AttributeStackEntry {
+  GLbitfield mask;
+  AttribState saved;  // the groups of the mask and the enables; the rest is left from an earlier push
+};
+
+struct ClientAttributeStackEntry {
+  GLbitfield mask;
+  PixelStoreModes pack, unpack;
+  VertexArrayState arrays;  // holds a reference on every buffer that it names
+};
+
+struct AttribStacks {
+  AttributeStackEntry** base;  // Limits::attribStack places; entries come with the first push that needs them
+  AttributeStackEntry** top;   // the next free place
+  ClientAttributeStackEntry** clientBase;
+  ClientAttributeStackEntry** clientTop;
+};
+
+extern "C" {
+int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask);
+void __icd_glFreeAttributeState(ContextRecord* ctx);
+void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int unit, int target);  // TextureTargetIndex
+}

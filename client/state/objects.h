@@ -1,4 +1,10 @@
-// Named objects: buffers and queries.
+// Named objects of the core: buffers and queries.
 #pragma once
 
-struct ObjectState {};
+#include "client/state/buffers.h"
+#include "client/state/queries.h"
+
+struct ObjectState {
+  BufferObjectShare* bufferShare;
+  QueryState queries;
+};

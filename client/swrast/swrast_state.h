@@ -1,4 +1,8 @@
 // The software rasteriser.
 #pragma once
 
-struct SoftRasterState {};
+#include "client/swrast/il_machine.h"
+
+struct SoftRasterState {
+  ILMachines il;
+};

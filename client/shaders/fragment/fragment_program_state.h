@@ -1,4 +1,15 @@
-// Fragment programs and their cache.
+// Fragment programs, the maker's fragment shaders and the cache of what was made from them.
 #pragma once
 
-struct FragmentProgramState {};
+#include "client/core/forward.h"
+
+struct FragmentProgramState {
+  std::uint32_t shaderUnits;  // what the current fragment shader samples
+  bool softwareShader;        // software rasterisation runs the chip's programs through the interpreter
+};
+
+extern "C" {
+void __glEarlyInitFragmentShaders(ContextRecord* ctx);
+void __glInitFragmentShaders(ContextRecord* ctx);
+void __glFreeFragmentShaders(ContextRecord* ctx);
+}

@@ -1,4 +1,31 @@
 // Shader and program objects.
 #pragma once
 
-struct GlslState {};
+#include "client/core/forward.h"
+
+struct GLSLObjectManager;
+struct GLSLProgramObject;
+
+struct GlslState {
+  GLSLObjectManager* manager;
+  GLSLProgramObject* currentProgram;  // null: none in use
+  std::int32_t currentIndex;
+  std::uint32_t currentHandle;
+
+  // What the program in use takes over and needs; all off without one.
+  bool vertexShader, fragmentShader;
+  bool writesSecondaryColor;                                                      // its vertex shader does
+  bool readsSecondaryColor, readsFogCoord, readsPosition, writesDepth, discards;  // its fragment shader does
+  std::uint32_t fragmentUnits;                                                    // the texture units that it samples
+  bool derivedStateChanged;
+  bool secondValidation;  // compiling in the middle of a validation chose other textures
+
+  char version[128];
+  std::int32_t maxVertexUniformComponents, maxVaryingFloats, maxVertexTextureImageUnits, maxCombinedTextureImageUnits,
+      maxFragmentUniformComponents;
+};
+
+extern "C" {
+int __glslInitObjectManager(ContextRecord* ctx);
+void __glslFreeObjectManager(ContextRecord* ctx);
+}

@@ -1,4 +1,10 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
-struct VertexProgramState {};
+struct ILVertexProgram;
+struct PvsOptimizerRecord;
+
+struct VertexProgramState {
+  ILVertexProgram* currentIl;     // the program last activated on the chip
+  PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+};

@@ -1,0 +1,30 @@
+#include "client/entry/device_wait.h"
+
+#include <sched.h>
+#include <time.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "client/entry/kernel_interface.h"
+
+bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN || error == -EBUSY; }
+
+void DeviceWait::round() {
+  constexpr unsigned spins = 200, yields = 2000, roundsPerQuestion = 64;
+  rounds++;
+  if (rounds < spins) {
+    __builtin_ia32_pause();
+    return;
+  }
+  if (rounds % roundsPerQuestion == 0) {
+    const int error = tarnex_FlushCache(fd);
+    if (error && !isWorthRepeating(error)) exit(error);
+  }
+  if (rounds < yields) {
+    sched_yield();
+  } else {
+    const timespec shortly{0, 50000};
+    nanosleep(&shortly, nullptr);
+  }
+}

@@ -1,0 +1,81 @@
+// A vertex program ready for the vertex engine, with every control word that goes with it, and what its translator is
+// told.
+#pragma once
+
+#include <cstdint>
+
+#include "client/shaders/il/tokens.h"
+#include "client/shaders/vertex/pvs_instruction.h"
+#include "client/shaders/vertex/varying_sets.h"
+
+struct ContextRecord;
+
+inline constexpr unsigned vsMaxInstructions = 256;  // all that a translated program may have
+inline constexpr unsigned vsConstants = 256;
+inline constexpr unsigned vsInputs = 22;
+inline constexpr unsigned vsFlowRecords = 16;
+
+// One order for __TranslateILtoTavikVS.
+struct VsTranslateHeader {
+  const std::uint32_t* tokens = nullptr;
+  std::uint32_t tokenCount = 0;
+  std::uint32_t reservedConstants = 0;  // slots 0 to n-1 are the caller's; the translator's own constants go elsewhere
+  bool hardwareSine = false;
+  bool hardwareCosine = false;
+  bool keepPointSize = true;
+  bool backColors = true;
+  // Linked programs: what both stages agreed on. Null: the sets follow from the vertex program and the context's
+  // routing.
+  const VaryingSets* varyings = nullptr;
+};
+
+enum VsResult : int {
+  VS_OK = 0,
+  VS_INVALID = 1,
+  VS_UNSUPPORTED = 2,
+  VS_TEMPORARIES = 4,
+  VS_CONSTANTS = 5,
+  VS_OUTPUTS = 6,
+  VS_INSTRUCTIONS = 9,
+  VS_FLOW = 11,
+};
+
+struct VsConstant {
+  std::uint32_t value[4];  // four floats
+  bool defined;            // by the program itself or by the translator, not by the caller
+};
+
+struct CompiledVertexProgram {
+  PvsInstruction instructions[1024];
+  std::uint32_t instructionCount;
+  VsConstant constants[vsConstants];
+  std::uint32_t constantCount;    // to upload, from slot 0
+  std::uint32_t highestConstant;  // highest slot the code reads
+  std::uint32_t inputVectorCount;
+  std::uint32_t outputVectorCount;
+  std::uint32_t temporariesCount;
+  std::uint32_t streamCount;
+  bool valid;  // the program is complete: it writes the position
+
+  // Register values; the comment names the register.
+  std::uint32_t inputMask;                         // 0x2184
+  std::uint32_t inputSize;                         // 0x20B4, in dwords
+  std::uint32_t streamPairs[8];                    // 0x2150 + 4i
+  std::uint32_t swizzlePairs[8];                   // 0x21E0 + 4i
+  std::uint32_t codeControl0;                      // 0x22D0
+  std::uint32_t codeControl1;                      // 0x22D8
+  std::uint32_t constantControl;                   // 0x22D4
+  std::uint32_t outputFormat0;                     // 0x2090
+  std::uint32_t outputFormat1;                     // 0x2094
+  std::uint32_t flowControlCount;                  // not 0: the program uses flow control
+  std::uint32_t flowControlOpcodes;                // 0x22DC
+  std::uint32_t flowAddresses[vsFlowRecords];      // 0x2230 + 4k
+  std::uint32_t quiskFlowWords[vsFlowRecords][2];  // 0x2500 + 8k and 0x2504 + 8k
+  std::uint32_t loopControls[vsFlowRecords];       // 0x2290 + 4k
+  std::uint32_t inputRemap[vsInputs];              // input register of each input; 22: unused
+  std::uint32_t quiskFormatWord;                   // 0x411C
+  std::uint32_t savedControl[2];                   // the two control values kept by activation
+};
+
+// Fills `program` and returns 0, or a VsResult; then `program` is part filled and must not be loaded.
+int __TranslateILtoTavikVS(ContextRecord* context, const VsTranslateHeader* header, CompiledVertexProgram* program);

@@ -1,0 +1,36 @@
+// A vertex program as its maker hands it to the chip: the language, the constants and where the inputs come from. Made
+// by the fixed-function generator, the vertex-shader objects and the ARB programs. Zero-filled is empty and valid.
+#pragma once
+
+#include <cstdint>
+
+#include "client/shaders/il/tokens.h"
+
+struct CompiledVertexProgram;
+
+// Where an input register comes from; the interpreter's bindings use the same numbers.
+enum ILInputKind : std::uint32_t {
+  IL_INPUT_NONE = 0,
+  IL_INPUT_POSITION = 1,
+  IL_INPUT_NORMAL = 2,
+  IL_INPUT_COLOR = 3,
+  IL_INPUT_SECONDARY = 4,
+  IL_INPUT_FOG = 5,
+  IL_INPUT_WEIGHTS = 6,
+  IL_INPUT_TEXCOORD = 7,  // + set, 16 of them
+  IL_INPUT_GENERIC = 23,  // + attribute, 32 of them
+};
+
+struct ILVertexProgram {
+  std::uint8_t compiled;  // the chip has code for it
+  std::uint8_t failed;    // the chip cannot run it; stays so until its maker clears the byte
+  std::uint8_t spare;
+  std::uint8_t computesFog;  // the fog output is the finished fog factor
+  ILTokenStream stream;
+  CompiledVertexProgram* compiledProgram;  // released with __TavikReleaseILVS
+  std::uint32_t constants[256][4];
+  std::uint32_t constantUsage[8];  // bit n % 32 of word n / 32: constant n is loaded
+  std::uint32_t constantCount;
+  std::uint32_t inputCount;
+  std::uint32_t inputKinds[32];  // ILInputKind by input register
+};

@@ -1,0 +1,78 @@
+// What happens to a fragment before it reaches the buffers: tests, blending, masks, clear values.
+#pragma once
+
+#include "client/core/forward.h"
+
+constexpr int drawBufferSlots = 4;
+
+// Bits of StencilAttribs::stencilFlags and DepthAttribs::depthFlags, read by the chip's choice of hierarchical Z.
+enum : std::uint8_t {
+  STENCIL_TESTS = 0x1,      // one face's function is not GL_ALWAYS
+  STENCIL_FRONT_OPS = 0x2,  // the face's operations do more than change the stencil where depth fails
+  STENCIL_BACK_OPS = 0x4,
+  STENCIL_MASKS_DIFFER = 0x8,  // the chip has one set for both faces: software must draw
+  STENCIL_VALUES_DIFFER = 0x10,
+
+  DEPTH_WRITES = 0x1,
+  DEPTH_NOT_LEQUAL = 0x2,
+};
+
+struct AccumAttribs {
+  float clear[4];  // -1 to 1
+};
+
+struct ColorBufferAttribs {
+  GLenum alphaFunc;
+  float alphaRef;
+
+  GLenum blendSrcRGB, blendSrcAlpha, blendDstRGB, blendDstAlpha;
+  GLenum blendEquationRGB, blendEquationAlpha;
+  float blendColor[4];
+  std::uint32_t blendColorPacked;  // alpha in the top byte, then red, green, blue
+
+  GLenum logicOp;
+
+  float clearColor[4];           // 0 to 1
+  float clearColorUnclamped[4];  // as passed
+  float clearIndex;
+
+  // Red, green, blue, alpha in bits 0 to 3. While every draw buffer is GL_NONE those are 0 and the application's mask
+  // waits in bits 4 to 7.
+  std::uint8_t colorMaskBits;
+  std::uint32_t indexMask;
+
+  GLenum drawBuffers[drawBufferSlots];           // what each one writes after redirection; 0 for GL_NONE
+  GLenum requestedDrawBuffers[drawBufferSlots];  // as passed
+  std::uint32_t drawnBufferMask;                 // those that are not GL_NONE
+};
+
+struct DepthAttribs {
+  GLenum func;
+  std::uint8_t depthFlags;
+  double clear;
+};
+
+// Front, then back.
+struct StencilAttribs {
+  GLenum func[2];
+  std::int16_t ref[2];
+  std::uint16_t valueMask[2];
+  std::uint16_t writeMask[2];
+  GLenum fail[2], depthFail[2], depthPass[2];
+  std::uint16_t clear;
+  std::uint8_t stencilFlags;
+};
+
+struct MultisampleAttribs {
+  float coverage;
+  bool invert;
+};
+
+// Derived, and so never saved.
+struct FragmentState {
+  std::uint8_t* alphaTestTable;  // one entry for each alpha level: does it pass?
+};
+
+extern "C" {
+void __glValidateAlphaTest(ContextRecord* ctx);
+}

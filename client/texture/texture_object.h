@@ -1,0 +1,75 @@
+// A texture: its images, its parameters, and the procedures that sample it in software.
+#pragma once
+
+#include "client/state/names.h"
+#include "client/texture/texture_attribs.h"
+
+struct TexelFormat;
+struct TextureChipState;
+
+// Reads the texel at i, j, k of a level into R, G, B, A; writes only the channels that the format has.
+using TexelFetchProc = void (*)(const TextureLevel* level, TextureObject* texture, int i, int j, int k, float texel[4]);
+// Samples at normalised coordinates with a level of detail.
+using TextureFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, float lambda, float s, float t, float r,
+                                   float texel[4]);
+// Samples one level at its own coordinates.
+using LevelFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level, float s,
+                                 float t, float r, float texel[4]);
+using TextureEnvProc = void (*)(ContextRecord* ctx, BufferRecord* buffer, float color[4], const float texel[4]);
+
+struct TextureLevel {
+  void* image;  // null: the level is empty
+  std::size_t imageSize;
+  int width, height, depth;  // with the border
+  int innerWidth, innerHeight, innerDepth;
+  float innerWidthF, innerHeightF, innerDepthF;
+  int widthLog2, heightLog2, depthLog2;
+  int border;
+  GLenum internalFormat;  // as asked for; 1 while empty
+  GLenum baseFormat;
+  const TexelFormat* format;
+  TexelFetchProc fetch;
+};
+
+constexpr int maxTextureLevels = 12;
+constexpr int maxTextureFaces = 7;  // a cube map's images are in faces 1 to 6
+
+struct TextureObject : NamedObject {
+  int targetIndex;  // TextureTargetIndex
+  int dimension;
+  ManagedSurface* surface;  // null until the texture is first used
+  TextureChipState* chip;
+  TextureLevel* levels;  // of the current face
+  TextureLevel* faces[maxTextureFaces];
+  int faceCount;
+  TexParameters parameters;
+  float priority;
+  GLenum internalFormat;
+  const TexelFormat* format;
+  std::uint8_t baseFormatCode;  // as in the unit's key
+  bool complete;                // whatever the levels say: a buffer stands behind the texture
+  bool hardwareExcluded;
+  bool forceCompressed;
+  TextureObject* replacement;                                                       // a pbuffer is bound in its place
+  TextureObject* (*writable)(ContextRecord* ctx, TextureObject* object, int unit);  // which object to change instead
+
+  // What the pickers choose for the software rasteriser.
+  int highestLevel;
+  float magnifyBelow;  // the level of detail at which magnification ends: 0 or 0.5
+  TextureFilterProc minFilter, magFilter;
+  LevelFilterProc nearest, linear;
+  TextureEnvProc environment;
+};
+
+extern "C" {
+int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
+int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
+TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
+int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
+void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture);
+void __glValidateTexGenModelView(ContextRecord* ctx);
+void __glDisableForcedTextureCompression(ContextRecord* ctx);
+void __glEarlyInitTextureState(ContextRecord* ctx);
+void __glInitTextureState(ContextRecord* ctx);
+void __glFreeTextureState(ContextRecord* ctx);
+}

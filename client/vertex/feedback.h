@@ -1,0 +1,24 @@
+// Feedback and selection: drawing that answers with values instead of pixels.
+#pragma once
+
+#include "client/core/forward.h"
+
+struct FeedbackState {
+  bool overflow;
+  float* buffer;  // null: none was ever given
+  float* writePointer;
+  std::int32_t size;
+  GLenum type;
+};
+
+struct SelectionState {
+  bool hitOpen;
+  std::uint32_t* nameStack;
+  std::uint32_t* nameStackTop;  // one past the top name
+  bool overflow;
+  std::uint32_t* buffer;  // null: none was ever given
+  std::uint32_t* writePointer;
+  std::int32_t size;
+  std::int32_t hitCount;
+  std::uint32_t* currentHit;  // the depth words of the open record
+};

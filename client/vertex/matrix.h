@@ -1,0 +1,138 @@
+// Matrices, their stacks and the transform state around them.
+#pragma once
+
+#include "client/core/forward.h"
+
+// The less a matrix can hold, the less a transform has to multiply.
+enum MatrixType : std::int32_t {
+  MATRIX_GENERAL = 0,
+  MATRIX_W = 1,      // last row 0 0 0 1
+  MATRIX_2DW = 2,    // and z apart from x and y
+  MATRIX_2DNRW = 3,  // and neither rotation nor shear
+  MATRIX_IDENTITY = 4,
+  MATRIX_WINDOW = 5,  // orthographic, made for the viewport of width x height
+};
+
+using TransformProc = void (*)(float result[4], const float* point, const Matrix* matrix);
+
+struct Matrix {
+  float m[16];  // column by column
+  std::int32_t type;
+  std::uint16_t width, height;
+  std::int32_t invertible;      // could the last inverse transpose be computed?
+  TransformProc xf2, xf3, xf4;  // for points of 2, 3 and 4 components
+};
+
+// One entry of a matrix stack.
+struct TransformRecord {
+  Matrix matrix;
+  Matrix inverseTranspose;
+  Matrix mvp;
+  std::int32_t updateInverse;  // inverseTranspose and what follows are out of date
+  float rescaleFactor;
+  float eyeInObject[4];
+};
+
+struct MatrixStack {
+  TransformRecord** top;
+  std::int32_t depthLimit;
+  std::int32_t depth;
+  std::uint32_t dirtyBits;  // for DirtyMasks::dirtyMatrix
+  std::uint32_t unitBits;   // for DirtyMasks::dirtyTextureUnits
+};
+
+constexpr int maxVertexUnits = 4;
+constexpr int maxTextureMatrices = 16;
+constexpr int maxProgramMatrices = 32;
+constexpr int maxClipPlanes = 6;
+
+// The clip planes lie here, so that a push copies them with the rest.
+struct TransformAttribs {
+  GLenum matrixMode;
+  float eyeClipPlanes[maxClipPlanes][4];
+  float clipClipPlanes[maxClipPlanes][4];  // in clip space, kept while the chip wants them
+};
+
+struct ViewportAttribs {
+  int x, y, width, height;
+  double depthNear, depthFar;
+  float scale[3];
+  float centerZ;
+  float centerRelative[2];  // less the drawable's origin
+  float center[2];
+};
+
+struct ScissorAttribs {
+  int x, y, width, height;
+};
+
+struct TransformState {
+  MatrixStack* currentStack;
+  int currentVertexUnit;
+  int activeVertexUnits;         // how many glVertexBlendARB asked for
+  std::uint32_t vertexUnitMask;  // and which
+  int vertexUnitStream[maxVertexUnits];
+  int currentProgramMatrix;
+
+  MatrixStack modelviewStack[maxVertexUnits];
+  MatrixStack projectionStack;
+  MatrixStack textureStack[maxTextureMatrices];
+  MatrixStack colorStack;
+  MatrixStack programStack[maxProgramMatrices];
+
+  TransformRecord* modelview[maxVertexUnits];  // the tops
+  TransformRecord* projection;
+  TransformRecord* texture[maxTextureMatrices];
+  TransformRecord* color;
+  TransformRecord* program[maxProgramMatrices];
+
+  void* modelviewBlock[maxVertexUnits];  // as allocated; each stack starts on a 32-byte boundary inside
+  TransformRecord* modelviewBase[maxVertexUnits];
+  TransformRecord* projectionBase;
+  TransformRecord* textureBase[maxTextureMatrices];
+  TransformRecord* colorBase;
+  TransformRecord* programBase[maxProgramMatrices];
+
+  // A viewport that reaches past what the chip can address is cut, and this puts the vertices back in their places.
+  bool viewportCorrected;
+  Matrix viewportCorrection;
+
+  bool clipSpacePlanes;    // the chip clips in clip space
+  bool depthRangeAtOne;    // both ends of the depth range are 1
+  bool viewportInClipBox;  // no span needs clipping
+
+  struct Box {
+    int x0, y0, x1, y1;
+  } viewportBox, clipBox;  // in window coordinates
+  float viewportBoxF[4];
+
+  void* clipVertexBlock;  // the clipper's new vertices
+  SoftwareVertex* clipVertices;
+};
+
+extern "C" {
+void __glMultMatrix(Matrix* result, const Matrix* a, const Matrix* b);
+void __glInvertTransposeMatrix(Matrix* out, Matrix* in);
+void __glInvertTransposeMatrixGaussJordan(Matrix* out, Matrix* in);
+void __glCopyMatrix(Matrix* destination, const Matrix* source);
+void __glMakeIdentity(Matrix* matrix);
+void __glTransposeMatrix(float destination[16], const float source[16]);
+
+void __glGenericPickMatrixProcs(ContextRecord* ctx, Matrix* matrix);
+void __glGenericPickInvTransposeProcs(ContextRecord* ctx, Matrix* matrix);
+void __glGenericPickMvpMatrixProcs(ContextRecord* ctx, Matrix* mvp);
+void __glGenericPickVertexProcs(ContextRecord* ctx);
+void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record);
+void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]);
+void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]);
+
+void __glEarlyInitTransformState(ContextRecord* ctx);
+void __glInitTransformState(ContextRecord* ctx);
+void __glUpdateViewport(ContextRecord* ctx);
+void __glUpdateDepthRange(ContextRecord* ctx);
+void __glComputeClipBox(ContextRecord* ctx);
+void __glWindowPos2(ContextRecord* ctx, const float v[2]);
+void __glWindowPos3(ContextRecord* ctx, const float v[3]);
+float __glReturnWindowX(ContextRecord* ctx, float x);
+float __glReturnWindowY(ContextRecord* ctx, float y);
+}

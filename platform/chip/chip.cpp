@@ -1,0 +1,249 @@
+#include "platform/chip/chip.h"
+
+#include <algorithm>
+#include <chrono>
+#include <stdexcept>
+#include <utility>
+
+#include "platform/chip/command_state.h"
+#include "platform/chip/units.h"
+
+namespace chip {
+
+namespace {
+
+enum : std::uint32_t {
+  regRingReadIndex = 0x710,
+  regRingWriteIndex = 0x714,
+  regCommandMode = 0x740,
+  regCommandStatus = 0x7C0,
+  regEngineStatus = 0xE40,
+};
+constexpr std::uint32_t engineBusy = 0x80000000, freeEntries = 64, commandBusy = 0x40000000;
+
+struct Device {
+  std::uint16_t first, last;
+  Generation generation;
+  bool pciExpress, integrated;
+};
+constexpr Device devices[] = {
+    {0x4144, 0x4157, Generation::tavik, false, false}, {0x4E44, 0x4E54, Generation::tavik, false, false},
+    {0x3150, 0x3157, Generation::tavik, true, false},  {0x3E50, 0x3E57, Generation::tavik, true, false},
+    {0x5460, 0x5467, Generation::tavik, true, false},  {0x5B60, 0x5B67, Generation::tavik, true, false},
+    {0x5A41, 0x5A62, Generation::tavik, false, true},  {0x5954, 0x5975, Generation::tavik, false, true},
+    {0x4A48, 0x4A50, Generation::ferron, false, false}, {0x5548, 0x5552, Generation::ferron, true, false},
+    {0x5D48, 0x5D57, Generation::ferron, true, false}, {0x564A, 0x5653, Generation::ferron, true, false},
+    {0x5E48, 0x5E55, Generation::ferron, true, false}, {0x7100, 0x710F, Generation::quisk, true, false},
+};
+
+const Device& deviceOf(std::uint16_t id) {
+  for (const Device& device : devices)
+    if (id >= device.first && id <= device.last) return device;
+  throw std::invalid_argument("no chip has this device id");
+}
+
+const Decoder& allUnits() {
+  static const Decoder* const decoder = [] {
+    auto* made = new Decoder;
+    addCommandUnit(*made);
+    addBlitUnit(*made);
+    addVertexUnit(*made);
+    addPixelUnit(*made);
+    return made;
+  }();
+  return *decoder;
+}
+
+std::span<std::byte, apertureSize> apertureOf(std::span<std::byte> given, std::vector<std::byte>& own) {
+  if (given.empty()) {
+    own.resize(apertureSize);
+    given = own;
+  }
+  if (given.size() < apertureSize) throw std::invalid_argument("the register aperture takes 64 KiB");
+  return given.first<apertureSize>();
+}
+
+}  // namespace
+
+Chip::Chip(const ChipSetup& setup)
+    : deviceId(setup.deviceId),
+      generation(deviceOf(setup.deviceId).generation),
+      pciExpress(deviceOf(setup.deviceId).pciExpress),
+      integrated(deviceOf(setup.deviceId).integrated),
+      registers(apertureOf(setup.registers, ownRegisters)),
+      memory(registers, setup.videoMemory, pciExpress),
+      workers(setup.threads),
+      decoder(allUnits()),
+      command(makeCommandState()),
+      blit(makeBlitState()),
+      vertex(makeVertexState()) {
+  for (std::uint32_t address = 0; address < apertureSize; address += 4) registers.store(address, 0);
+  // A chip that its BIOS has posted: the display driver skips the long bring-up then.
+  const auto size = static_cast<std::uint32_t>(setup.videoMemory.size());
+  const std::uint32_t last = setup.videoAddress + (size ? size - 1 : 0);
+  const struct {
+    std::uint32_t address, value;
+  } start[] = {
+      {0x0200, 0x004F0063}, {0xF8, size},           {0x108, std::min(size, 128u << 20)},
+      {0x140, 1},           {0x158, 0x40000000},    {0x148, (last & 0xFFFF0000) | setup.videoAddress >> 16},
+      {0x14C, 0xFFC0},      {0x150, 0x14},          {0x23C, setup.videoAddress},
+      {0x33C, setup.videoAddress}, {0xB00, 0x100},  {regEngineStatus, freeEntries},
+  };
+  for (const auto& row : start) registers.store(row.address, row.value);
+  drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { drawBatch(*this, std::move(batch)); };
+  pixel = makePixelState(*this);
+}
+
+Chip::~Chip() { stop(); }
+
+Chip::Pause::Pause(Chip& chip) {
+  ++chip.pausing;
+  hold = std::unique_lock(chip.running);
+  --chip.pausing;
+}
+
+std::uint32_t Chip::readRegister(std::uint32_t address) {
+  return address < apertureSize ? registers.read(address & ~3u) : 0;
+}
+
+void Chip::writeRegister(std::uint32_t address, std::uint32_t value) {
+  if (address >= apertureSize) return;
+  if (address == regRingWriteIndex) return takeWriteIndex(value);
+  const Pause pause(*this);
+  setRegister(address & ~3u, value);
+  writeBackScratch(*this);
+}
+
+void Chip::takeWriteIndex(std::uint32_t value) {
+  // A ring that is full up to its end and wraps to the place where the chip still reads would look empty.
+  while (value == registers.read(regRingReadIndex) && ringWaits(*this)) {
+    if (thread.joinable()) {
+      doorbell();
+      std::this_thread::yield();
+    } else {
+      runRing();
+    }
+  }
+  {
+    const std::lock_guard hold(status);
+    registers.store(regRingWriteIndex, value);
+    if (ringWaits(*this)) {
+      registers.store(regEngineStatus, engineBusy | freeEntries);
+      registers.store(regCommandStatus, commandBusy);
+    }
+  }
+  if (thread.joinable()) {
+    doorbell();
+  } else {
+    runRing();
+  }
+}
+
+bool Chip::idle() {
+  const std::lock_guard hold(status);
+  if (ringWaits(*this)) return false;
+  registers.store(regCommandStatus, 0);
+  registers.store(regEngineStatus, freeEntries);
+  return true;
+}
+
+void Chip::runRing() {
+  std::unique_lock hold(running);
+  do {
+    // Busy before the read index moves: programs look at the index first and at this afterwards.
+    registers.store(regEngineStatus, engineBusy | freeEntries);
+    registers.store(regCommandStatus, commandBusy);
+    chip::runRing(*this, [&] {
+      if (pausing == 0) return;
+      hold.unlock();
+      while (pausing != 0) std::this_thread::yield();
+      hold.lock();
+    });
+    finishDrawing();
+  } while (!idle());
+}
+
+void Chip::attachMemory(std::uint32_t busAddress, std::span<std::byte> bytes) {
+  const Pause pause(*this);
+  memory.attach(busAddress, bytes);
+}
+
+void Chip::detachMemory(std::uint32_t busAddress) {
+  const Pause pause(*this);
+  finishDrawing();
+  memory.detach(busAddress);
+}
+
+void Chip::start() {
+  if (thread.joinable()) return;
+  ending = false;
+  thread = std::thread([this] { threadMain(); });
+}
+
+void Chip::stop() {
+  if (!thread.joinable()) return;
+  {
+    const std::lock_guard hold(sleep);
+    ending = true;
+  }
+  bell.notify_one();
+  thread.join();
+}
+
+void Chip::doorbell() {
+  {
+    const std::lock_guard hold(sleep);
+    rung = true;
+  }
+  bell.notify_one();
+}
+
+void Chip::threadMain() {
+  using Clock = std::chrono::steady_clock;
+  // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
+  // and afterwards at a slow beat.
+  constexpr auto patience = std::chrono::milliseconds(2), beat = std::chrono::milliseconds(1);
+  auto lastWork = Clock::now();
+  for (;;) {
+    if (ringWaits(*this)) {
+      runRing();
+      lastWork = Clock::now();
+    }
+    std::unique_lock hold(sleep);
+    if (ending) return;
+    if (std::exchange(rung, false)) lastWork = Clock::now();
+    if (Clock::now() - lastWork > patience) {
+      bell.wait_for(hold, beat, [&] { return rung || ending; });
+    } else {
+      hold.unlock();
+      for (int look = 0; look < 200 && !ringWaits(*this); ++look) __builtin_ia32_pause();
+      std::this_thread::yield();
+    }
+  }
+}
+
+bool Chip::execute(std::span<const std::uint32_t> words) {
+  const Pause pause(*this);
+  registers.touchAll();
+  const bool whole = runBuffer(*this, CommandState::outer, words, 0);
+  finishDrawing();
+  return whole;
+}
+
+void Chip::setRegister(std::uint32_t address, std::uint32_t value) {
+  registers.store(address, value);
+  if (const RegisterHandler handler = decoder.handler(address)) handler(*this, address, value);
+}
+
+void Chip::refuse(std::string reason, std::uint32_t where) {
+  command->ended = true;
+  reports.add({Report::refused, command->header, command->bufferAddress, command->dword, where, std::move(reason)});
+}
+
+void Chip::note(std::string reason, std::uint32_t where) {
+  reports.add({Report::noted, command->header, command->bufferAddress, command->dword, where, std::move(reason)});
+}
+
+void Chip::finishDrawing() { finishPixels(*this); }
+
+}  // namespace chip

@@ -1,0 +1,314 @@
+// Ring, indirect buffers, packets, time stamps and waits.
+#include <algorithm>
+
+#include "platform/chip/command_state.h"
+#include "platform/chip/units.h"
+
+namespace chip {
+
+namespace {
+
+enum : std::uint32_t {
+  regSoftReset = 0xF0,
+  regHostPath = 0x130,
+  regRingBase = 0x700,
+  regRingControl = 0x704,
+  regReadIndexAddress = 0x70C,
+  regReadIndex = 0x710,
+  regWriteIndex = 0x714,
+  regInnerAddress = 0x730,
+  regInnerDwords = 0x734,
+  regOuterAddress = 0x738,
+  regOuterDwords = 0x73C,
+  regCommandMode = 0x740,
+  regScratchMask = 0x770,
+  regScratchAddress = 0x774,
+  regMicrocodeAddress = 0x7D4,
+  regMicrocodeLow = 0x7E0,
+  regScratch = 0x15E0,
+  regLastScratch = 0x15F4,
+  regQuiskBlitCache = 0x1714,
+  regWait = 0x1720,
+  regSemaphore = 0x1FAC,
+  regOldColourCache = 0x325C,
+  regBlitCache = 0x342C,
+  regColourCache = 0x4E4C,
+  regDepthCache = 0x4F18,
+};
+constexpr std::uint32_t noReadIndexWriteBack = 1u << 27;
+constexpr std::uint32_t filler = 0x80000000;
+constexpr std::uint32_t longestInner = 0x7FFFFF;
+constexpr std::uint32_t largestRing = 27;  // 1 GiB
+
+std::uint32_t payloadLength(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 1; }
+
+// ---- packets
+
+void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> data) {
+  CommandState& command = *chip.command;
+  std::uint32_t address = (header & 0x7FFF) * 4;
+  const std::uint32_t step = header & 0x8000 ? 0 : 4;
+  if (address + step * (data.size() - 1) >= apertureSize) return chip.refuse("a register above the aperture", address);
+  beforeRegisters(chip, address, step ? address + 4 * static_cast<std::uint32_t>(data.size() - 1) : address);
+  for (const std::uint32_t value : data) {
+    chip.setRegister(address, value);
+    if (command.ended) return;
+    address += step;
+  }
+}
+
+void runBuffer(Chip& chip, CommandState::Start start);
+
+void runPacket(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> payload) {
+  CommandState& command = *chip.command;
+  if (header >> 30 == 0) {
+    writeRegisters(chip, header, payload);
+  } else {
+    const std::uint32_t opcode = header >> 8 & 0xFF;
+    const Decoder::Packet& packet = chip.decoder.packet(opcode);
+    if (header & 0xFF) return chip.refuse("a type-3 header with low bits set", opcode);
+    if (!packet.handler) return chip.refuse("an unknown opcode", opcode);
+    if (payload.size() < packet.fewest || payload.size() > packet.most)
+      return chip.refuse("a packet of the wrong length for its opcode", opcode);
+    packet.handler(chip, payload);
+  }
+  writeBackScratch(chip);
+  if (command.start.pending) {
+    const CommandState::Start start = command.start;
+    command.start.pending = false;
+    if (!command.ended) runBuffer(chip, start);
+  }
+}
+
+// The buffer that a packet of the level outside it started.
+void runBuffer(Chip& chip, CommandState::Start start) {
+  CommandState& command = *chip.command;
+  if (start.dwords == 0) return;
+  const auto level = static_cast<CommandState::Level>(command.level + 1);
+  if (level == CommandState::inner && start.dwords > longestInner)
+    return chip.refuse("an inner buffer that is too long", start.dwords);
+  if (start.address % 4 != 0) return chip.refuse("an indirect buffer between two dwords", start.address);
+  if (!chip.memory.reaches(start.address, std::size_t{start.dwords} * 4))
+    return chip.refuse("an indirect buffer outside the memory windows", start.address);
+  std::vector<std::uint32_t>& copy = command.copies[level];
+  if (copy.size() < start.dwords) copy.resize(start.dwords);
+  if (!chip.memory.read(start.address, copy.data(), std::size_t{start.dwords} * 4))
+    return chip.refuse("an indirect buffer outside the memory windows", start.address);
+
+  const std::uint32_t header = command.header, address = command.bufferAddress, dword = command.dword;
+  runBuffer(chip, level, {copy.data(), start.dwords}, start.address);
+  command.header = header;
+  command.bufferAddress = address;
+  command.dword = dword;
+  command.ended = false;  // the level outside goes on behind its packet
+}
+
+// ---- registers
+
+void startOuterBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
+  CommandState& command = *chip.command;
+  if (command.level == CommandState::processor) return;
+  if (command.level != CommandState::ring) return chip.refuse("a buffer that the ring alone may start", regOuterDwords);
+  command.start = {true, chip.registers.read(regOuterAddress), dwords};
+}
+
+void startInnerBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
+  CommandState& command = *chip.command;
+  if (command.level == CommandState::processor) return;
+  if (command.level != CommandState::outer)
+    return chip.refuse("an inner buffer that was not started from an outer one", regInnerDwords);
+  command.start = {true, chip.registers.read(regInnerAddress), dwords};
+}
+
+// The index belongs to the chip.
+void keepReadIndex(Chip& chip, std::uint32_t, std::uint32_t) {
+  chip.registers.store(regReadIndex, chip.command->readIndex);
+}
+
+// What was queued before a stop is not to start by itself afterwards.
+void switchCommandMode(Chip& chip, std::uint32_t, std::uint32_t) {
+  chip.command->takenWriteIndex = chip.registers.read(regWriteIndex);
+}
+
+void storeMicrocode(Chip& chip, std::uint32_t, std::uint32_t) {
+  chip.registers.store(regMicrocodeAddress, (chip.registers.read(regMicrocodeAddress) + 1) & 0xFF);
+}
+
+void writeScratch(Chip& chip, std::uint32_t address, std::uint32_t) {
+  chip.command->scratchWritten |= 1u << (address - regScratch) / 4;
+}
+
+void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { chip.finishDrawing(); }
+
+void writeBackBlitCache(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  chip.finishDrawing();
+  chip.registers.store(address, value & 0x7FFFFFFF);  // the flush is done already
+}
+
+void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  chip.registers.store(address, value & ~(1u << 27));  // drops the read buffer, and reads as 0
+}
+
+void wait(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  if (value & 0x7FFFFFFF) chip.finishDrawing();
+  if (value & 0x08000000 && !chip.command->semaphore)
+    chip.note("a wait for a second chip's semaphore, which nobody sets", address);
+}
+
+void setSemaphore(Chip& chip, std::uint32_t, std::uint32_t value) {
+  if (value & 0x8000) chip.command->semaphore = true;
+  if (value & 0x4000) chip.command->semaphore = false;
+}
+
+// ---- opcodes
+
+void skip(Chip&, std::span<const std::uint32_t>) {}
+
+void waitForAll(Chip& chip, std::span<const std::uint32_t>) { chip.finishDrawing(); }
+
+void firstChipOnly(Chip& chip, std::span<const std::uint32_t> payload) {
+  if (payload[0] >> 30 != 0 || payloadLength(payload[0]) != payload.size() - 1)
+    return chip.refuse("something other than one register packet for one chip of a pair", payload[0]);
+  writeRegisters(chip, payload[0], payload.subspan(1));
+}
+
+}  // namespace
+
+bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint32_t> words, std::uint32_t address) {
+  CommandState& command = *chip.command;
+  const CommandState::Level outside = command.level;
+  command.level = level;
+  command.bufferAddress = address;
+  command.ended = false;
+  command.header = 0;
+  command.dword = 0;
+  if (level == CommandState::outer) {
+    openClip(chip);
+    if (words.size() % 2 != 0) chip.note("a buffer with an odd number of dwords", address);
+  }
+  for (std::size_t cursor = 0; cursor < words.size() && !command.ended;) {
+    const std::uint32_t header = words[cursor];
+    command.header = header;
+    command.dword = static_cast<std::uint32_t>(cursor++);
+    if (header >> 30 == 2 && header == filler) continue;
+    if (header >> 30 == 1 || header >> 30 == 2) {
+      chip.refuse("a header of no known type", header);
+      break;
+    }
+    const std::uint32_t length = payloadLength(header);
+    if (length > words.size() - cursor) {
+      chip.refuse("a packet that ends outside its buffer", header);
+      break;
+    }
+    runPacket(chip, header, words.subspan(cursor, length));
+    cursor += length;
+  }
+  const bool whole = !command.ended;
+  if (level == CommandState::outer) endOfBuffer(chip);
+  command.level = outside;
+  return whole;
+}
+
+bool ringWaits(const Chip& chip) {
+  return chip.registers.read(regCommandMode) >> 28 == 8 &&
+         chip.registers.read(regWriteIndex) != chip.command->takenWriteIndex;
+}
+
+void runRing(Chip& chip, const std::function<void()>& between) {
+  CommandState& command = *chip.command;
+  chip.registers.touchAll();
+  const auto moveTo = [&](std::uint32_t index) {
+    command.readIndex = index;
+    if (!(chip.registers.read(regRingControl) & noReadIndexWriteBack) &&
+        !chip.memory.publish(chip.registers.read(regReadIndexAddress), index))
+      chip.note("a read index that goes outside the memory windows", chip.registers.read(regReadIndexAddress));
+    chip.registers.store(regReadIndex, index);
+  };
+  command.level = CommandState::ring;
+  while (ringWaits(chip)) {
+    const std::uint32_t base = chip.registers.read(regRingBase);
+    const std::uint32_t size = 2u << std::min(chip.registers.read(regRingControl) & 0x3F, largestRing);
+    std::uint32_t end = chip.registers.read(regWriteIndex);
+    command.bufferAddress = base;
+    command.ended = false;
+    if (end >= size) {
+      // Its writer waits until the read index is the same, so the register has to come back into the ring as well.
+      chip.refuse("a write index outside the ring", end);
+      end &= size - 1;
+      chip.registers.store(regWriteIndex, end);
+      command.ended = false;
+    }
+    if (command.readIndex >= size) moveTo(end);
+    while (command.readIndex != end) {
+      const std::uint32_t index = command.readIndex;
+      const std::uint32_t behind = (end > index ? end : size) - index;
+      std::uint32_t header = 0;
+      command.ended = false;
+      command.dword = index;
+      command.header = 0;
+      if (!chip.memory.read(base + index * 4, &header, 4)) {
+        chip.refuse("a ring outside the memory windows", base + index * 4);
+        moveTo(end);
+        break;
+      }
+      command.header = header;
+      std::uint32_t length = 0;
+      if (header != filler) {
+        length = payloadLength(header);
+        std::vector<std::uint32_t>& payload = command.copies[CommandState::ring];
+        if (payload.size() < length) payload.resize(length);
+        if (header >> 30 == 1 || header >> 30 == 2) {
+          chip.refuse("a header of no known type", header);
+        } else if (length >= behind) {
+          chip.refuse("a packet that ends outside the ring's written part", header);
+        } else if (!chip.memory.read(base + index * 4 + 4, payload.data(), std::size_t{length} * 4)) {
+          chip.refuse("a ring outside the memory windows", base + index * 4);
+        } else {
+          runPacket(chip, header, {payload.data(), length});
+        }
+      }
+      moveTo(command.ended ? end : (index + 1 + length) & (size - 1));
+      between();
+    }
+    command.takenWriteIndex = end;
+  }
+  command.level = CommandState::processor;
+}
+
+void writeBackScratch(Chip& chip) {
+  CommandState& command = *chip.command;
+  if (!command.scratchWritten) return;
+  const unsigned wanted = command.scratchWritten & chip.registers.read(regScratchMask);
+  command.scratchWritten = 0;
+  const std::uint32_t address = chip.registers.read(regScratchAddress);
+  for (unsigned i = 0; i < 6; ++i) {
+    if (wanted >> i & 1 && !chip.memory.publish(address + 4 * i, chip.registers.read(regScratch + 4 * i)))
+      return chip.note("a time stamp that goes outside the memory windows", address + 4 * i);
+  }
+}
+
+void addCommandUnit(Decoder& decoder) {
+  constexpr std::uint32_t longest = 0x4000;
+  decoder.onWrite(regOuterDwords, startOuterBuffer);
+  decoder.onWrite(regInnerDwords, startInnerBuffer);
+  decoder.onWrite(regReadIndex, keepReadIndex);
+  decoder.onWrite(regCommandMode, switchCommandMode);
+  decoder.onWrite(regMicrocodeLow, storeMicrocode);
+  decoder.onWrite(regScratch, regLastScratch, writeScratch);
+  decoder.onWrite(regWait, wait);
+  decoder.onWrite(regSemaphore, setSemaphore);
+  decoder.onWrite(regHostPath, writeHostPath);
+  decoder.onWrite(regBlitCache, writeBackBlitCache);
+  decoder.onWrite(regQuiskBlitCache, writeBackBlitCache);
+  for (const std::uint32_t cache : {regColourCache, regOldColourCache, regDepthCache})
+    decoder.onWrite(cache, writeBackCache);
+  decoder.onPacket(0x10, 1, longest, skip);
+  decoder.onPacket(0x20, 2, 2, skip);
+  decoder.onPacket(0x26, 1, 1, waitForAll);
+  decoder.onPacket(0x30, 2, 3, firstChipOnly);
+  decoder.onPacket(0x31, 2, 3, skip);
+}
+
+std::shared_ptr<CommandState> makeCommandState() { return std::make_shared<CommandState>(); }
+
+}  // namespace chip

@@ -1,0 +1,13 @@
+// The pixel half's entry: its registers, and the way a batch takes. Nothing is drawn yet.
+#include "platform/chip/units.h"
+
+namespace chip {
+
+struct PixelState {};
+
+void addPixelUnit(Decoder&) {}
+std::shared_ptr<PixelState> makePixelState(Chip&) { return std::make_shared<PixelState>(); }
+void drawBatch(Chip&, std::unique_ptr<PrimitiveBatch>) {}
+void finishPixels(Chip&) {}
+
+}  // namespace chip

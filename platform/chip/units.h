@@ -1,0 +1,31 @@
+// The chip's units: each enters its registers and opcodes, and makes its own state.
+#pragma once
+
+#include <memory>
+
+#include "platform/chip/chip.h"
+
+namespace chip {
+
+void addCommandUnit(Decoder& decoder);
+void addBlitUnit(Decoder& decoder);
+void addVertexUnit(Decoder& decoder);
+void addPixelUnit(Decoder& decoder);
+
+std::shared_ptr<CommandState> makeCommandState();
+std::shared_ptr<BlitState> makeBlitState();
+std::shared_ptr<VertexState> makeVertexState();
+std::shared_ptr<PixelState> makePixelState(Chip& chip);  // and sets the registers' start values
+
+// The vertex unit: called before a packet writes the registers from `first` to `last`, both included, for they must not
+// change vertices that an open primitive already took; and at the end of each buffer that the ring started.
+void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last);
+void endOfBuffer(Chip& chip);
+// The 2D engine: each buffer that the ring starts finds the clip rectangle open.
+void openClip(Chip& chip);
+
+// The pixel half: takes a batch, and draws all that it took.
+void drawBatch(Chip& chip, std::unique_ptr<PrimitiveBatch> batch);
+void finishPixels(Chip& chip);
+
+}  // namespace chip

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace chip {
+
+struct VertexState {};
+
+}  // namespace chip

@@ -1,0 +1,50 @@
+// The cores that share the chip's work. One pool serves all units, one job at a time.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <thread>
+#include <type_traits>
+#include <vector>
+
+namespace chip {
+
+class Workers {
+ public:
+  explicit Workers(unsigned threads);  // the caller of forEach included; 0: as many as there are cores
+  ~Workers();
+  Workers(const Workers&) = delete;
+
+  unsigned count() const { return static_cast<unsigned>(helpers.size()) + 1; }
+
+  // Runs body(i) for each i below `items`, in no fixed order, and returns when all are done. The picture must not depend
+  // on who ran what. `body` must not call forEach. body(i, worker) also learns who runs it, 0 to count() - 1.
+  template <class Body>
+  void forEach(std::uint32_t items, Body&& body) {
+    using Plain = std::remove_reference_t<Body>;
+    run(items, const_cast<void*>(static_cast<const void*>(&body)), [](void* self, std::uint32_t item, unsigned worker) {
+      if constexpr (std::is_invocable_v<Plain&, std::uint32_t, unsigned>) {
+        (*static_cast<Plain*>(self))(item, worker);
+      } else {
+        (*static_cast<Plain*>(self))(item);
+      }
+    });
+  }
+
+ private:
+  using Step = void (*)(void* body, std::uint32_t item, unsigned worker);
+  void run(std::uint32_t items, void* body, Step step);
+  void help(unsigned worker);
+  void takeItems(unsigned worker);
+
+  std::vector<std::thread> helpers;
+  std::atomic<std::uint32_t> job{0};  // odd while one is open
+  std::atomic<std::uint32_t> next{0};
+  std::atomic<unsigned> inside{0};  // helpers that may look at the job's record
+  std::atomic<bool> ending{false};
+  std::uint32_t items = 0;
+  void* body = nullptr;
+  Step step = nullptr;
+};
+
+}  // namespace chip

@@ -1,0 +1,149 @@
+#include "platform/kernel/bus.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "platform/kernel/runs.h"
+
+namespace machine {
+namespace {
+
+struct PageRun {
+  std::uint32_t first, count;
+};
+
+std::uint8_t* base;
+int files[static_cast<int>(BusFile::count)] = {-1, -1, -1};
+std::uint32_t videoBytes;
+
+std::mutex pagesLock;
+Runs<PageRun> pages{ramSize / pageSize};
+std::atomic<std::uint8_t> pageOwned[ramSize / pageSize];
+std::atomic<std::uint32_t> gart[gartLimit / pageSize];
+
+std::atomic<std::uint32_t>* gartEntry(std::uint32_t address) {
+  return address - gartStart < gartLimit ? &gart[(address - gartStart) / pageSize] : nullptr;
+}
+
+bool show(std::uint32_t address, std::uint64_t size, int file, std::uint64_t offset) {
+  return mmap(base + address, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED | MAP_NORESERVE, file,
+              static_cast<off_t>(offset)) != MAP_FAILED;
+}
+
+// A stray access of the chip finds memory here too, so that it cannot end the machine.
+bool showNothing(std::uint64_t address, std::uint64_t size) {
+  return mmap(base + address, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED | MAP_NORESERVE, -1,
+              0) != MAP_FAILED;
+}
+
+}  // namespace
+
+bool createBus(int videoFile, std::uint32_t size, int registersFile) {
+  constexpr std::uint64_t busSize = 1ull << 32;
+  void* place = mmap(nullptr, busSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (place == MAP_FAILED) return false;
+  base = static_cast<std::uint8_t*>(place);
+  const int ram = memfd_create("mirvo-ram", MFD_CLOEXEC);
+  files[static_cast<int>(BusFile::ram)] = ram;
+  files[static_cast<int>(BusFile::video)] = videoFile;
+  files[static_cast<int>(BusFile::registers)] = registersFile;
+  videoBytes = size;
+  return ram >= 0 && ftruncate(ram, ramSize) == 0 && showNothing(0, busSize) && show(ramStart, ramSize, ram, 0) &&
+         show(videoStart, size, videoFile, 0) && show(registersStart, registersSize, registersFile, 0);
+}
+
+void destroyBus() {
+  if (!base) return;
+  munmap(base, 1ull << 32);
+  close(files[static_cast<int>(BusFile::ram)]);
+  base = nullptr;
+}
+
+int busFile(BusFile file) { return files[static_cast<int>(file)]; }
+std::uint32_t videoSize() { return videoBytes; }
+
+std::uint8_t* busMemory(std::uint32_t address) { return base + address; }
+std::uint32_t busAddress(const void* memory) {
+  return static_cast<std::uint32_t>(static_cast<const std::uint8_t*>(memory) - base);
+}
+
+BusPiece busPiece(std::uint32_t address, std::uint64_t length) {
+  if (address - videoStart < videoBytes) {
+    const std::uint32_t at = address - videoStart;
+    return {BusFile::video, at, std::min<std::uint64_t>(length, videoBytes - at)};
+  }
+  if (address - registersStart < registersSize) {
+    const std::uint32_t at = address - registersStart;
+    return {BusFile::registers, at, std::min<std::uint64_t>(length, registersSize - at)};
+  }
+  // Pages that follow each other in the file make one piece.
+  const auto ordinaryPage = [](std::uint64_t at) -> std::uint32_t {
+    if (at >> 32) return 0;
+    std::uint32_t page = static_cast<std::uint32_t>(at) & ~(pageSize - 1);
+    if (const auto* entry = gartEntry(page)) page = entry->load();
+    return page - ramStart < ramSize && pageOwned[(page - ramStart) / pageSize] ? page : 0;
+  };
+  const std::uint32_t first = ordinaryPage(address);
+  if (!first) return {BusFile::ram, 0, 0};
+  const std::uint32_t inPage = address % pageSize;
+  std::uint64_t run = pageSize - inPage;
+  while (run < length && ordinaryPage(address + run) == first + inPage + run) run += pageSize;
+  return {BusFile::ram, first - ramStart + inPage, std::min(run, length)};
+}
+
+bool busBacked(std::uint32_t address, std::uint64_t length) {
+  while (length > 0) {
+    const BusPiece piece = busPiece(address, length);
+    if (piece.length == 0) return false;
+    address += static_cast<std::uint32_t>(piece.length);
+    length -= piece.length;
+  }
+  return true;
+}
+
+std::uint32_t allocatePages(std::uint32_t count) {
+  std::lock_guard guard(pagesLock);
+  const PageRun* run = pages.take(count);
+  if (!run) return 0;
+  const std::uint32_t address = ramStart + run->first * pageSize;
+  // The chip may have written here after the last owner left.
+  madvise(base + address, std::uint64_t{count} * pageSize, MADV_REMOVE);
+  for (std::uint32_t i = 0; i < count; i++) pageOwned[run->first + i] = 1;
+  return address;
+}
+
+void freePages(std::uint32_t address, std::uint32_t count) {
+  std::lock_guard guard(pagesLock);
+  const std::uint32_t first = (address - ramStart) / pageSize;
+  for (std::uint32_t i = 0; i < count; i++) pageOwned[first + i] = 0;
+  madvise(base + address, std::uint64_t{count} * pageSize, MADV_REMOVE);
+  pages.give(first);
+}
+
+std::uint32_t pagesInUse() {
+  std::lock_guard guard(pagesLock);
+  return pages.size() - pages.free();
+}
+
+bool showInGart(std::uint32_t gartAddress, std::uint32_t first, std::uint32_t count) {
+  if (!show(gartAddress, std::uint64_t{count} * pageSize, files[static_cast<int>(BusFile::ram)], first - ramStart))
+    return false;
+  for (std::uint32_t i = 0; i < count; i++) *gartEntry(gartAddress + i * pageSize) = first + i * pageSize;
+  return true;
+}
+
+void hideFromGart(std::uint32_t gartAddress, std::uint32_t count) {
+  for (std::uint32_t i = 0; i < count; i++) *gartEntry(gartAddress + i * pageSize) = 0;
+  showNothing(gartAddress, std::uint64_t{count} * pageSize);
+}
+
+std::uint32_t pageBehindGart(std::uint32_t gartAddress) {
+  const auto* entry = gartEntry(gartAddress);
+  return entry ? entry->load() : 0;
+}
+
+}  // namespace machine

@@ -1,0 +1,82 @@
+// Open device files. Whatever ends a program, its file is released here, and all that it held goes back.
+#include "platform/kernel/files.h"
+
+#include <algorithm>
+#include <mutex>
+#include <new>
+
+#include "abi/sarea.h"
+#include "kernel/module.h"
+#include "platform/kernel/command_processor.h"
+#include "platform/kernel/errors.h"
+#include "platform/kernel/hardware_lock.h"
+#include "platform/kernel/ids.h"
+#include "platform/kernel/maps.h"
+#include "platform/kernel/page_locks.h"
+#include "platform/kernel/semaphore.h"
+#include "platform/kernel/textures.h"
+
+using namespace machine;
+
+namespace {
+
+std::mutex lock;
+std::vector<FileState*> files;
+
+// A client that dies while it reads drawable information keeps everybody else from it.
+void releaseDrawableLock(KernelDevice* device, std::uint32_t client) {
+  if (!device->hardwareLock) return;
+  auto* sarea = reinterpret_cast<Sarea*>(const_cast<std::uint32_t*>(device->hardwareLock));
+  std::atomic_ref<std::uint32_t>(sarea->drawableLock).compare_exchange_strong(client, 0);
+}
+
+}  // namespace
+
+void machine::forEachFile(void (*visit)(FileState&)) {
+  std::lock_guard guard(lock);
+  for (FileState* file : files) visit(*file);
+}
+
+extern "C" {
+
+FilePrivate* __ke_get_file_priv(KeFile* file) { return file->state; }
+
+int tarnex_open_helper(KeInode*, KeFile* file, KernelDevice* device) {
+  auto* state = new (std::nothrow) FileState{};
+  if (!state) return fail(keOutOfMemory);
+  state->device = device;
+  state->semaphore = newSemaphore();
+  file->state = state;
+  updateAuthentication(*state);
+  std::lock_guard guard(lock);
+  files.push_back(state);
+  return 0;
+}
+
+int tarnex_release_helper(KeInode*, KeFile* file) {
+  FileState& state = stateOf(file);
+  KernelDevice* device = state.device;
+  // The order matters: nothing that the chip still reads or writes may go to somebody else.
+  releaseLockOfFile(device, file, finishSubmissionOfTheDead);
+  waitForSubmissions(device);
+  releaseDrawableLock(device, state.mutexId);
+  releaseIndirectBuffers(device, state.mutexId);
+  closeMappings(file);
+  tarnex_free_file_queues(device, &state);
+  forgetLockedPagesOf(device, state);
+  releaseCommandProcessor(device, file);
+  if (state.stereo) tarnex_enable_stereo_on_device(device, 0);
+  forgetContextsOf(device, file);
+  forgetTexturesOf(file);
+  forgetMutexesOf(device, state);
+  forgetMagicOf(device, state);
+  {
+    std::lock_guard guard(lock);
+    files.erase(std::find(files.begin(), files.end(), &state));
+  }
+  deleteSemaphore(state.semaphore);
+  file->state = nullptr;
+  delete &state;
+  return 0;
+}
+}

@@ -1,0 +1,118 @@
+#include "platform/kernel/hardware_lock.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "abi/sarea.h"
+#include "kernel/ioctl_handlers.h"
+#include "platform/kernel/errors.h"
+#include "platform/kernel/process.h"
+
+using namespace machine;
+
+namespace {
+
+constexpr std::uint32_t lockWanted = 0x40000000;  // its holder must ask the kernel to release it
+constexpr std::uint32_t contextBits = lockWanted - 1;
+
+struct Waiter {
+  std::uint32_t context;
+  KeFile* file;
+  bool granted;
+};
+
+std::mutex lock;
+std::condition_variable changed;
+std::deque<Waiter*> waiters;
+KeFile* holder;  // who was given the lock last
+
+std::atomic_ref<std::uint32_t> lockWord(KernelDevice* device) {
+  return std::atomic_ref<std::uint32_t>(const_cast<std::uint32_t&>(*device->hardwareLock));
+}
+
+// Gives the lock to the first in the queue, or leaves the word with `free` in it.
+void handOn(KernelDevice* device, std::uint32_t free) {
+  if (waiters.empty()) {
+    lockWord(device) = free;
+    return;
+  }
+  Waiter* next = waiters.front();
+  waiters.pop_front();
+  next->granted = true;
+  holder = next->file;
+  lockWord(device) = next->context | hardwareLockHeld | (waiters.empty() ? 0 : lockWanted);
+  changed.notify_all();
+}
+
+}  // namespace
+
+void machine::interruptLockWaiters() {
+  std::lock_guard guard(lock);
+  changed.notify_all();
+}
+
+void machine::releaseLockOfFile(KernelDevice* device, KeFile* file, void (*mend)(KernelDevice*)) {
+  std::lock_guard guard(lock);
+  if (holder != file || !device->hardwareLock) return;
+  // Its id must not stay in the word: taking the lock without asking is for the living.
+  if (lockWord(device).exchange(hardwareLockHeld) & hardwareLockHeld) mend(device);
+  holder = nullptr;
+  handOn(device, 0);
+}
+
+void machine::forgetHardwareLock(KernelDevice* device) {
+  std::lock_guard guard(lock);
+  device->hardwareLock = nullptr;
+  holder = nullptr;
+  changed.notify_all();
+}
+
+extern "C" {
+
+int tarnex_lock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
+  KernelDevice* device = stateOf(file).device;
+  DrmLockRecord record;
+  if (!fetch(record, argument)) return fail(keBadAddress);
+  const std::uint32_t context = static_cast<std::uint32_t>(record.context);
+  if (context == 0 || context > contextBits) return fail(keInvalidArgument);
+
+  std::unique_lock guard(lock);
+  if (!device->hardwareLock) return fail(keInvalidArgument);
+  for (std::uint32_t word = lockWord(device);;) {
+    if (word & hardwareLockHeld) {
+      if ((word & contextBits) == context) return 0;
+      if (lockWord(device).compare_exchange_weak(word, word | lockWanted)) break;
+    } else if (lockWord(device).compare_exchange_weak(word, context | hardwareLockHeld)) {
+      holder = file;
+      return 0;
+    }
+  }
+  Waiter self = {context, file, false};
+  waiters.push_back(&self);
+  // The word is open to every client: one that clears it while others wait must not leave them waiting.
+  while (!self.granted && !file->closing && device->hardwareLock) {
+    changed.wait_for(guard, std::chrono::milliseconds(200));
+    if (!self.granted && device->hardwareLock && !(lockWord(device) & hardwareLockHeld)) handOn(device, 0);
+  }
+  if (self.granted) return 0;
+  waiters.erase(std::find(waiters.begin(), waiters.end(), &self));
+  return -EINTR;
+}
+
+int tarnex_unlock(KeInode*, KeFile* file, std::uint32_t, Word argument) {
+  KernelDevice* device = stateOf(file).device;
+  DrmLockRecord record;
+  if (!fetch(record, argument)) return fail(keBadAddress);
+  const std::uint32_t context = static_cast<std::uint32_t>(record.context);
+  std::lock_guard guard(lock);
+  if (!device->hardwareLock) return fail(keInvalidArgument);
+  const std::uint32_t word = lockWord(device);
+  if (!(word & hardwareLockHeld) || (word & contextBits) != context) return fail(keInvalidArgument);
+  handOn(device, context);
+  return 0;
+}
+}

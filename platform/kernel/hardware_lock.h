@@ -1,0 +1,17 @@
+// The hardware lock: a word that the X server and all clients share. Whoever held it last takes it again without asking;
+// everybody else asks the kernel, which also notices by this who holds it when a client dies.
+#pragma once
+
+#include "platform/kernel/file.h"
+
+namespace machine {
+
+// Calls that wait for the lock on behalf of a closing file give up.
+void interruptLockWaiters();
+
+// Runs `mend` before the next holder starts when the file held the lock, and hands the lock on.
+void releaseLockOfFile(KernelDevice* device, KeFile* file, void (*mend)(KernelDevice*));
+
+void forgetHardwareLock(KernelDevice* device);
+
+}  // namespace machine

@@ -1,0 +1,59 @@
+// The kernel's locks, counters and wait queues.
+#include <condition_variable>
+#include <mutex>
+#include <new>
+#include <semaphore>
+
+#include "kernel/kernel_device.h"
+#include "platform/kernel/semaphore.h"
+
+struct KeSemaphore {
+  std::binary_semaphore free{1};
+};
+
+struct KeWaitQueue {
+  std::mutex lock;
+  std::condition_variable wake;
+};
+
+namespace {
+
+// One device, so one set. All are locks under which a thread may wait.
+std::mutex spinLocks[5];
+KeSemaphore structSemaphores[2];
+std::recursive_mutex kernelLock;
+
+std::atomic_ref<std::int32_t> value(KeAtomic* atomic) {
+  return std::atomic_ref<std::int32_t>(const_cast<std::int32_t&>(atomic->value));
+}
+
+}  // namespace
+
+KeSemaphore* machine::newSemaphore() { return new KeSemaphore; }
+void machine::deleteSemaphore(KeSemaphore* semaphore) { delete semaphore; }
+
+extern "C" {
+
+void __ke_spin_lock(KernelDriverInfo*, int lock) { spinLocks[lock].lock(); }
+void __ke_spin_unlock(KernelDriverInfo*, int lock) { spinLocks[lock].unlock(); }
+void __ke_lock_kernel() { kernelLock.lock(); }
+void __ke_unlock_kernel() { kernelLock.unlock(); }
+void __ke_down(KeSemaphore* semaphore) { semaphore->free.acquire(); }
+void __ke_up(KeSemaphore* semaphore) { semaphore->free.release(); }
+void __ke_down_struct_sem(KernelDriverInfo*, int semaphore) { __ke_down(&structSemaphores[semaphore]); }
+void __ke_up_struct_sem(KernelDriverInfo*, int semaphore) { __ke_up(&structSemaphores[semaphore]); }
+
+int __ke_atomic_read(KeAtomic* atomic) { return value(atomic).load(); }
+void __ke_atomic_set(KeAtomic* atomic, int to) { value(atomic).store(to); }
+void __ke_atomic_inc(KeAtomic* atomic) { value(atomic)++; }
+void __ke_atomic_dec(KeAtomic* atomic) { value(atomic)--; }
+void __ke_atomic_add(int amount, KeAtomic* atomic) { value(atomic) += amount; }
+void __ke_atomic_sub(int amount, KeAtomic* atomic) { value(atomic) -= amount; }
+
+KeWaitQueue* __ke_alloc_wait_queue_head_struct() { return new (std::nothrow) KeWaitQueue; }
+void __ke_free_wait_queue_head_struct(KeWaitQueue* queue) { delete queue; }
+void __ke_wake_up_interruptible(KeWaitQueue* queue) {
+  std::lock_guard guard(queue->lock);
+  queue->wake.notify_all();
+}
+}

@@ -1,0 +1,15 @@
+// Loads the kernel module into this process and carries calls into it.
+#pragma once
+
+#include <string>
+
+#include "kernel/module.h"
+#include "platform/kernel/process.h"
+
+namespace machine {
+
+// 0 or a negative error. The bus and the card are there before.
+int loadModule(const std::string& options);
+void unloadModule();
+
+}  // namespace machine

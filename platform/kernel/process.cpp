@@ -1,0 +1,78 @@
+#include "platform/kernel/process.h"
+
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <cstdio>
+
+#include "platform/kernel/errors.h"
+
+namespace machine {
+
+thread_local CallingProcess callingProcess;
+
+long performInProcess(const ProcessTask& task) {
+  return callingProcess.perform ? callingProcess.perform(callingProcess.context, task) : -ESRCH;
+}
+
+namespace {
+
+using Transfer = ssize_t(pid_t, const iovec*, unsigned long, const iovec*, unsigned long, unsigned long);
+
+bool transfer(Transfer* transfer, const void* here, const void* there, std::size_t size) {
+  iovec mine = {const_cast<void*>(here), size}, theirs = {const_cast<void*>(there), size};
+  return size == 0 || transfer(callingProcess.process, &mine, 1, &theirs, 1, 0) == static_cast<ssize_t>(size);
+}
+
+// Whether the whole range is mapped with the access asked for. Reading it would tell too, but writing would not do.
+int verifyAccess(std::uintptr_t address, std::size_t size, char access, int column) {
+  const std::uintptr_t end = address + size;
+  if (end < address) return fail(keBadAddress);
+  char name[32];
+  std::snprintf(name, sizeof name, "/proc/%d/maps", callingProcess.process);
+  std::FILE* maps = std::fopen(name, "re");
+  if (!maps) return fail(keBadAddress);
+  char line[512];
+  while (address < end && std::fgets(line, sizeof line, maps)) {
+    std::uintptr_t from, to;
+    char rights[5];
+    if (std::sscanf(line, "%" SCNxPTR "-%" SCNxPTR " %4s", &from, &to, rights) != 3 || to <= address) continue;
+    if (from > address || rights[column] != access) break;
+    address = to;
+  }
+  std::fclose(maps);
+  return address >= end ? 0 : fail(keBadAddress);
+}
+
+}  // namespace
+}  // namespace machine
+
+using namespace machine;
+
+extern "C" {
+
+int __ke_copy_from_user(void* to, const void* from, std::size_t size) {
+  return transfer(process_vm_readv, to, from, size) ? 0 : 1;
+}
+int __ke_copy_to_user(void* to, const void* from, std::size_t size) {
+  return transfer(process_vm_writev, from, to, size) ? 0 : 1;
+}
+int __ke_verify_read_access(const void* address, std::size_t size) {
+  return verifyAccess(reinterpret_cast<std::uintptr_t>(address), size, 'r', 0);
+}
+int __ke_verify_write_access(void* address, std::size_t size) {
+  return verifyAccess(reinterpret_cast<std::uintptr_t>(address), size, 'w', 1);
+}
+
+// An administrator is who was started as one: a test that runs as root is still an ordinary client.
+int __ke_capable(int) { return callingProcess.administrator; }
+int __ke_getpid() { return callingProcess.process; }
+
+int __ke_sys_modify_ldt(int function, void* pointer, unsigned long byteCount) {
+  return static_cast<int>(performInProcess({ProcessTask::modifyLdt,
+                                            {static_cast<std::uint64_t>(function),
+                                             reinterpret_cast<std::uintptr_t>(pointer), byteCount}}));
+}
+}

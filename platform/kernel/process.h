@@ -1,0 +1,63 @@
+// The process on whose behalf this thread runs in the kernel, and the only ways to its memory.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct KeFile;
+
+namespace machine {
+
+// What only the calling process itself can do, asked in the middle of its call.
+struct ProcessTask {
+  enum Kind : std::uint32_t {
+    none,
+    coverPages,    // put shared memory under a range of its addresses, with what stands there
+    uncoverPages,  // give the range memory of its own again
+    modifyLdt,
+  } kind;
+  std::uint64_t arguments[3];  // coverPages, uncoverPages: address, bytes, offset in the shared memory
+};
+
+struct CallingProcess {
+  int process = 0;
+  bool administrator = false;
+  KeFile* file = nullptr;  // the device file of the call, when there is one
+  // Hands a task to the process and gives its result, negative on failure. Null in a process that is gone.
+  long (*perform)(void* context, const ProcessTask& task) = nullptr;
+  void* context = nullptr;
+};
+
+// Set by whoever carries a call into the kernel, for the length of that call.
+extern thread_local CallingProcess callingProcess;
+
+class CallFrom {
+ public:
+  explicit CallFrom(const CallingProcess& process) : outer(callingProcess) { callingProcess = process; }
+  ~CallFrom() { callingProcess = outer; }
+  CallFrom(const CallFrom&) = delete;
+
+ private:
+  CallingProcess outer;
+};
+
+long performInProcess(const ProcessTask& task);
+
+// Records of the caller. False: a bad address.
+template <class Record>
+bool fetch(Record& to, std::uintptr_t from);
+template <class Record>
+bool store(std::uintptr_t to, const Record& from);
+
+}  // namespace machine
+
+#include "kernel/os_layer.h"
+
+template <class Record>
+bool machine::fetch(Record& to, std::uintptr_t from) {
+  return __ke_copy_from_user(&to, reinterpret_cast<const void*>(from), sizeof to) == 0;
+}
+template <class Record>
+bool machine::store(std::uintptr_t to, const Record& from) {
+  return __ke_copy_to_user(reinterpret_cast<void*>(to), &from, sizeof from) == 0;
+}

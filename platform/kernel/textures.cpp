@@ -1,0 +1,75 @@
+#include "platform/kernel/textures.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "kernel/ioctl_handlers.h"
+#include "platform/kernel/errors.h"
+#include "platform/kernel/ids.h"
+#include "platform/kernel/process.h"
+
+using namespace machine;
+
+namespace {
+
+std::mutex lock;
+std::map<std::uint32_t, KeFile*> living;
+std::vector<std::uint32_t> dead;  // not told yet
+
+}  // namespace
+
+bool machine::isAwaitedTexture(std::uint32_t id) {
+  std::lock_guard guard(lock);
+  return std::find(dead.begin(), dead.end(), id) != dead.end();
+}
+
+void machine::forgetTexturesOf(KeFile* file) {
+  std::lock_guard guard(lock);
+  FileState& state = stateOf(file);
+  if (state.deadClient) dead.push_back(state.deadClient);  // told, but the one who was told died of it
+  state.deadClient = 0;
+  for (auto client = living.begin(); client != living.end();) {
+    const auto next = std::next(client);
+    if (client->second == file) {
+      dead.push_back(client->first);
+      living.erase(client);
+    }
+    client = next;
+  }
+}
+
+extern "C" {
+
+int tarnex_register_texture(KeInode*, KeFile* file, std::uint32_t, Word argument) {
+  FileState& state = stateOf(file);
+  TextureRegistration record;
+  if (!fetch(record, argument)) return fail(keBadAddress);
+  if (!ownsMutex(state.device, &state, record.id)) return fail(keInvalidArgument);
+  std::lock_guard guard(lock);
+  living[record.id] = file;
+  record.answer = dead.empty() ? 0 : static_cast<std::int32_t>(dead.front());
+  if (!store(argument, record)) return fail(keBadAddress);
+  if (state.deadClient) freeId(state.deadClient);
+  state.deadClient = static_cast<std::uint32_t>(record.answer);
+  if (!dead.empty()) dead.erase(dead.begin());
+  return 0;
+}
+
+int tarnex_unregister_texture(KeInode*, KeFile* file, std::uint32_t, Word argument) {
+  std::uint32_t id;
+  if (!fetch(id, argument)) return fail(keBadAddress);
+  std::lock_guard guard(lock);
+  const auto client = living.find(id);
+  if (client == living.end() || client->second != file) return fail(keInvalidArgument);
+  living.erase(client);
+  return 0;
+}
+
+void tarnex_unregister_all_textures(KernelDevice*) {
+  std::lock_guard guard(lock);
+  for (const std::uint32_t id : dead) freeId(id);
+  dead.clear();
+  living.clear();
+}
+}

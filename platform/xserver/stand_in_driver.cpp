@@ -196,6 +196,7 @@ void describeCard(DriverScreen& screen) {
 
 // Lines the write index up with the chip's own and lets it run.
 void startCommandProcessor() {
+  writeRegister(0x16E8, 0x1FFF1FFF);  // how far the 2D engine may draw
   writeRegister(0x740, (readRegister(0x740) & 0x0FFFFFFF) | 0x80000000);
   writeRegister(0x30, readRegister(0x30) & ~0x40u);
   if (card.pciExpress) {

@@ -1,6 +1,8 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
+#include "client/shaders/vertex/varying_sets.h"
+
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
@@ -9,4 +11,5 @@ struct VertexProgramState {
   VertexShaderObject* current;    // the vertex program or shader in effect
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+  VaryingRouting routing;         // kept by whatever makes the fragment stage
 };

@@ -15,7 +15,7 @@ using TextureFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, f
 // Samples one level at its own coordinates.
 using LevelFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level, float s,
                                  float t, float r, float texel[4]);
-using TextureEnvProc = void (*)(ContextRecord* ctx, BufferRecord* buffer, float color[4], const float texel[4]);
+using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 
 struct TextureLevel {
   void* image;  // null: the level is empty
@@ -66,7 +66,6 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
-void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture);
 void __glValidateTexGenModelView(ContextRecord* ctx);
 void __glDisableForcedTextureCompression(ContextRecord* ctx);
 void __glEarlyInitTextureState(ContextRecord* ctx);

@@ -1,10 +1,15 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
+#include "client/shaders/vertex/ffx_key.h"
+
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 
 struct VertexProgramState {
+  FfxProgramKey ffxKey;
+  bool shortKeys;  // only what rarely used state adds to the key is zero: the cache compares less of it
+
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
 };

@@ -29,6 +29,7 @@ constexpr std::uint32_t engineBusy = 0x80000000;
 
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
+constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // until the engine idles with clean caches
 constexpr std::uint32_t longestNop = 0x3FFF;  // dwords, with its header
 
 // The chip writes a stamp one half at a time, so the high half must read the same before and after the low one.
@@ -185,8 +186,8 @@ bool ringWaitIdle(Host& host) {
   if (!host.skipsIdle()) {
     std::uint32_t* packet = ringReserve(host, 2);
     if (!packet) return false;
-    packet[0] = 0x000005C8;  // wait until the engine is idle and its caches are clean
-    packet[1] = 0x00070000;
+    packet[0] = packetWaitIdle[0];
+    packet[1] = packetWaitIdle[1];
     if (ringCommit(host, packet + 2)) ringStart(host);
   }
   const std::uint32_t write = state.writeIndex;

@@ -63,6 +63,7 @@ struct AgpMemoryEntry {
   void* memory;
   ApertureSlot* slot;  // null while unbound
   std::int32_t pages;
+  std::uint32_t requested;  // made by a request, which knows it by its handle; the others belong to a buffer
   AgpMemoryEntry *previous, *next;
 };
 
@@ -98,7 +99,7 @@ enum BufferQueueKind : std::uint32_t { PCIE_MEM = 7 };  // the others are the Ke
 // One allocation of a file.
 struct BufferQueue {
   std::uint32_t kind;
-  std::uint32_t flags;  // bit 0: counted as a TIMMO buffer
+  std::uint32_t flags;  // modifyBufferTimmo
   union {
     void* pages;
     AgpMemoryEntry* agp;

@@ -1,7 +1,5 @@
 #include "client/state/errors.h"
 
-#include <csignal>
-
 #include "client/core/context.h"
 #include "client/core/current_context.h"
 

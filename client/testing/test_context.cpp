@@ -1,8 +1,31 @@
 #include "client/testing/test_context.h"
 
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
 #include "client/core/current_context.h"
 
+namespace {
+
+ContextImports testImports() {
+  ContextImports imports{};
+  imports.malloc = [](size_t size) { return std::calloc(1, size); };
+  imports.calloc = std::calloc;
+  imports.realloc = std::realloc;
+  imports.free = std::free;
+  imports.reportError = [](const char* message) { std::fputs(message, stderr); };
+  imports.fatalError = [](const char* message) {
+    std::fputs(message, stderr);
+    std::abort();
+  };
+  return imports;
+}
+
+}  // namespace
+
 TestContext::TestContext() : record_(new ContextRecord()) {
+  record_->imports = testImports();
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;

@@ -1,0 +1,83 @@
+#include "client/testing/entry_probe.h"
+
+#include <array>
+#include <cstring>
+#include <type_traits>
+
+namespace {
+
+constexpr int mostArguments = 13;
+struct Noted {
+  int slot;
+  std::array<uint64_t, mostArguments> arguments;
+  bool operator==(const Noted&) const = default;
+};
+thread_local Noted noted;
+
+template <class T>
+uint64_t bits(T value) {
+  uint64_t result = 0;
+  std::memcpy(&result, &value, sizeof(value));
+  return result;
+}
+
+// A value that shows when it was cut, widened the wrong way or swapped with its neighbour.
+template <class T>
+T sample(int number) {
+  if constexpr (std::is_pointer_v<T>)
+    return reinterpret_cast<T>(0x123456780 + uintptr_t(number) * 16);
+  else if constexpr (std::is_floating_point_v<T>)
+    return T(-1.25 - number);
+  else if constexpr (!std::is_void_v<T>)
+    return T(-2 - number);
+}
+
+template <int slot, class Result, class... Arguments>
+Result probe(Arguments... arguments) {
+  noted = {slot, {bits(arguments)...}};
+  return sample<Result>(slot);
+}
+
+template <int slot, class Result, class... Arguments>
+constexpr auto probeFor(Result (*)(Arguments...)) {
+  return probe<slot, Result, Arguments...>;
+}
+
+template <int slot, class Result, class... Arguments, size_t... index>
+bool call(Result (*function)(Arguments...), Expected expected, std::index_sequence<index...>) {
+  noted = {};
+  bool sameResult = true;
+  if constexpr (std::is_void_v<Result>)
+    function(sample<Arguments>(index)...);
+  else
+    sameResult = function(sample<Arguments>(index)...) == (expected == Expected::Reached ? sample<Result>(slot) : 0);
+  return sameResult &&
+         noted == (expected == Expected::Reached ? Noted{slot, {bits(sample<Arguments>(index))...}} : Noted{});
+}
+
+template <int slot, class Result, class... Arguments>
+bool call(Result (*function)(Arguments...), Expected expected) {
+  return call<slot>(function, expected, std::index_sequence_for<Arguments...>());
+}
+
+template <int slot, class Function>
+bool check(void (*function)(), Expected expected) {
+  return call<slot>(reinterpret_cast<Function>(function), expected);
+}
+
+}  // namespace
+
+const EntryProbe entryProbes[] = {
+#define GL_ENTRY(slot, name, ...) {"gl" #name, slot, check<slot, decltype(DispatchTable::name)>},
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+};
+
+DispatchTable probeTable() {
+  return {
+      glFixedEntryCount,
+#define GL_ENTRY(slot, name, ...) probeFor<slot>(decltype(DispatchTable::name)()),
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+  };
+}

@@ -1,0 +1,19 @@
+// Tells whether a GL function leads where it should: to its own place in the table, with every argument and the result
+// unharmed. A probe table notes how its routines are called; `check` calls a function and looks at what was noted.
+#pragma once
+
+#include "client/dispatch/dispatch_table.h"
+
+enum class Expected {
+  Reached,  // the probe table's routine of this function
+  Nothing,  // nobody: the call returns 0
+};
+
+struct EntryProbe {
+  const char* name;  // with its gl
+  int slot;
+  bool (*check)(void (*function)(), Expected);
+};
+extern const EntryProbe entryProbes[glEntryCount];
+
+DispatchTable probeTable();

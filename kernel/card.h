@@ -1,0 +1,13 @@
+// What the kernel objects ask of the card itself.
+#pragma once
+
+#include "kernel/kernel_device.h"
+
+// All answer non-zero when done.
+extern "C" {
+int _lumox_IsDeviceSupported(KernelDevice* device);
+int _lumox_CheckAGPCommand(KernelDevice* device);
+int _lumox_EnableStereo(KernelDevice* device, int on);
+}
+
+enum BoardCode : std::uint32_t { boardIntegrated1 = 0x96010002, boardIntegrated2 = 0x96020002 };

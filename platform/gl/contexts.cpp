@@ -1,0 +1,217 @@
+// Contexts, and which one each thread renders with.
+#include "platform/gl/contexts.h"
+
+#include <GL/glx.h>
+#include <dlfcn.h>
+
+#include <mutex>
+#include <set>
+
+#include "platform/gl/displays.h"
+#include "platform/gl/errors.h"
+#include "platform/gl/visuals.h"
+
+struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
+  Display* display;
+  const __GLXFBConfigRec* config;
+  DriContextCallbacks callbacks;
+  bool bound;      // in some thread
+  bool destroyed;  // by the program; it goes when no thread uses it any more
+};
+
+namespace {
+
+std::mutex mutex;  // for `all` and for the contexts' `bound` and `destroyed`; not held while the driver runs
+std::set<GLXContext> all;
+
+struct Current {
+  GLXContext context;
+  Display* display;
+  GLXDrawable draw, read;
+};
+thread_local Current current;
+
+enum class Claim { Taken, Unknown, InUse };
+
+Claim claim(GLXContext context) {
+  std::lock_guard lock(mutex);
+  if (!all.contains(context) || context->destroyed) return Claim::Unknown;
+  if (context->bound) return Claim::InUse;
+  context->bound = true;
+  return Claim::Taken;
+}
+
+// Destroys the context when the program has asked for that meanwhile.
+void giveBack(GLXContext context) {
+  {
+    std::lock_guard lock(mutex);
+    context->bound = false;
+    if (!context->destroyed) return;
+    all.erase(context);
+  }
+  context->callbacks.destroyContext(context->display, context->config->screen, context->driverContext);
+  delete context;
+}
+
+// `willRebind`: another context follows at once.
+void release(bool willRebind) {
+  const Current old = current;
+  if (!old.context) return;
+  current = {};
+  old.context->callbacks.unbindContext(old.context->display, old.context->config->screen, old.draw, old.context,
+                                       willRebind);
+  giveBack(old.context);
+}
+
+// The driver's callback takes one drawable for both. Its own routine below that takes a second one for reading.
+bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
+  const int screen = context->config->screen;
+  if (draw == read) return context->callbacks.bindContext(context->display, screen, draw, context);
+  Dl_info info{};
+  if (!dladdr(reinterpret_cast<void*>(context->callbacks.bindContext), &info)) return false;
+  void* driver = dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
+  if (!driver) return false;
+  using BindDrawables = int (*)(Display*, int, unsigned long, unsigned long, GlxContextRecord*);
+  auto bindDrawables = reinterpret_cast<BindDrawables>(dlsym(driver, "__driUtilBindDrawables"));
+  dlclose(driver);  // only counted: the driver stays
+  return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
+}
+
+Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContext context, GlxCommand command) {
+  if (!context != !draw || !context != !read) {
+    reportXError(display, BadMatch, command, draw);
+    return False;
+  }
+  if (current.context == context && current.display == display && current.draw == draw && current.read == read)
+    return True;
+  if (!context) {
+    release(false);
+    return True;
+  }
+
+  // A context that cannot be had leaves the thread as it is. The thread's own one has to be let go of first.
+  const bool own = current.context == context;
+  if (own) release(true);
+  const Claim result = claim(context);
+  if (result == Claim::Unknown) reportGlxError(display, GlxBadContext, command, 0);
+  if (result == Claim::InUse) reportXError(display, BadAccess, command, 0);
+  if (result != Claim::Taken) return False;
+  if (!own) release(true);
+  if (!bind(context, draw, read)) {
+    giveBack(context);
+    return False;
+  }
+  current = {context, display, draw, read};
+  return True;
+}
+
+GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext share) {
+  ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
+  if (!screen || !screen->driver.driverScreen) return nullptr;
+  auto* context = new __GLXcontextRec{};
+  context->display = display;
+  context->config = config;
+  context->visualId = config->visual->visualId;
+  const DriVisualInfo visual = {config->visual->visualId, config->screen};
+  context->driverContext =
+      screen->driver.createContext(display, &visual, share ? share->driverContext : nullptr, &context->callbacks);
+  if (!context->driverContext) {
+    delete context;
+    return nullptr;
+  }
+  std::lock_guard lock(mutex);
+  all.insert(context);
+  return context;
+}
+
+}  // namespace
+
+bool destroyContexts(Display* display) {
+  if (current.context && current.context->display == display) release(false);
+  std::set<GLXContext> unused;
+  bool allUnused = true;
+  {
+    std::lock_guard lock(mutex);
+    for (GLXContext context : all) {
+      if (context->display != display) continue;
+      if (context->bound)
+        allUnused = false;
+      else
+        unused.insert(context);
+    }
+  }
+  for (GLXContext context : unused) glXDestroyContext(display, context);
+  return allUnused;
+}
+
+extern "C" {
+
+GLXContext glXCreateContext(Display* display, XVisualInfo* visual, GLXContext share, Bool) {
+  ScreenRecord* screen = startScreen(display, visual->screen);
+  const __GLXFBConfigRec* config = screen ? screen->find(visual->visualid) : nullptr;
+  if (!config) reportXError(display, BadValue, GlxCreateContext, visual->visualid);
+  return create(display, config, share);
+}
+
+GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderType, GLXContext share, Bool) {
+  int type = 0;
+  if (config) configAttribute(*config, GLX_RENDER_TYPE, &type);
+  if (!config || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
+    reportGlxError(display, GlxBadFBConfig, GlxCreateNewContext, 0);
+    return nullptr;
+  }
+  return create(display, config, share);
+}
+
+void glXDestroyContext(Display* display, GLXContext context) {
+  if (!context) return;
+  {
+    std::lock_guard lock(mutex);
+    if (all.contains(context) && !context->destroyed) {
+      context->destroyed = true;
+      if (context->bound) return;
+      display = nullptr;
+    }
+  }
+  if (display)
+    reportGlxError(display, GlxBadContext, GlxDestroyContext, 0);
+  else
+    giveBack(context);
+}
+
+Bool glXMakeCurrent(Display* display, GLXDrawable drawable, GLXContext context) {
+  return makeCurrent(display, drawable, drawable, context, GlxMakeCurrent);
+}
+
+Bool glXMakeContextCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContext context) {
+  return makeCurrent(display, draw, read, context, GlxMakeContextCurrent);
+}
+
+GLXContext glXGetCurrentContext() { return current.context; }
+Display* glXGetCurrentDisplay() { return current.display; }
+GLXDrawable glXGetCurrentDrawable() { return current.draw; }
+GLXDrawable glXGetCurrentReadDrawable() { return current.read; }
+
+Bool glXIsDirect(Display*, GLXContext context) { return context != nullptr; }
+
+int glXQueryContext(Display* display, GLXContext context, int attribute, int* value) {
+  switch (attribute) {
+    case GLX_FBCONFIG_ID:
+      return configAttribute(*context->config, GLX_FBCONFIG_ID, value) ? Success : BadValue;
+    case GLX_SCREEN:
+      *value = context->config->screen;
+      return Success;
+    case GLX_RENDER_TYPE:
+      *value = GLX_RGBA_TYPE;
+      return Success;
+    default:
+      return GLX_BAD_ATTRIBUTE;
+  }
+}
+
+// The driver offers no way to do this from outside a context.
+void glXCopyContext(Display* display, GLXContext, GLXContext, unsigned long) {
+  reportXError(display, BadImplementation, GlxCopyContext, 0);
+}
+
+}  // extern "C"

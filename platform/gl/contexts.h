@@ -1,0 +1,7 @@
+#pragma once
+
+struct _XDisplay;
+
+// When the display closes: releases the calling thread's context and destroys all of the display's. False when another
+// thread still uses one, which then stays.
+bool destroyContexts(_XDisplay*);

@@ -1,0 +1,102 @@
+// The gl functions that programs call, and the services through which the driver decides where they lead. Each thread
+// has its own table: a call is one thread-local load and one jump.
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
+#include <type_traits>
+
+#include "abi/glapi.h"
+#include "client/core/nop.h"
+#include "client/dispatch/dispatch_table.h"
+#include "platform/gl/proc_address.h"
+
+namespace {
+
+// Without a driver every call returns 0 and does nothing.
+constinit const DispatchTable harmless = {glFixedEntryCount,
+#define GL_ENTRY(slot, name, ...) nop,
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+                                          nop};
+
+// The initial-exec model spares the call of a look-up function.
+#define FAST_THREAD_LOCAL constinit thread_local __attribute__((tls_model("initial-exec")))
+FAST_THREAD_LOCAL const DispatchTable* dispatch = &harmless;
+FAST_THREAD_LOCAL void* context = nullptr;
+
+}  // namespace
+
+extern "C" {
+
+#define GL_ENTRY(slot, name, result, parameters, arguments, ...) \
+  result gl##name parameters { return dispatch->name arguments; }
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+
+#define GL_ALIAS(core, name)                                             \
+  static_assert(std::is_same_v<decltype(gl##core), decltype(gl##name)>); \
+  decltype(gl##core) gl##core __attribute__((alias("gl" #name)));
+#include "platform/gl/core_names.def"
+#undef GL_ALIAS
+
+void _glapi_check_multithread() {}  // everything is per thread from the start
+void _glapi_set_context(void* value) { context = value; }
+void* _glapi_get_context() { return context; }
+std::uint32_t _glapi_get_dispatch_table_size() { return glEntryCount; }
+
+void _glapi_set_dispatch(void* table) {
+  // The driver hands over its table from the second word on.
+  dispatch = table
+                 ? reinterpret_cast<const DispatchTable*>(static_cast<char*>(table) - offsetof(DispatchTable, NewList))
+                 : &harmless;
+}
+
+}  // extern "C"
+
+namespace {
+
+struct Function {
+  int offset;
+  GlFunction address;
+};
+
+// Names beyond the list that a driver brought along.
+std::mutex mutex;
+std::map<std::string, Function>& functions() {
+  static std::map<std::string, Function> all = {
+#define GL_ENTRY(slot, name, ...) {"gl" #name, {slot - 1, reinterpret_cast<GlFunction>(gl##name)}},
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+#define GL_ALIAS(core, name) {"gl" #core, {-1, reinterpret_cast<GlFunction>(gl##core)}},
+#include "platform/gl/core_names.def"
+#undef GL_ALIAS
+  };
+  return all;
+}
+
+}  // namespace
+
+GlFunction findGlFunction(const char* name) {
+  std::lock_guard lock(mutex);
+  auto found = functions().find(name);
+  return found == functions().end() ? nullptr : found->second.address;
+}
+
+extern "C" {
+
+// True when this library's function of that name calls that place of the table.
+int _glapi_add_entrypoint(const char* name, std::uint32_t offset) {
+  std::lock_guard lock(mutex);
+  auto found = functions().find(name);
+  return found != functions().end() && found->second.offset == int(offset);
+}
+
+// For a name that the library does not know, the driver's own function serves.
+int _glapi_add_entrypoint2(const char* name, std::uint32_t offset, void (*function)()) {
+  std::lock_guard lock(mutex);
+  auto [place, added] = functions().try_emplace(name, Function{int(offset), function});
+  return added || place->second.offset == int(offset);
+}
+
+}  // extern "C"

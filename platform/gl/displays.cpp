@@ -1,0 +1,111 @@
+#include "platform/gl/displays.h"
+
+#include <X11/Xlib.h>
+
+#include <list>
+#include <mutex>
+
+#include "abi/glx_wire.h"
+#include "platform/gl/contexts.h"
+#include "platform/gl/drawables.h"
+#include "platform/gl/driver.h"
+#include "platform/gl/visuals.h"
+
+namespace {
+
+// Guards the list alone. It is never held while the driver runs, which calls back from any thread.
+std::mutex listMutex;
+std::list<DisplayRecord> displays;
+
+// Held while a driver starts on a screen; it asks for that screen's record meanwhile.
+std::recursive_mutex startMutex;
+
+DisplayRecord* lookUp(Display* display) {
+  std::lock_guard lock(listMutex);
+  for (DisplayRecord& record : displays)
+    if (record.display == display) return &record;
+  return nullptr;
+}
+
+int closeDisplay(Display* display, XExtCodes*) {
+  DisplayRecord* record = lookUp(display);
+  if (!record) return 0;
+  forgetDrawables(display);
+  // A context that another thread still uses keeps its screen alive: pulling that away would crash the thread.
+  if (destroyContexts(display)) {
+    for (size_t i = 0; i < record->screenRecords.size(); ++i) {
+      DriScreenRecord& driver = record->screenRecords[i].driver;
+      if (driver.driverScreen) driver.destroyScreen(display, int(i), driver.driverScreen);
+    }
+    std::lock_guard lock(listMutex);
+    displays.remove_if([&](const DisplayRecord& r) { return &r == record; });
+  } else {
+    record->display = nullptr;
+  }
+  return 0;
+}
+
+}  // namespace
+
+DisplayRecord* findDisplay(Display* display) {
+  if (!display) return nullptr;
+  if (DisplayRecord* known = lookUp(display)) return known->glx.present ? known : nullptr;
+
+  DisplayRecord made{};
+  made.display = display;
+  made.glx = findExtension(display, glxExtensionName);
+  made.direct = findExtension(display, driExtensionName);
+  made.screenRecords.resize(size_t(ScreenCount(display)));
+  for (size_t i = 0; i < made.screenRecords.size(); ++i) {
+    ScreenRecord& screen = made.screenRecords[i];
+    screen.visuals = readVisuals(display, made.glx, int(i));
+    made.screenConfigs.push_back({screen.visuals.data(), int32_t(screen.visuals.size())});
+  }
+
+  std::lock_guard lock(listMutex);
+  for (DisplayRecord& record : displays)  // another thread may have been faster
+    if (record.display == display) return record.glx.present ? &record : nullptr;
+  displays.push_back(std::move(made));
+  displays.back().screens = displays.back().screenConfigs.data();
+  callBeforeClosing(display, closeDisplay);
+  return displays.back().glx.present ? &displays.back() : nullptr;
+}
+
+ScreenRecord* startScreen(Display* display, int number) {
+  DisplayRecord* record = findDisplay(display);
+  if (!record || number < 0 || size_t(number) >= record->screenRecords.size()) return nullptr;
+  ScreenRecord& screen = record->screenRecords[size_t(number)];
+  std::lock_guard lock(startMutex);
+  if (screen.started) return &screen;
+  screen.started = true;
+  startDriver(display, number, &screen);
+  // Again: Xlib calls the youngest hook first, and ours has to come before the driver's own, which its screens still
+  // need.
+  callBeforeClosing(display, closeDisplay);
+
+  for (const GlxVisualConfig& visual : screen.visuals) screen.configs.push_back({&visual, number, true});
+  if (!screen.driver.driverScreen) return &screen;
+  const DriverScreenHead* head = static_cast<DriScreenHead*>(screen.driver.driverScreen)->driver;
+  if (!head || head->hooks.version != pbufferHooksVersion) return &screen;
+  screen.pbuffers = &head->hooks;
+  for (int i = 0; i < head->configCount; ++i) screen.configs.push_back({&head->configs[i], number, false});
+  return &screen;
+}
+
+const __GLXFBConfigRec* ScreenRecord::find(unsigned long visualId) const {
+  for (const __GLXFBConfigRec& config : configs)
+    if (config.visual->visualId == visualId) return &config;
+  return nullptr;
+}
+
+extern "C" {
+
+GlxDisplayRecord* __glXInitialize(Display* display) { return findDisplay(display); }
+
+DriScreenRecord* __glXFindDRIScreen(Display* display, int screen) {
+  DisplayRecord* record = findDisplay(display);
+  if (!record || screen < 0 || size_t(screen) >= record->screenRecords.size()) return nullptr;
+  return &record->screenRecords[size_t(screen)].driver;
+}
+
+}  // extern "C"

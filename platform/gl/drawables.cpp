@@ -1,0 +1,189 @@
+// Windows, pbuffers and pixmaps as drawables of OpenGL.
+#include "platform/gl/drawables.h"
+
+#include <GL/glx.h>
+
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/gl/displays.h"
+#include "platform/gl/errors.h"
+#include "platform/gl/visuals.h"
+
+namespace {
+
+// What programs made as GLX 1.3 has it. A plain X window needs no entry to be drawn to.
+struct MadeDrawable {
+  const __GLXFBConfigRec* config;
+  bool pbuffer;
+  unsigned long eventMask;
+};
+using Key = std::pair<Display*, GLXDrawable>;
+std::mutex mutex;
+std::map<Key, MadeDrawable> made;
+
+std::optional<MadeDrawable> find(Display* display, GLXDrawable id) {
+  std::lock_guard lock(mutex);
+  auto found = made.find({display, id});
+  return found == made.end() ? std::nullopt : std::optional(found->second);
+}
+
+void remember(Display* display, GLXDrawable id, const MadeDrawable& drawable) {
+  std::lock_guard lock(mutex);
+  made[{display, id}] = drawable;
+}
+
+std::optional<MadeDrawable> forget(Display* display, GLXDrawable id) {
+  std::lock_guard lock(mutex);
+  auto node = made.extract({display, id});
+  return node ? std::optional(node.mapped()) : std::nullopt;
+}
+
+// The driver's record of a drawable that some context was bound to. Null before that.
+DriDrawableRecord* driverRecord(Display* display, GLXDrawable id) {
+  DisplayRecord* record = findDisplay(display);
+  if (!record) return nullptr;
+  for (ScreenRecord& screen : record->screenRecords) {
+    if (!screen.driver.driverScreen) continue;
+    if (DriDrawableRecord* found = screen.driver.getDrawable(display, id, screen.driver.driverScreen)) return found;
+  }
+  return nullptr;
+}
+
+void destroyInDriver(Display* display, GLXDrawable id) {
+  DriDrawableRecord* record = driverRecord(display, id);
+  if (record) record->destroyDrawable(display, record->driverDrawable);
+}
+
+// The screen of a pbuffer together with the driver's procedures for it.
+ScreenRecord* pbufferScreen(Display* display, const std::optional<MadeDrawable>& drawable) {
+  if (!drawable || !drawable->pbuffer) return nullptr;
+  return startScreen(display, drawable->config->screen);
+}
+
+}  // namespace
+
+void forgetDrawables(Display* display) {
+  std::lock_guard lock(mutex);
+  std::erase_if(made, [&](const auto& entry) { return entry.first.first == display; });
+}
+
+extern "C" {
+
+void glXSwapBuffers(Display* display, GLXDrawable drawable) {
+  // Never drawn to, so there is nothing to show.
+  if (DriDrawableRecord* record = driverRecord(display, drawable)) record->swapBuffers(display, record->driverDrawable);
+}
+
+GLXWindow glXCreateWindow(Display* display, GLXFBConfig config, Window window, const int*) {
+  if (!config || !config->window) {
+    reportGlxError(display, GlxBadFBConfig, GlxCreateWindow, window);
+    return 0;
+  }
+  remember(display, window, {config, false, 0});
+  return window;
+}
+
+void glXDestroyWindow(Display* display, GLXWindow window) {
+  if (!forget(display, window)) {
+    reportGlxError(display, GlxBadWindow, GlxDestroyWindow, window);
+    return;
+  }
+  destroyInDriver(display, window);
+}
+
+GLXPbuffer glXCreatePbuffer(Display* display, GLXFBConfig config, const int* attributes) {
+  ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
+  if (!screen || !screen->pbuffers) {
+    reportGlxError(display, GlxBadFBConfig, GlxCreatePbuffer, 0);
+    return 0;
+  }
+  static const int none = 0;
+  const GLXPbuffer id =
+      screen->pbuffers->createPbuffer(screen->driver.driverScreen, config->visual, attributes ? attributes : &none);
+  if (id)
+    remember(display, id, {config, true, 0});
+  else
+    reportXError(display, BadAlloc, GlxCreatePbuffer, 0);
+  return id;
+}
+
+void glXDestroyPbuffer(Display* display, GLXPbuffer pbuffer) {
+  ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
+  if (!screen) {
+    reportGlxError(display, GlxBadPbuffer, GlxDestroyPbuffer, pbuffer);
+    return;
+  }
+  forget(display, pbuffer);
+  screen->pbuffers->destroyPbuffer(screen->driver.driverScreen, pbuffer);
+  destroyInDriver(display, pbuffer);
+}
+
+void glXQueryDrawable(Display* display, GLXDrawable id, int attribute, unsigned int* value) {
+  const std::optional<MadeDrawable> drawable = find(display, id);
+  if (attribute == GLX_FBCONFIG_ID && drawable) {
+    *value = drawable->config->visual->visualId;
+    return;
+  }
+  if (ScreenRecord* screen = pbufferScreen(display, drawable)) {
+    screen->pbuffers->queryPbuffer(screen->driver.driverScreen, id, attribute, value);
+    return;
+  }
+  Window root;
+  int x, y;
+  unsigned int width, height, border, depth;
+  if (!XGetGeometry(display, id, &root, &x, &y, &width, &height, &border, &depth)) return;
+  if (attribute == GLX_WIDTH) *value = width;
+  if (attribute == GLX_HEIGHT) *value = height;
+  if (attribute == GLX_PRESERVED_CONTENTS || attribute == GLX_LARGEST_PBUFFER) *value = 0;
+}
+
+// The only event tells that a pbuffer lost its contents, which ours never do.
+void glXSelectEvent(Display* display, GLXDrawable id, unsigned long mask) {
+  std::lock_guard lock(mutex);
+  auto found = made.find({display, id});
+  if (found != made.end()) found->second.eventMask = mask;
+}
+
+void glXGetSelectedEvent(Display* display, GLXDrawable id, unsigned long* mask) {
+  const std::optional<MadeDrawable> drawable = find(display, id);
+  *mask = drawable ? drawable->eventMask : 0;
+}
+
+// The driver draws into windows and pbuffers only, so no configuration offers pixmaps.
+GLXPixmap glXCreateGLXPixmap(Display* display, XVisualInfo*, Pixmap pixmap) {
+  reportXError(display, BadMatch, GlxCreateGLXPixmap, pixmap);
+  return 0;
+}
+
+GLXPixmap glXCreatePixmap(Display* display, GLXFBConfig, Pixmap pixmap, const int*) {
+  reportXError(display, BadMatch, GlxCreatePixmap, pixmap);
+  return 0;
+}
+
+void glXDestroyGLXPixmap(Display* display, GLXPixmap pixmap) {
+  reportGlxError(display, GlxBadPixmap, GlxCreateGLXPixmap, pixmap);
+}
+
+void glXDestroyPixmap(Display* display, GLXPixmap pixmap) {
+  reportGlxError(display, GlxBadPixmap, GlxCreatePixmap, pixmap);
+}
+
+// The maker's render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.
+Bool glXBindTexImageZOX(Display* display, GLXPbuffer pbuffer, int buffer) {
+  ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
+  return screen && screen->pbuffers->bindTexImage(screen->driver.driverScreen, pbuffer, buffer);
+}
+
+Bool glXReleaseTexImageZOX(Display* display, GLXPbuffer pbuffer, int buffer) {
+  ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
+  return screen && screen->pbuffers->releaseTexImage(screen->driver.driverScreen, pbuffer, buffer);
+}
+
+void glXDrawableAttribZOX(Display* display, GLXPbuffer pbuffer, const int* attributes) {
+  ScreenRecord* screen = pbufferScreen(display, find(display, pbuffer));
+  if (screen) screen->pbuffers->pbufferAttrib(screen->driver.driverScreen, pbuffer, attributes);
+}
+
+}  // extern "C"

@@ -1,0 +1,82 @@
+#include "platform/gl/driver.h"
+
+#include <dlfcn.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <string>
+
+#include "abi/dri_protocol.h"
+#include "abi/glapi.h"
+
+namespace {
+
+using CreateScreen = decltype(&__driCreateScreen);
+
+// The folder of this library, where its drivers lie too. LIBGL_DRIVERS_PATH names another one.
+std::string driverFolder() {
+  if (const char* path = secure_getenv("LIBGL_DRIVERS_PATH")) return path;
+  Dl_info info{};
+  dladdr(reinterpret_cast<void*>(&driverFolder), &info);
+  const char* slash = info.dli_fname ? std::strrchr(info.dli_fname, '/') : nullptr;
+  return slash ? std::string(info.dli_fname, slash) : std::string(".");
+}
+
+// The driver calls this library by name, which it finds only when the library is visible to all. A program may have
+// opened it for itself alone.
+void becomeGlobal() {
+  Dl_info info{};
+  if (dladdr(reinterpret_cast<void*>(&becomeGlobal), &info))
+    dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_GLOBAL);
+}
+
+template <class Function>
+bool find(void* driver, const char* name, Function* function) {
+  *function = reinterpret_cast<Function>(dlsym(driver, name));
+  return *function;
+}
+
+// Each driver is loaded and told of this library once in a process. Null when it cannot be.
+CreateScreen loadDriver(const std::string& name) {
+  static std::map<std::string, CreateScreen> loaded;
+  auto [place, isNew] = loaded.try_emplace(name, nullptr);
+  if (!isNew) return place->second;
+
+  // The name comes from the server: it names a file in the folder, not a way out of it.
+  const std::string file = driverFolder() + "/" + name + "_dri.so";
+  becomeGlobal();
+  void* driver = name.find('/') == std::string::npos ? dlopen(file.c_str(), RTLD_NOW) : nullptr;
+  if (!driver) {
+    const char* reason = dlerror();
+    std::fprintf(stderr, "libGL error: the driver \"%s\" could not be loaded: %s\n", name.c_str(),
+                 reason ? reason : "not a plain name");
+    return nullptr;
+  }
+  decltype(&__glapiInitialize) initialize;
+  decltype(&__driRegisterExtensions) registerExtensions;
+  CreateScreen createScreen;
+  if (!find(driver, "__driCreateScreen", &createScreen)) return nullptr;
+  static const GlapiTable services = {glapiVersion,          _glapi_check_multithread, _glapi_set_context,
+                                      _glapi_get_context,    _glapi_set_dispatch,      _glapi_get_dispatch_table_size,
+                                      _glapi_add_entrypoint, _glapi_add_entrypoint2};
+  if (find(driver, "__glapiInitialize", &initialize)) initialize(&services);
+  if (find(driver, "__driRegisterExtensions", &registerExtensions)) registerExtensions();
+  return place->second = createScreen;
+}
+
+}  // namespace
+
+void startDriver(Display* display, int number, ScreenRecord* screen) {
+  int capable = 0;
+  if (!XF86DRIQueryDirectRenderingCapable(display, number, &capable) || !capable) return;
+  int major, minor, patch;
+  char* name = nullptr;
+  if (!XF86DRIGetClientDriverName(display, number, &major, &minor, &patch, &name)) return;
+  CreateScreen createScreen = loadDriver(name);
+  std::free(name);
+  if (!createScreen) return;
+  screen->driver.driverScreen =
+      createScreen(display, number, &screen->driver, int(screen->visuals.size()), screen->visuals.data());
+}

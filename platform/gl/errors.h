@@ -1,0 +1,39 @@
+// GLX errors arise in this library, since the server draws nothing; programs get them like any other X error.
+#pragma once
+
+#include <cstdint>
+
+struct _XDisplay;
+
+enum GlxError {
+  GlxBadContext = 0,
+  GlxBadDrawable = 2,
+  GlxBadPixmap = 3,
+  GlxBadFBConfig = 9,
+  GlxBadPbuffer = 10,
+  GlxBadWindow = 12,
+};
+
+// The requests that would have caused them.
+enum GlxCommand : uint8_t {
+  GlxCreateContext = 3,
+  GlxDestroyContext = 4,
+  GlxMakeCurrent = 5,
+  GlxCopyContext = 10,
+  GlxSwapBuffers = 11,
+  GlxUseXFont = 12,
+  GlxCreateGLXPixmap = 13,
+  GlxCreatePixmap = 22,
+  GlxCreateNewContext = 24,
+  GlxQueryContext = 25,
+  GlxMakeContextCurrent = 26,
+  GlxCreatePbuffer = 27,
+  GlxDestroyPbuffer = 28,
+  GlxGetDrawableAttributes = 29,
+  GlxChangeDrawableAttributes = 30,
+  GlxCreateWindow = 31,
+  GlxDestroyWindow = 32,
+};
+
+void reportGlxError(_XDisplay*, GlxError, GlxCommand, unsigned long resource);
+void reportXError(_XDisplay*, int code, GlxCommand, unsigned long resource);  // BadMatch and the like

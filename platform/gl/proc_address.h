@@ -1,0 +1,6 @@
+#pragma once
+
+using GlFunction = void (*)();
+
+// Null when there is no function of that name.
+GlFunction findGlFunction(const char* name);

@@ -1,0 +1,14 @@
+// Names that clients agree on by number.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "platform/xserver/server.h"
+
+namespace xserver {
+
+uint32_t internAtom(std::string_view name, bool onlyIfExists = false);  // 0 when it does not exist
+const std::string& atomName(uint32_t atom);                             // BadAtom when there is none
+inline void checkAtom(uint32_t atom) { atomName(atom); }
+
+}  // namespace xserver

@@ -1,0 +1,348 @@
+#include "platform/xserver/connection.h"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/xserver/input.h"
+#include "platform/xserver/server.h"
+#include "platform/xserver/visuals.h"
+
+namespace xserver {
+
+Server server;
+SleepHooks sleepHooks;
+
+namespace {
+
+constexpr char folder[] = "/tmp/.X11-unix";
+constexpr size_t outputLimit = 128u << 20;  // a client that does not read its events is let go
+constexpr size_t outputPause = 1u << 20;    // above this its requests wait
+constexpr uint32_t slice = 4;               // milliseconds for one client at a time
+
+int listener = -1;
+std::string socketPath;
+std::vector<Watch> watches;
+
+int bindTo(const std::string& path) {
+  int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  sockaddr_un address{AF_UNIX, {}};
+  path.copy(address.sun_path, sizeof(address.sun_path) - 1);
+  // Only this user's programs reach the socket: that is the server's whole access control.
+  mode_t mask = umask(0177);
+  int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
+  int error = errno;
+  if (result && error == EADDRINUSE) {
+    // A socket that nobody listens at is left over from a server that died.
+    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
+    close(probe);
+    if (dead && !unlink(path.c_str())) result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
+  }
+  umask(mask);
+  if (!result && !listen(fd, 64)) return fd;
+  close(fd);
+  return -1;
+}
+
+template <class T>
+void append(std::vector<uint8_t>& out, const T& record, size_t size = sizeof(T)) {
+  auto bytes = reinterpret_cast<const uint8_t*>(&record);
+  out.insert(out.end(), bytes, bytes + size);
+}
+
+void accept(int listener) {
+  int fd = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+  if (fd < 0) return;
+  size_t index = 0;
+  while (index < maximumClients && (server.retained[index] || (index < server.clients.size() && server.clients[index])))
+    ++index;
+  if (index == maximumClients) {
+    close(fd);
+    return;
+  }
+  if (index >= server.clients.size()) server.clients.resize(index + 1);
+  auto client = std::make_unique<Client>();
+  client->fd = fd;
+  client->index = uint32_t(index + 1);
+  server.clients[index] = std::move(client);
+}
+
+void refuse(Client& client, const std::string& reason) {
+  xConnSetupPrefix prefix{};
+  prefix.lengthReason = uint8_t(reason.size());
+  prefix.majorVersion = X_PROTOCOL;
+  prefix.length = uint16_t((reason.size() + 3) / 4);
+  append(client.out, prefix);
+  client.out.insert(client.out.end(), reason.begin(), reason.end());
+  client.out.resize((client.out.size() + 3) & ~size_t(3));
+  client.gone = true;
+}
+
+void welcome(Client& client) {
+  static const std::string vendor = "mirvo";
+  std::vector<uint8_t> body;
+  xConnSetup setup{};
+  setup.release = vendorRelease;
+  setup.ridBase = client.index << clientShift;
+  setup.ridMask = clientIdMask;
+  setup.nbytesVendor = uint16_t(vendor.size());
+  setup.maxRequestSize = 0xFFFF;
+  setup.numRoots = 1;
+  setup.imageByteOrder = LSBFirst;
+  setup.bitmapBitOrder = LSBFirst;
+  setup.bitmapScanlineUnit = setup.bitmapScanlinePad = 32;
+  setup.minKeyCode = minimumKeycode;
+  setup.maxKeyCode = maximumKeycode;
+  setup.numFormats = uint8_t(pixmapFormats().size());
+  append(body, setup);
+  body.insert(body.end(), vendor.begin(), vendor.end());
+  body.resize((body.size() + 3) & ~size_t(3));
+  for (const PixmapFormat& format : pixmapFormats()) {
+    xPixmapFormat row{};
+    row.depth = uint8_t(format.depth);
+    row.bitsPerPixel = uint8_t(format.bits);
+    row.scanLinePad = 32;
+    append(body, row);
+  }
+  const Screen& screen = server.screen;
+  xWindowRoot root{};
+  root.windowId = screen.root->id;
+  root.defaultColormap = screen.colormap->id;
+  root.whitePixel = 0x00FFFFFF;
+  root.currentInputMask = screen.root->selectedByAll();
+  root.pixWidth = uint16_t(screen.surface.width);
+  root.pixHeight = uint16_t(screen.surface.height);
+  root.mmWidth = uint16_t(screen.widthMillimetres);
+  root.mmHeight = uint16_t(screen.heightMillimetres);
+  root.minInstalledMaps = root.maxInstalledMaps = 1;
+  root.rootVisualID = screen.visual->id;
+  root.backingStore = NotUseful;
+  root.rootDepth = uint8_t(screen.surface.depth);
+  root.nDepths = uint8_t(pixmapFormats().size());
+  append(body, root);
+  for (const PixmapFormat& format : pixmapFormats()) {
+    bool shown = format.depth == screen.surface.depth;
+    xDepth depth{};
+    depth.depth = uint8_t(format.depth);
+    depth.nVisuals = uint16_t(shown ? visuals().size() : 0);
+    append(body, depth);
+    if (!shown) continue;
+    for (const Visual& visual : visuals()) {
+      xVisualType row{};
+      row.visualID = visual.id;
+      row.c_class = TrueColor;
+      row.bitsPerRGB = uint8_t(visual.bitsPerColour);
+      row.colormapEntries = uint16_t(1 << visual.bitsPerColour);
+      row.redMask = visual.red;
+      row.greenMask = visual.green;
+      row.blueMask = visual.blue;
+      append(body, row);
+    }
+  }
+  xConnSetupPrefix prefix{};
+  prefix.success = 1;
+  prefix.majorVersion = X_PROTOCOL;
+  prefix.length = uint16_t(body.size() / 4);
+  append(client.out, prefix);
+  client.out.insert(client.out.end(), body.begin(), body.end());
+  client.setUp = true;
+}
+
+// The first bytes of a connection. Returns how many were used, 0 when more must come.
+size_t setUp(Client& client, std::span<const uint8_t> data) {
+  if (data.size() < sizeof(xConnClientPrefix)) return 0;
+  xConnClientPrefix prefix;
+  memcpy(&prefix, data.data(), sizeof(prefix));
+  if (prefix.byteOrder != 'l') {
+    refuse(client, "Only clients of this machine's byte order are served");
+    return data.size();
+  }
+  size_t size = sizeof(prefix) + ((prefix.nbytesAuthProto + 3) & ~3) + ((prefix.nbytesAuthString + 3) & ~3);
+  if (data.size() < size) return 0;
+  if (prefix.majorVersion != X_PROTOCOL)
+    refuse(client, "Protocol version mismatch");
+  else
+    welcome(client);
+  return size;
+}
+
+// The size of the request that starts here; 0 when its head is not there yet.
+size_t requestSize(const Client& client, std::span<const uint8_t> data, bool& big) {
+  big = false;
+  if (data.size() < 4) return 0;
+  uint16_t length;
+  memcpy(&length, &data[2], 2);
+  if (length || !client.bigRequests) return std::max<size_t>(length, 1) * 4;
+  if (data.size() < 8) return 0;
+  uint32_t words;
+  memcpy(&words, &data[4], 4);
+  big = true;
+  return std::max<size_t>(words, 2) * 4;
+}
+
+void readFrom(Client& client) {
+  if (client.inStart) {
+    client.in.erase(client.in.begin(), client.in.begin() + long(client.inStart));
+    client.inStart = 0;
+  }
+  size_t had = client.in.size();
+  client.in.resize(had + (256u << 10));
+  ssize_t got = recv(client.fd, client.in.data() + had, client.in.size() - had, 0);
+  client.in.resize(had + size_t(std::max<ssize_t>(got, 0)));
+  if (got == 0 || (got < 0 && errno != EAGAIN && errno != EINTR)) client.ended = true;
+}
+
+void flush(Client& client) {
+  while (client.outStart < client.out.size()) {
+    ssize_t sent =
+        ::send(client.fd, client.out.data() + client.outStart, client.out.size() - client.outStart, MSG_NOSIGNAL);
+    if (sent < 0) {
+      if (errno == EINTR) continue;
+      if (errno != EAGAIN) client.gone = true;
+      break;
+    }
+    client.outStart += size_t(sent);
+  }
+  if (client.outStart == client.out.size()) {
+    client.out.clear();
+    client.outStart = 0;
+  } else if (client.out.size() - client.outStart > outputLimit) {
+    client.gone = true;
+  }
+}
+
+bool served(const Client& client) {
+  return !client.gone && (!server.grabber || server.grabber == &client) &&
+         client.out.size() - client.outStart <= outputPause;
+}
+
+void runDry(Client& client) {
+  client.waiting = false;
+  if (client.ended) client.gone = true;
+}
+
+// Runs what the client has sent, for one slice. A client that hung up is gone once its last whole request has run.
+void runRequests(Client& client) {
+  uint32_t start = now();
+  client.waiting = true;
+  while (served(client)) {
+    std::span<uint8_t> data(client.in.data() + client.inStart, client.in.size() - client.inStart);
+    if (!client.setUp) {
+      size_t used = setUp(client, data);
+      if (!used) return runDry(client);
+      client.inStart += used;
+      continue;
+    }
+    bool big;
+    size_t size = requestSize(client, data, big);
+    if (!size) return runDry(client);
+    if (size > (client.bigRequests ? maximumRequest : 4 * 0xFFFFu)) {
+      client.gone = true;  // there is no way back into step
+      return;
+    }
+    if (data.size() < size) return runDry(client);
+    if (now() - start > slice) return;
+    client.inStart += size;
+    if (big) {
+      // Handlers see the short form: the head moves up to where its body begins.
+      memcpy(&data[4], &data[0], 4);
+      dispatch(client, data.subspan(4, size - 4));
+    } else {
+      dispatch(client, data.first(size));
+    }
+  }
+}
+
+}  // namespace
+
+uint32_t now() {
+  timespec time;
+  clock_gettime(CLOCK_MONOTONIC, &time);
+  return uint32_t(time.tv_sec * 1000 + time.tv_nsec / 1000000);
+}
+
+int listenAt(int number) {
+  mkdir(folder, 01777);
+  chmod(folder, 01777);  // mkdir goes through the umask; others' servers live here too
+  for (int tried = std::max(number, 0); tried < 1000; ++tried) {
+    socketPath = std::string(folder) + "/X" + std::to_string(tried);
+    listener = bindTo(socketPath);
+    if (listener >= 0) return tried;
+    if (number >= 0) break;
+  }
+  socketPath.clear();
+  return -1;
+}
+
+void stopListening() {
+  if (listener >= 0) close(listener);
+  if (!socketPath.empty()) unlink(socketPath.c_str());
+  listener = -1;
+  socketPath.clear();
+}
+
+void addWatch(Watch watch) { watches.push_back(std::move(watch)); }
+
+void send(Client& client, const void* data, size_t size) {
+  auto bytes = static_cast<const uint8_t*>(data);
+  if (!client.gone) client.out.insert(client.out.end(), bytes, bytes + size);
+}
+
+void serve() {
+  std::vector<pollfd> polled;
+  bool left = false;
+  while (server.running) {
+    int timeout = left ? 0 : -1;
+    polled.assign({{listener, POLLIN, 0}});
+    for (const Watch& watch : watches) {
+      polled.push_back({watch.fd(), POLLIN, 0});
+      int due = watch.nextWork();
+      if (due >= 0) timeout = timeout < 0 ? due : std::min(timeout, due);
+    }
+    for (const auto& client : server.clients) {
+      if (!client) continue;
+      int events = (served(*client) ? POLLIN : 0) | (client->out.empty() ? 0 : POLLOUT);
+      polled.push_back({client->ended ? -1 : client->fd, short(events), 0});
+    }
+    size_t count = server.clients.size();
+    if (sleepHooks.asleep) sleepHooks.asleep();
+    int ready = poll(polled.data(), polled.size(), timeout);
+    if (sleepHooks.awake) sleepHooks.awake();
+    if (ready < 0) {
+      if (errno != EINTR) return;
+      for (pollfd& row : polled) row.revents = 0;
+    }
+
+    size_t row = 1;
+    for (size_t i = 0; i < watches.size(); ++i, ++row) {
+      if (polled[row].revents) watches[i].readable();
+      if (watches[i].nextWork() == 0) watches[i].work();
+    }
+    for (size_t i = 0; i < count; ++i) {
+      Client* client = server.clients[i].get();
+      if (!client) continue;
+      short events = polled[row++].revents;
+      if (events & (POLLIN | POLLHUP | POLLERR)) readFrom(*client);
+      runRequests(*client);
+    }
+    for (auto& client : server.clients) {
+      if (!client) continue;
+      flush(*client);
+      if (client->gone) closeClient(*client);  // empties the place
+    }
+    // Asked last: a client may have been held back by one that has let go meanwhile.
+    left = std::any_of(server.clients.begin(), server.clients.end(),
+                       [](const auto& client) { return client && client->waiting && served(*client); });
+    if (polled[0].revents) accept(listener);
+  }
+}
+
+}  // namespace xserver

@@ -1,0 +1,218 @@
+// The requests that draw points, lines, shapes and copies.
+#include <algorithm>
+
+#include "platform/xserver/events.h"
+#include "platform/xserver/paint.h"
+#include "platform/xserver/requests.h"
+#include "platform/xserver/shapes.h"
+#include "platform/xserver/windows.h"
+
+namespace xserver {
+namespace {
+
+struct Target {
+  std::shared_ptr<Gc> gc;
+  Canvas canvas;
+  template <class T>
+  explicit Target(const T& wire) : gc(find<Gc>(wire.gc)), canvas(canvasFor(wire.drawable, *gc)) {}
+  Box view() const {
+    Box box = canvas.clip.bounds();
+    return {box.x1 - canvas.x, box.y1 - canvas.y, box.x2 - canvas.x, box.y2 - canvas.y};
+  }
+};
+
+template <class Row, class T>
+std::span<const Row> rowsOf(const Request& request, const T& wire) {
+  check(request.after(sizeof(wire)).size() % sizeof(Row) == 0, BadLength);
+  return request.rows<Row>(sizeof(wire));
+}
+
+std::vector<Point> pointsOf(std::span<const xPoint> rows, uint8_t mode) {
+  check(mode <= CoordModePrevious, BadValue, mode);
+  std::vector<Point> points;
+  for (const xPoint& row : rows) {
+    Point point{double(row.x), double(row.y)};
+    if (mode == CoordModePrevious && !points.empty())  // sums wrap like the coordinates that they stand for
+      point = {double(int16_t(int(points.back().x) + row.x)), double(int16_t(int(points.back().y) + row.y))};
+    points.push_back(point);
+  }
+  return points;
+}
+
+// Where drawing twice shows, the boxes of one shape are made one region first.
+void paintOnce(const Canvas& canvas, const Gc& gc, std::vector<Box>& boxes, bool mayOverlap) {
+  if (mayOverlap && !repeatable(gc)) boxes = Region(boxes).boxes;
+  fillBoxes(canvas, gc, boxes);
+}
+
+void stroke(const Target& target, const std::vector<Path>& paths) {
+  std::vector<Box> line, gaps;
+  for (const Path& path : paths) strokePath(path, *target.gc, target.view(), line, gaps);
+  if (!gaps.empty()) {
+    Gc other = *target.gc;
+    std::swap(other.foreground, other.background);
+    paintOnce(target.canvas, other, gaps, target.gc->lineWidth);
+  }
+  paintOnce(target.canvas, *target.gc, line, target.gc->lineWidth);
+}
+
+// What a copy could not find at its source: told to the client, and painted as background in a window.
+void tellMissing(const Request& request, const Canvas& to, const Gc& gc, Id drawable, Region missing) {
+  missing = intersect(missing, to.clip);
+  if (to.window && !missing.empty()) paintBackground(*to.window, missing);
+  if (!gc.graphicsExposures) return;
+  for (size_t i = 0; i < missing.boxes.size(); ++i) {
+    const Box& box = missing.boxes[i];
+    xEvent event = makeEvent(GraphicsExpose);
+    auto& fields = event.u.graphicsExposure;
+    fields.drawable = drawable;
+    fields.x = uint16_t(box.x1 - to.x);
+    fields.y = uint16_t(box.y1 - to.y);
+    fields.width = uint16_t(box.x2 - box.x1);
+    fields.height = uint16_t(box.y2 - box.y1);
+    fields.count = uint16_t(missing.boxes.size() - 1 - i);
+    fields.majorEvent = request.client.major;
+    sendEvent(request.client, event);
+  }
+  if (!missing.empty()) return;
+  xEvent event = makeEvent(NoExpose);
+  event.u.noExposure.drawable = drawable;
+  event.u.noExposure.majorEvent = request.client.major;
+  sendEvent(request.client, event);
+}
+
+int depthOf(Id drawable) {
+  if (auto pixmap = findOrNull<Pixmap>(drawable)) return pixmap->surface.depth;
+  auto window = findOrNull<Window>(drawable);
+  check(window != nullptr, BadDrawable, drawable);
+  return window->depth;
+}
+
+// Copies what of the source area there is; `convert` turns source pixels into the target's.
+template <class T, class Convert>
+void copyArea(const Request& request, const T& wire, Convert convert) {
+  auto gc = find<Gc>(wire.gc);
+  Canvas to = canvasFor(wire.dstDrawable, *gc);
+  Gc reading;
+  reading.depth = depthOf(wire.srcDrawable);
+  reading.subwindowMode = gc->subwindowMode;
+  Canvas from = canvasFor(wire.srcDrawable, reading);
+  int dx = to.x + wire.dstX - from.x - wire.srcX, dy = to.y + wire.dstY - from.y - wire.srcY;
+  Box source{from.x + wire.srcX, from.y + wire.srcY, from.x + wire.srcX + wire.width, from.y + wire.srcY + wire.height};
+  Region wanted = moved(Region(source), dx, dy);
+  Region there = moved(intersect(from.clip, Region(source)), dx, dy);
+  // All is read before the first pixel is written: source and target may be one drawable.
+  Region copied = intersect(there, to.clip);
+  Box area = copied.bounds();
+  if (!area.empty()) {
+    Image image = readImage(from.surface, {area.x1 - dx, area.y1 - dy, area.x2 - dx, area.y2 - dy});
+    convert(*gc, image);
+    Canvas part = to;
+    part.clip = copied;
+    putImage(part, *gc, image, area.x1 - to.x, area.y1 - to.y);
+  }
+  tellMissing(request, to, *gc, wire.dstDrawable, subtract(wanted, there));
+}
+
+}  // namespace
+
+void onClearArea(const Request& request) {
+  auto& wire = request.as<xClearAreaReq>();
+  auto window = find<Window>(wire.window);
+  check(!window->inputOnly, BadMatch, wire.window);
+  check(wire.exposures <= 1, BadValue, wire.exposures);
+  int width = wire.width ? wire.width : window->width - wire.x;
+  int height = wire.height ? wire.height : window->height - wire.y;
+  int x = window->place.x + wire.x, y = window->place.y + wire.y;
+  Region area = intersect(window->place.clip, Region(Box{x, y, x + width, y + height}));
+  paintBackground(*window, area);
+  if (wire.exposures) sendExposures(*window, area);
+}
+
+void onCopyArea(const Request& request) {
+  auto& wire = request.as<xCopyAreaReq>();
+  check(depthOf(wire.srcDrawable) == depthOf(wire.dstDrawable), BadMatch);
+  copyArea(request, wire, [](const Gc&, Image&) {});
+}
+
+void onCopyPlane(const Request& request) {
+  auto& wire = request.as<xCopyPlaneReq>();
+  uint32_t plane = wire.bitPlane;
+  check(plane && !(plane & (plane - 1)) && plane <= depthMask(depthOf(wire.srcDrawable)), BadValue, plane);
+  copyArea(request, wire, [plane](const Gc& gc, Image& image) {
+    for (uint32_t& pixel : image.pixels) pixel = pixel & plane ? gc.foreground : gc.background;
+  });
+}
+
+void onPolyPoint(const Request& request) {
+  auto& wire = request.as<xPolyPointReq>();
+  Target target(wire);
+  std::vector<Box> boxes;
+  for (const Point& point : pointsOf(rowsOf<xPoint>(request, wire), wire.coordMode))
+    boxes.push_back({int(point.x), int(point.y), int(point.x) + 1, int(point.y) + 1});
+  fillBoxes(target.canvas, *target.gc, boxes);
+}
+
+void onPolyLine(const Request& request) {
+  auto& wire = request.as<xPolyLineReq>();
+  Target target(wire);
+  Path path{pointsOf(rowsOf<xPoint>(request, wire), wire.coordMode)};
+  if (path.points.size() > 2 && path.points.front().x == path.points.back().x &&
+      path.points.front().y == path.points.back().y) {
+    path.points.pop_back();
+    path.closed = true;
+  }
+  stroke(target, {path});
+}
+
+void onPolySegment(const Request& request) {
+  auto& wire = request.as<xPolySegmentReq>();
+  Target target(wire);
+  for (const xSegment& row : rowsOf<xSegment>(request, wire))
+    stroke(target, {Path{{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}}});
+}
+
+void onPolyRectangle(const Request& request) {
+  auto& wire = request.as<xPolyRectangleReq>();
+  Target target(wire);
+  for (const xRectangle& row : rowsOf<xRectangle>(request, wire)) {
+    double x1 = row.x, y1 = row.y, x2 = x1 + row.width, y2 = y1 + row.height;
+    stroke(target, {Path{{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}, true}});
+  }
+}
+
+void onPolyArc(const Request& request) {
+  auto& wire = request.as<xPolyArcReq>();
+  Target target(wire);
+  for (const xArc& arc : rowsOf<xArc>(request, wire)) stroke(target, {arcPath(arc)});
+}
+
+void onFillPoly(const Request& request) {
+  auto& wire = request.as<xFillPolyReq>();
+  check(wire.shape <= Convex, BadValue, wire.shape);
+  Target target(wire);
+  fillBoxes(target.canvas, *target.gc,
+            fillPolygon(pointsOf(rowsOf<xPoint>(request, wire), wire.coordMode), target.gc->fillRule, target.view()));
+}
+
+void onPolyFillRectangle(const Request& request) {
+  auto& wire = request.as<xPolyFillRectangleReq>();
+  Target target(wire);
+  std::vector<Box> boxes;
+  for (const xRectangle& row : rowsOf<xRectangle>(request, wire))
+    boxes.push_back({row.x, row.y, row.x + row.width, row.y + row.height});
+  fillBoxes(target.canvas, *target.gc, boxes);
+}
+
+void onPolyFillArc(const Request& request) {
+  auto& wire = request.as<xPolyFillArcReq>();
+  Target target(wire);
+  for (const xArc& arc : rowsOf<xArc>(request, wire)) {
+    Path path = arcPath(arc);
+    if (!path.closed && target.gc->arcMode == ArcPieSlice)
+      path.points.push_back({arc.x + arc.width / 2.0, arc.y + arc.height / 2.0});
+    fillBoxes(target.canvas, *target.gc, fillPolygon(path.points, WindingRule, target.view()));
+  }
+}
+
+}  // namespace xserver

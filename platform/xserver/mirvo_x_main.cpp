@@ -1,0 +1,85 @@
+// The X server of the machine that the drivers run on.
+#include <signal.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+#include <string>
+
+#include "platform/xserver/connection.h"
+#include "platform/xserver/extensions.h"
+#include "platform/xserver/input.h"
+#include "platform/xserver/script.h"
+#include "platform/xserver/windows.h"
+
+using namespace xserver;
+
+namespace {
+
+constexpr char usage[] =
+    "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--script FILE]...\n"
+    "  :DISPLAY    the display's number; the first free one when it is left out\n"
+    "  --size      the screen's size, 1024x768 when left out\n"
+    "  --no-device keeps the screen in plain memory, without direct rendering\n"
+    "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
+    "Writes one line with the display's name when programs may connect.\n";
+
+void stop(int) { server.running = false; }
+
+int fail(const std::string& text) {
+  fprintf(stderr, "mirvo-x: %s\n", text.c_str());
+  return 1;
+}
+
+void makeMemoryScreen(int width, int height) {
+  Screen& screen = server.screen;
+  screen.surface = {nullptr, width, height, size_t(width) * 4, 24};
+  screen.memory.resize(screen.surface.stride * size_t(height));
+  screen.surface.pixels = screen.memory.data();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  int display = -1, width = 1024, height = 768;
+  bool device = true;
+  std::vector<std::string> scripts;
+  for (int i = 1; i < count; ++i) {
+    std::string argument = arguments[i], value = i + 1 < count ? arguments[i + 1] : "";
+    if (argument[0] == ':') {
+      display = atoi(argument.c_str() + 1);
+    } else if (argument == "--size" && sscanf(value.c_str(), "%dx%d", &width, &height) == 2) {
+      ++i;
+    } else if (argument == "--no-device") {
+      device = false;
+    } else if (argument == "--script" && !value.empty()) {
+      scripts.push_back(value);
+      ++i;
+    } else {
+      fputs(usage, stderr);
+      return 2;
+    }
+  }
+  if (width < 1 || height < 1 || width > 8192 || height > 8192) return fail("a screen has 1 to 8192 pixels each way");
+
+  signal(SIGPIPE, SIG_IGN);
+  for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
+  (void)device;
+  makeMemoryScreen(width, height);
+  server.screen.widthMillimetres = width * 254 / 960;  // 96 dots an inch
+  server.screen.heightMillimetres = height * 254 / 960;
+  makeRoot();
+  addBigRequests();
+  addGlx();
+  refreshScreen();
+
+  int number = listenAt(display);
+  if (number < 0) return fail("display :" + std::to_string(display) + " is taken, or its socket cannot be made");
+  for (const std::string& script : scripts)
+    if (!playScript(script)) return fail("cannot read " + script + ": " + strerror(errno));
+  printf(":%d\n", number);
+  fflush(stdout);
+  serve();
+  stopListening();
+  return 0;
+}

@@ -1,0 +1,62 @@
+#include "platform/xserver/picture.h"
+
+#include <errno.h>
+#include <png.h>
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+
+#include "platform/xserver/direct.h"
+#include "platform/xserver/paint.h"
+
+namespace xserver {
+namespace {
+
+std::unique_ptr<Image> last;
+
+int shownWindows() {
+  int count = 0;
+  for (const Window* window : server.screen.root->children) count += window->place.viewable && !window->inputOnly;
+  return count;
+}
+
+std::string write(const std::string& path, const Image& image) {
+  std::string draft = path + ".part" + std::to_string(getpid());
+  FILE* file = fopen(draft.c_str(), "wb");
+  if (!file) return strerror(errno);
+  png_image header{};
+  header.version = PNG_IMAGE_VERSION;
+  header.width = png_uint_32(image.width);
+  header.height = png_uint_32(image.height);
+  header.format = PNG_FORMAT_RGB;
+  std::vector<uint8_t> rgb;
+  rgb.reserve(image.pixels.size() * 3);
+  for (uint32_t pixel : image.pixels)
+    for (int shift : {16, 8, 0}) rgb.push_back(uint8_t(pixel >> shift));
+  std::string error;
+  if (!png_image_write_to_stdio(&header, file, 0, rgb.data(), 0, nullptr)) error = header.message;
+  if (fclose(file) && error.empty()) error = strerror(errno);
+  if (error.empty() && rename(draft.c_str(), path.c_str())) error = strerror(errno);
+  if (!error.empty()) unlink(draft.c_str());
+  return error;
+}
+
+Image screenNow() {
+  waitForChip();
+  return readImage(server.screen.surface, server.screen.surface.bounds());
+}
+
+}  // namespace
+
+std::string savePicture(const std::string& path) { return write(path, screenNow()); }
+
+void rememberScreen(const Window& vanishing) {
+  bool topLevel = vanishing.parent == server.screen.root && vanishing.place.viewable && !vanishing.inputOnly;
+  if (topLevel && shownWindows() == 1) last = std::make_unique<Image>(screenNow());
+}
+
+std::string saveLastPicture(const std::string& path) {
+  return last && !shownWindows() ? write(path, *last) : savePicture(path);
+}
+
+}  // namespace xserver

@@ -1,0 +1,165 @@
+// The things that X clients make and name: windows, pixmaps, graphics contexts and the rest.
+#pragma once
+#include <X11/X.h>
+#include <X11/Xproto.h>
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/xserver/region.h"
+#include "platform/xserver/surface.h"
+
+namespace xserver {
+
+using Id = uint32_t;
+struct Client;
+
+// A request that cannot be served ends by throwing the X error that its client gets.
+struct ProtocolError {
+  uint8_t code;
+  uint32_t value = 0;
+};
+
+enum class Kind { Window, Pixmap, Gc, Font, Cursor, Colormap, DriContext };
+
+struct Pixmap {
+  static constexpr Kind kind = Kind::Pixmap;
+  static constexpr uint8_t missing = BadPixmap;
+  Surface surface;
+  std::unique_ptr<uint8_t, void (*)(void*)> memory{nullptr, nullptr};
+  // Tiles outlive their names, so what a client holds is counted where the memory goes.
+  std::shared_ptr<size_t> account;
+  size_t size = 0;
+  ~Pixmap() {
+    if (account) *account -= size;
+  }
+};
+
+// What a window shows where nothing was drawn, and what its border shows.
+struct Fill {
+  enum Source { Nothing, Parent, Pixel, Tile } source = Nothing;
+  uint32_t pixel = 0;
+  std::shared_ptr<Pixmap> tile;
+};
+
+struct Visual {
+  Id id;
+  int depth;
+  uint32_t red, green, blue;  // masks
+  int bitsPerColour;
+};
+
+struct Colormap {
+  static constexpr Kind kind = Kind::Colormap;
+  static constexpr uint8_t missing = BadColor;
+  Id id;
+  const Visual* visual;
+};
+
+struct Cursor {
+  static constexpr Kind kind = Kind::Cursor;
+  static constexpr uint8_t missing = BadCursor;
+};
+
+struct Property {
+  uint32_t type = 0;
+  uint8_t format = 8;
+  std::vector<uint8_t> data;
+};
+
+struct Interest {
+  Client* client;
+  uint32_t mask;
+};
+
+// A grab that a key or button press starts. `detail` and `modifiers` may be AnyKey/AnyButton and AnyModifier.
+struct PassiveGrab {
+  Client* client;
+  bool key;
+  uint8_t detail;
+  uint16_t modifiers;
+  bool ownerEvents;
+  uint32_t mask;
+};
+
+struct Window {
+  static constexpr Kind kind = Kind::Window;
+  static constexpr uint8_t missing = BadWindow;
+  Id id = 0;
+  Window* parent = nullptr;
+  std::vector<Window*> children;  // the lowest first
+
+  int x = 0, y = 0;  // of the border's outer corner, in the parent
+  int width = 0, height = 0, border = 0;
+  bool inputOnly = false, mapped = false, overrideRedirect = false, saveUnder = false;
+  int depth = 0;
+  const Visual* visual = nullptr;
+  Fill background, edge{Fill::Pixel};
+  uint8_t bitGravity = ForgetGravity, winGravity = NorthWestGravity, backingStore = NotUseful;
+  uint32_t backingPlanes = ~0u, backingPixel = 0;
+  Id colormap = 0;
+  std::shared_ptr<Cursor> cursor;
+  uint32_t doNotPropagate = 0;
+  std::vector<Interest> interests;
+  std::vector<PassiveGrab> grabs;
+  std::map<uint32_t, Property> properties;
+
+  // Where the window is on the screen and what of it shows, as it was last painted. All in screen coordinates.
+  struct Place {
+    bool viewable = false;
+    int x = 0, y = 0;  // of the inside
+    int width = 0, height = 0;
+    Region outside;  // with the border
+    Region inside;   // with what the children cover
+    Region clip;     // without it
+  } place;
+  uint8_t visibility = VisibilityFullyObscured;
+
+  // Direct rendering: the window's row in the shared stamp table, or none.
+  uint32_t hardwareDrawable = 0;
+  int stampIndex = -1;
+  uint32_t stamp = 0;
+
+  uint32_t selected(const Client* client) const;
+  uint32_t selectedByAll() const;
+};
+
+struct Font {
+  static constexpr Kind kind = Kind::Font;
+  static constexpr uint8_t missing = BadFont;
+};
+
+struct Gc {
+  static constexpr Kind kind = Kind::Gc;
+  static constexpr uint8_t missing = BadGC;
+  int depth = 0;
+  uint8_t function = GXcopy;
+  uint32_t planes = ~0u, foreground = 0, background = 1;
+  int lineWidth = 0;
+  uint8_t lineStyle = LineSolid, capStyle = CapButt, joinStyle = JoinMiter;
+  uint8_t fillStyle = FillSolid, fillRule = EvenOddRule, arcMode = ArcPieSlice;
+  std::shared_ptr<Pixmap> tile, stipple;
+  int originX = 0, originY = 0;  // of tile and stipple
+  uint8_t subwindowMode = ClipByChildren;
+  bool graphicsExposures = true;
+  bool clipped = false;
+  Region clip;  // in clip coordinates
+  int clipX = 0, clipY = 0;
+  int dashOffset = 0;
+  std::vector<uint8_t> dashes{4, 4};
+};
+
+// Where a drawing request draws: a window's place on the screen, or a pixmap.
+struct Canvas {
+  Surface surface;
+  int x = 0, y = 0;  // of the drawable's origin on the surface
+  Region clip;       // surface coordinates
+  Window* window = nullptr;
+  int width = 0, height = 0;
+};
+
+}  // namespace xserver

@@ -1,0 +1,187 @@
+// What the window tree means for the screen: which part of each window shows, where contents move, what was uncovered.
+#include <algorithm>
+
+#include "platform/xserver/direct.h"
+#include "platform/xserver/events.h"
+#include "platform/xserver/input.h"
+#include "platform/xserver/paint.h"
+#include "platform/xserver/windows.h"
+
+namespace xserver {
+namespace {
+
+struct Change {
+  Window* window;
+  Window::Place next;
+  Region kept;  // contents that stay valid, at their new place
+  int dx = 0, dy = 0;
+};
+
+Box insideBox(const Window::Place& place) { return {place.x, place.y, place.x + place.width, place.y + place.height}; }
+
+bool same(const Window::Place& a, const Window::Place& b) {
+  return a.viewable == b.viewable && a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height &&
+         a.outside == b.outside && a.inside == b.inside && a.clip == b.clip;
+}
+
+// How far contents move within a window that grew by `grown`; gravity's rows and columns are 0 to 2.
+int shift(int gravityStep, int grown) { return gravityStep == 0 ? 0 : gravityStep == 1 ? grown / 2 : grown; }
+
+void keepContents(Change& change) {
+  const Window& window = *change.window;
+  const Window::Place &old = window.place, &next = change.next;
+  if (!old.viewable || !next.viewable) return;
+  change.dx = next.x - old.x;
+  change.dy = next.y - old.y;
+  int wider = next.width - old.width, higher = next.height - old.height;
+  if (wider || higher) {
+    if (window.bitGravity == ForgetGravity) return;
+    if (window.bitGravity == StaticGravity) {
+      change.dx = change.dy = 0;
+    } else {
+      int step = window.bitGravity - NorthWestGravity;
+      change.dx += shift(step % 3, wider);
+      change.dy += shift(step / 3, higher);
+    }
+  }
+  change.kept = intersect(moved(old.clip, change.dx, change.dy), next.clip);
+}
+
+// `available` is what the parent leaves to the window, within the window's outer box.
+void plan(Window& window, const Region& available, int x, int y, bool viewable, std::vector<Change>& changes) {
+  Change change{&window};
+  Window::Place& next = change.next;
+  next.viewable = viewable;
+  if (viewable) {
+    next.x = x;
+    next.y = y;
+    next.width = window.width;
+    next.height = window.height;
+    if (!window.inputOnly) {
+      next.outside = available;
+      next.inside = intersect(available, Region(insideBox(next)));
+    }
+  }
+  Region left = next.inside;
+  for (size_t i = window.children.size(); i-- > 0;) {
+    Window& child = *window.children[i];
+    bool shown = viewable && child.mapped;
+    if (!shown && !child.place.viewable) continue;
+    int outerX = x + child.x, outerY = y + child.y;
+    Region room;
+    if (shown && !child.inputOnly) {
+      Box outer{outerX, outerY, outerX + child.width + 2 * child.border, outerY + child.height + 2 * child.border};
+      room = intersect(left, Region(outer));
+      left = subtract(left, room);
+    }
+    plan(child, room, outerX + child.border, outerY + child.border, shown, changes);
+  }
+  next.clip = std::move(left);
+  if (same(window.place, next)) return;
+  keepContents(change);
+  changes.push_back(std::move(change));
+}
+
+// Source and target areas of several moves may overlap, so all pixels are read before the first is written.
+void moveContents(const std::vector<Change>& changes) {
+  const Surface& surface = server.screen.surface;
+  struct Piece {
+    Box to;
+    std::vector<uint8_t> pixels;
+  };
+  std::vector<Piece> pieces;
+  for (const Change& change : changes) {
+    if (change.dx == 0 && change.dy == 0) continue;
+    for (const Box& to : change.kept.boxes) {
+      Piece piece{to, {}};
+      size_t row = size_t(to.x2 - to.x1) * surface.bytes();
+      piece.pixels.resize(row * (to.y2 - to.y1));
+      for (int y = to.y1; y < to.y2; ++y)
+        memcpy(&piece.pixels[row * (y - to.y1)], surface.at(to.x1 - change.dx, y - change.dy), row);
+      pieces.push_back(std::move(piece));
+    }
+  }
+  for (const Piece& piece : pieces) {
+    size_t row = size_t(piece.to.x2 - piece.to.x1) * surface.bytes();
+    for (int y = piece.to.y1; y < piece.to.y2; ++y)
+      memcpy(surface.at(piece.to.x1, y), &piece.pixels[row * (y - piece.to.y1)], row);
+  }
+}
+
+void tellVisibility(Window& window) {
+  if (!window.place.viewable || window.inputOnly) return;
+  long shown = window.place.inside.area();
+  uint8_t state = shown == 0                                    ? VisibilityFullyObscured
+                  : shown == long(window.width) * window.height ? VisibilityUnobscured
+                                                                : VisibilityPartiallyObscured;
+  if (state == window.visibility) return;
+  window.visibility = state;
+  xEvent event = makeEvent(VisibilityNotify);
+  event.u.visibility.window = window.id;
+  event.u.visibility.state = state;
+  deliver(window, event, VisibilityChangeMask);
+}
+
+Region edgeOf(const Window::Place& place) { return subtract(place.outside, Region(insideBox(place))); }
+
+void paintEdge(Window& window, const Region& area) {
+  const Window::Place& place = window.place;
+  paintFill(server.screen.surface, area, window.edge, place.x, place.y);
+}
+
+}  // namespace
+
+void refreshScreen() {
+  Window& root = *server.screen.root;
+  std::vector<Change> changes;
+  plan(root, Region(server.screen.surface.bounds()), 0, 0, true, changes);
+  if (!changes.empty()) {
+    beginClipChange();
+    waitForChip();
+    moveContents(changes);
+    for (Change& change : changes) {
+      if ((change.dx || change.dy) && !change.kept.empty()) moveHiddenBuffers(change.kept, change.dx, change.dy);
+      std::swap(change.window->place, change.next);  // `next` is the former place from here on
+      renewStamp(*change.window);
+    }
+    endClipChange();
+    std::reverse(changes.begin(), changes.end());  // parents first
+    for (Change& change : changes) {
+      Window& window = *change.window;
+      if (!window.place.viewable) window.visibility = VisibilityFullyObscured;
+      tellVisibility(window);
+      bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
+      Region edge = edgeOf(window.place);
+      paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);
+      Region exposed = subtract(window.place.clip, change.kept);
+      paintBackground(window, exposed);
+      sendExposures(window, exposed);
+    }
+  }
+  updatePointerWindow();
+}
+
+void paintBackground(Window& window, const Region& area) {
+  Window* from = &window;
+  while (from->background.source == Fill::Parent && from->parent) from = from->parent;
+  paintFill(server.screen.surface, area, from->background, from->place.x, from->place.y);
+}
+
+void paintBorder(Window& window) { paintEdge(window, edgeOf(window.place)); }
+
+void sendExposures(Window& window, const Region& area) {
+  if (!(window.selectedByAll() & ExposureMask)) return;
+  for (size_t i = 0; i < area.boxes.size(); ++i) {
+    const Box& box = area.boxes[i];
+    xEvent event = makeEvent(Expose);
+    event.u.expose.window = window.id;
+    event.u.expose.x = uint16_t(box.x1 - window.place.x);
+    event.u.expose.y = uint16_t(box.y1 - window.place.y);
+    event.u.expose.width = uint16_t(box.x2 - box.x1);
+    event.u.expose.height = uint16_t(box.y2 - box.y1);
+    event.u.expose.count = uint16_t(area.boxes.size() - 1 - i);
+    deliver(window, event, ExposureMask);
+  }
+}
+
+}  // namespace xserver

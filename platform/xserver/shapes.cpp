@@ -1,0 +1,215 @@
+#include "platform/xserver/shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace xserver {
+namespace {
+
+constexpr double pi = std::numbers::pi;
+
+Point direction(Point from, Point to) {
+  double length = std::hypot(to.x - from.x, to.y - from.y);
+  return length ? Point{(to.x - from.x) / length, (to.y - from.y) / length} : Point{0, 0};
+}
+
+void add(std::vector<Box>& to, const std::vector<Box>& more) { to.insert(to.end(), more.begin(), more.end()); }
+
+// One pixel a step along the longer side. `skipFirst` leaves out a pixel that the line before has drawn.
+void thinLine(Point from, Point to, bool skipFirst, bool skipLast, std::vector<Box>& boxes) {
+  int x = int(std::lround(from.x)), y = int(std::lround(from.y));
+  int endX = int(std::lround(to.x)), endY = int(std::lround(to.y));
+  int dx = std::abs(endX - x), dy = std::abs(endY - y), stepX = endX < x ? -1 : 1, stepY = endY < y ? -1 : 1;
+  if (!dx || !dy) {  // the common case as one box
+    int x1 = x + (skipFirst && dx ? stepX : 0), y1 = y + (skipFirst && dy ? stepY : 0);
+    int x2 = endX - (skipLast && dx ? stepX : 0), y2 = endY - (skipLast && dy ? stepY : 0);
+    if (!dx && !dy && (skipFirst || skipLast)) return;
+    if ((x2 - x1) * stepX < 0 || (y2 - y1) * stepY < 0) return;
+    boxes.push_back({std::min(x1, x2), std::min(y1, y2), std::max(x1, x2) + 1, std::max(y1, y2) + 1});
+    return;
+  }
+  int count = std::max(dx, dy), error = count / 2;
+  for (int i = 0; i <= count; ++i) {
+    if (!(i == 0 && skipFirst) && !(i == count && skipLast)) {
+      Box* last = boxes.empty() ? nullptr : &boxes.back();
+      if (i && last && last->y1 == y && last->y2 == y + 1 && last->x2 == x)
+        ++last->x2;
+      else
+        boxes.push_back({x, y, x + 1, y + 1});
+    }
+    error -= std::min(dx, dy);
+    bool both = error < 0;
+    if (both) error += count;
+    if (dx >= dy || both) x += stepX;
+    if (dy > dx || both) y += stepY;
+  }
+}
+
+void disc(Point centre, double radius, const Box& view, std::vector<Box>& boxes) {
+  int steps = std::clamp(int(radius * 3), 8, 180);
+  std::vector<Point> points;
+  for (int i = 0; i < steps; ++i) {
+    double angle = 2 * pi * i / steps;
+    points.push_back({centre.x + radius * std::cos(angle), centre.y + radius * std::sin(angle)});
+  }
+  add(boxes, fillPolygon(points, WindingRule, view));
+}
+
+void wideSegment(Point from, Point to, double half, double before, double after, const Box& view,
+                 std::vector<Box>& boxes) {
+  Point along = direction(from, to);
+  if (!along.x && !along.y) {
+    if (!before && !after) return;
+    along = {1, 0};
+  }
+  Point side{-along.y * half, along.x * half};
+  from = {from.x - along.x * before, from.y - along.y * before};
+  to = {to.x + along.x * after, to.y + along.y * after};
+  add(boxes, fillPolygon({{from.x + side.x, from.y + side.y},
+                          {to.x + side.x, to.y + side.y},
+                          {to.x - side.x, to.y - side.y},
+                          {from.x - side.x, from.y - side.y}},
+                         WindingRule, view));
+}
+
+void join(Point before, Point at, Point after, double half, uint8_t style, const Box& view, std::vector<Box>& boxes) {
+  if (style == JoinRound) return disc(at, half, view, boxes);
+  Point in = direction(before, at), out = direction(at, after);
+  double turn = in.x * out.y - in.y * out.x, straight = in.x * out.x + in.y * out.y;
+  if (std::abs(turn) < 1e-9) return;
+  double sign = turn > 0 ? -1 : 1;  // the outer side of the bend
+  Point a{at.x - in.y * half * sign, at.y + in.x * half * sign};
+  Point b{at.x - out.y * half * sign, at.y + out.x * half * sign};
+  std::vector<Point> corner{at, a};
+  // Mitres end where the angle is below 11 degrees.
+  if (style == JoinMiter && straight > -std::cos(11 * pi / 180)) {
+    double length = half * std::sqrt((1 - straight) / (1 + straight));
+    corner.push_back({a.x + in.x * length, a.y + in.y * length});
+  }
+  corner.push_back(b);
+  add(boxes, fillPolygon(corner, WindingRule, view));
+}
+
+void solid(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& boxes) {
+  const auto& points = path.points;
+  size_t count = points.size(), segments = path.closed ? count : count - 1;
+  if (count == 1) segments = 1;
+  auto point = [&](size_t i) { return points[i % count]; };
+  if (gc.lineWidth == 0) {
+    for (size_t i = 0; i < segments; ++i) {
+      bool last = i + 1 == segments;
+      thinLine(point(i), point(i + 1), i > 0, last && (path.closed ? segments > 1 : gc.capStyle == CapNotLast), boxes);
+    }
+    return;
+  }
+  double half = gc.lineWidth / 2.0;
+  double cap = gc.capStyle == CapProjecting ? half : 0;
+  for (size_t i = 0; i < segments; ++i) {
+    bool first = !path.closed && i == 0, last = !path.closed && i + 1 == segments;
+    wideSegment(point(i), point(i + 1), half, first ? cap : 0, last ? cap : 0, view, boxes);
+    if (!last && segments > 1) join(point(i), point(i + 1), point(i + 2), half, gc.joinStyle, view, boxes);
+  }
+  if (gc.capStyle == CapRound && !path.closed) {
+    disc(points.front(), half, view, boxes);
+    disc(points.back(), half, view, boxes);
+  }
+}
+
+// Cuts the path where dashes begin and end; every second piece is a gap.
+void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
+  size_t at = 0;
+  double total = 0;
+  for (uint8_t dash : gc.dashes) total += dash;
+  double left = std::fmod(gc.dashOffset, total);
+  while (left >= gc.dashes[at]) left -= gc.dashes[at], at = (at + 1) % gc.dashes.size();
+  left = gc.dashes[at] - left;
+  Path piece{{path.points[0]}};
+  auto finish = [&](bool end) {
+    if (piece.points.size() > 1 && (at % 2 == 0 || gc.lineStyle == LineDoubleDash)) {
+      Gc plain = gc;
+      // A thin dash leaves its last pixel to the next one.
+      if (!gc.lineWidth && (!end || path.closed)) plain.capStyle = CapNotLast;
+      solid(piece, plain, view, at % 2 ? gaps : line);
+    }
+    piece.points = {piece.points.back()};
+  };
+  size_t segments = path.closed ? path.points.size() : path.points.size() - 1;
+  for (size_t i = 0; i < segments; ++i) {
+    Point from = path.points[i], to = path.points[(i + 1) % path.points.size()];
+    // Thin lines count pixels, wide ones their length.
+    double length = gc.lineWidth ? std::hypot(to.x - from.x, to.y - from.y)
+                                 : std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+    double done = 0;
+    while (length - done > left) {
+      done += left;
+      piece.points.push_back({from.x + (to.x - from.x) * done / length, from.y + (to.y - from.y) * done / length});
+      finish(false);
+      at = (at + 1) % gc.dashes.size();
+      left = gc.dashes[at];
+    }
+    left -= length - done;
+    piece.points.push_back(to);
+  }
+  finish(true);
+}
+
+}  // namespace
+
+std::vector<Box> fillPolygon(const std::vector<Point>& points, uint8_t rule, const Box& view) {
+  std::vector<Box> boxes;
+  if (points.size() < 3) return boxes;
+  double top = points[0].y, bottom = top;
+  for (const Point& point : points) top = std::min(top, point.y), bottom = std::max(bottom, point.y);
+  int first = std::max(int(std::ceil(top)), view.y1), end = std::min(int(std::ceil(bottom)), view.y2);
+  struct Edge {
+    double x;
+    int way;
+  };
+  // Each line of pixels gets the edges that cross it.
+  std::vector<std::vector<Edge>> lines(size_t(std::max(end - first, 0)));
+  for (size_t i = 0; i < points.size(); ++i) {
+    Point a = points[i], b = points[(i + 1) % points.size()];
+    int way = 1;
+    if (a.y > b.y) std::swap(a, b), way = -1;
+    for (int y = std::max(int(std::ceil(a.y)), first); y < std::min(int(std::ceil(b.y)), end); ++y)
+      lines[size_t(y - first)].push_back({a.x + (y - a.y) * (b.x - a.x) / (b.y - a.y), way});
+  }
+  for (size_t i = 0; i < lines.size(); ++i) {
+    auto& edges = lines[i];
+    std::sort(edges.begin(), edges.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
+    int wound = 0, y = first + int(i);
+    for (size_t j = 0; j + 1 < edges.size(); ++j) {
+      wound += rule == WindingRule ? edges[j].way : 1;
+      if (rule == WindingRule ? wound == 0 : !(wound & 1)) continue;
+      int x1 = int(std::ceil(edges[j].x)), x2 = int(std::ceil(edges[j + 1].x));
+      if (x1 < x2) boxes.push_back({x1, y, x2, y + 1});
+    }
+  }
+  return boxes;
+}
+
+Path arcPath(const xArc& arc) {
+  double radiusX = arc.width / 2.0, radiusY = arc.height / 2.0;
+  Point centre{arc.x + radiusX, arc.y + radiusY};
+  int sweep = std::clamp<int>(arc.angle2, -360 * 64, 360 * 64);
+  double start = arc.angle1 / 64.0 * pi / 180, turn = sweep / 64.0 * pi / 180;
+  int steps = std::clamp(int(std::abs(turn) * std::sqrt(std::max(radiusX, radiusY)) * 2), 2, 2000);
+  Path path;
+  path.closed = std::abs(sweep) == 360 * 64;
+  for (int i = 0; i <= steps - path.closed; ++i) {
+    double angle = start + turn * i / steps;
+    path.points.push_back({centre.x + radiusX * std::cos(angle), centre.y - radiusY * std::sin(angle)});
+  }
+  return path;
+}
+
+void strokePath(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
+  if (path.points.empty()) return;
+  if (gc.lineStyle == LineSolid || path.points.size() == 1)
+    solid(path, gc, view, line);
+  else
+    dashed(path, gc, view, line, gaps);
+}
+
+}  // namespace xserver

@@ -1,0 +1,209 @@
+// Windows as a program sees them through libX11: what shows, what is kept, who hears of it.
+#include <map>
+
+#include "platform/xserver/test_server.h"
+
+namespace {
+
+struct Program {
+  Display* display;
+  explicit Program(const TestServer& server) : display(XOpenDisplay(server.display.c_str())) {}
+  ~Program() {
+    if (display) XCloseDisplay(display);
+  }
+  Window window(int x, int y, int width, int height, unsigned long color, Window parent = 0) {
+    if (!parent) parent = DefaultRootWindow(display);
+    Window made = XCreateSimpleWindow(display, parent, x, y, unsigned(width), unsigned(height), 0, 0, color);
+    XSelectInput(display, made,
+                 ExposureMask | StructureNotifyMask | KeyPressMask | KeyReleaseMask | ButtonPressMask |
+                     ButtonReleaseMask | EnterWindowMask | LeaveWindowMask | FocusChangeMask);
+    XMapWindow(display, made);
+    return made;
+  }
+  unsigned long pixel(int x, int y) {
+    XImage* image = XGetImage(display, DefaultRootWindow(display), x, y, 1, 1, AllPlanes, ZPixmap);
+    unsigned long value = XGetPixel(image, 0, 0);
+    XDestroyImage(image);
+    return value;
+  }
+  // All events that have come, once everything asked for has happened.
+  std::vector<XEvent> events() {
+    XSync(display, False);
+    std::vector<XEvent> all(size_t(XPending(display)));
+    for (XEvent& event : all) XNextEvent(display, &event);
+    return all;
+  }
+  int exposedArea(Window window) {
+    int area = 0;
+    for (const XEvent& event : events())
+      if (event.type == Expose && event.xexpose.window == window) area += event.xexpose.width * event.xexpose.height;
+    return area;
+  }
+  XEvent next(int type) {
+    XEvent event;
+    do XNextEvent(display, &event);
+    while (event.type != type);
+    return event;
+  }
+};
+
+TEST(Windows, ShowWhatNothingCovers) {
+  TestServer server;
+  Program program(server);
+  ASSERT_TRUE(program.display);
+  Window red = program.window(0, 0, 60, 60, 0xFF0000);
+  EXPECT_EQ(program.exposedArea(red), 3600);
+  Window green = program.window(20, 20, 60, 60, 0x00FF00);
+  EXPECT_EQ(program.exposedArea(green), 3600);
+  EXPECT_EQ(program.pixel(30, 30), 0x00FF00u);
+  XRaiseWindow(program.display, red);
+  EXPECT_EQ(program.exposedArea(red), 40 * 40);
+  EXPECT_EQ(program.pixel(30, 30), 0xFF0000u);
+  EXPECT_EQ(program.pixel(70, 70), 0x00FF00u);
+
+  // A covered part is not drawn on; a child clips its parent unless the program says otherwise.
+  Window child = program.window(5, 5, 10, 10, 0x0000FF, red);
+  XGCValues values{};
+  values.foreground = 0xFFFFFF;
+  GC gc = XCreateGC(program.display, red, GCForeground, &values);
+  XFillRectangle(program.display, green, gc, 0, 0, 60, 60);
+  XFillRectangle(program.display, red, gc, 0, 0, 8, 8);
+  EXPECT_EQ(program.pixel(30, 30), 0xFF0000u);
+  EXPECT_EQ(program.pixel(70, 70), 0xFFFFFFu);
+  EXPECT_EQ(program.pixel(2, 2), 0xFFFFFFu);
+  EXPECT_EQ(program.pixel(6, 6), 0x0000FFu);
+  XSetSubwindowMode(program.display, gc, IncludeInferiors);
+  XFillRectangle(program.display, red, gc, 0, 0, 8, 8);
+  EXPECT_EQ(program.pixel(6, 6), 0xFFFFFFu);
+  XFreeGC(program.display, gc);
+  program.events();
+  XDestroyWindow(program.display, child);
+  EXPECT_EQ(program.exposedArea(red), 100);
+  XUnmapWindow(program.display, red);
+  EXPECT_EQ(program.exposedArea(green), 40 * 40);
+  EXPECT_EQ(program.pixel(5, 5), 0u);
+}
+
+TEST(Windows, TakeTheirContentsAlong) {
+  TestServer server;
+  Program program(server);
+  Window window = program.window(0, 0, 40, 40, 0x202020);
+  XGCValues values{};
+  values.foreground = 0xABCDEF;
+  GC gc = XCreateGC(program.display, window, GCForeground, &values);
+  XDrawPoint(program.display, window, gc, 3, 4);
+  program.events();
+  XMoveWindow(program.display, window, 11, 7);  // over itself
+  EXPECT_EQ(program.exposedArea(window), 0);
+  EXPECT_EQ(program.pixel(14, 11), 0xABCDEFu);
+  EXPECT_EQ(program.pixel(3, 4), 0u);
+  XMoveWindow(program.display, window, -20, 7);
+  program.events();
+  XMoveWindow(program.display, window, 0, 7);  // what was outside the screen is gone
+  EXPECT_EQ(program.exposedArea(window), 20 * 40);
+  XSetWindowAttributes attributes{};
+  attributes.bit_gravity = SouthEastGravity;
+  XChangeWindowAttributes(program.display, window, CWBitGravity, &attributes);
+  XDrawPoint(program.display, window, gc, 39, 39);
+  XFreeGC(program.display, gc);
+  XResizeWindow(program.display, window, 50, 45);
+  EXPECT_EQ(program.exposedArea(window), 50 * 45 - 40 * 40);
+  EXPECT_EQ(program.pixel(49, 7 + 44), 0xABCDEFu);
+}
+
+TEST(Windows, ArePlayedByTheScript) {
+  TestServer server;
+  Program program(server);
+  Window window = program.window(30, 10, 100, 80, 0);
+  program.next(Expose);
+  server.play("motion 50 40\nkey a\nkey Control_L+%\nbutton 3\nresize 70 60\n");
+  std::map<int, std::string> typed;
+  XEvent event = program.next(KeyPress);
+  char text[8] = "";
+  KeySym key;
+  XLookupString(&event.xkey, text, sizeof(text), &key, nullptr);
+  EXPECT_EQ(std::string(text), "a");
+  EXPECT_EQ(event.xkey.x, 20);
+  EXPECT_EQ(event.xkey.y, 30);
+  for (KeySym expected : {XK_Control_L, XK_Shift_L, XK_percent}) {
+    event = program.next(KeyPress);
+    EXPECT_EQ(XLookupKeysym(&event.xkey, event.xkey.state & ShiftMask ? 1 : 0), expected);
+  }
+  EXPECT_EQ(event.xkey.state, unsigned(ControlMask | ShiftMask));
+  event = program.next(ButtonRelease);
+  EXPECT_EQ(event.xbutton.button, 3u);
+  EXPECT_EQ(event.xbutton.state, unsigned(Button3Mask));
+  event = program.next(ConfigureNotify);
+  EXPECT_EQ(event.xconfigure.width, 70);
+  EXPECT_EQ(event.xconfigure.height, 60);
+
+  // Keys go to the focus, not to the pointer, and come back when the focused window goes.
+  Window other = program.window(150, 0, 20, 20, 0);
+  XSetInputFocus(program.display, other, RevertToPointerRoot, CurrentTime);
+  program.next(FocusIn);
+  server.play("key b\n");
+  EXPECT_EQ(program.next(KeyPress).xkey.window, other);
+  XUnmapWindow(program.display, other);
+  program.events();
+  server.play("key b\n");
+  EXPECT_EQ(program.next(KeyPress).xkey.window, window);
+}
+
+TEST(Windows, GrabsTakeEventsFromOthers) {
+  TestServer server;
+  Program program(server), menu(server);
+  program.window(0, 0, 100, 100, 0);
+  program.next(Expose);
+  Window own = menu.window(110, 0, 50, 50, 0);
+  menu.next(Expose);
+  ASSERT_EQ(
+      XGrabPointer(menu.display, own, False, ButtonPressMask, GrabModeAsync, GrabModeAsync, None, None, CurrentTime),
+      GrabSuccess);
+  EXPECT_EQ(XGrabPointer(program.display, DefaultRootWindow(program.display), False, 0, GrabModeAsync, GrabModeAsync,
+                         None, None, CurrentTime),
+            AlreadyGrabbed);
+  server.play("motion 20 20\nbutton 1\n");
+  XEvent press = menu.next(ButtonPress);
+  EXPECT_EQ(press.xbutton.window, own);
+  EXPECT_EQ(press.xbutton.x, 20 - 110);
+  XUngrabPointer(menu.display, CurrentTime);
+  XSync(menu.display, False);
+  // A press holds the pointer until its release, wherever that happens.
+  server.play("buttondown 1\nmotion 120 10\nbuttonup 1\n");
+  EXPECT_EQ(program.next(ButtonPress).xbutton.x, 20);
+  EXPECT_EQ(program.next(ButtonRelease).xbutton.x, 120);
+}
+
+TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {
+  TestServer server;
+  Program owner(server), asker(server);
+  Window from = owner.window(0, 0, 10, 10, 0), to = asker.window(0, 0, 10, 10, 0);
+  XSetSelectionOwner(owner.display, XA_PRIMARY, from, CurrentTime);
+  owner.events();
+  Atom place = XInternAtom(asker.display, "PLACE", False);
+  XConvertSelection(asker.display, XA_PRIMARY, XA_STRING, place, to, CurrentTime);
+  XFlush(asker.display);
+  XEvent request = owner.next(SelectionRequest);
+  EXPECT_EQ(request.xselectionrequest.requestor, to);
+  const unsigned char text[] = "chosen text";
+  XChangeProperty(owner.display, to, place, XA_STRING, 8, PropModeReplace, text, 6);
+  XChangeProperty(owner.display, to, place, XA_STRING, 8, PropModeAppend, text + 6, 5);
+  XEvent answer{};
+  answer.xselection.type = SelectionNotify;
+  answer.xselection.requestor = to;
+  answer.xselection.property = place;
+  XSendEvent(owner.display, to, False, 0, &answer);
+  XFlush(owner.display);
+  EXPECT_EQ(asker.next(SelectionNotify).xselection.property, place);
+  Atom type;
+  int format;
+  unsigned long items, left;
+  unsigned char* data = nullptr;
+  XGetWindowProperty(asker.display, to, place, 0, 100, True, AnyPropertyType, &type, &format, &items, &left, &data);
+  EXPECT_STREQ(reinterpret_cast<char*>(data), "chosen text");
+  XFree(data);
+  XGetWindowProperty(asker.display, to, place, 0, 100, True, AnyPropertyType, &type, &format, &items, &left, &data);
+  EXPECT_EQ(type, Atom(None));
+}
+
+}  // namespace

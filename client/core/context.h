@@ -1,6 +1,6 @@
 // One GL context. Each member belongs to one area and is declared in that area's own header; this file only puts them
-// together, so nobody needs to change it. Everything starts at 0, which must be a safe value, but for procedure slots
-// that start as `nop`: whoever makes a context in raw memory fills it with `new (memory) ContextRecord()`.
+// together, so nobody needs to change it. A new one holds GL's initial state, procedure slots that start as `nop`, and
+// 0 everywhere else, which must be a safe value. In raw memory: `new (memory) ContextRecord()`.
 #pragma once
 
 #include "client/chip/chip_context.h"

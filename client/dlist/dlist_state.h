@@ -1,4 +1,8 @@
 // Display lists.
 #pragma once
 
-struct DisplayListState {};
+struct DisplayList;
+
+struct DisplayListState {
+  DisplayList* compiling;  // null outside glNewList and glEndList
+};

@@ -18,7 +18,7 @@ constinit GlapiTable tnx_glapi = {0,
                                   _glapi_add_entrypoint,
                                   _glapi_add_entrypoint2};
 
-ContextRecord tnxX11NoContext;
+constinit ContextRecord tnxX11NoContext = {};
 
 void __glapiInitialize(const GlapiTable* table) {
   if (table->version == glapiVersion) {

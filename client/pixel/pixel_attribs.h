@@ -4,18 +4,18 @@
 #include "client/core/forward.h"
 
 struct PixelModeAttribs {
-  float scale[5], bias[5];  // red, green, blue, alpha, depth
-  float postColorMatrixScale[4], postColorMatrixBias[4];
-  float zoomX, zoomY;
+  float scale[5] = {1, 1, 1, 1, 1}, bias[5];  // red, green, blue, alpha, depth
+  float postColorMatrixScale[4] = {1, 1, 1, 1}, postColorMatrixBias[4];
+  float zoomX = 1, zoomY = 1;
   std::int32_t indexShift, indexOffset;
   bool mapColor, mapStencil;
-  bool transferAtDefaults;  // no glPixelTransfer call has been accepted yet
-  float postConvolutionScale[4], postConvolutionBias[4];
+  bool transferAtDefaults = true;  // no glPixelTransfer call has been accepted yet
+  float postConvolutionScale[4] = {1, 1, 1, 1}, postConvolutionBias[4];
   GLenum readBuffer;           // what reads use
   GLenum readBufferRequested;  // as passed
 };
 
 struct PixelStoreModes {
   bool swapBytes, lsbFirst;
-  std::int32_t rowLength, skipRows, skipPixels, alignment, imageHeight, skipImages;
+  std::int32_t rowLength, skipRows, skipPixels, alignment = 4, imageHeight, skipImages;
 };

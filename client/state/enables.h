@@ -75,7 +75,7 @@ enum EnableFlag : std::uint8_t {
 
 // The 64 flags: flags[ENABLE_BLEND], flags.set(ENABLE_BLEND, true).
 struct EnableFlags {
-  std::uint64_t bits;
+  std::uint64_t bits = std::uint64_t{1} << ENABLE_DITHER | std::uint64_t{1} << ENABLE_MULTISAMPLE;
 
   bool operator[](EnableFlag flag) const { return bits >> flag & 1; }
   void set(EnableFlag flag, bool on) { bits = (bits & ~(std::uint64_t{1} << flag)) | std::uint64_t{on} << flag; }
@@ -146,6 +146,6 @@ struct EnableState {
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // 0x4: smoothing or stippling must be looked at by the chip
   std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
-  bool depthOnlyRendering;                            // nothing has asked for more than depth yet
+  bool depthOnlyRendering = true;                     // nothing has asked for more than depth yet
   bool occlusionTestResult;
 };

@@ -22,15 +22,15 @@ struct AccumAttribs {
 };
 
 struct ColorBufferAttribs {
-  GLenum alphaFunc;
+  GLenum alphaFunc = GL_ALWAYS;
   float alphaRef;
 
-  GLenum blendSrcRGB, blendSrcAlpha, blendDstRGB, blendDstAlpha;
-  GLenum blendEquationRGB, blendEquationAlpha;
+  GLenum blendSrcRGB = GL_ONE, blendSrcAlpha = GL_ONE, blendDstRGB = GL_ZERO, blendDstAlpha = GL_ZERO;
+  GLenum blendEquationRGB = GL_FUNC_ADD, blendEquationAlpha = GL_FUNC_ADD;
   float blendColor[4];
   std::uint32_t blendColorPacked;  // alpha in the top byte, then red, green, blue
 
-  GLenum logicOp;
+  GLenum logicOp = GL_COPY;
 
   float clearColor[4];           // 0 to 1
   float clearColorUnclamped[4];  // as passed
@@ -38,8 +38,8 @@ struct ColorBufferAttribs {
 
   // Red, green, blue, alpha in bits 0 to 3. While every draw buffer is GL_NONE those are 0 and the application's mask
   // waits in bits 4 to 7.
-  std::uint8_t colorMaskBits;
-  std::uint32_t indexMask;
+  std::uint8_t colorMaskBits = 0xF;
+  std::uint32_t indexMask = ~0u;
 
   GLenum drawBuffers[drawBufferSlots];           // what each one writes after redirection; 0 for GL_NONE
   GLenum requestedDrawBuffers[drawBufferSlots];  // as passed
@@ -47,24 +47,24 @@ struct ColorBufferAttribs {
 };
 
 struct DepthAttribs {
-  GLenum func;
-  std::uint8_t depthFlags;
-  double clear;
+  GLenum func = GL_LESS;
+  std::uint8_t depthFlags = DEPTH_WRITES | DEPTH_NOT_LEQUAL;
+  double clear = 1;
 };
 
 // Front, then back.
 struct StencilAttribs {
-  GLenum func[2];
+  GLenum func[2] = {GL_ALWAYS, GL_ALWAYS};
   std::int16_t ref[2];
-  std::uint16_t valueMask[2];
-  std::uint16_t writeMask[2];
-  GLenum fail[2], depthFail[2], depthPass[2];
+  std::uint16_t valueMask[2] = {0xFF, 0xFF};
+  std::uint16_t writeMask[2] = {0xFF, 0xFF};
+  GLenum fail[2] = {GL_KEEP, GL_KEEP}, depthFail[2] = {GL_KEEP, GL_KEEP}, depthPass[2] = {GL_KEEP, GL_KEEP};
   std::uint16_t clear;
-  std::uint8_t stencilFlags;
+  std::uint8_t stencilFlags = STENCIL_FRONT_OPS | STENCIL_BACK_OPS;
 };
 
 struct MultisampleAttribs {
-  float coverage;
+  float coverage = 1;
   bool invert;
 };
 

@@ -6,29 +6,29 @@
 constexpr int lightCount = 8;
 
 struct LightRecord {
-  float ambient[4];
-  float diffuse[4];
-  float specular[4];
-  float position[4];       // as passed
-  float eyePosition[4];    // under the modelview matrix of that moment
-  float spotDirection[4];  // the same
-  float spotCutoff;
-  float constantAttenuation;
+  float ambient[4] = {0, 0, 0, 1};
+  float diffuse[4] = {0, 0, 0, 1};
+  float specular[4] = {0, 0, 0, 1};
+  float position[4] = {0, 0, 1, 0};        // as passed
+  float eyePosition[4] = {0, 0, 1, 0};     // under the modelview matrix of that moment
+  float spotDirection[4] = {0, 0, -1, 0};  // the same
+  float spotCutoff = 180;
+  float constantAttenuation = 1;
   float linearAttenuation;
   float quadraticAttenuation;
   float spotExponent;
 };
 
 struct MaterialRecord {
-  float ambient[4];
-  float diffuse[4];
-  float specular[4];
-  float emission[4];
+  float ambient[4] = {0.2f, 0.2f, 0.2f, 1};
+  float diffuse[4] = {0.8f, 0.8f, 0.8f, 1};
+  float specular[4] = {0, 0, 0, 1};
+  float emission[4] = {0, 0, 0, 1};
   float shininess;
   float spare[3];
   float ambientIndex;  // glMaterial takes these as ambient, diffuse, specular
-  float specularIndex;
-  float diffuseIndex;
+  float specularIndex = 1;
+  float diffuseIndex = 1;
 };
 
 enum : int {  // which components a material setter changed
@@ -41,23 +41,23 @@ enum : int {  // which components a material setter changed
 };
 
 struct LightingAttribs {
-  GLenum colorMaterialFace, colorMaterialMode;
-  GLenum shadeModel;
-  float modelAmbient[4];
+  GLenum colorMaterialFace = GL_FRONT_AND_BACK, colorMaterialMode = GL_AMBIENT_AND_DIFFUSE;
+  GLenum shadeModel = GL_SMOOTH;
+  float modelAmbient[4] = {0.2f, 0.2f, 0.2f, 1};
   bool localViewer, twoSide, separateSpecular;
   MaterialRecord front, back;
-  LightRecord lights[lightCount];
+  LightRecord lights[lightCount] = {{.diffuse = {1, 1, 1, 1}, .specular = {1, 1, 1, 1}}};
 };
 
 struct FogAttribs {
-  GLenum mode;
+  GLenum mode = GL_EXP;
   float color[4];
-  float density, start, end;
-  float linearScale;  // 1 / (end - start)
+  float density = 1, start = 0, end = 1;
+  float linearScale = 1;  // 1 / (end - start)
   float index;
   std::uint8_t colorBytes[3];
   std::uint8_t indexByte;
-  GLenum coordinateSource;
+  GLenum coordinateSource = GL_FRAGMENT_DEPTH;
   bool coordinatesUsed;  // set with the first GL_FOG_COORDINATE and never cleared
 };
 

@@ -5,48 +5,53 @@
 #include "client/core/forward.h"
 
 struct PolygonAttribs {
-  GLenum cullFace;
-  GLenum frontFace;
-  GLenum frontMode, backMode;
+  GLenum cullFace = GL_BACK;
+  GLenum frontFace = GL_CCW;
+  GLenum frontMode = GL_FILL, backMode = GL_FILL;
   float offsetFactor, offsetUnits;
 };
 
 struct PolygonStippleAttribs {
   std::uint8_t pattern[32][4];  // as unpacked; the leftmost pixel is the top bit
+
+  constexpr PolygonStippleAttribs() : pattern() {
+    for (auto& row : pattern)
+      for (std::uint8_t& byte : row) byte = 0xFF;
+  }
 };
 
 struct LineAttribs {
-  std::uint16_t stipplePattern;
-  std::uint16_t stippleRepeat;  // 1 to 256
-  float width;                  // as passed
-  float smoothWidth;
-  int aliasedWidth;
+  std::uint16_t stipplePattern = 0xFFFF;
+  std::uint16_t stippleRepeat = 1;  // 1 to 256
+  float width = 1;                  // as passed
+  float smoothWidth = 1;
+  int aliasedWidth = 1;
 };
 
 struct PointAttribs {
-  float size;  // as passed
-  float smoothSize;
-  int aliasedSize;
+  float size = 1;  // as passed
+  float smoothSize = 1;
+  int aliasedSize = 1;
   float sizeMin, sizeMax;  // as passed
-  float fadeThreshold;
+  float fadeThreshold = 1;
   float effectiveMin, effectiveMax;
   int aliasedMin, aliasedMax;
-  float attenuation[3];  // constant, linear, quadratic
-  bool attenuated;       // the three are not 1, 0, 0
-  GLenum spriteOrigin;
+  float attenuation[3] = {1, 0, 0};  // constant, linear, quadratic
+  bool attenuated;                   // the three are not 1, 0, 0
+  GLenum spriteOrigin = GL_UPPER_LEFT;
 };
 
 struct HintAttribs {
-  GLenum perspectiveCorrection;
-  GLenum pointSmooth;
-  GLenum lineSmooth;
-  GLenum polygonSmooth;
-  GLenum fog;
-  GLenum unused;
-  GLenum clipVolume;
-  GLenum textureCompression;
-  GLenum generateMipmap;
-  GLenum shaderDerivative;
+  GLenum perspectiveCorrection = GL_DONT_CARE;
+  GLenum pointSmooth = GL_DONT_CARE;
+  GLenum lineSmooth = GL_DONT_CARE;
+  GLenum polygonSmooth = GL_DONT_CARE;
+  GLenum fog = GL_DONT_CARE;
+  GLenum unused = GL_DONT_CARE;
+  GLenum clipVolume = GL_DONT_CARE;
+  GLenum textureCompression = GL_DONT_CARE;
+  GLenum generateMipmap = GL_DONT_CARE;
+  GLenum shaderDerivative = GL_DONT_CARE;
 };
 
 // Derived from the polygon state.

@@ -21,7 +21,7 @@ enum TextureTargetIndex : int {
 };
 
 struct TexGenRecord {
-  GLenum mode;
+  GLenum mode = GL_EYE_LINEAR;
   float objectPlane[4];
   float eyePlane[4];
 };
@@ -43,13 +43,14 @@ struct TexParameters {
 };
 
 struct TexEnvRecord {
-  GLenum mode;
-  GLenum combineRGB, combineAlpha;
-  GLenum sourceRGB[3], sourceAlpha[3];
-  GLenum operandRGB[3], operandAlpha[3];
-  float rgbScale, alphaScale;
+  GLenum mode = GL_MODULATE;
+  GLenum combineRGB = GL_MODULATE, combineAlpha = GL_MODULATE;
+  GLenum sourceRGB[3] = {GL_TEXTURE, GL_PREVIOUS, GL_CONSTANT}, sourceAlpha[3] = {GL_TEXTURE, GL_PREVIOUS, GL_CONSTANT};
+  GLenum operandRGB[3] = {GL_SRC_COLOR, GL_SRC_COLOR, GL_SRC_ALPHA};
+  GLenum operandAlpha[3] = {GL_SRC_ALPHA, GL_SRC_ALPHA, GL_SRC_ALPHA};
+  float rgbScale = 1, alphaScale = 1;
   GLenum routeRGB, routeAlpha;
-  GLenum bumpTarget;
+  GLenum bumpTarget = GL_TEXTURE1;
   float lodBias;
   std::uint32_t spare[2];
   bool coordReplace;
@@ -59,15 +60,16 @@ struct TexEnvRecord {
 };
 
 struct TextureUnitState {
-  TexGenRecord gen[4];           // S, T, R, Q
+  TexGenRecord gen[4] = {{.objectPlane = {1, 0, 0, 0}, .eyePlane = {1, 0, 0, 0}},
+                         {.objectPlane = {0, 1, 0, 0}, .eyePlane = {0, 1, 0, 0}}};  // S, T, R, Q
   std::uint32_t genNeedsNormal;  // the coordinates, as TEXTURE_GEN_ bits, whose mode reads the eye-space normal
-  std::uint32_t genNeedsEye;     // and the eye-space position
+  std::uint32_t genNeedsEye = TEXTURE_GEN_ALL;  // and the eye-space position
   struct {
     TexParameters parameters;
     std::uint32_t name;
   } targets[textureTargetCount];  // in a pushed entry: of the objects that were bound
   TexEnvRecord env;
-  float bumpMatrix[4];
+  float bumpMatrix[4] = {1, 0, 0, 1};
   std::uint8_t key[8];  // the environment as the chip's pixel shaders are looked up by it
 };
 

@@ -9,25 +9,32 @@ constexpr int maxGenericAttribs = 32;
 
 // One block: array draws put all of it aside and back.
 struct CurrentAttributes {
-  float color[4];
-  std::uint32_t* lastColorPacket;  // where the chip's path wrote the last one into the command buffer; null: nowhere
-  std::uint32_t* lastNormalPacket;
-  float streamNormal[maxVertexStreams][4];  // the first one is the normal; no normal call writes a fourth word
-  std::uint32_t* lastTexCoordPacket[16];
-  float texCoord[maxTextureCoords][4];
+  float color[4] = {1, 1, 1, 1};
+  std::uint32_t* lastColorPacket =
+      nullptr;  // where the chip's path wrote the last one into the command buffer; null: nowhere
+  std::uint32_t* lastNormalPacket = nullptr;
+  float streamNormal[maxVertexStreams][4] = {
+      {0, 0, 1, 0}, {0, 0, 1, 0}};  // the first one is the normal; no normal call writes a fourth word
+  std::uint32_t* lastTexCoordPacket[16] = {};
+  float texCoord[maxTextureCoords][4] = {};
 
-  SoftwareVertex rasterPosition;
-  bool rasterPositionValid;
+  SoftwareVertex rasterPosition = {};
+  bool rasterPositionValid = true;
 
-  std::uint32_t edgeFlag;  // VERTEX_EDGE or 0
-  float secondaryColor[4];
-  float colorIndex;
-  float appliedColor[4];  // from color, by applyColor
-  float appliedSecondaryColor[4];
-  float streamPosition[maxVertexStreams][4];
-  float fogCoord;
-  float weight[4];
-  float genericAttrib[maxGenericAttribs][4];
+  std::uint32_t edgeFlag = VERTEX_EDGE;  // or 0
+  float secondaryColor[4] = {};
+  float colorIndex = 1;
+  float appliedColor[4] = {1, 1, 1, 1};  // from color, by applyColor
+  float appliedSecondaryColor[4] = {};
+  float streamPosition[maxVertexStreams][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}};
+  float fogCoord = 0;
+  float weight[4] = {1, 0, 0, 0};
+  float genericAttrib[maxGenericAttribs][4] = {};
+
+  constexpr CurrentAttributes() {
+    for (auto& coordinates : texCoord) coordinates[3] = 1;
+    for (auto& attribute : genericAttrib) attribute[3] = 1;
+  }
 };
 
 extern "C" {

@@ -48,16 +48,16 @@ constexpr int maxClipPlanes = 6;
 
 // The clip planes lie here, so that a push copies them with the rest.
 struct TransformAttribs {
-  GLenum matrixMode;
+  GLenum matrixMode = GL_MODELVIEW;
   float eyeClipPlanes[maxClipPlanes][4];
   float clipClipPlanes[maxClipPlanes][4];  // in clip space, kept while the chip wants them
 };
 
 struct ViewportAttribs {
   int x, y, width, height;
-  double depthNear, depthFar;
-  float scale[3];
-  float centerZ;
+  double depthNear = 0, depthFar = 1;
+  float scale[3] = {0, 0, 0.5f};
+  float centerZ = 0.5f;
   float centerRelative[2];  // less the drawable's origin
   float center[2];
 };

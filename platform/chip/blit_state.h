@@ -1,8 +1,30 @@
 // The 2D engine's own state. Its registers lie in the aperture.
 #pragma once
 
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
 namespace chip {
 
-struct BlitState {};
+struct Corner {
+  std::int32_t x, y;
+  // The registers have y in their high half.
+  explicit Corner(std::uint32_t word) : x(static_cast<std::int16_t>(word)), y(static_cast<std::int16_t>(word >> 16)) {}
+};
+
+struct BlitState {
+  // Opens for a rectangle whose pixels come through the data port.
+  struct Upload {
+    bool open = false;
+    Corner corner{0};
+    std::uint32_t width = 0, height = 0;
+    std::size_t bytes = 0;  // all that belong to the rectangle
+    std::vector<std::byte> data;
+  } upload;
+  std::array<std::uint16_t, 256> palette{};  // 5, 6, 5 bits
+  std::uint32_t linePhase = 0;
+};
 
 }  // namespace chip

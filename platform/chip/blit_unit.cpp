@@ -1,10 +1,495 @@
+// The 2D engine: fills, patterns, copies, host data and lines.
+#include <algorithm>
+#include <cstring>
+
+#include "platform/chip/blit_clip.h"
+#include "platform/chip/blit_paint.h"
 #include "platform/chip/blit_state.h"
+#include "platform/chip/command_state.h"
 #include "platform/chip/units.h"
 
 namespace chip {
 
-void addBlitUnit(Decoder&) {}
+namespace {
+
+enum : std::uint32_t {
+  regTargetAddress = 0x1404,
+  regTargetPitch = 0x1408,
+  regSourceWord = 0x1428,
+  regTargetWord = 0x142C,
+  regSourceCorner = 0x1434,
+  regTargetCorner = 0x1438,
+  regHeightWidth = 0x143C,
+  regControl = 0x146C,
+  regPatternOrigin = 0x1474,
+  regBackground = 0x1478,
+  regForeground = 0x147C,
+  regPatternLow = 0x1480,
+  regPatternHigh = 0x1484,
+  regSourceCornerSwapped = 0x1590,
+  regTargetCornerSwapped = 0x1594,
+  regWidthHeight = 0x1598,
+  regSourceAddress = 0x15AC,
+  regSourcePitch = 0x15B0,
+  regComparison = 0x15C0,
+  regComparedColour = 0x15C4,
+  regComparedBits = 0x15CC,
+  regLineStart = 0x1600,
+  regLineEnd = 0x1604,
+  regLinePhase = 0x1608,
+  regClipLeft = 0x1640,
+  regClipRight = 0x1644,
+  regClipTop = 0x1648,
+  regClipBottom = 0x164C,
+  regDirection = 0x16C0,
+  regPlaneMask = 0x16CC,
+  regDefaultSurface = 0x16E0,
+  regClipFirst = 0x16EC,
+  regClipLast = 0x16F0,
+  regTargetTiling = 0x1700,
+  regSourceTiling = 0x1704,
+  regHostData = 0x17C0,
+  regHostDataToo = 0x17E4,
+};
+
+struct Control {
+  explicit Control(std::uint32_t word) : word(word) {}
+  std::uint32_t word;
+  bool ownSource() const { return word & 1; }
+  bool ownTarget() const { return word & 2; }
+  bool clipped() const { return word & 8; }
+  enum Pattern : std::uint32_t { mono = 0, monoClear = 1, line = 6, lineClear = 7, solid = 13 };
+  std::uint32_t pattern() const { return word >> 4 & 15; }
+  std::uint32_t pixelType() const { return word >> 8 & 15; }
+  unsigned pixelBytes() const {
+    constexpr std::uint8_t bytes[16] = {0, 0, 1, 2, 2, 3, 4, 1};
+    return bytes[pixelType()];
+  }
+  bool throughPalette() const { return (word >> 12 & 3) == 1; }
+  std::uint8_t rasterOperation() const { return static_cast<std::uint8_t>(word >> 16); }
+  bool fromMemory() const { return (word >> 24 & 7) == 2; }
+  bool fromHost() const { return (word >> 24 & 7) == 3 || (word >> 24 & 7) == 4; }
+  bool compares() const { return !(word >> 28 & 1); }
+  bool allPlanes() const { return word >> 30 & 1; }
+};
+
+std::uint32_t swapHalves(std::uint32_t word) { return word << 16 | word >> 16; }
+
+struct SurfaceWord {
+  std::uint32_t address, pitch, tiling;
+  explicit SurfaceWord(std::uint32_t word) : address(word << 10), pitch((word >> 22 & 0xFF) * 64), tiling(word >> 30) {}
+  SurfaceWord(std::uint32_t address, std::uint32_t pitch, std::uint32_t tiling)
+      : address(address), pitch(pitch), tiling(tiling) {}
+};
+
+SurfaceWord surfaceOf(const Chip& chip, bool own, bool source) {
+  const Registers& registers = chip.registers;
+  if (!own) return SurfaceWord(registers.read(regDefaultSurface));
+  return {registers.read(source ? regSourceAddress : regTargetAddress),
+          registers.read(source ? regSourcePitch : regTargetPitch) & 0xFFFF,
+          registers.read(source ? regSourceTiling : regTargetTiling) & 7};
+}
+
+Rectangle around(const std::vector<Rectangle>& parts) {
+  Rectangle all = parts[0];
+  for (const Rectangle& part : parts) {
+    all = {std::min(all.left, part.left), std::min(all.top, part.top), std::max(all.right, part.right),
+           std::max(all.bottom, part.bottom)};
+  }
+  return all;
+}
+
+// Destination surface, raster operation and plane mask for what lies inside `area`. False: refused.
+bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter& painter) {
+  const SurfaceWord surface = surfaceOf(chip, control.ownTarget(), false);
+  painter.target.pixelBytes = control.pixelBytes();
+  painter.target.layout = {tilingOf(surface.tiling, control.pixelBytes()), surface.pitch};
+  painter.rasterOperation = control.rasterOperation();
+  const std::uint32_t mask = chip.registers.read(regPlaneMask);
+  const std::uint32_t allOnes = 0xFFFFFFFFu >> (32 - 8 * control.pixelBytes());
+  painter.allPlanes = control.allPlanes() || (mask & allOnes) == allOnes;
+  fillRow(painter.planes, mask, control.pixelBytes());
+  if (painter.target.map(chip.memory, surface.address, area, MemoryView::readWrite)) return true;
+  chip.refuse("a 2D destination outside the memory windows", surface.address);
+  return false;
+}
+
+// A 5, 6, 5 colour as a pixel of another type.
+std::uint32_t paletteColour(std::uint16_t entry, std::uint32_t pixelType) {
+  const std::uint32_t red = entry >> 11, green = entry >> 5 & 63, blue = entry & 31;
+  switch (pixelType) {
+    case 3:
+      return red << 10 | (green >> 1) << 5 | blue;
+    case 5:
+    case 6:
+      return 0xFF000000 | (red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | (blue << 3 | blue >> 2);
+    default:
+      return entry;
+  }
+}
+
+// The source of a rectangle: a surface, or the data that the host sent.
+struct Source {
+  BlitSurface surface;
+  std::int32_t offsetX = 0, offsetY = 0;  // from a destination pixel to its source
+  bool any = false;
+};
+
+struct Pattern {
+  std::uint32_t kind = 0;
+  std::uint32_t rows[2] = {0, 0};
+  std::int32_t originX = 0, originY = 0;
+  std::uint32_t foreground = 0, background = 0;
+  bool bit(std::int32_t x, std::int32_t y) const {
+    if (kind >= Control::line) return rows[0] >> (x & 31) & 1;
+    return rows[y >> 2 & 1] >> (8 * (y & 3) + (x & 7)) & 1;
+  }
+};
+
+// Where the source has to be read before anything is written.
+bool sharesBytes(const BlitSurface& source, std::uint32_t sourceAddress, const BlitSurface& target,
+                 std::uint32_t targetAddress) {
+  const std::uint64_t from = sourceAddress + source.first, to = targetAddress + target.first;
+  return from < to + target.view.size() && to < from + source.view.size();
+}
+
+void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corner, std::uint32_t width,
+                   std::uint32_t height, const BlitState::Upload* host) {
+  if (width == 0 || height == 0 || control.pixelType() == 0) return;
+  if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
+  chip.finishDrawing();
+  const Registers& registers = chip.registers;
+  const Rectangle whole{corner.x, corner.y, corner.x + static_cast<std::int32_t>(width),
+                        corner.y + static_cast<std::int32_t>(height)};
+  const std::vector<Rectangle> parts = visibleParts(chip, whole, control.clipped());
+  if (parts.empty()) return;
+  const Rectangle area = around(parts);
+  Painter painter;
+  if (!preparePainter(chip, control, area, painter)) return;
+
+  Source source;
+  std::vector<std::byte> kept;
+  source.surface.pixelBytes = control.throughPalette() ? 1 : control.pixelBytes();
+  if (host) {
+    source.any = true;
+    source.offsetX = -corner.x;
+    source.offsetY = -corner.y;
+    source.surface.layout = {Tiling::linear, width * control.pixelBytes()};
+  } else if (control.fromMemory() && painter.needsSource()) {
+    source.any = true;
+    source.offsetX = sourceCorner.x - corner.x;
+    source.offsetY = sourceCorner.y - corner.y;
+    const SurfaceWord surface = surfaceOf(chip, control.ownSource(), true);
+    const Rectangle from{area.left + source.offsetX, area.top + source.offsetY, area.right + source.offsetX,
+                         area.bottom + source.offsetY};
+    source.surface.layout = {tilingOf(surface.tiling, source.surface.pixelBytes), surface.pitch};
+    if (!source.surface.map(chip.memory, surface.address, from, MemoryView::readOnly))
+      return chip.refuse("a 2D source outside the memory windows", surface.address);
+    if (sharesBytes(source.surface, surface.address, painter.target,
+                    surfaceOf(chip, control.ownTarget(), false).address)) {
+      // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
+      const std::uint32_t rowBytes = (area.right - area.left) * source.surface.pixelBytes;
+      kept.resize(std::size_t{rowBytes} * (area.bottom - area.top));
+      for (std::int32_t y = from.top; y < from.bottom; ++y) {
+        source.surface.read(from.left, y, &kept[std::size_t{rowBytes} * (y - from.top)],
+                            static_cast<std::uint32_t>(area.right - area.left));
+      }
+      source.surface.layout = {Tiling::linear, rowBytes};
+      source.offsetX = -area.left;
+      source.offsetY = -area.top;
+    }
+  }
+  const std::byte* const linear = host ? host->data.data() : kept.empty() ? nullptr : kept.data();
+
+  Pattern pattern;
+  pattern.kind = control.pattern();
+  pattern.foreground = registers.read(regForeground);
+  pattern.background = registers.read(regBackground);
+  pattern.rows[0] = registers.read(regPatternLow);
+  pattern.rows[1] = registers.read(regPatternHigh);
+  const std::uint32_t origin = registers.read(regPatternOrigin);
+  pattern.originX = static_cast<std::int32_t>(origin & 0xFF) - corner.x;
+  pattern.originY = static_cast<std::int32_t>(origin >> 8 & 0xFF) - corner.y;
+  const bool solid = pattern.kind == Control::solid;
+  PixelRow colour;
+  fillRow(colour, solid ? pattern.foreground : 0, control.pixelBytes());
+
+  const bool compares = source.any && control.compares() && registers.read(regComparison) == 0x01000004;
+  const std::uint32_t comparedBits = registers.read(regComparedBits);
+  const std::uint32_t comparedColour = registers.read(regComparedColour) & comparedBits;
+  const std::uint32_t pixelMask = 0xFFFFFFFFu >> (32 - 8 * source.surface.pixelBytes);
+
+  static constexpr PixelRow nothing{};
+  const auto drawRun = [&](std::int32_t x, std::int32_t y, std::uint32_t pixels) {
+    PixelRow from, to;
+    bool keep[longestRun];
+    const std::byte *sourceRow = source.any ? from.data() : nothing.data(), *patternRow = colour.data();
+    bool skips = false;
+    if (source.any) {
+      const std::uint32_t sourceX = x + source.offsetX, sourceY = y + source.offsetY;
+      const unsigned size = source.surface.pixelBytes;
+      if (linear) {
+        std::memcpy(from.data(), linear + source.surface.layout.place(sourceX * size, sourceY), pixels * size);
+      } else {
+        source.surface.read(sourceX, sourceY, from.data(), pixels);
+      }
+      if (compares) {
+        skips = true;
+        for (std::uint32_t i = 0; i < pixels; ++i) {
+          std::uint32_t value = 0;
+          std::memcpy(&value, &from[std::size_t{i} * size], size);
+          keep[i] = (value & comparedBits & pixelMask) == (comparedColour & pixelMask);
+        }
+      }
+      if (control.throughPalette()) {
+        for (std::uint32_t i = 0; i < pixels; ++i) {
+          const std::uint32_t value =
+              paletteColour(chip.blit->palette[std::to_integer<unsigned>(from[i])], control.pixelType());
+          std::memcpy(&to[std::size_t{i} * control.pixelBytes()], &value, control.pixelBytes());
+        }
+        sourceRow = to.data();
+      }
+    }
+    PixelRow drawn;
+    if (pattern.kind <= Control::monoClear || pattern.kind == Control::line || pattern.kind == Control::lineClear) {
+      const bool clear = pattern.kind == Control::monoClear || pattern.kind == Control::lineClear;
+      if (clear && !skips) std::fill_n(keep, pixels, false);
+      skips |= clear;
+      for (std::uint32_t i = 0; i < pixels; ++i) {
+        const bool set = pattern.bit(x + static_cast<std::int32_t>(i) + pattern.originX, y + pattern.originY);
+        if (clear) keep[i] |= !set;
+        std::memcpy(&drawn[std::size_t{i} * control.pixelBytes()], set ? &pattern.foreground : &pattern.background,
+                    control.pixelBytes());
+      }
+      patternRow = drawn.data();
+    }
+    painter.paint(x, y, pixels, sourceRow, patternRow, skips ? keep : nullptr);
+  };
+
+  // Rows of a surface whose pitch is shorter than they are lie over each other and have an order.
+  const bool rowsApart = painter.target.layout.tiling != Tiling::linear ||
+                         painter.target.layout.pitch >= (area.right - area.left) * control.pixelBytes();
+  constexpr std::int32_t band = 32;
+  for (const Rectangle& part : parts) {
+    const auto drawRows = [&](std::int32_t top, std::int32_t bottom) {
+      for (std::int32_t y = top; y < bottom; ++y) {
+        for (std::int32_t x = part.left; x < part.right; x += longestRun)
+          drawRun(x, y, std::min<std::uint32_t>(longestRun, part.right - x));
+      }
+    };
+    const std::int32_t rows = part.bottom - part.top;
+    if (!rowsApart || std::int64_t{rows} * (part.right - part.left) < 1 << 16) {
+      drawRows(part.top, part.bottom);
+    } else {
+      chip.workers.forEach((rows + band - 1) / band, [&](std::uint32_t i) {
+        const std::int32_t top = part.top + static_cast<std::int32_t>(i) * band;
+        drawRows(top, std::min(top + band, part.bottom));
+      });
+    }
+  }
+}
+
+// ---- host data
+
+// A new operation ends an upload that still waits for data; only a fault in the stream leaves one.
+void endUpload(Chip& chip) {
+  BlitState::Upload& upload = chip.blit->upload;
+  if (!upload.open) return;
+  upload.open = false;
+  chip.note("fewer host data than the rectangle takes", static_cast<std::uint32_t>(upload.data.size()));
+}
+
+void takeHostData(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  BlitState::Upload& upload = chip.blit->upload;
+  if (!upload.open) return chip.note("host data that no rectangle takes", address);
+  const std::size_t end = upload.data.size();
+  upload.data.resize(end + 4);
+  std::memcpy(&upload.data[end], &value, 4);
+  if (upload.data.size() < upload.bytes) return;
+  upload.open = false;
+  const Control control(chip.registers.read(regControl));
+  drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
+}
+
+// ---- starts
+
+void startRectangle(Chip& chip, std::uint32_t width, std::uint32_t height) {
+  endUpload(chip);
+  const Control control(chip.registers.read(regControl));
+  Corner source(chip.registers.read(regSourceCorner)), corner(chip.registers.read(regTargetCorner));
+  if (control.fromHost()) {
+    if (width == 0 || height == 0 || control.pixelBytes() == 0) return;
+    BlitState::Upload& upload = chip.blit->upload;
+    upload.open = true;
+    upload.corner = corner;
+    upload.width = width;
+    upload.height = height;
+    upload.bytes = std::size_t{width} * height * control.pixelBytes();
+    upload.data.clear();
+    return;
+  }
+  if (control.fromMemory()) {
+    // The corners given are those where the copy begins.
+    const std::uint32_t direction = chip.registers.read(regDirection);
+    const std::int32_t left = direction & 1 ? 0 : static_cast<std::int32_t>(width) - 1;
+    const std::int32_t up = direction & 2 ? 0 : static_cast<std::int32_t>(height) - 1;
+    source.x -= left, corner.x -= left;
+    source.y -= up, corner.y -= up;
+  }
+  drawRectangle(chip, control, source, corner, width, height, nullptr);
+}
+
+void startByHeightWidth(Chip& chip, std::uint32_t, std::uint32_t value) {
+  startRectangle(chip, value & 0x3FFF, value >> 16 & 0x3FFF);
+}
+void startByWidthHeight(Chip& chip, std::uint32_t, std::uint32_t value) {
+  startRectangle(chip, value >> 16 & 0x3FFF, value & 0x3FFF);
+}
+
+void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
+  endUpload(chip);
+  const Registers& registers = chip.registers;
+  const Control control(registers.read(regControl));
+  const Corner start(registers.read(regLineStart)), end(endWord);
+  chip.registers.store(regLineStart, endWord);
+  const std::int32_t dx = std::abs(end.x - start.x), dy = std::abs(end.y - start.y);
+  const bool steep = dy >= dx;
+  const std::int32_t length = steep ? dy : dx, across = steep ? dx : dy;
+  if (length == 0 || control.pixelType() == 0) return;
+  if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
+  chip.finishDrawing();
+
+  std::uint32_t& phase = chip.blit->linePhase;
+  const std::uint32_t firstPhase = phase;
+  phase = (phase + length) & 31;
+  const Rectangle box{std::min(start.x, end.x), std::min(start.y, end.y), std::max(start.x, end.x) + 1,
+                      std::max(start.y, end.y) + 1};
+  const std::vector<Rectangle> parts = visibleParts(chip, box, control.clipped());
+  if (parts.empty()) return;
+  Painter painter;
+  if (!preparePainter(chip, control, around(parts), painter)) return;
+  const bool dashed = control.pattern() == Control::line || control.pattern() == Control::lineClear;
+  const std::uint32_t dashes = registers.read(regPatternLow);
+  PixelRow none{}, foreground, background;
+  fillRow(foreground, registers.read(regForeground), control.pixelBytes());
+  fillRow(background, registers.read(regBackground), control.pixelBytes());
+
+  std::int32_t x = start.x, y = start.y, e = 2 * across - length - 1;
+  const std::int32_t stepX = end.x < start.x ? -1 : 1, stepY = end.y < start.y ? -1 : 1;
+  for (std::int32_t i = 0; i < length; ++i) {
+    const bool set = !dashed || dashes >> ((firstPhase + i) & 31) & 1;
+    const bool inside = std::any_of(parts.begin(), parts.end(), [&](const Rectangle& part) {
+      return x >= part.left && x < part.right && y >= part.top && y < part.bottom;
+    });
+    if (inside && (set || control.pattern() == Control::line))
+      painter.paint(x, y, 1, none.data(), set ? foreground.data() : background.data(), nullptr);
+    (steep ? y : x) += steep ? stepY : stepX;
+    if (e >= 0) {
+      (steep ? x : y) += steep ? stepX : stepY;
+      e -= 2 * length;
+    }
+    e += 2 * across;
+  }
+}
+
+// ---- registers that are a second view of others
+
+void setSourceWord(Chip& chip, std::uint32_t, std::uint32_t value) {
+  const SurfaceWord surface(value);
+  chip.registers.store(regSourceAddress, surface.address);
+  chip.registers.store(regSourcePitch, surface.pitch);
+  chip.registers.store(regSourceTiling, surface.tiling);
+}
+void setTargetWord(Chip& chip, std::uint32_t, std::uint32_t value) {
+  const SurfaceWord surface(value);
+  chip.registers.store(regTargetAddress, surface.address);
+  chip.registers.store(regTargetPitch, surface.pitch);
+  chip.registers.store(regTargetTiling, surface.tiling);
+}
+void setSwappedCorner(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  chip.registers.store(address == regSourceCornerSwapped ? regSourceCorner : regTargetCorner, swapHalves(value));
+}
+void setClipCorner(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  chip.command->ownClip = true;
+  chip.registers.store(address == regClipFirst ? regClipLeft : regClipRight, value & 0xFFFF);
+  chip.registers.store(address == regClipFirst ? regClipTop : regClipBottom, value >> 16);
+}
+void setClipSide(Chip& chip, std::uint32_t, std::uint32_t) { chip.command->ownClip = true; }
+void setControl(Chip& chip, std::uint32_t, std::uint32_t) {
+  chip.registers.store(regDirection, chip.registers.read(regDirection) | 3);
+}
+void setLineStart(Chip& chip, std::uint32_t, std::uint32_t) { chip.blit->linePhase = 0; }
+void setLinePhase(Chip& chip, std::uint32_t, std::uint32_t value) { chip.blit->linePhase = value & 31; }
+
+// ---- opcodes
+
+void copyPacket(Chip& chip, std::span<const std::uint32_t> payload) {
+  endUpload(chip);
+  drawRectangle(chip, Control(chip.registers.read(regControl)), Corner(swapHalves(payload[0])),
+                Corner(swapHalves(payload[1])), payload[2] >> 16, payload[2] & 0xFFFF, nullptr);
+}
+
+void clipPacket(Chip& chip, std::span<const std::uint32_t> payload) {
+  chip.setRegister(regClipFirst, payload[0]);
+  chip.setRegister(regClipLast, payload[1]);
+}
+
+void palettePacket(Chip& chip, std::span<const std::uint32_t> payload) {
+  if (payload[0] != 2) return chip.refuse("an unknown palette", payload[0]);
+  for (std::size_t i = 0; i < 256; ++i) chip.blit->palette[i] = static_cast<std::uint16_t>(payload[i + 1]);
+}
+
+void fillPacket(Chip& chip, std::span<const std::uint32_t> payload) {
+  endUpload(chip);
+  chip.setRegister(regControl, payload[0]);
+  chip.setRegister(regTargetWord, payload[1]);
+  chip.setRegister(regForeground, payload[2]);
+  // Key colours are painted with it, whatever plane mask other operations left behind.
+  constexpr std::uint32_t allPlanes = 1u << 30;
+  drawRectangle(chip, Control(payload[0] | allPlanes), Corner(0), Corner(swapHalves(payload[3])), payload[4] >> 16,
+                payload[4] & 0xFFFF, nullptr);
+}
+
+void surfaceCopyPacket(Chip& chip, std::span<const std::uint32_t> payload) {
+  endUpload(chip);
+  chip.setRegister(regControl, payload[0]);
+  chip.setRegister(regSourceWord, payload[1]);
+  chip.setRegister(regTargetWord, payload[2]);
+  drawRectangle(chip, Control(payload[0]), Corner(swapHalves(payload[3])), Corner(swapHalves(payload[4])),
+                payload[5] >> 16, payload[5] & 0xFFFF, nullptr);
+}
+
+}  // namespace
+
+void addBlitUnit(Decoder& decoder) {
+  decoder.onWrite(regSourceWord, setSourceWord);
+  decoder.onWrite(regTargetWord, setTargetWord);
+  decoder.onWrite(regSourceCornerSwapped, regTargetCornerSwapped, setSwappedCorner);
+  decoder.onWrite(regClipFirst, regClipLast, setClipCorner);
+  decoder.onWrite(regClipLeft, regClipBottom, setClipSide);
+  decoder.onWrite(regControl, setControl);
+  decoder.onWrite(regHeightWidth, startByHeightWidth);
+  decoder.onWrite(regWidthHeight, startByWidthHeight);
+  decoder.onWrite(regLineStart, setLineStart);
+  decoder.onWrite(regLineEnd, drawLine);
+  decoder.onWrite(regLinePhase, setLinePhase);
+  decoder.onWrite(regHostData, takeHostData);
+  decoder.onWrite(regHostDataToo, takeHostData);
+  decoder.onPacket(0x1B, 3, 3, copyPacket);
+  decoder.onPacket(0x1E, 2, 2, clipPacket);
+  decoder.onPacket(0x2C, 257, 257, palettePacket);
+  decoder.onPacket(0x9A, 5, 5, fillPacket);
+  decoder.onPacket(0x9B, 6, 6, surfaceCopyPacket);
+}
+
 std::shared_ptr<BlitState> makeBlitState() { return std::make_shared<BlitState>(); }
-void openClip(Chip&) {}
+
+void openClip(Chip& chip) {
+  chip.registers.store(regClipLeft, 0);
+  chip.registers.store(regClipTop, 0);
+  chip.registers.store(regClipRight, 0x1FFF);
+  chip.registers.store(regClipBottom, 0x1FFF);
+  chip.command->ownClip = false;
+}
 
 }  // namespace chip

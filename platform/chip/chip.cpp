@@ -27,13 +27,13 @@ struct Device {
   bool pciExpress, integrated;
 };
 constexpr Device devices[] = {
-    {0x4144, 0x4157, Generation::tavik, false, false}, {0x4E44, 0x4E54, Generation::tavik, false, false},
-    {0x3150, 0x3157, Generation::tavik, true, false},  {0x3E50, 0x3E57, Generation::tavik, true, false},
-    {0x5460, 0x5467, Generation::tavik, true, false},  {0x5B60, 0x5B67, Generation::tavik, true, false},
-    {0x5A41, 0x5A62, Generation::tavik, false, true},  {0x5954, 0x5975, Generation::tavik, false, true},
+    {0x4144, 0x4157, Generation::tavik, false, false},  {0x4E44, 0x4E54, Generation::tavik, false, false},
+    {0x3150, 0x3157, Generation::tavik, true, false},   {0x3E50, 0x3E57, Generation::tavik, true, false},
+    {0x5460, 0x5467, Generation::tavik, true, false},   {0x5B60, 0x5B67, Generation::tavik, true, false},
+    {0x5A41, 0x5A62, Generation::tavik, false, true},   {0x5954, 0x5975, Generation::tavik, false, true},
     {0x4A48, 0x4A50, Generation::ferron, false, false}, {0x5548, 0x5552, Generation::ferron, true, false},
-    {0x5D48, 0x5D57, Generation::ferron, true, false}, {0x564A, 0x5653, Generation::ferron, true, false},
-    {0x5E48, 0x5E55, Generation::ferron, true, false}, {0x7100, 0x710F, Generation::quisk, true, false},
+    {0x5D48, 0x5D57, Generation::ferron, true, false},  {0x564A, 0x5653, Generation::ferron, true, false},
+    {0x5E48, 0x5E55, Generation::ferron, true, false},  {0x7100, 0x710F, Generation::quisk, true, false},
 };
 
 const Device& deviceOf(std::uint16_t id) {
@@ -84,13 +84,22 @@ Chip::Chip(const ChipSetup& setup)
   const struct {
     std::uint32_t address, value;
   } start[] = {
-      {0x0200, 0x004F0063}, {0xF8, size},           {0x108, std::min(size, 128u << 20)},
-      {0x140, 1},           {0x158, 0x40000000},    {0x148, (last & 0xFFFF0000) | setup.videoAddress >> 16},
-      {0x14C, 0xFFC0},      {0x150, 0x14},          {0x23C, setup.videoAddress},
-      {0x33C, setup.videoAddress}, {0xB00, 0x100},  {regEngineStatus, freeEntries},
+      {0x0200, 0x004F0063},
+      {0xF8, size},
+      {0x108, std::min(size, 128u << 20)},
+      {0x140, 1},
+      {0x158, 0x40000000},
+      {0x148, (last & 0xFFFF0000) | setup.videoAddress >> 16},
+      {0x14C, 0xFFC0},
+      {0x150, 0x14},
+      {0x23C, setup.videoAddress},
+      {0x33C, setup.videoAddress},
+      {0xB00, 0x100},
+      {regEngineStatus, freeEntries},
   };
   for (const auto& row : start) registers.store(row.address, row.value);
   drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { drawBatch(*this, std::move(batch)); };
+  openClip(*this);
   pixel = makePixelState(*this);
 }
 

@@ -24,11 +24,11 @@ namespace chip {
 enum class Generation { tavik, ferron, quisk };
 
 struct ChipSetup {
-  std::uint16_t deviceId = 0x4E44;      // decides the generation and the bus
-  std::span<std::byte> registers;       // 64 KiB; null: the chip's own
-  std::span<std::byte> videoMemory;     // a multiple of 1 MiB
-  std::uint32_t videoAddress = 0;       // its GPU address after power-on, a multiple of 64 KiB
-  unsigned threads = 0;                 // 0: as many as there are cores
+  std::uint16_t deviceId = 0x4E44;   // decides the generation and the bus
+  std::span<std::byte> registers;    // 64 KiB; null: the chip's own
+  std::span<std::byte> videoMemory;  // a multiple of 1 MiB
+  std::uint32_t videoAddress = 0;    // its GPU address after power-on, a multiple of 64 KiB
+  unsigned threads = 0;              // 0: as many as there are cores
 };
 
 struct CommandState;  // command_state.h
@@ -59,10 +59,10 @@ class Chip {
   bool execute(std::span<const std::uint32_t> words);
 
   // For the units, on the chip's thread.
-  void setRegister(std::uint32_t address, std::uint32_t value);       // with the register's effect
-  void refuse(std::string reason, std::uint32_t where);  // reports and ends the buffer behind this packet
-  void note(std::string reason, std::uint32_t where);    // reports and goes on
-  void finishDrawing();                                  // all pixels are in memory
+  void setRegister(std::uint32_t address, std::uint32_t value);  // with the register's effect
+  void refuse(std::string reason, std::uint32_t where);          // reports and ends the buffer behind this packet
+  void note(std::string reason, std::uint32_t where);            // reports and goes on
+  void finishDrawing();                                          // all pixels are in memory
 
   const std::uint16_t deviceId;
   const Generation generation;

@@ -109,6 +109,7 @@ void startOuterBuffer(Chip& chip, std::uint32_t, std::uint32_t dwords) {
   CommandState& command = *chip.command;
   if (command.level == CommandState::processor) return;
   if (command.level != CommandState::ring) return chip.refuse("a buffer that the ring alone may start", regOuterDwords);
+  if (dwords % 2 != 0) chip.note("a buffer with an odd number of dwords", dwords);
   command.start = {true, chip.registers.read(regOuterAddress), dwords};
 }
 
@@ -182,10 +183,7 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
   command.ended = false;
   command.header = 0;
   command.dword = 0;
-  if (level == CommandState::outer) {
-    openClip(chip);
-    if (words.size() % 2 != 0) chip.note("a buffer with an odd number of dwords", address);
-  }
+  if (level == CommandState::outer) openClip(chip);
   for (std::size_t cursor = 0; cursor < words.size() && !command.ended;) {
     const std::uint32_t header = words[cursor];
     command.header = header;

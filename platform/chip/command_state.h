@@ -27,7 +27,7 @@ struct CommandState {
   bool ownClip = false;
 
   std::uint32_t readIndex = 0;
-  std::uint32_t takenWriteIndex = 0;  // writing it again starts nothing
+  std::uint32_t takenWriteIndex = 0;                 // writing it again starts nothing
   std::array<std::vector<std::uint32_t>, 4> copies;  // by level: programs cannot change a packet under way
 };
 

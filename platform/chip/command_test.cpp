@@ -15,8 +15,9 @@ using Words = std::vector<std::uint32_t>;
 struct RingTest : testing::Test {
   static constexpr std::uint32_t ringDwords = 4096, ringAt = 0x40000000, controlAt = ringAt + 0x10000,
                                  buffersAt = ringAt + 0x20000;
-  static constexpr std::pair<std::uint32_t, std::uint32_t> setup[] = {
-      {0x704, 0x3F00 | 11}, {0x700, ringAt}, {0x774, controlAt}, {0x770, 15}, {0x70C, controlAt + 16}, {0x740, 8u << 28}};
+  static constexpr std::pair<std::uint32_t, std::uint32_t> setup[] = {{0x704, 0x3F00 | 11},    {0x700, ringAt},
+                                                                      {0x774, controlAt},      {0x770, 15},
+                                                                      {0x70C, controlAt + 16}, {0x740, 8u << 28}};
 
   RingTest() : video(1 << 20), system(1 << 20), chip({.videoMemory = video, .threads = 2}) {
     chip.attachMemory(ringAt, system);
@@ -42,8 +43,8 @@ struct RingTest : testing::Test {
 
 TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
   const std::uint32_t inner = store(0x100, {0x0000057C, 3});
-  const std::uint32_t outer = store(0, {0x0000057C, 1, 0x000101CC, inner, 2, 0x0000057D, 4});
-  put({0x000101CE, outer, 7, 0x0001057A, 7, 0, 0xC0002600, 0, 0x00010578, 7, 0, 0x80000000});
+  const std::uint32_t outer = store(0, {0x0000057C, 1, 0x000101CC, inner, 2, 0x0000057D, 4, 0x80000000});
+  put({0x000101CE, outer, 8, 0x0001057A, 7, 0, 0xC0002600, 0, 0x00010578, 7, 0, 0x80000000});
   commit();
   EXPECT_EQ(chip.readRegister(0x15F0), 3u);
   EXPECT_EQ(chip.readRegister(0x15F4), 4u);
@@ -52,6 +53,7 @@ TEST_F(RingTest, RunsBuffersOfBothLevelsInOrderAndWritesTheStampsBack) {
   EXPECT_EQ(word(controlAt + 16), 12u);
   EXPECT_EQ(chip.readRegister(0x710), 12u);
   EXPECT_EQ(chip.readRegister(0xE40), 0x40u);
+  EXPECT_TRUE(chip.reports.take().empty());
 }
 
 TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
@@ -90,8 +92,8 @@ TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
     Words words = row.words;
-    words.insert(words.end(), {0x0000057C, 99});  // the dropped rest
-    if (std::string(row.name) == "ends outside its buffer") words = row.words;
+    if (words.size() % 2) words.push_back(0x80000000);
+    if (row.where != 0x0003057C) words.insert(words.end(), {0x0000057C, 99});  // the rest is dropped
     const std::uint32_t buffer = store(0, words);
     put({0x000101CE, buffer, static_cast<std::uint32_t>(words.size()), 0x00000578, ++stamp});
     commit();

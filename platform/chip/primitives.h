@@ -1,11 +1,11 @@
 // The border between the geometry half and the pixel half of the chip.
 //
-// Who does what. The geometry half (command_processor, blit_*, vertex_*, setup_*): packets, ring, stamps, the 2D engine,
-// vertex fetch, vertex programs, clipping, viewport, primitive assembly, culling, polygon modes, points and lines as
-// shapes, face colours, flat shading, depth offset, generated texture coordinates, fog amount. The pixel half
+// Who does what. The geometry half (command_processor, blit_*, vertex_*, setup_*): packets, ring, stamps, the 2D
+// engine, vertex fetch, vertex programs, clipping, viewport, primitive assembly, culling, polygon modes, points and
+// lines as shapes, face colours, flat shading, depth offset, generated texture coordinates, fog amount. The pixel half
 // (pixel_*, texture_*, fragment_*): scissor and clip rectangles, coverage of samples, interpolation, routing, fragment
-// programs, textures, fog mix, alpha test, depth and stencil, blending, multisampling and resolve, occlusion counts, and
-// the registers and opcodes 0x32, 0x37, 0x38 that belong to these.
+// programs, textures, fog mix, alpha test, depth and stencil, blending, multisampling and resolve, occlusion counts,
+// and the registers and opcodes 0x32, 0x37, 0x38 that belong to these.
 //
 // The geometry half hands over batches of primitives in stream order through Chip::drawPrimitives. The pixel half may
 // keep batches and draw them later, as long as it reads its registers when it gets them: finishDrawing is called before
@@ -54,10 +54,10 @@ struct Primitive {
 // What the primitives of one batch carry, in this order: the colours (r, g, b, a each), the components of the texture
 // sets from set 0 on, the fog amount.
 struct Components {
-  std::uint8_t colours = 0;                 // 0 to 2: those of the visible face that the vertices have, packed
-  std::array<std::uint8_t, 8> inSet{};      // 0, 2, 3 or 4 for each texture set, generated ones included
-  std::uint8_t texture = 0;                 // their sum
-  bool fog = false;                         // amount, 0 none to 1 full, already scaled
+  std::uint8_t colours = 0;             // 0 to 2: those of the visible face that the vertices have, packed
+  std::array<std::uint8_t, 8> inSet{};  // 0, 2, 3 or 4 for each texture set, generated ones included
+  std::uint8_t texture = 0;             // their sum
+  bool fog = false;                     // amount, 0 none to 1 full, already scaled
   std::uint8_t textureStart() const { return 4 * colours; }
   std::uint8_t fogIndex() const { return 4 * colours + texture; }
   std::uint8_t count() const { return 4 * colours + texture + fog; }

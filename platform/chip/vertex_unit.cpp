@@ -1,5 +1,5 @@
-#include "platform/chip/vertex_state.h"
 #include "platform/chip/units.h"
+#include "platform/chip/vertex_state.h"
 
 namespace chip {
 

@@ -17,8 +17,8 @@ class Workers {
 
   unsigned count() const { return static_cast<unsigned>(helpers.size()) + 1; }
 
-  // Runs body(i) for each i below `items`, in no fixed order, and returns when all are done. The picture must not depend
-  // on who ran what. `body` must not call forEach. body(i, worker) also learns who runs it, 0 to count() - 1.
+  // Runs body(i) for each i below `items`, in no fixed order, and returns when all are done. The picture must not
+  // depend on who ran what. `body` must not call forEach. body(i, worker) also learns who runs it, 0 to count() - 1.
   template <class Body>
   void forEach(std::uint32_t items, Body&& body) {
     using Plain = std::remove_reference_t<Body>;

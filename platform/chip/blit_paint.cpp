@@ -1,0 +1,65 @@
+#include "platform/chip/blit_paint.h"
+
+#include <cstring>
+
+namespace chip {
+
+namespace {
+
+void combine(std::uint8_t operation, const std::byte* pattern, const std::byte* source, std::byte* destination,
+             std::uint32_t bytes) {
+  for (std::uint32_t i = 0; i < bytes; i += 8) {
+    std::uint64_t p, s, d, result = 0;
+    std::memcpy(&p, pattern + i, 8);
+    std::memcpy(&s, source + i, 8);
+    std::memcpy(&d, destination + i, 8);
+    for (int row = 0; row < 8; ++row) {
+      if (operation >> row & 1) result |= (row & 4 ? p : ~p) & (row & 2 ? s : ~s) & (row & 1 ? d : ~d);
+    }
+    std::memcpy(destination + i, &result, 8);
+  }
+}
+
+}  // namespace
+
+bool BlitSurface::map(const Memory& memory, std::uint32_t address, const Rectangle& part, MemoryView::Access access) {
+  if (part.left < 0 || part.top < 0) return false;
+  const Layout::Range range = layout.touched(part.left * pixelBytes, part.top, part.right * pixelBytes, part.bottom);
+  if (address + range.end > std::uint64_t{1} << 32) return false;
+  first = range.first;
+  view = MemoryView(memory, static_cast<std::uint32_t>(address + first), range.end - first, access);
+  return static_cast<bool>(view);
+}
+
+void Painter::paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, const std::byte* source,
+                    const std::byte* pattern, const bool* keep) const {
+  const std::uint32_t X = x * target.pixelBytes, bytes = pixels * target.pixelBytes;
+  const auto store = [&](const std::byte* row) {
+    target.layout.writeRow(target.view.data(), target.first, X, y, row, bytes);
+  };
+  constexpr std::uint8_t copySource = 0xCC, copyPattern = 0xF0;
+  const bool plain = allPlanes && !keep;
+  if (plain && rasterOperation == copySource) return store(source);
+  if (plain && rasterOperation == copyPattern) return store(pattern);
+
+  alignas(8) PixelRow old, result;
+  target.read(x, y, old.data(), pixels);
+  std::memcpy(result.data(), old.data(), bytes);
+  combine(rasterOperation, pattern, source, result.data(), bytes);
+  if (!allPlanes) {
+    for (std::uint32_t i = 0; i < bytes; ++i) result[i] = (result[i] & planes[i]) | (old[i] & ~planes[i]);
+  }
+  if (keep) {
+    for (std::uint32_t i = 0; i < pixels; ++i) {
+      const std::size_t place = std::size_t{i} * target.pixelBytes;
+      if (keep[i]) std::memcpy(&result[place], &old[place], target.pixelBytes);
+    }
+  }
+  store(result.data());
+}
+
+void fillRow(PixelRow& row, std::uint32_t value, unsigned pixelBytes) {
+  for (std::size_t i = 0; i + pixelBytes <= row.size(); i += pixelBytes) std::memcpy(&row[i], &value, pixelBytes);
+}
+
+}  // namespace chip

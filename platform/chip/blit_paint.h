@@ -1,0 +1,46 @@
+// The last step of every 2D operation: a run of pixels of one row goes through raster operation and plane mask into the
+// destination surface.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/chip/blit_clip.h"
+#include "platform/chip/chip.h"
+#include "platform/chip/tiling.h"
+
+namespace chip {
+
+constexpr std::uint32_t longestRun = 1024;  // pixels
+using PixelRow = std::array<std::byte, 4 * longestRun>;
+
+// Part of a surface, mapped.
+struct BlitSurface {
+  Layout layout{Tiling::linear, 0};
+  unsigned pixelBytes = 0;
+  std::uint64_t first = 0;  // the mapped part starts with this byte of the surface
+  MemoryView view;
+
+  bool map(const Memory& memory, std::uint32_t address, const Rectangle& part, MemoryView::Access access);
+  void read(std::uint32_t x, std::uint32_t y, std::byte* to, std::uint32_t pixels) const {
+    layout.readRow(view.data(), first, x * pixelBytes, y, to, pixels * pixelBytes);
+  }
+};
+
+struct Painter {
+  BlitSurface target;
+  std::uint8_t rasterOperation;  // result bit = bit (4 pattern + 2 source + destination)
+  bool allPlanes;
+  PixelRow planes;  // the plane mask, once for each pixel
+
+  bool needsSource() const { return (rasterOperation >> 2 & 0x33) != (rasterOperation & 0x33); }
+  // `keep`: pixels that stay as they are; null: none.
+  void paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, const std::byte* source, const std::byte* pattern,
+             const bool* keep) const;
+};
+
+// One pixel value, as often as a row can need it.
+void fillRow(PixelRow& row, std::uint32_t value, unsigned pixelBytes);
+
+}  // namespace chip

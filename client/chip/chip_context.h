@@ -1,4 +1,109 @@
-// The chip's part: register image and emission.
+// The chip's part of a context: what it is told, and what it has been told.
 #pragma once
 
-struct ChipContext {};
+#include "client/chip/device_ids.h"
+#include "client/chip/double_pump.h"
+#include "client/chip/occlusion_store.h"
+#include "client/chip/shadow.h"
+#include "client/chip/stream_control.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/entry/command_buffer.h"
+
+struct PixelShaderState;
+struct ProgramPrivateData;
+
+// Configuration that only the chip's code asks for.
+struct ChipOptions {
+  bool pellixOff;  // no compression and no fast clears
+  bool cullAll, emptyScissor;
+  bool noOcclusionWriteBack;
+  bool earlyDepth;
+  bool tinyTextures;
+  bool smoothLinesForbidZFill;
+  bool clampToEdge, microTiling, macroTiling, cpuUploads;
+  bool filterBit30, noFloatPartitioning;
+  float guardBandX, guardBandY;  // at least 1: the limit of the clip adjusts
+  bool vertexBatchLimit;         // take the device's
+  bool depthTuning, colorTuning;
+  std::uint32_t depthWords[9], colorWords[9];  // the first one 0: the driver's own table
+  std::int32_t tested[3];
+};
+
+// The vertex engine's program memory is shared by programs that know nothing of each other.
+struct ProgramMemory {
+  std::uint32_t mode;  // 0: fixed-function and shader programs side by side; 1, 2: each takes all of it
+  bool shadersLost;
+  bool fixedFunctionLost;
+  bool nullProgramLost;
+};
+
+struct ChipContext {
+  std::uint32_t batchBudget;  // bytes of one batch of indexed primitives
+  CommandBuffer commands;
+  RegisterShadow shadow;
+  ChipOptions options;
+  std::uint32_t flags;  // ChipFlags
+  bool initialised;     // the image has its starting values
+
+  // Vertex engine
+  std::uint32_t vertexUnitCount;
+  std::uint32_t vertexUnitCountAlt;  // goes before the other when it is not 0
+  std::uint32_t primitivePadCount;   // writes that go before the end of each primitive
+  std::uint32_t vertexConstBase, clipPlaneBase, pointSpriteBase;
+  bool vertexControlDirty;
+  bool passThrough;  // vertices come transformed
+  std::uint32_t transformValidation[2];
+  StreamControlList streams;
+  ProgramMemory programMemory;
+  std::uint32_t programInstructions;  // room in the engine
+  std::uint32_t vertexFormat;
+
+  // Rasteriser routing: where the eight words lie in the image
+  std::uint32_t rsBlockRegister;
+
+  // Pixel programs
+  PixelShaderState* pixelShader;
+  ProgramPrivateData* nullShader;
+  std::int32_t stippleUnit;  // -1: none
+  std::uint8_t stippleKind;
+  bool texCachePartitioning;
+  std::uint8_t cachePartitionHint;
+  void* glslProgramData;
+
+  // Drawing
+  DoublePumpBuf pump;
+  ZFillPassList zFill;
+  OcclusionQueryStore occlusion;
+  std::uint32_t pipeCount;
+  bool highSampleCount;
+  bool vertexBufferRenewed, arraysMoved;  // vertices written before a submission are gone
+  bool constantsStale;
+
+  // Hierarchical Z
+  bool hiZValid, hiZDisabled, hiZLessDirection;
+  bool reversedDepth, reversedHiZ, frameMark, depthPassSeen;
+  std::uint32_t reversedPasses[2];
+  bool stencilling, stencilWrites;
+  std::uint32_t extraTargets;  // colour targets beyond the first
+};
+
+extern "C" {
+std::size_t TavikContextSize();
+std::size_t TavikTextureStateSize();
+void __TavikChipSpecificSettings(ContextRecord* ctx);
+void __TavikInitContext(ContextRecord* ctx);
+void __TavikInitContextTracking(ContextRecord* ctx);
+void __TavikInitHardwareStateMachine(ContextRecord* ctx);
+void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
+void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
+void __TavikMakeCurrent(ContextRecord* ctx);
+void __TavikLoseCurrent(ContextRecord* ctx);
+void __TavikDestroyContext(ContextRecord* ctx);
+void __TavikTCLDestroyContext(ContextRecord* ctx);
+void __TavikTCLReloadVertexState(ContextRecord* ctx);
+void __TavikFlushCaches(ContextRecord* ctx);
+void __TavikInvalidateCaches(ContextRecord* ctx);
+void __TavikBuildRendererString(ContextRecord* ctx);
+void __glZOXAddPaletteToList(ContextRecord* ctx, void* palette);
+void __glZOXAppendOptsToRendererString(ContextRecord* ctx);
+}

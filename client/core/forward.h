@@ -11,12 +11,14 @@ struct ContextRecord;
 // Drawables, memory and submission
 struct BltSurface;
 struct BufferRecord;
+struct ColorBufferRecord;
 struct DRIContextNode;
 struct DrawBuf;
 struct DrawablePrivate;
 struct GLDrawable;
 struct ManagedSurface;
 struct QSConnection;
+struct ScreenPrivate;
 struct SurfaceOps;
 struct TimeStampTracker;
 struct VmmFreeOptions;

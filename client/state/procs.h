@@ -17,10 +17,10 @@ using InterpolateProc = void (*)(ContextRecord* ctx, SoftwareVertex* vertex, Sof
 using StoreProc = void (*)(ContextRecord* ctx, FragmentRecord* fragment);
 using MatrixProc = void (*)(ContextRecord* ctx, Matrix* matrix);
 using RhoProc = float (*)(ContextRecord* ctx, int unit, float s, float t, float r, float q);
-using TextureFragmentProc = void (*)(ContextRecord* ctx, BufferRecord* buffer, float color[4], float s, float t,
+using TextureFragmentProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t,
                                      float r, float rho);
 using ColorMaterialProc = void (*)(ContextRecord* ctx, MaterialRecord* material, MaterialDerivedRecord* derived);
-using BlendFactorProc = void (*)(ContextRecord* ctx, BufferRecord* buffer, const float value[4], const float source[4],
+using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4], const float source[4],
                                  const float destination[4], float term[4]);
 using BlendEquationProc = void (*)(ContextRecord* ctx, const float source[4], const float destination[4],
                                    float result[4]);
@@ -91,10 +91,10 @@ struct VertexNeeds {
 
 struct ContextProcTable {
   // Buffers
-  BufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
+  ColorBufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
   DrawBuf* drawSurface[4];            // of each colour target that the chip writes
   int drawSurfaceCount;
-  BufferRecord* readBufferRecord;
+  ColorBufferRecord* readBufferRecord;
   bool drawToFrontAndBack;
 
   // Work that the GL calls hand on
@@ -178,10 +178,10 @@ struct ContextProcTable {
   RhoProc polygonRho[16];
   TextureFragmentProc textureFragment[16];  // null without a texture
   TextureFragmentProc textureFragmentCopy[16];
-  void (*fogFragment)(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
-  void (*blendFragment)(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, const float source[4],
+  void (*fogFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
+  void (*blendFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, const float source[4],
                         float result[4]) = nop;
-  void (*blendColor)(ContextRecord* ctx, BufferRecord* buffer, const float source[4], const float destination[4],
+  void (*blendColor)(ContextRecord* ctx, ColorBufferRecord* buffer, const float source[4], const float destination[4],
                      float result[4]) = nop;
   BlendFactorProc blendSourceRGB = nop;
   BlendFactorProc blendDestinationRGB = nop;

@@ -15,7 +15,7 @@ using TextureFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, f
 // Samples one level at its own coordinates.
 using LevelFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level, float s,
                                  float t, float r, float texel[4]);
-using TextureEnvProc = void (*)(ContextRecord* ctx, BufferRecord* buffer, float color[4], const float texel[4]);
+using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 
 struct TextureLevel {
   void* image;  // null: the level is empty

@@ -1,0 +1,138 @@
+// The 3D registers that the driver keeps an image of, by their addresses.
+#pragma once
+
+#include <cstdint>
+
+enum ChipRegister : std::uint32_t {
+  REG_WAIT_UNTIL = 0x1720,
+
+  // Vertex engine
+  REG_VIEWPORT = 0x1D98,         // x scale and offset, y, z
+  REG_VAP_CONTROL = 0x2080,      // vertices to a batch, units, buffer limits
+  REG_VERTEX_OUTPUT_0 = 0x2090,  // what a vertex carries on
+  REG_VERTEX_OUTPUT_1 = 0x2094,  // components of each texture coordinate
+  REG_CLIP_FORMAT = 0x20B0,      // which transforms a vertex still gets
+  REG_VERTEX_SIZE = 0x20B4,      // dwords of an input vertex
+  REG_VAP_PVS_CONTROL = 0x208C,
+  REG_VERTEX_INDEX_LIMITS = 0x2134,
+  REG_VAP_STATUS = 0x2140,
+  REG_STREAM_CONTROL = 0x2150,  // 8 words, two streams each
+  REG_VERTEX_ASSIGNMENT = 0x2180,
+  REG_VERTEX_INPUTS = 0x2184,
+  REG_VERTEX_COLOR_FORMAT = 0x21DC,
+  REG_STREAM_SWIZZLE = 0x21E0,  // 8 words
+  REG_VAP_FORMAT_QUISK = 0x2218,
+  REG_CLIP_CONTROL = 0x221C,  // user planes; bit 16: no clipping
+  REG_GUARD_BAND = 0x2220,    // clip and discard, vertical, then horizontal
+  REG_VAP_RESET = 0x2284,
+  REG_VAP_LIMITS = 0x2288,
+
+  // Set-up
+  REG_POINT_VERTEX_CONTROL = 0x4008,
+  REG_SAMPLE_POSITIONS = 0x4010,  // 2 words
+  REG_TILE_CONFIG = 0x4018,
+  REG_RASTER_SELECT = 0x401C,
+  REG_MULTISAMPLE = 0x4020,
+  REG_DEPTH_SINGLE = 0x4028,
+  REG_RASTER_BLOCK_QUISK = 0x4074,  // 8 words
+  REG_QUISK_4114 = 0x4114,
+  REG_QUISK_4118 = 0x4118,
+  REG_QUISK_411C = 0x411C,
+  REG_QUISK_4120 = 0x4120,
+  REG_TEXTURE_CACHE = 0x4100,
+  REG_TEXTURE_ENABLE = 0x4104,
+  REG_SPRITE_COORDS = 0x4200,  // s left, t top, s right, t bottom
+  REG_POINT_4214 = 0x4214,
+  REG_POINT_SIZE = 0x421C,
+  REG_POINT_LIMITS = 0x4230,
+  REG_LINE_CONTROL = 0x4234,
+  REG_LINE_STIPPLE = 0x4238,
+  REG_QUISK_4258 = 0x4258,
+  REG_LINE_4260 = 0x4260,
+  REG_LINE_4264 = 0x4264,
+  REG_LINE_SMOOTH = 0x4268,
+  REG_SETUP_4274 = 0x4274,
+  REG_SHADE_MODEL = 0x4278,
+  REG_SETUP_427C = 0x427C,  // 2 words
+  REG_POLYGON_MODE = 0x4288,
+  REG_ROUND_MODE = 0x428C,
+  REG_WINDOW_OFFSET = 0x4290,
+  REG_FOG_RANGE = 0x4294,  // 2 words
+  REG_SETUP_42A0 = 0x42A0,
+  REG_POLYGON_OFFSET = 0x42A4,  // front scale and offset, back scale and offset, enables
+  REG_POLYGON_OFFSET_ENABLE = 0x42B4,
+  REG_CULL = 0x42B8,
+  REG_DEPTH_SCALE = 0x42C0,  // 2 words
+
+  // Rasteriser
+  REG_RASTER_COUNT = 0x4300,
+  REG_RASTER_BLOCK = 0x4310,  // 8 words
+  REG_HIZ_ENABLE = 0x43A4,
+  REG_EDGE_RULE = 0x43A8,
+  REG_SCISSOR = 0x43E0,  // top left, bottom right
+  REG_SCREEN_DOOR = 0x43E8,
+
+  // Textures: one word for each of 16 units
+  REG_TEXTURE_FILTER_0 = 0x4400,
+  REG_TEXTURE_FILTER_1 = 0x4440,
+  REG_TEXTURE_FORMAT_0 = 0x4480,
+  REG_TEXTURE_FORMAT_1 = 0x44C0,
+  REG_TEXTURE_FORMAT_2 = 0x4500,
+  REG_TEXTURE_OFFSET = 0x4540,
+  REG_TEXTURE_4580 = 0x4580,
+  REG_TEXTURE_BORDER = 0x45C0,
+
+  // Fragments
+  REG_OUTPUT_FORMAT = 0x46A4,  // 4 words
+  REG_FOG_MODE = 0x4BC0,
+  REG_FOG_COLOR = 0x4BC8,  // 3 words
+  REG_ALPHA_TEST = 0x4BD4,
+  REG_DEPTH_SOURCE = 0x4BD8,
+  REG_ALPHA_REFERENCE_QUISK = 0x4BE0,
+  REG_CONSTANT_COLORS = 0x4C00,  // 4 words for each of 8 units
+
+  // Colour
+  REG_COLOR_CONTROL = 0x4E00,  // compression, targets
+  REG_COLOR_BLEND = 0x4E04,
+  REG_ALPHA_BLEND = 0x4E08,
+  REG_COLOR_MASK = 0x4E0C,
+  REG_BLEND_COLOR = 0x4E10,
+  REG_COLOR_CLEAR = 0x4E14,
+  REG_LOGIC_OP = 0x4E18,
+  REG_COLOR_OFFSET = 0x4E28,  // 4 words, as all that follow for four targets
+  REG_COLOR_PITCH = 0x4E38,
+  REG_COLOR_DEBUG = 0x4E48,
+  REG_COLOR_CACHE = 0x4E4C,
+  REG_DITHER = 0x4E50,
+  REG_COLOR_MASK_OFFSET = 0x4E54,
+  REG_COLOR_MASK_PITCH = 0x4E64,
+  REG_COLOR_4E88 = 0x4E88,
+  REG_COLOR_4EA0 = 0x4EA0,         // 2 words
+  REG_COLOR_PIPES = 0x4EA8,        // 3 words
+  REG_COLOR_TUNING = 0x4EB4,       // 9 words
+  REG_COLOR_MAPPING = 0x4ED8,      // 7 words
+  REG_BLEND_COLOR_QUISK = 0x4EF8,  // 2 words
+
+  // Depth and stencil
+  REG_DEPTH_CONTROL = 0x4F00,
+  REG_DEPTH_STENCIL_OPS = 0x4F04,
+  REG_STENCIL_REFERENCE = 0x4F08,
+  REG_DEPTH_FORMAT = 0x4F10,
+  REG_EARLY_DEPTH = 0x4F14,
+  REG_DEPTH_CACHE = 0x4F18,
+  REG_HIZ_CONTROL = 0x4F1C,
+  REG_DEPTH_OFFSET = 0x4F20,
+  REG_DEPTH_PITCH = 0x4F24,
+  REG_DEPTH_CLEAR = 0x4F28,
+  REG_DEPTH_MASK_OFFSET = 0x4F30,
+  REG_DEPTH_MASK_PITCH = 0x4F34,
+  REG_HIZ_OFFSET = 0x4F44,
+  REG_HIZ_PITCH = 0x4F54,
+  REG_PASS_COUNT = 0x4F58,
+  REG_PASS_ADDRESS = 0x4F5C,
+  REG_DEPTH_TUNING = 0x4F78,  // 5 words
+  REG_DEPTH_PIPES_0 = 0x4F8C,
+  REG_DEPTH_PIPES_1 = 0x4F98,   // 3 words
+  REG_DEPTH_TUNING_2 = 0x4FA4,  // 4 words
+  REG_DEPTH_MAPPING = 0x4FB4,   // 7 words
+};

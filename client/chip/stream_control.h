@@ -1,0 +1,47 @@
+// What the vertex fetcher reads for each vertex, one stream after the other.
+#pragma once
+
+#include "client/core/forward.h"
+
+constexpr int maxStreams = 16;
+constexpr int vertexInputs = 22;
+
+// Places in StreamControlList::streamOf.
+enum StreamAttribute : int {
+  STREAM_POSITION = 0,
+  STREAM_NORMAL = 1,
+  STREAM_COLOR = 3,
+  STREAM_LIGHT_COLORS = 4,  // 3
+  STREAM_BACK_COLORS = 7,   // 4
+  STREAM_TEX_COORDS = 11,   // 8
+  STREAM_FOG_COORD = 20,
+  STREAM_FOG_FLAG = 21,
+  STREAM_LIGHT_EXTRA = 22,
+  STREAM_WEIGHTS = 23,  // 3
+  STREAM_ATTRIBUTE_COUNT = 26,
+};
+
+struct StreamControlList {
+  bool controlChanged, swizzleChanged;
+  std::uint32_t count;           // of the list that is emitted
+  std::uint32_t immediateCount;  // of the two lists that there are
+  std::uint32_t arrayCount;
+  // The list that is emitted: the immediate one lies in the register image, the array one below.
+  const std::uint16_t* control;
+  const std::uint16_t* swizzle;
+  std::uint16_t arrayControl[maxStreams];
+  std::uint16_t arraySwizzle[maxStreams];
+  std::int32_t streamOf[STREAM_ATTRIBUTE_COUNT];  // -1: not sent
+  std::uint32_t inputOf[vertexInputs];            // by the vertex program in use
+};
+
+extern "C" {
+int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size, int normalise);
+int __TavikVarraySetLastPSC(ContextRecord* ctx);
+int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
+                     int last);
+void __TavikValidateProgStreamControl(ContextRecord* ctx);
+void __TavikPSCWrite(ContextRecord* ctx);
+void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t a, std::uint32_t b, std::uint32_t c);
+void __TavikUpdateVertexFormat(ContextRecord* ctx);
+}

@@ -1,0 +1,46 @@
+// While a frame is suitable, notes in the command buffer from which a depth-only copy of it can be made.
+#pragma once
+
+#include "client/core/forward.h"
+
+constexpr std::uint32_t zFillEntries = 1000;
+
+enum ZFillKind : std::uint32_t {
+  ZFILL_COLOR_MASK = 0,
+  ZFILL_PIXEL_SHADER = 1,
+  ZFILL_VERTEX_OUTPUT = 2,
+  ZFILL_RASTER_COUNT = 3,
+  ZFILL_RASTER_4 = 4,
+  ZFILL_RASTER_5 = 5,
+  ZFILL_SCISSOR = 6,
+  ZFILL_UPLOAD = 7,
+  ZFILL_DEPTH_DRAW = 8,
+  ZFILL_OTHER_DRAW = 9,
+};
+
+struct ZFillPassList {
+  bool batching;
+  bool depthCleared;
+  bool depthWritePass;
+  std::uint32_t state;  // 0 not eligible, 1 eligible, 2 recording
+  std::uint32_t count;
+  std::uint32_t depthDraws, otherDraws;
+  std::uint32_t cost;
+  struct Entry {
+    ZFillKind kind;
+    std::uint32_t* position;
+    std::uint32_t dwords;
+  } entries[zFillEntries];
+
+  void record(ZFillKind kind, std::uint32_t* position, std::uint32_t dwords) {
+    if (batching && count < zFillEntries) entries[count++] = {kind, position, dwords};
+  }
+};
+
+extern "C" {
+void __TavikInitZFillPass(ContextRecord* ctx);
+void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx);
+std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* position, std::uint32_t dwords);
+std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out);
+void __TavikAbortZFillPassBatching(ContextRecord* ctx);
+}

@@ -1,0 +1,113 @@
+// How a context reads and writes the buffers of its drawable. A record stays with the context; the DrawBuf in it comes
+// and goes with the drawable.
+#pragma once
+
+#include "client/core/forward.h"
+
+struct FragmentRecord;
+
+struct BufferRecord {
+  DrawBuf* surface;  // null: the drawable has none, or none is bound
+  DrawBuf* (*makeCurrent)(BufferRecord* record, DrawBuf* surface, ContextRecord* ctx);
+  void (*loseCurrent)(BufferRecord* record, ContextRecord* ctx);
+  void (*release)(BufferRecord* record, ContextRecord* ctx);  // null: never set up
+};
+
+enum ColorChannel : int { RED = 0, GREEN = 1, BLUE = 2, ALPHA = 3 };
+
+struct ColorBufferRecord : BufferRecord {
+  bool isFloat;
+  std::int32_t bitsPerPixel;
+  std::int32_t bits[4];  // by ColorChannel, as all arrays here
+  std::int32_t shift[4];
+  std::uint32_t mask[4];
+  std::uint32_t maximum[4];
+  float scale[4];  // colours on their way through the rasteriser run from 0 to this
+  float inverseScale[4];
+  std::uint32_t writeMask, keepMask;  // bits of a pixel that a store takes from the new value and from the old one
+  void (*pick)(ContextRecord* ctx, ColorBufferRecord* record);
+  void (*storeFragment)(ContextRecord* ctx, FragmentRecord* fragment);
+  void (*fetchForBlend)(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float color[4]);
+  void (*fetch)(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float color[4]);
+  void (*readSpan)(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float (*colors)[4], int count);
+  void (*returnSpan)(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, const std::int16_t (*accum)[4],
+                     float value, int count);
+  std::uint8_t (*storeSpan)(ContextRecord* ctx);
+  std::uint8_t (*storeStippledSpan)(ContextRecord* ctx);
+  void (*clear)(ContextRecord* ctx, ColorBufferRecord* record);
+  void (*clearRectangle)(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1);  // may be null
+};
+
+struct DepthBufferRecord : BufferRecord {
+  std::int32_t bits;  // 0: no depth buffer
+  std::uint32_t ones;
+  std::uint32_t scale;  // fragments carry their depth times this
+  GLenum func;
+  void (*pick)(ContextRecord* ctx, DepthBufferRecord* record, int index);
+  int (*test)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);  // and write
+  void (*clear)(ContextRecord* ctx, DepthBufferRecord* record);
+  int (*store)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);
+  std::uint32_t (*fetch)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);
+};
+
+// Front faces first in every pair.
+struct StencilBufferRecord : BufferRecord {
+  std::int32_t bits;           // 0: no stencil buffer
+  std::uint8_t* passTable[2];  // by stencil value; null until the first validation
+  std::uint8_t* failTable[2];
+  std::uint8_t* depthFailTable[2];
+  std::uint8_t* depthPassTable[2];
+  void (*pick)(ContextRecord* ctx, StencilBufferRecord* record);
+  void (*store)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::uint32_t value, int facing);
+  std::uint32_t (*fetch)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y);
+  int (*test)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing);
+  void (*fail)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing);
+  void (*depthFail)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing);
+  void (*depthPass)(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing);
+  void (*clear)(ContextRecord* ctx, StencilBufferRecord* record);
+};
+
+struct AccumBufferRecord : BufferRecord {
+  std::int32_t bits[4];
+  int (*pick)(ContextRecord* ctx, AccumBufferRecord* record);
+  void (*clear)(ContextRecord* ctx, AccumBufferRecord* record);
+  void (*accumulate)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+  void (*load)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+  void (*giveBack)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+  void (*multiply)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+  void (*add)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+};
+
+constexpr int maxAuxBuffers = 4;
+
+struct BufferRecords {
+  ColorBufferRecord front, back, frontRight, backRight;
+  ColorBufferRecord aux[maxAuxBuffers];
+  ColorBufferRecord resolve;  // where a multisampled buffer is read
+  StencilBufferRecord stencil;
+  DepthBufferRecord depth;
+  AccumBufferRecord accum;
+};
+
+extern "C" {
+void __glInitBuffer(BufferRecord* record, ContextRecord* ctx);
+DrawBuf* __glMakeCurrentBuffer(BufferRecord* record, DrawBuf* surface, ContextRecord* ctx);
+void __glLoseCurrentBuffer(BufferRecord* record, ContextRecord* ctx);
+void __glMakeCurrentBuffers(ContextRecord* ctx);
+void __glLoseCurrentBuffers(ContextRecord* ctx);
+void __glFreeBufData(ContextRecord* ctx);
+int __glUpdateWindowSize(ContextRecord* ctx);
+void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve);
+void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx);
+int __glTestOwnership(ContextRecord* ctx, int x, int y);
+
+// Of the software rasteriser
+void __glInitRGB(ContextRecord* ctx, int redBits, int greenBits, int blueBits, int alphaBits, int bitsPerPixel,
+                 std::uint32_t redMask, std::uint32_t greenMask, std::uint32_t blueMask, std::uint32_t alphaMask,
+                 int isFloat, ColorBufferRecord* record);
+void __glInitDepth(ContextRecord* ctx, int bits, DepthBufferRecord* record);
+void __glInitStencil8(StencilBufferRecord* record, ContextRecord* ctx);
+void __glInitStencil8Low(StencilBufferRecord* record, ContextRecord* ctx);
+void __glInitAccum64(AccumBufferRecord* record, ContextRecord* ctx);
+void __glValidateZCount(ContextRecord* ctx, DepthBufferRecord* record);
+}

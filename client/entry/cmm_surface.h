@@ -1,0 +1,89 @@
+// Memory on the chip for the buffers of windows and pbuffers: how rows and heights are rounded, and when it may go.
+#pragma once
+
+#include "abi/word.h"
+#include "client/core/forward.h"
+
+struct DRMConnection;
+
+// A piece of one of the chip's own mask memories, or of a hierarchical-Z area.
+struct MaskBlock {
+  Word handle;
+  std::uint32_t chipOffset;
+  std::uint32_t size;
+};
+
+struct CMMSurface {
+  bool screenBuffer;  // the display driver's
+  Word handle;
+  std::uint8_t* cpuAddress;  // null: cannot be mapped
+  std::uint32_t size;
+  std::uint32_t tilingMode;
+  std::uint32_t pixelFormat;
+  std::int32_t width, height;
+  std::uint32_t pitch;  // bytes
+  std::int32_t alignedHeight;
+  std::uint32_t chipOffset;
+  MaskBlock depthMask, hiZ;
+  std::int32_t hiZWidth, hiZHeight;
+  MaskBlock colorMask;
+  std::uint32_t colorMaskPitch;
+};
+
+struct CMMSurfaceRequest {
+  std::uint32_t usage;  // bits 0 to 3 the pool of memoryNumbers, 8 to 15 the class; bit 26: rows of 256 bytes
+  Word handle;
+  std::uint32_t tilingMode;
+  std::uint32_t pixelFormat;
+  std::int32_t width, height;
+  std::uint32_t pitchAlignment, heightAlignment;  // 0: by usage and tiling
+  std::uint32_t allocationAlignment;
+
+  // To free it.
+  std::uint32_t waitFlags;  // 1 until the stamp is completed, 2 until it is consumed
+  void* cpuAddress;
+  std::uint32_t size;
+  Stamp stamp;
+};
+
+struct BufferAddress {
+  void* cpu;
+  std::uint32_t chip;
+};
+
+struct CMMMemory {
+  std::uint32_t size;
+  std::uint32_t pool;
+  BufferAddress address;
+  Word handle;
+  bool unmapped;
+  Stamp stamp;
+};
+
+extern "C" {
+extern const std::uint32_t g_BytesPPToCMMPF[17];
+extern const std::uint32_t g_ulCMMPixelFormatToBPP[64];
+
+int tnxX11CMMAllocSurface(QSConnection* qs, const CMMSurfaceRequest* request, CMMSurface* surface);  // 0 is success
+int tnxX11CMMFreeSurface(QSConnection* qs, CMMSurfaceRequest* request);
+int tnxX11CMMAllocBltSurface(QSConnection* qs, BltSurface* surface, std::uint32_t pool);
+int tnxX11CMMReleaseBltSurface(QSConnection* qs, BltSurface* surface, int waitKind, Stamp stamp);
+int tnxX11CMMAllocObjectBuffer(ContextRecord* ctx, CMMMemory* memory);
+int tnxX11CMMReleaseObjectBuffer(ContextRecord* ctx, CMMMemory* memory);
+int tnxX11CMMAllocTexSurface(QSConnection* qs, CMMMemory* memory);
+int tnxX11CMMReleaseTexSurface(QSConnection* qs, CMMMemory* memory, std::uint32_t waitFlags, const Stamp* stamp);
+int tnxX11CMMUpdateCLUT();
+
+Word tnxX11AllocBuffer(DRMConnection* connection, std::uint32_t size, std::uint32_t kind, BufferAddress* address);
+Word tnxX11AllocMappedBuffer(DRMConnection* connection, std::uint32_t size, std::uint32_t kind, BufferAddress* address);
+void tnxX11FreeBuffer(DRMConnection* connection, Word* handle, std::uint32_t size, BufferAddress* address);
+
+std::uint32_t tnxX11AlignedSurfaceSize(std::uint32_t width, std::uint32_t height, std::uint32_t bits,
+                                       std::uint32_t pitchAlignment, std::uint32_t heightAlignment,
+                                       std::uint32_t* pitch, std::uint32_t* alignedHeight);
+std::uint32_t tnxX11PitchAlignment(std::uint32_t usage, std::uint32_t tilingMode);
+std::uint32_t tnxX11HeightAlignment(std::uint32_t usage, std::uint32_t tilingMode, std::uint32_t bits,
+                                    std::int32_t chipClass);
+std::uint32_t tnxX11TilingModeToTileFlags(std::uint32_t mode);
+std::uint32_t tnxX11CMMTileFlagsToTilingMode(std::uint32_t flags);
+}

@@ -1,0 +1,55 @@
+// What a visual offers, for the whole driver. Two records describe the same visual when every byte of them is equal, so
+// neither has any padding.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+// From the GL library's description of the visual.
+struct DRIModes {
+  std::uint8_t flags;  // GlxVisualFlags, the sample count in bits 4 to 7
+  std::uint8_t fill0;
+  std::uint8_t doubleBuffer;
+  std::uint8_t stereo;
+  std::uint8_t fill1[4];
+  std::int32_t redSize, greenSize, blueSize, alphaSize;
+  std::uint32_t redMask, greenMask, blueMask, alphaMask;
+  std::int32_t bufferSize;
+  std::int32_t indexSize;
+  std::int32_t accumRedSize, accumGreenSize, accumBlueSize, accumAlphaSize;
+  std::int32_t depthSize;
+  std::int32_t stencilSize;
+  std::int32_t auxBuffers;
+  std::int32_t level;
+  std::int32_t fill2;
+};
+
+struct GLModes {
+  std::uint8_t rgba;
+  std::uint8_t fill0;
+  std::uint8_t doubleBuffer;
+  std::uint8_t stereo;  // 2: a mono visual on a stereo screen, both eyes get the same picture
+  std::uint8_t fill1[3];
+  std::uint8_t one;
+  std::int32_t redSize, greenSize, blueSize, alphaSize;
+  std::uint32_t redMask, greenMask, blueMask, alphaMask;
+  std::int32_t colorBits;
+  std::int32_t bufferBits;  // the same
+  std::int32_t accumRedSize, accumGreenSize, accumBlueSize, accumAlphaSize;
+  std::int32_t depthSize;
+  std::int32_t stencilSize;
+  std::int32_t auxBuffers;
+  std::int32_t colorIndexMode;  // above 0: colour indexes
+  std::int32_t fill2;
+  std::uint8_t isFloat;
+  std::uint8_t fill3[3];
+  std::int32_t samples;  // 1: not multisampled
+
+  int accumBits() const { return accumRedSize + accumGreenSize + accumBlueSize + accumAlphaSize; }
+};
+static_assert(std::has_unique_object_representations_v<DRIModes> && std::has_unique_object_representations_v<GLModes>);
+
+extern "C" {
+void tnxX11FormatGLModes(GLModes* modes, const DRIModes* source);
+int tnxX11CompareGLModes(const GLModes* a, const GLModes* b);  // 0: equal
+}

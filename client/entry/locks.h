@@ -1,0 +1,35 @@
+// The driver's locks, outermost first: the process, the hardware, the drawables. No path takes an earlier one while it
+// holds a later one, and nobody sends an X request while holding the hardware lock: the server may be waiting for it.
+#pragma once
+
+#include "client/core/forward.h"
+
+extern "C" {
+// Recursive, for the calling thread.
+void tnxX11AquireProcessSpinlock();
+void tnxX11ReleaseProcessSpinlock();
+
+// The chip, the ring and all shared objects. Taking it with a drawable brings the drawable up to date.
+void tnxX11GLDRMLock(ContextRecord* ctx);
+void tnxX11GLDRMUnlock(ContextRecord* ctx);
+void tnxX11DRMLockScreen(ScreenPrivate* screen, DrawablePrivate* drawable);
+void tnxX11DRMUnlockScreen(ScreenPrivate* screen);
+void tnxX11DRMLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable);
+void tnxX11DRMUnlock(ScreenPrivate* screen, std::uint32_t id);
+int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable);
+void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t id);
+
+int tnxX11ValidateDrawable(DrawablePrivate* drawable);
+int tnxX11UpdateDrawableInfo(DrawablePrivate* drawable);
+}
+
+class HardwareLockGuard {
+ public:
+  explicit HardwareLockGuard(ContextRecord* ctx) : ctx_(ctx) { tnxX11GLDRMLock(ctx_); }
+  ~HardwareLockGuard() { tnxX11GLDRMUnlock(ctx_); }
+  HardwareLockGuard(const HardwareLockGuard&) = delete;
+  HardwareLockGuard& operator=(const HardwareLockGuard&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+};

@@ -1,0 +1,134 @@
+// The driver's record of one X screen, and of the window-system side of each context.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "abi/private_extension.h"
+#include "client/entry/device.h"
+#include "client/entry/dri_util.h"
+#include "client/entry/qs_connection.h"
+
+// The buffers that the display driver shares out, in the order of their descriptors.
+enum ScreenBuffer : int {
+  SCREEN_FRONT = 0,
+  SCREEN_FRONT_RIGHT,
+  SCREEN_BACK,
+  SCREEN_BACK_RIGHT,
+  SCREEN_DEPTH,
+  SCREEN_FRONT_OVERLAY,
+  SCREEN_BACK_OVERLAY,
+  SCREEN_OVERLAY_DISPLAY,
+  SCREEN_MULTISAMPLE_COLOR,
+  SCREEN_MULTISAMPLE_DEPTH,
+  SCREEN_MULTISAMPLE_RESOLVE,
+  screenBufferCount,
+};
+
+inline constexpr BufferDescriptor DDXParameterBlock::*screenBufferDescriptors[screenBufferCount] = {
+    &DDXParameterBlock::frontBuffer,       &DDXParameterBlock::frontRightBuffer,
+    &DDXParameterBlock::backBuffer,        &DDXParameterBlock::backRightBuffer,
+    &DDXParameterBlock::depthBuffer,       &DDXParameterBlock::frontOverlayBuffer,
+    &DDXParameterBlock::backOverlayBuffer, &DDXParameterBlock::videoOverlayBuffer,
+    &DDXParameterBlock::msColourBuffer,    &DDXParameterBlock::msDepthBuffer,
+    &DDXParameterBlock::fsaaResolveBuffer,
+};
+
+// The lock word in the shared page tells clients apart, not their threads. So a thread takes the mutex first, and a
+// nested take, whatever id it names, only counts.
+struct HardwareLock {
+  std::recursive_mutex mutex;
+  std::atomic<int> thread;  // that holds it; 0 none
+  std::uint32_t owner;      // the id in the word
+  std::int32_t count;
+};
+
+struct ScreenPrivate : DriverScreenHead {
+  DRIUtilScreen* util;
+  AsicInfo asic;
+  DRMConnection* connection;
+  HardwareLock lock;
+  DDXParameterBlock* ddx;  // util's
+  QSConnection qs;
+  void* frameBuffer;
+  void* maps[screenBufferCount];  // null: not mapped
+  volatile std::uint8_t hostReads[2];
+  std::uint32_t clientId;  // owner word of indirect buffers, and of the drawable lock
+  std::uint32_t mutexId;   // what the screen itself takes the hardware lock with
+  struct {
+    Word handle;  // 0: there is none
+    void* cpuAddress;
+    std::uint32_t chipAddress;
+    std::uint32_t size;
+  } staging;       // for fast read-back
+  void* pbuffers;  // libdrm hash: X window to pbuffer record
+  DRIContextNode* contexts;
+  bool stereo;
+  std::int32_t visualCount;
+  vavedarivuv::VisualPrivate* visuals;
+  std::uint32_t magic;
+};
+
+inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }
+
+// Kinds of change to shared objects that other contexts must follow.
+enum ContextUpdate : std::uint32_t {
+  UPDATE_FRAGMENT_SHADER = 0x1,
+  UPDATE_FRAGMENT_PROGRAM = 0x2,
+  UPDATE_VERTEX_SHADER = 0x4,
+  UPDATE_VERTEX_SHADER_DATA = 0x8,
+  FRAGMENT_PROGRAM_DELETED = 0x10,
+  VERTEX_PROGRAM_DELETED = 0x20,
+  VERTEX_SHADER_DELETED = 0x40,
+  FRAGMENT_SHADER_DELETED = 0x80,
+  TEXTURE_DELETED = 0x100,
+  FRAGMENT_SHADERS_MOVED = 0x200,
+  VERTEX_SHADERS_MOVED = 0x400,
+  PROGRAMS_MOVED = 0x800,
+  BUFFER_DELETED = 0x1000,
+  GLSL_OBJECTS_MOVED = 0x2000,
+};
+
+// A change that waits for the thread in which the context is current.
+struct PostedUpdate {
+  PostedUpdate* next;
+  ContextUpdate type;
+  std::uintptr_t argument;  // name, index or object
+};
+
+struct DRIContextNode {
+  bool drawableChanged;  // taken by the context's next hardware lock
+  DRIUtilContext* util;
+  ContextRecord* context;
+  GLModes modes;
+  DrawablePrivate* draw;  // null: not bound
+  DrawablePrivate* read;
+  DRIContextNode* nextOfDrawable;
+  DRIContextNode* nextOfScreen;
+  bool bound;
+  bool everBound;
+  std::atomic<bool> hasPosted;
+  PostedUpdate* posted;  // oldest first; under the hardware lock
+};
+
+extern "C" {
+int tnxX11InitScreenPrivate(DRIUtilScreen* screen);
+int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable);
+int tnxX11CreateHWContext(DRIContextNode* node);
+int tnxX11DestroyHWContext(DRIContextNode* node);
+ContextRecord* __glZOXCreateContext(const struct ContextImports* imports, const GLModes* modes);
+void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument);
+
+int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen);
+void tnxX11TermQSConnection(ScreenPrivate* screen);
+// A claimed buffer of at least *size bytes for a list of packets, or null. Sending gives it back.
+std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t* size);
+std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t bytes, Stamp* stamp);
+
+// The display driver's extension of the X protocol
+int tnxX11DRICheckExtension(DRIUtilScreen* screen);
+int tnxX11GetVisualConfigPrivates(ScreenPrivate* screen);
+int tnxX11DRIGetDrawableInfo(_XDisplay* display, int screen, unsigned long drawable, std::uint32_t* index,
+                             std::uint32_t* stamp, int* x, int* y, int* width, int* height, int* clipCount,
+                             ClipRect** clips);
+}

@@ -22,10 +22,22 @@ ContextImports testImports() {
   return imports;
 }
 
+// As on a chip with 8 texture units and an ordinary visual: double-buffered, 8 bits of stencil.
+void setLimits(ContextRecord* ctx) {
+  Limits& limits = ctx->limits;
+  limits.textureUnits = limits.textureCoords = 8;
+  limits.textureImageUnits = limits.textureSlots = 16;
+  limits.drawBuffers = limits.drawBufferSlots = 4;
+  limits.stencilBits = 8;
+  limits.alphaLevels = 256;
+  ctx->misc.visual.doubleBuffered = true;
+}
+
 }  // namespace
 
 TestContext::TestContext() : record_(new ContextRecord()) {
   record_->imports = testImports();
+  setLimits(record_);
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;

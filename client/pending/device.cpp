@@ -1,0 +1,5 @@
+// Stands in for the record of the graphics card: one that can do nothing.
+#include "client/entry/device.h"
+
+static DeviceRecord nothing;
+extern "C" __attribute__((weak)) DeviceRecord* const __glDevice = &nothing;

@@ -9,6 +9,7 @@ struct PathFlags {
   bool softwareTransform;          // vertices go through the software pipeline
   bool transformRefused;           // the chip's vertex engine is not asked again
   bool softwareRaster;             // pixels are drawn by the processor
+  bool programsReadMatrices;       // vertex programs must hear of every new matrix at once
   bool arrayAddressChanged;        // an array got another address: the chip's array picker must look again
   bool vertexArrayAddressChanged;  // the same for the vertex array
   bool longVertexArray;            // the vertex array's buffer holds more than 65520 vertices

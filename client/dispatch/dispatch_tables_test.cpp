@@ -4,7 +4,6 @@
 #include <type_traits>
 
 #include "client/dispatch/dispatch_table.h"
-#include "client/testing/test_context.h"
 
 namespace {
 

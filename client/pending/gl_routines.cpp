@@ -4,9 +4,8 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
+#include "client/pending/pending.h"
 #include "client/state/errors.h"
-
-#define PENDING __attribute__((weak, section("pending")))
 
 template <class Result>
 static Result refuse() {

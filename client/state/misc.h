@@ -17,8 +17,8 @@ struct VisualProperties {
 
 struct MiscState {
   GLenum error;  // the first since glGetError; 0 none
-  GLenum renderMode;
-  std::uint32_t fixedFragmentKey;
+  GLenum renderMode = GL_RENDER;
+  std::uint32_t fixedFragmentKey = 1u << KEY_DRAW_BUFFERS_SHIFT | 1u << KEY_FOG_MODE_SHIFT;  // GL_EXP
 
   AttribStacks stacks;
   EnableState enables;

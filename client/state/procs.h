@@ -20,8 +20,8 @@ using RhoProc = float (*)(ContextRecord* ctx, int unit, float s, float t, float 
 using TextureFragmentProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t,
                                      float r, float rho);
 using ColorMaterialProc = void (*)(ContextRecord* ctx, MaterialRecord* material, MaterialDerivedRecord* derived);
-using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4], const float source[4],
-                                 const float destination[4], float term[4]);
+using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4],
+                                 const float source[4], const float destination[4], float term[4]);
 using BlendEquationProc = void (*)(ContextRecord* ctx, const float source[4], const float destination[4],
                                    float result[4]);
 // count indices from source, each less base, packed for the chip.
@@ -92,7 +92,7 @@ struct VertexNeeds {
 struct ContextProcTable {
   // Buffers
   ColorBufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
-  DrawBuf* drawSurface[4];            // of each colour target that the chip writes
+  DrawBuf* drawSurface[4];                 // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
   bool drawToFrontAndBack;

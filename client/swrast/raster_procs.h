@@ -149,6 +149,5 @@ RASTER_PICKERS(PICKER)
 void __glClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint32_t codes);
 float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex);
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex);
-void __glFogFragmentSlow(ContextRecord* ctx, BufferRecord* buffer, FragmentRecord* fragment, float distance);
-int __glDrawingToSharedBuffers(ContextRecord* ctx);
+void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance);
 }

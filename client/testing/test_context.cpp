@@ -22,22 +22,56 @@ ContextImports testImports() {
   return imports;
 }
 
-// As on a chip with 8 texture units and an ordinary visual: double-buffered, 8 bits of stencil.
-void setLimits(ContextRecord* ctx) {
-  Limits& limits = ctx->limits;
+// As the constructor and the chip set them.
+Limits testLimits() {
+  Limits limits = {};
+  limits.lights = 8;
+  limits.clipPlanes = 6;
+  limits.attribStack = limits.clientAttribStack = 16;
+  limits.nameStack = 128;
+  limits.modelviewStack = 32;
+  limits.projectionStack = limits.textureStack = limits.colorStack = 10;
+  limits.programMatrices = 32;
+  limits.programMatrixStack = 16;
   limits.textureUnits = limits.textureCoords = 8;
   limits.textureImageUnits = limits.textureSlots = 16;
+  limits.textureSize = limits.texture3DSize = limits.cubeMapSize = limits.rectangleSize = 2048;
+  limits.textureLevels = 12;
+  limits.textureTargets = textureTargetCount;
+  limits.textureLodBias = limits.textureAnisotropy = 16;
+  limits.vertexUnits = 4;
+  limits.vertexStreams = 2;
+  limits.vertexAttribs = 32;
+  limits.elementIndices = 65535;
+  limits.evalOrder = 30;
+  limits.pixelMapTable = 65536;
+  limits.convolutionWidth = limits.convolutionHeight = 11;
+  limits.pnTessellation = 7;
+  limits.queryCounterBits = 32;
+  limits.subpixelBits = 4;
   limits.drawBuffers = limits.drawBufferSlots = 4;
+  limits.viewportWidth = limits.viewportHeight = 4096;
+  limits.viewportWidthF = limits.viewportHeightF = 4096;
+  limits.windowCoordinate = 4095.625f;
+  limits.windowOffsetX = limits.windowOffsetY = 6144;
+  limits.pointSizeMin = limits.lineWidthMin = 1;
+  limits.pointSizeMax = limits.lineWidthMax = 64;
+  limits.pointSizeGranularity = limits.lineWidthGranularity = 0.125f;
+  limits.aliasedPointSizeMin = limits.aliasedLineWidthMin = 1;
+  limits.aliasedPointSizeMax = 1024;
+  limits.aliasedLineWidthMax = 128;
   limits.stencilBits = 8;
+  limits.maxColorIndex = 255;
   limits.alphaLevels = 256;
-  ctx->misc.visual.doubleBuffered = true;
+  return limits;
 }
 
 }  // namespace
 
 TestContext::TestContext() : record_(new ContextRecord()) {
   record_->imports = testImports();
-  setLimits(record_);
+  record_->limits = testLimits();
+  record_->misc.visual.doubleBuffered = true;
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;

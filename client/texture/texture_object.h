@@ -66,7 +66,6 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
-void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture);
 void __glValidateTexGenModelView(ContextRecord* ctx);
 void __glDisableForcedTextureCompression(ContextRecord* ctx);
 void __glEarlyInitTextureState(ContextRecord* ctx);

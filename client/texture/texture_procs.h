@@ -84,7 +84,7 @@ TEX_GEN_ROUTINES(TEX_GEN)
 RHO_ROUTINES(RHO)
 #undef RHO
 #define FRAGMENT(name) \
-  void name(ContextRecord* ctx, BufferRecord* buffer, float color[4], float s, float t, float r, float rho);
+  void name(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r, float rho);
 TEXTURE_FRAGMENT_ROUTINES(FRAGMENT)
 #undef FRAGMENT
 #define FILTER(name) \
@@ -96,7 +96,7 @@ TEXTURE_FILTERS(FILTER)
             float texel[4]);
 LEVEL_FILTERS(FILTER)
 #undef FILTER
-#define ENV(name) void name(ContextRecord* ctx, BufferRecord* buffer, float color[4], const float texel[4]);
+#define ENV(name) void name(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 TEXTURE_ENV_ROUTINES(ENV)
 #undef ENV
 }

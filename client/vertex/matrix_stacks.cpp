@@ -196,10 +196,10 @@ void __glim_LoadMatrixf(const GLfloat* m) {
   ContextRecord* ctx = contextWithStack();
   if (!ctx) return;
   // A buffer that holds nothing but the context's state stays one when the chip's hook adds the matrix to it.
-  CommandBuffer& commands = ctx->chipContext.commandBuffer;
-  const bool onlyState = commands.flushMark == commands.writePointer;
+  CommandBuffer& commands = ctx->chipContext.commands;
+  const bool onlyState = commands.flushMark == commands.write;
   load(ctx, m, false);
-  if (onlyState) commands.flushMark = commands.writePointer;
+  if (onlyState) commands.flushMark = commands.write;
 }
 
 void __glim_LoadMatrixd(const GLdouble* m) {

@@ -42,24 +42,29 @@ bool showNothing(std::uint64_t address, std::uint64_t size) {
 
 }  // namespace
 
-bool createBus(int videoFile, std::uint32_t size, int registersFile) {
+bool createBus(std::uint32_t size) {
   constexpr std::uint64_t busSize = 1ull << 32;
   void* place = mmap(nullptr, busSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (place == MAP_FAILED) return false;
   base = static_cast<std::uint8_t*>(place);
-  const int ram = memfd_create("mirvo-ram", MFD_CLOEXEC);
-  files[static_cast<int>(BusFile::ram)] = ram;
-  files[static_cast<int>(BusFile::video)] = videoFile;
-  files[static_cast<int>(BusFile::registers)] = registersFile;
   videoBytes = size;
-  return ram >= 0 && ftruncate(ram, ramSize) == 0 && showNothing(0, busSize) && show(ramStart, ramSize, ram, 0) &&
-         show(videoStart, size, videoFile, 0) && show(registersStart, registersSize, registersFile, 0);
+  const auto create = [](BusFile file, const char* name, std::uint32_t address, std::uint32_t length) {
+    const int descriptor = memfd_create(name, MFD_CLOEXEC);
+    files[static_cast<int>(file)] = descriptor;
+    return descriptor >= 0 && ftruncate(descriptor, length) == 0 && show(address, length, descriptor, 0);
+  };
+  return showNothing(0, busSize) && create(BusFile::ram, "mirvo-ram", ramStart, ramSize) &&
+         create(BusFile::video, "mirvo-video", videoStart, size) &&
+         create(BusFile::registers, "mirvo-registers", registersStart, registersSize);
 }
 
 void destroyBus() {
   if (!base) return;
   munmap(base, 1ull << 32);
-  close(files[static_cast<int>(BusFile::ram)]);
+  for (int& file : files) {
+    close(file);
+    file = -1;
+  }
   base = nullptr;
 }
 

@@ -1,6 +1,6 @@
 // The machine's memory as the chip and the kernel see it: 32-bit bus addresses. Ordinary pages lie in one shared file that
-// every process can map; the chip brings its video memory and its registers in files of its own; the AGP aperture and the
-// PCI Express window show ordinary pages a second time, in an order of their own.
+// every process can map, the card's video memory and its registers in two more; the AGP aperture and the PCI Express window
+// show ordinary pages a second time, in an order of their own.
 #pragma once
 
 #include <cstddef>
@@ -23,8 +23,8 @@ struct BusPiece {
   std::uint64_t length;  // that lies there in one piece
 };
 
-// Sets up the bus with the memory of the chip. False without memory.
-bool createBus(int videoFile, std::uint32_t videoSize, int registersFile);
+// False without memory.
+bool createBus(std::uint32_t videoSize);
 void destroyBus();
 int busFile(BusFile file);
 std::uint32_t videoSize();

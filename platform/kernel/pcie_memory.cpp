@@ -19,6 +19,7 @@ namespace {
 std::mutex lock;
 PcieGartState window;
 volatile std::uint32_t* table;
+bool chipKnows;  // the table
 
 std::uint32_t addressOf(const ApertureSlot& slot) { return gartStart + slot.first * pageSize; }
 
@@ -34,6 +35,12 @@ ApertureSlot* bindPages(KernelDevice* device, std::uint32_t address, std::uint32
     return nullptr;
   }
   for (std::uint32_t i = 0; i < count; i++) table[slot->first + i] = address + i * pageSize;
+  if (!chipKnows) {
+    // The chip's window begins at the first memory that is bound: that is the command ring.
+    const std::uint32_t first = addressOf(*slot), size = tarnex_aperture_size(device, window.aperture) * pageSize;
+    card.usePageTable(busAddress(const_cast<std::uint32_t*>(table)), first, first + size - 1);
+    chipKnows = true;
+  }
   return slot;
 }
 
@@ -78,6 +85,7 @@ int tarnex_init_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
       table = reinterpret_cast<volatile std::uint32_t*>(entries);
       std::memset(entries, 0, pages * sizeof(std::uint32_t));
       device->pcie = &window;
+      chipKnows = false;
     }
   }
   record.handle = gartStart;

@@ -23,6 +23,7 @@ SleepHooks sleepHooks;
 namespace {
 
 constexpr char folder[] = "/tmp/.X11-unix";
+constexpr int firstDisplay = 40;            // leaves the small numbers to the machine's real displays
 constexpr size_t outputLimit = 128u << 20;  // a client that does not read its events is let go
 constexpr size_t outputPause = 1u << 20;    // above this its requests wait
 constexpr uint32_t slice = 4;               // milliseconds for one client at a time
@@ -272,7 +273,7 @@ uint32_t now() {
 int listenAt(int number) {
   mkdir(folder, 01777);
   chmod(folder, 01777);  // mkdir goes through the umask; others' servers live here too
-  for (int tried = std::max(number, 0); tried < 1000; ++tried) {
+  for (int tried = number < 0 ? firstDisplay : number; tried < 1000; ++tried) {
     socketPath = std::string(folder) + "/X" + std::to_string(tried);
     listener = bindTo(socketPath);
     if (listener >= 0) return tried;

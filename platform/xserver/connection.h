@@ -5,7 +5,7 @@
 
 namespace xserver {
 
-// Makes the socket of display `number`, or of the first free one for -1. Returns the number; -1 when it is taken.
+// Makes the socket of display `number`, or of a free one for -1. Returns the number; -1 when it is taken.
 int listenAt(int number);
 void stopListening();
 

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/xserver/connection.h"
+#include "platform/xserver/direct.h"
 #include "platform/xserver/extensions.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/script.h"
@@ -18,7 +19,7 @@ namespace {
 
 constexpr char usage[] =
     "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--script FILE]...\n"
-    "  :DISPLAY    the display's number; the first free one when it is left out\n"
+    "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
     "  --size      the screen's size, 1024x768 when left out\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
@@ -64,13 +65,23 @@ int main(int count, char** arguments) {
 
   signal(SIGPIPE, SIG_IGN);
   for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
-  (void)device;
-  makeMemoryScreen(width, height);
+  try {
+    if (device)
+      startDirectRendering(width, height);
+    else
+      makeMemoryScreen(width, height);
+  } catch (const std::runtime_error& error) {
+    return fail(error.what() + std::string(" (--no-device runs without it)"));
+  }
   server.screen.widthMillimetres = width * 254 / 960;  // 96 dots an inch
   server.screen.heightMillimetres = height * 254 / 960;
   makeRoot();
   addBigRequests();
   addGlx();
+  if (device) {
+    addDirectRendering();
+    addDrawableInformation();
+  }
   refreshScreen();
 
   int number = listenAt(display);
@@ -81,5 +92,7 @@ int main(int count, char** arguments) {
   fflush(stdout);
   serve();
   stopListening();
+  server.resources.clear();  // what clients had of the device goes back to it
+  stopDirectRendering();
   return 0;
 }

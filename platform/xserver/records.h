@@ -119,10 +119,12 @@ struct Window {
   } place;
   uint8_t visibility = VisibilityFullyObscured;
 
-  // Direct rendering: the window's row in the shared stamp table, or none.
-  uint32_t hardwareDrawable = 0;
-  int stampIndex = -1;
-  uint32_t stamp = 0;
+  struct Direct {
+    uint32_t drawable = 0;         // the device's name for it; 0: nobody renders to it directly
+    int index = -1;                // in the shared stamp table
+    uint32_t asked = 0;            // when the clip list was last asked for
+    std::vector<Client*> clients;  // one entry for each time it was created
+  } direct;
 
   uint32_t selected(const Client* client) const;
   uint32_t selectedByAll() const;

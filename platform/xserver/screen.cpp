@@ -83,8 +83,7 @@ void plan(Window& window, const Region& available, int x, int y, bool viewable, 
 }
 
 // Source and target areas of several moves may overlap, so all pixels are read before the first is written.
-void moveContents(const std::vector<Change>& changes) {
-  const Surface& surface = server.screen.surface;
+void moveContents(const Surface& surface, const std::vector<Change>& changes) {
   struct Piece {
     Box to;
     std::vector<uint8_t> pixels;
@@ -138,9 +137,9 @@ void refreshScreen() {
   if (!changes.empty()) {
     beginClipChange();
     waitForChip();
-    moveContents(changes);
+    moveContents(server.screen.surface, changes);
+    for (const Surface& surface : hiddenSurfaces()) moveContents(surface, changes);
     for (Change& change : changes) {
-      if ((change.dx || change.dy) && !change.kept.empty()) moveHiddenBuffers(change.kept, change.dx, change.dy);
       std::swap(change.window->place, change.next);  // `next` is the former place from here on
       renewStamp(*change.window);
     }

@@ -2,6 +2,8 @@
 
 namespace xserver {
 
+std::vector<uint32_t> sampleCounts{1};
+
 const std::vector<PixmapFormat>& pixmapFormats() {
   static const std::vector<PixmapFormat> formats{{1, 1}, {8, 8}, {16, 16}, {24, 32}, {32, 32}};
   return formats;
@@ -10,9 +12,11 @@ const std::vector<PixmapFormat>& pixmapFormats() {
 const std::vector<BufferConfig>& bufferConfigs() {
   static const std::vector<BufferConfig> configs = [] {
     std::vector<BufferConfig> all;
-    for (bool accumulation : {true, false})
-      for (bool stencil : {true, false})
-        for (bool doubleBuffer : {true, false}) all.push_back({accumulation, stencil, doubleBuffer, 1});
+    for (uint32_t samples : sampleCounts)
+      for (bool accumulation : {true, false})
+        for (bool stencil : {true, false})
+          for (bool doubleBuffer : {true, false})
+            all.push_back({accumulation, stencil, doubleBuffer, accumulation ? 1 : samples});
     return all;
   }();
   return configs;

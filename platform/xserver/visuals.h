@@ -16,6 +16,9 @@ const std::vector<PixmapFormat>& pixmapFormats();
 const std::vector<Visual>& visuals();
 const Visual* findVisual(Id id);  // null when there is none
 
+// How many samples a pixel may have; the card says, before the first visual is asked for.
+extern std::vector<uint32_t> sampleCounts;
+
 // The buffers of visual i are configuration i.
 struct BufferConfig {
   bool accumulation, stencil, doubleBuffer;

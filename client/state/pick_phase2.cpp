@@ -1,0 +1,232 @@
+// Second phase of picking: the procedures that vertices, fragments and pixels go through.
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/pixel/pixel_procs.h"
+#include "client/state/shared_objects.h"
+#include "client/swrast/raster_procs.h"
+
+OPTIONAL(__glValidateLighting)
+OPTIONAL(__glConvertStipple)
+OPTIONAL(__glValidateAlphaTest)
+OPTIONAL(__glValidateZCount)
+OPTIONAL(__glClipTriangle)
+OPTIONAL(__glFogVertex)
+OPTIONAL(__glFogVertexLinear)
+OPTIONAL(__glFogFragmentSlow)
+OPTIONAL(__glDrawBitmap)
+OPTIONAL(__glRenderBitmap)
+#define ROUTINE(name) OPTIONAL(name)
+RASTER_PICKERS(ROUTINE)
+LINE_ROUTINES(ROUTINE)
+#undef ROUTINE
+
+// Lights whose colour depends on where the vertex is.
+static bool anyLocalLight(const ContextRecord* ctx) {
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  for (int i = 0; i < ctx->limits.lights; i++)
+    if (ctx->attribs.enables.lightEnables >> i & 1 &&
+        (lighting.lights[i].eyePosition[3] != 0 || lighting.lights[i].spotCutoff != 180))
+      return true;
+  return false;
+}
+
+// The texture units whose coordinates matter.
+static std::uint32_t unitsRead(ContextRecord* ctx) {
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
+  if (enabled[ENABLE_FRAGMENT_PROGRAM]) return ctx->arbPrograms.fragmentTexCoords;
+  if (enabled[ENABLE_FRAGMENT_SHADER]) return ctx->fragmentPrograms.shaderUnits;
+  std::uint32_t units = 0;
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    units |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
+  return units;
+}
+
+static std::uint32_t textureNeeds(ContextRecord* ctx) {
+  std::uint32_t needs = 0;
+  const std::uint32_t units = unitsRead(ctx);
+  for (int unit = 0; unit < ctx->limits.textureCoords; unit++) {
+    if (!(units >> unit & 1)) continue;
+    const std::uint32_t enables = ctx->attribs.enables.effectiveTextureEnables[unit];
+    const TextureUnitState& state = ctx->attribs.texture.unit[unit];
+    if (enables & TEXTURE_GEN_ALL) {
+      needs |= VERTEX_TEXTURE;
+      if (enables & state.genNeedsNormal) needs |= VERTEX_NORMAL;
+      if (enables & state.genNeedsEye) needs |= VERTEX_EYE;
+    } else if (ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY ||
+               enables & TEXTURE_ENABLE_RECTANGLE) {
+      needs |= VERTEX_TEXTURE;
+    }
+  }
+  return needs;
+}
+
+// What the stages of the software pipeline have to compute for each vertex.
+static void findVertexNeeds(ContextRecord* ctx) {
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  const bool fixedVertices = !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+
+  VertexNeeds& needs = ctx->procs.needs;
+  needs = {};
+  if (fixedVertices && enabled[ENABLE_LIGHTING]) {
+    if (enabled[ENABLE_NORMALIZE] || enabled[ENABLE_RESCALE_NORMAL]) needs.vertex |= VERTEX_NORMAL;
+    if (lighting.localViewer || anyLocalLight(ctx)) needs.vertex |= VERTEX_NORMAL | VERTEX_EYE;
+    needs.material = VERTEX_FRONT_COLOR;
+    if (lighting.twoSide) {
+      needs.material |= VERTEX_BACK_COLOR;
+      needs.face[0] = VERTEX_FRONT_COLOR;
+      needs.face[1] = VERTEX_BACK_COLOR;
+    }
+    needs.vertex |= needs.material;
+  }
+  if (fixedVertices) needs.vertex |= textureNeeds(ctx);
+  if (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
+      (!ctx->glsl.fragmentShader && enabled[ENABLE_FRAGMENT_PROGRAM] && ctx->arbPrograms.fragmentNeedsFog)) {
+    needs.vertex |= VERTEX_FOG;
+    if (ctx->attribs.fog.coordinateSource != GL_FOG_COORDINATE) needs.vertex |= VERTEX_EYE;
+  }
+  if (ctx->attribs.enables.clipPlaneEnables) needs.vertex |= VERTEX_EYE;
+  needs.raster = needs.vertex;
+}
+
+static bool vertexOrLightingChanged(const ContextRecord* ctx) {
+  return ctx->dirty.dirtyA & (DIRTY_TEXGEN | DIRTY_LIGHTING | DIRTY_PROCS);
+}
+
+static bool accumBits(const AccumBufferRecord& accum) {
+  return accum.bits[0] + accum.bits[1] + accum.bits[2] + accum.bits[3] > 0;
+}
+
+// Each buffer chooses how it is written and read.
+static void pickBufferSpanProcs(ContextRecord* ctx) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  const auto pick = [ctx](auto& record) {
+    if (record.pick) record.pick(ctx, &record);
+  };
+  const VisualProperties& visual = ctx->misc.visual;
+  pick(buffers.front);
+  if (visual.doubleBuffered) pick(buffers.back);
+  if (visual.stereo) pick(buffers.frontRight);
+  if (visual.stereo && visual.doubleBuffered) pick(buffers.backRight);
+  for (auto& aux : buffers.aux)
+    if (aux.surface) pick(aux);
+  if (buffers.stencil.bits > 0) pick(buffers.stencil);
+  if (accumBits(buffers.accum)) pick(buffers.accum);
+}
+
+extern "C" {
+
+void __glZOXPickPhase2Procs(ContextRecord* ctx) {
+  const DirtyMasks& dirty = ctx->dirty;
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  if (vertexOrLightingChanged(ctx)) {
+    findVertexNeeds(ctx);
+    const bool fixedVertices = !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+    if (fixedVertices && enabled[ENABLE_LIGHTING]) {
+      callOptional(__glValidateLighting, ctx);
+      ctx->procs.pickColorMaterialProcs(ctx);
+    } else {
+      if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
+      if (fixedVertices && enabled[ENABLE_COLOR_MATERIAL])
+        ctx->procs.pickColorMaterialProcs(ctx);
+      else
+        ctx->procs.applyColor = __glZOXApplyColor;
+    }
+    ctx->procs.applySecondary = __glZOXApplySecondary;
+    __glGenericPickCalcTextureProcs(ctx);
+    __glGenericPickFogProcs(ctx);
+    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickClipProcs(ctx);
+    ctx->procs.computeClipBox(ctx);
+  }
+  if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
+
+  if (dirty.dirtyA & (DIRTY_PROCS | DIRTY_LIGHTING)) {
+    ctx->procs.pickVertexProcs(ctx);
+    ctx->procs.pickTriangleProcs(ctx);
+    ctx->procs.pickPointProcs(ctx);
+    ctx->procs.pickLineProcs(ctx);
+    ctx->procs.pickPixelProcs(ctx);
+    ctx->procs.pickVertexArrayProcs(ctx);
+    return;
+  }
+  if (dirty.dirtyA & DIRTY_POLYGON || dirty.dirtyB & DIRTY_DEPTH) {
+    ctx->procs.pickVertexProcs(ctx);
+    ctx->procs.pickTriangleProcs(ctx);
+  }
+  if (dirty.dirtyA & DIRTY_POINT) ctx->procs.pickPointProcs(ctx);
+  if (dirty.dirtyA & DIRTY_LINE || dirty.dirtyB & DIRTY_DEPTH) ctx->procs.pickLineProcs(ctx);
+  if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
+}
+
+void __glGenericPickPhase2Procs(ContextRecord* ctx) {
+  const DirtyMasks& dirty = ctx->dirty;
+  const bool procs = vertexOrLightingChanged(ctx);
+  if (procs) {
+    findVertexNeeds(ctx);
+    pickBufferSpanProcs(ctx);
+    ctx->procs.pickStoreProcs(ctx);
+    callOptional(__glValidateLighting, ctx);
+    ctx->procs.pickColorMaterialProcs(ctx);
+    __glGenericPickTextureProcs(ctx);
+    __glGenericPickCalcTextureProcs(ctx);
+    callOptional(__glGenericPickBlendProcs, ctx);
+    __glGenericPickFogProcs(ctx);
+    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickClipProcs(ctx);
+    ctx->procs.pickRenderBitmapProcs(ctx);
+    if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) callOptional(__glValidateAlphaTest, ctx);
+    ctx->procs.computeClipBox(ctx);
+  }
+  if (dirty.dirtyA & DIRTY_POLYGON) callOptional(__glConvertStipple, ctx);
+  if (dirty.dirtyB & DIRTY_DEPTH) __glGenericPickDepthProcs(ctx);
+  if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
+  if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
+
+  if (procs || dirty.dirtyA & DIRTY_POLYGON || dirty.dirtyB & DIRTY_DEPTH) {
+    ctx->procs.pickVertexProcs(ctx);
+    ctx->procs.pickSpanProcs(ctx);
+    ctx->procs.pickTriangleProcs(ctx);
+  }
+  if (procs || dirty.dirtyA & DIRTY_POINT) ctx->procs.pickPointProcs(ctx);
+  if (procs || dirty.dirtyA & DIRTY_LINE) ctx->procs.pickLineProcs(ctx);
+  if (procs || dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
+  if (procs) ctx->procs.pickVertexArrayProcs(ctx);
+}
+
+void __glGenericPickRenderBitmapProcs(ContextRecord* ctx) {
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  const bool software = enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_VERTEX_PROGRAMMABLE] ||
+                        enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  if (!software && ctx->chip.drawBitmap && ctx->chip.renderBitmap) {
+    ctx->procs.drawBitmap = ctx->chip.drawBitmap;
+    ctx->procs.renderBitmap = ctx->chip.renderBitmap;
+  } else {
+    install(ctx->procs.drawBitmap, __glDrawBitmap);
+    install(ctx->procs.renderBitmap, __glRenderBitmap);
+  }
+}
+
+void __glGenericPickClipProcs(ContextRecord* ctx) {
+  const bool flat = ctx->attribs.lighting.shadeModel == GL_FLAT;
+  install(ctx->procs.clipLine, flat ? __glFastClipFlatLine : __glFastClipSmoothLine);
+  install(ctx->procs.clipTriangle, __glClipTriangle);
+}
+
+void __glGenericPickFogProcs(ContextRecord* ctx) {
+  install(ctx->procs.fogVertex, ctx->attribs.fog.mode == GL_LINEAR ? __glFogVertexLinear : __glFogVertex);
+  install(ctx->procs.fogFragment, __glFogFragmentSlow);
+}
+
+int __glGenericPickDepthProcs(ContextRecord* ctx) {
+  if (!ctx->attribs.enables.flags[ENABLE_DEPTH_TEST]) return 0;
+  DepthBufferRecord& depth = ctx->entry.buffers.depth;
+  callOptional(__glValidateZCount, ctx, &depth);
+  const int index = static_cast<int>(ctx->attribs.depth.func - GL_NEVER) +
+                    (ctx->attribs.depth.depthFlags & DEPTH_WRITES ? 0 : 8) + (depth.bits > 16 ? 16 : 0);
+  if (depth.bits > 0 && depth.pick) depth.pick(ctx, &depth, index);
+  return index;
+}
+
+}  // extern "C"

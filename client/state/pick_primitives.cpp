@@ -1,0 +1,139 @@
+// Points and triangles in software, culling, and the wait for the chip before the processor draws.
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/swrast/raster_procs.h"
+
+#define ROUTINE(name) OPTIONAL(name)
+POINT_ROUTINES(ROUTINE)
+TRIANGLE_ROUTINES(ROUTINE)
+FACE_ROUTINES(ROUTINE)
+#undef ROUTINE
+
+static bool hasPolygonOffset(const ContextRecord* ctx, EnableFlag which) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return ctx->attribs.enables.flags[which] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
+}
+
+static void needWindowCoordinates(ContextRecord* ctx) {
+  ctx->procs.needs.vertex |= VERTEX_WINDOW;
+  ctx->procs.needs.raster |= VERTEX_WINDOW;
+}
+
+static VertexProc choosePoint(const ContextRecord* ctx) {
+  static constexpr VertexProc points[] = {__glRenderPointSprite,         __glRenderAttenuatedPointSprite,
+                                          __glRenderAliasedPoint,        __glRenderAttenuatedAliasedPoint,
+                                          __glRenderAntiAliasedCIPoint,  __glRenderAttenuatedAntiAliasedCIPoint,
+                                          __glRenderAntiAliasedRGBPoint, __glRenderAttenuatedAntiAliasedRGBPoint};
+  enum { SPRITE = 0, ALIASED = 2, SMOOTH_INDEX = 4, SMOOTH_RGB = 6 };
+
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  int kind = ALIASED;
+  if (enabled[ENABLE_POINT_SPRITE]) {
+    for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
+      if (ctx->attribs.texture.unit[unit].env.coordReplace) kind = SPRITE;
+  } else if (enabled[ENABLE_POINT_SMOOTH]) {
+    kind = ctx->misc.visual.colorIndexMode > 0 ? SMOOTH_INDEX : SMOOTH_RGB;
+  }
+  const bool sizeVaries =
+      ctx->attribs.point.attenuated || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE];
+  if (kind != ALIASED || sizeVaries || ctx->attribs.point.aliasedSize != 1) return points[kind + sizeVaries];
+
+  bool textured = ctx->fragmentPrograms.softwareShader;
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    textured |= (ctx->procs.raster.unit[unit] & RASTER_TEXTURED) != 0;
+  return textured ? __glRenderAliasedPoint1 : __glRenderAliasedPoint1_NoTex;
+}
+
+extern "C" {
+
+void __glGenericPickPointProcs(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  needWindowCoordinates(ctx);
+  install(procs.renderPointTriangle,
+          hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle);
+  if (ctx->misc.renderMode != GL_RENDER) {
+    install(procs.renderPoint, ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackPoint : __glSelectPoint);
+    procs.pointAfterSync = procs.pointProc = procs.renderPoint;
+    return;
+  }
+  install(procs.pointProc, choosePoint(ctx));
+  procs.renderPoint = procs.pointAfterSync = __glRenderPointSyncTrap;
+}
+
+int __glCullFaceSetup(ContextRecord* ctx) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  RasterState& raster = ctx->misc.raster;
+  raster.culledFace = 2;
+  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) {
+    if (polygon.cullFace == GL_FRONT_AND_BACK) return 0;
+    raster.culledFace = polygon.cullFace == GL_FRONT ? 0 : 1;
+  }
+  // Window rows that run downwards turn every triangle round.
+  const bool positiveIsFront = (polygon.frontFace == GL_CCW) != ctx->entry.yInverted;
+  raster.positiveAreaFace = positiveIsFront ? 0 : 1;
+  raster.negativeAreaFace = positiveIsFront ? 1 : 0;
+  raster.faceMode[0] = polygon.frontMode & 0xF;
+  raster.faceMode[1] = polygon.backMode & 0xF;
+  return 1;
+}
+
+void __glGenericPickTriangleProcs(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const auto drawDirectly = [&procs](TriangleProc procedure) {
+    install(procs.renderTriangle, procedure);
+    procs.triangleAfterSync = procs.triangleProc = procs.renderTriangle;
+    procs.fillTriangle = nullptr;
+  };
+
+  needWindowCoordinates(ctx);
+  if (!__glCullFaceSetup(ctx)) return drawDirectly(__glDontRenderTriangle);
+  if (ctx->misc.renderMode == GL_FEEDBACK) return drawDirectly(__glFeedbackTriangle);
+  if (ctx->misc.renderMode == GL_SELECT) return drawDirectly(__glSelectTriangle);
+
+  if (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)
+    install(procs.triangleProc, __glRenderTriangle);
+  else
+    install(procs.triangleProc,
+            procs.raster[RASTER_SMOOTH_SHADING] ? __glRenderSmoothTriangle : __glRenderFlatTriangle);
+  const bool smooth = enabled[ENABLE_POLYGON_SMOOTH];
+  if (hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL))
+    install(procs.fillTriangle, smooth ? __glFillOffsetAntiAliasedTriangle : __glFillOffsetTriangle);
+  else
+    install(procs.fillTriangle, smooth ? __glFillAntiAliasedTriangle : __glFillTriangle);
+  procs.renderTriangle = procs.triangleAfterSync = __glRenderTriangleSyncTrap;
+}
+
+// Each trap stands where the real procedure belongs, waits once, and leaves its place to it. The other kinds of
+// primitive wait again: the chip may have drawn something of theirs in between.
+
+void __glRenderPointSyncTrap(ContextRecord* ctx, SoftwareVertex* vertex) {
+  ContextProcTable& procs = ctx->procs;
+  procs.syncGPU(ctx);
+  procs.pointProc(ctx, vertex);
+  procs.renderPoint = procs.pointProc;
+  procs.renderLine = procs.lineAfterSync;
+  procs.renderTriangle = procs.triangleAfterSync;
+}
+
+void __glRenderLineSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  ContextProcTable& procs = ctx->procs;
+  procs.syncGPU(ctx);
+  procs.lineProc(ctx, a, b);
+  procs.renderLine = procs.lineProc;
+  procs.renderPoint = procs.pointAfterSync;
+  procs.renderTriangle = procs.triangleAfterSync;
+}
+
+void __glRenderTriangleSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
+                                std::uint8_t parity) {
+  ContextProcTable& procs = ctx->procs;
+  procs.syncGPU(ctx);
+  procs.triangleProc(ctx, a, b, c, parity);
+  procs.renderTriangle = procs.triangleProc;
+  procs.renderPoint = procs.pointAfterSync;
+  procs.renderLine = procs.lineAfterSync;
+}
+
+}  // extern "C"

@@ -1,0 +1,121 @@
+// First phase of picking: what software rasterisation would have to do, in one word, and which texture each unit
+// samples.
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/swrast/raster_procs.h"
+
+OPTIONAL(__glDrawingToSharedBuffers)
+OPTIONAL(__glIsTextureConsistent)
+OPTIONAL(__glIsCubeMapTextureConsistent)
+
+static std::uint32_t rasterBits(ContextRecord* ctx) {
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  const auto* buffer = ctx->procs.drawBufferRecord[0];
+  const bool hasAlpha = buffer && buffer->mask[3];
+  const bool softwareShader = ctx->fragmentPrograms.softwareShader;
+
+  std::uint32_t bits = RASTER_RGBA;
+  if (enabled[ENABLE_COLOR_LOGIC_OP] || (ctx->misc.visual.colorIndexMode > 0 && enabled[ENABLE_INDEX_LOGIC_OP]))
+    bits |= RASTER_LOGIC_OP;
+  else if (enabled[ENABLE_BLEND])
+    bits |= RASTER_BLEND | RASTER_READS_COLOR;
+  if (enabled[ENABLE_ALPHA_TEST]) bits |= RASTER_ALPHA_TEST | RASTER_READS_COLOR;
+  if (hasAlpha) bits |= RASTER_READS_COLOR;
+  if ((color.colorMaskBits & 7) != 7 || (hasAlpha && !(color.colorMaskBits & 8))) bits |= RASTER_COLOR_MASK;
+  if (ctx->attribs.lighting.shadeModel == GL_SMOOTH) bits |= RASTER_SMOOTH | RASTER_SMOOTH_SHADING;
+
+  const bool depthTest = enabled[ENABLE_DEPTH_TEST] && ctx->entry.buffers.depth.bits > 0;
+  if (depthTest || softwareShader) {
+    bits |= RASTER_DEPTH;
+    if (enabled[ENABLE_DEPTH_TEST]) bits |= RASTER_DEPTH_TEST;
+    const PolygonAttribs& polygon = ctx->attribs.polygon;
+    if (enabled[ENABLE_POLYGON_OFFSET_FILL] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0))
+      bits |= RASTER_POLYGON_OFFSET;
+  }
+  if (enabled[ENABLE_CULL_FACE]) bits |= RASTER_CULL;
+  const DrawBuf* front = ctx->entry.buffers.front.surface;
+  if (enabled[ENABLE_DITHER] && front && front->bytesPerPixel <= 2) bits |= RASTER_DITHER;
+  if (enabled[ENABLE_POLYGON_STIPPLE]) bits |= RASTER_POLYGON_STIPPLE;
+  if (enabled[ENABLE_LINE_STIPPLE]) bits |= RASTER_LINE_STIPPLE;
+  if (enabled[ENABLE_STENCIL_TEST] && ctx->entry.buffers.stencil.bits > 0) bits |= RASTER_STENCIL_TEST;
+
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  if (enabled[ENABLE_LIGHTING] && lighting.separateSpecular) bits |= RASTER_COLOR_SUM;
+  const bool programTwoSide = enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  const bool lightTwoSide = enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && lighting.twoSide;
+  if (ctx->glsl.vertexShader ? programTwoSide : lightTwoSide || (enabled[ENABLE_VERTEX_PROGRAM] && programTwoSide))
+    bits |= RASTER_TWO_SIDE;
+  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+      enabled[ENABLE_FRAGMENT_READS_SECONDARY] || softwareShader)
+    bits |= RASTER_COLOR_SUM;
+  if (enabled[ENABLE_FOG_IN_EFFECT] || softwareShader) bits |= RASTER_FOG;
+  if (__glDrawingToSharedBuffers && __glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;
+  return bits;
+}
+
+static bool mipmapped(const TextureObject* texture) {
+  return texture->parameters.minFilter != GL_NEAREST && texture->parameters.minFilter != GL_LINEAR;
+}
+
+static bool complete(ContextRecord* ctx, TextureObject* texture) {
+  const auto consistent =
+      texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent;
+  if ((consistent && consistent(ctx, texture)) || texture->complete) return true;
+  const int base = texture->parameters.clampedBaseLevel;
+  return !mipmapped(texture) && texture->levels && texture->levels[base].image;
+}
+
+extern "C" {
+
+int __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit) {
+  // In the order in which GL prefers one enabled target to another.
+  static constexpr struct {
+    std::uint32_t enable;
+    TextureTargetIndex target;
+    int code;
+  } targets[] = {{TEXTURE_ENABLE_CUBE, TEXTURE_CUBE_MAP, 5},
+                 {TEXTURE_ENABLE_3D, TEXTURE_3D, 3},
+                 {TEXTURE_ENABLE_RECTANGLE, TEXTURE_RECTANGLE, 4},
+                 {TEXTURE_ENABLE_2D, TEXTURE_2D, 2},
+                 {TEXTURE_ENABLE_1D, TEXTURE_1D, 1}};
+
+  TextureUnitBinding& binding = ctx->texture.unit[unit];
+  binding.current = nullptr;
+  int code = 0;
+  for (const auto& target : targets) {
+    if (!(ctx->attribs.enables.effectiveTextureEnables[unit] & target.enable)) continue;
+    code = target.code;
+    TextureObject* texture = binding.bound[target.target];
+    if (texture && complete(ctx, texture)) binding.current = texture;
+    break;
+  }
+
+  std::uint8_t* key = ctx->attribs.texture.unit[unit].key;
+  std::uint32_t& raster = ctx->procs.raster.unit[unit];
+  key[7] = (key[7] & 0x1F) | code << 5;
+  key[0] &= ~0x71;
+  key[4] &= ~0x01;
+  raster &= ~(RASTER_TEXTURED | RASTER_MIPMAPPED);
+  binding.enabled = binding.current;
+  if (!binding.current) return code;
+
+  const int format = binding.current->baseFormatCode & 7;
+  key[0] |= format << 4 | 1;
+  key[4] |= 1;
+  raster |= RASTER_TEXTURED;
+  if (mipmapped(binding.current)) raster |= RASTER_MIPMAPPED;
+  return format;
+}
+
+void __glGenericPickPhase1Procs(ContextRecord* ctx) {
+  ctx->procs.pickBufferProcs(ctx);
+  const std::uint32_t bits = rasterBits(ctx);
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    ctx->procs.raster.unit[unit] = 0;
+    __glGenericPickTextureUnitEnables(ctx, unit);
+  }
+  ctx->procs.raster.unit[0] |= bits;
+}
+
+}  // extern "C"

@@ -1,0 +1,375 @@
+// Before anything is drawn, what the setters have marked is brought to the chip or to the software pipeline.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/managed_surface.h"
+#include "client/state/shared_objects.h"
+
+OPTIONAL(__glMultMatrix)
+OPTIONAL(__glGenericPickMvpMatrixProcs)
+OPTIONAL(__glValidateTexGenModelView)
+OPTIONAL(__glValidateLightingModelView)
+OPTIONAL(__glUpdateLockedVertexArray)
+OPTIONAL(__glGenericPickVertexArrayEnables)
+OPTIONAL(__glGenericPickMultiVertexArrayEnables)
+OPTIONAL(__glZOXLazyMipmapRemoval)
+OPTIONAL(__glClampAndScaleColor)
+OPTIONAL(__glClampAndScaleSecondary)
+
+// Changes that leave every software procedure as it is while the chip draws.
+constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
+                                 DIRTY_VERTEX_PROGRAM | DIRTY_FRAGMENT_PROGRAM | DIRTY_CULL;
+constexpr std::uint32_t cheapB =
+    DIRTY_DEPTH | DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
+
+static bool clean(const ContextRecord* ctx) { return !ctx->dirty.dirtyA && !ctx->dirty.dirtyB; }
+
+static std::uint32_t allTextureUnits(const ContextRecord* ctx) { return (1u << ctx->limits.textureSlots) - 1; }
+
+static void installDispatch(ContextRecord* ctx) {
+  if (!ctx->lists.compiling) __glSetCurrentDispatch(ctx, ctx->dispatch.baseDispatch);
+}
+
+// The chip takes over the vertices: its own validate procedure goes on from here.
+static bool moveToTransformPath(ContextRecord* ctx) {
+  if (!ctx->options.hardwareTransform || ctx->path.transformRefused || !ctx->chip.puntTCL || !ctx->chip.pickProcTable) {
+    ctx->path.softwareTransform = true;
+    return false;
+  }
+  if (ctx->chip.puntTCL(ctx)) return false;
+
+  ctx->dispatch.baseDispatch->pickState = 4;
+  ctx->groups.clear();
+  ctx->dirty.dirtyA = ctx->dirty.dirtyB = ctx->dirty.dirtyMatrix = 0;
+  ctx->dirty.stateChanged = 0;
+  ctx->chip.pickProcTable(ctx);
+  __glZOXDirtyAllHWState(ctx);
+  ctx->procs.validate(ctx);
+  return true;
+}
+
+static void validateModelview(ContextRecord* ctx) {
+  const TransformState& transform = ctx->vertex.transform;
+  const Matrix* projection = &transform.projection->matrix;
+  Matrix corrected;
+  if (transform.viewportCorrected) {
+    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
+    projection = &corrected;
+  }
+  for (int unit = 0; unit < ctx->limits.vertexUnits; unit++) {
+    if (!(transform.vertexUnitMask >> unit & 1)) continue;
+    TransformRecord* modelview = transform.modelview[unit];
+    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
+    ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
+    callOptional(__glGenericPickMvpMatrixProcs, ctx, &modelview->mvp);
+  }
+}
+
+// False: nothing but matrices had changed, and validation is over.
+static bool validateMatrices(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) validateModelview(ctx);
+  if (dirty.dirtyMatrix & MATRIX_TEXTURE) {
+    for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
+      if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
+    ctx->procs.pickVertexProcs(ctx);
+  }
+  if (dirty.dirtyMatrix && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && ctx->path.programsReadMatrices &&
+      ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
+    ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);
+
+  if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)
+    callOptional(__glValidateTexGenModelView, ctx);
+  if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {
+    callOptional(__glValidateLightingModelView, ctx);
+    if (ctx->vertex.arrays.lockFlags & ARRAYS_LOCKED && !(dirty.dirtyA & DIRTY_VERTEX_ARRAYS))
+      callOptional(__glUpdateLockedVertexArray, ctx);
+    dirty.dirtyMatrix &= ~MATRIX_MODELVIEW;
+    if (clean(ctx)) {
+      installDispatch(ctx);
+      return false;
+    }
+  }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+    queueGroup(ctx, DIRTY_CLIP_PLANES);
+  }
+  return true;
+}
+
+// Decides again which texture each changed unit samples, and sees to it that the chip has the images.
+static void validateTextureImages(ContextRecord* ctx) {
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureImageUnits);
+  for (int unit = 0; unit < units; unit++) {
+    if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
+    TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture) continue;
+    callOptional(__glZOXLazyMipmapRemoval, ctx, texture);
+    if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
+      ctx->texture.manager.makeResident(ctx, texture);
+    if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT)
+      ctx->dirty.set(DIRTY_FULL_PICK);
+    else if (ctx->chip.flushTexelCache)
+      ctx->chip.flushTexelCache(ctx);
+  }
+  ctx->dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
+  // The software samplers are chosen by the images' formats and sizes: at once, or with the next full pick.
+  ctx->dirty.deferredA |= DIRTY_PROCS;
+  if (ctx->path.softwareRaster) ctx->dirty.set(DIRTY_PROCS);
+}
+
+// What the software procedures are picked by has changed.
+static void applyProcsRule(ContextRecord* ctx) {
+  constexpr std::uint32_t procsB = DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
+  if (ctx->dirty.dirtyA & cheapA || ctx->dirty.dirtyB & procsB) ctx->dirty.set(DIRTY_PROCS);
+}
+
+static void takeDeferredChanges(ContextRecord* ctx) {
+  ctx->dirty.dirtyA |= ctx->dirty.deferredA;
+  ctx->dirty.dirtyB |= ctx->dirty.deferredB;
+}
+
+static void makeTexturesResident(ContextRecord* ctx) {
+  const auto& units = ctx->texture.unit;
+  ctx->texture.resident = ctx->chip.makeTexturesResident ? ctx->chip.makeTexturesResident(ctx)
+                                                         : std::none_of(std::begin(units), std::end(units),
+                                                                        [](auto& unit) { return unit.enabled; });
+  if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
+}
+
+static void chooseRasteriser(ContextRecord* ctx) {
+  if (ctx->chip.puntSW)
+    ctx->chip.puntSW(ctx);
+  else
+    ctx->path.softwareRaster = true;
+}
+
+// The chip clamps colours itself.
+static void leaveColorsUnclamped(ContextRecord* ctx) {
+  if (__glClampAndScaleColor && ctx->procs.applyColor == __glClampAndScaleColor)
+    ctx->procs.applyColor = __glZOXApplyColor;
+  if (__glClampAndScaleSecondary && ctx->procs.applySecondary == __glClampAndScaleSecondary)
+    ctx->procs.applySecondary = __glZOXApplySecondary;
+}
+
+static void loadVertexProgram(ContextRecord* ctx) {
+  if (!(ctx->dirty.dirtyA & DIRTY_VERTEX_PROGRAM) || ctx->glsl.vertexShader ||
+      !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || !ctx->chip.vertexShader.loadProgram)
+    return;
+  const SharedObjects shared(ctx);
+  ctx->chip.vertexShader.loadProgram(ctx, ctx->vertexPrograms.current);
+}
+
+// The routines may queue more.
+static void runGroups(ContextRecord* ctx) {
+  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
+  ctx->groups.clear();
+}
+
+static void writeChipState(ContextRecord* ctx) {
+  if (ctx->chip.setGlobalStateOpt) ctx->chip.setGlobalStateOpt(ctx);
+  if (ctx->chip.updateHWState) ctx->chip.updateHWState(ctx);
+}
+
+static void runGroupsForChip(ContextRecord* ctx) {
+  loadVertexProgram(ctx);
+  runGroups(ctx);
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+  writeChipState(ctx);
+}
+
+static void clearChanges(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.stateChanged = 0;
+  dirty.dirtyA = dirty.dirtyB = dirty.dirtyMatrix = 0;
+  dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
+  dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
+  ctx->groups.clear();
+}
+
+static void clearDeferredChanges(ContextRecord* ctx) {
+  clearChanges(ctx);
+  ctx->dirty.deferredA = ctx->dirty.deferredB = 0;
+  ctx->dirty.fragmentTestChanges = 0;
+}
+
+static void finishPass(ContextRecord* ctx) {
+  installDispatch(ctx);
+  clearChanges(ctx);
+}
+
+// Compiling a program's fragment shader in the middle of validation may have chosen other textures.
+static void validateAgainForProgram(ContextRecord* ctx, bool programInUse) {
+  if (!programInUse || !ctx->glsl.secondValidation) return;
+  ctx->glsl.secondValidation = false;
+  queueGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.dirtyTextureUnits |= allTextureUnits(ctx);
+  markChanged(ctx);
+  __glZOXValidate(ctx);
+}
+
+// The chip draws, and only its registers have to follow. False: more has changed than that.
+static bool runCheapPass(ContextRecord* ctx) {
+  const bool depthOrStencil = ctx->dirty.dirtyB & (DIRTY_DEPTH | DIRTY_STENCIL);
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    const std::uint32_t bit = 1u << unit;
+    if (!(ctx->dirty.dirtyTextureUnits & bit)) continue;
+    ctx->dirty.dirtyTextureUnits &= ~bit;
+    __glGenericPickTextureUnitEnables(ctx, unit);
+    ctx->dirty.set(DIRTY_PROCS);
+    ctx->dirty.changedTextureUnits |= bit;
+  }
+  makeTexturesResident(ctx);
+  if (!ctx->texture.resident) ctx->dirty.set(DIRTY_FULL_PICK);
+  if (ctx->dirty.dirtyA & DIRTY_PROCS || ctx->dirty.dirtyB & DIRTY_FULL_PICK) return false;
+
+  if (depthOrStencil) ctx->procs.pickBufferProcs(ctx);
+  runGroupsForChip(ctx);
+  clearChanges(ctx);
+  return true;
+}
+
+// Every software procedure is picked, with whatever earlier passes put off, even if the chip goes on drawing.
+static void runFullPick(ContextRecord* ctx) {
+  takeDeferredChanges(ctx);
+  ctx->dirty.dirtyB &= ~DIRTY_FULL_PICK;
+  applyProcsRule(ctx);
+  __glGenericPickPhase1Procs(ctx);
+  makeTexturesResident(ctx);
+  chooseRasteriser(ctx);
+  __glGenericPickPhase2Procs(ctx);
+  if (!ctx->path.softwareRaster) {
+    leaveColorsUnclamped(ctx);
+    runGroupsForChip(ctx);
+  }
+  runGroups(ctx);
+  clearDeferredChanges(ctx);
+  finishPass(ctx);
+}
+
+static void runFullPass(ContextRecord* ctx) {
+  applyProcsRule(ctx);
+  __glGenericPickPhase1Procs(ctx);
+  makeTexturesResident(ctx);
+  chooseRasteriser(ctx);
+  if (!ctx->path.softwareRaster) {
+    __glZOXPickPhase2Procs(ctx);
+    leaveColorsUnclamped(ctx);
+    runGroupsForChip(ctx);
+    clearChanges(ctx);
+  } else {
+    takeDeferredChanges(ctx);
+    applyProcsRule(ctx);
+    __glGenericPickPhase2Procs(ctx);
+    loadVertexProgram(ctx);
+    runGroups(ctx);
+    writeChipState(ctx);
+    clearDeferredChanges(ctx);
+  }
+  finishPass(ctx);
+}
+
+extern "C" {
+
+void __glZOXValidate(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  const bool programInUse = ctx->glsl.currentProgram;
+  __glZOXValidateDelayedEnables(ctx);
+  if (moveToTransformPath(ctx)) return;
+  if (!validateMatrices(ctx)) return;
+
+  if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
+    queueGroup(ctx, DIRTY_TEXTURE);
+    if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+      dirty.stateChanged = 1;
+      dirty.dirtyTextureUnits |= allTextureUnits(ctx);
+    }
+  }
+  if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
+    callOptional(ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glGenericPickMultiVertexArrayEnables
+                                                                 : __glGenericPickVertexArrayEnables,
+                 ctx);
+    dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
+    if (clean(ctx)) return;
+  }
+  if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
+    validateTextureImages(ctx);
+    if (clean(ctx)) return;
+  }
+
+  if (dirty.dirtyB & DIRTY_FULL_PICK) {
+    runFullPick(ctx);
+  } else {
+    dirty.deferredA |= dirty.dirtyA;
+    dirty.deferredB |= dirty.dirtyB;
+    const bool cheap = !ctx->path.softwareRaster && !(dirty.dirtyA & ~cheapA) && !(dirty.dirtyB & ~cheapB);
+    if (!cheap)
+      runFullPass(ctx);
+    else if (!runCheapPass(ctx))
+      return __glZOXValidate(ctx);
+  }
+  validateAgainForProgram(ctx, programInUse);
+}
+
+void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  auto& delayed = dirty.delayedEnables;
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+
+  const std::uint32_t switchedOn = delayed.enabled.capabilities;
+  const std::uint32_t changed = switchedOn | delayed.disabled.capabilities;
+  if (changed & (DELAY_BLEND | DELAY_DITHER)) queueGroup(ctx, DIRTY_FRAGMENT_OPS);
+  if (changed & (DELAY_COLOR_MATERIAL | DELAY_NORMALIZE | DELAY_TWO_SIDE)) {
+    queueGroup(ctx, DIRTY_LIGHTING);
+    dirty.stateChanged = 1;
+  }
+  if (changed & DELAY_CULL_FACE) {
+    queueGroup(ctx, DIRTY_POLYGON);
+    dirty.stateChanged = 1;
+    queueGroup(ctx, DIRTY_CULL);
+  }
+  if (changed & DELAY_DEPTH_TEST) queueGroup(ctx, DIRTY_DEPTH);
+  if (changed & DELAY_FOG) {
+    queueGroup(ctx, DIRTY_FOG);
+    dirty.stateChanged = 1;
+    // What vertices carry for fog is a part of lighting when they carry a secondary colour too.
+    if (enabled[ENABLE_LIGHTING] || enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+        enabled[ENABLE_FRAGMENT_READS_SECONDARY])
+      queueGroup(ctx, DIRTY_LIGHTING);
+  }
+  if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
+  if (changed & DELAY_LINE_STIPPLE) queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
+  if (changed & DELAY_LIGHTING) {
+    queueGroup(ctx, DIRTY_LIGHTING);
+    dirty.stateChanged = 1;
+    if (switchedOn & DELAY_LIGHTING) {
+      queueGroup(ctx, DIRTY_MATERIAL);
+      queueGroup(ctx, DIRTY_TRANSFORM);
+      dirty.dirtyMatrix |= MATRIX_MODELVIEW;
+    }
+  }
+  if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
+
+  if (delayed.enabled.clientState | delayed.disabled.clientState) {
+    ctx->path.arrayAddressChanged = true;
+    queueGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  }
+  if (const std::uint32_t units = delayed.enabled.textureUnits | delayed.disabled.textureUnits) {
+    queueGroup(ctx, DIRTY_TEXTURE);
+    dirty.dirtyTextureUnits |= units;
+    dirty.stateChanged = 1;
+    if (enabled[ENABLE_FOG_IN_EFFECT]) queueGroup(ctx, DIRTY_FOG);
+  }
+  delayed = {};
+}
+
+void __glZOXApplyColor(ContextRecord* ctx) {
+  std::copy_n(ctx->attribs.current.color, 4, ctx->attribs.current.appliedColor);
+}
+
+void __glZOXApplySecondary(ContextRecord* ctx) {
+  std::copy_n(ctx->attribs.current.secondaryColor, 4, ctx->attribs.current.appliedSecondaryColor);
+}
+
+}  // extern "C"

@@ -1,0 +1,199 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "client/testing/test_context.h"
+
+namespace {
+
+std::vector<std::string> calls;  // what validation called, in order
+std::uint32_t lastStateSeen;     // dirtyA when the chip wrote its registers
+
+// Notes its name when it is called.
+template <const char* name>
+void note(ContextRecord*) {
+  calls.push_back(name);
+}
+
+constexpr char line[] = "line", polygon[] = "polygon", depth[] = "depth", fog[] = "fog", pickPoint[] = "pickPoint",
+               pickLine[] = "pickLine", pickTriangle[] = "pickTriangle";
+
+// A context with matrices and, if asked for, a chip that draws.
+class Validation : public ::testing::Test {
+ protected:
+  Validation() {
+    TransformState& transform = ctx->vertex.transform;
+    transform.vertexUnitMask = 1;
+    for (TransformRecord& record : records_) record.matrix.type = record.inverseTranspose.type = MATRIX_IDENTITY;
+    for (auto& top : transform.modelview) top = &records_[0];
+    transform.projection = &records_[1];
+    for (auto& top : transform.texture) top = &records_[2];
+    transform.color = &records_[3];
+
+    auto& update = ctx->groups.groupUpdate;
+    update[groupNumber(DIRTY_LINE)] = note<line>;
+    update[groupNumber(DIRTY_POLYGON)] = note<polygon>;
+    update[groupNumber(DIRTY_DEPTH)] = note<depth>;
+    update[groupNumber(DIRTY_FOG)] = note<fog>;
+    ctx->procs.pickPointProcs = note<pickPoint>;
+    ctx->procs.pickLineProcs = note<pickLine>;
+    ctx->procs.pickTriangleProcs = note<pickTriangle>;
+    ctx->procs.validate = __glZOXValidate;
+    calls.clear();
+  }
+
+  void chipDraws() {
+    ctx->chip.puntSW = [](ContextRecord* ctx) { ctx->path.softwareRaster = false; };
+    ctx->chip.makeTexturesResident = [](ContextRecord*) { return 1; };
+    ctx->chip.updateHWState = [](ContextRecord* ctx) { lastStateSeen = ctx->dirty.dirtyA; };
+    validate();
+  }
+
+  // As a draw does it.
+  void validate() {
+    calls.clear();
+    ctx->dirty.validateNeeded = 0;
+    ctx->procs.validate(ctx.get());
+  }
+
+  TestContext ctx;
+  TransformRecord records_[4] = {};
+};
+
+using Calls = std::vector<std::string>;
+
+TEST_F(Validation, runsEachGroupOnceInTheOrderOfFirstChange) {
+  chipDraws();
+  markGroup(ctx.get(), DIRTY_POLYGON);
+  markGroup(ctx.get(), DIRTY_LINE);
+  markGroup(ctx.get(), DIRTY_POLYGON);
+  markGroup(ctx.get(), DIRTY_LINE_STIPPLE_ENABLE);  // the same routine as DIRTY_LINE
+  EXPECT_EQ(ctx->dirty.validateNeeded, 1u);
+  validate();
+  EXPECT_EQ(calls, (Calls{"pickTriangle", "pickLine", "polygon", "line"}));
+  EXPECT_EQ(ctx->dirty.dirtyA, 0u);
+  EXPECT_EQ(ctx->groups.pendingCount, 0u);
+}
+
+TEST_F(Validation, aToggleBetweenDrawsCostsNothing) {
+  chipDraws();
+  delayEnable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
+  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
+  __glZOXValidateDelayedEnables(ctx.get());
+  EXPECT_EQ(ctx->dirty.dirtyB, 0u);
+
+  delayDisable(ctx.get(), &DelayedSet::capabilities, DELAY_DEPTH_TEST);
+  validate();
+  EXPECT_EQ(calls, Calls{"depth"});
+}
+
+// The masks are put back around a reload of the chip's state, and the reload marks groups each time.
+TEST_F(Validation, groupsMarkedAgainAndAgainDoNotOverrunTheList) {
+  for (auto& update : ctx->groups.groupUpdate) update = note<line>;
+  for (int reload = 0; reload < 100; reload++) {
+    const DirtyMasks saved = ctx->dirty;
+    __glMarkAllStateDirty(ctx.get());
+    ctx->dirty = saved;
+    markGroup(ctx.get(), DIRTY_FOG);
+    markGroup(ctx.get(), DIRTY_PIXEL_MAP);
+  }
+  EXPECT_LE(ctx->groups.pendingCount, static_cast<std::uint32_t>(stateGroupCount));
+}
+
+TEST_F(Validation, fogAndDepthLeaveTheSoftwareProceduresAlone) {
+  chipDraws();
+  int installed = testGlLibrary.dispatchChanges;
+  markGroup(ctx.get(), DIRTY_FOG);
+  markGroup(ctx.get(), DIRTY_DEPTH);
+  validate();
+  EXPECT_EQ(calls, (Calls{"fog", "depth"}));
+  EXPECT_EQ(testGlLibrary.dispatchChanges, installed);
+
+  // A pixel operation needs them after all, with the changes that the chip's passes put off.
+  ctx->dirty.set(DIRTY_FULL_PICK);
+  markGroup(ctx.get(), DIRTY_SCISSOR);
+  validate();
+  EXPECT_EQ(calls, (Calls{"pickTriangle", "pickPoint", "pickLine"}));
+  EXPECT_EQ(ctx->dirty.deferredA, 0u);
+}
+
+TEST_F(Validation, aListThatIsCompiledKeepsItsDispatchTable) {
+  chipDraws();
+  ctx->lists.compiling = reinterpret_cast<DisplayList*>(1);
+  const int installed = testGlLibrary.dispatchChanges;
+  markGroup(ctx.get(), DIRTY_LINE);
+  validate();
+  EXPECT_EQ(testGlLibrary.dispatchChanges, installed);
+  ctx->lists.compiling = nullptr;
+  markGroup(ctx.get(), DIRTY_LINE);
+  validate();
+  EXPECT_GT(testGlLibrary.dispatchChanges, installed);
+}
+
+TEST_F(Validation, arraysAloneLeaveEverythingElse) {
+  chipDraws();
+  ctx->dirty.dirtyMatrix = 1;
+  markGroup(ctx.get(), DIRTY_VERTEX_ARRAYS);
+  validate();
+  EXPECT_EQ(calls, Calls{});
+  EXPECT_EQ(ctx->dirty.dirtyA, 0u);
+  EXPECT_EQ(ctx->dirty.dirtyMatrix, 1u);
+}
+
+TEST_F(Validation, aMissingTextureForcesTheFullPick) {
+  chipDraws();
+  TextureObject texture = {};
+  TextureLevel levels[maxTextureLevels] = {};
+  texture.levels = levels;
+  texture.dimension = 2;
+  texture.complete = true;
+  ctx->texture.unit[0].bound[TEXTURE_2D] = &texture;
+  ctx->attribs.enables.effectiveTextureEnables[0] = TEXTURE_ENABLE_2D;
+  ctx->misc.enables.textureUnitsInUse = 1;
+  ctx->dirty.dirtyTextureUnits = 1;
+  markGroup(ctx.get(), DIRTY_TEXTURE_IMAGE);
+  validate();
+  EXPECT_EQ(calls, (Calls{"pickTriangle", "pickPoint", "pickLine"}));
+  EXPECT_EQ(ctx->texture.unit[0].current, &texture);
+}
+
+// The chip's vertex engine takes over in the middle of validation and finds everything marked.
+TEST_F(Validation, movesToTheTransformPath) {
+  ctx->options.hardwareTransform = true;
+  static bool refuses;
+  refuses = true;
+  ctx->chip.puntTCL = [](ContextRecord*) -> int { return refuses; };
+  ctx->chip.pickProcTable = [](ContextRecord* ctx) {
+    EXPECT_EQ(ctx->dispatch.baseDispatch->pickState, 4u);
+    ctx->procs.validate = [](ContextRecord* ctx) {
+      calls.push_back("chip");
+      lastStateSeen = ctx->dirty.dirtyA;
+    };
+  };
+  markGroup(ctx.get(), DIRTY_LINE);
+  validate();
+  EXPECT_EQ(calls.back(), "line");
+
+  refuses = false;
+  markGroup(ctx.get(), DIRTY_LINE);
+  validate();
+  EXPECT_EQ(calls, Calls{"chip"});
+  EXPECT_EQ(lastStateSeen & (DIRTY_LINE | DIRTY_FOG | DIRTY_TRANSFORM), DIRTY_LINE | DIRTY_FOG | DIRTY_TRANSFORM);
+}
+
+TEST_F(Validation, aProgramCompiledOnTheWayValidatesTwice) {
+  chipDraws();
+  ctx->glsl.currentProgram = reinterpret_cast<GLSLProgramObject*>(1);
+  ctx->groups.groupUpdate[groupNumber(DIRTY_TEXTURE)] = note<polygon>;
+  ctx->groups.groupUpdate[groupNumber(DIRTY_LINE)] = [](ContextRecord* ctx) {
+    calls.push_back("compile");
+    ctx->glsl.secondValidation = true;
+  };
+  markGroup(ctx.get(), DIRTY_LINE);
+  validate();
+  EXPECT_EQ(calls.back(), "polygon");
+  EXPECT_FALSE(ctx->glsl.secondValidation);
+}
+
+}  // namespace

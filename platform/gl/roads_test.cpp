@@ -1,0 +1,89 @@
+// Every GL function by every road that a program can take to it: this library's own function, the one that it hands out
+// by name, and the driver's.
+#include <gtest/gtest.h>
+// X defines None, which googletest needs for itself.
+#include <GL/glx.h>
+#include <dlfcn.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+
+#include "client/testing/entry_probe.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+using Function = void (*)();
+
+class Roads : public testing::TestWithParam<Function (*)(const char*)> {
+ protected:
+  std::string astray(Expected expected) {
+    std::string names;
+    for (const EntryProbe& entry : entryProbes) {
+      Function function = GetParam()(entry.name);
+      if (!function || !entry.check(function, expected)) names += std::string(entry.name) + " ";
+    }
+    return names;
+  }
+};
+
+Function byLink(const char* name) { return reinterpret_cast<Function>(dlsym(dlopen("libGL.so.1", RTLD_LAZY), name)); }
+Function byName(const char* name) { return glXGetProcAddress(reinterpret_cast<const GLubyte*>(name)); }
+Function inDriver(const char* name) {
+  return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
+}
+
+TEST_P(Roads, leadToTheContextsTable) {
+  TestContext test;
+  DispatchTable table = probeTable();
+  __glSetCurrentDispatch(test.get(), &table);
+  EXPECT_EQ(astray(Expected::Reached), "");
+}
+
+TEST_P(Roads, leadNowhereWithoutAContext) {
+  std::thread([&] {
+    EXPECT_EQ(astray(Expected::Nothing), "");
+    { TestContext test; }
+    EXPECT_EQ(astray(Expected::Nothing), "");
+  }).join();
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Roads, testing::Values(byLink, byName, inDriver));
+
+TEST(Functions, ofTheCoreShareTheirExtensionsPlace) {
+  TestContext test;
+  DispatchTable table = probeTable();
+  __glSetCurrentDispatch(test.get(), &table);
+  std::string wrong;
+  auto checkCore = [&](const char* core, const std::string& name) {
+    for (const EntryProbe& entry : entryProbes)
+      if (name == entry.name && !entry.check(byName(core), Expected::Reached)) wrong += name;
+  };
+#define GL_ALIAS(core, name) checkCore("gl" #core, "gl" #name);
+#include "platform/gl/core_names.def"
+#undef GL_ALIAS
+  EXPECT_EQ(wrong, "");
+  EXPECT_EQ(byName("glNoSuchFunction"), nullptr);
+}
+
+TEST(Threads, neverSeeEachOthersTable) {
+  std::atomic<int> strays = 0;
+  auto render = [&](DispatchTable& table, GLuint answer) {
+    TestContext test;
+    __glSetCurrentDispatch(test.get(), &table);
+    for (int i = 0; i < 20000; ++i) {
+      if (i % 100 == 0) __glSetCurrentDispatch(test.get(), &table);
+      strays += glGenLists(1) != answer;
+    }
+  };
+  DispatchTable one = __glNopDispatchState, two = __glNopDispatchState;
+  one.GenLists = [](GLsizei) { return 1u; };
+  two.GenLists = [](GLsizei) { return 2u; };
+  std::thread first(render, std::ref(one), 1), second(render, std::ref(two), 2);
+  first.join();
+  second.join();
+  EXPECT_EQ(strays, 0);
+}
+
+}  // namespace

@@ -1,0 +1,26 @@
+// The device file as a program has it: what /dev/dri/card0 would do if this computer had the card.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+
+namespace machine {
+
+struct OpenDevice;
+
+// A descriptor, or -1 with errno.
+int openDevice(bool closeOnExec);
+
+// The device behind a descriptor, or null. Another process may have opened it: with `ask`, the descriptor is asked.
+OpenDevice* useDevice(int descriptor, bool ask);
+void doneWithDevice(OpenDevice* device);
+
+int controlDevice(OpenDevice* device, unsigned long command, void* record);
+void* mapDevice(OpenDevice* device, void* address, std::size_t length, int protection, int flags, off_t offset);
+
+// Before a descriptor closes, and after a range of addresses was unmapped.
+void forgetDescriptor(int descriptor);
+void forgetMappings(void* address, std::size_t length);
+
+}  // namespace machine

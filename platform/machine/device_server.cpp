@@ -1,0 +1,210 @@
+#include "platform/machine/device_server.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+
+#include <cerrno>
+#include <list>
+#include <memory>
+#include <system_error>
+#include <thread>
+
+#include "platform/kernel/hardware_lock.h"
+#include "platform/kernel/maps.h"
+#include "platform/kernel/module.h"
+#include "platform/machine/device_socket.h"
+#include "platform/machine/mailbox.h"
+
+namespace machine {
+namespace {
+
+struct Client {
+  int socket = -1;
+  bool administrator = false;
+  std::int32_t process = 0;
+  int mailboxFile = -1;
+  Mailbox* mailbox = nullptr;  // null: the device file is not open yet
+  KeFile file;
+  std::thread threads[callSlots];
+  bool gone = false;
+};
+
+int stopEvent = -1;
+
+// Waits for a slot's next call, or for the end of a task. False: nobody will come any more.
+bool waitForProgram(CallSlot& slot, const KeFile& file) {
+  while (!spinForTurn(slot, programsTurn)) {
+    if (file.closing) return false;
+    sleepForTurn(slot, programsTurn, slot.kernelSleeps, nullptr);
+  }
+  return slot.turn.load() == kernelsTurn;
+}
+
+struct SlotOfCall {
+  CallSlot& slot;
+  const KeFile& file;
+};
+
+long performInProgram(void* context, const ProcessTask& task) {
+  const auto& call = *static_cast<SlotOfCall*>(context);
+  call.slot.task = task;
+  passTurn(call.slot, programsTurn, call.slot.programSleeps);
+  return waitForProgram(call.slot, call.file) ? static_cast<long>(call.slot.result) : -ESRCH;
+}
+
+std::int64_t answer(Client& client, CallSlot& slot) {
+  KeFile* file = &client.file;
+  // The program can still write here, so each value is taken once.
+  const std::uint64_t a = slot.arguments[0], b = slot.arguments[1], c = slot.arguments[2];
+  const auto place = [&](const BusPiece& piece) {
+    slot.place = {static_cast<std::uint32_t>(piece.file), piece.offset, piece.length};
+  };
+  switch (slot.call) {
+    case Call::ioctl: return tarnex_ioctl(nullptr, file, static_cast<std::uint32_t>(a), b);
+    case Call::map: {
+      const int result = openMapping(file, a, b, c != 0);
+      if (result == 0) place(mapPiece(file, a, 0, b));
+      return result;
+    }
+    case Call::mapPart: place(mapPiece(file, a, b, c)); return 0;
+    case Call::unmap: closeMapping(file, a); return 0;
+  }
+  return -EINVAL;
+}
+
+void serveSlot(Client& client, CallSlot& slot) {
+  while (waitForProgram(slot, client.file)) {
+    SlotOfCall call = {slot, client.file};
+    CallFrom from({slot.process, client.administrator, &client.file, performInProgram, &call});
+    const std::int64_t result = answer(client, slot);
+    slot.task.kind = ProcessTask::none;
+    slot.result = result;
+    passTurn(slot, programsTurn, slot.programSleeps);
+    if (client.file.closing) return;
+  }
+}
+
+void startSlot(Client& client, std::uint32_t index) {
+  if (!client.mailbox || index >= callSlots || client.threads[index].joinable()) return;
+  CallSlot& slot = client.mailbox->slots[index];
+  try {
+    client.threads[index] = std::thread([&] { serveSlot(client, slot); });
+  } catch (const std::system_error&) {
+    slot.result = -EAGAIN;
+    slot.served = 0;
+    passTurn(slot, programsTurn, slot.programSleeps);
+  }
+}
+
+int openFile(Client& client) {
+  client.mailboxFile = memfd_create("mirvo-calls", MFD_CLOEXEC);
+  if (client.mailboxFile < 0 || ftruncate(client.mailboxFile, sizeof(Mailbox)) != 0) return -ENOMEM;
+  void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, client.mailboxFile, 0);
+  if (place == MAP_FAILED) return -ENOMEM;
+  CallFrom from({client.process, client.administrator, &client.file});
+  const int result = tarnex_open(nullptr, &client.file);
+  if (result == 0)
+    client.mailbox = static_cast<Mailbox*>(place);
+  else
+    munmap(place, sizeof(Mailbox));
+  return result;
+}
+
+// The last copy of the socket is closed: the program is through with the device, or dead.
+void closeFile(Client& client) {
+  if (client.mailbox) {
+    client.file.closing = true;
+    for (CallSlot& slot : client.mailbox->slots) {
+      std::uint32_t waiting = programsTurn;
+      if (slot.turn.compare_exchange_strong(waiting, slotClosed)) futex(slot.turn, FUTEX_WAKE, INT_MAX);
+    }
+    interruptLockWaiters();
+    for (std::thread& thread : client.threads)
+      if (thread.joinable()) thread.join();
+    CallFrom from({client.process, client.administrator, &client.file});
+    tarnex_release(nullptr, &client.file);
+    munmap(client.mailbox, sizeof(Mailbox));
+  }
+  if (client.mailboxFile >= 0) close(client.mailboxFile);
+  close(client.socket);
+  client.gone = true;
+}
+
+bool hungUp(int socket) {
+  pollfd state = {socket, 0, 0};
+  return poll(&state, 1, 0) > 0 && (state.revents & (POLLHUP | POLLERR));
+}
+
+class Server {
+ public:
+  explicit Server(int listener) : listener(listener) {}
+
+  void run() {
+    for (std::vector<pollfd> waits;; waits.clear()) {
+      waits.push_back({stopEvent, POLLIN, 0});
+      waits.push_back({listener, POLLIN, 0});
+      for (const auto& client : clients) waits.push_back({client->socket, POLLIN, 0});
+      if (poll(waits.data(), waits.size(), -1) < 0) continue;
+      if (waits[0].revents) break;
+      std::size_t at = 2;
+      for (auto client = clients.begin(); at < waits.size(); at++, client++)
+        if (waits[at].revents && !(*client)->gone && !attend(**client)) closeFile(**client);
+      clients.remove_if([](const auto& client) { return client->gone; });
+      if (waits[1].revents) accept();
+    }
+    for (auto& client : clients) closeFile(*client);
+  }
+
+ private:
+  void accept() {
+    const int socket = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0) return;
+    clients.push_back(std::make_unique<Client>());
+    clients.back()->socket = socket;
+  }
+
+  // False: the client is gone.
+  bool attend(Client& client) {
+    DeviceRequest request;
+    if (!receiveRecord(client.socket, request)) return false;
+    switch (request.request) {
+      case Request::open:
+        if (client.mailbox) return false;
+        client.process = request.process;
+        client.administrator = request.administrator != 0;
+        closeTheGone();
+        return reply(client, openFile(client));
+      case Request::join: return client.mailbox && reply(client, 0);
+      case Request::serve: startSlot(client, request.slot); return true;
+    }
+    return false;
+  }
+
+  // Who closes the device and opens it again must find it as it left it.
+  void closeTheGone() {
+    for (auto& client : clients)
+      if (client->mailbox && !client->gone && hungUp(client->socket)) closeFile(*client);
+  }
+
+  static bool reply(Client& client, int result) {
+    const int files[] = {client.mailboxFile, busFile(BusFile::ram), busFile(BusFile::video), busFile(BusFile::registers)};
+    return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? 4 : 0) && result == 0;
+  }
+
+  int listener;
+  std::list<std::unique_ptr<Client>> clients;
+};
+
+}  // namespace
+
+void serveDevice(int listener) {
+  stopEvent = eventfd(0, EFD_CLOEXEC);
+  Server(listener).run();
+  close(stopEvent);
+}
+
+void stopServing() { eventfd_write(stopEvent, 1); }
+
+}  // namespace machine

@@ -1,0 +1,10 @@
+// The device side of the programs' calls: one record for each open device file, one thread for each of its slots in use.
+#pragma once
+
+namespace machine {
+
+// Serves the programs that come to a listening socket until `stopServing`, then closes what they left open.
+void serveDevice(int listener);
+void stopServing();  // also from a signal handler
+
+}  // namespace machine

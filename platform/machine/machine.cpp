@@ -1,0 +1,251 @@
+#include "platform/machine/machine.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+#include <thread>
+
+#include "platform/machine/device_socket.h"
+
+namespace machine {
+namespace {
+
+namespace files = std::filesystem;
+
+constexpr char folderPrefix[] = "mirvo-";
+
+std::string readFile(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+std::string lastLines(const std::string& text) {
+  constexpr std::size_t most = 2000;
+  return text.size() > most ? text.substr(text.size() - most) : text;
+}
+
+bool aliveOrNotOurs(pid_t process) { return kill(process, 0) == 0 || errno != ESRCH; }
+
+void removeTraces(const std::string& folder) {
+  const std::string ending = "-" + files::path(folder).filename().string();
+  std::error_code ignored;
+  for (const auto& entry : files::directory_iterator("/dev/shm", ignored))
+    if (entry.path().filename().string().ends_with(ending)) files::remove(entry.path(), ignored);
+  files::remove_all(folder, ignored);
+}
+
+// What machines left that were killed outright. Their folders have the process in their name.
+void removeOldTraces(const files::path& where) {
+  std::error_code ignored;
+  for (const auto& entry : files::directory_iterator(where, ignored)) {
+    const std::string name = entry.path().filename();
+    int process;
+    if (name.starts_with(folderPrefix) && std::sscanf(name.c_str() + sizeof folderPrefix - 1, "%d-", &process) == 1 &&
+        !aliveOrNotOurs(process))
+      removeTraces(entry.path());
+  }
+}
+
+std::string makeFolder() {
+  const char* runtime = std::getenv("XDG_RUNTIME_DIR");
+  std::error_code ignored;
+  const files::path where = runtime && files::is_directory(runtime, ignored) ? runtime : "/tmp";
+  removeOldTraces(where);
+  std::string folder = where / (folderPrefix + std::to_string(getpid()) + "-XXXXXX");
+  if (!mkdtemp(folder.data())) throw std::runtime_error("cannot make a folder in " + where.string() + ": " + strerror(errno));
+  return folder;
+}
+
+struct Start {
+  std::vector<std::string> command, environment;
+  int input = -1, output = -1, errors = -1;
+  bool ours = false;  // a part of the machine: out of the terminal's reach
+};
+
+pid_t startProcess(Start start) {
+  std::vector<char*> words, variables;
+  for (std::string& word : start.command) words.push_back(word.data());
+  words.push_back(nullptr);
+  for (char** variable = environ; *variable; variable++) {
+    const std::string_view name(*variable, std::strcspn(*variable, "="));
+    const bool replaced = std::any_of(start.environment.begin(), start.environment.end(), [&](const std::string& other) {
+      return other.starts_with(name) && other[name.size()] == '=';
+    });
+    if (!replaced) variables.push_back(*variable);
+  }
+  for (std::string& variable : start.environment)
+    if (!variable.ends_with('=')) variables.push_back(variable.data());
+  variables.push_back(nullptr);
+
+  const pid_t parent = getpid();
+  const pid_t process = fork();
+  if (process != 0) return process;
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // nothing stays behind when this process is killed
+  if (getppid() != parent) _exit(1);
+  if (start.ours) setsid();
+  const int streams[] = {start.input, start.output, start.errors};
+  for (int i = 0; i < 3; i++)
+    if (streams[i] >= 0) dup2(streams[i], i);
+  execvpe(words[0], words.data(), variables.data());
+  const int error = errno;
+  dprintf(2, "%s: %s\n", words[0], strerror(error));
+  _exit(error == ENOENT ? 127 : 126);
+}
+
+bool hasEnded(pid_t process) {
+  siginfo_t information = {};
+  return waitid(P_PID, static_cast<id_t>(process), &information, WEXITED | WNOHANG | WNOWAIT) != 0 || information.si_pid;
+}
+
+// Ends a part of the machine that was asked to end already, with force if need be.
+void waitForEnd(pid_t process) {
+  using namespace std::chrono;
+  for (const auto limit = steady_clock::now() + seconds(5); steady_clock::now() < limit;) {
+    if (waitpid(process, nullptr, WNOHANG) != 0) return;
+    std::this_thread::sleep_for(milliseconds(2));
+  }
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
+}
+
+}  // namespace
+
+int waitForExit(pid_t process) {
+  int status = 0;
+  while (waitpid(process, &status, 0) < 0)
+    if (errno != EINTR) return 127;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+Machine::Machine(const MachineSettings& settings)
+    : place(makeFolder()), programs(files::read_symlink("/proc/self/exe").parent_path()) {
+  try {
+    startDevice(settings);
+    if (settings.xserver) startXServer(settings);
+  } catch (...) {
+    end();
+    throw;
+  }
+}
+
+Machine::~Machine() { end(); }
+
+void Machine::startDevice(const MachineSettings& settings) {
+  // Programs can connect from here on; they wait until the device is ready for them.
+  sockaddr_un address;
+  const int listener = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+  if (!deviceAddress(address, place.c_str()) || bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
+      listen(listener, 64)) {
+    close(listener);
+    throw std::runtime_error("cannot make the device's socket in " + place + ": " + strerror(errno));
+  }
+  const int log = open((place + "/device.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+  devicePid = startProcess({.command = {programs + "/mirvo-device", "--card", settings.card, "--options",
+                                        settings.moduleOptions},
+                            .environment = {"LD_PRELOAD="},
+                            .input = listener,
+                            .errors = log,
+                            .ours = true});
+  close(log);
+  close(listener);
+}
+
+void Machine::startXServer(const MachineSettings& settings) {
+  int commands[2], answers[2];
+  if (pipe2(commands, O_CLOEXEC) || pipe2(answers, O_CLOEXEC)) throw std::runtime_error("no more files can be opened");
+  const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--script", "-"},
+                 .environment = environment(true),
+                 .input = commands[0],
+                 .output = answers[1],
+                 .errors = log,
+                 .ours = true};
+  for (const std::string& script : settings.scripts) start.command.insert(start.command.end(), {"--script", script});
+  xserverPid = startProcess(start);
+  for (const int file : {commands[0], answers[1], log}) close(file);
+  xserverCommands = commands[1];
+
+  // It names its display when programs may come.
+  for (char letter; displayName.size() < 16;) {
+    const ssize_t got = read(answers[0], &letter, 1);
+    if (got < 0 && errno == EINTR) continue;
+    if (got != 1 || letter == '\n') break;
+    displayName += letter;
+  }
+  close(answers[0]);
+  if (displayName.empty())
+    throw std::runtime_error("the X server did not start:\n" + lastLines(readFile(place + "/xserver.log")) +
+                             lastLines(deviceLog()));
+}
+
+void Machine::end() {
+  if (xserverPid > 0) {
+    close(xserverCommands);
+    kill(xserverPid, SIGTERM);
+    waitForEnd(xserverPid);
+  }
+  if (devicePid > 0) {
+    kill(devicePid, SIGTERM);
+    waitForEnd(devicePid);
+  }
+  xserverPid = devicePid = -1;
+  removeTraces(place);
+}
+
+std::vector<std::string> Machine::environment(bool administrator) const {
+  std::string preload = programs + "/libmirvo-device.so";
+  std::vector<std::string> variables;
+#ifdef SANITIZER_LIBRARY
+  // It has to come first in every program that loads checked libraries, and reports the leaks of programs not ours.
+  preload = SANITIZER_LIBRARY ":" + preload;
+  const char* options = std::getenv("ASAN_OPTIONS");
+  variables.push_back("ASAN_OPTIONS=" + std::string(options ? options : "detect_leaks=0"));
+#endif
+  if (const char* others = std::getenv("LD_PRELOAD"); others && *others) preload += std::string(":") + others;
+  const char* libraries = std::getenv("LD_LIBRARY_PATH");
+  variables.insert(variables.end(), {"MIRVO_MACHINE=" + place, "DISPLAY=" + displayName, "LD_PRELOAD=" + preload,
+                                     "LD_LIBRARY_PATH=" + programs + (libraries ? std::string(":") + libraries : ""),
+                                     std::string("MIRVO_ADMINISTRATOR=") + (administrator ? "1" : "")});
+  return variables;
+}
+
+pid_t Machine::start(const std::vector<std::string>& command, bool administrator, int output) const {
+  return startProcess({.command = command, .environment = environment(administrator), .output = output});
+}
+
+int Machine::run(const std::vector<std::string>& command, bool administrator) const {
+  return waitForExit(start(command, administrator));
+}
+
+bool Machine::savePicture(const std::string& file) {
+  std::error_code ignored;
+  const files::path target = files::absolute(file), fresh = place + "/picture.png";
+  files::remove(fresh, ignored);
+  const std::string command = "lastpicture " + fresh.string() + "\n";
+  if (write(xserverCommands, command.data(), command.size()) != static_cast<ssize_t>(command.size())) return false;
+  // The picture appears whole.
+  for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
+    if (hasEnded(xserverPid)) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  }
+  return files::copy_file(fresh, target, files::copy_options::overwrite_existing, ignored);
+}
+
+std::string Machine::deviceLog() const { return readFile(place + "/device.log"); }
+
+}  // namespace machine

@@ -16,7 +16,9 @@ void eachBit(const PixelStoreModes& modes, auto visit) {
     for (int x = 0; x < 32; ++x) {
       const std::size_t column = std::size_t(modes.skipPixels) + x;
       const int bit = column % 8;
-      visit(x, y, BitPlace{(modes.skipRows + y) * rowBytes + column / 8, std::uint8_t(modes.lsbFirst ? 1 << bit : 0x80 >> bit)});
+      visit(x, y,
+            BitPlace{(modes.skipRows + y) * rowBytes + column / 8,
+                     std::uint8_t(modes.lsbFirst ? 1 << bit : 0x80 >> bit)});
     }
   }
 }

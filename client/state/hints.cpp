@@ -8,7 +8,7 @@ namespace {
 
 struct HintRow {
   GLenum target;
-  GLenum HintAttribs::* word;
+  GLenum HintAttribs::*word;
   DirtyA group;  // 0: nothing depends on it
 };
 

@@ -52,8 +52,8 @@ void __glInvertTransposeMatrix(Matrix* out, Matrix* in) {
   const float a12 = minor(1, 6, 5, 2), a13 = minor(1, 7, 5, 3), a23 = minor(2, 7, 6, 3);
   const float b01 = minor(8, 13, 12, 9), b02 = minor(8, 14, 12, 10), b03 = minor(8, 15, 12, 11);
   const float b12 = minor(9, 14, 13, 10), b13 = minor(9, 15, 13, 11), b23 = minor(10, 15, 14, 11);
-  const double det = double{a01} * b23 - double{a02} * b13 + double{a03} * b12 + double{a12} * b03 -
-                     double{a13} * b02 + double{a23} * b01;
+  const double det = double{a01} * b23 - double{a02} * b13 + double{a03} * b12 + double{a12} * b03 - double{a13} * b02 +
+                     double{a23} * b01;
   in->invertible = det != 0;
   if (!in->invertible) return;
   const double h = 1 / det;
@@ -61,14 +61,12 @@ void __glInvertTransposeMatrix(Matrix* out, Matrix* in) {
     return float((double{m[p]} * x - double{m[q]} * y + double{m[r]} * z) * h);
   };
   const float result[16] = {
-      cofactor(5, b23, 6, b13, 7, b12),    -cofactor(4, b23, 6, b03, 7, b02),
-      cofactor(4, b13, 5, b03, 7, b01),    -cofactor(4, b12, 5, b02, 6, b01),
-      -cofactor(1, b23, 2, b13, 3, b12),   cofactor(0, b23, 2, b03, 3, b02),
-      -cofactor(0, b13, 1, b03, 3, b01),   cofactor(0, b12, 1, b02, 2, b01),
-      cofactor(13, a23, 14, a13, 15, a12), -cofactor(12, a23, 14, a03, 15, a02),
-      cofactor(12, a13, 13, a03, 15, a01), -cofactor(12, a12, 13, a02, 14, a01),
-      -cofactor(9, a23, 10, a13, 11, a12), cofactor(8, a23, 10, a03, 11, a02),
-      -cofactor(8, a13, 9, a03, 11, a01),  cofactor(8, a12, 9, a02, 10, a01),
+      cofactor(5, b23, 6, b13, 7, b12),     -cofactor(4, b23, 6, b03, 7, b02),   cofactor(4, b13, 5, b03, 7, b01),
+      -cofactor(4, b12, 5, b02, 6, b01),    -cofactor(1, b23, 2, b13, 3, b12),   cofactor(0, b23, 2, b03, 3, b02),
+      -cofactor(0, b13, 1, b03, 3, b01),    cofactor(0, b12, 1, b02, 2, b01),    cofactor(13, a23, 14, a13, 15, a12),
+      -cofactor(12, a23, 14, a03, 15, a02), cofactor(12, a13, 13, a03, 15, a01), -cofactor(12, a12, 13, a02, 14, a01),
+      -cofactor(9, a23, 10, a13, 11, a12),  cofactor(8, a23, 10, a03, 11, a02),  -cofactor(8, a13, 9, a03, 11, a01),
+      cofactor(8, a12, 9, a02, 10, a01),
   };
   std::memcpy(o, result, sizeof result);
 }

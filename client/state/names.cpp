@@ -54,7 +54,8 @@ Slot makeSlot(ContextRecord* ctx, NameArray* array, std::uint32_t name) {
   if (entry == end) {
     const int count = bucket.overflowCount;
     const std::size_t size = (count + overflowStep) * sizeof(NameOverflowEntry);
-    auto* grown = static_cast<NameOverflowEntry*>(begin ? ctx->imports.realloc(begin, size) : ctx->imports.malloc(size));
+    auto* grown =
+        static_cast<NameOverflowEntry*>(begin ? ctx->imports.realloc(begin, size) : ctx->imports.malloc(size));
     if (!grown) return {};
     std::fill_n(grown + count, overflowStep, NameOverflowEntry{});
     bucket.overflowEntries = grown;

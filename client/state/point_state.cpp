@@ -21,8 +21,7 @@ void setPointParameter(ContextRecord* ctx, GLenum pname, const float* params) {
   PointAttribs& point = ctx->attribs.point;
   const Limits& limits = ctx->limits;
   const float value = params[0];
-  const bool isSize =
-      pname == GL_POINT_SIZE_MIN || pname == GL_POINT_SIZE_MAX || pname == GL_POINT_FADE_THRESHOLD_SIZE;
+  const bool isSize = pname == GL_POINT_SIZE_MIN || pname == GL_POINT_SIZE_MAX || pname == GL_POINT_FADE_THRESHOLD_SIZE;
   if (isSize && !(value >= 0)) {
     __glSetError(GL_INVALID_VALUE);
     return;

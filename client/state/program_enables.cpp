@@ -39,7 +39,8 @@ void vertexProgramChanged(ContextRecord* ctx) {
 }
 
 // Two ways to take over the vertex stage. The ARB program goes before the shader when both are on.
-void setVertexStage(ContextRecord* ctx, bool on, EnableFlag flag, EnableFlag other, bool DeferredProgramEnables::*deferred) {
+void setVertexStage(ContextRecord* ctx, bool on, EnableFlag flag, EnableFlag other,
+                    bool DeferredProgramEnables::*deferred) {
   EnableFlags& flags = ctx->attribs.enables.flags;
   if (ctx->glsl.vertexShader || (!on && !flags[flag])) {
     ctx->misc.enables.deferredProgramEnables.*deferred = on;

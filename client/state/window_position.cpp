@@ -20,10 +20,10 @@ void position3(Value x, Value y, Value z) {
 
 extern "C" {
 
-#define WINDOW_POSITIONS(letter, Value)                                                                         \
-  void __glim_WindowPos2##letter##ARB(Value x, Value y) { position2(x, y); }                                    \
-  void __glim_WindowPos3##letter##ARB(Value x, Value y, Value z) { position3(x, y, z); }                        \
-  void __glim_WindowPos2##letter##vARB(const Value* v) { position2(v[0], v[1]); }                               \
+#define WINDOW_POSITIONS(letter, Value)                                                  \
+  void __glim_WindowPos2##letter##ARB(Value x, Value y) { position2(x, y); }             \
+  void __glim_WindowPos3##letter##ARB(Value x, Value y, Value z) { position3(x, y, z); } \
+  void __glim_WindowPos2##letter##vARB(const Value* v) { position2(v[0], v[1]); }        \
   void __glim_WindowPos3##letter##vARB(const Value* v) { position3(v[0], v[1], v[2]); }
 WINDOW_POSITIONS(d, GLdouble)
 WINDOW_POSITIONS(f, GLfloat)

@@ -1,4 +1,6 @@
 // glMatrixMode and all that works on the stack which it selects.
+#include "client/vertex/matrix_stacks.h"
+
 #include <cmath>
 #include <cstring>
 
@@ -7,7 +9,6 @@
 #include "client/entry/command_buffer.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
-#include "client/vertex/matrix_stacks.h"
 
 namespace {
 
@@ -42,8 +43,7 @@ void markTextureMatrix(ContextRecord* ctx, const MatrixStack& stack) {
 void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
   const MatrixStack& stack = *ctx->vertex.transform.currentStack;
   ctx->dirty.dirtyMatrix |= stack.dirtyBits;
-  if (mayLoadAtOnce && ctx->chip.loadMatrix && !ctx->dirty.stateChanged &&
-      !ctx->attribs.enables.flags[ENABLE_LIGHTING])
+  if (mayLoadAtOnce && ctx->chip.loadMatrix && !ctx->dirty.stateChanged && !ctx->attribs.enables.flags[ENABLE_LIGHTING])
     ctx->chip.loadMatrix(ctx);
   else
     markTransform(ctx, stack);
@@ -155,7 +155,8 @@ void __glim_MatrixMode(GLenum mode) {
   TransformState& transform = ctx->vertex.transform;
   MatrixStack* stack = nullptr;
   const GLenum furtherUnit = mode == GL_MODELVIEW1_ARB ? 1 : mode - GL_MODELVIEW2_ARB + 2;
-  if (mode == GL_MODELVIEW || mode == GL_MODELVIEW1_ARB || (mode >= GL_MODELVIEW2_ARB && furtherUnit < maxVertexUnits)) {
+  if (mode == GL_MODELVIEW || mode == GL_MODELVIEW1_ARB ||
+      (mode >= GL_MODELVIEW2_ARB && furtherUnit < maxVertexUnits)) {
     transform.currentVertexUnit = mode == GL_MODELVIEW ? 0 : int(furtherUnit);
     stack = &transform.modelviewStack[transform.currentVertexUnit];
     mode = GL_MODELVIEW;
@@ -299,7 +300,8 @@ void __glim_Ortho(GLdouble left, GLdouble right, GLdouble bottom, GLdouble top, 
   matrix.m[13] = float(-(top + bottom) / height);
   matrix.m[14] = float(-(zFar + zNear) / depth);
   const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const bool window = left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
+  const bool window =
+      left == 0 && bottom == 0 && right == viewport.width && top == viewport.height && zNear <= 0 && zFar >= 0;
   matrix.type = window ? MATRIX_WINDOW : MATRIX_2DNRW;
   matrix.width = std::uint16_t(viewport.width);
   matrix.height = std::uint16_t(viewport.height);

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <cstdint>
 
-#include "client/entry/entry_state.h"
 #include "client/core/context.h"
+#include "client/entry/entry_state.h"
 #include "client/state/errors.h"
 
 namespace {

@@ -8,13 +8,10 @@ struct PvsOptimizerRecord;
 struct VertexShaderObject;
 
 struct VertexProgramState {
-<<<<<<< HEAD
   FfxProgramKey ffxKey;
   bool shortKeys;  // only what rarely used state adds to the key is zero: the cache compares less of it
 
-=======
   VertexShaderObject* current;    // the vertex program or shader in effect
->>>>>>> main
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
 };

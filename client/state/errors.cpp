@@ -10,5 +10,5 @@ extern "C" void __glSetError(GLenum error) {
   ContextRecord* ctx = currentContext();
   if (!ctx->misc.error) ctx->misc.error = error;
   if (ctx->procs.errorHook) ctx->procs.errorHook(ctx, error);
-  if (ctx->entry.draw && ctx->entry.draw->options.trapOnError) std::raise(SIGTRAP);  // for a debugger
+  if (ctx->entry.draw && ctx->entry.draw->options.trapOnError) std::raise(SIGTRAP);
 }

@@ -1,7 +1,11 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
+<<<<<<< HEAD
 #include "client/shaders/vertex/ffx_key.h"
+=======
+#include "client/shaders/vertex/varying_sets.h"
+>>>>>>> main
 
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
@@ -14,4 +18,5 @@ struct VertexProgramState {
   VertexShaderObject* current;    // the vertex program or shader in effect
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+  VaryingRouting routing;         // kept by whatever makes the fragment stage
 };

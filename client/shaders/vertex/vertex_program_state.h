@@ -1,11 +1,8 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
-<<<<<<< HEAD
 #include "client/shaders/vertex/ffx_key.h"
-=======
 #include "client/shaders/vertex/varying_sets.h"
->>>>>>> main
 
 struct ILVertexProgram;
 struct PvsOptimizerRecord;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 // X defines None, which googletest needs for itself.
 #include <GL/glx.h>
+#include <GL/glxext.h>
 #include <dlfcn.h>
 
 #include <cstdlib>
@@ -106,6 +107,29 @@ TEST_F(Contexts, belongToOneThreadAtATime) {
   EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
   EXPECT_NE(taken().find("destroy"), std::string::npos);
   EXPECT_FALSE(glXMakeCurrent(display, window, first));
+}
+
+TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
+  int count = 0;
+  const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
+  GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(glXGetVisualFromFBConfig(display, configs[0]), nullptr);
+  const int size[] = {GLX_PBUFFER_WIDTH, 64, 0};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(display, configs[0], size);
+  unsigned int value = 0;
+  glXQueryDrawable(display, pbuffer, GLX_WIDTH, &value);
+  EXPECT_EQ(value, unsigned(GLX_WIDTH));
+  GLXContext context = glXCreateNewContext(display, configs[0], GLX_RGBA_TYPE, nullptr, True);
+  EXPECT_TRUE(glXMakeContextCurrent(display, pbuffer, pbuffer, context));
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  taken();
+  glXDestroyPbuffer(display, pbuffer);
+  EXPECT_EQ(taken(), "destroy pbuffer 123\ndestroy drawable\n");
+  glXDestroyPbuffer(display, pbuffer);
+  EXPECT_EQ(taken(), "");
+  EXPECT_NE(lastError, 0);
+  XFree(configs);
 }
 
 TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {

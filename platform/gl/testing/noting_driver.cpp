@@ -27,7 +27,21 @@ struct Context {
 };
 int contexts;
 std::map<unsigned long, DriDrawableRecord> drawables;
-DriverScreenHead screenHead;
+
+// A configuration that no window has, and the one pbuffer that can be made of it.
+GlxVisualConfig pbufferConfig = {.visualId = 0x999, .flags = glxVisualRgba | glxVisualFloat, .redSize = 16};
+constexpr unsigned long pbufferId = 0x123;
+DriverScreenHead screenHead = {
+    .hooks = {.version = pbufferHooksVersion,
+              .createPbuffer =
+                  [](void*, const GlxVisualConfig* config, const int* attributes) {
+                    note("pbuffer %X, %X is %d", config->visualId, attributes[0], attributes[1]);
+                    return config == &pbufferConfig ? pbufferId : 0;
+                  },
+              .destroyPbuffer = [](void*, unsigned long id) { note("destroy pbuffer %lX", id); },
+              .queryPbuffer = [](void*, unsigned long, int attribute, unsigned int* value) { *value = attribute; }},
+    .configCount = 1,
+    .configs = &pbufferConfig};
 DriScreenHead screen = {&screenHead};
 
 int numberOf(void* context) { return context ? static_cast<Context*>(context)->number : 0; }

@@ -11,8 +11,8 @@ struct DispatchState {
   DispatchTable* baseDispatch;        // in effect while no list is compiled and no frame is recorded
   DispatchTable immediateDispatch;    // this context's copy of __glImmedState
   DispatchTable listCompileDispatch;  // this context's copy of __glListCompState
-  DispatchTable insertDispatch;       // this context's copy of __glInsertStateTIMMO, made when it first records
-  DispatchTable compareDispatch;      // this context's copy of __glCompareStateTIMMO, likewise
+  DispatchTable insertDispatch;       // these two through recordingTable and replayTable
+  DispatchTable compareDispatch;
 };
 
 extern "C" {
@@ -25,4 +25,15 @@ DispatchTable* __glGetCurrentDispatch();
 
 // From now on the current context answers the driver's own entry points with nothing. The GL library is not told.
 void __glCoreNopDispatch();
+
+// A context without a chip. Null when there is no memory for it.
+ContextRecord* __glCoreCreateContext(const struct ContextImports* imports, const struct GLModes* modes);
+int __glCoreDestroyContext(ContextRecord* ctx);
+
+// For a GL function without an implementation.
+void __glim_UnimplementedExtension();
+
+// This context's own tables for recording a frame and for replaying it; made on first use.
+DispatchTable* recordingTable(ContextRecord* ctx);
+DispatchTable* replayTable(ContextRecord* ctx);
 }

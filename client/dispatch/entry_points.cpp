@@ -1,8 +1,8 @@
-// The entry points that the driver exports: gl<Name> for every function, glim<Name> for some, and a twin of each with
-// __tnx_ in front. They find the context of the calling thread and go through its table, nothing else.
+// They find the context of the calling thread and go through its table, nothing else.
+#include "client/dispatch/entry_points.h"
+
 #include "client/core/context.h"
 #include "client/core/current_context.h"
-#include "client/dispatch/gl_routines.h"
 
 // clang-format off
 #define GL_EXPORT_GLIM(result, name, parameters, arguments)                                                     \

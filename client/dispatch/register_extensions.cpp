@@ -8,12 +8,7 @@
 #include "abi/gl_library.h"
 #include "client/core/current_context.h"
 #include "client/dispatch/dispatch_table.h"
-
-extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, ...) result __tnx_gl##name parameters;
-#include "client/dispatch/gl_entries.def"
-#undef GL_ENTRY
-}
+#include "client/dispatch/entry_points.h"
 
 namespace {
 

@@ -22,6 +22,9 @@ ContextImports testImports() {
   return imports;
 }
 
+constexpr std::size_t bufferDwords = 16384;
+constexpr std::size_t closingDwords = 256;  // behind the hard end
+
 // As the constructor and the chip set them.
 Limits testLimits() {
   Limits limits = {};
@@ -68,9 +71,18 @@ Limits testLimits() {
 
 }  // namespace
 
-TestContext::TestContext() : record_(new ContextRecord()) {
+TestContext::TestContext()
+    : record_(new ContextRecord()), memory_(bufferDwords), buffer_{&owner_,          &age_,    0, memory_.data(),
+                                                                   bufferDwords * 4, 0x1000000} {
+  CommandBuffer& commands = record_->chipContext.commands;
+  commands.begin = commands.write = commands.flushMark = commands.drawMark = memory_.data();
+  commands.hardEnd = commands.begin + bufferDwords - closingDwords;
+  commands.buffer = &buffer_;
+  commands.chipAddress = buffer_.chipAddress;
+  commands.submissionEnabled = true;
   record_->imports = testImports();
   record_->limits = testLimits();
+  record_->misc.visual.doubleBuffered = true;
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;
@@ -88,4 +100,9 @@ TestContext::~TestContext() {
 void TestContext::makeCurrent() const {
   _glapi_set_context(record_);
   __glSetCurrentDispatch(record_, record_->dispatch.baseDispatch);
+}
+
+std::span<const std::uint32_t> TestContext::packets() const {
+  const CommandBuffer& commands = record_->chipContext.commands;
+  return {commands.begin, commands.write};
 }

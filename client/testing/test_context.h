@@ -7,6 +7,9 @@
 //   EXPECT_EQ(test->attribs..., ...);   // what it did
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "client/core/context.h"
 
 class TestContext {
@@ -20,8 +23,15 @@ class TestContext {
   ContextRecord* get() const { return record_; }
   void makeCurrent() const;
 
+  // The packets that lie in the command buffer, which is plain memory.
+  std::span<const std::uint32_t> packets() const;
+
  private:
   ContextRecord* record_;
+  std::vector<std::uint32_t> memory_;
+  IndirectBuffer buffer_;
+  std::uint32_t owner_ = 1;
+  Stamp age_ = 0;
 };
 
 // What the driver told the stand-in GL library in this thread.

@@ -155,8 +155,8 @@ Answer callDevice(OpenDevice& device, Call call, std::uint64_t a, std::uint64_t 
   }
   for (;;) {
     while (!spinForTurn(*slot, kernelsTurn)) {
-      const timespec second = {1, 0};
-      sleepForTurn(*slot, kernelsTurn, slot->programSleeps, &second);
+      const timespec moment = {0, 200'000'000};
+      sleepForTurn(*slot, kernelsTurn, slot->programSleeps, &moment);
       if (slot->turn.load() == kernelsTurn && deviceIsGone(device)) return {-ENODEV, {}};
     }
     if (slot->task.kind == ProcessTask::none) break;
@@ -350,6 +350,8 @@ void* mapDevice(OpenDevice* device, void* address, std::size_t length, int prote
 
 void forgetDescriptor(int descriptor) {
   if (descriptor < 0 || descriptor >= static_cast<int>(sizeof byDescriptor / sizeof byDescriptor[0])) return;
+  // A child that still shares its parent's memory closes a descriptor of its own, not the parent's.
+  if (!byDescriptor[descriptor] || getpid() != thisProcess) return;
   OpenDevice* device = byDescriptor[descriptor].exchange(nullptr);
   if (!device) return;
   // Pages that the chip uses become the program's own again before the kernel takes them back.

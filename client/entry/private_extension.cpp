@@ -6,7 +6,9 @@
 // Last: its macros spoil the standard library's headers.
 #include <X11/Xlibint.h>
 #include <X11/extensions/Xext.h>
+extern "C" {  // this header does not say so itself
 #include <X11/extensions/extutil.h>
+}
 
 namespace {
 

@@ -1,6 +1,7 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
+struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
@@ -10,3 +11,10 @@ struct VertexProgramState {
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
 };
+
+extern "C" {
+int __glEarlyInitVertexShaderState(ContextRecord* ctx);  // 0: out of memory
+void __glFreeVertexShaderState(ContextRecord* ctx);
+void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other);
+void __glShareVertexPrograms(ContextRecord* ctx, ContextRecord* other);
+}

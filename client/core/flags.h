@@ -77,40 +77,40 @@ struct Options {
   float lodBias;
 };
 
-// Set by the constructor, raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the drawable).
+// What the generic code can do; raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the drawable).
 struct Limits {
-  int lights, clipPlanes;
-  int attribStack, clientAttribStack, nameStack;
-  int modelviewStack, projectionStack, textureStack, colorStack;
-  int programMatrices, programMatrixStack;
+  int lights = 8, clipPlanes = 6;
+  int attribStack = 16, clientAttribStack = 16, nameStack = 128;
+  int modelviewStack = 32, projectionStack = 10, textureStack = 10, colorStack = 10;
+  int programMatrices = 32, programMatrixStack = 16;
 
-  int textureUnits;       // fixed function
-  int textureCoords;      // coordinate sets
-  int textureImageUnits;  // bindings
+  int textureUnits = 1;       // fixed function
+  int textureCoords = 1;      // coordinate sets
+  int textureImageUnits = 1;  // bindings
   int textureSlots;       // units that the state arrays have room for
-  int textureSize, texture3DSize, cubeMapSize, rectangleSize;
-  int textureLevels, textureTargets;
-  float textureLodBias, textureAnisotropy;
+  int textureSize = 2048, texture3DSize, cubeMapSize, rectangleSize = 2048;
+  int textureLevels = 12, textureTargets;
+  float textureLodBias, textureAnisotropy = 15;
 
   int vertexUnits, vertexStreams, vertexAttribs;
-  int elementIndices;
-  int evalOrder, pixelMapTable;
-  int convolutionWidth, convolutionHeight;
-  int pnTessellation;
-  int queryCounterBits, subpixelBits;
+  int elementIndices = 0xFFFF;
+  int evalOrder = 30, pixelMapTable = 65536;
+  int convolutionWidth = 11, convolutionHeight = 11;
+  int pnTessellation = 7;
+  int queryCounterBits = 32, subpixelBits = 4;
 
-  int drawBuffers;      // that glDrawBuffersZOX takes
-  int drawBufferSlots;  // that the state arrays have in use
+  int drawBuffers = 1;      // that glDrawBuffersZOX takes
+  int drawBufferSlots = 1;  // that the state arrays have in use
 
   int viewportWidth, viewportHeight;
   float viewportWidthF, viewportHeightF;
   float windowCoordinate;            // the largest that the chip's rasteriser reaches
-  int windowOffsetX, windowOffsetY;  // added to every window coordinate, so that none is negative
+  int windowOffsetX = 6144, windowOffsetY = 6144;  // added to every window coordinate, so that none is negative
 
-  float pointSizeMin, pointSizeMax, pointSizeGranularity;
-  float lineWidthMin, lineWidthMax, lineWidthGranularity;
-  int aliasedPointSizeMin, aliasedPointSizeMax;
-  int aliasedLineWidthMin, aliasedLineWidthMax;
+  float pointSizeMin = 1, pointSizeMax = 64, pointSizeGranularity = 0.125f;
+  float lineWidthMin = 1, lineWidthMax = 1, lineWidthGranularity = 0.125f;
+  int aliasedPointSizeMin = 1, aliasedPointSizeMax = 64;
+  int aliasedLineWidthMin = 1, aliasedLineWidthMax = 64;
 
   int stencilBits;    // of the visual
   int maxColorIndex;  // 2 to the index bits, minus 1

@@ -75,4 +75,9 @@ struct FragmentState {
 
 extern "C" {
 void __glValidateAlphaTest(ContextRecord* ctx);
+
+// GL functions without a place in the dispatch table.
+void __glim_BlendEquationSeparate(GLenum modeRGB, GLenum modeAlpha);
+void __glim_StencilFuncSeparate(GLenum face, GLenum func, GLint ref, GLuint mask);
+void __glim_StencilMaskSeparate(GLenum face, GLuint mask);
 }

@@ -57,6 +57,7 @@
   STEP(tnxX11RemovePBufferTexReferences) \
   STEP(__glFreeTextureState)             \
   STEP(__glFreeLUTCache)                 \
+  STEP(freeTransformState)               \
   STEP(__glFreeVertexCacheState)
 
 #define ROUTINE(name) OPTIONAL(name)

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+#include "client/shaders/il/check.h"
 #include "client/swrast/fragment_record.h"
 
 struct ContextRecord;
@@ -65,18 +66,23 @@ struct ILVirtualMachine {
   std::uint32_t stepCount, stepCapacity;
   bool ownsSteps;  // false in a neighbour, which runs its fragment machine's steps
 
+  ILFault fault;     // IL_FAULT_ENDLESS after a run that did not end: the program is not run again
+  ILRegister spare;  // where registers go for which there is no memory
+
   // The run.
   std::uint32_t pc;  // step to execute next
   bool killed;       // the fragment is discarded
   bool halted;
-  bool started;  // a neighbour: this fragment's run has begun
-  ILCallState* calls;
+  bool started;        // a neighbour: this fragment's run has begun
+  bool served;         // and the instruction at pc has had its answer
+  ILCallState* calls;  // room for the deepest allowed nesting
   ILLoopState* loops;
   std::uint32_t callDepth, loopDepth;
   std::int32_t loopCapacity;
   ILIndexRange genericRange, texcoordRange, temporaryRange;
   ILRunMode runMode;
-  bool fragmentMode;  // derivatives and levels of detail exist
+  bool fragmentMode;     // derivatives and levels of detail exist
+  bool unclampedColors;  // the first draw buffer holds floats
 
   // What the program used; also filled by the test run.
   bool texcoordWritten, multipleOutputs, positionRead, depthWritten;
@@ -100,7 +106,7 @@ struct ILVirtualMachine {
   std::uint32_t cachedZ;
   std::uint32_t cachedDepth;
   float cachedColour[4][4];
-  bool cachedKilled, cachedDepthWritten, cachedMultipleOutputs;
+  bool cachedKilled, cachedDepthWritten;
 
   ILRegisterFile booleanConstants, floatConstants, integerConstants, addressRegisters, temporaries, inputs, file6,
       file8, file9, file10, pointSize, position, varyings, texcoords, colours, secondaryColours, fog, file20,
@@ -115,12 +121,14 @@ struct ILMachines {
   ILVirtualMachine* vertex;
 };
 
+extern "C" {
+
 int __glAllocateILVM(ContextRecord* context, ILVirtualMachine** machine);  // 1, or 0 and null
 int __glFreeILVM(ContextRecord* context, ILVirtualMachine** machine);
 
 // Makes `program` the machine's program; an empty one unbinds. The tokens stay the caller's and must outlive the
-// binding. A broken program is refused: 0, and the machine has no program, which runs as one that does nothing.
-int __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32_t> program);
+// binding. A broken program is refused: the machine then has none, and a run does nothing.
+ILFault __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32_t> program);
 
 // Constants are words, never floats: floats go through std::bit_cast.
 void __glInitILConstFloats(ILVirtualMachine* machine);
@@ -145,3 +153,5 @@ void __glPrepareILFragmentVM(ContextRecord* context, ILVirtualMachine* machine, 
 // Finds what the fragment machine's program uses (positionRead, depthWritten, texcoordRead, samplers) without running
 // it.
 void __glTestRunILFragmentShaderProgram(ContextRecord* context);
+
+}  // extern "C"

@@ -82,6 +82,7 @@ TestContext::TestContext()
   commands.submissionEnabled = true;
   record_->imports = testImports();
   record_->limits = testLimits();
+  record_->misc.visual.doubleBuffered = true;
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;

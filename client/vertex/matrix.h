@@ -117,6 +117,18 @@ void __glInvertTransposeMatrixGaussJordan(Matrix* out, Matrix* in);
 void __glCopyMatrix(Matrix* destination, const Matrix* source);
 void __glMakeIdentity(Matrix* matrix);
 void __glTransposeMatrix(float destination[16], const float source[16]);
+void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b);
+
+#define POINT_TRANSFORMS(suffix)                                                \
+  void __glXForm2##suffix(float r[4], const float* v, const Matrix* matrix); \
+  void __glXForm3##suffix(float r[4], const float* v, const Matrix* matrix); \
+  void __glXForm4##suffix(float r[4], const float* v, const Matrix* matrix);
+POINT_TRANSFORMS()
+POINT_TRANSFORMS(_W)
+POINT_TRANSFORMS(_2DW)
+POINT_TRANSFORMS(_2DNRW)
+#undef POINT_TRANSFORMS
+void __glXForm4_PreMultiply(float r[4], const float* v, const Matrix* matrix);
 
 void __glGenericPickMatrixProcs(ContextRecord* ctx, Matrix* matrix);
 void __glGenericPickInvTransposeProcs(ContextRecord* ctx, Matrix* matrix);
@@ -128,6 +140,7 @@ void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v
 
 int __glEarlyInitTransformState(ContextRecord* ctx);  // 0: out of memory
 void __glInitTransformState(ContextRecord* ctx);
+void freeTransformState(ContextRecord* ctx);
 void __glUpdateViewport(ContextRecord* ctx);
 void __glUpdateDepthRange(ContextRecord* ctx);
 void __glComputeClipBox(ContextRecord* ctx);

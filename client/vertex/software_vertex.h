@@ -31,6 +31,10 @@ enum : std::uint32_t {
   VERTEX_CLIP_CODES = 0x0FFF0000,
 };
 
+// What `texture` holds: the sets, then the generic outputs of a vertex program.
+inline constexpr unsigned softwareVertexSets = 16;
+inline constexpr unsigned softwareVertexGenerics = 16;
+
 struct alignas(32) SoftwareVertex {
   float obj[4];
   float obj1[4];  // vertex stream 1
@@ -43,7 +47,7 @@ struct alignas(32) SoftwareVertex {
   float fogCoord;
   float window[4];  // x, y, z, 1/w
   float eye[4];
-  float texture[32][4];
+  float texture[softwareVertexSets + softwareVertexGenerics][4];
   float attrib[32][4];
   float frontColor[4];  // the secondary colours stand two records after their primary ones: the fills count on it
   float backColor[4];

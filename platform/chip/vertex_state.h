@@ -1,7 +1,89 @@
+// The vertex half's own state. Its control registers lie in the aperture.
 #pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "platform/chip/assembly.h"
+#include "platform/chip/vertex_program.h"
+#include "platform/chip/vertex_stage.h"
 
 namespace chip {
 
-struct VertexState {};
+constexpr unsigned latchCount = 22;
+
+struct VertexState {
+  // The vertex engine's memory, by content.
+  std::array<VectorWords, 1024> instructions{};
+  std::array<Vector, constantCount> constants{};
+  std::array<Vector, 6> planes{};
+  std::uint32_t word = 0;  // of the vector that the data port writes
+  VectorWords vector{};
+
+  // Programs are decoded once; the drivers switch between a few.
+  struct Decoded {
+    std::uint32_t range;  // register 0x22D0
+    FlowControl flow;
+    std::vector<VectorWords> words;
+    std::shared_ptr<const VertexProgram> program;
+  };
+  std::vector<Decoded> decoded;
+  bool programChanged = true;  // the first of `decoded` may not be the one in effect
+
+  // Behind the 22 latches lies the vertex colour.
+  std::array<Vector, latchCount + 1> latches{};
+
+  // A primitive that is being written to registers.
+  struct Open {
+    bool open = false;
+    std::uint32_t latches = 0, colourSource = 0;  // as they were when the vertices in `rows` were taken
+    std::vector<Vector> rows;                     // vertices that the vertex engine has not seen
+    std::vector<std::uint8_t> edges;
+    std::uint32_t taken = 0, shaded = 0;
+    unsigned values = 0;
+    VertexRoom room;
+    Assembly assembly{};
+  } primitive;
+
+  // A draw that waits for its index buffer.
+  struct Waiting {
+    bool waits = false;
+    std::uint32_t control = 0;
+  } indexed;
+
+  VertexRoom room;
+  struct WorkerRows {
+    std::vector<Row> rows;
+    std::uint64_t preparedFor = 0;
+  };
+  std::vector<WorkerRows> workerRows;
+  std::uint64_t jobs = 0;
+  std::vector<std::uint32_t> ids, places, slots;  // of an indexed draw
+};
+
+// What a draw needs to know of the vertex registers, decoded.
+struct VertexSetup {
+  std::shared_ptr<const VertexProgram> program;
+  VertexFormat format;
+  VertexJob job;  // without elements
+};
+// False: refused.
+bool readVertexSetup(Chip& chip, VertexSetup& setup);
+
+// The stream control list. `offset`: the element's place, in bytes, where all elements of a vertex follow each other.
+struct ListedElement {
+  Element element;
+  std::uint32_t offset;
+};
+// False: refused.
+bool readElements(Chip& chip, std::vector<ListedElement>& elements);
+
+// Runs the vertex engine on `count` vertices, from `first` on, on all cores.
+void runJob(Chip& chip, const VertexJob& job, std::uint32_t first, std::uint32_t count, VertexRoom& to);
+
+void addLatches(Decoder& decoder);  // vertices by register writes
+void addDraws(Decoder& decoder);    // vertices by packets and streams
 
 }  // namespace chip

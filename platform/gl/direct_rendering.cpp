@@ -53,6 +53,14 @@ bool readClips(ServerCall* call, uint32_t announced, int* count, ClipRect** clip
 
 uint32_t screenOf(int screen) { return uint32_t(screen); }
 
+// The server knows its own visuals only. Contexts for pbuffers may have others, and go by any.
+unsigned long serverVisual(Display* display, int screen, unsigned long visualId) {
+  const GlxScreenConfigs& known = findDisplay(display)->screens[screen];
+  for (int i = 0; i < known.count; ++i)
+    if (known.configs[i].visualId == visualId) return visualId;
+  return known.count ? known.configs[0].visualId : visualId;
+}
+
 }  // namespace
 
 extern "C" {
@@ -110,11 +118,14 @@ int XF86DRIGetDeviceInfo(Display* display, int screen, Word* frameBufferHandle, 
 
 int XF86DRICreateContext(Display* display, int screen, unsigned long visualId, unsigned long* contextId,
                          std::uint32_t* hardwareContext) {
+  if (!__glXFindDRIScreen(display, screen)) return 0;
   XLockDisplay(display);
   *contextId = XAllocID(display);
   XUnlockDisplay(display);
   return ask(display, DriCreateContext,
-             DriCreateContextRequest{{}, screenOf(screen), uint32_t(visualId), uint32_t(*contextId)}, hardwareContext);
+             DriCreateContextRequest{
+                 {}, screenOf(screen), uint32_t(serverVisual(display, screen, visualId)), uint32_t(*contextId)},
+             hardwareContext);
 }
 
 int XF86DRIDestroyContext(Display* display, int screen, unsigned long contextId) {

@@ -89,9 +89,9 @@ void glXWaitX() {
   if (Display* display = glXGetCurrentDisplay()) XSync(display, False);
 }
 
-void glXUseXFont(Font font, int first, int count, int listBase) {
-  Display* display = glXGetCurrentDisplay();
-  if (display) reportXError(display, BadFont, GlxUseXFont, font);
+// Programs draw their text in other ways by now.
+void glXUseXFont(Font font, int, int, int) {
+  if (Display* display = glXGetCurrentDisplay()) reportXError(display, BadImplementation, GlxUseXFont, font);
 }
 
 __GLXextFuncPtr glXGetProcAddressARB(const GLubyte* name) {

@@ -38,6 +38,7 @@ int lockRange(FileState& state, std::uint64_t address, std::uint32_t pages, Lock
   for (const LockedRange& other : state.lockedRanges)
     if (address < other.address + std::uint64_t{other.pages} * pageSize && other.address < address + size)
       return fail(keBusy);
+  if (const int bad = __ke_verify_write_access(reinterpret_cast<void*>(address), size)) return bad;
   range = {address, pages, allocatePages(pages), nullptr};
   if (!range.memory) return fail(keOutOfMemory);
   const long covered = performInProcess({ProcessTask::coverPages, {address, size, range.memory - ramStart}});

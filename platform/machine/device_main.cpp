@@ -5,7 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <stdexcept>
 #include <string>
 
 #include "platform/chip/chip.h"
@@ -27,7 +27,7 @@ static void usePageTable(std::uint32_t table, std::uint32_t first, std::uint32_t
   theChip->memory.pages = {.on = true, .table = table, .first = first, .last = last, .spare = first};
 }
 
-int main(int count, char** arguments) {
+static int run(int count, char** arguments) {
   std::uint32_t cardId = 0x4E44, videoMebibytes = 128;
   std::string options;
   for (int i = 1; i + 1 < count; i += 2) {
@@ -36,10 +36,7 @@ int main(int count, char** arguments) {
     if (name == "--video") videoMebibytes = std::strtoul(arguments[i + 1], nullptr, 0);
     if (name == "--options") options = arguments[i + 1];
   }
-  if (!createBus(videoMebibytes << 20)) {
-    std::fputs("mirvo-device: no memory for the machine\n", stderr);
-    return 1;
-  }
+  if (!createBus(videoMebibytes << 20)) throw std::runtime_error("there is no memory for the machine");
 
   chip::Chip chip({.deviceId = static_cast<std::uint16_t>(cardId),
                    .registers = onBus(registersStart, registersSize),
@@ -54,11 +51,7 @@ int main(int count, char** arguments) {
   card = {static_cast<std::uint16_t>(cardId), chip.pciExpress,
           reinterpret_cast<std::uint32_t*>(busMemory(registersStart)), [] { theChip->doorbell(); }, usePageTable};
 
-  if (const int result = loadModule(options)) {
-    std::fprintf(stderr, "mirvo-device: the kernel module does not know card 0x%04X (%s)\n", cardId,
-                 std::strerror(-result));
-    return 1;
-  }
+  if (loadModule(options) != 0) throw std::runtime_error("the kernel module does not know the card");
   chip.start();
   signal(SIGTERM, [](int) { stopServing(); });
   signal(SIGINT, SIG_IGN);  // the terminal's; whoever started us ends us
@@ -66,4 +59,15 @@ int main(int count, char** arguments) {
   chip.stop();
   unloadModule();
   return 0;
+}
+
+int main(int count, char** arguments) {
+  try {
+    return run(count, arguments);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "mirvo-device:");
+    for (int i = 1; i < count; i++) std::fprintf(stderr, " %s", arguments[i]);
+    std::fprintf(stderr, ": %s\n", error.what());
+    return 1;
+  }
 }

@@ -31,7 +31,7 @@ struct Client {
   bool gone = false;
 };
 
-int stopEvent = -1;
+const int stopEvent = eventfd(0, EFD_CLOEXEC);
 
 // Waits for a slot's next call, or for the end of a task. False: nobody will come any more.
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
@@ -199,11 +199,7 @@ class Server {
 
 }  // namespace
 
-void serveDevice(int listener) {
-  stopEvent = eventfd(0, EFD_CLOEXEC);
-  Server(listener).run();
-  close(stopEvent);
-}
+void serveDevice(int listener) { Server(listener).run(); }
 
 void stopServing() { eventfd_write(stopEvent, 1); }
 

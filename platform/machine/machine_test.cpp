@@ -55,11 +55,8 @@ class Device : public testing::TestWithParam<const char*> {
 
 constexpr std::uint32_t screenPitch = 1024 * 4;
 
-// Fills a rectangle of 32-bit pixels on the screen with a colour.
 std::vector<std::uint32_t> fill(int x, int y, int width, int height, std::uint32_t colour) {
-  const std::uint32_t surface = videoStart / 1024 | screenPitch / 64 << 22;
-  return {0x50B, surface, 0x51B, 0x10F036D2, 0x51F, colour, 0x5B3, 0xFFFFFFFF, 0x5B0, 3,
-          0x50E, static_cast<std::uint32_t>(y << 16 | x), 0x566, static_cast<std::uint32_t>(width << 16 | height)};
+  return fillRectangle(videoStart / 1024 | screenPitch / 64 << 22, x, y, width, height, colour);
 }
 
 TEST_P(Device, FillsARectangle) {
@@ -160,6 +157,137 @@ TEST_P(Device, LockPassesBetweenProcesses) {
     EXPECT_EQ(count, static_cast<std::uint32_t>(clients * rounds));
   }
   drmClose(file);
+}
+
+// The program's own memory, with what stands in it, under the chip's hands and back.
+TEST_P(Device, ChipWritesIntoLockedPages) {
+  const bool pciExpress = GetParam() == std::string("0x5B60");
+  const int file = openClient();
+  {
+    TestRing ring(file, handles);
+    std::vector<std::uint32_t> memory(4 * 1024, 5);
+    const Word address = (reinterpret_cast<Word>(memory.data()) + 4095) & ~Word{4095};
+    auto* pixels = reinterpret_cast<std::uint32_t*>(address);
+    std::uint32_t pages[2] = {}, chipAddress;
+    GartPageLockRecord gart = {address, 8192, pageLock, 0, 0, {}};
+    PageLockRecord plain = {0, address, 8192, 2, pages};
+    if (pciExpress) {
+      ASSERT_EQ(ioctl(file, ioctls::lockGartPages, &gart), 0);
+      EXPECT_NE(ioctl(file, ioctls::lockGartPages, &gart), 0) << "locked twice";
+      chipAddress = gart.chipAddress;
+    } else {
+      EXPECT_NE(ioctl(file, ioctls::lockGartPages, &gart), 0) << "an AGP board has no page table";
+      ASSERT_EQ(ioctl(file, ioctls::lockPages, &plain), 0);
+      chipAddress = pages[0];
+    }
+    ASSERT_TRUE(ring.waitFor(ring.submit(fillRectangle(chipAddress / 1024 | 1 << 22, 2, 0, 3, 1, 7))));
+    EXPECT_EQ(pixels[1], 5u);
+    EXPECT_EQ(pixels[2], 7u);
+    EXPECT_EQ(pixels[5], 5u);
+    gart.command = pageUnlock;
+    ASSERT_EQ(pciExpress ? ioctl(file, ioctls::lockGartPages, &gart) : ioctl(file, ioctls::unlockPages, &plain), 0);
+    EXPECT_EQ(pixels[2], 7u);
+    EXPECT_EQ(pixels[2047], 5u);
+  }
+  drmClose(file);
+}
+
+// A file that closes with pages still locked leaves the program its memory.
+TEST_P(Device, ClosingGivesLockedPagesBack) {
+  const int file = openClient();
+  std::vector<std::uint32_t> memory(2 * 1024, 5);
+  const Word address = (reinterpret_cast<Word>(memory.data()) + 4095) & ~Word{4095};
+  std::uint32_t page;
+  PageLockRecord record = {0, address, 4096, 1, &page};
+  ASSERT_EQ(ioctl(file, ioctls::lockPages, &record), 0);
+  drmClose(file);
+  drmClose(openClient());  // the kernel has released the first file by now
+  EXPECT_EQ(*reinterpret_cast<std::uint32_t*>(address), 5u);
+}
+
+// A mapping outlives its descriptor, and the buffer behind it outlives both until the last is gone.
+TEST_P(Device, MappingKeepsTheFileOpen) {
+  const BufferMemInfo before = memory();
+  const int file = openClient();
+  BufferRequest buffer = {0, kernelVisibleVideo, 8192, 0, 0};
+  ASSERT_EQ(ioctl(file, ioctls::allocBuffer, &buffer), 0);
+  drmAddress place;
+  ASSERT_EQ(drmMap(file, buffer.handle, 8192, &place), 0);
+  EXPECT_LT(reinterpret_cast<Word>(place), Word{1} << 32) << "command streams hold it in one dword";
+  drmClose(file);
+  drmClose(openClient());
+  static_cast<volatile std::uint32_t*>(place)[2047] = 1;
+  EXPECT_LT(memory().maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
+  drmUnmap(place, 8192);
+  drmClose(openClient());
+  EXPECT_EQ(memory().maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
+}
+
+// What each kind of caller may do, and what wrong records get. `who` 0: a stranger, 1: a client, 2: the X server.
+TEST_P(Device, RefusesWithTheRightError) {
+  const int client = openClient(), stranger = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
+  const int files[] = {stranger, client, server};
+  BufferRequest buffer = {0, kernelVisibleVideo, 4096, 0, 0};
+  DrmMapRecord beyond = {registersStart - 4096, 4096, DRM_REGISTERS, 0, 0, 0};
+  DrmLockRecord nobody = {0, 0}, notHeld = {12345, 0};
+  std::uint32_t word = 0x7FFFFFFF;
+  PageLockRecord wraps = {0, ~Word{4095}, 8192, 2, &word}, missing = {0, 1 << 20, 4096, 1, &word};
+  TextureRegistration foreign = {word, 0};
+  const struct {
+    const char* what;
+    int who;
+    std::uint32_t command;
+    void* record;
+    int error;
+  } table[] = {
+      {"memory for a stranger", 0, ioctls::allocBuffer, &buffer, EACCES},
+      {"an X server's request from a client", 1, ioctls::initMemoryManager, &buffer, EACCES},
+      {"a bad address", 1, ioctls::allocBuffer, reinterpret_cast<void*>(64), EFAULT},
+      {"a map outside the card", 2, ioctls::number(3, 0x15, sizeof beyond), &beyond, EINVAL},
+      {"a magic that nobody has", 2, ioctls::number(1, 0x11, 4), &word, EINVAL},
+      {"the lock for context 0", 1, ioctls::lock, &nobody, EINVAL},
+      {"to release a lock that is not held", 1, ioctls::unlock, &notHeld, EINVAL},
+      {"pages beyond the end of memory", 1, ioctls::lockPages, &wraps, EINVAL},
+      {"pages that are not there", 1, ioctls::lockPages, &missing, EFAULT},
+      {"to unlock what is not locked", 1, ioctls::unlockPages, &missing, EINVAL},
+      {"another client's texture memory", 1, ioctls::registerTexture, &foreign, EINVAL},
+      {"to free another's mutex", 1, ioctls::freeMutex, &word, EINVAL},
+      {"a context that is none", 2, ioctls::number(3, 0x21, 8), &notHeld, EINVAL},
+      {"an interface version", 1, ioctls::number(3, 0x07, 16), &beyond, EINVAL},
+  };
+  for (const auto& row : table) {
+    errno = 0;
+    EXPECT_NE(ioctl(files[row.who], row.command, row.record), 0) << row.what;
+    EXPECT_EQ(errno, row.error) << row.what;
+  }
+  drmAddress place;
+  EXPECT_EQ(drmMap(stranger, handles.ring, 4096, &place), -EACCES);
+  EXPECT_EQ(drmMap(client, 0x1000, 4096, &place), -EINVAL);
+  close(stranger);
+  close(client);
+}
+
+// The survivors learn once of each client that died with texture memory, even when the first to learn dies too.
+TEST_P(Device, TellsOfDeadTextureClients) {
+  const auto registered = [&](int file) {
+    TextureRegistration record = {0, -1};
+    EXPECT_EQ(ioctl(file, ioctls::lockId, &record.id), 0);
+    EXPECT_EQ(ioctl(file, ioctls::registerTexture, &record), 0);
+    return record;
+  };
+  const int first = openClient();
+  const auto dead = static_cast<std::int32_t>(registered(first).id);
+  close(first);
+  const int second = openClient();
+  const TextureRegistration told = registered(second);
+  EXPECT_EQ(told.answer, dead);
+  close(second);
+  const int third = openClient();
+  std::vector<std::int32_t> all;
+  for (TextureRegistration record = registered(third); record.answer > 0; record = registered(third))
+    all.push_back(record.answer);
+  EXPECT_EQ(all, (std::vector<std::int32_t>{dead, static_cast<std::int32_t>(told.id)}));
+  close(third);
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Device, testing::Values("0x4E44", "0x5B60"),

@@ -18,6 +18,13 @@
 
 namespace machine {
 
+// Packets that fill a rectangle with a colour. The surface has pixels of 32 bits; its word is the 2D engine's.
+inline std::vector<std::uint32_t> fillRectangle(std::uint32_t surface, std::uint32_t x, std::uint32_t y,
+                                                std::uint32_t width, std::uint32_t height, std::uint32_t colour) {
+  return {0x50B, surface, 0x51B, 0x10F036D2, 0x51F, colour,      0x5B3, 0xFFFFFFFF,
+          0x5B0, 3,       0x50E, y << 16 | x, 0x566, width << 16 | height};
+}
+
 // What an X server hands to its clients.
 struct RingHandles {
   std::uint32_t registers, sarea, control, ring, buffers, buffersAddress;

@@ -194,9 +194,23 @@ void describeCard(DriverScreen& screen) {
   block.BlockSignalsOnLock = 1;
 }
 
+// Programs that use the 2D engine set only what they need to differ.
+void resetDrawingDefaults(const DriverScreen& screen) {
+  const uint32_t defaults[][2] = {
+      {0x16E0, screen.pitch / 64 << 22 | screen.memoryAddress >> 10},  // the surface that is meant when none is named
+      {0x16E8, 0x1FFF1FFF},
+      {0x146C, 0x100036D0},
+      {0x147C, 0xFFFFFFFF},
+      {0x1478, 0},
+      {0x15D8, 0xFFFFFFFF},
+      {0x15DC, 0},
+      {0x16CC, 0xFFFFFFFF},
+  };
+  for (const auto& [address, value] : defaults) writeRegister(address, value);
+}
+
 // Lines the write index up with the chip's own and lets it run.
 void startCommandProcessor() {
-  writeRegister(0x16E8, 0x1FFF1FFF);  // how far the 2D engine may draw
   writeRegister(0x740, (readRegister(0x740) & 0x0FFFFFFF) | 0x80000000);
   writeRegister(0x30, readRegister(0x30) & ~0x40u);
   if (card.pciExpress) {
@@ -235,6 +249,7 @@ void startCard(DriverScreen& screen) {
   startMemoryManager(screen);
   startBus(screen);
   startRing(screen);
+  resetDrawingDefaults(screen);
   startCommandProcessor();
   allocateScreenBuffers(screen);
   tarnex_SetBlockMode(screen.fd, 1);

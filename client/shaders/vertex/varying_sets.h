@@ -24,6 +24,16 @@ struct VaryingSets {
   bool fits = true;  // false: more varyings than sets
 };
 
+// What the fragment stage of a context wants when the stages were not linked to each other. Zero-filled: nothing.
+struct VaryingRouting {
+  bool fog;            // somebody reads the fog output
+  std::int8_t fogSet;  // outside 0 to 7: the front secondary colour's w carries it
+  bool position;       // the window position is read and travels in a set
+  std::int8_t positionSet;
+
+  bool fogInSecondary() const { return fog && (fogSet < 0 || fogSet >= static_cast<int>(maxTextureSets)); }
+};
+
 // Reads a vertex or fragment program of the shader language. `position` is set when a fragment program reads the window
 // position; the caller clears it where the chip gets it another way.
 VaryingUse varyingUse(std::span<const std::uint32_t> program);

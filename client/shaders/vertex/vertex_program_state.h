@@ -1,15 +1,22 @@
 // Fixed-function vertex programs and vertex shaders.
 #pragma once
 
+#include "client/shaders/vertex/ffx_key.h"
+#include "client/shaders/vertex/varying_sets.h"
+
 struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
 
 struct VertexProgramState {
+  FfxProgramKey ffxKey;
+  bool shortKeys;  // only what rarely used state adds to the key is zero: the cache compares less of it
+
   VertexShaderObject* current;    // the vertex program or shader in effect
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+  VaryingRouting routing;         // kept by whatever makes the fragment stage
 };
 
 extern "C" {

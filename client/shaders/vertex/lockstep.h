@@ -1,0 +1,127 @@
+// For tests: one vertex program on every road that runs it, compared by what its outputs are called.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "client/core/context.h"
+#include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/pvs_core.h"
+
+struct LockstepInputs {
+  std::array<PvsVector, 8> inputs;
+  std::array<PvsVector, 16> constants;
+};
+
+// position, point size, colours 0 to 3 (front, front secondary, back, back secondary), texture sets 0 to 7
+inline constexpr unsigned lockstepOutputs = 14;
+inline constexpr const char* lockstepNames[lockstepOutputs] = {
+    "position", "point size", "front", "front secondary", "back",  "back secondary", "set 0",
+    "set 1",    "set 2",      "set 3", "set 4",           "set 5", "set 6",          "set 7"};
+struct LockstepResult {
+  // What a program does not write is 0, 0, 0, 1.
+  std::array<PvsVector, lockstepOutputs> outputs;
+  std::uint32_t present = 0;  // bit an output
+  LockstepResult() { outputs.fill({{0, 0, 0, 1}}); }
+};
+
+// The interpreter. `afterStep`, when given, runs after each instruction and may change the machine.
+template <class AfterStep = std::nullptr_t>
+LockstepResult runInterpreter(ContextRecord* context, std::span<const std::uint32_t> program, const LockstepInputs& in,
+                              AfterStep afterStep = nullptr) {
+  ILVirtualMachine* machine = nullptr;
+  __glAllocateILVM(context, &machine);
+  const auto words = [](const PvsVector& v) { return std::bit_cast<std::array<std::uint32_t, 4>>(v); };
+  for (std::size_t i = 0; i < in.constants.size(); ++i) {
+    const auto w = words(in.constants[i]);
+    __glSetILConstFloat(context, machine, static_cast<std::int32_t>(i), w[0], w[1], w[2], w[3]);
+  }
+  const auto load = [&](const ILRegisterFile& file, std::size_t i, const PvsVector& v) {
+    file.registers[i] = std::bit_cast<ILRegister>(v);
+  };
+  for (std::size_t i = 0; i < in.inputs.size(); ++i) load(machine->inputs, i, in.inputs[i]);
+  struct Output {
+    ILRegisterFile ILVirtualMachine::*file;
+    int number;
+  };
+  using M = ILVirtualMachine;
+  std::vector<Output> outputs = {{&M::position, 0},         {&M::pointSize, 0}, {&M::colours, 0},
+                                 {&M::secondaryColours, 0}, {&M::colours, 1},   {&M::secondaryColours, 1}};
+  for (int i = 0; i < 8; ++i) outputs.push_back({&M::texcoords, i});
+  for (const auto& [file, number] : outputs) load(machine->*file, static_cast<std::size_t>(number), {{0, 0, 0, 1}});
+
+  LockstepResult result;
+  if (__glBindILProgram(machine, program) == IL_FAULT_NONE) {
+    if constexpr (std::is_same_v<AfterStep, std::nullptr_t>) {
+      __glRunILProgram(machine, -1, false);
+    } else {
+      for (__glRunILProgram(machine, 0, false); !machine->halted;) {
+        const std::uint32_t step = machine->pc;
+        __glRunILProgram(machine, static_cast<std::int32_t>(step) + 1, true);
+        afterStep(*machine, step);
+      }
+    }
+    for (std::size_t i = 0; i < outputs.size(); ++i)
+      result.outputs[i] = std::bit_cast<PvsVector>((machine->*outputs[i].file).registers[outputs[i].number]);
+    result.present = (1u << lockstepOutputs) - 1;
+  }
+  __glFreeILVM(context, &machine);
+  return result;
+}
+
+// Where the chip's set-up finds each output, by the two output formats; -1: absent.
+inline std::array<int, lockstepOutputs> outputSlots(std::uint32_t format0, std::uint32_t format1) {
+  std::array<int, lockstepOutputs> slots;
+  int next = 0;
+  const unsigned bits[] = {0, 16, 1, 2, 3, 4};
+  for (unsigned i = 0; i < 6; ++i) slots[i] = format0 >> bits[i] & 1 ? next++ : -1;
+  for (unsigned i = 0; i < 8; ++i) slots[6 + i] = format1 >> 3 * i & 7 ? next++ : -1;
+  return slots;
+}
+
+inline LockstepResult nameOutputs(const CompiledVertexProgram& program, std::span<const PvsVector> outputs) {
+  LockstepResult result;
+  const auto slots = outputSlots(program.outputFormat0, program.outputFormat1);
+  for (unsigned i = 0; i < lockstepOutputs; ++i)
+    if (slots[i] >= 0) result.outputs[i] = outputs[static_cast<std::size_t>(slots[i])], result.present |= 1u << i;
+  return result;
+}
+
+inline std::vector<PvsVector> programConstants(const CompiledVertexProgram& program, const LockstepInputs& in) {
+  std::vector<PvsVector> constants(vsConstants);
+  std::copy(in.constants.begin(), in.constants.end(), constants.begin());
+  for (std::uint32_t i = 0; i < program.constantCount; ++i)
+    if (program.constants[i].defined) constants[i] = std::bit_cast<PvsVector>(program.constants[i].value);
+  return constants;
+}
+
+// The vertex engine's arithmetic on the processor; nothing when it meets an operation that does not exist.
+inline std::optional<LockstepResult> runCore(const CompiledVertexProgram& program, const LockstepInputs& in) {
+  std::vector<PvsVector> temporaries(pvsTemporaries), inputs(vsInputs), outputs(pvsOutputs, {{0, 0, 0, 1}});
+  std::copy(in.inputs.begin(), in.inputs.end(), inputs.begin());
+  const std::vector<PvsVector> constants = programConstants(program, in);
+  PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
+  if (!pvsRun({program.instructions, program.instructionCount}, registers)) return std::nullopt;
+  return nameOutputs(program, outputs);
+}
+
+// Says where two results differ, empty when they agree within `tolerance`, absolute below 1 and relative above.
+inline std::string difference(const LockstepResult& expected, const LockstepResult& found, double tolerance) {
+  for (unsigned i = 0; i < lockstepOutputs; ++i) {
+    if (!(found.present >> i & 1)) continue;
+    for (unsigned c = 0; c < 4; ++c) {
+      const double a = expected.outputs[i].v[c], b = found.outputs[i].v[c];
+      if (std::isnan(a) && std::isnan(b)) continue;
+      if (a == b || std::fabs(a - b) <= tolerance * std::fmax(1, std::fabs(a))) continue;
+      return std::string(lockstepNames[i]) + "." + "xyzw"[c] + ": " + std::to_string(a) + " expected, " +
+             std::to_string(b) + " found";
+    }
+  }
+  return {};
+}

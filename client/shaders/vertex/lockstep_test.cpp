@@ -1,0 +1,376 @@
+// One table of programs, every road. The interpreter must give the values of the table, every other road those of the
+// interpreter.
+#include "client/shaders/vertex/lockstep.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <memory>
+
+#include "client/shaders/il/text.h"
+#include "client/shaders/vertex/random_programs.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+constexpr LockstepInputs inputs = {{{{{1, 2, 3, 4}},
+                                     {{-0.5f, 0.25f, 2.5f, -3}},
+                                     {{0, 0.7f, 1, 0.3f}},
+                                     {{2, -1, 0.5f, 1}},
+                                     {{0, 0, 0, 1}},
+                                     {{9, 8, 7, 6}}}},
+                                   {{{{2, 0, 0, 1}},
+                                     {{0, 3, 0, -1}},
+                                     {{0, 1, 4, 0.5f}},
+                                     {{0, 0, 0, 1}},
+                                     {{-1, 0.5f, 0.25f, 8}},
+                                     {{1, 1, 1, 1}},
+                                     {{0.1f, 0.2f, 0.3f, 0.4f}},
+                                     {{5, 6, 7, 8}},
+                                     {{3, -2, 0, 0}}}}};
+
+// The same with fractions that add up exactly, for programs that nobody has looked at.
+constexpr LockstepInputs exactInputs = [] {
+  LockstepInputs exact = inputs;
+  exact.inputs[2] = {{0, 0.6875f, 1, 0.3125f}};
+  exact.constants[6] = {{0.125f, 0.1875f, 0.3125f, 0.4375f}};
+  return exact;
+}();
+
+struct Case {
+  const char* body;  // its result is texture set 0
+  PvsVector result;
+  double tolerance = 1e-5;
+};
+
+constexpr float e = 2.7182817f;
+const Case cases[] = {
+    {"mov t0, v0", {{1, 2, 3, 4}}},
+    {"mov t0, -v0.w", {{-4, -4, -4, -4}}},
+    {"mov t0, v1.z-1-x0", {{2.5f, -1, 0.5f, 0}}},
+    {"mov t0.x_z1, v0", {{1, 0, 3, 1}}},
+    {"mov t0.0yz1, v0", {{0, 2, 3, 1}}},
+    {"mov t0^sat, v1", {{0, 0.25f, 1, 0}}},
+    {"mov t0.xyzw^x4, v1", {{-2, 1, 10, -12}}},
+    {"mov t0.xyzw^d8, v0", {{0.125f, 0.25f, 0.375f, 0.5f}}},
+    {"mad t0.xyz1^x2^sat, v1, c5, c6", {{0, 0.9f, 1, 1}}},
+    {"mul t0, c0, c4", {{-2, 0, 0, 8}}},
+    {"mad t0, c0, c4, c7", {{3, 6, 7, 16}}},
+    {"mad t0, v0, v1, v2", {{-0.5f, 1.2f, 8.5f, -11.7f}}},
+    {"sub t0, v0, v1", {{1.5f, 1.75f, 0.5f, 7}}},
+    {"dp3 t0, v0, c7", {{38, 38, 38, 38}}},
+    {"dp4 t0, v0, c7", {{70, 70, 70, 70}}},
+    {"dp2add t0, v0, v3, c2", {{4, 4, 4, 4}}},
+    {"dst t0, v0, c7", {{1, 12, 3, 8}}},
+    {"crs t0, v0, v3", {{4, 5.5f, -5, 1}}},
+    {"crs t0.xyz0, v0, v3", {{4, 5.5f, -5, 0}}},
+    {"lrp t0, c6, v0, v3", {{1.9f, -0.4f, 1.25f, 2.2f}}},
+    {"max t0, v0, v1", {{1, 2, 3, 4}}},
+    {"min t0, v0, v1", {{-0.5f, 0.25f, 2.5f, -3}}},
+    {"clamp t0, v1, c3, c5", {{0, 0.25f, 1, 1}}},
+    {"abs t0, v1", {{0.5f, 0.25f, 2.5f, 3}}},
+    {"sgn t0, v1", {{-1, 1, 1, -1}}},
+    {"ceil t0, v1", {{0, 1, 3, -3}}},
+    {"flr t0, v1", {{-1, 0, 2, -3}}},
+    {"frc t0, v1", {{0.5f, 0.25f, 0.5f, 0}}},
+    {"round t0, v1", {{0, 0, 3, -3}}},
+    {"trunc t0, v1", {{0, 0, 2, -3}}},
+    {"mod t0, -c7, v1", {{0, 0, -2, -2}}},
+    {"div t0, v0, v1", {{-2, 8, 1.2f, -1.3333334f}}},
+    {"set.ne t0, v1, v2.xyzz", {{1, 1, 1, 1}}},
+    {"set.eq t0, v0, c5", {{1, 0, 0, 0}}},
+    {"set.ge t0, v0, c5.1111", {{1, 1, 1, 1}}},
+    {"set.gt t0, v0, c5", {{0, 1, 1, 1}}},
+    {"set.le t0, v0, v3", {{1, 0, 0, 0}}},
+    {"set.lt t0, v1, v2", {{1, 1, 0, 1}}},
+    {"select.lt t0, v1, c7, v0", {{5, 2, 3, 8}}},
+    {"select#82 t0, v1, c7, v0", {{1, 2, 7, 4}}},   // at least 1.0
+    {"select#41 t0, -v1, c7, v0", {{5, 2, 3, 4}}},  // equal to 0.5
+    {"select#c0 t0, v1, c7, v0", {{1, 6, 7, 8}}},   // not equal to -0.5
+    {"rcp t0, v0", {{0.25f, 0.25f, 0.25f, 0.25f}}},
+    {"rsq t0, -v0", {{0.5f, 0.5f, 0.5f, 0.5f}}},
+    {"rsq#1 t0, v0.x", {{1, 1, 1, 1}}},
+    {"sqrt t0, v0", {{2, 2, 2, 2}}},
+    {"exp2 t0, v1.z", {{5.656854f, 5.656854f, 5.656854f, 5.656854f}}},
+    {"expe t0, v0.x", {{e, e, e, e}}},
+    {"expp t0, v1.z", {{4, 0.5f, 5.656854f, 1}}},
+    {"log2 t0, c7", {{3, 3, 3, 3}}},
+    {"ln t0, c7.x", {{1.6094379f, 1.6094379f, 1.6094379f, 1.6094379f}}},
+    {"logp t0, v1.w^abs", {{1, 1.5f, 1.5849625f, 1}}},
+    {"pow t0, v0, v1.z", {{32, 32, 32, 32}}},
+    {"lit t0, v0.xyzy", {{1, 1, 4, 1}}},
+    {"lit t0, v1", {{1, 0, 0, 1}}},
+    {"len t0, v0", {{5.477226f, 5.477226f, 5.477226f, 5.477226f}}},
+    {"len t0, c3.0", {{0, 0, 0, 0}}},
+    {"dist t0, v0, v3", {{5.0249378f, 5.0249378f, 5.0249378f, 5.0249378f}}},
+    {"dist t0, v0, v0", {{0, 0, 0, 0}}},
+    {"nrm t0, v0", {{0.26726124f, 0.5345225f, 0.80178373f, 1.069045f}}},
+    {"nrm#4 t0, v0", {{0.18257418f, 0.36514837f, 0.5477226f, 0.73029673f}}},
+    {"faceforward t0, v0, v1, c7", {{5, 6, 7, 8}}},
+    {"faceforward t0, v0, c5, c7", {{-5, -6, -7, -8}}},
+    {"reflect t0, v0, c6", {{0.4f, 0.8f, 1.2f, 1.6f}}},
+    {"reflect#1 t0, v0, c5", {{-16, -12, -8, -4}}},
+    {"mmul t0, v0, c0", {{6, 2, 16, 4}}},
+    {"mmul#1 t0, v0, c0", {{6, 2, 16, 1}}},
+    {"mmul#2 t0, v0, c0", {{2, 6, 14, 0}}},
+    {"mmul#3 t0.xyz0, v0, c0", {{2, 6, 14, 0}}},
+    {"mmul#4 t0, v0, c0", {{2, 6, 0, 1}}},
+    {"mov r0, v0|mmul r0, r0, c0|mov t0, r0", {{6, 2, 16, 4}}},
+    {"mmul t0.xyzw^d2^sat, v0, c0", {{1, 1, 1, 1}}},
+    {"det t0, c0", {{24, 24, 24, 24}}},
+    {"transpose r0, c0|mov t0, r3", {{1, -1, 0.5f, 1}}},
+    {"mov r1, v0|mov r2, v1|transpose r0, r1|mov t0, r1", {{2, 0.25f, 0, 0}}},
+    {"transpose r0.xyzw^x2, c0|mov t0, r2", {{0, 0, 8, 0}}},
+    {"reduce t0, c7", {{-1.2831853f, -0.2831853f, 0.7168147f, 1.7168147f}}},
+    {"sin t0, v0.x", {{0.84147098f, 0.84147098f, 0.84147098f, 0.84147098f}}, 2e-3},
+    {"sin t0, -v0.z", {{-0.14112f, -0.14112f, -0.14112f, -0.14112f}}, 2e-3},
+    {"cos t0, -v0.z", {{-0.9899925f, -0.9899925f, -0.9899925f, -0.9899925f}}, 7e-4},
+    {"sincos t0, v0.y", {{-0.41614684f, 0.9092974f, 0, 1}}, 2e-3},
+    {"mov r0, v0.y|sincos r0.xyzw^d2, r0|mov t0, r0.xy11", {{-0.20807342f, 0.4546487f, 1, 1}}, 2e-3},
+    {"tan t0, v0.x", {{1.5574077f, 1.5574077f, 1.5574077f, 1.5574077f}}, 2e-3},
+    {"asin t0, v2.y", {{0.7753975f, 0.7753975f, 0.7753975f, 0.7753975f}}, 1.5e-4},
+    {"acos t0, -v2.y", {{2.3461938f, 2.3461938f, 2.3461938f, 2.3461938f}}, 1.5e-4},
+    {"atan t0, v2.y", {{0.6107260f, 0.6107260f, 0.6107260f, 0.6107260f}}, 1e-5},
+    {"mova a0.x, v1.z|mov t0, c5[a0.x]", {{5, 6, 7, 8}}},
+    {"mova#1 a0.xy, v1.zxzx|mov t0, c5[a0.x]", {{3, -2, 0, 0}}},
+    {"mova a0.x, v1.z|mul t0, c4, c5[a0.x]", {{-5, 3, 1.75f, 64}}},
+    {"mov v1.xy, v0|add t0, v1, v0", {{2, 4, 5.5f, 1}}},
+    {"def c12, 1, 2, 3, 4|mul t0, c12, c7", {{5, 12, 21, 32}}},
+};
+
+std::vector<std::uint32_t> whole(const std::string& body) { return ilAssemble("vertex|mov pos0, v0|" + body + "|end"); }
+
+VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
+  return {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size()), .reservedConstants = 16};
+}
+
+TEST(Lockstep, TableOnEveryRoad) {
+  TestContext context;
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.body);
+    const auto program = whole(c.body);
+    const LockstepResult truth = runInterpreter(context.get(), program, inputs);
+    LockstepResult expected = truth;
+    expected.outputs[6] = c.result;
+    EXPECT_EQ(difference(expected, truth, 1e-5), "") << "interpreter";
+
+    const VsTranslateHeader header = headerFor(program);
+    ASSERT_EQ(__TranslateILtoTavikVS(nullptr, &header, compiled.get()), VS_OK);
+    EXPECT_TRUE(compiled->valid);
+    const auto core = runCore(*compiled, inputs);
+    ASSERT_TRUE(core);
+    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine";
+  }
+}
+
+// How far an instruction's result may lie from the true one.
+double allowance(std::uint32_t opcode) {
+  const auto isOneOf = [&](std::initializer_list<std::uint32_t> list) {
+    return std::find(list.begin(), list.end(), opcode) != list.end();
+  };
+  if (isOneOf({IL_SIN, IL_COS, IL_SINCOS, IL_TAN})) return 2e-3;
+  if (isOneOf({IL_ASIN, IL_ACOS})) return 1.5e-4;
+  if (isOneOf({IL_ATAN})) return 1e-5;
+  if (isOneOf({IL_DIV, IL_REDUCE, IL_RCP, IL_RSQ, IL_SQRT, IL_LOG2, IL_LN, IL_LOGP, IL_NRM, IL_LEN, IL_DIST, IL_LIT,
+               IL_POW, IL_EXP2, IL_EXPE, IL_EXPP}))
+    return 1e-6;
+  return 0;  // whole numbers stay whole
+}
+
+std::vector<std::uint32_t> opcodesOf(const std::vector<std::uint32_t>& program) {
+  std::vector<std::uint32_t> opcodes;
+  ILInstruction instruction;
+  for (std::uint32_t at = ilFirstInstruction; at < program.size();) {
+    at = ilReadInstruction(program, at, instruction);
+    opcodes.push_back(instruction.opcode());
+  }
+  return opcodes;
+}
+
+// What the program makes of errors of the allowed size: the same run with every register a little off after every step,
+// all up in run 0, all down in run 1, by chance in others.
+LockstepResult runInexactly(ContextRecord* context, const std::vector<std::uint32_t>& program, std::uint32_t run) {
+  const std::vector<std::uint32_t> opcodes = opcodesOf(program);
+  std::mt19937 random(run);
+  double error = 0;
+  return runInterpreter(context, program, exactInputs, [&](ILVirtualMachine& machine, std::uint32_t step) {
+    error = std::max(error, allowance(opcodes[step]));
+    for (int i = 0; i < 7; ++i)
+      for (std::uint32_t& word : machine.temporaries.registers[i].word) {
+        const double value = std::bit_cast<float>(word), sign = (run < 2 ? run : random() % 2) ? -1 : 1;
+        if (value != std::floor(value) || error > 0)
+          word = std::bit_cast<std::uint32_t>(static_cast<float>(value + sign * (std::fabs(value) * 1e-6 + error)));
+      }
+  });
+}
+
+// 2,000 programs in each test run; LOCKSTEP_PROGRAMS=100000 for more, LOCKSTEP_SEED for others.
+TEST(Lockstep, RandomPrograms) {
+  const auto setting = [](const char* name, std::uint32_t standard) {
+    const char* const value = std::getenv(name);
+    return value ? static_cast<std::uint32_t>(std::strtoul(value, nullptr, 10)) : standard;
+  };
+  const std::uint32_t count = setting("LOCKSTEP_PROGRAMS", 2000), first = setting("LOCKSTEP_SEED", 1);
+  TestContext context;
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  std::uint32_t compared = 0, failures = 0;
+  for (std::uint32_t seed = first; seed < first + count && failures < 5; ++seed) {
+    const auto program = RandomProgram(seed).make();
+    VsTranslateHeader header = headerFor(program);
+    header.hardwareSine = header.hardwareCosine = seed % 2;
+    const int result = __TranslateILtoTavikVS(nullptr, &header, compiled.get());
+    if (result == VS_INSTRUCTIONS) continue;
+    ASSERT_EQ(result, VS_OK) << ilDisassemble(program);
+    const LockstepResult truth = runInterpreter(context.get(), program, exactInputs);
+    const auto core = runCore(*compiled, exactInputs);
+    ASSERT_TRUE(core);
+
+    // Results that go straight to an output, perhaps eight times as large.
+    double direct = 1e-5;
+    for (const std::uint32_t opcode : opcodesOf(program)) direct = std::max(direct, 8 * allowance(opcode));
+
+    LockstepResult spread[6];
+    for (std::uint32_t i = 0; i < std::size(spread); ++i) spread[i] = runInexactly(context.get(), program, i);
+    for (unsigned o = 0; o < lockstepOutputs; ++o) {
+      if (!(core->present >> o & 1)) continue;
+      for (unsigned i = 0; i < 4; ++i) {
+        const double a = truth.outputs[o].v[i], b = core->outputs[o].v[i];
+        double allowed = direct * std::max(1.0, std::fabs(a));
+        for (const LockstepResult& s : spread) allowed = std::max(allowed, 8 * std::fabs(s.outputs[o].v[i] - a));
+        if (!std::isfinite(a) || !std::isfinite(allowed)) continue;
+        ++compared;
+        if (std::fabs(a - b) <= allowed) continue;
+        ADD_FAILURE() << "seed " << seed << ", " << lockstepNames[o] << "."
+                      << "xyzw"[i] << ": " << a << " expected, " << b << " found, " << allowed << " allowed\n"
+                      << ilDisassemble(program);
+        ++failures;
+        o = lockstepOutputs - 1;
+        break;
+      }
+    }
+  }
+  EXPECT_GT(compared, count * 20);
+}
+
+int translate(const std::string& text, VsTranslateHeader header = {}, CompiledVertexProgram* program = nullptr) {
+  const auto tokens = ilAssemble(text);
+  header.tokens = tokens.data();
+  header.tokenCount = static_cast<std::uint32_t>(tokens.size());
+  std::unique_ptr<CompiledVertexProgram> own;
+  if (!program) own = std::make_unique<CompiledVertexProgram>(), program = own.get();
+  return __TranslateILtoTavikVS(nullptr, &header, program);
+}
+
+std::string repeated(const std::string& text, int times) {
+  std::string result = "vertex|";
+  for (int i = 0; i < times; ++i) result += text + "|";
+  return result + "end";
+}
+
+TEST(VertexTranslator, SaysWhatStandsInTheWay) {
+  const std::pair<std::string, int> programs[] = {
+      {"vertex|end", VS_OK},
+      {"vertex|mov r31, v21|end", VS_OK},
+      {"vertex|mov r32, v0|end", VS_TEMPORARIES},
+      {"vertex|mov r0, v22|end", VS_UNSUPPORTED},
+      {"vertex|mov r0, c256|end", VS_CONSTANTS},
+      {"vertex|det r0, c253|end", VS_CONSTANTS},
+      {"vertex|det r0, r30|end", VS_TEMPORARIES},
+      {"vertex|def c256, 0, 0, 0, 0|end", VS_CONSTANTS},
+      {"vertex|mov r0[a0.x], v0|end", VS_UNSUPPORTED},
+      {"vertex|mov r0, v0[a0.x]|end", VS_UNSUPPORTED},
+      {"vertex|mov r0, c0[a1.x]|end", VS_UNSUPPORTED},
+      {"vertex|mov r0, c0^abs|end", VS_UNSUPPORTED},
+      {"vertex|mov clip0, v0|end", VS_UNSUPPORTED},
+      {"vertex|mov c0, v0|end", VS_INVALID},
+      {"vertex|mov pos1, v0|end", VS_OUTPUTS},
+      {"vertex|mov t8, v0|end", VS_OUTPUTS},
+      {"vertex|mov r0, v0", VS_INVALID},
+      {"vertex|ifc.lt v0, v1|endif|end", VS_UNSUPPORTED},
+      {"vertex|noise r0, v0|end", VS_UNSUPPORTED},
+      {"vertex|kill v0|end", VS_INVALID},
+      {"vertex|endloop|end", VS_INVALID},
+      {"vertex|loop i0|endloop|end", VS_INVALID},
+      {"vertex|def i0, 300, 0, 1, 0|loop i0|mov r0, v0|endloop|end", VS_UNSUPPORTED},
+      {repeated("mov r0, v0", 256), VS_OK},
+      {repeated("mov r0, v0", 257), VS_INSTRUCTIONS},
+      {repeated("sin r0, v0", 24), VS_INSTRUCTIONS},
+      {repeated("def i0, 1, 0, 0, 0", 17), VS_FLOW},
+      {repeated("func 1|ret", 17), VS_FLOW},
+  };
+  for (const auto& [program, result] : programs) EXPECT_EQ(translate(program), result) << program.substr(0, 80);
+
+  // All 32 temporaries in use leave no room for one of the translator's own.
+  std::string full = "vertex|";
+  for (int i = 0; i < 32; ++i) full += "mov r" + std::to_string(i) + ", v0|";
+  EXPECT_EQ(translate(full + "end"), VS_OK);
+  EXPECT_EQ(translate(full + "flr r0, v0|end"), VS_TEMPORARIES);
+  EXPECT_EQ(translate(full + "mul r0, v0, v1|end"), VS_TEMPORARIES);
+  // The same for constants.
+  EXPECT_EQ(translate("vertex|mul r0, v0, c255|end", {.reservedConstants = 256}), VS_OK);
+  EXPECT_EQ(translate("vertex|atan r0, v0|end", {.reservedConstants = 256}), VS_CONSTANTS);
+  EXPECT_EQ(translate("vertex|end", {.reservedConstants = 257}), VS_CONSTANTS);
+}
+
+struct Placement {
+  const char* program;
+  std::uint32_t format0, format1, outputs;
+};
+
+TEST(VertexTranslator, PlacesOutputs) {
+  const Placement cases[] = {
+      // The engine wants two outputs: set 7 fills up.
+      {"vertex|end", 1, 4u << 21, 2},
+      {"vertex|mov pos0, v0|end", 1, 4u << 21, 2},
+      {"vertex|mov r0, v0|end", 1, 4u << 21, 2},
+      {"vertex|mov pos0, v0|mov psize0.x, v0|mov col0, v0|end", 0x10003, 0, 3},
+      {"vertex|mov pos0, v0|mov sec0, v0|end", 7, 0, 3},
+      {"vertex|mov pos0, v0|mov col1, v0|end", 0x1F, 0, 5},
+      {"vertex|mov pos0, v0|mov t1, v0|mov t3, v0|end", 1, 4u << 3 | 4u << 9, 3},
+      // Generic outputs take the free sets in order.
+      {"vertex|mov pos0, v0|mov t0, v0|mov t2, v0|mov g5, v0|mov g0, v0|end", 1, 0x924, 5},
+      // Nobody reads the fog: it has no slot and the write is gone.
+      {"vertex|mov pos0, v0|mov fog0.x, v0|mov col0, v0|end", 3, 0, 2},
+  };
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  for (const Placement& c : cases) {
+    ASSERT_EQ(translate(c.program, {}, compiled.get()), VS_OK) << c.program;
+    EXPECT_EQ(compiled->outputFormat0, c.format0) << c.program;
+    EXPECT_EQ(compiled->outputFormat1, c.format1) << c.program;
+    EXPECT_EQ(compiled->outputVectorCount, c.outputs) << c.program;
+    EXPECT_GE(compiled->instructionCount, 1u);
+  }
+  EXPECT_EQ(
+      translate("vertex|mov pos0, v0|mov g0, v0|mov g1, v0|mov g2, v0|mov g3, v0|mov g4, v0|mov g5, v0|mov g6, v0|"
+                "mov g7, v0|mov t0, v0|end"),
+      VS_OUTPUTS);
+}
+
+// A linked pair: both stages asked the same function, so what the fragment stage reads stands where it looks.
+TEST(VertexTranslator, FollowsLinkedVaryings) {
+  const auto vertex =
+      ilAssemble("vertex|mov pos0, v0|mov t0, v1|mov fog0.x, v2.y|mov g0, v3|mov g2.xy__, v5|mov g1.____, v0|end");
+  const auto fragment = ilAssemble("fragment|dcl g2|dcl fog0|dcl wpos0|mov out0, g2|end");
+  const VaryingSets sets = assignVaryingSets(linkedVaryings(varyingUse(vertex), varyingUse(fragment)));
+  EXPECT_EQ(sets.fog, 1);  // set 0 is taken by name, though only the vertex stage uses it
+  EXPECT_EQ(sets.position, 2);
+  EXPECT_EQ(sets.generic[2], 3);
+  EXPECT_EQ(sets.generic[0], -1);
+
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  const VsTranslateHeader header = {
+      .tokens = vertex.data(), .tokenCount = static_cast<std::uint32_t>(vertex.size()), .varyings = &sets};
+  ASSERT_EQ(__TranslateILtoTavikVS(nullptr, &header, compiled.get()), VS_OK);
+  const auto result = runCore(*compiled, inputs);
+  ASSERT_TRUE(result);
+  LockstepResult expected;
+  expected.outputs[0] = expected.outputs[8] = inputs.inputs[0];
+  expected.outputs[6] = inputs.inputs[1];
+  expected.outputs[7] = {{0.7f, 0, 0, 1}};
+  expected.outputs[9] = {{9, 8, 0, 1}};
+  EXPECT_EQ(result->present, 0x3C1u);
+  EXPECT_EQ(difference(expected, *result, 0), "");
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+// The vertex engine's arithmetic on the processor: registers and one instruction in, registers out.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "client/shaders/vertex/pvs_instruction.h"
+
+struct PvsVector {
+  float v[4];
+};
+
+inline constexpr unsigned pvsTemporaries = 32;
+inline constexpr unsigned pvsAlternateTemporaries = 20;
+inline constexpr unsigned pvsOutputs = 18;
+
+struct PvsRegisters {
+  std::span<PvsVector> temporaries;
+  std::span<PvsVector> inputs;
+  std::span<const PvsVector> constants;
+  std::span<PvsVector> outputs;
+  PvsVector alternates[pvsAlternateTemporaries];
+  PvsVector address;
+  std::int32_t loopCounter;
+};
+
+// False: the operation does not exist, nothing was written and the program ends here.
+bool pvsExecute(const PvsInstruction& instruction, PvsRegisters& registers);
+// Runs the instructions in order; false when one does not exist.
+bool pvsRun(std::span<const PvsInstruction> program, PvsRegisters& registers);

@@ -1,0 +1,118 @@
+// Blending, logic operation and alpha test: what happens to a colour on its way into the buffer.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+#include "client/vertex/current.h"
+
+namespace {
+
+bool isSourceFactor(GLenum factor) {
+  return factor <= GL_ONE || (factor >= GL_SRC_COLOR && factor <= GL_SRC_ALPHA_SATURATE) ||
+         (factor >= GL_CONSTANT_COLOR && factor <= GL_ONE_MINUS_CONSTANT_ALPHA);
+}
+
+bool isDestinationFactor(GLenum factor) { return factor != GL_SRC_ALPHA_SATURATE && isSourceFactor(factor); }
+
+bool isEquation(GLenum mode) {
+  return mode == GL_FUNC_ADD || mode == GL_MIN || mode == GL_MAX || mode == GL_FUNC_SUBTRACT ||
+         mode == GL_FUNC_REVERSE_SUBTRACT;
+}
+
+void setBlendFactors(ContextRecord* ctx, GLenum srcRGB, GLenum dstRGB, GLenum srcAlpha, GLenum dstAlpha) {
+  if (!isSourceFactor(srcRGB) || !isDestinationFactor(dstRGB) || !isSourceFactor(srcAlpha) ||
+      !isDestinationFactor(dstAlpha)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  color.blendSrcRGB = srcRGB, color.blendDstRGB = dstRGB;
+  color.blendSrcAlpha = srcAlpha, color.blendDstAlpha = dstAlpha;
+  markGroup(ctx, DIRTY_FRAGMENT_OPS);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_BlendFunc(GLenum sfactor, GLenum dfactor) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  if (color.blendSrcRGB == sfactor && color.blendDstRGB == dfactor && color.blendSrcAlpha == sfactor &&
+      color.blendDstAlpha == dfactor)
+    return;
+  setBlendFactors(ctx, sfactor, dfactor, sfactor, dfactor);
+}
+
+void __glim_BlendFuncSeparateEXT(GLenum sfactorRGB, GLenum dfactorRGB, GLenum sfactorAlpha, GLenum dfactorAlpha) {
+  if (ContextRecord* ctx = contextOutsideBegin())
+    setBlendFactors(ctx, sfactorRGB, dfactorRGB, sfactorAlpha, dfactorAlpha);
+}
+
+void __glim_BlendColor(GLfloat red, GLfloat green, GLfloat blue, GLfloat alpha) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  const float passed[4] = {red, green, blue, alpha};
+  __glClampColorf(ctx, color.blendColor, passed);
+  const auto byte = [&color](int i) { return std::uint32_t(color.blendColor[i] * 255); };
+  color.blendColorPacked = byte(3) << 24 | byte(0) << 16 | byte(1) << 8 | byte(2);
+  markGroup(ctx, DIRTY_FRAGMENT_OPS);
+}
+
+// Has no place in the dispatch table: the one-mode form and other areas call it.
+void __glim_BlendEquationSeparate(GLenum modeRGB, GLenum modeAlpha) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (!isEquation(modeRGB) || !isEquation(modeAlpha)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.colorBuffer.blendEquationRGB = modeRGB;
+  ctx->attribs.colorBuffer.blendEquationAlpha = modeAlpha;
+  markGroup(ctx, DIRTY_FRAGMENT_OPS);
+}
+
+void __glim_BlendEquation(GLenum mode) { __glim_BlendEquationSeparate(mode, mode); }
+
+void __glim_LogicOp(GLenum opcode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || ctx->attribs.colorBuffer.logicOp == opcode) return;
+  if (opcode < GL_CLEAR || opcode > GL_SET) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.colorBuffer.logicOp = opcode;
+  markGroup(ctx, DIRTY_FRAGMENT_OPS);
+}
+
+void __glim_AlphaFunc(GLenum func, GLclampf ref) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  if (color.alphaFunc == func && color.alphaRef == ref) return;
+  if (func < GL_NEVER || func > GL_ALWAYS) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  color.alphaFunc = func;
+  color.alphaRef = ref > 0 ? std::min(ref, 1.0f) : 0;  // a NaN becomes 0
+  ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
+  queueGroup(ctx, DIRTY_ALPHA_TEST);
+  markChanged(ctx);
+}
+
+// Without memory the old table stays, or none: the test then lets every fragment pass.
+void __glValidateAlphaTest(ContextRecord* ctx) {
+  const int levels = ctx->limits.alphaLevels;
+  std::uint8_t*& table = ctx->misc.fragment.alphaTestTable;
+  if (!table) table = static_cast<std::uint8_t*>(ctx->imports.malloc(levels));
+  if (!table) return;
+  const int reference = int((levels - 1) * ctx->attribs.colorBuffer.alphaRef);
+  // The functions' values are the relations that pass, one bit each: less, equal, greater.
+  const std::uint32_t passing = ctx->attribs.colorBuffer.alphaFunc - GL_NEVER;
+  for (int i = 0; i < levels; ++i) table[i] = passing >> (i < reference ? 0 : i == reference ? 1 : 2) & 1;
+}
+
+}  // extern "C"

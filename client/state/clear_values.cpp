@@ -1,0 +1,59 @@
+// What glClear writes. A clear reads these itself, so hardly anything has to be validated.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+#include "client/vertex/current.h"
+
+extern "C" {
+
+void __glim_ClearColor(GLclampf red, GLclampf green, GLclampf blue, GLclampf alpha) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  const float passed[4] = {red, green, blue, alpha};
+  if (std::equal(passed, passed + 4, color.clearColorUnclamped)) return;
+  std::copy_n(passed, 4, color.clearColorUnclamped);
+  __glClampColorf(ctx, color.clearColor, passed);
+}
+
+void __glim_ClearAccum(GLfloat red, GLfloat green, GLfloat blue, GLfloat alpha) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  float* clear = ctx->attribs.accum.clear;
+  const float passed[4] = {red, green, blue, alpha};
+  if (std::equal(passed, passed + 4, clear)) return;
+  std::transform(passed, passed + 4, clear, [](float v) { return std::clamp(v, -1.0f, 1.0f); });
+  markProcs(ctx);
+}
+
+void __glim_ClearDepth(GLclampd depth) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ctx->attribs.depth.clear = depth > 0 ? std::min(depth, 1.0) : 0;  // a NaN becomes 0
+  markProcs(ctx);
+}
+
+void __glim_ClearIndex(GLfloat c) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const int largest = ctx->limits.maxColorIndex;
+  float& stored = ctx->attribs.colorBuffer.clearIndex;
+  if (ctx->misc.visual.colorIndexMode > 0 && largest > 0) {
+    stored = c / float(largest);  // indexes live in the red channel
+  } else {
+    // Four fraction bits, and the integer part wraps to the range of indexes.
+    stored = float(__glFloatToInt(c * 16) & (largest * 16 + 15)) * 0.0625f;
+  }
+}
+
+void __glim_ClearStencil(GLint s) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const auto value = std::uint16_t(s & ((1 << ctx->limits.stencilBits) - 1));
+  if (ctx->attribs.stencil.clear == value) return;
+  ctx->attribs.stencil.clear = value;
+  markProcs(ctx);
+}
+
+}  // extern "C"

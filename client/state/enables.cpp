@@ -1,0 +1,470 @@
+// glEnable, glDisable, glIsEnabled. Each capability has one flag for what the application asked for. What programs
+// toggle inside a frame is only noted down and marks its groups at validation.
+#include "client/state/enables.h"
+
+#include "client/core/built.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/device.h"
+#include "client/state/program_enables.h"
+#include "client/state/setter.h"
+
+namespace {
+
+enum : std::uint8_t {
+  AA_STIPPLE = 0x4,        // aaStippleFlags
+  HINT_POLYGON_OFFSET = 2  // chipHintFlags
+};
+
+// One flag going on or off, and what that touches.
+struct Change {
+  ContextRecord* ctx;
+  bool on;
+
+  bool flip(EnableFlag flag) const {
+    EnableFlags& flags = ctx->attribs.enables.flags;
+    if (flags[flag] == on) return false;
+    flags.set(flag, on);
+    return true;
+  }
+  bool flipBit(std::uint32_t& word, std::uint32_t bit) const {
+    const std::uint32_t changed = on ? word | bit : word & ~bit;
+    if (changed == word) return false;
+    word = changed;
+    return true;
+  }
+  void delay(std::uint32_t bit, std::uint32_t DelayedSet::*word = &DelayedSet::capabilities) const {
+    if (on)
+      delayEnable(ctx, word, bit);
+    else
+      delayDisable(ctx, word, bit);
+  }
+  const Change& group(auto bit) const {
+    queueGroup(ctx, bit);
+    return *this;
+  }
+  void changed() const { markChanged(ctx); }
+  void procs() const { markProcs(ctx); }
+
+  // These stay noted when the capability goes off again.
+  const Change& coverage() const {
+    if (on) ctx->misc.enables.aaStippleFlags |= AA_STIPPLE;
+    return moreThanDepth();
+  }
+  const Change& moreThanDepth() const {
+    if (on) ctx->misc.enables.depthOnlyRendering = false;
+    return *this;
+  }
+  const Change& polygonOffset() const {
+    if (on) ctx->misc.enables.chipHintFlags |= HINT_POLYGON_OFFSET;
+    return *this;
+  }
+};
+
+bool refuse(GLenum error) {
+  __glSetError(error);
+  return false;
+}
+
+// What depends on the device, or on a part of the driver. Without it the capability does not exist.
+bool isOffered(const ContextRecord* ctx, GLenum cap) {
+  switch (cap) {
+    case GL_CONVOLUTION_1D:
+    case GL_CONVOLUTION_2D:
+    case GL_SEPARABLE_2D:
+    case GL_HISTOGRAM:
+    case GL_MINMAX:
+    case GL_COLOR_TABLE:
+    case GL_POST_CONVOLUTION_COLOR_TABLE:
+    case GL_POST_COLOR_MATRIX_COLOR_TABLE:
+      return isBuilt(__glim_ColorTable) && __glDevice->asic.workstation && __glDevice->asic.chipClass == 3;
+    case GL_PN_TRIANGLES_ZOX:
+      return isBuilt(__glim_PNTrianglesiZOX) && (ctx->options.curvedSurfaces || ctx->options.curvedTriangles);
+    case GL_VERTEX_BLEND_ARB:
+    case GL_WEIGHT_SUM_UNITY_ARB:
+      return isBuilt(__glim_VertexBlendARB);
+    case GL_VERTEX_PROGRAM_ARB:
+    case GL_VERTEX_PROGRAM_POINT_SIZE_ARB:
+    case GL_VERTEX_PROGRAM_TWO_SIDE_ARB:
+    case GL_FRAGMENT_PROGRAM_ARB:
+      return isBuilt(__glim_BindProgramARB);
+    case GL_VERTEX_SHADER_EXT:
+      return isBuilt(__glim_BindVertexShaderEXT);
+    case GL_FRAGMENT_SHADER_ZOX:
+      return isBuilt(__glim_BindFragmentShaderZOX);
+    default:
+      return true;
+  }
+}
+
+struct TextureTarget {
+  std::uint32_t bit;
+  std::uint16_t pushBit;  // in texturePushRecord
+  TextureTargetIndex index;
+};
+
+TextureTarget textureTarget(GLenum cap) {
+  switch (cap) {
+    case GL_TEXTURE_1D:
+      return {TEXTURE_ENABLE_1D, 0x1, TEXTURE_1D};
+    case GL_TEXTURE_2D:
+      return {TEXTURE_ENABLE_2D, 0x2, TEXTURE_2D};
+    case GL_TEXTURE_3D:
+      return {TEXTURE_ENABLE_3D, 0x10, TEXTURE_3D};
+    case GL_TEXTURE_CUBE_MAP:
+      return {TEXTURE_ENABLE_CUBE, 0x40, TEXTURE_CUBE_MAP};
+    default:
+      return {TEXTURE_ENABLE_RECTANGLE, 0x100, TEXTURE_RECTANGLE};
+  }
+}
+
+// Programs choose their own targets; what the application asks for meanwhile waits.
+bool programChoosesTextures(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader;
+}
+
+void setTextureTarget(const Change& change, GLenum cap) {
+  ContextRecord* ctx = change.ctx;
+  const int unit = ctx->attribs.texture.activeUnit;
+  if (unit >= ctx->limits.textureImageUnits) {
+    __glSetError(GL_INVALID_OPERATION);
+    return;
+  }
+  const TextureTarget target = textureTarget(cap);
+  EnableAttribs& enables = ctx->attribs.enables;
+  EnableState& state = ctx->misc.enables;
+  if (!change.flipBit(enables.textureEnables[unit], target.bit)) return;
+  if (change.on && !(state.texturePushRecord[unit] & target.pushBit)) {
+    // A push left out the targets that were off: it is made up for before anything about this one can change.
+    __glZOXUpdatePushAttribForTextureBit(ctx, unit, target.index);
+    state.texturePushRecord[unit] |= target.pushBit;
+  }
+  const bool effective =
+      !programChoosesTextures(ctx) && change.flipBit(enables.effectiveTextureEnables[unit], target.bit);
+  if (change.on && state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;
+
+  if (cap == GL_TEXTURE_CUBE_MAP && (change.on || effective)) change.group(DIRTY_LIGHTING).changed();
+  if (cap == GL_TEXTURE_2D) {
+    change.delay(1u << unit, &DelayedSet::textureUnits);
+  } else {
+    ctx->dirty.dirtyTextureUnits |= 1u << unit;
+    change.group(DIRTY_TEXTURE).changed();
+  }
+  if (enables.flags[ENABLE_FOG_IN_EFFECT]) change.group(DIRTY_FOG).changed();
+}
+
+void setTexGen(const Change& change, GLenum cap) {
+  ContextRecord* ctx = change.ctx;
+  const int unit = ctx->attribs.texture.activeUnit;
+  if (unit >= ctx->limits.textureCoords) {
+    __glSetError(GL_INVALID_OPERATION);
+    return;
+  }
+  const std::uint32_t bit = TEXTURE_GEN_S << (cap - GL_TEXTURE_GEN_S);
+  if (!change.flipBit(ctx->attribs.enables.textureEnables[unit], bit)) return;
+  change.flipBit(ctx->attribs.enables.effectiveTextureEnables[unit], bit);
+  change.group(DIRTY_TEXGEN).changed();
+}
+
+// The chip keeps lighting programs ready while lighting or colour material is on.
+void tellLightingHook(const Change& change) {
+  ContextRecord* ctx = change.ctx;
+  DispatchTable* table = ctx->dispatch.baseDispatch;
+  if (!ctx->options.hardwareTransform || ctx->path.softwareTransform || ctx->path.transformRefused ||
+      !ctx->chip.lightingChanged || !table || table->lightingHookState == std::uintptr_t{change.on})
+    return;
+  table->lightingHookState = change.on;
+  ctx->chip.lightingChanged(ctx, 1);
+}
+
+void setLighting(const Change& change) {
+  ContextRecord* ctx = change.ctx;
+  if (!change.flip(ENABLE_LIGHTING)) return;
+  change.moreThanDepth();
+  updateColorSumKey(ctx);
+  updateTwoSideKey(ctx);
+  change.delay(DELAY_LIGHTING);
+  ctx->procs.pickColorMaterialProcs(ctx);
+  ctx->chip.updateDeferredState(ctx);
+  ctx->procs.applyColor(ctx);
+  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
+  if (change.on || !ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) tellLightingHook(change);
+}
+
+void setColorMaterial(const Change& change) {
+  ContextRecord* ctx = change.ctx;
+  if (!change.flip(ENABLE_COLOR_MATERIAL)) return;
+  if (change.on) {
+    ctx->procs.pickColorMaterialProcs(ctx);
+    ctx->chip.updateDeferredState(ctx);
+    ctx->procs.applyColor(ctx);
+    change.group(DIRTY_MATERIAL).changed();
+  } else {
+    // With the old procedures still in place: the material keeps the colour that it followed to the end.
+    if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
+      change.group(DIRTY_MATERIAL).changed();
+      ctx->chip.updateDeferredState(ctx);
+      ctx->procs.applyColor(ctx);
+    }
+    ctx->procs.pickColorMaterialProcs(ctx);
+  }
+  change.delay(DELAY_COLOR_MATERIAL);
+  ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
+  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
+  for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= LIGHT_COLORS;
+  if (change.on || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) tellLightingHook(change);
+}
+
+void setOcclusionTest(const Change& change) {
+  ContextRecord* ctx = change.ctx;
+  if (!change.flip(ENABLE_OCCLUSION_TEST)) return;
+  QueryRecord* query = &ctx->objects.queries.occlusionTest;
+  if (change.on) {
+    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);
+  } else {
+    if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
+    if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) ctx->misc.enables.occlusionTestResult = true;
+  }
+  change.procs();
+}
+
+void setCapability(GLenum cap, bool on) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const Change change{ctx, on};
+  EnableAttribs& enables = ctx->attribs.enables;
+
+  switch (cap) {  // toggled inside a frame: these first
+    case GL_BLEND:
+      if (change.flip(ENABLE_BLEND)) change.delay(DELAY_BLEND);
+      return;
+    case GL_CULL_FACE:
+      if (change.flip(ENABLE_CULL_FACE)) change.delay(DELAY_CULL_FACE);
+      return;
+    case GL_DEPTH_TEST:
+      if (change.flip(ENABLE_DEPTH_TEST)) change.delay(DELAY_DEPTH_TEST), change.procs();
+      return;
+    case GL_TEXTURE_1D:
+    case GL_TEXTURE_2D:
+    case GL_TEXTURE_3D:
+    case GL_TEXTURE_CUBE_MAP:
+    case GL_TEXTURE_RECTANGLE_ARB:
+      return setTextureTarget(change, cap);
+    case GL_LIGHTING:
+      return setLighting(change);
+    case GL_ALPHA_TEST:
+      if (change.flip(ENABLE_ALPHA_TEST)) change.group(DIRTY_ALPHA_TEST).changed();
+      return;
+    case GL_FOG:
+      if (change.flip(ENABLE_FOG) && updateFogInEffect(ctx)) change.delay(DELAY_FOG), change.procs();
+      return;
+    case GL_NORMALIZE:
+      if (change.flip(ENABLE_NORMALIZE)) change.delay(DELAY_NORMALIZE), change.procs();
+      return;
+    case GL_DITHER:
+      if (change.flip(ENABLE_DITHER)) change.delay(DELAY_DITHER), change.procs();
+      return;
+    case GL_POLYGON_OFFSET_FILL:
+      if (change.flip(ENABLE_POLYGON_OFFSET_FILL)) change.polygonOffset().delay(DELAY_POLYGON_OFFSET_FILL);
+      return;
+    case GL_STENCIL_TEST:
+      if (change.flip(ENABLE_STENCIL_TEST)) change.group(DIRTY_REVERSE_HIZ).group(DIRTY_STENCIL).changed();
+      return;
+    case GL_SCISSOR_TEST:
+      if (!change.flip(ENABLE_SCISSOR_TEST)) return;
+      change.group(DIRTY_SCISSOR);
+      ctx->procs.applyScissor(ctx);
+      return change.procs();
+    case GL_COLOR_MATERIAL:
+      return setColorMaterial(change);
+    default:
+      break;
+  }
+  if (cap - GL_LIGHT0 < GLenum(ctx->limits.lights)) {
+    if (change.flipBit(enables.lightEnables, 1u << (cap - GL_LIGHT0))) change.group(DIRTY_LIGHTING).changed();
+    return;
+  }
+  if (cap - GL_CLIP_PLANE0 < GLenum(maxClipPlanes)) {
+    const std::uint32_t bit = 1u << (cap - GL_CLIP_PLANE0);
+    if (!change.flipBit(enables.clipPlaneEnables, bit)) return;
+    ctx->dirty.dirtyClipPlanes |= bit;
+    return change.group(DIRTY_CLIP_PLANES).procs();
+  }
+  if (cap >= GL_MAP1_COLOR_4 && cap <= GL_MAP1_VERTEX_4) {
+    if (change.flipBit(enables.map1Enables, 1u << (cap - GL_MAP1_COLOR_4))) change.procs();
+    return;
+  }
+  if (cap >= GL_MAP2_COLOR_4 && cap <= GL_MAP2_VERTEX_4) {
+    if (change.flipBit(enables.map2Enables, 1u << (cap - GL_MAP2_COLOR_4))) change.procs();
+    return;
+  }
+  if (cap >= GL_VERTEX_ARRAY && cap <= GL_EDGE_FLAG_ARRAY) {
+    const DispatchTable& table = ctx->dispatch.immediateDispatch;
+    return on ? table.EnableClientState(cap) : table.DisableClientState(cap);
+  }
+  if (!isOffered(ctx, cap)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+
+  switch (cap) {
+    case GL_TEXTURE_GEN_S:
+    case GL_TEXTURE_GEN_T:
+    case GL_TEXTURE_GEN_R:
+    case GL_TEXTURE_GEN_Q:
+      return setTexGen(change, cap);
+    case GL_POINT_SMOOTH:
+      if (change.flip(ENABLE_POINT_SMOOTH)) change.coverage().group(DIRTY_POINT).procs();
+      return;
+    case GL_LINE_SMOOTH:
+      if (change.flip(ENABLE_LINE_SMOOTH)) change.coverage().delay(DELAY_LINE_SMOOTH), change.procs();
+      return;
+    case GL_LINE_STIPPLE:
+      if (change.flip(ENABLE_LINE_STIPPLE)) change.coverage().delay(DELAY_LINE_STIPPLE);
+      return;
+    case GL_POLYGON_SMOOTH:
+      if (change.flip(ENABLE_POLYGON_SMOOTH)) change.group(DIRTY_POLYGON).procs();
+      return;
+    case GL_POLYGON_STIPPLE:
+      if (change.flip(ENABLE_POLYGON_STIPPLE)) change.coverage().group(DIRTY_POLYGON).changed();
+      return;
+    case GL_POLYGON_OFFSET_POINT:
+      if (change.flip(ENABLE_POLYGON_OFFSET_POINT)) change.polygonOffset().group(DIRTY_POINT).procs();
+      return;
+    case GL_POLYGON_OFFSET_LINE:
+      if (change.flip(ENABLE_POLYGON_OFFSET_LINE)) change.polygonOffset().group(DIRTY_LINE).procs();
+      return;
+    case GL_INDEX_LOGIC_OP:
+      if (change.flip(ENABLE_INDEX_LOGIC_OP)) change.procs();
+      return;
+    case GL_COLOR_LOGIC_OP:
+      if (change.flip(ENABLE_COLOR_LOGIC_OP)) markGroup(ctx, DIRTY_FRAGMENT_OPS);
+      return;
+    case GL_AUTO_NORMAL:
+      if (change.flip(ENABLE_AUTO_NORMAL)) change.procs();
+      return;
+    case GL_RESCALE_NORMAL:
+      change.flip(ENABLE_RESCALE_NORMAL);
+      return change.group(DIRTY_LIGHTING).changed();
+    case GL_MULTISAMPLE:
+      if (change.flip(ENABLE_MULTISAMPLE)) change.group(DIRTY_MULTISAMPLE).procs();
+      return;
+    case GL_SAMPLE_ALPHA_TO_COVERAGE:
+      if (change.flip(ENABLE_SAMPLE_ALPHA_TO_COVERAGE)) change.group(DIRTY_MULTISAMPLE).procs();
+      return;
+    case GL_SAMPLE_ALPHA_TO_ONE:
+      if (change.flip(ENABLE_SAMPLE_ALPHA_TO_ONE)) change.group(DIRTY_MULTISAMPLE).procs();
+      return;
+    case GL_SAMPLE_COVERAGE:
+      if (change.flip(ENABLE_SAMPLE_COVERAGE)) change.group(DIRTY_MULTISAMPLE).procs();
+      return;
+    case GL_OCCLUSION_TEST_HP:
+      return setOcclusionTest(change);
+    case GL_COLOR_SUM_EXT:
+      if (!change.flip(ENABLE_COLOR_SUM)) return;
+      updateColorSumKey(ctx);
+      return change.group(DIRTY_LIGHTING).changed();
+    case GL_POINT_SPRITE_ARB:
+      if (change.flip(ENABLE_POINT_SPRITE)) change.moreThanDepth().group(DIRTY_POINT).procs();
+      return;
+    case GL_PN_TRIANGLES_ZOX:
+      if (change.flip(ENABLE_PN_TRIANGLES)) change.moreThanDepth().group(DIRTY_PN_TRIANGLES).procs();
+      return;
+    case GL_WEIGHT_SUM_UNITY_ARB:
+      if (change.flip(ENABLE_WEIGHT_SUM_UNITY)) change.group(DIRTY_VERTEX_BLEND).procs();
+      return;
+    case GL_VERTEX_BLEND_ARB:
+      if (!change.flip(ENABLE_VERTEX_BLEND)) return;
+      if (enables.flags[ENABLE_LIGHTING]) change.group(DIRTY_LIGHTING);
+      return change.group(DIRTY_VERTEX_BLEND).procs();
+    case GL_VERTEX_PROGRAM_POINT_SIZE_ARB:
+      if (change.flip(ENABLE_VERTEX_PROGRAM_POINT_SIZE)) change.group(DIRTY_POINT).group(DIRTY_VERTEX_PROGRAM).procs();
+      return;
+    case GL_VERTEX_PROGRAM_TWO_SIDE_ARB:
+      if (!change.flip(ENABLE_VERTEX_PROGRAM_TWO_SIDE)) return;
+      updateTwoSideKey(ctx);
+      return change.group(DIRTY_VERTEX_PROGRAM).procs();
+    case GL_VERTEX_PROGRAM_ARB:
+      return setVertexProgram(ctx, on);
+    case GL_VERTEX_SHADER_EXT:
+      return setVertexShader(ctx, on);
+    case GL_FRAGMENT_PROGRAM_ARB:
+      return setFragmentProgram(ctx, on);
+    case GL_FRAGMENT_SHADER_ZOX:
+      return setFragmentShader(ctx, on);
+    case GL_CONVOLUTION_1D:
+    case GL_CONVOLUTION_2D:
+    case GL_SEPARABLE_2D:
+    case GL_HISTOGRAM:
+    case GL_MINMAX:
+    case GL_COLOR_TABLE:
+    case GL_POST_CONVOLUTION_COLOR_TABLE:
+    case GL_POST_COLOR_MATRIX_COLOR_TABLE:
+      for (const CapabilityRow& row : capabilityRows)
+        if (row.capability == cap && change.flip(row.flag)) {
+          ctx->dirty.set(DIRTY_PIXEL_PATH);
+          change.group(DIRTY_PIXEL).procs();
+        }
+      return;
+    default:
+      __glSetError(GL_INVALID_ENUM);
+  }
+}
+
+bool isArrayEnabled(const ContextRecord* ctx, GLenum array) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  if (array == GL_INDEX_ARRAY) return arrays.indexArray.enabled;
+  if (array == GL_WEIGHT_ARRAY_ARB) return ctx->attribs.enables.flags[ENABLE_WEIGHT_ARRAYS];
+  return arrays.enableMask & arrayEnableBits(ctx, array);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_Enable(GLenum cap) { setCapability(cap, true); }
+void __glim_Disable(GLenum cap) { setCapability(cap, false); }
+
+GLboolean __glim_IsEnabled(GLenum cap) {
+  const ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return GL_FALSE;
+  const EnableAttribs& enables = ctx->attribs.enables;
+  const DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
+  const int unit = ctx->attribs.texture.activeUnit;
+
+  if (cap - GL_LIGHT0 < GLenum(ctx->limits.lights)) return enables.lightEnables >> (cap - GL_LIGHT0) & 1;
+  if (cap - GL_CLIP_PLANE0 < GLenum(maxClipPlanes)) return enables.clipPlaneEnables >> (cap - GL_CLIP_PLANE0) & 1;
+  if (cap >= GL_MAP1_COLOR_4 && cap <= GL_MAP1_VERTEX_4) return enables.map1Enables >> (cap - GL_MAP1_COLOR_4) & 1;
+  if (cap >= GL_MAP2_COLOR_4 && cap <= GL_MAP2_VERTEX_4) return enables.map2Enables >> (cap - GL_MAP2_COLOR_4) & 1;
+  if (arrayEnableBits(ctx, cap) || cap == GL_INDEX_ARRAY) return isArrayEnabled(ctx, cap);
+  if (!isOffered(ctx, cap)) return refuse(GL_INVALID_ENUM);
+  switch (cap) {
+    case GL_TEXTURE_1D:
+    case GL_TEXTURE_2D:
+    case GL_TEXTURE_3D:
+    case GL_TEXTURE_CUBE_MAP:
+    case GL_TEXTURE_RECTANGLE_ARB:
+      if (unit >= ctx->limits.textureImageUnits) return refuse(GL_INVALID_OPERATION);
+      return bool(enables.textureEnables[unit] & textureTarget(cap).bit);
+    case GL_TEXTURE_GEN_S:
+    case GL_TEXTURE_GEN_T:
+    case GL_TEXTURE_GEN_R:
+    case GL_TEXTURE_GEN_Q:
+      if (unit >= ctx->limits.textureCoords) return refuse(GL_INVALID_OPERATION);
+      return bool(enables.textureEnables[unit] & TEXTURE_GEN_S << (cap - GL_TEXTURE_GEN_S));
+    case GL_VERTEX_PROGRAM_ARB:
+      return enables.flags[ENABLE_VERTEX_PROGRAM] || deferred.vertexProgram;
+    case GL_VERTEX_SHADER_EXT:
+      return enables.flags[ENABLE_VERTEX_SHADER] || deferred.vertexShader;
+    case GL_FRAGMENT_PROGRAM_ARB:
+      return enables.flags[ENABLE_FRAGMENT_PROGRAM] || deferred.fragmentProgram;
+    case GL_FRAGMENT_SHADER_ZOX:
+      return enables.flags[ENABLE_FRAGMENT_SHADER] || deferred.fragmentShader;
+    default:
+      if (cap)
+        for (const CapabilityRow& row : capabilityRows)
+          if (row.capability == cap) return enables.flags[row.flag];
+      return refuse(GL_INVALID_ENUM);
+  }
+}
+
+}  // extern "C"

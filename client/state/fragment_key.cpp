@@ -1,0 +1,58 @@
+#include "client/state/fragment_key.h"
+
+#include "client/core/context.h"
+
+namespace {
+
+void setKey(ContextRecord* ctx, std::uint32_t bit, bool on) {
+  std::uint32_t& key = ctx->misc.fixedFragmentKey;
+  key = on ? key | bit : key & ~bit;
+}
+
+}  // namespace
+
+bool updateFogInEffect(ContextRecord* ctx) {
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  const bool fog = flags[ENABLE_FOG] && !flags[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader;
+  const bool changed = flags[ENABLE_FOG_IN_EFFECT] != fog;
+  flags.set(ENABLE_FOG_IN_EFFECT, fog);
+  setKey(ctx, KEY_FOG, fog);
+  return changed;
+}
+
+void updateTwoSideKey(ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  bool twoSide;
+  if (ctx->glsl.vertexShader)
+    twoSide = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  else if (flags[ENABLE_VERTEX_PROGRAMMABLE])
+    twoSide = flags[ENABLE_VERTEX_PROGRAM] && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  else
+    twoSide = ctx->attribs.lighting.twoSide && flags[ENABLE_LIGHTING];
+  setKey(ctx, KEY_TWO_SIDE, twoSide);
+}
+
+void updateColorSumKey(ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  bool sum;
+  if (ctx->glsl.vertexShader)
+    sum = flags[ENABLE_COLOR_SUM] && ctx->glsl.writesSecondaryColor;
+  else if (flags[ENABLE_VERTEX_PROGRAMMABLE])
+    sum = flags[ENABLE_COLOR_SUM] && ctx->arbPrograms.vertexWritesSecondaryColor;
+  else
+    sum = flags[ENABLE_LIGHTING] ? ctx->attribs.lighting.separateSpecular : flags[ENABLE_COLOR_SUM];
+  setKey(ctx, KEY_COLOR_SUM, sum);
+}
+
+void updateDrawBuffersKey(ContextRecord* ctx) {
+  std::uint32_t& key = ctx->misc.fixedFragmentKey;
+  key = (key & ~KEY_DRAW_BUFFERS) |
+        (ctx->attribs.colorBuffer.drawnBufferMask << KEY_DRAW_BUFFERS_SHIFT & KEY_DRAW_BUFFERS);
+}
+
+void updateFogModeKey(ContextRecord* ctx) {
+  const GLenum mode = ctx->attribs.fog.mode;
+  const std::uint32_t code = mode == GL_EXP ? 1 : mode == GL_EXP2 ? 2 : 0;
+  std::uint32_t& key = ctx->misc.fixedFragmentKey;
+  key = (key & ~KEY_FOG_MODE) | code << KEY_FOG_MODE_SHIFT;
+}

@@ -1,0 +1,47 @@
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+
+// Counts the changes for the recording of frames, when that is linked.
+extern "C" __attribute__((weak)) void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
+
+namespace {
+
+struct HintRow {
+  GLenum target;
+  GLenum HintAttribs::*word;
+  DirtyA group;  // 0: nothing depends on it
+};
+
+constexpr HintRow hints[] = {
+    {GL_PERSPECTIVE_CORRECTION_HINT, &HintAttribs::perspectiveCorrection, DirtyA(0)},
+    {GL_POINT_SMOOTH_HINT, &HintAttribs::pointSmooth, DIRTY_POINT},
+    {GL_LINE_SMOOTH_HINT, &HintAttribs::lineSmooth, DIRTY_LINE},
+    {GL_POLYGON_SMOOTH_HINT, &HintAttribs::polygonSmooth, DIRTY_POLYGON},
+    {GL_FOG_HINT, &HintAttribs::fog, DIRTY_FOG},
+    {GL_CLIP_VOLUME_CLIPPING_HINT_EXT, &HintAttribs::clipVolume, DirtyA(0)},
+    {GL_TEXTURE_COMPRESSION_HINT_ARB, &HintAttribs::textureCompression, DirtyA(0)},
+    {GL_GENERATE_MIPMAP_HINT_SGIS, &HintAttribs::generateMipmap, DirtyA(0)},
+    {GL_FRAGMENT_SHADER_DERIVATIVE_HINT_ARB, &HintAttribs::shaderDerivative, DirtyA(0)},
+};
+
+}  // namespace
+
+extern "C" void __glim_Hint(GLenum target, GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (mode < GL_DONT_CARE || mode > GL_NICEST) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  for (const HintRow& row : hints) {
+    if (row.target != target) continue;
+    ctx->attribs.hints.*row.word = mode;
+    if (row.group) {
+      queueGroup(ctx, row.group);
+      markChanged(ctx);
+    }
+    if (target == GL_CLIP_VOLUME_CLIPPING_HINT_EXT && __glZOXTCLClipHintSignalTIMMO) __glZOXTCLClipHintSignalTIMMO(ctx);
+    return;
+  }
+  __glSetError(GL_INVALID_ENUM);
+}

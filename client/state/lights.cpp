@@ -1,0 +1,212 @@
+// glLight and glLightModel.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/program_parameters.h"
+#include "client/state/setter.h"
+
+namespace {
+
+void markLighting(ContextRecord* ctx) {
+  queueGroup(ctx, DIRTY_LIGHTING);
+  markChanged(ctx);
+}
+
+bool store(float* destination, const float* source, int count) {
+  if (std::equal(source, source + count, destination)) return false;
+  std::copy_n(source, count, destination);
+  return true;
+}
+
+bool isScalar(GLenum pname) { return pname >= GL_SPOT_EXPONENT && pname <= GL_QUADRATIC_ATTENUATION; }
+
+bool inRange(GLenum pname, float value) {
+  if (pname == GL_SPOT_EXPONENT) return value >= 0 && value <= 128;
+  if (pname == GL_SPOT_CUTOFF) return value == 180 || (value >= 0 && value <= 90);
+  return value >= 0;
+}
+
+void setLight(ContextRecord* ctx, GLenum name, GLenum pname, const float* params) {
+  const GLenum index = name - GL_LIGHT0;
+  if (index >= GLenum(ctx->limits.lights)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  if (isScalar(pname) && !inRange(pname, params[0])) {
+    __glSetError(GL_INVALID_VALUE);
+    return;
+  }
+  LightRecord& light = ctx->attribs.lighting.lights[index];
+  std::uint32_t& dirty = ctx->dirty.dirtyLight[index];
+  std::uint32_t& dirtySpot = ctx->dirty.dirtyLightSpot[index];
+
+  const auto change = [&](float* field, int count, std::uint32_t& word, std::uint32_t bit) {
+    if (!store(field, params, count)) return false;
+    word |= bit;
+    return true;
+  };
+  bool changed = true;
+  switch (pname) {
+    case GL_AMBIENT:
+      changed = change(light.ambient, 4, dirty, LIGHT_AMBIENT);
+      break;
+    case GL_DIFFUSE:
+      changed = change(light.diffuse, 4, dirty, LIGHT_DIFFUSE);
+      break;
+    case GL_SPECULAR:
+      changed = change(light.specular, 4, dirty, LIGHT_SPECULAR);
+      break;
+    case GL_POSITION: {
+      std::copy_n(params, 4, light.position);
+      const Matrix& modelview = ctx->vertex.transform.modelview[0]->matrix;
+      if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
+        __glMultiModelXForm4MV(ctx, light.eyePosition, light.position);
+      else
+        modelview.xf4(light.eyePosition, light.position, &modelview);
+      dirty |= LIGHT_POSITION;
+      break;
+    }
+    case GL_SPOT_DIRECTION:
+      std::copy_n(params, 3, light.spotDirection);
+      light.spotDirection[3] = 1;
+      __glTransformLightDirection(ctx, &light);
+      dirty |= LIGHT_SPOT_DIRECTION;
+      break;
+    case GL_SPOT_EXPONENT:
+      changed = change(&light.spotExponent, 1, dirtySpot, LIGHT_SPOT_EXPONENT);
+      break;
+    case GL_SPOT_CUTOFF:
+      changed = change(&light.spotCutoff, 1, dirtySpot, LIGHT_SPOT_CUTOFF);
+      break;
+    case GL_CONSTANT_ATTENUATION:
+      changed = change(&light.constantAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      break;
+    case GL_LINEAR_ATTENUATION:
+      changed = change(&light.linearAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      break;
+    case GL_QUADRATIC_ATTENUATION:
+      changed = change(&light.quadraticAttenuation, 1, dirty, LIGHT_ATTENUATION);
+      break;
+    default:
+      __glSetError(GL_INVALID_ENUM);
+      return;
+  }
+  if (!changed) return;
+  markLighting(ctx);
+  refreshProgramParameters(ctx);
+}
+
+void setLightModel(ContextRecord* ctx, GLenum pname, const float* params) {
+  LightingAttribs& lighting = ctx->attribs.lighting;
+  const auto changeFlag = [](bool& flag, bool value) {
+    const bool changed = flag != value;
+    flag = value;
+    return changed;
+  };
+  switch (pname) {
+    case GL_LIGHT_MODEL_LOCAL_VIEWER:
+      if (!changeFlag(lighting.localViewer, params[0] != 0)) return;
+      break;
+    case GL_LIGHT_MODEL_TWO_SIDE:
+      if (!changeFlag(lighting.twoSide, params[0] != 0)) return;
+      ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
+      updateTwoSideKey(ctx);
+      if (lighting.twoSide)
+        delayEnable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
+      else
+        delayDisable(ctx, &DelayedSet::capabilities, DELAY_TWO_SIDE);
+      ctx->dirty.validateNeeded = 1;
+      return;
+    case GL_LIGHT_MODEL_AMBIENT:
+      if (!store(lighting.modelAmbient, params, 4)) return;
+      ctx->dirty.dirtyLightModel |= LIGHT_MODEL_AMBIENT;
+      refreshProgramParameters(ctx);
+      break;
+    case GL_LIGHT_MODEL_COLOR_CONTROL:
+      if (!changeFlag(lighting.separateSpecular, params[0] != GL_SINGLE_COLOR)) return;
+      updateColorSumKey(ctx);
+      break;
+    default:
+      __glSetError(GL_INVALID_ENUM);
+      return;
+  }
+  markLighting(ctx);
+}
+
+// The forms with one value take only what has one.
+void setOneLightValue(GLenum light, GLenum pname, float value) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (isScalar(pname))
+    setLight(ctx, light, pname, &value);
+  else
+    __glSetError(GL_INVALID_ENUM);
+}
+
+void setOneLightModelValue(GLenum pname, float value) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (pname == GL_LIGHT_MODEL_AMBIENT)
+    __glSetError(GL_INVALID_ENUM);
+  else
+    setLightModel(ctx, pname, &value);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_Lightfv(GLenum light, GLenum pname, const GLfloat* params) {
+  if (ContextRecord* ctx = contextOutsideBegin()) setLight(ctx, light, pname, params);
+}
+
+void __glim_Lightiv(GLenum light, GLenum pname, const GLint* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  float values[4] = {};
+  if (pname == GL_AMBIENT || pname == GL_DIFFUSE || pname == GL_SPECULAR)
+    __glScaleColori(ctx, values, params);
+  else
+    std::copy_n(params, pname == GL_POSITION ? 4 : pname == GL_SPOT_DIRECTION ? 3 : 1, values);
+  setLight(ctx, light, pname, values);
+}
+
+void __glim_Lightf(GLenum light, GLenum pname, GLfloat param) { setOneLightValue(light, pname, param); }
+void __glim_Lighti(GLenum light, GLenum pname, GLint param) { setOneLightValue(light, pname, float(param)); }
+
+void __glim_LightModelfv(GLenum pname, const GLfloat* params) {
+  if (ContextRecord* ctx = contextOutsideBegin()) setLightModel(ctx, pname, params);
+}
+
+void __glim_LightModeliv(GLenum pname, const GLint* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  float values[4] = {};
+  if (pname == GL_LIGHT_MODEL_AMBIENT)
+    __glScaleColori(ctx, values, params);
+  else
+    values[0] = float(params[0]);
+  setLightModel(ctx, pname, values);
+}
+
+void __glim_LightModelf(GLenum pname, GLfloat param) { setOneLightModelValue(pname, param); }
+void __glim_LightModeli(GLenum pname, GLint param) { setOneLightModelValue(pname, float(param)); }
+
+// A direction is transformed as the plane through the light's position that it stands on.
+void __glTransformLightDirection(ContextRecord* ctx, LightRecord* light) {
+  const float* d = light->spotDirection;
+  const float* p = light->position;
+  const float w = p[3] != 0 ? -(d[0] * p[0] + d[1] * p[1] + d[2] * p[2]) / p[3] : 0;
+  const float plane[4] = {d[0], d[1], d[2], w};
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) {
+    __glMultiModelXForm4ITMV(ctx, light->spotDirection, plane);
+  } else {
+    TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+    __glComputeEyeInObject(ctx, modelview);
+    modelview->inverseTranspose.xf4(light->spotDirection, plane, &modelview->inverseTranspose);
+  }
+  const auto index = light - ctx->attribs.lighting.lights;
+  ctx->procs.normalize(ctx->vertex.lighting.lights[index].spotDirection, light->spotDirection);
+}
+
+}  // extern "C"

@@ -1,0 +1,146 @@
+// glMaterial and glColorMaterial.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/program_parameters.h"
+#include "client/state/setter.h"
+
+// Lights the vertices that the vertex cache holds with the material that is about to change.
+extern "C" __attribute__((weak)) void __glMatValidateVcache(ContextRecord* ctx);
+
+namespace {
+
+struct MaterialRow {
+  GLenum pname;
+  std::uint32_t lightParts;  // of every light
+  std::uint32_t modelParts;
+  std::uint32_t materialParts;
+  int changes;
+};
+
+constexpr MaterialRow materialRows[] = {
+    {GL_AMBIENT, LIGHT_AMBIENT, LIGHT_MODEL_AMBIENT, MATERIAL_AMBIENT, MATERIAL_CHANGED_AMBIENT},
+    {GL_DIFFUSE, LIGHT_DIFFUSE, 0, MATERIAL_DIFFUSE, MATERIAL_CHANGED_DIFFUSE},
+    {GL_SPECULAR, LIGHT_SPECULAR, 0, MATERIAL_SPECULAR, MATERIAL_CHANGED_SPECULAR},
+    {GL_EMISSION, 0, LIGHT_MODEL_AMBIENT, MATERIAL_EMISSION, MATERIAL_CHANGED_EMISSION},
+    {GL_SHININESS, 0, 0, MATERIAL_SHININESS, MATERIAL_CHANGED_SHININESS},
+    {GL_AMBIENT_AND_DIFFUSE, LIGHT_AMBIENT | LIGHT_DIFFUSE, LIGHT_MODEL_AMBIENT, MATERIAL_AMBIENT | MATERIAL_DIFFUSE,
+     MATERIAL_CHANGED_AMBIENT | MATERIAL_CHANGED_DIFFUSE},
+    {GL_COLOR_INDEXES, 0, 0, 0, MATERIAL_CHANGED_INDEXES},
+};
+
+const MaterialRow* materialRow(GLenum pname) {
+  const auto row = std::find_if(std::begin(materialRows), std::end(materialRows),
+                                [pname](const MaterialRow& r) { return r.pname == pname; });
+  return row == std::end(materialRows) ? nullptr : row;
+}
+
+void storeMaterialFloat(MaterialRecord& material, int changes, const float* params) {
+  const auto color = [&](int change, float* field) {
+    if (changes & change) std::copy_n(params, 4, field);
+  };
+  color(MATERIAL_CHANGED_AMBIENT, material.ambient);
+  color(MATERIAL_CHANGED_DIFFUSE, material.diffuse);
+  color(MATERIAL_CHANGED_SPECULAR, material.specular);
+  color(MATERIAL_CHANGED_EMISSION, material.emission);
+  if (changes & MATERIAL_CHANGED_SHININESS) material.shininess = params[0];
+  if (changes & MATERIAL_CHANGED_INDEXES)
+    material.ambientIndex = params[0], material.diffuseIndex = params[1], material.specularIndex = params[2];
+}
+
+void markAllLights(ContextRecord* ctx, std::uint32_t parts) {
+  for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= parts;
+}
+
+bool colorMaterialInEffect(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] ||
+         ctx->dirty.delayedEnables.disabled.capabilities & DELAY_COLOR_MATERIAL;
+}
+
+// The components that follow the current colour take it again.
+void followCurrentColor(ContextRecord* ctx) {
+  ctx->chip.updateDeferredState(ctx);
+  ctx->procs.applyColor(ctx);
+}
+
+}  // namespace
+
+extern "C" {
+
+GLenum __glErrorCheckMaterial(GLenum face, GLenum pname, float first) {
+  if ((face != GL_FRONT && face != GL_BACK && face != GL_FRONT_AND_BACK) || !materialRow(pname)) return GL_INVALID_ENUM;
+  return pname == GL_SHININESS && !(first >= 0 && first <= 128) ? GL_INVALID_VALUE : 0;
+}
+
+// Legal between glBegin and glEnd.
+void __glim_Materialfv(GLenum face, GLenum pname, const GLfloat* params) {
+  ContextRecord* ctx = currentContext();
+  if (const GLenum error = __glErrorCheckMaterial(face, pname, params[0])) {
+    __glSetError(error);
+    return;
+  }
+  if (!ctx->dirty.inBeginEnd) {
+    queueGroup(ctx, DIRTY_LIGHTING);
+    markChanged(ctx);
+  } else if (ctx->vertex.cache.count && __glMatValidateVcache) {
+    __glMatValidateVcache(ctx);
+  }
+  refreshProgramParameters(ctx);
+
+  const MaterialRow& row = *materialRow(pname);
+  const int frontChanges = face != GL_BACK ? row.changes : 0;
+  const int backChanges = face != GL_FRONT ? row.changes : 0;
+  storeMaterialFloat(ctx->attribs.lighting.back, backChanges, params);
+  storeMaterialFloat(ctx->attribs.lighting.front, frontChanges, params);
+  markAllLights(ctx, row.lightParts);
+  ctx->dirty.dirtyLightModel |= row.modelParts | LIGHT_MODEL_OR_MATERIAL;
+  ctx->dirty.dirtyMaterialParts |= row.materialParts;
+  __glValidateMaterial(ctx, frontChanges, backChanges);
+  if (colorMaterialInEffect(ctx)) followCurrentColor(ctx);
+}
+
+void __glim_Materialiv(GLenum face, GLenum pname, const GLint* params) {
+  float values[4] = {};
+  if (pname == GL_SHININESS)
+    values[0] = float(params[0]);
+  else if (pname == GL_COLOR_INDEXES)
+    std::copy_n(params, 3, values);
+  else if (materialRow(pname))
+    __glScaleColori(currentContext(), values, params);
+  __glim_Materialfv(face, pname, values);
+}
+
+void __glim_Materialf(GLenum face, GLenum pname, GLfloat param) {
+  if (pname == GL_SHININESS)
+    __glim_Materialfv(face, pname, &param);
+  else
+    __glSetError(GL_INVALID_ENUM);
+}
+
+void __glim_Materiali(GLenum face, GLenum pname, GLint param) { __glim_Materialf(face, pname, float(param)); }
+
+void __glim_ColorMaterial(GLenum face, GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  LightingAttribs& lighting = ctx->attribs.lighting;
+  if (lighting.colorMaterialFace == face && lighting.colorMaterialMode == mode) return;
+  if (mode == GL_SHININESS || mode == GL_COLOR_INDEXES || __glErrorCheckMaterial(face, mode, 0)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  lighting.colorMaterialFace = face;
+  lighting.colorMaterialMode = mode;
+  if (colorMaterialInEffect(ctx)) {
+    followCurrentColor(ctx);
+    ctx->procs.pickColorMaterialProcs(ctx);
+    queueGroup(ctx, DIRTY_LIGHTING);
+    queueGroup(ctx, DIRTY_MATERIAL);
+    markChanged(ctx);
+    ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
+    ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
+    markAllLights(ctx, LIGHT_COLORS);
+  }
+  refreshProgramParameters(ctx);
+}
+
+}  // extern "C"

@@ -1,0 +1,85 @@
+// Polygons: culling, mode, offset, stipple, shading.
+#include "client/dispatch/gl_routines.h"
+#include "client/pixel/stipple_image.h"
+#include "client/state/setter.h"
+
+extern "C" {
+
+void __glim_CullFace(GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || ctx->attribs.polygon.cullFace == mode) return;
+  if (mode != GL_FRONT && mode != GL_BACK && mode != GL_FRONT_AND_BACK) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.polygon.cullFace = mode;
+  queueGroup(ctx, DIRTY_POLYGON);
+  queueGroup(ctx, DIRTY_CULL);
+  markChanged(ctx);
+}
+
+void __glim_FrontFace(GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || ctx->attribs.polygon.frontFace == mode) return;
+  if (mode != GL_CW && mode != GL_CCW) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.polygon.frontFace = mode;
+  queueGroup(ctx, DIRTY_CULL);
+  queueGroup(ctx, DIRTY_POLYGON);
+  markChanged(ctx);
+}
+
+void __glim_PolygonMode(GLenum face, GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const bool front = face == GL_FRONT || face == GL_FRONT_AND_BACK;
+  const bool back = face == GL_BACK || face == GL_FRONT_AND_BACK;
+  if ((mode != GL_POINT && mode != GL_LINE && mode != GL_FILL) || (!front && !back)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  if (mode == GL_POINT) queueGroup(ctx, DIRTY_POINT);
+  if (mode == GL_LINE) queueGroup(ctx, DIRTY_LINE);
+  if (front) ctx->attribs.polygon.frontMode = mode;
+  if (back) ctx->attribs.polygon.backMode = mode;
+  queueGroup(ctx, DIRTY_POLYGON);
+  markChanged(ctx);
+}
+
+void __glim_PolygonOffset(GLfloat factor, GLfloat units) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  PolygonAttribs& polygon = ctx->attribs.polygon;
+  if (polygon.offsetFactor == factor && polygon.offsetUnits == units) return;
+  polygon.offsetFactor = factor;
+  polygon.offsetUnits = units;
+  queueGroup(ctx, DIRTY_POLYGON);
+  markChanged(ctx);
+}
+
+void __glim_PolygonOffsetEXT(GLfloat factor, GLfloat bias) { __glim_PolygonOffset(factor, bias); }
+
+void __glim_PolygonStipple(const GLubyte* mask) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  unpackStipple(ctx->pixel.unpack, mask, ctx->attribs.polygonStipple.pattern);
+  __glConvertStipple(ctx);
+  queueGroup(ctx, DIRTY_POLYGON);
+  markChanged(ctx);
+}
+
+void __glim_ShadeModel(GLenum mode) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || ctx->attribs.lighting.shadeModel == mode) return;
+  if (mode != GL_FLAT && mode != GL_SMOOTH) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.lighting.shadeModel = mode;
+  queueGroup(ctx, DIRTY_COLOR);
+  markProcs(ctx);
+}
+
+}  // extern "C"

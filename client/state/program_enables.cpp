@@ -1,0 +1,130 @@
+#include "client/state/program_enables.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "client/core/context.h"
+#include "client/entry/locks.h"
+
+namespace {
+
+constexpr std::uint8_t hintFragmentPrograms = 0x8;
+
+// Shared program objects may change in another thread.
+template <class Work>
+void withSharedObjects(ContextRecord* ctx, Work work) {
+  std::optional<HardwareLockGuard> lock;
+  if (ctx->misc.sharing) lock.emplace(ctx);
+  work();
+}
+
+void markFogInEffect(ContextRecord* ctx) {
+  if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return;
+  queueGroup(ctx, DIRTY_FOG);
+  markChanged(ctx);
+}
+
+void vertexProgramChanged(ContextRecord* ctx) {
+  withSharedObjects(ctx, [ctx] {
+    if (__glSelectVertexProgram) __glSelectVertexProgram(ctx);
+  });
+  markFogInEffect(ctx);
+  const std::uint32_t key = ctx->misc.fixedFragmentKey;
+  updateColorSumKey(ctx);
+  updateTwoSideKey(ctx);
+  if (key != ctx->misc.fixedFragmentKey) queueGroup(ctx, DIRTY_LIGHTING);
+  queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
+  markProcs(ctx);
+}
+
+// Two ways to take over the vertex stage. The ARB program goes before the shader when both are on.
+void setVertexStage(ContextRecord* ctx, bool on, EnableFlag flag, EnableFlag other,
+                    bool DeferredProgramEnables::*deferred) {
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  if (ctx->glsl.vertexShader || (!on && !flags[flag])) {
+    ctx->misc.enables.deferredProgramEnables.*deferred = on;
+    return;
+  }
+  if (flags[flag] == on) return;
+  flags.set(flag, on);
+  flags.set(ENABLE_VERTEX_PROGRAMMABLE, on || flags[other]);
+  if (on && flag == ENABLE_VERTEX_SHADER && __ZOXTCLFFXFreeHashTable) __ZOXTCLFFXFreeHashTable(ctx);
+  const bool hidden = flag == ENABLE_VERTEX_SHADER && flags[ENABLE_VERTEX_PROGRAM];
+  if (hidden)
+    markProcs(ctx);
+  else
+    vertexProgramChanged(ctx);
+}
+
+void markFragmentProgram(ContextRecord* ctx) {
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_ALL;
+  markChanged(ctx);
+}
+
+void setSecondaryRead(ContextRecord* ctx, bool reads) {
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  if (flags[ENABLE_FRAGMENT_SHADER_READS_SECONDARY] == reads) return;
+  flags.set(ENABLE_FRAGMENT_SHADER_READS_SECONDARY, reads);
+  if (flags[ENABLE_FRAGMENT_PROGRAM]) return;
+  flags.set(ENABLE_FRAGMENT_READS_SECONDARY, reads);
+  queueGroup(ctx, DIRTY_LIGHTING);
+  markChanged(ctx);
+}
+
+}  // namespace
+
+void setVertexProgram(ContextRecord* ctx, bool on) {
+  setVertexStage(ctx, on, ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, &DeferredProgramEnables::vertexProgram);
+}
+
+void setVertexShader(ContextRecord* ctx, bool on) {
+  setVertexStage(ctx, on, ENABLE_VERTEX_SHADER, ENABLE_VERTEX_PROGRAM, &DeferredProgramEnables::vertexShader);
+}
+
+void setFragmentProgram(ContextRecord* ctx, bool on) {
+  EnableAttribs& enables = ctx->attribs.enables;
+  if (on) ctx->misc.enables.chipHintFlags |= hintFragmentPrograms;
+  if (ctx->glsl.fragmentShader || (!on && !enables.flags[ENABLE_FRAGMENT_PROGRAM])) {
+    ctx->misc.enables.deferredProgramEnables.fragmentProgram = on;
+    return;
+  }
+  if (enables.flags[ENABLE_FRAGMENT_PROGRAM] == on) return;
+  setFfxBit(ctx->vertexPrograms.ffxKey.flags[2], FFX_FRAGMENT_PROGRAM, on);
+  enables.flags.set(ENABLE_FRAGMENT_PROGRAM, on);
+  enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, on || enables.flags[ENABLE_FRAGMENT_SHADER]);
+  if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)
+    __glDisableForcedTextureCompression(ctx);
+  withSharedObjects(ctx, [ctx] { __glSetupFragmentProgramDerivedState(ctx); });
+  const bool fogChanged = updateFogInEffect(ctx);
+  if (!on) {
+    std::copy(std::begin(enables.textureEnables), std::end(enables.textureEnables), enables.effectiveTextureEnables);
+    markFragmentProgram(ctx);
+    queueGroup(ctx, DIRTY_TEXTURE);
+    ctx->dirty.dirtyTextureUnits |= (1u << ctx->limits.textureImageUnits) - 1;
+  }
+  if (fogChanged) queueGroup(ctx, DIRTY_FOG);
+  markFogInEffect(ctx);
+  queueGroup(ctx, DIRTY_BUFFERS);
+  markProcs(ctx);
+}
+
+void setFragmentShader(ContextRecord* ctx, bool on) {
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader || (!on && !flags[ENABLE_FRAGMENT_SHADER])) {
+    ctx->misc.enables.deferredProgramEnables.fragmentShader = on;
+    return;
+  }
+  if (flags[ENABLE_FRAGMENT_SHADER] == on) return;
+  flags.set(ENABLE_FRAGMENT_SHADER, on);
+  flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, on || flags[ENABLE_FRAGMENT_PROGRAM]);
+  if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)
+    __glDisableForcedTextureCompression(ctx);
+  if (!flags[ENABLE_FRAGMENT_PROGRAM]) markFragmentProgram(ctx);
+  withSharedObjects(ctx, [ctx, on] {
+    setSecondaryRead(ctx, on && __glFragmentShaderReadsSecondary && __glFragmentShaderReadsSecondary(ctx));
+  });
+  queueGroup(ctx, DIRTY_FOG);
+  markProcs(ctx);
+}

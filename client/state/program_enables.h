@@ -1,0 +1,21 @@
+// Vertex and fragment programs going on and off. While a GLSL program holds the stage, the wish is only noted down; the
+// GLSL objects carry it out when the program is left.
+#pragma once
+
+#include "client/core/forward.h"
+
+void setVertexProgram(ContextRecord* ctx, bool on);
+void setVertexShader(ContextRecord* ctx, bool on);
+void setFragmentProgram(ContextRecord* ctx, bool on);
+void setFragmentShader(ContextRecord* ctx, bool on);
+
+// The enableMask bits of a client array: none for GL_INDEX_ARRAY, whose flag lies elsewhere, and for what is no array.
+std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array);
+
+extern "C" {
+// Makes the program or shader that the vertex enables now ask for the current one. From the program objects.
+__attribute__((weak)) void __glSelectVertexProgram(ContextRecord* ctx);
+__attribute__((weak)) void __glDisableForcedTextureCompression(ContextRecord* ctx);
+__attribute__((weak)) void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
+__attribute__((weak)) int __glFragmentShaderReadsSecondary(ContextRecord* ctx);
+}

@@ -1,0 +1,470 @@
+// The instruction set, and the loop that runs it.
+#include <cmath>
+
+#include "client/shaders/il/tokens.h"
+#include "client/swrast/il_fragment.h"
+#include "client/swrast/il_instructions.h"
+
+namespace {
+
+constexpr double e1 = 2.7182817f, pi1 = 3.1415927f, twoPi1 = 6.2831855f;  // the language's own, in single precision
+
+constexpr std::uint32_t maxCallDepth = 64;
+// Calls and loop passes in one run. A shader that needs more does not end before its user gives up.
+constexpr std::uint32_t maxPasses = 1u << 22;
+
+template <class F>
+ILValue each(const ILValue& a, F f) {
+  return {f(a.x), f(a.y), f(a.z), f(a.w)};
+}
+template <class F>
+ILValue each(const ILValue& a, const ILValue& b, F f) {
+  return {f(a.x, b.x), f(a.y, b.y), f(a.z, b.z), f(a.w, b.w)};
+}
+template <class F>
+ILValue each(const ILValue& a, const ILValue& b, const ILValue& c, F f) {
+  return {f(a.x, b.x, c.x), f(a.y, b.y, c.y), f(a.z, b.z, c.z), f(a.w, b.w, c.w)};
+}
+
+double dot3(const ILValue& a, const ILValue& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+double dot4(const ILValue& a, const ILValue& b) { return dot3(a, b) + a.w * b.w; }
+
+bool related(std::uint32_t token, double a, double b) {
+  switch (token >> 16 & 7) {
+    case IL_NE:
+      return a != b;
+    case IL_EQ:
+      return a == b;
+    case IL_GE:
+      return a >= b;
+    case IL_GT:
+      return a > b;
+    case IL_LE:
+      return a <= b;
+    case IL_LT:
+      return a < b;
+    default:
+      return false;
+  }
+}
+
+// An instruction that has no result for a component leaves it alone, unless the program forces a constant there.
+constexpr std::uint32_t without(std::uint32_t controls, unsigned component) {
+  return (controls >> 2 * component & 3) == IL_WRITE ? controls & ~(3u << 2 * component) : controls;
+}
+
+double determinant(const ILValue& a, const ILValue& b, const ILValue& c, const ILValue& d) {
+  const double xy = c.x * d.y - c.y * d.x, xz = c.x * d.z - c.z * d.x, xw = c.x * d.w - c.w * d.x;
+  const double yz = c.y * d.z - c.z * d.y, yw = c.y * d.w - c.w * d.y, zw = c.z * d.w - c.w * d.z;
+  return a.x * (b.y * zw - b.z * yw + b.w * yz) - a.y * (b.x * zw - b.z * xw + b.w * xz) +
+         a.z * (b.x * yw - b.y * xw + b.w * xy) - a.w * (b.x * yz - b.y * xz + b.z * xy);
+}
+
+ILValue partialLogarithm(double value, std::uint32_t token) {
+  if (value == 0) {
+    const double none = -ilZeroResult(token);
+    return {none, 1.0, none, 1.0};
+  }
+  if (!(value > 0) || std::isinf(value)) {
+    const double l = __glILLogBase(value, 2, 0);
+    return {std::floor(l), value / std::exp2(std::floor(l)), l, 1.0};
+  }
+  // The exponent is exact where floor(log2(value)) can be one too low.
+  const int exponent = std::ilogb(value);
+  return {static_cast<double>(exponent), std::ldexp(value, -exponent), std::log2(value), 1.0};
+}
+
+void setDefaults(ILVirtualMachine* machine, const ILStep& step) {
+  const bool temporaries = step.dst.type == IL_REG_TEMP;
+  ILRegisterFile& file = temporaries ? machine->temporaries : machine->addressRegisters;
+  const std::uint32_t one = temporaries ? std::bit_cast<std::uint32_t>(1.0f) : 1;
+  for (std::int32_t i = 0; i < file.count; ++i)
+    for (unsigned c = 0; c < 4; ++c)
+      if (const std::uint32_t control = step.token >> (16 + 2 * c) & 3)
+        file.registers[i].word[c] = control == 1 ? 0 : one;
+}
+
+void declareRange(ILVirtualMachine* machine, const ILStep& step) {
+  const ILIndexRange range = {step.src[0].number, step.src[1].number};
+  switch (step.src[0].type) {
+    case IL_REG_GENERIC:
+      machine->genericRange = range;
+      break;
+    case IL_REG_TEXCOORD:
+      machine->texcoordRange = range;
+      break;
+    case IL_REG_TEMP:
+      machine->temporaryRange = range;
+      break;
+    default:
+      break;
+  }
+}
+
+// The run went nowhere: the program is not tried again, or every pixel would wait for it anew.
+void giveUp(ILVirtualMachine* machine) {
+  machine->fault = IL_FAULT_ENDLESS;
+  machine->halted = true;
+}
+
+void call(ILVirtualMachine* machine, const ILStep& step) {
+  if (machine->callDepth == maxCallDepth) return giveUp(machine);
+  machine->calls[machine->callDepth++] = {machine->pc, machine->loopDepth};
+  machine->pc = step.target;
+}
+
+void enterLoop(ILVirtualMachine* machine, const ILStep& step) {
+  const ILRegister constant = __glGetILConstInt(machine->context, machine, step.src[0].number);
+  const auto count = static_cast<std::int32_t>(constant.word[0]);
+  if (count < 1) {
+    machine->pc = step.target;
+    return;
+  }
+  if (!ilGrowLoops(machine)) return giveUp(machine);
+  machine->loops[machine->loopDepth++] = {count, static_cast<std::int32_t>(constant.word[1]),
+                                          static_cast<std::int32_t>(constant.word[2])};
+}
+
+void nextPass(ILVirtualMachine* machine, const ILStep& step) {
+  ILLoopState& loop = machine->loops[machine->loopDepth - 1];
+  if (--loop.remaining == 0) {
+    --machine->loopDepth;
+    return;
+  }
+  const std::int64_t counter = std::int64_t{loop.counter} + loop.step;
+  loop.counter = counter < 0 ? 0 : static_cast<std::int32_t>(std::min<std::int64_t>(counter, INT32_MAX));
+  machine->pc = step.target;
+}
+
+void leaveLoop(ILVirtualMachine* machine, const ILStep& step) {
+  --machine->loopDepth;
+  machine->pc = step.target;
+}
+
+bool booleanConstant(ILVirtualMachine* machine, const ILStep& step) {
+  return __glGetILConstBool(machine->context, machine, step.src[0].number) != 0;
+}
+
+// machine->pc stands at the next step already.
+inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& step) {
+  const auto source = [&](unsigned i, std::int32_t extra = 0) {
+    return __glFetchILSource(machine, step.src[i], extra);
+  };
+  const auto store = [&](const ILValue& value) { __glWriteILDestination(machine, step.dst, value, step.dst.controls); };
+  const auto scalar = [&](double value) { store(ilReplicated(value)); };
+
+  switch (ilOpcodeOf(step.token)) {
+    // What most programs are made of.
+    case IL_MOV:
+      return store(source(0));
+    case IL_ADD:
+      return store(each(source(0), source(1), [](double a, double b) { return a + b; }));
+    case IL_SUB:
+      return store(each(source(0), source(1), [](double a, double b) { return a - b; }));
+    case IL_MUL:
+      return store(each(source(0), source(1), [](double a, double b) { return a * b; }));
+    case IL_MAD:
+      return store(each(source(0), source(1), source(2), [](double a, double b, double c) { return a * b + c; }));
+    case IL_LRP:
+      return store(
+          each(source(0), source(1), source(2), [](double a, double b, double c) { return a * b + (1 - a) * c; }));
+    case IL_DP3:
+      return scalar(dot3(source(0), source(1)));
+    case IL_DP4:
+      return scalar(dot4(source(0), source(1)));
+    case IL_DP2ADD: {
+      const ILValue a = source(0), b = source(1);
+      return scalar(a.x * b.x + a.y * b.y + source(2).z);
+    }
+
+    // Comparisons are written as such: each has its own answer for a NaN.
+    case IL_MAX:
+      return store(each(source(0), source(1), [](double a, double b) { return a >= b ? a : b; }));
+    case IL_MIN:
+      return store(each(source(0), source(1), [](double a, double b) { return b > a ? a : b; }));
+    case IL_CLAMP:
+      return store(each(source(0), source(1), source(2), [](double a, double low, double high) {
+        const double atLeast = a < low ? low : a;
+        return atLeast > high ? high : atLeast;
+      }));
+    case IL_SET:
+      return store(
+          each(source(0), source(1), [&](double a, double b) { return related(step.token, a, b) ? 1.0 : 0.0; }));
+    case IL_SELECT: {
+      constexpr double references[8] = {0.0, 0.5, 1.0, -0.5, -1.0};
+      const double reference = references[step.token >> 22 & 7];
+      if ((step.token >> 16 & 7) > IL_LT) return store({});
+      return store(each(source(0), source(1), source(2),
+                        [&](double a, double b, double c) { return related(step.token, a, reference) ? b : c; }));
+    }
+    case IL_CMOV: {
+      const ILValue a = source(0);
+      std::uint32_t controls = step.dst.controls;
+      if (a.x == 0) controls &= ~3u;
+      if (a.y == 0) controls &= ~(3u << 2);
+      if (a.z == 0) controls &= ~(3u << 4);
+      if (a.w == 0) controls &= ~(3u << 6);
+      return __glWriteILDestination(machine, step.dst, source(1), controls);
+    }
+    case IL_SGN:
+      return store(each(source(0), [](double v) { return v > 0 ? 1.0 : v == 0 ? 0.0 : -1.0; }));
+
+    // Rounding
+    case IL_ABS:
+      return store(each(source(0), [](double v) { return std::fabs(v); }));
+    case IL_CEIL:
+      return store(each(source(0), [](double v) { return std::ceil(v); }));
+    case IL_FLR:
+      return store(each(source(0), [](double v) { return std::floor(v); }));
+    case IL_FRC:
+      return store(each(source(0), [](double v) { return v - std::floor(v); }));
+    case IL_ROUND:
+      return store(each(source(0), [](double v) { return std::floor(v + 0.5); }));
+    case IL_TRUNC:
+      return store(each(source(0), [](double v) { return std::trunc(v); }));
+    case IL_MOVA: {
+      const double half = step.token >> 16 & 1 ? 0.5 : 0.0;
+      return store(each(source(0), [&](double v) { return std::floor(v + half); }));
+    }
+    case IL_MOD:
+      return store(each(source(0), source(1), [](double a, double b) { return b == 0 ? a : std::fmod(a, b); }));
+    case IL_DIV:
+      return store(each(source(0), source(1), [&](double a, double b) {
+        if (b != 0) return a / b;
+        return a >= 0 ? ilZeroResult(step.token) : -ilZeroResult(step.token);
+      }));
+    case IL_REDUCE:
+      return store(each(source(0), [](double v) {
+        const double turns = v / twoPi1 + 0.5;
+        return twoPi1 * (turns - std::floor(turns)) - pi1;
+      }));
+
+    // Scalar functions of w
+    case IL_RCP: {
+      const double v = source(0).w;
+      return scalar(v == 0 ? ilZeroResult(step.token) : 1 / v);
+    }
+    case IL_RSQ: {
+      const double v = source(0).w;
+      if (v == 0) return scalar(ilZeroResult(step.token));
+      // The mode that gives 0 for 0 is an operation of its own on the chip, and keeps the sign.
+      const double root = 1 / std::sqrt(std::fabs(v));
+      return scalar(v < 0 && (step.token >> 16 & 3) == IL_ZERO_ZERO ? -root : root);
+    }
+    case IL_SQRT: {
+      const double v = source(0).w;
+      return scalar(v < 0 ? 0 : std::sqrt(v));
+    }
+    case IL_EXP2:
+      return scalar(std::exp2(source(0).w));
+    case IL_EXPE:
+      return scalar(std::pow(e1, source(0).w));
+    case IL_EXPP: {
+      const double v = source(0).w;
+      return store({std::exp2(std::floor(v)), v - std::floor(v), std::exp2(v), 1.0});
+    }
+    case IL_LOG2:
+      return scalar(__glILLogBase(source(0).w, 2, step.token >> 16));
+    case IL_LN:
+      return scalar(__glILLogBase(source(0).w, e1, step.token >> 16));
+    case IL_LOGP:
+      return store(partialLogarithm(source(0).w, step.token));
+    case IL_POW: {
+      const double base = source(0).w;
+      return scalar(base < 0 ? 0 : std::pow(base, source(1).w));
+    }
+    case IL_SIN:
+      return scalar(std::sin(source(0).w));
+    case IL_COS:
+      return scalar(std::cos(source(0).w));
+    case IL_TAN:
+      return scalar(std::tan(source(0).w));
+    case IL_ASIN:
+      return scalar(std::asin(source(0).w));
+    case IL_ACOS:
+      return scalar(std::acos(source(0).w));
+    case IL_ATAN:
+      return scalar(std::atan(source(0).w));
+    case IL_SINCOS: {
+      const double v = source(0).w;
+      return __glWriteILDestination(machine, step.dst, {std::cos(v), std::sin(v), 0, 0},
+                                    without(without(step.dst.controls, 2), 3));
+    }
+
+    // Vectors and matrices
+    case IL_LIT: {
+      const ILValue a = source(0);
+      const double power = a.w < -128 ? -128 : a.w > 128 ? 128 : a.w;
+      return store({1.0, a.x > 0 ? a.x : 0.0, a.x > 0 && a.y > 0 ? std::pow(a.y, power) : 0.0, 1.0});
+    }
+    case IL_DST: {
+      const ILValue a = source(0), b = source(1);
+      return store({1.0, a.y * b.y, a.z, b.w});
+    }
+    case IL_CRS: {
+      const ILValue a = source(0), b = source(1);
+      return __glWriteILDestination(machine, step.dst,
+                                    {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x, 0},
+                                    without(step.dst.controls, 3));
+    }
+    case IL_LEN: {
+      const ILValue a = source(0);
+      return scalar(std::sqrt(dot4(a, a)));
+    }
+    case IL_DIST: {
+      const ILValue d = each(source(0), source(1), [](double a, double b) { return a - b; });
+      return scalar(std::sqrt(dot4(d, d)));
+    }
+    case IL_NRM: {
+      const ILValue a = source(0);
+      const double square = step.token >> 18 & 1 ? dot4(a, a) : dot3(a, a);
+      const double factor = square == 0 ? ilZeroResult(step.token) : static_cast<float>(1 / std::sqrt(square));
+      return store(each(a, [&](double v) { return v * factor; }));
+    }
+    case IL_FACEFORWARD: {
+      const double sign = dot4(source(0), source(1)) < 0 ? 1.0 : -1.0;
+      return store(each(source(2), [&](double v) { return v * sign; }));
+    }
+    case IL_REFLECT: {
+      const ILValue a = source(0), b = source(1);
+      const double twice = 2 * dot4(a, b), length = step.token >> 16 & 1 ? dot4(b, b) : 1;
+      return store(each(a, b, [&](double v, double n) { return length * v - twice * n; }));
+    }
+    case IL_MMUL: {
+      const ILValue a = source(0);
+      const std::uint32_t shape = step.token >> 16 & 7;
+      const auto row = [&](std::int32_t i) { return shape < 2 ? dot4(a, source(1, i)) : dot3(a, source(1, i)); };
+      std::uint32_t controls = step.dst.controls;
+      if (shape & 1 || shape == 4) controls = without(controls, 3);
+      if (shape == 4) controls = without(controls, 2);
+      if (shape > 4) return store({});
+      return __glWriteILDestination(machine, step.dst,
+                                    {row(0), row(1), shape == 4 ? 0 : row(2), shape == 0 || shape == 2 ? row(3) : 0},
+                                    controls);
+    }
+    case IL_DET:
+      return scalar(determinant(source(0), source(0, 1), source(0, 2), source(0, 3)));
+    case IL_TRANSPOSE: {
+      const ILValue a = source(0), b = source(0, 1), c = source(0, 2), d = source(0, 3);
+      const auto column = [&](std::int32_t i, const ILValue& v) {
+        __glWriteILDestination(machine, step.dst, v, step.dst.controls, i);
+      };
+      column(0, {a.x, b.x, c.x, d.x});
+      column(1, {a.y, b.y, c.y, d.y});
+      column(2, {a.z, b.z, c.z, d.z});
+      return column(3, {a.w, b.w, c.w, d.w});
+    }
+    case IL_NOISE:
+      return store(ilNoise(source(0), step.token >> 16 & 15));
+
+    // Fragments
+    case IL_COLORCLAMP: {
+      const ILValue a = source(0);
+      return store(machine->unclampedColors ? a : each(a, ilClamp01));
+    }
+    case IL_KILL: {
+      const ILValue a = source(0);
+      machine->killed |= a.x < 0 || a.y < 0 || a.z < 0 || a.w < 0;
+      return;
+    }
+    case IL_DSX:
+    case IL_DSY:
+    case IL_FWIDTH:
+      return store(ilDerivative(machine, step));
+    case IL_LOD:
+    case IL_TEX:
+    case IL_TEXLOD:
+      return store(ilTexture(machine, step));
+    case IL_DCLSAMPLER:
+      return ilDeclareSampler(machine, step.token);
+
+    // Declarations
+    case IL_DEF: {
+      const auto set = step.dst.type == IL_REG_CONST ? __glSetILConstFloat : __glSetILConstInt;
+      return set(machine->context, machine, step.dst.number, step.literal[0], step.literal[1], step.literal[2],
+                 step.literal[3]);
+    }
+    case IL_DEFB:
+      return __glSetILConstBool(machine->context, machine, step.dst.number, step.literal[0] != 0);
+    case IL_DEFAULT:
+      return setDefaults(machine, step);
+    case IL_INDEXRANGE:
+      return declareRange(machine, step);
+
+    // Flow
+    case IL_IF:
+      if (!booleanConstant(machine, step)) machine->pc = step.target;
+      return;
+    case IL_IFC:
+      if (!related(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      return;
+    case IL_ELSE:
+      machine->pc = step.target;
+      return;
+    case IL_LOOP:
+      return enterLoop(machine, step);
+    case IL_ENDLOOP:
+      return nextPass(machine, step);
+    case IL_BREAKC:
+      if (!related(step.token, source(0).x, source(1).x)) return;
+      [[fallthrough]];
+    case IL_BREAK:
+      return leaveLoop(machine, step);
+    case IL_CONTINUEC:
+      if (related(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      return;
+    case IL_CONTINUE:
+      machine->pc = step.target;
+      return;
+    case IL_CALLNZ:
+      if (!booleanConstant(machine, step)) return;
+      [[fallthrough]];
+    case IL_CALL:
+      return call(machine, step);
+    case IL_RET: {
+      const ILCallState& from = machine->calls[--machine->callDepth];
+      machine->pc = from.returnTo;
+      machine->loopDepth = from.loopDepth;
+      return;
+    }
+    case IL_END:
+    case IL_ENDMAIN:
+    case IL_DATA:
+      machine->halted = true;
+      return;
+    default:
+      return;
+  }
+}
+
+}  // namespace
+
+double __glILLogBase(double value, double base, std::uint32_t zeroMode) {
+  if (value == 0) return -ilZeroResult(zeroMode << 16);
+  if (value < 0) return 0;
+  return base == 2 ? std::log2(value) : std::log(value) / std::log(base);
+}
+
+void ilExecuteStep(ILVirtualMachine* machine) {
+  if (machine->killed || machine->halted) return;
+  const ILStep& step = machine->steps[machine->pc++];
+  __glExecuteILInstruction(machine, step);
+}
+
+void __glRunILProgram(ILVirtualMachine* machine, std::int32_t stop, bool resume) {
+  if (!resume) {
+    machine->killed = machine->halted = false;
+    machine->callDepth = machine->loopDepth = 0;
+    machine->pc = 0;
+  }
+  if (!machine->stepCount || machine->fault) machine->halted = true;
+  const ILStep* const steps = machine->steps;
+  const auto end = static_cast<std::uint32_t>(stop);
+  // Only going back can make a run endless.
+  std::uint32_t passes = 0;
+  while (!machine->killed && !machine->halted && machine->pc != end) {
+    const std::uint32_t at = machine->pc++;
+    __glExecuteILInstruction(machine, steps[at]);
+    if (machine->pc <= at && ++passes == maxPasses) giveUp(machine);
+  }
+}

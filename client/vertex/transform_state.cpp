@@ -1,0 +1,168 @@
+// The matrix stacks' memory and what is derived from their tops.
+#include <cmath>
+#include <cstdint>
+
+#include "client/core/context.h"
+#include "client/entry/entry_state.h"
+#include "client/state/errors.h"
+
+namespace {
+
+constexpr std::size_t stackAlignment = 32;
+
+template <class Record>
+Record* aligned(void* block) {
+  return reinterpret_cast<Record*>((reinterpret_cast<std::uintptr_t>(block) + stackAlignment - 1) & -stackAlignment);
+}
+
+void setIdentity(ContextRecord* ctx, TransformRecord& record) {
+  __glMakeIdentity(&record.matrix);
+  __glMakeIdentity(&record.inverseTranspose);
+  __glMakeIdentity(&record.mvp);
+  ctx->procs.pickMatrixProcs(ctx, &record.matrix);
+  ctx->procs.pickInvTransposeProcs(ctx, &record.inverseTranspose);
+  record.updateInverse = 0;
+  record.matrix.invertible = 1;
+  record.rescaleFactor = 1;
+  record.eyeInObject[2] = 1;
+}
+
+TransformRecord* allocStack(ContextRecord* ctx, int records) {
+  return static_cast<TransformRecord*>(ctx->imports.calloc(records, sizeof(TransformRecord)));
+}
+
+// All stacks, or none with GL_OUT_OF_MEMORY. What an earlier reset allocated is used again.
+bool allocStacks(ContextRecord* ctx) {
+  TransformState& transform = ctx->vertex.transform;
+  const Limits& limits = ctx->limits;
+  bool complete = true;
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    void*& block = transform.modelviewBlock[unit];
+    if (!block) block = allocStack(ctx, limits.modelviewStack + 1);
+    complete = complete && block;
+    transform.modelviewBase[unit] = aligned<TransformRecord>(block);
+  }
+  const auto allocate = [&](TransformRecord*& base, int records) {
+    if (!base) base = allocStack(ctx, records);
+    complete = complete && base;
+  };
+  allocate(transform.projectionBase, limits.projectionStack);
+  for (int unit = 0; unit < limits.textureCoords; ++unit) allocate(transform.textureBase[unit], limits.textureStack);
+  allocate(transform.colorBase, limits.colorStack);
+
+  // The clipper's new vertices: two for each plane that a polygon crosses.
+  const int vertices = 2 * limits.clipPlanes + 12;
+  void*& block = transform.clipVertexBlock;
+  if (!block) block = ctx->imports.calloc(1, vertices * sizeof(SoftwareVertex) + stackAlignment);
+  if (!complete || !block) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return false;
+  }
+  transform.clipVertices = aligned<SoftwareVertex>(block);
+  for (int i = 0; i < vertices; ++i) {
+    SoftwareVertex& vertex = transform.clipVertices[i];
+    vertex.flags = VERTEX_SIZE;
+    vertex.color = vertex.frontColor;
+  }
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glInitTransformState(ContextRecord* ctx) {
+  TransformState& transform = ctx->vertex.transform;
+  const Limits& limits = ctx->limits;
+  transform.activeVertexUnits = 1;
+  transform.vertexUnitMask = 1;
+  transform.currentVertexUnit = 0;
+  if (!allocStacks(ctx)) return;
+  ctx->attribs.transform.matrixMode = GL_MODELVIEW;
+
+  transform.projection = transform.projectionBase;
+  transform.projectionStack = {&transform.projection, limits.projectionStack, 0, MATRIX_PROJECTION, 0};
+  setIdentity(ctx, *transform.projection);
+
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    transform.vertexUnitStream[unit] = 0;
+    transform.modelview[unit] = transform.modelviewBase[unit];
+    transform.modelviewStack[unit] = {&transform.modelview[unit], limits.modelviewStack, 0, MATRIX_MODELVIEW, 0};
+    setIdentity(ctx, *transform.modelview[unit]);
+    transform.currentVertexUnit = unit;
+    __glGenericPickMvpMatrixProcs(ctx, &transform.modelview[unit]->mvp);
+  }
+  transform.currentVertexUnit = 0;
+
+  for (int unit = 0; unit < limits.textureCoords; ++unit) {
+    transform.texture[unit] = transform.textureBase[unit];
+    transform.textureStack[unit] = {&transform.texture[unit], limits.textureStack, 0, 1u << unit, 1u << unit};
+    setIdentity(ctx, *transform.texture[unit]);
+  }
+  transform.color = transform.colorBase;
+  transform.colorStack = {&transform.color, limits.colorStack, 0, MATRIX_COLOR, 0};
+  setIdentity(ctx, *transform.color);
+
+  transform.currentStack = &transform.modelviewStack[0];
+  queueGroup(ctx, DIRTY_TRANSFORM);
+  ctx->dirty.dirtyMatrix |= MATRIX_MODELVIEW;
+  markChanged(ctx);
+}
+
+void freeTransformState(ContextRecord* ctx) {
+  TransformState& transform = ctx->vertex.transform;
+  const auto free = ctx->imports.free;
+  for (void* block : transform.modelviewBlock) free(block);
+  for (TransformRecord* base : transform.textureBase) free(base);
+  free(transform.projectionBase);
+  free(transform.colorBase);
+  free(transform.clipVertexBlock);
+  transform = {};
+}
+
+// The type of the product of a, applied first, and b.
+void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b) {
+  const auto takeSize = [result](const Matrix* from) { result->width = from->width, result->height = from->height; };
+  switch (a->type) {
+    case MATRIX_GENERAL:
+    case MATRIX_W:
+    case MATRIX_2DW:
+    case MATRIX_2DNRW:
+      result->type = b->type < a->type ? b->type : a->type;
+      return;
+    case MATRIX_IDENTITY:
+      if (b->type == MATRIX_WINDOW) takeSize(b);
+      result->type = b->type;
+      return;
+    case MATRIX_WINDOW:
+      if (b->type == MATRIX_IDENTITY) takeSize(a);
+      result->type = b->type == MATRIX_IDENTITY ? MATRIX_WINDOW : b->type < MATRIX_2DNRW ? b->type : MATRIX_2DNRW;
+      return;
+  }
+}
+
+void __glGenericPickMvpMatrixProcs(ContextRecord* ctx, Matrix* mvp) {
+  const TransformState& transform = ctx->vertex.transform;
+  __glCombineMatrixTypes(mvp, &transform.modelview[transform.currentVertexUnit]->matrix, &transform.projection->matrix);
+  ctx->procs.pickMatrixProcs(ctx, mvp);
+  ctx->procs.pickVertexProcs(ctx);
+}
+
+void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
+  const float* it = record->inverseTranspose.m;
+  if (record->updateInverse) {
+    __glInvertTransposeMatrix(&record->inverseTranspose, &record->matrix);
+    if (ctx->attribs.enables.flags[ENABLE_RESCALE_NORMAL]) {
+      const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
+      record->rescaleFactor = length != 0 ? 1 / length : 1;
+    }
+    ctx->procs.pickInvTransposeProcs(ctx, &record->inverseTranspose);
+    record->updateInverse = 0;
+  }
+  if (!ctx->options.eyePosition) return;
+  const float* p = ctx->vertex.transform.projection->matrix.m;
+  const bool perspective = p[3] != 0 || p[7] != 0 || p[11] != 0 || p[15] != 1;
+  for (int i = 0; i < 3; ++i) record->eyeInObject[i] = it[4 * i + 3] + (perspective ? 0 : it[4 * i + 2]);
+}
+
+}  // extern "C"

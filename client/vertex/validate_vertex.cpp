@@ -1,0 +1,240 @@
+// Software vertices, computed piece by piece: a stage asks for what it needs, and only what is missing is worked out.
+#include <algorithm>
+#include <optional>
+
+#include "client/core/context.h"
+#include "client/entry/locks.h"
+
+extern "C" {
+__attribute__((weak)) void __glVertexShaderPickVcacheProcs(ContextRecord* ctx);
+__attribute__((weak)) void __glMultiPickVcacheProcs(ContextRecord* ctx);
+void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex);
+}
+
+namespace {
+
+template <int size>
+void transformPoint(float result[4], const float* point, const Matrix& matrix) {
+  (size == 2 ? matrix.xf2 : size == 3 ? matrix.xf3 : matrix.xf4)(result, point, &matrix);
+}
+
+const float* positionFor(const ContextRecord* ctx, const SoftwareVertex* vertex, int unit) {
+  return ctx->vertex.transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
+}
+
+// Calls visit(unit, weight) for the units of glVertexBlendARB that count.
+void eachWeight(const ContextRecord* ctx, const float* weights, auto visit) {
+  for (int unit = 0; unit < maxVertexUnits; ++unit)
+    if (ctx->vertex.transform.vertexUnitMask >> unit & 1 && weights[unit] != 0) visit(unit, weights[unit]);
+}
+
+void addWeighted(float sum[4], float weight, const float value[4]) {
+  for (int i = 0; i < 4; ++i) sum[i] += weight * value[i];
+}
+
+template <int size>
+void blendedEye(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  float sum[4] = {};
+  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
+    float eye[4];
+    transformPoint<size>(eye, positionFor(ctx, vertex, unit), ctx->vertex.transform.modelview[unit]->matrix);
+    addWeighted(sum, weight, eye);
+  });
+  std::copy_n(sum, 4, vertex->eye);
+}
+
+void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
+  TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+  __glComputeEyeInObject(ctx, modelview);
+  const Matrix& inverse = modelview->inverseTranspose;
+  float* normal = vertex->normal;
+  const float* p = vertex->obj;
+  if (inverse.type == MATRIX_GENERAL) normal[3] = -(p[0] * normal[0] + p[1] * normal[1] + p[2] * normal[2]);
+  float eye[4];
+  inverse.xf3(eye, normal, &inverse);
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  if (flags[ENABLE_NORMALIZE])
+    ctx->procs.normalize(normal, eye);
+  else if (flags[ENABLE_RESCALE_NORMAL])
+    __glScaleVector(normal, modelview->rescaleFactor, eye);
+  else
+    std::copy_n(eye, 4, normal);
+}
+
+// The units whose coordinates the fragment stage reads.
+std::uint32_t textureUnits(ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader || flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    std::optional<HardwareLockGuard> lock;
+    if (ctx->misc.sharing) lock.emplace(ctx);
+    return ctx->glsl.fragmentShader         ? ctx->glsl.fragmentUnits
+           : flags[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords
+                                            : ctx->fragmentPrograms.shaderUnits;
+  }
+  std::uint32_t units = 0;
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    if (ctx->procs.calcTexture[unit]) units |= 1u << unit;
+  return units;
+}
+
+template <int size, bool blended>
+void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
+  needs &= ~vertex->flags;
+  if (needs & VERTEX_EYE) {
+    if (blended)
+      blendedEye<size>(ctx, vertex);
+    else
+      transformPoint<size>(vertex->eye, vertex->obj, ctx->vertex.transform.modelview[0]->matrix);
+  }
+  if (needs & VERTEX_NORMAL) blended ? __glMultiModelXFormNormal(ctx, vertex) : eyeNormal(ctx, vertex);
+  if (needs & VERTEX_WINDOW) __glXformToWindow(ctx, vertex);
+  if (needs & VERTEX_FOG) vertex->fog = ctx->procs.fogVertex(ctx, vertex);
+  if (needs & VERTEX_TEXTURE) {
+    std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
+    const std::int32_t saved = active;
+    const std::uint32_t units = textureUnits(ctx);
+    for (active = 0; active < ctx->limits.textureCoords; ++active)
+      if (units >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, vertex);
+    active = saved;
+  }
+  if (needs & VERTEX_FRONT_COLOR) ctx->procs.calcColor[0](ctx, 0, vertex);
+  if (needs & VERTEX_BACK_COLOR) ctx->procs.calcColor[1](ctx, 1, vertex);
+  vertex->flags |= needs;
+}
+
+template <int size>
+void blendedPoint(ContextRecord* ctx, float result[4], const float* v, Matrix TransformRecord::*matrix) {
+  float sum[4] = {};
+  eachWeight(ctx, ctx->attribs.current.weight, [&](int unit, float weight) {
+    float point[4];
+    transformPoint<size>(point, v, ctx->vertex.transform.modelview[unit]->*matrix);
+    addWeighted(sum, weight, point);
+  });
+  std::copy_n(sum, 4, result);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glValidateVertex2(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<2, false>(ctx, v, needs);
+}
+void __glValidateVertex3(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<3, false>(ctx, v, needs);
+}
+void __glValidateVertex4(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<4, false>(ctx, v, needs);
+}
+void __glMultiValidateVertex2(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<2, true>(ctx, v, needs);
+}
+void __glMultiValidateVertex3(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<3, true>(ctx, v, needs);
+}
+void __glMultiValidateVertex4(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
+  validate<4, true>(ctx, v, needs);
+}
+
+void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (vertex->flags & VERTEX_CLIP_CODES) return;
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const float* clip = vertex->clip;
+  const float q = clip[3] != 0 ? 1 / clip[3] : 0;
+  vertex->window[0] = clip[0] * q * viewport.scale[0] + viewport.center[0];
+  vertex->window[1] = clip[1] * q * viewport.scale[1] + viewport.center[1];
+  vertex->window[2] = clip[2] * q * viewport.scale[2] + viewport.centerZ;
+  vertex->window[3] = q;
+  vertex->flags |= VERTEX_WINDOW;
+}
+
+void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  float sum[4] = {};
+  eachWeight(ctx, vertex->weights, [&](int unit, float weight) {
+    TransformRecord* modelview = ctx->vertex.transform.modelview[unit];
+    __glComputeEyeInObject(ctx, modelview);
+    const Matrix& inverse = modelview->inverseTranspose;
+    const float* p = positionFor(ctx, vertex, unit);
+    float n[4], eye[4];
+    std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
+    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE]) __glScaleVector(n, modelview->rescaleFactor, n);
+    n[3] = inverse.type != MATRIX_GENERAL || p[3] == 0 ? 0 : -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]) / p[3];
+    inverse.xf3(eye, n, &inverse);
+    addWeighted(sum, weight, eye);
+  });
+  if (flags[ENABLE_NORMALIZE])
+    ctx->procs.normalize(vertex->normal, sum);
+  else
+    std::copy_n(sum, 4, vertex->normal);
+  vertex->flags |= VERTEX_NORMAL;
+}
+
+void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]) {
+  blendedPoint<4>(ctx, result, v, &TransformRecord::matrix);
+}
+void __glMultiModelXForm2MVP(ContextRecord* ctx, float result[4], const float v[2]) {
+  blendedPoint<2>(ctx, result, v, &TransformRecord::mvp);
+}
+void __glMultiModelXForm3MVP(ContextRecord* ctx, float result[4], const float v[3]) {
+  blendedPoint<3>(ctx, result, v, &TransformRecord::mvp);
+}
+void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[4]) {
+  blendedPoint<4>(ctx, result, v, &TransformRecord::mvp);
+}
+
+void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]) {
+  for (int unit = 0; unit < maxVertexUnits; ++unit)
+    if (ctx->vertex.transform.vertexUnitMask >> unit & 1)
+      __glComputeEyeInObject(ctx, ctx->vertex.transform.modelview[unit]);
+  blendedPoint<4>(ctx, result, v, &TransformRecord::inverseTranspose);
+}
+
+std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
+  const auto [x, y, z, w] = vertex->clip;
+  std::uint32_t codes = 0;
+  if (x < -w) codes |= VERTEX_OUTSIDE_LEFT;
+  if (x > w) codes |= VERTEX_OUTSIDE_RIGHT;
+  if (y < -w) codes |= VERTEX_OUTSIDE_BOTTOM;
+  if (y > w) codes |= VERTEX_OUTSIDE_TOP;
+  if (z < -w) codes |= VERTEX_OUTSIDE_NEAR;
+  if (z > w) codes |= VERTEX_OUTSIDE_FAR;
+  vertex->flags |= codes;
+  return std::int32_t(codes);
+}
+
+std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (!ctx->glsl.vertexShader)
+    ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, VERTEX_EYE);
+  std::uint32_t codes = __glClipCheckFrustum(ctx, vertex);
+  for (int i = 0; i < maxClipPlanes; ++i) {
+    if (!(ctx->attribs.enables.clipPlaneEnables >> i & 1)) continue;
+    const float* plane = ctx->attribs.transform.eyeClipPlanes[i];
+    const float* eye = vertex->eye;
+    if (eye[0] * plane[0] + eye[1] * plane[1] + eye[2] * plane[2] + eye[3] * plane[3] < 0)
+      codes |= VERTEX_OUTSIDE_USER0 << i;
+  }
+  vertex->flags |= codes;
+  return std::int32_t(codes);
+}
+
+void __glGenericPickVertexProcs(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  procs.clipCheck = ctx->attribs.enables.clipPlaneEnables ? __glClipCheckAll : __glClipCheckFrustum;
+  const bool blended = flags[ENABLE_VERTEX_BLEND];
+  procs.validateVertex[0] = nop;
+  procs.validateVertex[1] = blended ? __glMultiValidateVertex2 : __glValidateVertex2;
+  procs.validateVertex[2] = blended ? __glMultiValidateVertex3 : __glValidateVertex3;
+  procs.validateVertex[3] = blended ? __glMultiValidateVertex4 : __glValidateVertex4;
+  if (ctx->glsl.vertexShader || flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+    if (__glVertexShaderPickVcacheProcs) __glVertexShaderPickVcacheProcs(ctx);
+  } else if (blended) {
+    if (__glMultiPickVcacheProcs) __glMultiPickVcacheProcs(ctx);
+  } else {
+    procs.pickVcacheProcs(ctx);
+  }
+}
+
+}  // extern "C"

@@ -1,0 +1,209 @@
+#include "platform/chip/assembly.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/chip/clip.h"
+#include "platform/chip/setup_shapes.h"
+
+namespace chip {
+
+namespace {
+
+std::uint32_t elementCount(const Assembly& assembly) {
+  const std::uint32_t n = assembly.count;
+  const auto atLeast = [n](std::uint32_t used) { return n > used ? n - used : 0; };
+  switch (assembly.code) {
+    case codePoints:
+      return n;
+    case codeLines:
+      return n / 2;
+    case codeLineStrip:
+      return atLeast(1);
+    case codeLineLoop:
+      return assembly.more || n < 2 ? atLeast(1) : n;
+    case codeTriangles:
+      return n / 3;
+    case codeTriangleFan:
+    case codeTriangleStrip:
+      return atLeast(2);
+    case codeQuads:
+      return n / 4;
+    case codeQuadStrip:
+      return atLeast(2) / 2;
+    case codePolygon:
+      return !assembly.more && n >= 3;
+    default:
+      return 0;
+  }
+}
+
+// Draws the elements of one piece of a draw into one batch.
+class Assembler {
+ public:
+  Assembler(const Assembly& assembly, const SetupState& setup, const View& view, unsigned values, PrimitiveBatch& to)
+      : assembly(assembly), setup(setup), clipper(view, values), to(to) {}
+
+  void draw(std::uint32_t i, double run) {
+    const bool odd = i & 1;
+    switch (assembly.code) {
+      case codePoints:
+        return point(at(i), {&at(i)});
+      case codeLines:
+        return line(at(2 * i), at(2 * i + 1), {&at(2 * i + 1)}, 0);
+      case codeLineStrip:
+        return line(at(i), at(i + 1), {&at(i + 1)}, run);
+      case codeLineLoop: {
+        const Vertex& next = at(i + 1 == assembly.count ? 0 : i + 1);
+        return line(at(i), next, {&next}, run);
+      }
+      case codeTriangles:
+        ownEdges = true;
+        return outline({&at(3 * i), &at(3 * i + 1), &at(3 * i + 2)}, at(3 * i + 2));
+      case codeTriangleFan:
+        return outline({&at(0), &at(i + 1), &at(i + 2)}, at(i + 2));
+      case codeTriangleStrip:
+        return outline({&at(i + odd), &at(i + !odd), &at(i + 2)}, at(i + 2));
+      case codeQuads:
+        ownEdges = true;
+        return outline({&at(4 * i), &at(4 * i + 1), &at(4 * i + 2), &at(4 * i + 3)}, at(4 * i + 3));
+      case codeQuadStrip:
+        return outline({&at(2 * i), &at(2 * i + 1), &at(2 * i + 3), &at(2 * i + 2)}, at(2 * i + 3));
+      case codePolygon:
+        ownEdges = true;
+        corners.clear();
+        for (std::uint32_t k = 0; k < assembly.count; ++k) corners.push_back(&at(k));
+        return polygon(at(0));
+    }
+  }
+
+ private:
+  const Vertex& at(std::uint32_t i) const { return (*assembly.vertices)[assembly.index ? assembly.index[i] : i]; }
+
+  void point(const Vertex& vertex, const Drawn& drawn) {
+    // Kept or dropped whole, by its centre.
+    if (vertex.outside & (outside::discardMask | outside::planeMask | outside::nowhereBit)) return;
+    addPoint(setup, to, vertex, drawn);
+  }
+
+  void line(const Vertex& from, const Vertex& next, const Drawn& drawn, double run) {
+    const Vertex *a = &from, *b = &next;
+    if (a->outside & b->outside & ~outside::clipMask) return;
+    if ((a->outside | b->outside) & outside::clipMask && !clipper.line(a, b)) return;
+    if ((a->outside | b->outside) & outside::nowhereBit) return;
+    addLine(setup, to, *a, *b, drawn, run);
+  }
+
+  void outline(std::initializer_list<const Vertex*> vertices, const Vertex& flat) {
+    corners.assign(vertices);
+    polygon(flat);
+  }
+
+  // The polygon in `corners`.
+  void polygon(const Vertex& flat) {
+    std::uint32_t all = ~0u, any = 0;
+    for (const Vertex* corner : corners) all &= corner->outside, any |= corner->outside;
+    if (all & ~outside::clipMask) return;
+    const bool cut = any & outside::clipMask;
+    const std::vector<const Vertex*>* seen = &corners;
+    if (cut) {
+      clipped = corners;
+      clipper.polygon(clipped);
+      seen = &clipped;
+    }
+    if (seen->size() < 3) return;
+    for (const Vertex* corner : *seen)
+      if (corner->outside & outside::nowhereBit) return;
+
+    double area = 0;
+    const Vertex& origin = *(*seen)[0];
+    for (std::size_t i = 1; i + 1 < seen->size(); ++i) {
+      const Vertex &b = *(*seen)[i], &c = *(*seen)[i + 1];
+      area += double{1} * (b.x - origin.x) * (c.y - origin.y) - double{1} * (c.x - origin.x) * (b.y - origin.y);
+    }
+    const Face face = (area >= 0) == setup.positiveIsFront ? front : back;
+    if (setup.culled[face]) return;
+
+    if (setup.modes[face] == SetupState::fill) {
+      // Each triangle of the fan is cut by itself: its attributes are those of its own three vertices.
+      const std::vector<const Vertex*> whole = corners.size() > 3 && cut ? corners : std::vector<const Vertex*>{};
+      if (whole.empty()) return fan(*seen, flat, face);
+      for (std::size_t i = 1; i + 1 < whole.size(); ++i) {
+        clipped = {whole[0], whole[i], whole[i + 1]};
+        clipper.polygon(clipped);
+        fan(clipped, flat, face);
+      }
+      return;
+    }
+    const Drawn drawn{&flat, face, depthOffset(setup, face, *(*seen)[0], *(*seen)[1], *(*seen)[2])};
+    for (std::size_t i = 0; i < seen->size(); ++i) {
+      const Vertex& corner = *(*seen)[i];
+      if (ownEdges && !corner.edge) continue;
+      if (setup.modes[face] == SetupState::points) {
+        addPoint(setup, to, corner, drawn);
+      } else {
+        addLine(setup, to, corner, *(*seen)[i + 1 == seen->size() ? 0 : i + 1], drawn, 0);
+      }
+    }
+  }
+
+  void fan(const std::vector<const Vertex*>& polygon, const Vertex& flat, Face face) {
+    for (std::size_t i = 1; i + 1 < polygon.size(); ++i) {
+      const Vertex &a = *polygon[0], &b = *polygon[i], &c = *polygon[i + 1];
+      addTriangle(setup, to, a, b, c, {&flat, face, depthOffset(setup, face, a, b, c)});
+    }
+  }
+
+  const Assembly& assembly;
+  const SetupState& setup;
+  Clipper clipper;
+  PrimitiveBatch& to;
+  bool ownEdges = false;  // edge flags count
+  std::vector<const Vertex*> corners, clipped;
+};
+
+}  // namespace
+
+void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view) {
+  const std::uint32_t first = assembly.done, end = elementCount(assembly);
+  if (first >= end) return;
+  assembly.done = end;
+  const SetupState setup = readSetup(chip, format);
+  const unsigned values = format.texturePlace() + [&] {
+    unsigned sum = 0;
+    for (unsigned u = 0; u < 8; ++u) sum += format.setSize(u);
+    return sum;
+  }();
+
+  // Only a stipple that runs on through a strip makes an element depend on those before it.
+  std::vector<double> runs;
+  if (setup.stippleRunsOn && (assembly.code == codeLineStrip || assembly.code == codeLineLoop)) {
+    runs.reserve(end - first);
+    for (std::uint32_t i = first; i < end; ++i) {
+      const auto at = [&](std::uint32_t k) -> const Vertex& {
+        return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
+      };
+      runs.push_back(assembly.run);
+      assembly.run += lineLength(setup, at(i), at(i + 1 == assembly.count ? 0 : i + 1));
+    }
+  }
+
+  constexpr std::uint32_t pieceSize = 1024;
+  const std::uint32_t pieces = (end - first + pieceSize - 1) / pieceSize;
+  std::vector<std::unique_ptr<PrimitiveBatch>> batches(pieces);
+  chip.workers.forEach(pieces, [&](std::uint32_t piece) {
+    auto batch = std::make_unique<PrimitiveBatch>();
+    batch->grid = setup.grid;
+    batch->components = setup.components;
+    const std::uint32_t start = first + piece * pieceSize, stop = std::min(start + pieceSize, end);
+    batch->primitives.reserve(stop - start);
+    batch->planes.reserve(std::size_t{stop - start} * setup.components.count());
+    Assembler assembler(assembly, setup, view, values, *batch);
+    for (std::uint32_t i = start; i < stop; ++i) assembler.draw(i, runs.empty() ? 0 : runs[i - first]);
+    batches[piece] = std::move(batch);
+  });
+  for (std::unique_ptr<PrimitiveBatch>& batch : batches)
+    if (!batch->primitives.empty()) chip.drawPrimitives(std::move(batch));
+}
+
+}  // namespace chip

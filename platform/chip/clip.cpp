@@ -1,0 +1,74 @@
+#include "platform/chip/clip.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+// The sides as Vertex::outside numbers them, from outside::sides on: six of the volume, then six user planes.
+constexpr unsigned sideCount = 12;
+
+}  // namespace
+
+float Clipper::distance(unsigned side, const Vertex& vertex) const {
+  const auto& at = vertex.clip;
+  if (side >= 6) {
+    const Vector& plane = view.planes[side - 6];
+    return plane[0] * at[0] + plane[1] * at[1] + plane[2] * at[2] + plane[3] * at[3];
+  }
+  const unsigned coordinate = side / 2;
+  const float adjust = coordinate == 2 ? 1.0f : view.clipAdjust[coordinate];
+  return at[3] * adjust + (side % 2 ? -at[coordinate] : at[coordinate]);
+}
+
+// Always reckoned from the inner vertex to the outer one, so that two polygons that share the edge share the new
+// vertex.
+const Vertex* Clipper::between(const Vertex& inside, const Vertex& beyond, float near, float far, std::uint32_t edge) {
+  if (used == made.size()) made.emplace_back();
+  Vertex& vertex = made[used++].vertex;
+  const float share = near / (near - far);
+  const auto mix = [share](float from, float to) { return from + share * (to - from); };
+  for (unsigned i = 0; i < 4; ++i) vertex.clip[i] = mix(inside.clip[i], beyond.clip[i]);
+  for (unsigned i = 0; i < values; ++i) vertex.values()[i] = mix(inside.values()[i], beyond.values()[i]);
+  vertex.pointSize = mix(inside.pointSize, beyond.pointSize);
+  vertex.edge = edge;
+  projectVertex(view, vertex);
+  return &vertex;
+}
+
+void Clipper::polygon(std::vector<const Vertex*>& corners) {
+  used = 0;
+  std::uint32_t beyond = 0;
+  for (const Vertex* corner : corners) beyond |= corner->outside >> outside::sides;
+  for (unsigned side = 0; side < sideCount; ++side) {
+    if (!(beyond >> side & 1)) continue;
+    rest.clear();
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+      const Vertex &from = *corners[i], &to = *corners[i + 1 == corners.size() ? 0 : i + 1];
+      const float here = distance(side, from), there = distance(side, to);
+      const bool inside = !(here < 0), nextInside = !(there < 0);
+      if (inside) rest.push_back(&from);
+      // What runs along the boundary counts as an outline edge.
+      if (inside && !nextInside) rest.push_back(between(from, to, here, there, 1));
+      if (!inside && nextInside) rest.push_back(between(to, from, there, here, from.edge));
+    }
+    std::swap(corners, rest);
+    if (corners.size() < 3) return corners.clear();
+  }
+}
+
+bool Clipper::line(const Vertex*& a, const Vertex*& b) {
+  used = 0;
+  const std::uint32_t beyond = (a->outside | b->outside) >> outside::sides;
+  for (unsigned side = 0; side < sideCount; ++side) {
+    if (!(beyond >> side & 1)) continue;
+    const float first = distance(side, *a), last = distance(side, *b);
+    if (first < 0 && last < 0) return false;
+    if (first < 0) a = between(*b, *a, last, first, 1);
+    if (last < 0) b = between(*a, *b, first, last, 1);
+  }
+  return true;
+}
+
+}  // namespace chip

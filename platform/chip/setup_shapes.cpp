@@ -1,0 +1,275 @@
+#include "platform/chip/setup_shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace chip {
+
+namespace {
+
+// A sample on an edge belongs to the shape when the edge is its right or its upper one. Of two shapes that share an
+// edge exactly one has it so.
+Edge edge(std::int64_t a, std::int64_t b, std::int64_t c) {
+  const bool keepsTies = a < 0 || (a == 0 && b > 0);
+  return {static_cast<std::int32_t>(a), static_cast<std::int32_t>(b), keepsTies ? c : c - 1};
+}
+Edge edgeThrough(std::int64_t a, std::int64_t b, std::int64_t x, std::int64_t y) { return edge(a, b, -a * x - b * y); }
+
+std::int32_t floorDivide(std::int64_t value, std::int32_t by) {
+  return static_cast<std::int32_t>(value >= 0 ? value / by : -((-value + by - 1) / by));
+}
+
+// How a value changes on the screen when it is v0, v1 and v2 at three places: its slopes are sums of v1 - v0 and
+// v2 - v0 with these weights, per pixel.
+struct Slopes {
+  double dx1 = 0, dx2 = 0, dy1 = 0, dy2 = 0;
+};
+
+struct Generated {
+  Plane s{}, t{};
+  float r = 0;
+};
+
+class ShapeWriter {
+ public:
+  ShapeWriter(const SetupState& state, PrimitiveBatch& to, const Vertex& first, Primitive::Shape shape, Face face)
+      : state(state), to(to), grid(static_cast<std::int32_t>(state.grid)) {
+    primitive.shape = shape;
+    primitive.back = face == back;
+    primitive.edgeCount = 0;
+    primitive.firstPlane = static_cast<std::uint32_t>(to.planes.size());
+    // The centre of the first vertex's pixel: distances from it are exact, and short where it matters.
+    const std::int32_t column = floorDivide(first.x, grid), row = floorDivide(first.y, grid);
+    primitive.originX = static_cast<float>(column) + 0.5f;
+    primitive.originY = static_cast<float>(row) + 0.5f;
+    awayX = (column + 0.5) - double{1} * first.x / grid;
+    awayY = (row + 0.5) - double{1} * first.y / grid;
+  }
+
+  void addEdge(const Edge& edge) { primitive.edges[primitive.edgeCount++] = edge; }
+
+  // The box that the shape lies in, in grid steps.
+  void setBox(std::int64_t left, std::int64_t top, std::int64_t right, std::int64_t bottom) {
+    primitive.left = floorDivide(left, grid);
+    primitive.top = floorDivide(top, grid);
+    primitive.right = floorDivide(right, grid) + 1;
+    primitive.bottom = floorDivide(bottom, grid) + 1;
+  }
+
+  // A plane through `value` at the first vertex.
+  Plane plane(double value, double dx, double dy) const {
+    return {static_cast<float>(value + dx * awayX + dy * awayY), static_cast<float>(dx), static_cast<float>(dy)};
+  }
+
+  void finish(const Vertex& a, const Vertex& b, const Vertex& c, const Drawn& drawn, const Slopes& slopes,
+              const Generated& generated) {
+    const auto through = [&](double v0, double v1, double v2) {
+      const double d1 = v1 - v0, d2 = v2 - v0;
+      return std::pair{d1 * slopes.dx1 + d2 * slopes.dx2, d1 * slopes.dy1 + d2 * slopes.dy2};
+    };
+    const auto depth = [&](const Vertex& vertex) { return double{vertex.z} * state.depthScale + state.depthBias; };
+    std::tie(primitive.depthDx, primitive.depthDy) = through(depth(a), depth(b), depth(c));
+    primitive.depth = depth(a) + drawn.depthOffset + primitive.depthDx * awayX + primitive.depthDy * awayY;
+
+    primitive.perspective = !state.linear && (a.oneOverW != b.oneOverW || a.oneOverW != c.oneOverW);
+    primitive.divided = 0;
+    primitive.oneOverW = {1, 0, 0};
+    const float wa = primitive.perspective ? a.oneOverW : 1, wb = primitive.perspective ? b.oneOverW : 1,
+                wc = primitive.perspective ? c.oneOverW : 1;
+    if (primitive.perspective) {
+      const auto [dx, dy] = through(wa, wb, wc);
+      primitive.oneOverW = plane(wa, dx, dy);
+    }
+
+    const unsigned count = state.components.count(), fog = state.components.fog ? state.components.fogIndex() : count;
+    to.planes.resize(primitive.firstPlane + count);
+    Plane* planes = to.planes.data() + primitive.firstPlane;
+    const auto fogAmount = [&](float factor) {
+      return std::clamp(factor * state.fogScale + state.fogBias, 0.0f, 1.0f);
+    };
+    for (unsigned i = 0; i < count; ++i) {
+      const SetupState::Source& source = state.sources[i];
+      const unsigned place = source.place[drawn.face];
+      switch (source.kind) {
+        case SetupState::Source::flat: {
+          const float value = drawn.flat->values()[place];
+          planes[i] = {i == fog ? fogAmount(value) : value, 0, 0};
+          break;
+        }
+        case SetupState::Source::smooth: {
+          if (i == fog && !state.hasFogFactor) {
+            planes[i] = {fogAmount(1), 0, 0};
+            break;
+          }
+          float va = a.values()[place], vb = b.values()[place], vc = c.values()[place];
+          if (i == fog) va = fogAmount(va), vb = fogAmount(vb), vc = fogAmount(vc);
+          if (va == vb && va == vc) {
+            planes[i] = {va, 0, 0};
+            break;
+          }
+          const auto [dx, dy] = through(va * wa, vb * wb, vc * wc);
+          planes[i] = plane(va * wa, dx, dy);
+          if (primitive.perspective) primitive.divided |= std::uint64_t{1} << i;
+          break;
+        }
+        case SetupState::Source::generatedS:
+          planes[i] = generated.s;
+          break;
+        case SetupState::Source::generatedT:
+          planes[i] = generated.t;
+          break;
+        case SetupState::Source::generatedR:
+          planes[i] = {generated.r, 0, 0};
+          break;
+      }
+    }
+    if (primitive.divided == 0) primitive.perspective = false;
+    to.primitives.push_back(primitive);
+  }
+
+ private:
+  const SetupState& state;
+  PrimitiveBatch& to;
+  const std::int32_t grid;
+  double awayX, awayY;  // from the first vertex to the origin, in pixels
+
+ public:
+  Primitive primitive;
+};
+
+constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
+
+// Twice the area, in square grid steps.
+std::int64_t areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
+  return std::int64_t{b.x - a.x} * (c.y - a.y) - std::int64_t{c.x - a.x} * (b.y - a.y);
+}
+
+Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, std::int64_t area, std::uint32_t grid) {
+  const double scale = double(grid) / static_cast<double>(area);
+  return {(c.y - a.y) * scale, (a.y - b.y) * scale, (a.x - c.x) * scale, (b.x - a.x) * scale};
+}
+
+}  // namespace
+
+double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c) {
+  if (!state.offsets[face]) return 0;
+  const std::int64_t area = areaOf(a, b, c);
+  double steepest = 0;
+  if (area != 0) {
+    const Slopes slopes = triangleSlopes(a, b, c, area, 1);
+    const double d1 = (double{b.z} - a.z) * state.depthScale, d2 = (double{c.z} - a.z) * state.depthScale;
+    steepest = std::max(std::fabs(d1 * slopes.dx1 + d2 * slopes.dx2), std::fabs(d1 * slopes.dy1 + d2 * slopes.dy2));
+  }
+  return steepest * state.offsetFactor[face] + state.offsetUnits[face];
+}
+
+void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
+                 const Drawn& drawn) {
+  const std::int64_t area = areaOf(a, b, c);
+  if (area == 0) return;
+  ShapeWriter shape(state, to, a, Primitive::triangle, drawn.face);
+  // Seen so that the inside lies on the same hand of every edge.
+  const Vertex* corners[3] = {&a, area > 0 ? &b : &c, area > 0 ? &c : &b};
+  for (unsigned i = 0; i < 3; ++i) {
+    const Vertex &from = *corners[i], &next = *corners[(i + 1) % 3];
+    shape.addEdge(edgeThrough(std::int64_t{from.y} - next.y, std::int64_t{next.x} - from.x, from.x, from.y));
+  }
+  const auto [left, right] = std::minmax({a.x, b.x, c.x});
+  const auto [top, bottom] = std::minmax({a.y, b.y, c.y});
+  shape.setBox(left, top, right, bottom);
+  Generated generated;
+  // A pattern of 32 by 32 pixels that lies still on the target.
+  generated.s = {shape.primitive.originX / 32, 1.0f / 32, 0};
+  generated.t = {shape.primitive.originY / 32, 0, 1.0f / 32};
+  generated.r = polygonSlice;
+  shape.finish(a, b, c, drawn, triangleSlopes(a, b, c, area, state.grid), generated);
+}
+
+double lineLength(const SetupState& state, const Vertex& a, const Vertex& b) {
+  const double dx = std::fabs(double{1} * b.x - a.x), dy = std::fabs(double{1} * b.y - a.y);
+  return state.squareEnds ? std::sqrt(dx * dx + dy * dy) : std::max(dx, dy);
+}
+
+void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Drawn& drawn,
+             double run) {
+  const std::int64_t dx = std::int64_t{b.x} - a.x, dy = std::int64_t{b.y} - a.y, half = state.lineHalfWidth;
+  if (dx == 0 && dy == 0) return;
+  ShapeWriter shape(state, to, a, Primitive::line, drawn.face);
+  const double grid = state.grid;
+  Slopes along;               // of the share of the way from a to b
+  double acrossDx, acrossDy;  // slopes of the distance from the middle, in grid steps
+  const double length = lineLength(state, a, b);
+  std::int64_t reachX = half, reachY = half;
+  if (state.squareEnds) {
+    // The rectangle around the segment: from end to end, and half a width to either side.
+    const auto reach = static_cast<std::int64_t>(std::llround(half * length));
+    shape.addEdge(edgeThrough(dx, dy, a.x, a.y));
+    shape.addEdge(edgeThrough(-dx, -dy, b.x, b.y));
+    const std::int64_t middle = dy * a.x - dx * a.y;  // -dy * x + dx * y + middle is 0 on the line
+    shape.addEdge(edge(-dy, dx, middle + reach));
+    shape.addEdge(edge(dy, -dx, -middle + reach));
+    along.dx1 = static_cast<double>(dx) / (length * length) * grid;
+    along.dy1 = static_cast<double>(dy) / (length * length) * grid;
+    acrossDx = -static_cast<double>(dy) / length * grid;
+    acrossDy = static_cast<double>(dx) / length * grid;
+  } else if (std::abs(dx) >= std::abs(dy)) {
+    // The first end belongs to the line and the last one does not, whichever way it runs.
+    const std::int64_t way = dx > 0 ? 1 : -1;
+    shape.addEdge({static_cast<std::int32_t>(way), 0, -way * a.x});
+    shape.addEdge({static_cast<std::int32_t>(-way), 0, way * b.x - 1});
+    const std::int64_t slope = way * dy, run = way * dx, middle = slope * a.x - run * a.y;
+    shape.addEdge({static_cast<std::int32_t>(-slope), static_cast<std::int32_t>(run), middle + half * run});
+    shape.addEdge({static_cast<std::int32_t>(slope), static_cast<std::int32_t>(-run), -middle + half * run - 1});
+    along.dx1 = grid / static_cast<double>(dx);
+    acrossDx = -static_cast<double>(dy) / static_cast<double>(dx) * grid;
+    acrossDy = grid;
+    reachX = 0;
+  } else {
+    const std::int64_t way = dy > 0 ? 1 : -1;
+    shape.addEdge({0, static_cast<std::int32_t>(way), -way * a.y});
+    shape.addEdge({0, static_cast<std::int32_t>(-way), way * b.y - 1});
+    const std::int64_t slope = way * dx, run = way * dy, middle = slope * a.y - run * a.x;
+    shape.addEdge({static_cast<std::int32_t>(run), static_cast<std::int32_t>(-slope), middle + half * run - 1});
+    shape.addEdge({static_cast<std::int32_t>(-run), static_cast<std::int32_t>(slope), -middle + half * run});
+    along.dy1 = grid / static_cast<double>(dy);
+    acrossDx = grid;
+    acrossDy = -static_cast<double>(dx) / static_cast<double>(dy) * grid;
+    reachY = 0;
+  }
+  shape.setBox(std::min(a.x, b.x) - reachX, std::min(a.y, b.y) - reachY, std::max(a.x, b.x) + reachX,
+               std::max(a.y, b.y) + reachY);
+  Generated generated;
+  const double width = half == 0 ? 1 : 2.0 * static_cast<double>(half), range = state.lineS[1] - state.lineS[0];
+  generated.s = shape.plane(state.lineS[0] + range / 2, range * acrossDx / width, range * acrossDy / width);
+  const double step = state.lineStep * length;
+  generated.t = shape.plane(state.lineT + run * state.lineStep, step * along.dx1, step * along.dy1);
+  generated.r = lineSlice;
+  shape.finish(a, b, a, drawn, along, generated);
+}
+
+void addPoint(const SetupState& state, PrimitiveBatch& to, const Vertex& at, const Drawn& drawn) {
+  std::int64_t halfWidth = state.halfWidth, halfHeight = state.halfHeight;
+  if (state.sizeFromVertex) {
+    const float half = std::floor(at.pointSize * static_cast<float>(state.grid) / 2 + 0.5f);
+    halfWidth = halfHeight = static_cast<std::int64_t>(
+        std::min(std::max(half, static_cast<float>(state.smallestHalf)), static_cast<float>(state.largestHalf)));
+  }
+  if (halfWidth <= 0 || halfHeight <= 0) return;
+  const std::int64_t left = at.x - halfWidth, right = at.x + halfWidth, top = at.y - halfHeight,
+                     bottom = at.y + halfHeight;
+  ShapeWriter shape(state, to, at, Primitive::rectangle, drawn.face);
+  shape.addEdge(edge(1, 0, -left));
+  shape.addEdge(edge(-1, 0, right));
+  shape.addEdge(edge(0, 1, -top));
+  shape.addEdge(edge(0, -1, bottom));
+  shape.setBox(left, top, right, bottom);
+  Generated generated;
+  const double ds = state.pointS[1] - state.pointS[0], dt = state.pointT[1] - state.pointT[0], grid = state.grid;
+  generated.s = shape.plane(state.pointS[0] + ds / 2, ds * grid / (2.0 * static_cast<double>(halfWidth)), 0);
+  generated.t = shape.plane(state.pointT[0] + dt / 2, 0, dt * grid / (2.0 * static_cast<double>(halfHeight)));
+  generated.r = pointSlice;
+  shape.finish(at, at, at, drawn, {}, generated);
+}
+
+}  // namespace chip

@@ -1,0 +1,26 @@
+// Triangles, lines and points as shapes with edges and planes, ready for the pixel half.
+#pragma once
+
+#include "platform/chip/setup_state.h"
+
+namespace chip {
+
+// What the shapes of one element have in common.
+struct Drawn {
+  const Vertex* flat;  // its colours are those of the whole element
+  Face face = front;
+  double depthOffset = 0;
+};
+
+// The depth offset for a polygon's face, from its slope: the plane through three of its vertices.
+double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c);
+
+void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
+                 const Drawn& drawn);
+// `run`: grid steps that the strip has behind it, for stipples.
+void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Drawn& drawn,
+             double run);
+double lineLength(const SetupState& state, const Vertex& a, const Vertex& b);
+void addPoint(const SetupState& state, PrimitiveBatch& to, const Vertex& at, const Drawn& drawn);
+
+}  // namespace chip

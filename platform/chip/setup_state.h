@@ -1,0 +1,63 @@
+// The set-up unit's registers, decoded once for each draw.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "platform/chip/chip.h"
+#include "platform/chip/vertex_stage.h"
+
+namespace chip {
+
+enum Face : unsigned { front, back };
+
+// Which of a vertex's attributes exist, by the output format registers.
+struct VertexFormat {
+  std::uint32_t outputs = 1;  // register 0x2090
+  std::uint32_t sets = 0;     // register 0x2094
+  bool hasColour(unsigned i) const { return outputs >> (1 + i) & 1; }
+  bool hasPointSize() const { return outputs >> 16 & 1; }
+  unsigned setSize(unsigned u) const { return sets >> (3 * u) & 7; }
+  // Places among Vertex::values, where colours come first.
+  unsigned colourPlace(unsigned i) const { return 4 * __builtin_popcount(outputs >> 1 & ((1u << i) - 1)); }
+  unsigned texturePlace() const { return colourPlace(4); }
+};
+
+struct SetupState {
+  std::uint32_t grid;
+  Components components;
+
+  // Where each component of a primitive comes from.
+  struct Source {
+    enum Kind : std::uint8_t { smooth, flat, generatedS, generatedT, generatedR } kind = smooth;
+    std::array<std::uint8_t, 2> place{};  // by face
+  };
+  std::array<Source, mostValues + 1> sources{};
+  bool linear;  // no perspective correction
+  bool hasFogFactor;
+  float fogScale, fogBias;
+
+  std::array<bool, 2> culled, offsets;
+  bool positiveIsFront;
+  enum Mode : std::uint8_t { points, lines, fill };
+  std::array<Mode, 2> modes;
+  std::array<float, 2> offsetFactor, offsetUnits;  // units already in steps of the depth buffer
+  float depthScale, depthBias;
+
+  bool sizeFromVertex;
+  std::int32_t halfWidth, halfHeight, smallestHalf, largestHalf;
+  std::array<float, 2> pointS, pointT;  // left and right, top and bottom
+
+  std::int32_t lineHalfWidth;
+  bool squareEnds;  // cut at right angles to the line, not along the minor axis
+  std::array<float, 2> lineS;
+  float lineT, lineStep;
+  bool stippleRunsOn;
+
+  bool generates(unsigned set) const { return generated[set] != 0; }
+  std::array<std::uint8_t, 8> generated;
+};
+
+SetupState readSetup(const Chip& chip, const VertexFormat& format);
+
+}  // namespace chip

@@ -1,0 +1,184 @@
+// Vertices by register writes: attributes are latched, and the last word of a position takes a vertex.
+#include <algorithm>
+
+#include "platform/chip/units.h"
+#include "platform/chip/vertex_state.h"
+
+namespace chip {
+
+namespace {
+
+enum : std::uint32_t {
+  regOpen = 0x2084,
+  regColourSource = 0x2180,
+  regInputMask = 0x2184,
+  regLatches = 0x2300,
+  regLastLatch = 0x246C,
+  regPackedSecondary = 0x2474,
+  regPosition2 = 0x2490,
+  regPackedColour = 0x249C,
+  regPosition3 = 0x24A0,
+  regClose = 0x24AC,
+};
+constexpr unsigned secondaryLatch = 3, edgeLatch = 21, colourLatch = latchCount;
+
+// A packet may leave out trailing words, and these latches then hold GL's defaults; the others keep what they had.
+constexpr bool fillsUp(unsigned latch) {
+  return latch == secondaryLatch || (latch >= 10 && latch <= 17) || latch == 20 || latch == colourLatch;
+}
+
+void takeVertex(Chip& chip) {
+  VertexState& vertex = *chip.vertex;
+  VertexState::Open& primitive = vertex.primitive;
+  if (!primitive.open) return;
+  if (primitive.rows.empty()) {
+    primitive.latches = chip.registers.read(regInputMask) & ((1u << latchCount) - 1);
+    primitive.colourSource = chip.registers.read(regColourSource);
+  }
+  for (std::uint32_t left = primitive.latches; left != 0; left &= left - 1) {
+    const auto latch = static_cast<unsigned>(__builtin_ctz(left));
+    const bool coloured = latch >= 2 && latch < 10 && (primitive.colourSource >> (2 * (latch - 2)) & 3) == 1;
+    primitive.rows.push_back(vertex.latches[coloured ? colourLatch : latch]);
+  }
+  primitive.edges.push_back(vertex.latches[edgeLatch][3] != 0);
+  ++primitive.taken;
+}
+
+void takePosition(Chip& chip, const Vector& position) {
+  chip.vertex->latches[0] = position;
+  takeVertex(chip);
+}
+
+// Sends the vertices taken so far through the vertex engine and draws the elements that they complete.
+void drawTaken(Chip& chip, bool more) {
+  VertexState& vertex = *chip.vertex;
+  VertexState::Open& primitive = vertex.primitive;
+  if (primitive.taken == 0) return;
+  VertexSetup setup;
+  if (!readVertexSetup(chip, setup)) return;
+  if (primitive.shaded == 0) primitive.values = setup.job.outputs.values;
+  if (primitive.values != setup.job.outputs.values)
+    return chip.refuse("a new vertex format inside a primitive", regOpen);
+  if (primitive.shaded < primitive.taken) {
+    std::vector<ListedElement> elements;
+    if (!readElements(chip, elements)) return;
+    const std::uint32_t stride = 16 * static_cast<std::uint32_t>(__builtin_popcount(primitive.latches));
+    for (ListedElement& listed : elements) {
+      if (listed.offset + elementBytes(listed.element.type) > stride)
+        return chip.refuse("a stream control list longer than the latched vertex", regInputMask);
+      if (listed.element.written == 0) continue;
+      listed.element.data = reinterpret_cast<const std::byte*>(primitive.rows.data()) + listed.offset;
+      listed.element.stride = stride;
+      setup.job.elements.push_back(listed.element);
+    }
+    setup.job.firstId = primitive.shaded;
+    setup.job.edges = primitive.edges.data();
+    primitive.room.reset(primitive.taken, primitive.values);
+    runJob(chip, setup.job, primitive.shaded, primitive.taken - primitive.shaded, primitive.room);
+    primitive.shaded = primitive.taken;
+    primitive.rows.clear();
+  }
+  primitive.assembly.vertices = &primitive.room;
+  primitive.assembly.count = primitive.taken;
+  primitive.assembly.more = more;
+  drawElements(chip, primitive.assembly, setup.format, setup.job.view);
+}
+
+void forget(VertexState::Open& primitive) {
+  primitive.open = false;
+  primitive.taken = primitive.shaded = 0;
+  primitive.rows.clear();
+  primitive.edges.clear();
+}
+
+void closePrimitive(Chip& chip, std::uint32_t, std::uint32_t) {
+  VertexState::Open& primitive = chip.vertex->primitive;
+  if (!primitive.open) return;
+  drawTaken(chip, false);
+  forget(primitive);
+}
+
+void openPrimitive(Chip& chip, std::uint32_t, std::uint32_t value) {
+  closePrimitive(chip, 0, 0);
+  VertexState::Open& primitive = chip.vertex->primitive;
+  primitive.open = true;
+  primitive.assembly = Assembly{.code = value & 15};
+}
+
+void writeLatch(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  const unsigned latch = (address - regLatches) / 16, lane = address / 4 % 4;
+  Vector& to = chip.vertex->latches[latch];
+  if (lane == 0 && fillsUp(latch)) to = {0, 0, 0, 1};
+  std::memcpy(&to[lane], &value, 4);
+  if (latch == 0 && lane == 3) takeVertex(chip);
+}
+
+void writePacked(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  const auto channel = [&](unsigned shift) { return static_cast<float>(value >> shift & 255) / 255.0f; };
+  const bool secondary = address == regPackedSecondary;
+  chip.vertex->latches[secondary ? secondaryLatch : colourLatch] = {channel(0), channel(8), channel(16),
+                                                                    secondary ? 1.0f : channel(24)};
+}
+
+void writeFlatPosition(Chip& chip, std::uint32_t, std::uint32_t) {
+  takePosition(chip, {chip.registers.readFloat(regPosition2), chip.registers.readFloat(regPosition2 + 4), 0, 1});
+}
+
+void writePosition(Chip& chip, std::uint32_t, std::uint32_t) {
+  takePosition(chip, {chip.registers.readFloat(regPosition3), chip.registers.readFloat(regPosition3 + 4),
+                      chip.registers.readFloat(regPosition3 + 8), 1});
+}
+
+void takePositions(Chip& chip, std::span<const std::uint32_t> payload) {
+  if (payload.size() % 3 != 0) return chip.refuse("positions that are not whole", 0x2D);
+  for (std::size_t i = 0; i < payload.size(); i += 3) {
+    Vector position{0, 0, 0, 1};
+    std::memcpy(position.data(), &payload[i], 12);
+    takePosition(chip, position);
+  }
+}
+
+void takeNormalsAndPositions(Chip& chip, std::span<const std::uint32_t> payload) {
+  if (payload.size() % 6 != 0) return chip.refuse("normals and positions that are not whole", 0x2B);
+  for (std::size_t i = 0; i < payload.size(); i += 6) {
+    Vector position{0, 0, 0, 1};
+    std::memcpy(chip.vertex->latches[1].data(), &payload[i], 12);
+    std::memcpy(position.data(), &payload[i + 3], 12);
+    takePosition(chip, position);
+  }
+}
+
+}  // namespace
+
+void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last) {
+  const VertexState::Open& primitive = chip.vertex->primitive;
+  if (!primitive.open || primitive.taken == 0 || (first >= regLatches && last <= regClose) || first == regOpen) return;
+  drawTaken(chip, true);
+}
+
+void endOfBuffer(Chip& chip) {
+  VertexState::Open& primitive = chip.vertex->primitive;
+  if (primitive.open) chip.note("a primitive that its buffer leaves open", regOpen);
+  forget(primitive);
+}
+
+void addLatches(Decoder& decoder) {
+  constexpr std::uint32_t longest = 0x4000;
+  decoder.onWrite(regOpen, openPrimitive);
+  decoder.onWrite(regClose, closePrimitive);
+  decoder.onWrite(regLatches, regLastLatch, writeLatch);
+  decoder.onWrite(regPackedSecondary, writePacked);
+  decoder.onWrite(regPackedColour, writePacked);
+  decoder.onWrite(regPosition2 + 4, writeFlatPosition);
+  decoder.onWrite(regPosition3 + 8, writePosition);
+  decoder.onPacket(0x2B, 6, longest, takeNormalsAndPositions);
+  decoder.onPacket(0x2D, 3, longest, takePositions);
+}
+
+std::shared_ptr<VertexState> makeVertexState() {
+  auto state = std::make_shared<VertexState>();
+  state->latches[edgeLatch][3] = 1;
+  return state;
+}
+
+}  // namespace chip

@@ -1,0 +1,97 @@
+// Vertex programs: from the words in the vertex engine's memory to steps that run on eight vertices at once.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/chip/chip.h"
+#include "platform/chip/lanes.h"
+
+namespace chip {
+
+using VectorWords = std::array<std::uint32_t, 4>;
+using Vector = std::array<float, 4>;
+
+constexpr unsigned temporaryCount = 32, alternateCount = 20, inputCount = 22, outputCount = 14, constantCount = 256;
+
+// Every scalar that a program can touch has a row in one array; these are the places.
+namespace row {
+constexpr std::uint16_t zero = 0, one = 1, sink = 2, scratch = 4, temporaries = 16,
+                        alternates = temporaries + 4 * temporaryCount, inputs = alternates + 4 * alternateCount,
+                        outputs = inputs + 4 * inputCount, address = outputs + 4 * outputCount, constants = address + 4;
+}  // namespace row
+
+struct FlowControl {
+  std::uint32_t kinds = 0;  // two bits for each record
+  std::array<std::uint32_t, 16> records{}, loops{};
+  bool operator==(const FlowControl&) const = default;
+};
+
+struct VertexProgram {
+  struct Operand {
+    std::array<std::uint16_t, 4> rows{};
+    std::uint8_t negated = 0;  // bit for each lane of the vector
+  };
+  // A source whose index depends on the vertex; its vector goes into scratch rows first.
+  struct Relative {
+    std::uint8_t type, component;  // source type; component of the address register, 4: none
+    std::int16_t index;            // loop counter included
+    std::uint16_t to;
+  };
+  struct Step {
+    std::uint8_t operation = 0;  // opcode byte: 0 to 14 vector unit, 64 and up math unit
+    std::uint8_t written = 0;    // bit for each component
+    std::uint8_t relatives = 0;  // so many of VertexProgram::relatives, from firstRelative on
+    std::uint8_t scalar = 0;     // the math operation issued beside it, 0 none
+    std::uint8_t scalarLane = 0;
+    bool spread = false;  // the x result goes to all components
+    std::uint16_t scalarTo = 0, firstRelative = 0;
+    std::array<std::uint16_t, 4> to{};
+    Operand a, b, c, scalarOperands;  // the last one: a in lane 0, b in lane 1
+  };
+  struct Reset {
+    std::uint16_t row;
+    float value;
+  };
+
+  std::vector<Step> steps;
+  std::vector<Relative> relatives;
+  std::vector<std::uint16_t> constants;  // 4 * constant + component of row::constants + i
+  std::vector<Reset> resets;             // rows that a vertex could find as the one before it left them
+  int highestOutput = -1;
+  std::string fault;  // why no chip would run it; empty: none
+
+  std::uint16_t rows() const { return static_cast<std::uint16_t>(row::constants + constants.size()); }
+};
+
+// Instructions `first` to `last` of the memory, loops and calls written out.
+VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned first, unsigned last,
+                            const FlowControl& flow, Generation generation);
+
+struct Constants {
+  std::span<const Vector> memory;  // constant 0 first, at most constantCount
+  std::uint32_t first;             // where the program's own begin
+  const Vector& at(std::int64_t constant) const {
+    static constexpr Vector none{};
+    const std::int64_t place = first + constant;
+    return place >= 0 && place < static_cast<std::int64_t>(memory.size()) ? memory[place] : none;
+  }
+};
+
+// Rows as every vertex finds them.
+void prepareRows(const VertexProgram& program, const Constants& constants, std::span<Row> rows);
+// runProgram, which runs it on eight vertices, is in vertex_program_run.h.
+
+// One vertex, for whoever wants to see what a program does: inputs in, outputs out.
+struct VertexRun {
+  std::array<Vector, outputCount> outputs;
+  std::string fault;
+};
+VertexRun runVertexProgram(std::span<const VectorWords> instructions, std::span<const Vector> constants,
+                           std::span<const Vector> inputs, Generation generation = Generation::ferron,
+                           const FlowControl& flow = {});
+
+}  // namespace chip

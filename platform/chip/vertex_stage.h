@@ -1,0 +1,110 @@
+// From the elements of a vertex to a vertex on the screen: conversion, program, outputs, view volume, viewport.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "platform/chip/vertex_program.h"
+
+namespace chip {
+
+constexpr unsigned mostValues = 4 * 4 + 8 * 4;  // four colours, eight texture sets
+
+// A vertex behind the vertex engine; its attributes follow it in memory.
+struct alignas(16) Vertex {
+  std::array<float, 4> clip;  // w is 1 when the position's own does not count
+  std::int32_t x, y;          // grid steps from the target's left and top
+  float z, oneOverW;          // z from 0 to 1
+  std::uint32_t outside;      // bits below
+  float pointSize;
+  std::uint32_t edge;  // the edge from here to the next vertex is an outline edge
+  std::uint32_t reserved;
+
+  float* values() { return reinterpret_cast<float*>(this + 1); }
+  const float* values() const { return reinterpret_cast<const float*>(this + 1); }
+};
+
+// Vertex::outside: six sides of the volume beyond which nothing can be seen, six of the volume that is clipped to, six
+// user planes, and positions that no arithmetic helps.
+namespace outside {
+constexpr unsigned discard = 0, sides = 6, planes = 12, nowhere = 18;
+constexpr std::uint32_t discardMask = 63, clipMask = 0xFFF << sides, planeMask = 63 << planes,
+                        nowhereBit = 1 << nowhere;
+}  // namespace outside
+
+// Room for vertices of one draw, all with the same number of attributes.
+class VertexRoom {
+ public:
+  void reset(std::size_t count, unsigned values) {
+    stride = 4 + (values + 3) / 4;
+    if (quads.size() < count * stride) quads.resize(count * stride);
+  }
+  Vertex& operator[](std::size_t i) { return *reinterpret_cast<Vertex*>(&quads[i * stride]); }
+  const Vertex& operator[](std::size_t i) const { return *reinterpret_cast<const Vertex*>(&quads[i * stride]); }
+
+ private:
+  struct alignas(16) Quad {
+    float values[4];
+  };
+  std::size_t stride = 4;
+  std::vector<Quad> quads;
+};
+
+// An entry of the stream control list, bound to where its data lie.
+struct Element {
+  const std::byte* data = nullptr;
+  std::size_t stride = 0;  // bytes from one vertex to the next
+  std::uint8_t type = 0;
+  bool isSigned = false, normalised = false;
+  std::uint8_t written = 0;
+  std::array<std::uint8_t, 4> selects{};
+  std::uint16_t to = 0;  // row of the input vector's x
+};
+// Bytes that an element of a data type takes; 0: no such type.
+constexpr unsigned elementBytes(unsigned type) {
+  constexpr std::uint8_t bytes[16] = {4, 8, 12, 16, 4, 0, 4, 8};
+  return bytes[type & 15];
+}
+
+// What becomes of the rows that the program leaves.
+struct OutputMap {
+  std::array<std::uint16_t, 4> position{};
+  std::uint16_t pointSize = row::zero;
+  unsigned values = 0;         // attributes of a vertex
+  unsigned limitedValues = 0;  // so many of them, the colours, are limited to 0 ... 1
+  std::array<std::uint16_t, mostValues> rows{};
+};
+
+struct View {
+  std::uint32_t control = 0;  // register 0x20B0
+  std::array<float, 3> scale{}, offset{};
+  bool clips = false;
+  std::array<float, 2> discardAdjust{}, clipAdjust{};  // x, y
+  std::uint32_t planesOn = 0;
+  std::array<Vector, 6> planes{};
+  float grid = 12;
+  float windowOffset = 0;  // grid steps, in x
+
+  bool dividesByW() const { return control >> 10 & 1; }
+  bool inClipSpace(unsigned coordinate) const { return control >> (2 * coordinate) & 1; }
+};
+
+struct VertexJob {
+  const VertexProgram* program;
+  Constants constants;
+  std::vector<Element> elements;
+  OutputMap outputs;
+  View view;
+  const std::uint32_t* ids = nullptr;   // which vertices of the streams; null: one after the other
+  std::uint32_t firstId = 0;            // without ids: the vertex whose data come first
+  const std::uint8_t* edges = nullptr;  // null: all 1
+};
+
+// Works on the vertices from `first` to `end` - 1 of the job. `rows`: the worker's own, prepared by prepareRows.
+void shadeVertices(const VertexJob& job, Row* rows, std::uint32_t first, std::uint32_t end, VertexRoom& to);
+// Screen coordinates and outside bits of a vertex whose clip position is set.
+void projectVertex(const View& view, Vertex& vertex);
+
+}  // namespace chip

@@ -1,0 +1,169 @@
+// What the library asks of a driver, and when. The X server is real, the driver only takes notes.
+#include <gtest/gtest.h>
+// X defines None, which googletest needs for itself.
+#include <GL/glx.h>
+#include <GL/glxext.h>
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include "platform/gl/testing/noting_driver.h"
+#include "platform/machine/machine.h"
+
+namespace {
+
+int lastError;
+
+std::string folder() { return std::filesystem::read_symlink("/proc/self/exe").parent_path(); }
+
+class Contexts : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    machine_ = std::make_unique<machine::Machine>();
+    setenv("DISPLAY", machine_->display().c_str(), 1);
+    setenv("LIBGL_DRIVERS_PATH", (folder() + "/noting_driver").c_str(), 1);
+    XInitThreads();
+    XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
+  }
+  static void TearDownTestSuite() { machine_.reset(); }
+
+  void SetUp() override {
+    display = XOpenDisplay(nullptr);
+    ASSERT_NE(display, nullptr);
+    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, 0};
+    visual = glXChooseVisual(display, 0, wanted);
+    ASSERT_NE(visual, nullptr);
+    window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 10, 10, 0, 0, 0);
+    first = glXCreateContext(display, visual, nullptr, True);
+    second = glXCreateContext(display, visual, first, True);
+    ASSERT_TRUE(first && second);
+    notes = reinterpret_cast<DriverNotes* (*)()>(
+        dlsym(dlopen((folder() + "/noting_driver/mirvo_dri.so").c_str(), RTLD_NOW), "driverNotes"))();
+    start = std::exchange(notes->log, "");
+    lastError = 0;
+  }
+  void TearDown() override {
+    XFree(visual);
+    if (display) XCloseDisplay(display);
+  }
+  std::string taken() { return std::exchange(notes->log, ""); }
+
+  Display* display = nullptr;
+  XVisualInfo* visual = nullptr;
+  Window window = 0;
+  GLXContext first = nullptr, second = nullptr;
+  DriverNotes* notes = nullptr;
+  std::string start;
+
+ private:
+  static inline std::unique_ptr<machine::Machine> machine_;
+};
+
+TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
+  EXPECT_EQ(start,
+            "services 43030004\nextensions: 1 0\nscreen 0: same records\n"
+            "context 1 shares with 0\ncontext 2 shares with 1\n");
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  EXPECT_TRUE(glXMakeCurrent(display, window, second));
+  EXPECT_EQ(glXGetCurrentContext(), second);
+  glXSwapBuffers(display, window);
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  EXPECT_EQ(glXGetCurrentContext(), nullptr);
+  EXPECT_EQ(taken(), "bind 1\nunbind 1 for another\nbind 2\nswap\nunbind 2\n");
+
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  glXDestroyContext(display, first);
+  EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
+  XCloseDisplay(std::exchange(display, nullptr));
+  EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");
+  EXPECT_EQ(lastError, 0);
+}
+
+TEST_F(Contexts, aRefusedOneLeavesNoneCurrent) {
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  notes->refuseBinding = true;
+  EXPECT_FALSE(glXMakeCurrent(display, window, second));
+  notes->refuseBinding = false;
+  EXPECT_EQ(glXGetCurrentContext(), nullptr);
+  EXPECT_TRUE(glXMakeCurrent(display, window, second));
+}
+
+TEST_F(Contexts, belongToOneThreadAtATime) {
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  std::thread([&] {
+    EXPECT_FALSE(glXMakeCurrent(display, window, first));
+    EXPECT_EQ(lastError, BadAccess);
+    EXPECT_TRUE(glXMakeCurrent(display, window, second));
+    taken();
+    glXDestroyContext(display, first);
+    EXPECT_EQ(taken(), "");
+    EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  }).join();
+  taken();
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  EXPECT_NE(taken().find("destroy"), std::string::npos);
+  EXPECT_FALSE(glXMakeCurrent(display, window, first));
+}
+
+TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
+  int count = 0;
+  const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
+  GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(glXGetVisualFromFBConfig(display, configs[0]), nullptr);
+  const int size[] = {GLX_PBUFFER_WIDTH, 64, 0};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(display, configs[0], size);
+  unsigned int value = 0;
+  glXQueryDrawable(display, pbuffer, GLX_WIDTH, &value);
+  EXPECT_EQ(value, unsigned(GLX_WIDTH));
+  GLXContext context = glXCreateNewContext(display, configs[0], GLX_RGBA_TYPE, nullptr, True);
+  EXPECT_TRUE(glXMakeContextCurrent(display, pbuffer, pbuffer, context));
+  EXPECT_TRUE(glXMakeCurrent(display, None, nullptr));
+  taken();
+  glXDestroyPbuffer(display, pbuffer);
+  EXPECT_EQ(taken(), "destroy pbuffer 123\ndestroy drawable\n");
+  glXDestroyPbuffer(display, pbuffer);
+  EXPECT_EQ(taken(), "");
+  EXPECT_NE(lastError, 0);
+  XFree(configs);
+}
+
+TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {
+  EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
+}
+
+TEST_F(Contexts, areChosenByWhatProgramsAsk) {
+  struct Case {
+    std::vector<int> wanted;
+    std::vector<int> expected;  // pairs again, of the first choice; empty: there is none
+  };
+  const Case cases[] = {
+      {{GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 16, 0}, {GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 24}},
+      {{GLX_DOUBLEBUFFER, False, 0}, {GLX_DOUBLEBUFFER, False, GLX_STENCIL_SIZE, 0, GLX_ACCUM_RED_SIZE, 0}},
+      {{GLX_STENCIL_SIZE, 1, 0}, {GLX_STENCIL_SIZE, 8, GLX_SAMPLES, 0}},
+      {{GLX_ACCUM_RED_SIZE, 1, 0}, {GLX_ACCUM_RED_SIZE, 16}},
+      {{GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4, 0}, {GLX_SAMPLES, 4}},
+      {{GLX_FBCONFIG_ID, int(visual->visualid), 0}, {GLX_VISUAL_ID, int(visual->visualid)}},
+      {{GLX_RENDER_TYPE, GLX_COLOR_INDEX_BIT, 0}, {}},
+      {{GLX_DRAWABLE_TYPE, GLX_PIXMAP_BIT, 0}, {}},
+      {{GLX_STEREO, True, 0}, {}},
+      {{0x7777, 1, 0}, {}},
+  };
+  for (const Case& one : cases) {
+    int count = 0;
+    GLXFBConfig* configs = glXChooseFBConfig(display, 0, one.wanted.data(), &count);
+    EXPECT_EQ(count > 0, !one.expected.empty()) << one.wanted[0];
+    for (size_t i = 0; i + 1 < one.expected.size() && count; i += 2) {
+      int value = -1;
+      EXPECT_EQ(glXGetFBConfigAttrib(display, configs[0], one.expected[i], &value), Success);
+      EXPECT_EQ(value, one.expected[i + 1]) << one.wanted[0] << " " << one.expected[i];
+    }
+    if (configs) XFree(configs);
+  }
+}
+
+}  // namespace

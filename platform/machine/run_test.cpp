@@ -1,0 +1,138 @@
+// What ./run promises, asked of the program behind it.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <png.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "platform/machine/machine.h"
+
+namespace {
+
+namespace files = std::filesystem;
+
+const std::string programs = files::read_symlink("/proc/self/exe").parent_path();
+
+// Everything of a run lies below a folder of the test's own.
+class Run : public testing::Test {
+ protected:
+  Run() : place(files::temp_directory_path() / ("mirvo-test-" + std::to_string(getpid()))) {
+    files::create_directory(place);
+    setenv("XDG_RUNTIME_DIR", place.c_str(), 1);
+  }
+  ~Run() override { files::remove_all(place); }
+
+  pid_t start(std::vector<std::string> words) const {
+    words.insert(words.begin(), programs + "/mirvo-machine");
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    const pid_t process = fork();
+    if (process == 0) {
+      (void)!freopen((place / "errors").c_str(), "w", stderr);
+      execv(arguments[0], arguments.data());
+      _exit(99);
+    }
+    return process;
+  }
+  std::string errors() const {
+    std::ostringstream text;
+    text << std::ifstream(place / "errors").rdbuf();
+    return text.str();
+  }
+  int machinesLeft() const {
+    int count = 0;
+    for (const auto& entry : files::directory_iterator(place)) count += entry.is_directory();
+    return count;
+  }
+
+  const files::path place;
+};
+
+TEST_F(Run, EndsWithTheProgramsExitCode) {
+  EXPECT_EQ(machine::waitForExit(start({"sh", "-c", "exit 7"})), 7);
+  EXPECT_EQ(machine::waitForExit(start({"sh", "-c", "kill -KILL $$"})), 128 + SIGKILL);
+  EXPECT_EQ(machine::waitForExit(start({"no-such-program"})), 127);
+  EXPECT_NE(errors().find("no-such-program"), std::string::npos);
+  EXPECT_EQ(machine::waitForExit(start({"--card", "0x1234", "true"})), 1);
+  EXPECT_NE(errors().find("0x1234"), std::string::npos) << errors();
+  EXPECT_EQ(machinesLeft(), 0);
+}
+
+TEST_F(Run, SavesWhatTheScreenShows) {
+  for (const std::string card : {"0x4E44", "0x5B60"}) {
+    const std::string picture = place / (card + ".png");
+    ASSERT_EQ(machine::waitForExit(start({"--card", card, "--picture", picture, "--size", "320x200",
+                                          programs + "/mirvo-rectangle", "10", "20", "30", "40", "0x123456"})),
+              0)
+        << errors();
+    png_image image = {};
+    image.version = PNG_IMAGE_VERSION;
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, picture.c_str()));
+    image.format = PNG_FORMAT_RGB;
+    std::vector<png_byte> pixels(PNG_IMAGE_SIZE(image));
+    ASSERT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
+    ASSERT_EQ(image.width, 320u);
+    ASSERT_EQ(image.height, 200u);
+    const auto pixel = [&](int x, int y) {
+      const png_byte* at = &pixels[(y * 320 + x) * 3];
+      return at[0] << 16 | at[1] << 8 | at[2];
+    };
+    EXPECT_EQ(pixel(10, 20), 0x123456);
+    EXPECT_EQ(pixel(39, 59), 0x123456);
+    EXPECT_EQ(pixel(9, 20), 0);
+    EXPECT_EQ(pixel(40, 59), 0);
+  }
+}
+
+TEST_F(Run, RefusesAProgramWithAnotherGlLibrary) {
+  EXPECT_EQ(machine::waitForExit(start({programs + "/foreign/program"})), 1);
+  EXPECT_NE(errors().find("libGL.so.1"), std::string::npos) << errors();
+}
+
+TEST_F(Run, PutsEverythingAwayWhenItIsStopped) {
+  const std::string started = place / "started";
+  for (const int signal : {SIGTERM, SIGINT, SIGKILL}) {
+    files::remove(started);
+    const pid_t process = start({"sh", "-c", "touch " + started + "; exec sleep 100"});
+    for (int i = 0; i < 10'000 && !files::exists(started); i++) usleep(1000);
+    kill(process, signal);
+    EXPECT_EQ(machine::waitForExit(process), 128 + signal);
+  }
+  // What a killed one left goes when the next one starts.
+  EXPECT_EQ(machine::waitForExit(start({"true"})), 0);
+  EXPECT_EQ(machinesLeft(), 0);
+}
+
+TEST_F(Run, KeepsMachinesApart) {
+  std::string folders[2];
+  {
+    machine::Machine first, second;
+    EXPECT_NE(first.display(), second.display());
+    // A name in shared memory is another object on each machine.
+    const auto create = [](const machine::Machine& machine) {
+      setenv("MIRVO_MACHINE", machine.folder().c_str(), 1);
+      const int file = shm_open("/mark", O_CREAT | O_EXCL | O_RDWR, 0600);
+      unsetenv("MIRVO_MACHINE");
+      if (file >= 0) close(file);
+      return file >= 0;
+    };
+    EXPECT_TRUE(create(first));
+    EXPECT_TRUE(create(second));
+    EXPECT_FALSE(create(second));
+    folders[0] = files::path(first.folder()).filename();
+    folders[1] = files::path(second.folder()).filename();
+  }
+  for (const std::string& folder : folders) EXPECT_FALSE(files::exists("/dev/shm/mark-" + folder));
+  EXPECT_EQ(machinesLeft(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,236 @@
+// Direct rendering through the whole machine: the X server hands out the card, a client draws by itself, and what it
+// drew stays inside its window.
+#include <png.h>
+#include <xf86drm.h>
+
+#include <cstdlib>
+#include <map>
+
+#include "abi/ddx_parameter_block.h"
+#include "abi/dri_wire.h"
+#include "abi/private_extension.h"
+#include "platform/machine/machine.h"
+#include "platform/machine/test_ring.h"
+#include "platform/xserver/test_server.h"
+
+namespace {
+
+constexpr uint32_t root = 0x10;
+
+template <class Record>
+Record read(const std::vector<uint8_t>& message, size_t at = 0) {
+  Record record{};
+  if (message.size() >= at + sizeof(record)) memcpy(&record, &message[at], sizeof(record));
+  return record;
+}
+
+// What a GL library and a client driver do before the first drawing.
+class DirectClient : public WireClient {
+ public:
+  explicit DirectClient(const std::string& display) : WireClient(display) {
+    dri = opcode(driExtensionName);
+    information = opcode(vavedarivuv::name);
+  }
+  ~DirectClient() {
+    ring.reset();
+    if (device >= 0) drmClose(device);
+  }
+
+  uint8_t opcode(const std::string& name) {
+    std::vector<uint32_t> body(1 + (name.size() + 3) / 4);
+    body[0] = uint32_t(name.size());
+    memcpy(&body[1], name.data(), name.size());
+    send(X_QueryExtension, 0, body);
+    return receiveAs<xQueryExtensionReply>().major_opcode;
+  }
+
+  void connect() {
+    send(dri, DriOpenConnection, {0});
+    auto connection = receive();
+    auto head = read<DriConnectionReply>(connection);
+    std::string bus(connection.begin() + 32, connection.begin() + 32 + head.busIdLength);
+    device = drmOpen(nullptr, bus.c_str());
+    ASSERT_GE(device, 0);
+    drm_magic_t magic = 0;
+    ASSERT_EQ(drmGetMagic(device, &magic), 0);
+    send(dri, DriAuthConnection, {0, magic});
+    ASSERT_EQ(receiveAs<DriResultReply>().result, 1u);
+    send(dri, DriGetDeviceInfo, {0});
+    auto answer = receive();
+    screen = read<DriDeviceInfoReply>(answer);
+    ASSERT_EQ(screen.privateSize, sizeof(DDXParameterBlock));
+    block = read<DDXParameterBlock>(answer, 32);
+    ring = std::make_unique<machine::TestRing>(
+        device, machine::RingHandles{uint32_t(block.registerHandle), uint32_t(head.sareaHandle),
+                                     uint32_t(block.ringControlHandle), uint32_t(block.ringHandle),
+                                     uint32_t(block.bufferAreaHandle), uint32_t(block.bufferAreaOffset),
+                                     block.bufferCount, block.bufferSize});
+  }
+
+  uint32_t window(int x, int y, int width, int height) {
+    uint32_t id = idBase + ++windows;
+    send(X_CreateWindow, 24,
+         {id, root, uint32_t(uint16_t(x) | y << 16), uint32_t(width | height << 16), 1 << 16, 0, 0});
+    send(X_MapWindow, 0, {id});
+    send(dri, DriCreateDrawable, {0, id});
+    EXPECT_NE(receiveAs<DriResultReply>().result, 0u);
+    return id;
+  }
+
+  struct Place {
+    vavedarivuv::GetDrawableInfoReply head;
+    std::vector<WireClip> clips;
+  };
+  Place place(uint32_t window) {
+    send(information, vavedarivuv::getDrawableInfo, {0, window});
+    auto answer = receive();
+    Place place{read<vavedarivuv::GetDrawableInfoReply>(answer), {}};
+    if (answer[0] != 1) return place;
+    for (uint32_t i = 0; i < place.head.clipCount; ++i) place.clips.push_back(read<WireClip>(answer, 32 + i * 8));
+    return place;
+  }
+  uint32_t stamp(const Place& place) { return ring->sarea->drawables[place.head.index].stamp; }
+
+  // Fills a rectangle of one of the screen's buffers, and waits until the chip has done it.
+  void fill(const BufferDescriptor& buffer, int x, int y, int width, int height, uint32_t colour) {
+    uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22;
+    ASSERT_TRUE(ring->waitFor(ring->submit(
+        {0xC0049A00, 0x00F036D2, surface, colour, uint32_t(x << 16 | y), uint32_t(width << 16 | height)})));
+  }
+  uint32_t pixel(int x, int y) {
+    send(X_GetImage, ZPixmap, {root, uint32_t(x | y << 16), 1 | 1 << 16, ~0u});
+    return read<uint32_t>(receive(), 32);
+  }
+
+  uint8_t dri, information;
+  int device = -1;
+  DriDeviceInfoReply screen{};
+  DDXParameterBlock block{};
+  std::unique_ptr<machine::TestRing> ring;
+
+ private:
+  uint32_t windows = 0;
+};
+
+class Direct : public testing::TestWithParam<const char*> {
+ protected:
+  void SetUp() override {
+    board = std::make_unique<machine::Machine>(machine::MachineSettings{.card = GetParam(), .screenSize = "300x200"});
+    setenv("MIRVO_MACHINE", board->folder().c_str(), 1);
+  }
+  void TearDown() override {
+    const std::string log = board->deviceLog();
+    EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
+    std::ifstream said(board->folder() + "/xserver.log");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(said), {}), "");
+  }
+  std::unique_ptr<machine::Machine> board;
+};
+
+TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
+  DirectClient client(board->display());
+  client.connect();
+  client.fill(client.block.frontBuffer, 20, 30, 40, 10, 0x00FF8000);
+  EXPECT_EQ(client.pixel(20, 30), 0xFF8000u);
+  EXPECT_EQ(client.pixel(60, 30), 0u);
+
+  std::string file = board->folder() + "/shown.png";
+  ASSERT_TRUE(board->savePicture(file));
+  png_image header{};
+  header.version = PNG_IMAGE_VERSION;
+  ASSERT_TRUE(png_image_begin_read_from_file(&header, file.c_str()));
+  header.format = PNG_FORMAT_RGB;
+  ASSERT_EQ(header.width, 300u);
+  ASSERT_EQ(header.height, 200u);
+  std::vector<uint8_t> rgb(PNG_IMAGE_SIZE(header));
+  ASSERT_TRUE(png_image_finish_read(&header, nullptr, rgb.data(), 0, nullptr));
+  int coloured = 0;
+  for (size_t i = 0; i < rgb.size(); i += 3) coloured += rgb[i] == 0xFF && rgb[i + 1] == 0x80 && rgb[i + 2] == 0;
+  EXPECT_EQ(coloured, 400);
+}
+
+TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
+  DirectClient client(board->display());
+  client.connect();
+  uint32_t window = client.window(10, 20, 100, 50);
+  auto before = client.place(window);
+  EXPECT_EQ(client.stamp(before), before.head.stamp);
+  EXPECT_EQ(before.head.x, 10);
+  EXPECT_EQ(before.head.height, 50);
+  ASSERT_EQ(before.clips.size(), 1u);
+  EXPECT_EQ(before.clips[0].x2, 110);
+
+  uint32_t above = client.window(10, 20, 100, 20);
+  EXPECT_NE(client.stamp(before), before.head.stamp);
+  auto covered = client.place(window);
+  EXPECT_EQ(client.stamp(covered), covered.head.stamp);
+  ASSERT_EQ(covered.clips.size(), 1u);
+  EXPECT_EQ(covered.clips[0].y1, 40);
+  EXPECT_NE(client.place(above).head.index, covered.head.index);
+
+  // The back buffer goes where its window goes.
+  client.fill(client.block.backBuffer, 50, 60, 1, 1, 0x00112233);
+  client.send(X_ConfigureWindow, 0, {window, CWX | CWY, 15, 21});
+  ASSERT_EQ(client.error(), 0);
+  EXPECT_NE(client.stamp(covered), covered.head.stamp);
+  drmAddress back;
+  ASSERT_EQ(drmMap(client.device, drm_handle_t(client.block.backBuffer.handle), client.block.backBuffer.size, &back),
+            0);
+  EXPECT_EQ(static_cast<uint32_t*>(back)[61 * client.block.backBuffer.pitch / 4 + 55], 0x00112233u);
+  drmUnmap(back, client.block.backBuffer.size);
+
+  client.send(X_DestroyWindow, 0, {window});
+  EXPECT_NE(client.stamp(covered), covered.head.stamp);
+  client.send(client.information, vavedarivuv::getDrawableInfo, {0, window});
+  EXPECT_EQ(client.receive()[1], BadValue);
+}
+
+TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
+  DirectClient client(board->display());
+  client.connect();
+  std::map<uint32_t, DirectClient::Place> places;
+  std::vector<uint32_t> windows;
+  for (int i = 0; i < sareaDrawables + 10; ++i) windows.push_back(client.window(i % 50 * 6, i / 50 * 6, 5, 5));
+  for (uint32_t window : windows) places[window] = client.place(window);
+  int valid = 0;
+  for (const auto& [window, place] : places) valid += client.stamp(place) == place.head.stamp;
+  EXPECT_EQ(valid, sareaDrawables);
+}
+
+TEST_P(Direct, AClientKilledWithBothLocksStopsNobody) {
+  DirectClient survivor(board->display());
+  survivor.connect();
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  pid_t victim = fork();
+  if (!victim) {
+    DirectClient client(board->display());
+    client.connect();
+    uint32_t window = client.window(0, 0, 10, 10);
+    client.ring->lock();
+    client.ring->sarea->drawableLock = client.ring->client;
+    (void)!write(ready[1], &window, sizeof(window));
+    pause();
+  }
+  uint32_t window;
+  ASSERT_EQ(::read(ready[0], &window, sizeof(window)), ssize_t(sizeof(window)));
+  kill(victim, SIGKILL);
+  waitpid(victim, nullptr, 0);
+  // Its window goes as soon as the server sees the end of the connection.
+  std::vector<uint8_t> answer;
+  do {
+    survivor.send(X_GetGeometry, 0, {window});
+    answer = survivor.receive();
+  } while (answer.at(0) == 1);
+  EXPECT_EQ(answer[1], BadDrawable);
+  survivor.fill(survivor.block.frontBuffer, 0, 0, 5, 5, 7);
+  EXPECT_EQ(survivor.pixel(4, 4), 7u);
+  EXPECT_EQ(survivor.ring->sarea->drawableLock, 0u);
+  close(ready[0]);
+  close(ready[1]);
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, Direct, testing::Values("0x4E44", "0x5B60"),
+                         [](const auto& board) { return board.index == 0 ? "Agp" : "PciExpress"; });
+
+}  // namespace

@@ -10,3 +10,9 @@ struct DisplayListState {
   GLenum mode;    // GL_COMPILE or GL_COMPILE_AND_EXECUTE; 0 none
   DisplayList* compiling;  // null outside glNewList and glEndList
 };
+
+extern "C" {
+int __glInitDlistState(ContextRecord* ctx);  // 0: out of memory
+void __glFreeDlistState(ContextRecord* ctx, int freeLists);
+void __glShareDlist(ContextRecord* ctx, ContextRecord* other);
+}

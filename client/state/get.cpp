@@ -10,6 +10,7 @@
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
 #include "client/pending/pending.h"
+#include "client/state/device_offers.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 
@@ -796,7 +797,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       (pname >= GL_POST_COLOR_MATRIX_RED_SCALE && pname <= GL_POST_COLOR_MATRIX_ALPHA_BIAS))
     return pixelTransferState(a.pixel, pname);
   if (isCapability(pname)) {
-    if (isImagingTarget(pname) && !__glDevice->asic.workstation) return refuse(GL_INVALID_ENUM);
+    if (isImagingTarget(pname) && !offersImaging()) return refuse(GL_INVALID_ENUM);
     const GLenum before = ctx->misc.error;
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();

@@ -1,6 +1,6 @@
-// The machine's memory as the chip and the kernel see it: 32-bit bus addresses. Ordinary pages lie in one shared file that
-// every process can map, the card's video memory and its registers in two more; the AGP aperture and the PCI Express window
-// show ordinary pages a second time, in an order of their own.
+// The machine's memory as the chip and the kernel see it: 32-bit bus addresses. Ordinary pages lie in one shared file
+// that every process can map, the card's video memory and its registers in two more; the AGP aperture and the PCI
+// Express window show ordinary pages a second time, in an order of their own.
 #pragma once
 
 #include <cstddef>

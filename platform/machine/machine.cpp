@@ -67,7 +67,8 @@ std::string makeFolder() {
   const files::path where = runtime && files::is_directory(runtime, ignored) ? runtime : "/tmp";
   removeOldTraces(where);
   std::string folder = where / (folderPrefix + std::to_string(getpid()) + "-XXXXXX");
-  if (!mkdtemp(folder.data())) throw std::runtime_error("cannot make a folder in " + where.string() + ": " + strerror(errno));
+  if (!mkdtemp(folder.data()))
+    throw std::runtime_error("cannot make a folder in " + where.string() + ": " + strerror(errno));
   return folder;
 }
 
@@ -83,9 +84,9 @@ pid_t startProcess(Start start) {
   words.push_back(nullptr);
   for (char** variable = environ; *variable; variable++) {
     const std::string_view name(*variable, std::strcspn(*variable, "="));
-    const bool replaced = std::any_of(start.environment.begin(), start.environment.end(), [&](const std::string& other) {
-      return other.starts_with(name) && other[name.size()] == '=';
-    });
+    const bool replaced =
+        std::any_of(start.environment.begin(), start.environment.end(),
+                    [&](const std::string& other) { return other.starts_with(name) && other[name.size()] == '='; });
     if (!replaced) variables.push_back(*variable);
   }
   for (std::string& variable : start.environment)
@@ -109,7 +110,8 @@ pid_t startProcess(Start start) {
 
 bool hasEnded(pid_t process) {
   siginfo_t information = {};
-  return waitid(P_PID, static_cast<id_t>(process), &information, WEXITED | WNOHANG | WNOWAIT) != 0 || information.si_pid;
+  return waitid(P_PID, static_cast<id_t>(process), &information, WEXITED | WNOHANG | WNOWAIT) != 0 ||
+         information.si_pid;
 }
 
 // Ends a part of the machine that was asked to end already, with force if need be.
@@ -155,12 +157,12 @@ void Machine::startDevice(const MachineSettings& settings) {
     throw std::runtime_error("cannot make the device's socket in " + place + ": " + strerror(errno));
   }
   const int log = open((place + "/device.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  devicePid = startProcess({.command = {programs + "/mirvo-device", "--card", settings.card, "--options",
-                                        settings.moduleOptions},
-                            .environment = {"LD_PRELOAD="},
-                            .input = listener,
-                            .errors = log,
-                            .ours = true});
+  devicePid = startProcess(
+      {.command = {programs + "/mirvo-device", "--card", settings.card, "--options", settings.moduleOptions},
+       .environment = {"LD_PRELOAD="},
+       .input = listener,
+       .errors = log,
+       .ours = true});
   close(log);
   close(listener);
 }

@@ -1,4 +1,6 @@
 // A program's whole way through libdrm, the kernel's calls, the ring and the chip, and what is left when it dies on it.
+#include "platform/machine/machine.h"
+
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -9,7 +11,6 @@
 #include <memory>
 #include <thread>
 
-#include "platform/machine/machine.h"
 #include "platform/machine/test_ring.h"
 
 using namespace machine;

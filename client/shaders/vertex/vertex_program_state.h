@@ -4,6 +4,7 @@
 #include "client/shaders/vertex/ffx_key.h"
 #include "client/shaders/vertex/varying_sets.h"
 
+struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
@@ -17,3 +18,10 @@ struct VertexProgramState {
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
   VaryingRouting routing;         // kept by whatever makes the fragment stage
 };
+
+extern "C" {
+int __glEarlyInitVertexShaderState(ContextRecord* ctx);  // 0: out of memory
+void __glFreeVertexShaderState(ContextRecord* ctx);
+void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other);
+void __glShareVertexPrograms(ContextRecord* ctx, ContextRecord* other);
+}

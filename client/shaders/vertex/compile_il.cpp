@@ -21,18 +21,6 @@ std::uint32_t lastInstruction(const CompiledVertexProgram& program, Matches matc
   return 0;
 }
 
-bool writesPosition(const PvsInstruction& instruction) {
-  const std::uint32_t type = pvsDestinationType(instruction.word[0]);
-  return (type == PVS_DST_OUTPUT || type == PVS_DST_OUTPUT_X) && pvsDestinationIndex(instruction.word[0]) == 0;
-}
-
-bool readsInput(const PvsInstruction& instruction) {
-  const auto isInput = [](std::uint32_t source) { return pvsSourceType(source) == PVS_SRC_INPUT; };
-  const bool dual = instruction.word[0] & pvsDual;
-  return isInput(instruction.word[1]) || isInput(instruction.word[2]) ||
-         (dual ? pvsScalar(instruction.word[3]).type == PVS_SRC_INPUT : isInput(instruction.word[3]));
-}
-
 void describe(std::uint32_t position, std::uint32_t input) {
   if (!outDump) return;
   std::fprintf(outDump, "\nxyzValidInstruction:  %d\n", static_cast<int>(position));
@@ -43,7 +31,8 @@ void describe(std::uint32_t position, std::uint32_t input) {
 }  // namespace
 
 void vsFillControlWords(CompiledVertexProgram& program) {
-  const std::uint32_t position = lastInstruction(program, writesPosition), input = lastInstruction(program, readsInput);
+  const std::uint32_t position = lastInstruction(program, pvsWritesPosition),
+                      input = lastInstruction(program, pvsReadsInput);
   program.codeControl0 = (position & 0x3FF) << 10 | ((program.instructionCount - 1) & 0x3FF) << 20;
   program.codeControl1 = input & 0x3FF;
   program.constantControl = (program.constantCount & 0xFF) << 16;

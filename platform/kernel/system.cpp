@@ -1,4 +1,6 @@
 // The operating system around the module: messages, facts, plain memory and what is plugged in.
+#include "platform/kernel/system.h"
+
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
@@ -9,7 +11,6 @@
 #include "kernel/kernel_device.h"
 #include "platform/kernel/bus.h"
 #include "platform/kernel/card.h"
-#include "platform/kernel/module_options.h"
 
 using namespace machine;
 
@@ -32,9 +33,7 @@ std::atomic<std::int64_t> allocated;
 
 }  // namespace
 
-namespace machine {
-std::int64_t kernelMemoryInUse() { return allocated; }
-}  // namespace machine
+long machine::kernelMemoryInUse() { return allocated; }
 
 extern "C" {
 

@@ -132,6 +132,7 @@ void closeFile(Client& client) {
       if (thread.joinable()) thread.join();
     CallFrom from({client.process, client.administrator, &client.file});
     tarnex_release(nullptr, &client.file);
+    reportLostMemory();
     munmap(client.mailbox, sizeof(Mailbox));
   }
   if (client.mailboxFile >= 0) close(client.mailboxFile);

@@ -169,7 +169,8 @@ void Machine::startDevice(const MachineSettings& settings) {
 
 void Machine::startXServer(const MachineSettings& settings) {
   int commands[2], answers[2];
-  if (pipe2(commands, O_CLOEXEC) || pipe2(answers, O_CLOEXEC)) throw std::runtime_error("no more files can be opened");
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
+    throw std::runtime_error("no more files can be opened");
   const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--script", "-"},
                  .environment = environment(true),
@@ -195,10 +196,15 @@ void Machine::startXServer(const MachineSettings& settings) {
                              lastLines(deviceLog()));
 }
 
+void Machine::tellXServer(const std::string& command) const {
+  const std::string line = command + "\n";
+  (void)!send(xserverCommands, line.data(), line.size(), MSG_NOSIGNAL);  // it may be gone already
+}
+
 void Machine::end() {
   if (xserverPid > 0) {
+    tellXServer("quit");
     close(xserverCommands);
-    kill(xserverPid, SIGTERM);
     waitForEnd(xserverPid);
   }
   if (devicePid > 0) {
@@ -238,8 +244,7 @@ bool Machine::savePicture(const std::string& file) {
   std::error_code ignored;
   const files::path target = files::absolute(file), fresh = place + "/picture.png";
   files::remove(fresh, ignored);
-  const std::string command = "lastpicture " + fresh.string() + "\n";
-  if (write(xserverCommands, command.data(), command.size()) != static_cast<ssize_t>(command.size())) return false;
+  tellXServer("lastpicture " + fresh.string());
   // The picture appears whole.
   for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
     if (hasEnded(xserverPid)) return false;

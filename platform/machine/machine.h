@@ -45,6 +45,7 @@ class Machine {
  private:
   void startDevice(const MachineSettings& settings);
   void startXServer(const MachineSettings& settings);
+  void tellXServer(const std::string& command) const;
   void end();
 
   std::string place, programs, displayName;

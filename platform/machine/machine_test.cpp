@@ -31,6 +31,7 @@ class Device : public testing::TestWithParam<const char*> {
   }
   void TearDown() override {
     if (server >= 0) close(server);
+    close(open("/dev/dri/card0", O_RDWR));  // the last file has closed now, and all memory must be back
     const std::string log = board->deviceLog();
     EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
     EXPECT_EQ(log.find("ERROR"), std::string::npos) << log;

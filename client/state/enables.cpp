@@ -2,9 +2,9 @@
 // toggle inside a frame is only noted down and marks its groups at validation.
 #include "client/state/enables.h"
 
-#include "client/core/built.h"
+#include "client/pending/pending.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
+#include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
 #include "client/state/setter.h"
 
@@ -76,21 +76,21 @@ bool isOffered(const ContextRecord* ctx, GLenum cap) {
     case GL_COLOR_TABLE:
     case GL_POST_CONVOLUTION_COLOR_TABLE:
     case GL_POST_COLOR_MATRIX_COLOR_TABLE:
-      return isBuilt(__glim_ColorTable) && __glDevice->asic.workstation && __glDevice->asic.chipClass == 3;
+      return !isPending(__glim_ColorTable) && offersImaging();
     case GL_PN_TRIANGLES_ZOX:
-      return isBuilt(__glim_PNTrianglesiZOX) && (ctx->options.curvedSurfaces || ctx->options.curvedTriangles);
+      return !isPending(__glim_PNTrianglesiZOX) && offersPNTriangles(ctx);
     case GL_VERTEX_BLEND_ARB:
     case GL_WEIGHT_SUM_UNITY_ARB:
-      return isBuilt(__glim_VertexBlendARB);
+      return !isPending(__glim_VertexBlendARB);
     case GL_VERTEX_PROGRAM_ARB:
     case GL_VERTEX_PROGRAM_POINT_SIZE_ARB:
     case GL_VERTEX_PROGRAM_TWO_SIDE_ARB:
     case GL_FRAGMENT_PROGRAM_ARB:
-      return isBuilt(__glim_BindProgramARB);
+      return !isPending(__glim_BindProgramARB);
     case GL_VERTEX_SHADER_EXT:
-      return isBuilt(__glim_BindVertexShaderEXT);
+      return !isPending(__glim_BindVertexShaderEXT);
     case GL_FRAGMENT_SHADER_ZOX:
-      return isBuilt(__glim_BindFragmentShaderZOX);
+      return !isPending(__glim_BindFragmentShaderZOX);
     default:
       return true;
   }

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "client/shaders/il/tokens.h"
+#include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr double e1 = 2.7182817f, pi1 = 3.1415927f, twoPi1 = 6.2831855f;  // the
 
 constexpr std::uint32_t maxCallDepth = 64;
 // Calls and loop passes in one run. A shader that needs more does not end before its user gives up.
-constexpr std::uint32_t maxPasses = 1u << 24;
+constexpr std::uint32_t maxPasses = 1u << 22;
 
 template <class F>
 ILValue each(const ILValue& a, F f) {
@@ -442,6 +443,12 @@ double __glILLogBase(double value, double base, std::uint32_t zeroMode) {
   if (value == 0) return -ilZeroResult(zeroMode << 16);
   if (value < 0) return 0;
   return base == 2 ? std::log2(value) : std::log(value) / std::log(base);
+}
+
+void ilExecuteStep(ILVirtualMachine* machine) {
+  if (machine->killed || machine->halted) return;
+  const ILStep& step = machine->steps[machine->pc++];
+  __glExecuteILInstruction(machine, step);
 }
 
 void __glRunILProgram(ILVirtualMachine* machine, std::int32_t stop, bool resume) {

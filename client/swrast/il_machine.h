@@ -74,6 +74,7 @@ struct ILVirtualMachine {
   bool killed;       // the fragment is discarded
   bool halted;
   bool started;        // a neighbour: this fragment's run has begun
+  bool served;         // and the instruction at pc has had its answer
   ILCallState* calls;  // room for the deepest allowed nesting
   ILLoopState* loops;
   std::uint32_t callDepth, loopDepth;
@@ -105,7 +106,7 @@ struct ILVirtualMachine {
   std::uint32_t cachedZ;
   std::uint32_t cachedDepth;
   float cachedColour[4][4];
-  bool cachedKilled, cachedDepthWritten, cachedMultipleOutputs;
+  bool cachedKilled, cachedDepthWritten;
 
   ILRegisterFile booleanConstants, floatConstants, integerConstants, addressRegisters, temporaries, inputs, file6,
       file8, file9, file10, pointSize, position, varyings, texcoords, colours, secondaryColours, fog, file20,
@@ -125,8 +126,8 @@ extern "C" {
 int __glAllocateILVM(ContextRecord* context, ILVirtualMachine** machine);  // 1, or 0 and null
 int __glFreeILVM(ContextRecord* context, ILVirtualMachine** machine);
 
-// Makes `program` the machine's program; an empty one unbinds. The tokens stay the caller's and must outlive the binding.
-// A broken program is refused: the machine then has none, and a run does nothing.
+// Makes `program` the machine's program; an empty one unbinds. The tokens stay the caller's and must outlive the
+// binding. A broken program is refused: the machine then has none, and a run does nothing.
 ILFault __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32_t> program);
 
 // Constants are words, never floats: floats go through std::bit_cast.

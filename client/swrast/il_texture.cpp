@@ -1,4 +1,320 @@
+// Differences between neighbouring fragments, and texture samples, whose level of detail needs them.
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/context.h"
+#include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
-void ilDeclareSampler(ILVirtualMachine*, std::uint32_t) {}
-ILValue ilDerivative(ILVirtualMachine*, const ILStep&) { return {}; }
-ILValue ilTexture(ILVirtualMachine*, const ILStep&) { return {0, 0, 0, 1}; }
+#include "client/vertex/software_vertex.h"
+
+extern "C" {
+int __glSetCubeMapCoords(TextureObject* texture, float s, float t, float r, float* outS, float* outT);
+void __glTweakCubeMapCoords(float s0, float t0, int face0, float s1, float t1, int face1, float* difference);
+}
+
+namespace {
+
+struct Vector {
+  double s, t, r;
+};
+
+// ---- Neighbours ----------------------------------------------------------------------------------------------------
+
+// How a fragment's values change over one pixel.
+struct Steps {
+  float z, w, fog;
+  const float (&color)[4];
+  const float (&secondary)[4];
+  const float (&tex)[4][fragmentSets];
+  const float (&generic)[4][fragmentSets];
+};
+
+struct LineDirection {
+  double dx, dy, length;
+};
+LineDirection lineDirection(const ContextRecord* context) {
+  const LineRecord& line = context->soft.line;
+  const double dx = line.vertex1->window[0] - line.vertex0->window[0];
+  const double dy = line.vertex1->window[1] - line.vertex0->window[1];
+  return {dx, dy, std::sqrt(dx * dx + dy * dy)};
+}
+
+void advance(float (&values)[fragmentSets], const float (&steps)[fragmentSets], float amount, unsigned count) {
+  for (unsigned i = 0; i < count; ++i) values[i] += amount * steps[i];
+}
+
+void stepFragment(const ContextRecord* context, FragmentRecord& f, float amount, const Steps& steps) {
+  f.z = ilToDepth(f.z + double{amount} * steps.z);
+  f.w += amount * steps.w;
+  f.fog += amount * steps.fog;
+  for (unsigned c = 0; c < 4; ++c) {
+    f.colour[c] += amount * steps.color[c];
+    f.secondaryColour[c] += amount * steps.secondary[c];
+  }
+  float(*const tex[4])[fragmentSets] = {&f.texS, &f.texT, &f.texR, &f.texQ};
+  float(*const generic[4])[fragmentSets] = {&f.genericX, &f.genericY, &f.genericZ, &f.genericW};
+  for (unsigned c = 0; c < 4; ++c) {
+    advance(*tex[c], steps.tex[c], amount, ilTextureSets(context));
+    advance(*generic[c], steps.generic[c], amount, fragmentSets);
+  }
+}
+
+Steps xSteps(const SpanRecord& s) {
+  return {s.zXStepF, s.wXStep, s.fogXStep, s.colorXStep, s.secondaryXStep, s.texXStep, s.genericXStep};
+}
+Steps ySteps(const SpanRecord& s) {
+  return {s.zYStepF, s.wYStep, s.fogYStep, s.colorYStep, s.secondaryYStep, s.texYStep, s.genericYStep};
+}
+
+// A line changes only along itself, and its steps are those from pixel to pixel of it.
+void __glStepILFragmentX(const ContextRecord* context, FragmentRecord& f, float amount, ILRunMode mode) {
+  if (mode == IL_RUN_LINE) {
+    const LineDirection line = lineDirection(context);
+    amount = line.length > 0 ? static_cast<float>(amount * line.dx / line.length) : 0;
+  }
+  if (mode == IL_RUN_SPAN || mode == IL_RUN_LINE) stepFragment(context, f, amount, xSteps(context->soft.span));
+}
+void __glStepILFragmentY(const ContextRecord* context, FragmentRecord& f, float amount, ILRunMode mode) {
+  if (mode == IL_RUN_SPAN) stepFragment(context, f, amount, ySteps(context->soft.span));
+  if (mode != IL_RUN_LINE) return;
+  const LineDirection line = lineDirection(context);
+  amount = line.length > 0 ? static_cast<float>(amount * line.dy / line.length) : 0;
+  stepFragment(context, f, amount, xSteps(context->soft.span));
+}
+
+void copyConstants(ILVirtualMachine* n, ILVirtualMachine* m, ILFile file) {
+  const ILRegisterFile& from = m->*file;
+  ilRegisterAt(n, n->*file, from.count - 1);
+  std::copy_n(from.registers, std::min(from.count, (n->*file).count), (n->*file).registers);
+}
+
+void __glStartILNeighbourVM(ContextRecord* context, ILVirtualMachine* n, ILVirtualMachine* m, bool inX) {
+  __glPrepareILFragmentVM(context, n, nullptr, nullptr, m->runMode);
+  n->steps = m->steps;
+  n->stepCount = m->stepCount;
+  n->fault = IL_FAULT_NONE;
+  for (const ILFile file :
+       {&ILVirtualMachine::booleanConstants, &ILVirtualMachine::integerConstants, &ILVirtualMachine::floatConstants})
+    copyConstants(n, m, file);
+  n->facing.registers[0] = m->facing.registers[0];
+
+  n->fragment = m->fragment;
+  const bool interpolated = m->runMode == IL_RUN_SPAN || m->runMode == IL_RUN_LINE;
+  if (interpolated)
+    for (unsigned c = 0; c < 4; ++c)
+      n->fragment.colour[c] *= n->fragment.w, n->fragment.secondaryColour[c] *= n->fragment.w;
+  const ILRegister& here = m->fragmentPosition.registers[0];
+  ILRegister& there = n->fragmentPosition.registers[0];
+  there = here;
+  std::uint32_t& moved = there.word[inX ? 0 : 1];
+  moved = std::bit_cast<std::uint32_t>(std::bit_cast<float>(moved) + 1);
+  if (inX) {
+    ++n->fragment.x;
+    __glStepILFragmentX(context, n->fragment, 1, m->runMode);
+  } else {
+    ++n->fragment.y;
+    __glStepILFragmentY(context, n->fragment, 1, m->runMode);
+  }
+  ilLoadFragmentInputs(context, n, n->fragment, interpolated ? 1 / n->fragment.w : 1);
+  __glRunILProgram(n, 0, false);
+  n->started = true;
+  n->served = false;
+}
+
+// Brings the neighbour to the instruction that the machine is executing. Each execution asks once: a neighbour that has
+// answered here already has to go round the loop first.
+void bringAlong(ILVirtualMachine* n, ILVirtualMachine* m) {
+  const std::uint32_t here = m->pc - 1;
+  if (n->served && n->pc == here) ilExecuteStep(n);
+  __glRunILProgram(n, static_cast<std::int32_t>(here), true);
+  n->served = true;
+  if (n->fault) m->fault = n->fault, m->halted = true;
+}
+
+ILValue cubeDifference(TextureObject* texture, const ILValue& a, const ILValue& b) {
+  float s[2], t[2], difference[2];
+  const auto face = [&](const ILValue& v, int i) {
+    return __glSetCubeMapCoords(texture, static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z),
+                                &s[i], &t[i]);
+  };
+  const int face0 = face(a, 0), face1 = face(b, 1);
+  if (face0 == face1) return {double{s[1]} - s[0], double{t[1]} - t[0], 0, 0};
+  if ((face0 ^ face1) == 1) return {0.5, 0.5, 0, 0};  // opposite
+  __glTweakCubeMapCoords(s[0], t[0], face0, s[1], t[1], face1, difference);
+  return {difference[0], difference[1], 0, 0};
+}
+
+// The change of the instruction's first source over one pixel in x or y; with a texture, of its coordinates.
+ILValue derivative(ILVirtualMachine* m, const ILStep& step, TextureObject* texture, bool inX) {
+  float(ILVirtualMachine::*const kept)[4] = inX ? &ILVirtualMachine::xDerivative : &ILVirtualMachine::yDerivative;
+  ILVirtualMachine* const n = inX ? m->xNeighbour : m->yNeighbour;
+  if (!n) {  // a neighbour itself: it uses what its fragment's machine has found
+    const auto& d = m->*kept;
+    return {d[0], d[1], d[2], d[3]};
+  }
+  if (!n->started) __glStartILNeighbourVM(m->context, n, m, inX);
+  bringAlong(n, m);
+  const ILValue a = __glFetchILSource(m, step.src[0]), b = __glFetchILSource(n, step.src[0]);
+  ILValue d = {b.x - a.x, b.y - a.y, b.z - a.z, b.w - a.w};
+  if (texture && texture->targetIndex == TEXTURE_CUBE_MAP)
+    d = cubeDifference(texture, a, b);
+  else if (!inX)
+    d = {-d.x, -d.y, -d.z, -d.w};  // rows run downwards
+  for (ILVirtualMachine* machine : {m->xNeighbour, m->yNeighbour}) {
+    const double lanes[4] = {d.x, d.y, d.z, d.w};
+    std::copy_n(lanes, 4, machine->*kept);
+  }
+  return d;
+}
+
+// ---- Textures ------------------------------------------------------------------------------------------------------
+
+TextureObject* textureOf(const ILVirtualMachine* m, unsigned unit) {
+  return unit < std::size(m->samplers) ? m->context->texture.unit[unit].current : nullptr;
+}
+
+double size(const Vector& v) { return std::sqrt(v.s * v.s + v.t * v.t + v.r * v.r); }
+
+// Texels that go by from one pixel to the next.
+double __glILRho(ILVirtualMachine* m, const ILStep& step, TextureObject* texture, const ILSampler& sampler) {
+  if (m->runMode != IL_RUN_SPAN && m->runMode != IL_RUN_LINE) return 1;
+  const ILValue dx = derivative(m, step, texture, true), dy = derivative(m, step, texture, false);
+  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+  const bool texels = sampler.coordinateKind == 2;
+  const auto inTexels = [&](const ILValue& d) -> Vector {
+    return {d.x * (texels ? 1 : base.innerWidthF), texture->dimension < 2 ? 0 : d.y * (texels ? 1 : base.innerHeightF),
+            texture->dimension < 3 ? 0 : d.z * (texels ? 1 : base.innerDepthF)};
+  };
+  const Vector gx = inTexels(dx), gy = inTexels(dy);
+  if (m->runMode == IL_RUN_SPAN) return std::max(size(gx), size(gy));
+  const LineDirection line = lineDirection(m->context);
+  if (!(line.length > 0)) return 0;
+  return size({line.dx * gx.s + line.dy * gy.s, line.dx * gx.t + line.dy * gy.t, line.dx * gx.r + line.dy * gy.r}) /
+         line.length;
+}
+
+struct Sampling {
+  double bias = 0;
+  bool explicitLevel = false, shadow = false, levelOnly = false;
+};
+
+// The filters ask the context and the texture what they are to do; both get back what they had.
+class SamplingState {
+ public:
+  SamplingState(ContextRecord* context, TextureObject* texture, unsigned unit, bool shadow)
+      : context_(context),
+        texture_(texture),
+        unit_(context->attribs.texture.activeUnit),
+        mode_(texture->parameters.compareMode) {
+    context->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
+    texture->parameters.compareMode = shadow ? GL_COMPARE_R_TO_TEXTURE : GL_NONE;
+  }
+  ~SamplingState() {
+    context_->attribs.texture.activeUnit = unit_;
+    texture_->parameters.compareMode = mode_;
+  }
+  SamplingState(const SamplingState&) = delete;
+  SamplingState& operator=(const SamplingState&) = delete;
+
+ private:
+  ContextRecord* context_;
+  TextureObject* texture_;
+  std::int32_t unit_;
+  GLenum mode_;
+};
+
+ILValue __glILSampleTexture(ILVirtualMachine* m, const ILStep& step, unsigned unit, const Sampling& how) {
+  constexpr ILValue nothing = {0, 0, 0, 1};
+  ContextRecord* const context = m->context;
+  TextureObject* const texture = textureOf(m, unit);
+  // A texture without all its images has no filters, or levels without texels.
+  if (!texture || !texture->levels || !texture->minFilter || !texture->magFilter) return nothing;
+  const SamplingState state(context, texture, unit, how.shadow);
+  const ILSampler& sampler = m->samplers[unit];
+
+  const ILValue at = __glFetchILSource(m, step.src[0]);
+  float s = static_cast<float>(at.x), t = static_cast<float>(at.y);
+  const float r = static_cast<float>(at.z);
+  if (sampler.dimension == 4) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
+  if (sampler.coordinateKind == 2) {
+    s /= texture->levels[0].innerWidthF;
+    t /= texture->levels[0].innerHeightF;
+  }
+
+  const TexParameters& parameters = texture->parameters;
+  const double most = context->limits.textureLodBias;
+  const double bias = how.bias + context->attribs.texture.unit[unit].env.lodBias + parameters.lodBias;
+  double level = bias < -most ? -most : bias > most ? most : bias;
+  if (!how.explicitLevel && m->fragmentMode)
+    level += __glILLogBase(__glILRho(m, step, texture, sampler), 2, IL_ZERO_LARGE);
+  if (!(level >= parameters.minLod))  // no number: the smallest
+    level = parameters.minLod;
+  else if (level > parameters.maxLod)
+    level = parameters.maxLod;
+  if (how.levelOnly) return ilReplicated(level);
+
+  float texel[4] = {0, 0, 0, 1};
+  const auto lambda = static_cast<float>(level);
+  (lambda <= texture->magnifyBelow ? texture->magFilter : texture->minFilter)(context, texture, lambda, s, t, r, texel);
+  return {texel[0], texel[1], texel[2], texel[3]};
+}
+
+}  // namespace
+
+void ilDeclareSampler(ILVirtualMachine* m, std::uint32_t token) {
+  const unsigned unit = token >> 16 & 0xFF;
+  if (unit >= std::size(m->samplers)) return;
+  ILSampler& sampler = m->samplers[unit];
+  sampler = {static_cast<std::int32_t>(token >> 24 & 7), static_cast<std::int32_t>(token >> 27 & 3)};
+  // What the program leaves open is as the texture has it.
+  const TextureObject* const texture = textureOf(m, unit);
+  ILSampler bound = {1, 1};
+  switch (texture ? texture->targetIndex : TEXTURE_1D) {
+    case TEXTURE_1D:
+      break;
+    case TEXTURE_2D:
+      bound = {2, 1};
+      break;
+    case TEXTURE_3D:
+      bound = {3, 1};
+      break;
+    case TEXTURE_CUBE_MAP:
+      bound = {4, 1};
+      break;
+    case TEXTURE_RECTANGLE:
+      bound = {2, 2};
+      break;
+    default:
+      bound = {};
+      break;
+  }
+  if (!sampler.dimension) sampler.dimension = bound.dimension;
+  if (!sampler.coordinateKind) sampler.coordinateKind = bound.coordinateKind;
+}
+
+ILValue ilDerivative(ILVirtualMachine* m, const ILStep& step) {
+  if (!m->fragmentMode) return {};
+  const std::uint32_t opcode = ilOpcodeOf(step.token);
+  if (opcode != IL_FWIDTH) return derivative(m, step, nullptr, opcode == IL_DSX);
+  const ILValue x = derivative(m, step, nullptr, true), y = derivative(m, step, nullptr, false);
+  return {std::fabs(x.x) + std::fabs(y.x), std::fabs(x.y) + std::fabs(y.y), std::fabs(x.z) + std::fabs(y.z),
+          std::fabs(x.w) + std::fabs(y.w)};
+}
+
+ILValue ilTexture(ILVirtualMachine* m, const ILStep& step) {
+  const unsigned unit = step.token >> 16 & 0xFF;
+  const std::uint32_t opcode = ilOpcodeOf(step.token);
+  Sampling how;
+  how.levelOnly = opcode == IL_LOD;
+  if (!how.levelOnly) {
+    const TextureObject* const texture = textureOf(m, unit);
+    const std::uint32_t compare = step.token >> 26 & 3;
+    how.shadow =
+        compare == 1 || (compare == 2 && texture && texture->parameters.compareMode == GL_COMPARE_R_TO_TEXTURE);
+  }
+  if (opcode == IL_TEXLOD) {
+    how.bias = __glFetchILSource(m, step.src[1]).w;
+    how.explicitLevel = step.token >> 25 & 1;
+  }
+  return __glILSampleTexture(m, step, unit, how);
+}

@@ -4,6 +4,7 @@
 
 #include "client/core/context.h"
 #include "client/shaders/vertex/il_program.h"
+#include "client/state/shared_objects.h"
 #include "client/swrast/il_operands.h"
 #include "client/vertex/software_vertex.h"
 
@@ -72,5 +73,6 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   vertex->pointSize = std::bit_cast<float>(m->pointSize.registers[0].word[0]);
   vertex->fogCoord = std::bit_cast<float>(m->fog.registers[0].word[0]);
 
+  const SharedObjects shared(context);
   __glVertexShaderPostRun(context, vertex);
 }

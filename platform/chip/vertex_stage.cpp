@@ -77,21 +77,51 @@ LANES_INLINE void storePosition(Vertex& to, const Projected& from, unsigned lane
   to.outside = static_cast<std::uint32_t>(from.outside[lane]);
 }
 
-template <class Component>
-LANES_INLINE void readInteger(Lanes& to, const Element& element, const std::byte* const* at, unsigned component) {
-  for (unsigned i = 0; i < laneCount; ++i) {
-    Component value;
-    std::memcpy(&value, at[i] + component * sizeof value, sizeof value);
-    to[i] = static_cast<float>(value);
+// Rows hold one word of eight vertices, memory holds four words of one vertex side by side.
+struct Quads {
+  __m128 of[laneCount];
+};
+LANES_INLINE void toQuads(Quads& to, const Lanes& a, const Lanes& b, const Lanes& c, const Lanes& d) {
+  for (unsigned half = 0; half < laneCount; half += 4) {
+    __m128 rows[4];
+    const Lanes* const from[4] = {&a, &b, &c, &d};
+    for (unsigned i = 0; i < 4; ++i) rows[i] = _mm_loadu_ps(reinterpret_cast<const float*>(from[i]) + half);
+    _MM_TRANSPOSE4_PS(rows[0], rows[1], rows[2], rows[3]);
+    for (unsigned i = 0; i < 4; ++i) to.of[half + i] = rows[i];
   }
-  if (!element.normalised) return;
-  constexpr float most = sizeof(Component) == 1 ? 255.0f : 65535.0f;
-  to = element.isSigned ? (2.0f * to + 1.0f) / most : to / most;
+}
+LANES_INLINE void storeQuads(const Quads& quads, float* to, std::size_t stride, unsigned count) {
+  if (count == laneCount) {
+    for (unsigned i = 0; i < laneCount; ++i) _mm_store_ps(to + i * stride, quads.of[i]);
+  } else {
+    for (unsigned i = 0; i < count; ++i) _mm_store_ps(to + i * stride, quads.of[i]);
+  }
+}
+
+// The words of an element, one row for each.
+LANES_INLINE void readWords(Lanes* words, unsigned count, const std::byte* const* at) {
+  if (count == 4) {
+    for (unsigned half = 0; half < laneCount; half += 4) {
+      __m128 quads[4];
+      for (unsigned i = 0; i < 4; ++i) quads[i] = _mm_loadu_ps(reinterpret_cast<const float*>(at[half + i]));
+      _MM_TRANSPOSE4_PS(quads[0], quads[1], quads[2], quads[3]);
+      for (unsigned i = 0; i < 4; ++i) _mm_storeu_ps(reinterpret_cast<float*>(&words[i]) + half, quads[i]);
+    }
+    return;
+  }
+  for (unsigned k = 0; k < count; ++k) {
+    std::int32_t word[laneCount];
+    for (unsigned i = 0; i < laneCount; ++i) std::memcpy(&word[i], at[i] + 4 * k, 4);
+    words[k] =
+        reinterpret_cast<Lanes>(IntLanes{word[0], word[1], word[2], word[3], word[4], word[5], word[6], word[7]});
+  }
 }
 
 LANES_INLINE void readElement(const Element& element, const std::uint32_t* ids, Row* rows) {
   const std::byte* at[laneCount];
   for (unsigned i = 0; i < laneCount; ++i) at[i] = element.data + element.stride * ids[i];
+  Lanes words[4];
+  readWords(words, elementBytes(element.type) / 4, at);
   constexpr std::uint8_t components[8] = {1, 2, 3, 4, 4, 0, 2, 4};
   for (unsigned lane = 0; lane < 4; ++lane) {
     if (!(element.written >> lane & 1)) continue;
@@ -100,13 +130,15 @@ LANES_INLINE void readElement(const Element& element, const std::uint32_t* ids, 
     if (select >= components[element.type]) {
       broadcast(to, select == 5 || select == 3 ? 1.0f : 0.0f);
     } else if (element.type <= 3) {
-      for (unsigned i = 0; i < laneCount; ++i) std::memcpy(reinterpret_cast<float*>(&to) + i, at[i] + 4 * select, 4);
-    } else if (element.type == 4) {
-      element.isSigned ? readInteger<std::int8_t>(to, element, at, select)
-                       : readInteger<std::uint8_t>(to, element, at, select);
+      to = words[select];
     } else {
-      element.isSigned ? readInteger<std::int16_t>(to, element, at, select)
-                       : readInteger<std::uint16_t>(to, element, at, select);
+      const int bits = element.type == 4 ? 8 : 16;
+      const IntLanes packed = reinterpret_cast<IntLanes>(words[select * bits / 32]);
+      const int shift = static_cast<int>(select) * bits % 32;
+      const IntLanes whole =
+          element.isSigned ? packed << (32 - bits - shift) >> (32 - bits) : packed >> shift & ((1 << bits) - 1);
+      to = __builtin_convertvector(whole, Lanes);
+      if (element.normalised) to = (element.isSigned ? 2.0f * to + 1.0f : to) / static_cast<float>((1 << bits) - 1);
     }
   }
 }
@@ -127,19 +159,31 @@ LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, st
     Projected position;
     for (unsigned i = 0; i < 4; ++i) position.clip[i] = rows[outputs.position[i]].lanes;
     project(job.view, position);
-    for (unsigned i = 0; i < count; ++i) {
-      Vertex& vertex = to[start + i];
-      storePosition(vertex, position, i);
-      vertex.pointSize = rows[outputs.pointSize].lanes[i];
-      vertex.edge = job.edges ? job.edges[start + i] : 1;
-    }
-    for (unsigned value = 0; value < outputs.values; ++value) {
-      Lanes lanes = rows[outputs.rows[value]].lanes;
+    float* const room = reinterpret_cast<float*>(&to[start]);
+    const std::size_t stride = to.strideInFloats();
+    Quads quads;
+    toQuads(quads, position.clip[0], position.clip[1], position.clip[2], position.clip[3]);
+    storeQuads(quads, room, stride, count);
+    toQuads(quads, reinterpret_cast<Lanes>(__builtin_convertvector(position.x, IntLanes)),
+            reinterpret_cast<Lanes>(__builtin_convertvector(position.y, IntLanes)), position.z, position.oneOverW);
+    storeQuads(quads, room + 4, stride, count);
+    IntLanes edges = IntLanes{} + 1;
+    if (job.edges)
+      for (unsigned i = 0; i < count; ++i) edges[i] = job.edges[start + i];
+    toQuads(quads, reinterpret_cast<Lanes>(position.outside), rows[outputs.pointSize].lanes,
+            reinterpret_cast<Lanes>(edges), Lanes{});
+    storeQuads(quads, room + 8, stride, count);
+    for (unsigned value = 0; value < outputs.values; value += 4) {
+      Lanes four[4];
+      for (unsigned i = 0; i < 4; ++i) four[i] = rows[outputs.rows[value + i]].lanes;
       if (value < outputs.limitedValues) {
-        lanes = lanes > 0.0f ? lanes : Lanes{};
-        lanes = lanes < 1.0f ? lanes : Lanes{} + 1.0f;
+        for (Lanes& lanes : four) {
+          lanes = lanes > 0.0f ? lanes : Lanes{};
+          lanes = lanes < 1.0f ? lanes : Lanes{} + 1.0f;
+        }
       }
-      for (unsigned i = 0; i < count; ++i) to[start + i].values()[value] = lanes[i];
+      toQuads(quads, four[0], four[1], four[2], four[3]);
+      storeQuads(quads, room + sizeof(Vertex) / 4 + value, stride, count);
     }
   }
 }

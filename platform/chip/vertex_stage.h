@@ -38,9 +38,10 @@ constexpr std::uint32_t discardMask = 63, clipMask = 0xFFF << sides, planeMask =
 class VertexRoom {
  public:
   void reset(std::size_t count, unsigned values) {
-    stride = 4 + (values + 3) / 4;
+    stride = sizeof(Vertex) / 16 + (values + 3) / 4;
     if (quads.size() < count * stride) quads.resize(count * stride);
   }
+  std::size_t strideInFloats() const { return 4 * stride; }
   Vertex& operator[](std::size_t i) { return *reinterpret_cast<Vertex*>(&quads[i * stride]); }
   const Vertex& operator[](std::size_t i) const { return *reinterpret_cast<const Vertex*>(&quads[i * stride]); }
 
@@ -48,7 +49,7 @@ class VertexRoom {
   struct alignas(16) Quad {
     float values[4];
   };
-  std::size_t stride = 4;
+  std::size_t stride = sizeof(Vertex) / 16;
   std::vector<Quad> quads;
 };
 
@@ -73,7 +74,7 @@ struct OutputMap {
   std::array<std::uint16_t, 4> position{};
   std::uint16_t pointSize = row::zero;
   unsigned values = 0;         // attributes of a vertex
-  unsigned limitedValues = 0;  // so many of them, the colours, are limited to 0 ... 1
+  unsigned limitedValues = 0;  // so many of them, the colours, are limited to 0 ... 1; a multiple of four
   std::array<std::uint16_t, mostValues> rows{};
 };
 

@@ -100,7 +100,13 @@ int main(int count, char** arguments) {
       return std::fputs(usage, stderr), 2;
   }
   std::vector<std::string> command(arguments + at, arguments + count);
-  if (command.empty()) return std::fputs(usage, stderr), 2;
+  if (command.empty()) {
+    const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    command = {programs / "examples/triangle"};
+    if (picture.empty()) picture = programs / "example.png";
+    std::printf("Running the example; %s will show its last picture.\n", picture.c_str());
+    std::fflush(stdout);
+  }
 
   // The program's end is ours too, and everything is put away then.
   struct sigaction action = {};

@@ -1,13 +1,16 @@
 // A program's whole way through libdrm, the kernel's calls, the ring and the chip, and what is left when it dies on it.
+#include "platform/machine/machine.h"
+
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <thread>
 
-#include "platform/machine/machine.h"
 #include "platform/machine/test_ring.h"
 
 using namespace machine;
@@ -28,6 +31,7 @@ class Device : public testing::TestWithParam<const char*> {
   }
   void TearDown() override {
     if (server >= 0) close(server);
+    close(open("/dev/dri/card0", O_RDWR));  // the last file has closed now, and all memory must be back
     const std::string log = board->deviceLog();
     EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
     EXPECT_EQ(log.find("ERROR"), std::string::npos) << log;
@@ -52,6 +56,9 @@ class Device : public testing::TestWithParam<const char*> {
   int server = -1;
   RingHandles handles = {};
 };
+
+// Where the kind of board makes no difference.
+class AnyDevice : public Device {};
 
 constexpr std::uint32_t screenPitch = 1024 * 4;
 
@@ -130,7 +137,7 @@ TEST_P(Device, OutlivesKilledClients) {
   drmClose(file);
 }
 
-TEST_P(Device, LockPassesBetweenProcesses) {
+TEST_P(AnyDevice, LockPassesBetweenProcesses) {
   std::uint32_t off = 0;
   ASSERT_EQ(ioctl(server, ioctls::enableAuthentication, &off), 0);
   constexpr int clients = 4, rounds = 2000;
@@ -193,7 +200,7 @@ TEST_P(Device, ChipWritesIntoLockedPages) {
 }
 
 // A file that closes with pages still locked leaves the program its memory.
-TEST_P(Device, ClosingGivesLockedPagesBack) {
+TEST_P(AnyDevice, ClosingGivesLockedPagesBack) {
   const int file = openClient();
   std::vector<std::uint32_t> memory(2 * 1024, 5);
   const Word address = (reinterpret_cast<Word>(memory.data()) + 4095) & ~Word{4095};
@@ -206,7 +213,7 @@ TEST_P(Device, ClosingGivesLockedPagesBack) {
 }
 
 // A mapping outlives its descriptor, and the buffer behind it outlives both until the last is gone.
-TEST_P(Device, MappingKeepsTheFileOpen) {
+TEST_P(AnyDevice, MappingKeepsTheFileOpen) {
   const BufferMemInfo before = memory();
   const int file = openClient();
   BufferRequest buffer = {0, kernelVisibleVideo, 8192, 0, 0};
@@ -223,8 +230,46 @@ TEST_P(Device, MappingKeepsTheFileOpen) {
   EXPECT_EQ(memory().maxAvailableBlock_LFB, before.maxAvailableBlock_LFB);
 }
 
+// The last copy of a descriptor is what counts, and each copy is the same file.
+TEST_P(AnyDevice, CopiesOfADescriptorAreOneFile) {
+  const int file = openClient(), copy = dup(file);
+  std::uint32_t first = 0, second = 0;
+  EXPECT_EQ(ioctl(file, ioctls::lockId, &first), 0);
+  close(file);
+  EXPECT_EQ(ioctl(copy, ioctls::lockId, &second), 0);
+  EXPECT_EQ(first, second);
+  close(copy);
+}
+
+TEST_P(AnyDevice, ServesMoreThreadsThanItHasSlots) {
+  const int file = openClient();
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 100; i++)
+    threads.emplace_back([&] {
+      for (int call = 0; call < 50; call++) {
+        std::uint32_t id = 0;
+        if (ioctl(file, ioctls::allocMutex, &id) || ioctl(file, ioctls::freeMutex, &id)) wrong++;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+  close(file);
+}
+
+// A program must not hang when the machine under it is gone.
+TEST_P(AnyDevice, CallsFailWhenTheDeviceIsGone) {
+  const int file = openClient();
+  kill(board->device(), SIGKILL);
+  std::uint32_t id;
+  EXPECT_NE(ioctl(file, ioctls::lockId, &id), 0);
+  EXPECT_EQ(errno, ENODEV);
+  EXPECT_LT(open("/dev/dri/card0", O_RDWR), 0);
+  close(file);
+}
+
 // What each kind of caller may do, and what wrong records get. `who` 0: a stranger, 1: a client, 2: the X server.
-TEST_P(Device, RefusesWithTheRightError) {
+TEST_P(AnyDevice, RefusesWithTheRightError) {
   const int client = openClient(), stranger = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
   const int files[] = {stranger, client, server};
   BufferRequest buffer = {0, kernelVisibleVideo, 4096, 0, 0};
@@ -268,7 +313,7 @@ TEST_P(Device, RefusesWithTheRightError) {
 }
 
 // The survivors learn once of each client that died with texture memory, even when the first to learn dies too.
-TEST_P(Device, TellsOfDeadTextureClients) {
+TEST_P(AnyDevice, TellsOfDeadTextureClients) {
   const auto registered = [&](int file) {
     TextureRegistration record = {0, -1};
     EXPECT_EQ(ioctl(file, ioctls::lockId, &record.id), 0);
@@ -290,6 +335,7 @@ TEST_P(Device, TellsOfDeadTextureClients) {
   close(third);
 }
 
+INSTANTIATE_TEST_SUITE_P(Agp, AnyDevice, testing::Values("0x4E44"));
 INSTANTIATE_TEST_SUITE_P(Boards, Device, testing::Values("0x4E44", "0x5B60"),
                          [](const auto& board) { return board.index == 0 ? "Agp" : "PciExpress"; });
 

@@ -1,10 +1,13 @@
 // Display lists.
 #pragma once
 
-struct ContextRecord;
+#include "client/core/forward.h"
+
 struct DisplayList;
 
 struct DisplayListState {
+  GLuint name;    // of the list being compiled; 0 none
+  GLenum mode;    // GL_COMPILE or GL_COMPILE_AND_EXECUTE; 0 none
   DisplayList* compiling;  // null outside glNewList and glEndList
 };
 

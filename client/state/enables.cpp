@@ -3,8 +3,8 @@
 #include "client/state/enables.h"
 
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
 #include "client/pending/pending.h"
+#include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
 #include "client/state/setter.h"
 
@@ -73,9 +73,9 @@ bool isOffered(const ContextRecord* ctx, GLenum cap) {
     case GL_COLOR_TABLE:
     case GL_POST_CONVOLUTION_COLOR_TABLE:
     case GL_POST_COLOR_MATRIX_COLOR_TABLE:
-      return !isPending(__glim_ColorTable) && __glDevice->asic.workstation && __glDevice->asic.chipClass == 3;
+      return !isPending(__glim_ColorTable) && offersImaging();
     case GL_PN_TRIANGLES_ZOX:
-      return !isPending(__glim_PNTrianglesiZOX) && (ctx->options.curvedSurfaces || ctx->options.curvedTriangles);
+      return !isPending(__glim_PNTrianglesiZOX) && offersPNTriangles(ctx);
     case GL_VERTEX_BLEND_ARB:
     case GL_WEIGHT_SUM_UNITY_ARB:
       return !isPending(__glim_VertexBlendARB);

@@ -140,6 +140,16 @@ TEST_P(OnMachine, OneProgramGoesOnWhileOthersDie) {
   EXPECT_EQ(pixel(50, 50), 0u);
 }
 
+TEST_P(OnMachine, AProgramEndsWithItsDevice) {
+  const pid_t waiting = fork();
+  if (waiting == 0) {
+    Program program(handles, GetParam());
+    kill(board->device(), SIGKILL);
+    for (;;) program.fill(1, {{0, 0, 50, 50}});
+  }
+  EXPECT_EQ(waitForExit(waiting), -ENODEV & 0xFF);
+}
+
 INSTANTIATE_TEST_SUITE_P(Boards, OnMachine, testing::Values(0x4E44, 0x5B60),
                          [](const auto& board) { return board.index == 0 ? "Agp" : "PciExpress"; });
 

@@ -114,22 +114,25 @@ void setDevice(int descriptor, OpenDevice* device) {
   if (OpenDevice* before = byDescriptor[descriptor].exchange(device)) doneWithDevice(before);
 }
 
+// Whoever finds out tells the others: each would wait for an answer first.
 bool deviceIsGone(const OpenDevice& device) {
   pollfd socket = {device.socket, 0, 0};
-  return poll(&socket, 1, 0) > 0;
+  const bool gone = poll(&socket, 1, 0) > 0;
+  if (gone) device.mailbox->closed = 1;
+  return gone;
 }
 
 CallSlot* claimSlot(OpenDevice& device, bool mayLast) {
-  for (;;) {
+  while (!device.mailbox->closed) {
     for (int i = 0; i < (mayLast ? callSlots / 2 : callSlots); i++) {
       std::uint32_t free = 0;
       CallSlot& slot = device.mailbox->slots[i];
       if (slot.caller.load(std::memory_order_relaxed) == 0 && slot.caller.compare_exchange_strong(free, 1))
         return &slot;
     }
-    if (deviceIsGone(device)) return nullptr;
-    sched_yield();
+    if (!deviceIsGone(device)) sched_yield();
   }
+  return nullptr;
 }
 
 long performTask(OpenDevice& device, const ProcessTask& task);

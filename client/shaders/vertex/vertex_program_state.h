@@ -16,6 +16,8 @@ struct VertexProgramState {
   VertexShaderObject* current;    // the vertex program or shader in effect
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+  bool ilSuspended;               // programs of the shader language are not activated
+  bool normalNeeded;              // by the chip's own drawing, whatever GL asks for
   VaryingRouting routing;         // kept by whatever makes the fragment stage
 };
 

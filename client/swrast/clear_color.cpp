@@ -1,5 +1,5 @@
-// glClear of colour buffers. The chip fills where it can reach every buffer that is bound; otherwise each pixel is stored
-// like a fragment, so that masks and dithering apply.
+// glClear of colour buffers. The chip fills where it can reach every buffer that is bound; otherwise each pixel is
+// stored like a fragment, so that masks and dithering apply.
 #include <algorithm>
 #include <array>
 
@@ -111,7 +111,8 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   FragmentRecord fragment{};
   for (int c = 0; c < 4; ++c)
-    fragment.outputColour[0][c] = record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
+    fragment.outputColour[0][c] =
+        record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
   if (record->storeFragment)
     for (fragment.y = y0; fragment.y < y1; ++fragment.y)
       for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);

@@ -1,4 +1,6 @@
 // Colour buffers in software: one pixel at a time, in every format that a drawable can have.
+#include "client/swrast/color_buffer.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -7,7 +9,6 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
-#include "client/swrast/color_buffer.h"
 #include "client/swrast/raster_procs.h"
 
 namespace {
@@ -155,8 +156,8 @@ struct WideFormat {
         color[wideOrder[i]] = record->isFloat ? halfToFloat(channels[i]) : float(channels[i]);
     }
   }
-  static void store(ContextRecord* ctx, const ColorBufferRecord* record, std::uint8_t* address, const float color[4], int,
-                    int) {
+  static void store(ContextRecord* ctx, const ColorBufferRecord* record, std::uint8_t* address, const float color[4],
+                    int, int) {
     Channel channels[4];
     std::memcpy(channels, address, sizeof channels);
     const ColorBufferAttribs& state = ctx->attribs.colorBuffer;

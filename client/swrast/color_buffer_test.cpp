@@ -54,6 +54,8 @@ struct Canvas {
     };
     test->procs.drawBufferRecord[0] = &record;
     test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
+    test->attribs.colorBuffer.drawnBufferMask = 1;
+    test->attribs.colorBuffer.colorMaskBits = 0xF;
     test->vertex.transform.clipBox = {0, 0, width, height};
     pick();
   }
@@ -132,11 +134,17 @@ TEST(Fragments, TestsRunInOrderAndOnce) {
   steps.clear();
   StencilBufferRecord& stencil = canvas.test->entry.buffers.stencil;
   DepthBufferRecord& depth = canvas.test->entry.buffers.depth;
-  stencil.test = [](ContextRecord*, StencilBufferRecord*, int x, int, int) { steps += 't'; return x != 0 ? 1 : 0; };
+  stencil.test = [](ContextRecord*, StencilBufferRecord*, int x, int, int) {
+    steps += 't';
+    return x != 0 ? 1 : 0;
+  };
   stencil.fail = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'f'; };
   stencil.depthFail = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'z'; };
   stencil.depthPass = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'p'; };
-  depth.test = [](ContextRecord*, DepthBufferRecord*, int x, int, std::uint32_t) { steps += 'd'; return x != 1 ? 1 : 0; };
+  depth.test = [](ContextRecord*, DepthBufferRecord*, int x, int, std::uint32_t) {
+    steps += 'd';
+    return x != 1 ? 1 : 0;
+  };
   canvas.test->procs.raster.unit[0] |= RASTER_STENCIL_TEST | RASTER_DEPTH_TEST;
   canvas.pick();
   for (int x = 0; x < 3; ++x) canvas.store(x, 0, 1, 1, 1, 1), steps += ' ';

@@ -124,7 +124,8 @@ Word __ke_agp_memory_handle(void* memory);
 int __ke_mtrr_add_wc(unsigned long base, unsigned long size);  // a handle, or negative
 int __ke_mtrr_del(int handle, unsigned long base, unsigned long size);
 
-// The rest of the module. drm_alloc gives null without memory and does not clear what it gives.
+// The rest of the module. drm_alloc gives null without memory and does not clear what it gives; memory that processes can
+// map (drm_alloc_agp, tarnex_pcie_alloc) comes cleared.
 void drm_mem_init(KernelDevice* device);
 void drm_parse_options(const char* options);
 void* drm_alloc(KernelDevice* device, std::size_t size, int area);

@@ -120,7 +120,7 @@ struct ILProgramHooks {
   int (*compileFragment)(ContextRecord* ctx, void* program, ProgramPrivateData* record, const ILTokenStream* stream);
   int (*activateFragment)(ContextRecord* ctx, ProgramPrivateData* record);
   int (*compileVertex)(ContextRecord* ctx, ILVertexProgram* program);
-  int (*activateVertex)(ContextRecord* ctx, ILVertexProgram* program);
+  int (*activateVertex)(ContextRecord* ctx, ILVertexProgram* program, std::uint32_t vertexInputs);
   int (*loadVertex)(ContextRecord* ctx, ILVertexProgram* program);
   int (*loadVertexCode)(ContextRecord* ctx, ILVertexProgram* program);
   int (*loadVertexConstants)(ContextRecord* ctx, ILVertexProgram* program);

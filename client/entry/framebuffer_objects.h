@@ -29,7 +29,7 @@ struct FramebufferObjectState {
 };
 
 extern "C" {
-void __glFramebufferObjectInit(ContextRecord* ctx);
+int __glFramebufferObjectInit(ContextRecord* ctx);  // 0: out of memory
 void __glFreeFramebufferObjectState(ContextRecord* ctx);
 void __glShareFramebufferObject(ContextRecord* ctx, ContextRecord* other);
 void __glDisposeFramebuffer(ContextRecord* ctx, NamedObject* framebuffer);

@@ -19,6 +19,9 @@ void tnxX11DRMUnlock(ScreenPrivate* screen, std::uint32_t id);
 int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable);
 void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t id);
 
+// After a lock: the context follows its drawable's new size.
+void tnxX11TakeInDrawableChange(DRIContextNode* node);
+
 int tnxX11ValidateDrawable(DrawablePrivate* drawable);
 int tnxX11UpdateDrawableInfo(DrawablePrivate* drawable);
 }

@@ -13,7 +13,7 @@ using SubmitRoutine = std::uint32_t(QSConnection* qs, SubmitRequest* request);
 struct QSConnection {
   DRMConnection* connection;
   std::uint32_t clientId;     // the owner word of the buffers that this process claims
-  std::uint32_t deviceId;     // PCI id of the chip: some take other packets
+  std::uint32_t deviceId;     // the chip of the screen's AsicInfo: some take other packets
   SubmitRoutine* submit;      // null: nothing reaches the ring
   DrawablePrivate* drawable;  // cuts the packet lists, or null
   ScreenPrivate* screen;

@@ -6,10 +6,6 @@ extern "C" {
 // The vertex keeps what the program wrote.
 PENDING int __glVertexShaderPostRun(ContextRecord*, SoftwareVertex*) { return 0; }
 
-// A drawable at the origin, upright.
-PENDING float __glReturnWindowX(ContextRecord*, float x) { return x; }
-PENDING float __glReturnWindowY(ContextRecord*, float y) { return y; }
-
 // Everything lies at one corner of one face.
 PENDING int __glSetCubeMapCoords(TextureObject*, float, float, float, float* s, float* t) {
   *s = *t = 0;

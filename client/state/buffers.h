@@ -49,7 +49,7 @@ struct BufferObjectShare {
 };
 
 extern "C" {
-void __glObjectBufferInit(ContextRecord* ctx);
+int __glObjectBufferInit(ContextRecord* ctx);  // 0: out of memory
 void __glFreeObjectBufferState(ContextRecord* ctx);
 void __glShareObjectBuffer(ContextRecord* ctx, ContextRecord* other);
 int __glCreateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, GLenum usage);

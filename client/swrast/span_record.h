@@ -4,6 +4,7 @@
 #pragma once
 
 #include "client/swrast/fragment_record.h"
+#include "client/swrast/span_arrays.h"
 
 struct SpanEdge {
   std::int32_t baseStep, carryStep;  // of x a row, without and with a carry of the fraction
@@ -11,7 +12,7 @@ struct SpanEdge {
   std::int32_t x, fraction;
 };
 
-struct SpanRecord {
+struct SpanRecord : SpanArrays {
   SpanEdge left, right;  // right.x is one past the last fragment
   std::int32_t x, y;     // the first fragment
   std::uint32_t zStart;
@@ -20,7 +21,7 @@ struct SpanRecord {
   float colorStart[4], secondaryStart[4];
   float texStart[4][fragmentSets], genericStart[4][fragmentSets];
   float fogStart;
-  std::int32_t length;  // 1 to 4096
+  std::int32_t length;  // 1 to arrayLength
 
   // Changes of the start values a row, as the left edge steps, and for one fragment in x and in y.
   float colorBaseStep[4], colorCarryStep[4], colorXStep[4], colorYStep[4];
@@ -34,11 +35,5 @@ struct SpanRecord {
       genericYStep[4][fragmentSets];
   float fogBaseStep, fogCarryStep, fogYStep, fogXStep;
 
-  // One entry a fragment, 4096 of them.
-  float (*colorArray)[4];
-  float (*secondaryArray)[4];
-  float (*drawColorArrays[4])[4];  // what each draw buffer receives
-  std::uint32_t* depthArray;
-  std::uint32_t* maskWords;  // bit 31 of word 0 is the first fragment; set: alive
-  std::uint8_t done;         // all are dead
+  std::uint8_t done;  // all are dead
 };

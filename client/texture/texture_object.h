@@ -68,7 +68,9 @@ TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
 void __glValidateTexGenModelView(ContextRecord* ctx);
 void __glDisableForcedTextureCompression(ContextRecord* ctx);
-void __glEarlyInitTextureState(ContextRecord* ctx);
+int __glEarlyInitTextureState(ContextRecord* ctx);  // 0: out of memory
 void __glInitTextureState(ContextRecord* ctx);
 void __glFreeTextureState(ContextRecord* ctx);
+void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other);
+void __glShareTextureManager(ContextRecord* ctx, ContextRecord* other);
 }

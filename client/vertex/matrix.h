@@ -119,7 +119,7 @@ void __glMakeIdentity(Matrix* matrix);
 void __glTransposeMatrix(float destination[16], const float source[16]);
 void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b);
 
-#define POINT_TRANSFORMS(suffix)                                                \
+#define POINT_TRANSFORMS(suffix)                                             \
   void __glXForm2##suffix(float r[4], const float* v, const Matrix* matrix); \
   void __glXForm3##suffix(float r[4], const float* v, const Matrix* matrix); \
   void __glXForm4##suffix(float r[4], const float* v, const Matrix* matrix);
@@ -138,8 +138,9 @@ void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record);
 void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]);
 void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]);
 
-void __glEarlyInitTransformState(ContextRecord* ctx);
+int __glEarlyInitTransformState(ContextRecord* ctx);  // 0: out of memory
 void __glInitTransformState(ContextRecord* ctx);
+void freeTransformState(ContextRecord* ctx);
 void __glUpdateViewport(ContextRecord* ctx);
 void __glUpdateDepthRange(ContextRecord* ctx);
 void __glComputeClipBox(ContextRecord* ctx);

@@ -109,6 +109,18 @@ void __glInitTransformState(ContextRecord* ctx) {
   markChanged(ctx);
 }
 
+void freeTransformState(ContextRecord* ctx) {
+  TransformState& transform = ctx->vertex.transform;
+  const auto free = ctx->imports.free;
+  for (void* block : transform.modelviewBlock) free(block);
+  for (TransformRecord* base : transform.textureBase) free(base);
+  for (TransformRecord* base : transform.programBase) free(base);
+  free(transform.projectionBase);
+  free(transform.colorBase);
+  free(transform.clipVertexBlock);
+  transform = {};
+}
+
 // The type of the product of a, applied first, and b.
 void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b) {
   const auto takeSize = [result](const Matrix* from) { result->width = from->width, result->height = from->height; };

@@ -58,4 +58,6 @@ struct VertexCacheProcs {
 
 extern "C" {
 void __glMatValidateVcache(ContextRecord* ctx);
+void __glInitVertexCacheState(ContextRecord* ctx);
+void __glFreeVertexCacheState(ContextRecord* ctx);
 }

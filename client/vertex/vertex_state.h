@@ -7,6 +7,7 @@
 #include "client/vertex/evaluator.h"
 #include "client/vertex/feedback.h"
 #include "client/vertex/matrix.h"
+#include "client/vertex/pn_triangles.h"
 #include "client/vertex/vertex_cache.h"
 
 struct VertexState {
@@ -16,6 +17,7 @@ struct VertexState {
   EvaluatorState eval;
   FeedbackState feedback;
   SelectionState selection;
+  PNTriangleState pnTriangles;
   VertexCacheRecord cache;  // immediate mode
   VertexCacheProcs cacheProcs;
   SoftwareVertex* provoking;  // whose colour a flat primitive takes

@@ -34,10 +34,10 @@ ApertureSlot* tarnex_bind_agp(KernelDevice* device, void* memory, Word offset, i
   const auto& pages = *static_cast<AgpPages*>(memory);
   ApertureManager* aperture = device->agp.aperture;
   if (offset != keAnywhere && offset / pageSize >= tarnex_aperture_size(device, aperture)) return nullptr;
-  ApertureSlot* slot = offset == keAnywhere
-                           ? tarnex_aperture_alloc(device, aperture, pages.count, fromTop)
-                           : tarnex_aperture_alloc_offset(device, aperture, pages.count,
-                                                          static_cast<std::uint32_t>(offset / pageSize));
+  ApertureSlot* slot =
+      offset == keAnywhere
+          ? tarnex_aperture_alloc(device, aperture, pages.count, fromTop)
+          : tarnex_aperture_alloc_offset(device, aperture, pages.count, static_cast<std::uint32_t>(offset / pageSize));
   if (!slot) return nullptr;
   slot->address = agpBase + slot->first * pageSize;
   if (showInGart(static_cast<std::uint32_t>(slot->address), pages.address, pages.count)) return slot;

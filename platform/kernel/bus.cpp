@@ -58,16 +58,6 @@ bool createBus(std::uint32_t size) {
          create(BusFile::registers, "mirvo-registers", registersStart, registersSize);
 }
 
-void destroyBus() {
-  if (!base) return;
-  munmap(base, 1ull << 32);
-  for (int& file : files) {
-    close(file);
-    file = -1;
-  }
-  base = nullptr;
-}
-
 int busFile(BusFile file) { return files[static_cast<int>(file)]; }
 std::uint32_t videoSize() { return videoBytes; }
 
@@ -98,16 +88,6 @@ BusPiece busPiece(std::uint32_t address, std::uint64_t length) {
   std::uint64_t run = pageSize - inPage;
   while (run < length && ordinaryPage(address + run) == first + inPage + run) run += pageSize;
   return {BusFile::ram, first - ramStart + inPage, std::min(run, length)};
-}
-
-bool busBacked(std::uint32_t address, std::uint64_t length) {
-  while (length > 0) {
-    const BusPiece piece = busPiece(address, length);
-    if (piece.length == 0) return false;
-    address += static_cast<std::uint32_t>(piece.length);
-    length -= piece.length;
-  }
-  return true;
 }
 
 std::uint32_t allocatePages(std::uint32_t count) {
@@ -144,11 +124,6 @@ bool showInGart(std::uint32_t gartAddress, std::uint32_t first, std::uint32_t co
 void hideFromGart(std::uint32_t gartAddress, std::uint32_t count) {
   for (std::uint32_t i = 0; i < count; i++) *gartEntry(gartAddress + i * pageSize) = 0;
   showNothing(gartAddress, std::uint64_t{count} * pageSize);
-}
-
-std::uint32_t pageBehindGart(std::uint32_t gartAddress) {
-  const auto* entry = gartEntry(gartAddress);
-  return entry ? entry->load() : 0;
 }
 
 }  // namespace machine

@@ -1,6 +1,6 @@
-// The machine's memory as the chip and the kernel see it: 32-bit bus addresses. Ordinary pages lie in one shared file that
-// every process can map, the card's video memory and its registers in two more; the AGP aperture and the PCI Express window
-// show ordinary pages a second time, in an order of their own.
+// The machine's memory as the chip and the kernel see it: 32-bit bus addresses. Ordinary pages lie in one shared file
+// that every process can map, the card's video memory and its registers in two more; the AGP aperture and the PCI
+// Express window show ordinary pages a second time, in an order of their own.
 #pragma once
 
 #include <cstddef>
@@ -25,7 +25,6 @@ struct BusPiece {
 
 // False without memory.
 bool createBus(std::uint32_t videoSize);
-void destroyBus();
 int busFile(BusFile file);
 std::uint32_t videoSize();
 
@@ -33,8 +32,6 @@ std::uint32_t videoSize();
 std::uint8_t* busMemory(std::uint32_t address);
 std::uint32_t busAddress(const void* memory);
 
-// Whether all of a range is backed by memory that someone owns.
-bool busBacked(std::uint32_t address, std::uint64_t length);
 // What lies at an address, at most `length` bytes of it; length 0 where nothing does.
 BusPiece busPiece(std::uint32_t address, std::uint64_t length);
 
@@ -46,7 +43,5 @@ std::uint32_t pagesInUse();
 // Shows pages in the AGP aperture or the PCI Express window, and takes them out again.
 bool showInGart(std::uint32_t gartAddress, std::uint32_t pages, std::uint32_t count);
 void hideFromGart(std::uint32_t gartAddress, std::uint32_t count);
-// The ordinary page behind a page there, or 0.
-std::uint32_t pageBehindGart(std::uint32_t gartAddress);
 
 }  // namespace machine

@@ -92,8 +92,8 @@ int tarnex_cp_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   const std::uint32_t ringSize = control->ring.size, mask = control->ring.alignmentMask;
   auto* ring = reinterpret_cast<std::uint32_t*>(mapMemory(device, record.ringHandle, std::uint64_t{ringSize} * 4));
   std::uint8_t* pool = mapMemory(device, record.buffersHandle, std::uint64_t{record.bufferCount} * record.bufferSize);
-  const bool sound = ring && pool && ringSize && !(ringSize & (ringSize - 1)) && mask && !(mask & (mask + 1)) &&
-                     mask < ringSize;
+  const bool sound =
+      ring && pool && ringSize && !(ringSize & (ringSize - 1)) && mask && !(mask & (mask + 1)) && mask < ringSize;
   if (!sound) return fail(keInvalidArgument);
   auto* buffers = static_cast<IndirectBufferList*>(
       std::calloc(1, sizeof(IndirectBufferList) + record.bufferCount * sizeof(IndirectBuffer)));

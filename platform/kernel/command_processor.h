@@ -5,8 +5,8 @@
 
 namespace machine {
 
-// For a writer that died with the hardware lock in its hands. It may have committed packets that the chip was never told
-// of, and whose stamp nobody would count: the next writer would issue the same stamp again.
+// For a writer that died with the hardware lock in its hands. It may have committed packets that the chip was never
+// told of, and whose stamp nobody would count: the next writer would issue the same stamp again.
 void finishSubmissionOfTheDead(KernelDevice* device);
 
 // Waits, for a limited time, until the chip has done what was submitted before now.

@@ -1,6 +1,8 @@
 #include "platform/kernel/module.h"
 
+#include "platform/kernel/bus.h"
 #include "platform/kernel/module_options.h"
+#include "platform/kernel/system.h"
 
 namespace machine {
 
@@ -17,5 +19,11 @@ int loadModule(const std::string& options) {
 }
 
 void unloadModule() { tarnex_cleanup(&driverInfo); }
+
+void reportLostMemory() {
+  if (tarnex_device.openCount == 0 && (pagesInUse() || kernelMemoryInUse()))
+    __ke_printk("<3>[mirvo:%s] *ERROR* %u pages and %ld bytes were not given back\n", __func__, pagesInUse(),
+                kernelMemoryInUse());
+}
 
 }  // namespace machine

@@ -12,4 +12,7 @@ namespace machine {
 int loadModule(const std::string& options);
 void unloadModule();
 
+// After the last file closed nothing is in use any more; what still is goes to the log as an error.
+void reportLostMemory();
+
 }  // namespace machine

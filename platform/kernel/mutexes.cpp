@@ -79,9 +79,8 @@ int tarnex_free_mutex(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   if (!fetch(id, argument)) return fail(keBadAddress);
   if (id == state.mutexId) return fail(keInvalidArgument);  // the client's own id stays until it closes
   std::lock_guard guard(lock);
-  const int removed = removeMutexes(state.device, bucketOf(state.device, id), [&](const MutexEntry& entry) {
-    return entry.id == id && entry.file == &state;
-  });
+  const int removed = removeMutexes(state.device, bucketOf(state.device, id),
+                                    [&](const MutexEntry& entry) { return entry.id == id && entry.file == &state; });
   if (!removed) return fail(keInvalidArgument);
   freeId(id);
   return 0;

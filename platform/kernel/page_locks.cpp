@@ -29,7 +29,8 @@ class FileLock {
 
 bool goodRange(std::uint64_t address, std::uint64_t size) {
   constexpr std::uint64_t userEnd = std::uint64_t{1} << 47;
-  return size > 0 && size <= mostPages * pageSize && address >= pageSize && address < userEnd && size < userEnd - address;
+  return size > 0 && size <= mostPages * pageSize && address >= pageSize && address < userEnd &&
+         size < userEnd - address;
 }
 
 // 0 or a negative error. The caller holds the file's semaphore.

@@ -1,5 +1,5 @@
-// On a PCI Express card the chip itself has the page table, at the end of its video memory: one entry a page, the page's
-// bus address or 0. The processor sees the same pages in the same order behind the window.
+// On a PCI Express card the chip itself has the page table, at the end of its video memory: one entry a page, the
+// page's bus address or 0. The processor sees the same pages in the same order behind the window.
 #include "platform/kernel/pcie_memory.h"
 
 #include <cstring>
@@ -98,7 +98,8 @@ int tarnex_free_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   PcieRecord record;
   if (!fetch(record, argument)) return fail(keBadAddress);
   std::lock_guard guard(lock);
-  if (device->pcie && tarnex_aperture_free_size(device, window.aperture) == tarnex_aperture_size(device, window.aperture))
+  if (device->pcie &&
+      tarnex_aperture_free_size(device, window.aperture) == tarnex_aperture_size(device, window.aperture))
     device->pcie = nullptr;
   return 0;
 }
@@ -106,7 +107,8 @@ int tarnex_free_pcie(KeInode*, KeFile* file, std::uint32_t, Word argument) {
 PcieMemoryEntry* tarnex_pcie_alloc(KernelDevice* device, std::size_t bytes, std::uint32_t, int* error, int) {
   const std::size_t pages = (bytes + pageSize - 1) / pageSize;
   const std::uint32_t address = pages <= ramSize / pageSize ? allocatePages(static_cast<std::uint32_t>(pages)) : 0;
-  auto* entry = address ? static_cast<PcieMemoryEntry*>(drm_alloc(device, sizeof(PcieMemoryEntry), keAreaPcie)) : nullptr;
+  auto* entry =
+      address ? static_cast<PcieMemoryEntry*>(drm_alloc(device, sizeof(PcieMemoryEntry), keAreaPcie)) : nullptr;
   if (!entry) {
     if (address) freePages(address, static_cast<std::uint32_t>(pages));
     *error = fail(keOutOfMemory);

@@ -71,8 +71,8 @@ int __ke_capable(int) { return callingProcess.administrator; }
 int __ke_getpid() { return callingProcess.process; }
 
 int __ke_sys_modify_ldt(int function, void* pointer, unsigned long byteCount) {
-  return static_cast<int>(performInProcess({ProcessTask::modifyLdt,
-                                            {static_cast<std::uint64_t>(function),
-                                             reinterpret_cast<std::uintptr_t>(pointer), byteCount}}));
+  return static_cast<int>(
+      performInProcess({ProcessTask::modifyLdt,
+                        {static_cast<std::uint64_t>(function), reinterpret_cast<std::uintptr_t>(pointer), byteCount}}));
 }
 }

@@ -1,4 +1,6 @@
 // The operating system around the module: messages, facts, plain memory and what is plugged in.
+#include "platform/kernel/system.h"
+
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
@@ -9,7 +11,6 @@
 #include "kernel/kernel_device.h"
 #include "platform/kernel/bus.h"
 #include "platform/kernel/card.h"
-#include "platform/kernel/module_options.h"
 
 using namespace machine;
 
@@ -32,9 +33,7 @@ std::atomic<std::int64_t> allocated;
 
 }  // namespace
 
-namespace machine {
-std::int64_t kernelMemoryInUse() { return allocated; }
-}  // namespace machine
+long machine::kernelMemoryInUse() { return allocated; }
 
 extern "C" {
 
@@ -50,19 +49,31 @@ void __ke_printk(const char* format, ...) {
   va_start(arguments, format);
   std::vsnprintf(line, sizeof line, format, arguments);
   va_end(arguments);
-  std::fputs(line, stderr);
+  // A program that keeps asking for the wrong thing must not fill the disk.
+  static std::atomic<std::int64_t> room{4 << 20};
+  const auto length = static_cast<std::int64_t>(std::strlen(line));
+  const std::int64_t left = room.fetch_sub(length);
+  if (left > 0) std::fputs(left > length ? line : "The log is full.\n", stderr);
 }
 
 int __ke_error_code(int error) {
   switch (error) {
-    case keBusy: return EBUSY;
-    case keInvalidArgument: return EINVAL;
-    case keAccessDenied: return EACCES;
-    case keBadAddress: return EFAULT;
-    case keOutOfMemory: return ENOMEM;
-    case keNoDevice: return ENODEV;
-    case kePageSizeMismatch: return EINVAL;
-    default: return EIO;
+    case keBusy:
+      return EBUSY;
+    case keInvalidArgument:
+      return EINVAL;
+    case keAccessDenied:
+      return EACCES;
+    case keBadAddress:
+      return EFAULT;
+    case keOutOfMemory:
+      return ENOMEM;
+    case keNoDevice:
+      return ENODEV;
+    case kePageSizeMismatch:
+      return EINVAL;
+    default:
+      return EIO;
   }
 }
 
@@ -81,9 +92,14 @@ KePciDevice* __ke_pci_find_device(std::uint32_t vendor, std::uint32_t device, Ke
 int __ke_pci_read_config_word(KePciDevice*, int offset, std::uint16_t* out) {
   switch (offset) {
     case 0:
-    case 0x2C: *out = 0x1002; break;
-    case 2: *out = card.deviceId; break;
-    default: *out = 0;
+    case 0x2C:
+      *out = 0x1002;
+      break;
+    case 2:
+      *out = card.deviceId;
+      break;
+    default:
+      *out = 0;
   }
   return 0;
 }

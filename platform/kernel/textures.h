@@ -1,5 +1,5 @@
-// Clients that share texture memory. What a dead client leaves in the shared lists is deleted by one that lives, so each
-// death is told once; it counts as told when that client comes back for more.
+// Clients that share texture memory. What a dead client leaves in the shared lists is deleted by one that lives, so
+// each death is told once; it counts as told when that client comes back for more.
 #pragma once
 
 #include "platform/kernel/file.h"

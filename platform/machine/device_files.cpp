@@ -114,21 +114,25 @@ void setDevice(int descriptor, OpenDevice* device) {
   if (OpenDevice* before = byDescriptor[descriptor].exchange(device)) doneWithDevice(before);
 }
 
+// Whoever finds out tells the others: each would wait for an answer first.
 bool deviceIsGone(const OpenDevice& device) {
   pollfd socket = {device.socket, 0, 0};
-  return poll(&socket, 1, 0) > 0;
+  const bool gone = poll(&socket, 1, 0) > 0;
+  if (gone) device.mailbox->closed = 1;
+  return gone;
 }
 
 CallSlot* claimSlot(OpenDevice& device, bool mayLast) {
-  for (;;) {
+  while (!device.mailbox->closed) {
     for (int i = 0; i < (mayLast ? callSlots / 2 : callSlots); i++) {
       std::uint32_t free = 0;
       CallSlot& slot = device.mailbox->slots[i];
-      if (slot.caller.load(std::memory_order_relaxed) == 0 && slot.caller.compare_exchange_strong(free, 1)) return &slot;
+      if (slot.caller.load(std::memory_order_relaxed) == 0 && slot.caller.compare_exchange_strong(free, 1))
+        return &slot;
     }
-    if (deviceIsGone(device)) return nullptr;
-    sched_yield();
+    if (!deviceIsGone(device)) sched_yield();
   }
+  return nullptr;
 }
 
 long performTask(OpenDevice& device, const ProcessTask& task);
@@ -216,9 +220,9 @@ long coverPages(OpenDevice& device, std::uintptr_t address, std::size_t size, st
   constexpr std::uintptr_t deeper = 1 << 16;
   if (address < frame + pageBytes && frame - deeper < address + size) return -EFAULT;
   if (!remember({&device, address, address + size, offset, true, false})) return -ENOMEM;
-  return replacePages(address, size,
-                      systemMap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, device.files[0],
-                                static_cast<off_t>(offset)));
+  return replacePages(
+      address, size,
+      systemMap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, device.files[0], static_cast<off_t>(offset)));
 }
 
 // Gives a covered range memory of its own again.
@@ -238,13 +242,16 @@ long uncoverPages(std::uintptr_t address) {
 long performTask(OpenDevice& device, const ProcessTask& task) {
   const std::uint64_t* arguments = task.arguments;
   switch (task.kind) {
-    case ProcessTask::coverPages: return coverPages(device, arguments[0], arguments[1], arguments[2]);
-    case ProcessTask::uncoverPages: return uncoverPages(arguments[0]);
+    case ProcessTask::coverPages:
+      return coverPages(device, arguments[0], arguments[1], arguments[2]);
+    case ProcessTask::uncoverPages:
+      return uncoverPages(arguments[0]);
     case ProcessTask::modifyLdt: {
       const long result = syscall(SYS_modify_ldt, arguments[0], arguments[1], arguments[2]);
       return result == -1 ? -errno : result;
     }
-    default: return -EINVAL;
+    default:
+      return -EINVAL;
   }
 }
 
@@ -330,9 +337,9 @@ void* mapDevice(OpenDevice* device, void* address, std::size_t length, int prote
       error = part.result < 0 ? part.result : -ENXIO;
       break;
     }
-    const long mapped = systemMap(reinterpret_cast<void*>(place + done), part.place.length, protection,
-                                  MAP_SHARED | MAP_FIXED, device->files[part.place.file],
-                                  static_cast<off_t>(part.place.offset));
+    const long mapped =
+        systemMap(reinterpret_cast<void*>(place + done), part.place.length, protection, MAP_SHARED | MAP_FIXED,
+                  device->files[part.place.file], static_cast<off_t>(part.place.offset));
     if (mapped < 0) error = mapped;
     done += part.place.length;
   }

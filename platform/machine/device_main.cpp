@@ -43,9 +43,7 @@ static int run(int count, char** arguments) {
                    .videoMemory = onBus(videoStart, videoSize()),
                    .videoAddress = videoStart});
   theChip = &chip;
-  chip.reports.listener = [](const chip::Report& report) {
-    std::fprintf(stderr, "chip: %s\n", describe(report).c_str());
-  };
+  chip.reports.listener = [](const chip::Report& report) { __ke_printk("chip: %s\n", describe(report).c_str()); };
   chip.attachMemory(ramStart, onBus(ramStart, ramSize));
   chip.attachMemory(gartStart, onBus(gartStart, gartLimit));
   card = {static_cast<std::uint16_t>(cardId), chip.pciExpress,

@@ -28,7 +28,9 @@ struct Client {
   Mailbox* mailbox = nullptr;  // null: the device file is not open yet
   KeFile file;
   std::thread threads[callSlots];
-  bool gone = false;
+  bool closing = false;
+  std::thread closer;  // it may have to wait for the chip, and the other clients are not to wait for it
+  std::atomic<bool> closed{false};
 };
 
 const int stopEvent = eventfd(0, EFD_CLOEXEC);
@@ -62,14 +64,19 @@ std::int64_t answer(Client& client, CallSlot& slot) {
     slot.place = {static_cast<std::uint32_t>(piece.file), piece.offset, piece.length};
   };
   switch (slot.call) {
-    case Call::ioctl: return tarnex_ioctl(nullptr, file, static_cast<std::uint32_t>(a), b);
+    case Call::ioctl:
+      return tarnex_ioctl(nullptr, file, static_cast<std::uint32_t>(a), b);
     case Call::map: {
       const int result = openMapping(file, a, b, c != 0);
       if (result == 0) place(mapPiece(file, a, 0, b));
       return result;
     }
-    case Call::mapPart: place(mapPiece(file, a, b, c)); return 0;
-    case Call::unmap: closeMapping(file, a); return 0;
+    case Call::mapPart:
+      place(mapPiece(file, a, b, c));
+      return 0;
+    case Call::unmap:
+      closeMapping(file, a);
+      return 0;
   }
   return -EINVAL;
 }
@@ -125,11 +132,12 @@ void closeFile(Client& client) {
       if (thread.joinable()) thread.join();
     CallFrom from({client.process, client.administrator, &client.file});
     tarnex_release(nullptr, &client.file);
+    reportLostMemory();
     munmap(client.mailbox, sizeof(Mailbox));
   }
   if (client.mailboxFile >= 0) close(client.mailboxFile);
   close(client.socket);
-  client.gone = true;
+  client.closed = true;
 }
 
 bool hungUp(int socket) {
@@ -142,19 +150,23 @@ class Server {
   explicit Server(int listener) : listener(listener) {}
 
   void run() {
-    for (std::vector<pollfd> waits;; waits.clear()) {
-      waits.push_back({stopEvent, POLLIN, 0});
-      waits.push_back({listener, POLLIN, 0});
-      for (const auto& client : clients) waits.push_back({client->socket, POLLIN, 0});
+    while (true) {
+      clients.remove_if([](const auto& client) {
+        const bool over = client->closed;
+        if (over) finishClose(*client);
+        return over;
+      });
+      std::vector<pollfd> waits = {{stopEvent, POLLIN, 0}, {listener, POLLIN, 0}};
+      for (const auto& client : clients) waits.push_back({client->closing ? -1 : client->socket, POLLIN, 0});
       if (poll(waits.data(), waits.size(), -1) < 0) continue;
       if (waits[0].revents) break;
       std::size_t at = 2;
       for (auto client = clients.begin(); at < waits.size(); at++, client++)
-        if (waits[at].revents && !(*client)->gone && !attend(**client)) closeFile(**client);
-      clients.remove_if([](const auto& client) { return client->gone; });
+        if (waits[at].revents && !(*client)->closing && !attend(**client)) beginClose(**client);
       if (waits[1].revents) accept();
     }
-    for (auto& client : clients) closeFile(*client);
+    for (auto& client : clients) beginClose(*client);
+    for (auto& client : clients) finishClose(*client);
   }
 
  private:
@@ -174,22 +186,36 @@ class Server {
         if (client.mailbox) return false;
         client.process = request.process;
         client.administrator = request.administrator != 0;
-        closeTheGone();
+        finishClosing();
         return reply(client, openFile(client));
-      case Request::join: return client.mailbox && reply(client, 0);
-      case Request::serve: startSlot(client, request.slot); return true;
+      case Request::join:
+        return client.mailbox && reply(client, 0);
+      case Request::serve:
+        startSlot(client, request.slot);
+        return true;
     }
     return false;
   }
 
+  static void beginClose(Client& client) {
+    if (client.closing) return;
+    client.closing = true;
+    client.closer = std::thread([&] { closeFile(client); });
+  }
+  static void finishClose(Client& client) {
+    if (client.closer.joinable()) client.closer.join();
+  }
+
   // Who closes the device and opens it again must find it as it left it.
-  void closeTheGone() {
+  void finishClosing() {
     for (auto& client : clients)
-      if (client->mailbox && !client->gone && hungUp(client->socket)) closeFile(*client);
+      if (!client->closing && hungUp(client->socket)) beginClose(*client);
+    for (auto& client : clients) finishClose(*client);
   }
 
   static bool reply(Client& client, int result) {
-    const int files[] = {client.mailboxFile, busFile(BusFile::ram), busFile(BusFile::video), busFile(BusFile::registers)};
+    const int files[] = {client.mailboxFile, busFile(BusFile::ram), busFile(BusFile::video),
+                         busFile(BusFile::registers)};
     return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? 4 : 0) && result == 0;
   }
 

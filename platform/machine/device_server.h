@@ -1,4 +1,5 @@
-// The device side of the programs' calls: one record for each open device file, one thread for each of its slots in use.
+// The device side of the programs' calls: one record for each open device file, one thread for each of its slots in
+// use.
 #pragma once
 
 namespace machine {

@@ -1,5 +1,5 @@
-// What goes over the device's socket. The socket that a program gets from `open` is its device file: the last copy of it
-// closes when the program ends, however it ends, and that is how the kernel learns of it.
+// What goes over the device's socket. The socket that a program gets from `open` is its device file: the last copy of
+// it closes when the program ends, however it ends, and that is how the kernel learns of it.
 #pragma once
 
 #include <sys/socket.h>

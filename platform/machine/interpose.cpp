@@ -100,14 +100,14 @@ int openNext(const char* name, const char* path, int flags, va_list arguments) {
 OPEN(open)
 OPEN(open64)
 
-#define STAT(name, Status)                                                                            \
-  EXPORTED int name(const char* path, Status* status) {                                               \
-    if (isDevicePath(path)) return statPath(path, *reinterpret_cast<struct stat*>(status));           \
-    return next<int(const char*, Status*)>(#name)(path, status);                                      \
-  }                                                                                                   \
-  EXPORTED int f##name(int descriptor, Status* status) {                                              \
-    if (statDescriptor(descriptor, *reinterpret_cast<struct stat*>(status))) return 0;                \
-    return next<int(int, Status*)>("f" #name)(descriptor, status);                                    \
+#define STAT(name, Status)                                                                  \
+  EXPORTED int name(const char* path, Status* status) {                                     \
+    if (isDevicePath(path)) return statPath(path, *reinterpret_cast<struct stat*>(status)); \
+    return next<int(const char*, Status*)>(#name)(path, status);                            \
+  }                                                                                         \
+  EXPORTED int f##name(int descriptor, Status* status) {                                    \
+    if (statDescriptor(descriptor, *reinterpret_cast<struct stat*>(status))) return 0;      \
+    return next<int(int, Status*)>("f" #name)(descriptor, status);                          \
   }
 static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
@@ -129,14 +129,14 @@ EXPORTED int ioctl(int descriptor, unsigned long command, ...) {
 }
 
 // The C library's own memory functions may run before anything can be looked up, so these two ask the system.
-#define MMAP(name, Offset)                                                                                  \
+#define MMAP(name, Offset)                                                                                      \
   EXPORTED void* name(void* address, size_t length, int protection, int flags, int descriptor, Offset offset) { \
-    if (OpenDevice* device = descriptor < 0 ? nullptr : useDevice(descriptor, false)) {                     \
-      void* place = mapDevice(device, address, length, protection, flags, offset);                          \
-      doneWithDevice(device);                                                                               \
-      return place;                                                                                         \
-    }                                                                                                       \
-    return reinterpret_cast<void*>(syscall(SYS_mmap, address, length, protection, flags, descriptor, offset)); \
+    if (OpenDevice* device = descriptor < 0 ? nullptr : useDevice(descriptor, false)) {                         \
+      void* place = mapDevice(device, address, length, protection, flags, offset);                              \
+      doneWithDevice(device);                                                                                   \
+      return place;                                                                                             \
+    }                                                                                                           \
+    return reinterpret_cast<void*>(syscall(SYS_mmap, address, length, protection, flags, descriptor, offset));  \
   }
 MMAP(mmap, off_t)
 MMAP(mmap64, off64_t)
@@ -156,6 +156,4 @@ EXPORTED int close(int descriptor) {
 EXPORTED int shm_open(const char* name, int flags, mode_t mode) {
   return next<int(const char*, int, mode_t)>("shm_open")(SharedName(name).text, flags, mode);
 }
-EXPORTED int shm_unlink(const char* name) {
-  return next<int(const char*)>("shm_unlink")(SharedName(name).text);
-}
+EXPORTED int shm_unlink(const char* name) { return next<int(const char*)>("shm_unlink")(SharedName(name).text); }

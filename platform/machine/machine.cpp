@@ -67,7 +67,8 @@ std::string makeFolder() {
   const files::path where = runtime && files::is_directory(runtime, ignored) ? runtime : "/tmp";
   removeOldTraces(where);
   std::string folder = where / (folderPrefix + std::to_string(getpid()) + "-XXXXXX");
-  if (!mkdtemp(folder.data())) throw std::runtime_error("cannot make a folder in " + where.string() + ": " + strerror(errno));
+  if (!mkdtemp(folder.data()))
+    throw std::runtime_error("cannot make a folder in " + where.string() + ": " + strerror(errno));
   return folder;
 }
 
@@ -83,9 +84,9 @@ pid_t startProcess(Start start) {
   words.push_back(nullptr);
   for (char** variable = environ; *variable; variable++) {
     const std::string_view name(*variable, std::strcspn(*variable, "="));
-    const bool replaced = std::any_of(start.environment.begin(), start.environment.end(), [&](const std::string& other) {
-      return other.starts_with(name) && other[name.size()] == '=';
-    });
+    const bool replaced =
+        std::any_of(start.environment.begin(), start.environment.end(),
+                    [&](const std::string& other) { return other.starts_with(name) && other[name.size()] == '='; });
     if (!replaced) variables.push_back(*variable);
   }
   for (std::string& variable : start.environment)
@@ -109,7 +110,8 @@ pid_t startProcess(Start start) {
 
 bool hasEnded(pid_t process) {
   siginfo_t information = {};
-  return waitid(P_PID, static_cast<id_t>(process), &information, WEXITED | WNOHANG | WNOWAIT) != 0 || information.si_pid;
+  return waitid(P_PID, static_cast<id_t>(process), &information, WEXITED | WNOHANG | WNOWAIT) != 0 ||
+         information.si_pid;
 }
 
 // Ends a part of the machine that was asked to end already, with force if need be.
@@ -155,19 +157,20 @@ void Machine::startDevice(const MachineSettings& settings) {
     throw std::runtime_error("cannot make the device's socket in " + place + ": " + strerror(errno));
   }
   const int log = open((place + "/device.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  devicePid = startProcess({.command = {programs + "/mirvo-device", "--card", settings.card, "--options",
-                                        settings.moduleOptions},
-                            .environment = {"LD_PRELOAD="},
-                            .input = listener,
-                            .errors = log,
-                            .ours = true});
+  devicePid = startProcess(
+      {.command = {programs + "/mirvo-device", "--card", settings.card, "--options", settings.moduleOptions},
+       .environment = {"LD_PRELOAD="},
+       .input = listener,
+       .errors = log,
+       .ours = true});
   close(log);
   close(listener);
 }
 
 void Machine::startXServer(const MachineSettings& settings) {
   int commands[2], answers[2];
-  if (pipe2(commands, O_CLOEXEC) || pipe2(answers, O_CLOEXEC)) throw std::runtime_error("no more files can be opened");
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
+    throw std::runtime_error("no more files can be opened");
   const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--script", "-"},
                  .environment = environment(true),
@@ -193,10 +196,15 @@ void Machine::startXServer(const MachineSettings& settings) {
                              lastLines(deviceLog()));
 }
 
+void Machine::tellXServer(const std::string& command) const {
+  const std::string line = command + "\n";
+  (void)!send(xserverCommands, line.data(), line.size(), MSG_NOSIGNAL);  // it may be gone already
+}
+
 void Machine::end() {
   if (xserverPid > 0) {
+    tellXServer("quit");
     close(xserverCommands);
-    kill(xserverPid, SIGTERM);
     waitForEnd(xserverPid);
   }
   if (devicePid > 0) {
@@ -236,8 +244,7 @@ bool Machine::savePicture(const std::string& file) {
   std::error_code ignored;
   const files::path target = files::absolute(file), fresh = place + "/picture.png";
   files::remove(fresh, ignored);
-  const std::string command = "lastpicture " + fresh.string() + "\n";
-  if (write(xserverCommands, command.data(), command.size()) != static_cast<ssize_t>(command.size())) return false;
+  tellXServer("lastpicture " + fresh.string());
   // The picture appears whole.
   for (int i = 0; i < 5000 && !files::exists(fresh, ignored); i++) {
     if (hasEnded(xserverPid)) return false;

@@ -1,5 +1,5 @@
-// A whole machine: the device process, the X server and the programs that run on it. Several can run at once: each has a
-// folder, a display and names for shared memory of its own. All of it goes with the object, or with the process.
+// A whole machine: the device process, the X server and the programs that run on it. Several can run at once: each has
+// a folder, a display and names for shared memory of its own. All of it goes with the object, or with the process.
 #pragma once
 
 #include <sys/types.h>
@@ -45,6 +45,7 @@ class Machine {
  private:
   void startDevice(const MachineSettings& settings);
   void startXServer(const MachineSettings& settings);
+  void tellXServer(const std::string& command) const;
   void end();
 
   std::string place, programs, displayName;

@@ -1,4 +1,6 @@
 // A program's whole way through libdrm, the kernel's calls, the ring and the chip, and what is left when it dies on it.
+#include "platform/machine/machine.h"
+
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -9,7 +11,6 @@
 #include <memory>
 #include <thread>
 
-#include "platform/machine/machine.h"
 #include "platform/machine/test_ring.h"
 
 using namespace machine;
@@ -30,6 +31,7 @@ class Device : public testing::TestWithParam<const char*> {
   }
   void TearDown() override {
     if (server >= 0) close(server);
+    close(open("/dev/dri/card0", O_RDWR));  // the last file has closed now, and all memory must be back
     const std::string log = board->deviceLog();
     EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
     EXPECT_EQ(log.find("ERROR"), std::string::npos) << log;

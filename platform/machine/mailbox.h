@@ -1,6 +1,7 @@
-// How a program's calls reach the device process: through memory that both map. A caller claims a free slot, fills in its
-// call and passes the turn; a thread of the device answers and passes it back. Both spin for a moment before they sleep,
-// because the next call of a submission follows at once and a sleeping thread costs a hundred times as much to reach.
+// How a program's calls reach the device process: through memory that both map. A caller claims a free slot, fills in
+// its call and passes the turn; a thread of the device answers and passes it back. Both spin for a moment before they
+// sleep, because the next call of a submission follows at once and a sleeping thread costs a hundred times as much to
+// reach.
 #pragma once
 
 #include <linux/futex.h>
@@ -53,7 +54,8 @@ struct Mailbox {
   CallSlot slots[callSlots];
 };
 
-inline long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value, const timespec* limit = nullptr) {
+inline long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value,
+                  const timespec* limit = nullptr) {
   return syscall(SYS_futex, &word, operation, value, limit, nullptr, 0);
 }
 

@@ -1,5 +1,5 @@
-// A client without OpenGL: asks the X server for the way to the card, fills a rectangle of the screen through the command
-// ring and waits until the chip has done it.
+// A client without OpenGL: asks the X server for the way to the card, fills a rectangle of the screen through the
+// command ring and waits until the chip has done it.
 //   mirvo-rectangle X Y WIDTH HEIGHT COLOUR
 #include <X11/Xlib.h>
 
@@ -38,9 +38,9 @@ int main(int count, char** arguments) {
   const auto& block = *static_cast<DDXParameterBlock*>(record);
 
   const auto handle = [](Word word) { return static_cast<std::uint32_t>(word); };
-  TestRing ring(file, {handle(block.registerHandle), handle(sarea), handle(block.ringControlHandle),
-                       handle(block.ringHandle), handle(block.bufferAreaHandle), handle(block.bufferAreaOffset),
-                       block.bufferCount, block.bufferSize});
+  TestRing ring(file,
+                {handle(block.registerHandle), handle(sarea), handle(block.ringControlHandle), handle(block.ringHandle),
+                 handle(block.bufferAreaHandle), handle(block.bufferAreaOffset), block.bufferCount, block.bufferSize});
   const std::uint32_t surface = block.frontBuffer.offset / 1024 | block.frontBuffer.pitch / 64 << 22;
   const Stamp stamp = ring.submit(fillRectangle(surface, numbers[0], numbers[1], numbers[2], numbers[3], numbers[4]));
   return ring.waitFor(stamp) ? 0 : fail("the chip does not answer");

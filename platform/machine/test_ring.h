@@ -21,8 +21,8 @@ namespace machine {
 // Packets that fill a rectangle with a colour. The surface has pixels of 32 bits; its word is the 2D engine's.
 inline std::vector<std::uint32_t> fillRectangle(std::uint32_t surface, std::uint32_t x, std::uint32_t y,
                                                 std::uint32_t width, std::uint32_t height, std::uint32_t colour) {
-  return {0x50B, surface, 0x51B, 0x10F036D2, 0x51F, colour,      0x5B3, 0xFFFFFFFF,
-          0x5B0, 3,       0x50E, y << 16 | x, 0x566, width << 16 | height};
+  return {0x50B,      surface, 0x51B, 0x10F036D2, 0x51F,       colour, 0x5B3,
+          0xFFFFFFFF, 0x5B0,   3,     0x50E,      y << 16 | x, 0x566,  width << 16 | height};
 }
 
 // What an X server hands to its clients.
@@ -45,10 +45,14 @@ class TestRing {
         calloc(1, sizeof(IndirectBufferList) + handles.bufferCount * sizeof(IndirectBuffer))));
     list->count = handles.bufferCount;
     for (std::uint32_t i = 0; i < handles.bufferCount; i++)
-      list->buffers[i] = {&control->bufferOwner[i], &control->bufferAge[i], 0,
-                          reinterpret_cast<std::uint32_t*>(pool + i * handles.bufferSize), handles.bufferSize,
+      list->buffers[i] = {&control->bufferOwner[i],
+                          &control->bufferAge[i],
+                          0,
+                          reinterpret_cast<std::uint32_t*>(pool + i * handles.bufferSize),
+                          handles.bufferSize,
                           handles.buffersAddress + i * handles.bufferSize};
-    connection = {file, registers, &control->ring, ring, control, list.get(), 0, ringDwords, control->ring.alignmentMask};
+    connection = {
+        file, registers, &control->ring, ring, control, list.get(), 0, ringDwords, control->ring.alignmentMask};
     ioctl(file, ioctls::lockId, &client);
   }
   ~TestRing() {
@@ -91,8 +95,8 @@ class TestRing {
     const Stamp stamp = control->ring.lastIssued + 1;
     *buffer->age = stamp;
     const auto low = static_cast<std::uint32_t>(stamp), high = static_cast<std::uint32_t>(stamp >> 32);
-    const std::uint32_t words[] = {0x101CE, buffer->chipAddress, count, 0x1057A, low, high, 0xC0002600, 0, 0x10578,
-                                   low, high};
+    const std::uint32_t words[] = {0x101CE, buffer->chipAddress, count, 0x1057A, low, high, 0xC0002600, 0, 0x10578, low,
+                                   high};
     std::uint32_t* place = ringReserve(*this, std::size(words));
     std::copy(std::begin(words), std::end(words), place);
     if (ringCommit(*this, place + std::size(words))) ringStart(*this);

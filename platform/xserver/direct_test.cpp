@@ -67,11 +67,11 @@ class DirectClient : public WireClient {
                                      block.bufferCount, block.bufferSize});
   }
 
-  uint32_t window(int x, int y, int width, int height) {
+  uint32_t window(int x, int y, int width, int height, bool shown = true) {
     uint32_t id = idBase + ++windows;
     send(X_CreateWindow, 24,
          {id, root, uint32_t(uint16_t(x) | y << 16), uint32_t(width | height << 16), 1 << 16, 0, 0});
-    send(X_MapWindow, 0, {id});
+    if (shown) send(X_MapWindow, 0, {id});
     send(dri, DriCreateDrawable, {0, id});
     EXPECT_NE(receiveAs<DriResultReply>().result, 0u);
     return id;
@@ -190,7 +190,7 @@ TEST_P(Direct, MoreWindowsThanStampsTakeTurns) {
   client.connect();
   std::map<uint32_t, DirectClient::Place> places;
   std::vector<uint32_t> windows;
-  for (int i = 0; i < sareaDrawables + 10; ++i) windows.push_back(client.window(i % 50 * 6, i / 50 * 6, 5, 5));
+  for (int i = 0; i < sareaDrawables + 10; ++i) windows.push_back(client.window(0, 0, 5, 5, false));
   for (uint32_t window : windows) places[window] = client.place(window);
   int valid = 0;
   for (const auto& [window, place] : places) valid += client.stamp(place) == place.head.stamp;

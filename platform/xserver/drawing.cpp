@@ -39,10 +39,10 @@ std::vector<Point> pointsOf(std::span<const xPoint> rows, uint8_t mode) {
   return points;
 }
 
-// Where drawing twice shows, the boxes of one shape are made one region first.
-void paintOnce(const Canvas& canvas, const Gc& gc, std::vector<Box>& boxes, bool mayOverlap) {
-  if (mayOverlap && !repeatable(gc)) boxes = Region(boxes).boxes;
-  fillBoxes(canvas, gc, boxes);
+// The pieces of wide lines overlap, and with some functions a pixel that is drawn twice shows it.
+void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes) {
+  bool once = gc.lineWidth && !repeatable(gc);
+  fillBoxes(target.canvas, gc, once ? withoutOverlap(boxes, target.view()) : boxes);
 }
 
 void stroke(const Target& target, const std::vector<Path>& paths) {
@@ -51,9 +51,9 @@ void stroke(const Target& target, const std::vector<Path>& paths) {
   if (!gaps.empty()) {
     Gc other = *target.gc;
     std::swap(other.foreground, other.background);
-    paintOnce(target.canvas, other, gaps, target.gc->lineWidth);
+    paintOnce(target, other, gaps);
   }
-  paintOnce(target.canvas, *target.gc, line, target.gc->lineWidth);
+  paintOnce(target, *target.gc, line);
 }
 
 // What a copy could not find at its source: told to the client, and painted as background in a window.

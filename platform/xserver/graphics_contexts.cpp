@@ -6,13 +6,14 @@
 
 #include "platform/xserver/paint.h"
 #include "platform/xserver/requests.h"
+#include "platform/xserver/shapes.h"
 #include "platform/xserver/visuals.h"
 
 namespace xserver {
 
 namespace {
 
-constexpr size_t clientPixmapLimit = size_t(1) << 30;  // bytes for one client
+constexpr size_t clientPixmapLimit = size_t(512) << 20;  // bytes for one client
 constexpr uint32_t allGcFields = (1u << 23) - 1;
 
 int drawableDepth(Id id) {
@@ -23,17 +24,8 @@ int drawableDepth(Id id) {
   return window->depth;
 }
 
-// A bitmap as the region of its set pixels.
-Region regionOf(const Surface& bitmap) {
-  std::vector<Box> boxes;
-  for (int y = 0; y < bitmap.height; ++y)
-    for (int x = 0; x < bitmap.width; ++x) {
-      if (!*bitmap.at(x, y)) continue;
-      int start = x;
-      while (x < bitmap.width && *bitmap.at(x, y)) ++x;
-      boxes.push_back({start, y, x, y + 1});
-    }
-  return Region(boxes);
+std::vector<Box> pixelsOf(const Surface& bitmap) {
+  return runsOf(bitmap.pixels, bitmap.width, bitmap.height, bitmap.stride);
 }
 
 std::shared_ptr<Pixmap> pattern(Id id, int depth) {
@@ -107,7 +99,7 @@ void setField(Gc& gc, uint32_t bit, uint32_t value) {
       break;
     case GCClipMask:
       gc.clipped = value != None;
-      gc.clip = gc.clipped ? regionOf(pattern(value, 1)->surface) : Region();
+      gc.clip = gc.clipped ? Region(pixelsOf(pattern(value, 1)->surface)) : Region();
       break;
     case GCDashOffset:
       gc.dashOffset = uint16_t(value);

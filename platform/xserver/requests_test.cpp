@@ -1,4 +1,6 @@
 // No request may harm the server or another client, whatever it says.
+#include <random>
+
 #include "platform/xserver/test_server.h"
 
 namespace {
@@ -92,6 +94,136 @@ TEST(Requests, AClientThatDiesLeavesNothing) {
   EXPECT_EQ(watcher.receiveAs<xGetSelectionOwnerReply>().owner, 0u);
   watcher.send(X_GrabPointer, 0, {root, GrabModeAsync, 0, 0, 0});
   EXPECT_EQ(watcher.receive()[1], GrabSuccess);
+}
+
+struct Good {
+  uint8_t major, minor;
+  std::vector<uint32_t> body;
+};
+
+// Requests that all succeed in this order, and reach most of what the server can do.
+std::vector<Good> goodRequests(uint32_t base) {
+  uint32_t w1 = base + 1, w2 = base + 2, pixmap = base + 3, bitmap = base + 4, gc = base + 5, gc1 = base + 6;
+  uint32_t font = base + 7, cursor = base + 8, colours = base + 9, child = base + 10;
+  auto at = [](int x, int y) { return uint32_t(uint16_t(x) | uint32_t(uint16_t(y)) << 16); };
+  return {
+      {X_CreateWindow,
+       24,
+       {w1, root, at(5, 5), at(60, 50), 2 | 1 << 16, 0, CWBackPixel | CWEventMask, 77, 0x1FFFFF & ~0x100004}},
+      {X_CreateWindow, 24, {w2, root, at(30, 20), at(60, 50), 1 << 16, 0, CWBackPixel | CWBitGravity, 99, 5}},
+      {X_CreateWindow,
+       24,
+       {child, w1, at(-5, 9), at(30, 20), 1 << 16, 0, CWBackPixmap | CWWinGravity, ParentRelative, 9}},
+      {X_MapWindow, 0, {w1}},
+      {X_MapWindow, 0, {w2}},
+      {X_MapSubwindows, 0, {w1}},
+      {X_CreatePixmap, 24, {pixmap, root, at(20, 16)}},
+      {X_CreatePixmap, 1, {bitmap, root, at(20, 16)}},
+      {X_CreateGC, 0, {gc, w1, GCForeground | GCLineWidth, 0xFF00FF, 3}},
+      {X_CreateGC, 0, {gc1, bitmap, GCForeground, 1}},
+      {X_OpenFont, 0, {font, 5, 0x65786966, 0x64}},
+      {X_CreateCursor, 0, {cursor, bitmap, bitmap, 0, 0, 0, 0}},
+      {X_CreateColormap, 0, {colours, w1, 0x25}},
+      {X_PolyFillRectangle, 0, {bitmap, gc1, at(2, 2), at(9, 9)}},
+      {X_ChangeGC,
+       0,
+       {gc, GCTile | GCStipple | GCTileStipXOrigin | GCFillStyle, FillOpaqueStippled, pixmap, bitmap, 3}},
+      {X_ChangeGC, 0, {gc, GCClipMask | GCClipXOrigin, 4, bitmap}},
+      {X_SetDashes, 0, {gc, 1 | 3 << 16, 0x00030201}},
+      {X_SetClipRectangles, 0, {gc, 0, 0, at(70, 70), at(3, 3), at(5, 5)}},
+      {X_PolyPoint, 1, {w1, gc, at(1, 1), at(5, 5), at(-3, 2)}},
+      {X_ChangeGC,
+       0,
+       {gc, GCLineStyle | GCCapStyle | GCJoinStyle | GCFunction, GXxor, LineDoubleDash, CapRound, JoinRound}},
+      {X_PolyLine, 0, {w1, gc, at(1, 1), at(50, 5), at(20, 40), at(1, 1)}},
+      {X_PolySegment, 0, {w1, gc, at(1, 1), at(50, 5), at(20, 40), at(1, 1)}},
+      {X_PolyRectangle, 0, {pixmap, gc, at(1, 1), at(12, 5)}},
+      {X_PolyArc, 0, {w1, gc, at(1, 1), at(30, 25), at(100, 9000)}},
+      {X_FillPoly, 0, {w1, gc, 0, at(1, 1), at(50, 5), at(20, 40)}},
+      {X_PolyFillArc, 0, {w1, gc, at(1, 1), at(30, 25), at(0, 23040)}},
+      {X_CopyArea, 0, {w1, pixmap, gc, at(3, 3), at(0, 0), at(20, 20)}},
+      {X_CopyArea, 0, {w1, w2, gc, at(-3, 3), at(8, 8), at(40, 40)}},
+      {X_CopyPlane, 0, {bitmap, w1, gc, at(0, 0), at(8, 8), at(15, 15), 1}},
+      {X_PutImage, ZPixmap, {w1, gc, at(2, 1), at(3, 3), 24 << 8, 7, 8}},
+      {X_PutImage, XYBitmap, {w1, gc, at(9, 2), at(3, 3), 3 | 1 << 8, 0xAAAA, 0x5555}},
+      {X_GetImage, ZPixmap, {w1, at(0, 0), at(9, 9), ~0u}},
+      {X_GetImage, XYPixmap, {bitmap, at(0, 0), at(9, 9), 1}},
+      {X_PolyText8, 0, {w1, gc, at(3, 20), 0x62610002, 0}},
+      {X_ImageText16, 2, {w1, gc, at(3, 20), 0x62006100}},
+      {X_QueryTextExtents, 0, {font, 0x62006100}},
+      {X_ListFontsWithInfo, 0, {3 | 1 << 16, 0x2A}},
+      {X_ClearArea, 1, {w1, at(0, 0), at(0, 30)}},
+      {X_ChangeProperty, 0, {w1, 39, 31, 8, 4, 0x64636261}},
+      {X_GetProperty, 0, {w1, 39, 0, 0, 10}},
+      {X_RotateProperties, 0, {w1, 1 | 1 << 16, 39}},
+      {X_SetSelectionOwner, 0, {w1, 1, 0}},
+      {X_ConvertSelection, 0, {w1, 1, 31, 39, 0}},
+      {X_SendEvent, 1, {w1, 0, 33, 0, 0, 0, 0, 0, 0, 0}},
+      {X_GrabButton, 1, {w1, 0xC | 1 << 16 | 1 << 24, 0, cursor, 1 | 0x8000u << 16}},
+      {X_GrabKey, 1, {w1, 0x8000 | 38 << 16 | 1 << 24, 1}},
+      {X_GrabPointer, 1, {w1, 0x4C | 1 << 16 | 1 << 24, 0, cursor, 0}},
+      {X_WarpPointer, 0, {0, w2, 0, 0, at(4, 4)}},
+      {X_UngrabPointer, 0, {0}},
+      {X_SetInputFocus, 2, {w1, 0}},
+      {X_TranslateCoords, 0, {w1, root, at(4, 4)}},
+      {X_ConfigureWindow, 0, {w1, CWX | CWY | CWWidth | CWHeight | CWBorderWidth, 11, 12, 70, 40, 1}},
+      {X_ConfigureWindow, 0, {w1, CWSibling | CWStackMode, w2, Opposite}},
+      {X_CirculateWindow, 0, {root}},
+      {X_ReparentWindow, 0, {w2, w1, at(10, 10)}},
+      {X_ChangeKeyboardMapping, 1, {8 | 2 << 8, 65, 66}},
+      {X_QueryColors, 0, {colours, 1, 2, 3}},
+      {X_FreeColormap, 0, {colours}},
+      {X_FreePixmap, 0, {pixmap}},
+      {X_FreePixmap, 0, {bitmap}},
+      {X_FreeGC, 0, {gc}},
+      {X_FreeGC, 0, {gc1}},
+      {X_CloseFont, 0, {font}},
+      {X_FreeCursor, 0, {cursor}},
+      {X_DestroySubwindows, 0, {w1}},
+      {X_DestroyWindow, 0, {w1}},
+  };
+}
+
+// More of it: REQUEST_SEED=n REQUEST_ROUNDS=n.
+TEST(Requests, SlightlyWrongOnesDoNoHarm) {
+  TestServer server;
+  WireClient client(server.display);
+  const std::vector<Good> good = goodRequests(client.idBase);
+  for (const Good& request : good) {
+    client.send(request.major, request.minor, request.body);
+    ASSERT_EQ(client.error(), 0) << "row " << &request - good.data();
+  }
+  auto setting = [](const char* name, unsigned otherwise) {
+    const char* text = getenv(name);
+    return text ? unsigned(atoi(text)) : otherwise;
+  };
+  std::mt19937 numbers(setting("REQUEST_SEED", 1));
+  auto dice = [&] { return uint32_t(numbers()); };
+  for (unsigned round = setting("REQUEST_ROUNDS", 60); round; --round) {
+    for (Good request : good) {
+      if (dice() % 4 == 0 && !request.body.empty()) {
+        uint32_t& word = request.body[dice() % request.body.size()];
+        const uint32_t changed[] = {dice(),
+                                    word + 1,
+                                    word - 1,
+                                    word ^ 1u << dice() % 32,
+                                    0x80008000u,
+                                    0x7FFF7FFFu,
+                                    ~0u,
+                                    0,
+                                    root,
+                                    client.idBase + dice() % 12,
+                                    word ^ 0x8000u << 16 * (dice() % 2)};
+        word = changed[dice() % std::size(changed)];
+      }
+      if (dice() % 30 == 0) request.body.resize(dice() % 12);
+      if (dice() % 30 == 0) request.minor = uint8_t(dice());
+      client.send(request.major, request.minor, request.body);
+      if (dice() % 10 == 0) server.play("motion " + std::to_string(dice() % 200) + " 30\nbutton 1\nkey a\n");
+    }
+    ASSERT_NE(client.error(), 255);
+  }
+  EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
 TEST(Requests, LongOnesNeedTheExtension) {

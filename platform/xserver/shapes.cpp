@@ -1,5 +1,7 @@
 #include "platform/xserver/shapes.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -116,6 +118,38 @@ void solid(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& bo
   }
 }
 
+// The part of a line, between 0 and 1, on which a line of this width can be seen.
+std::pair<double, double> visiblePart(Point from, Point to, double width, const Box& view) {
+  double margin = 6 * width + 2;  // mitres reach that far
+  double enter = 0, leave = 1;
+  auto cut = [&](double start, double way, double low, double high) {
+    if (!way) {
+      if (start < low || start > high) leave = -1;
+      return;
+    }
+    double a = (low - start) / way, b = (high - start) / way;
+    enter = std::max(enter, std::min(a, b));
+    leave = std::min(leave, std::max(a, b));
+  };
+  cut(from.x, to.x - from.x, view.x1 - margin, view.x2 + margin);
+  cut(from.y, to.y - from.y, view.y1 - margin, view.y2 + margin);
+  if (enter > leave) return {1, 1};
+  return {enter, leave};
+}
+
+// Thousands of dashes that each cover the whole view would stop all other clients for seconds, and show nothing.
+bool tooManyDashes(const Path& path, const Gc& gc, const Box& view) {
+  double visible = 0, pattern = 0;
+  for (uint8_t dash : gc.dashes) pattern += dash;
+  for (size_t i = 0; i + 1 < path.points.size() + path.closed; ++i) {
+    Point from = path.points[i], to = path.points[(i + 1) % path.points.size()];
+    auto [enter, leave] = visiblePart(from, to, gc.lineWidth, view);
+    visible += (leave - enter) * std::hypot(to.x - from.x, to.y - from.y);
+  }
+  double dashes = visible / pattern * double(gc.dashes.size());
+  return dashes * std::min(gc.lineWidth, view.y2 - view.y1) > 1e6;
+}
+
 // Cuts the path where dashes begin and end; every second piece is a gap.
 void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
   size_t at = 0;
@@ -140,13 +174,23 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
     // Thin lines count pixels, wide ones their length.
     double length = gc.lineWidth ? std::hypot(to.x - from.x, to.y - from.y)
                                  : std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+    auto pointAt = [&](double distance) {
+      return Point{from.x + (to.x - from.x) * distance / length, from.y + (to.y - from.y) * distance / length};
+    };
+    auto [enter, leave] = visiblePart(from, to, gc.lineWidth, view);
     double done = 0;
     while (length - done > left) {
       done += left;
-      piece.points.push_back({from.x + (to.x - from.x) * done / length, from.y + (to.y - from.y) * done / length});
+      piece.points.push_back(pointAt(done));
       finish(false);
       at = (at + 1) % gc.dashes.size();
       left = gc.dashes[at];
+      // Where nothing shows, whole rounds of the pattern are left out.
+      double resume = done < enter * length ? enter * length : done > leave * length ? length : done;
+      if (double rounds = std::floor((resume - done) / total); rounds >= 1) {
+        done += rounds * total;
+        piece.points = {pointAt(done)};
+      }
     }
     left -= length - done;
     piece.points.push_back(to);
@@ -162,28 +206,63 @@ std::vector<Box> fillPolygon(const std::vector<Point>& points, uint8_t rule, con
   double top = points[0].y, bottom = top;
   for (const Point& point : points) top = std::min(top, point.y), bottom = std::max(bottom, point.y);
   int first = std::max(int(std::ceil(top)), view.y1), end = std::min(int(std::ceil(bottom)), view.y2);
-  struct Edge {
+  struct Crossing {
+    int y;
     double x;
     int way;
   };
-  // Each line of pixels gets the edges that cross it.
-  std::vector<std::vector<Edge>> lines(size_t(std::max(end - first, 0)));
+  std::vector<Crossing> crossings;
   for (size_t i = 0; i < points.size(); ++i) {
     Point a = points[i], b = points[(i + 1) % points.size()];
     int way = 1;
     if (a.y > b.y) std::swap(a, b), way = -1;
     for (int y = std::max(int(std::ceil(a.y)), first); y < std::min(int(std::ceil(b.y)), end); ++y)
-      lines[size_t(y - first)].push_back({a.x + (y - a.y) * (b.x - a.x) / (b.y - a.y), way});
+      crossings.push_back({y, a.x + (y - a.y) * (b.x - a.x) / (b.y - a.y), way});
   }
-  for (size_t i = 0; i < lines.size(); ++i) {
-    auto& edges = lines[i];
-    std::sort(edges.begin(), edges.end(), [](const Edge& a, const Edge& b) { return a.x < b.x; });
-    int wound = 0, y = first + int(i);
-    for (size_t j = 0; j + 1 < edges.size(); ++j) {
-      wound += rule == WindingRule ? edges[j].way : 1;
-      if (rule == WindingRule ? wound == 0 : !(wound & 1)) continue;
-      int x1 = int(std::ceil(edges[j].x)), x2 = int(std::ceil(edges[j + 1].x));
-      if (x1 < x2) boxes.push_back({x1, y, x2, y + 1});
+  std::sort(crossings.begin(), crossings.end(),
+            [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+  int wound = 0;
+  for (size_t i = 0; i + 1 < crossings.size(); ++i) {
+    const Crossing &left = crossings[i], &right = crossings[i + 1];
+    wound += rule == WindingRule ? left.way : 1;
+    // Every line of pixels is crossed in and out again, so nothing is left over for the next.
+    if (rule == WindingRule ? wound == 0 : !(wound & 1)) continue;
+    int x1 = int(std::ceil(left.x)), x2 = int(std::ceil(right.x));
+    if (x1 < x2) boxes.push_back({x1, left.y, x2, left.y + 1});
+  }
+  return boxes;
+}
+
+std::vector<Box> withoutOverlap(const std::vector<Box>& boxes, const Box& view) {
+  Box bounds{view.x2, view.y2, view.x1, view.y1};
+  for (const Box& box : boxes) {
+    bounds = {std::min(bounds.x1, box.x1), std::min(bounds.y1, box.y1), std::max(bounds.x2, box.x2),
+              std::max(bounds.y2, box.y2)};
+  }
+  bounds = intersect(bounds, view);
+  if (bounds.empty()) return {};
+  size_t width = size_t(bounds.x2 - bounds.x1), height = size_t(bounds.y2 - bounds.y1);
+  std::vector<uint8_t> covered(width * height);
+  for (const Box& box : boxes) {
+    Box part = intersect(box, bounds);
+    if (part.empty()) continue;
+    for (int y = part.y1; y < part.y2; ++y)
+      memset(&covered[size_t(y - bounds.y1) * width + size_t(part.x1 - bounds.x1)], 1, size_t(part.x2 - part.x1));
+  }
+  std::vector<Box> once = runsOf(covered.data(), int(width), int(height), width);
+  for (Box& box : once) box = {box.x1 + bounds.x1, box.y1 + bounds.y1, box.x2 + bounds.x1, box.y2 + bounds.y1};
+  return once;
+}
+
+std::vector<Box> runsOf(const uint8_t* bitmap, int width, int height, size_t stride) {
+  std::vector<Box> boxes;
+  for (int y = 0; y < height; ++y) {
+    const uint8_t *row = bitmap + size_t(y) * stride, *end = row + width, *at = row;
+    while (at < end && (at = static_cast<const uint8_t*>(memchr(at, 1, size_t(end - at))))) {
+      auto after = static_cast<const uint8_t*>(memchr(at, 0, size_t(end - at)));
+      if (!after) after = end;
+      boxes.push_back({int(at - row), y, int(after - row), y + 1});
+      at = after;
     }
   }
   return boxes;
@@ -206,7 +285,7 @@ Path arcPath(const xArc& arc) {
 
 void strokePath(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
   if (path.points.empty()) return;
-  if (gc.lineStyle == LineSolid || path.points.size() == 1)
+  if (gc.lineStyle == LineSolid || path.points.size() == 1 || tooManyDashes(path, gc, view))
     solid(path, gc, view, line);
   else
     dashed(path, gc, view, line, gaps);

@@ -19,6 +19,12 @@ struct Path {
 // Only lines of pixels that cross `view` are worked out.
 std::vector<Box> fillPolygon(const std::vector<Point>& points, uint8_t rule, const Box& view);
 
+// The same pixels, each once, as far as they lie in the view.
+std::vector<Box> withoutOverlap(const std::vector<Box>& boxes, const Box& view);
+
+// The set pixels of a bitmap that has one byte, 0 or 1, for each.
+std::vector<Box> runsOf(const uint8_t* bitmap, int width, int height, size_t stride);
+
 // An arc inside the rectangle, angles in 64ths of a degree, counter-clockwise from three o'clock.
 Path arcPath(const xArc& arc);
 

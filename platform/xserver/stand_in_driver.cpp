@@ -234,7 +234,7 @@ void findCard(DriverScreen& screen) {
   card.registerHandle = addMap(screen.fd, machine::registersStart, registerBytes, DRM_REGISTERS, "its registers");
   card.registers = map<volatile uint32_t>(screen.fd, card.registerHandle, registerBytes, "its registers' map");
   need(tarnex_QueryHwCaps(screen.fd, &card.caps) == 0, "the kernel module does not know it");
-  card.pciExpress = card.caps.deviceId == 0x5B60;
+  card.pciExpress = tarnex_AGPAcquire(screen.fd, 0) != 0;  // such a card has no bridge
   screen.sampleCounts = card.pciExpress ? std::vector<uint32_t>{1} : std::vector<uint32_t>{1, 2, 4, 6};
   constexpr uint32_t window = 128u << 20;  // of the processor
   uint32_t memory = readRegister(0xF8);

@@ -94,6 +94,7 @@ class WireClient {
     uint32_t words = length >= 0 ? uint32_t(length) : uint32_t(body.size() + 1);
     body.insert(body.begin(), major | minor << 8 | words << 16);
     (void)!::write(fd, body.data(), body.size() * 4);
+    ++sent;
   }
   // The next answer, error or event, with all that belongs to it. Empty when the server has hung up.
   std::vector<uint8_t> receive() {
@@ -114,12 +115,12 @@ class WireClient {
   }
   // The error that the requests so far have led to, or 0 when they all went well.
   uint8_t error() {
-    send(43, 0, {});  // GetInputFocus: always answered
+    send(X_GetInputFocus, 0, {});  // always answered
     uint8_t code = 0;
     for (;;) {
       std::vector<uint8_t> message = receive();
       if (message.empty()) return 255;
-      if (message[0] == 1) return code;
+      if (message[0] == 1 && uint16_t(message[2] | message[3] << 8) == sent) return code;
       if (message[0] == 0) code = message[1];
     }
   }
@@ -128,6 +129,7 @@ class WireClient {
   uint32_t idBase = 0;
 
  private:
+  uint16_t sent = 0;
   std::vector<uint8_t> take(size_t size) {
     std::vector<uint8_t> data(size);
     for (size_t have = 0; have < size;) {

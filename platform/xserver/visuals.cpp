@@ -5,7 +5,7 @@ namespace xserver {
 std::vector<uint32_t> sampleCounts{1};
 
 const std::vector<PixmapFormat>& pixmapFormats() {
-  static const std::vector<PixmapFormat> formats{{1, 1}, {8, 8}, {16, 16}, {24, 32}, {32, 32}};
+  static const std::vector<PixmapFormat> formats{{1, 1}, {4, 8}, {8, 8}, {16, 16}, {24, 32}, {32, 32}};
   return formats;
 }
 

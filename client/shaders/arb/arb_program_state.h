@@ -19,8 +19,9 @@ struct ArbProgramState {
 
 extern "C" {
 void __glSetupFragmentProgramDerivedState(ContextRecord* ctx);
-void __glEarlyInitProgramObjects(ContextRecord* ctx);
+int __glEarlyInitProgramObjects(ContextRecord* ctx);  // 0: out of memory
 void __glInitVertexProgramObjects(ContextRecord* ctx);
 void __glInitFragmentProgramObjects(ContextRecord* ctx);
 void __glFreeProgramObjects(ContextRecord* ctx);
+void __glShareProgramObjects(ContextRecord* ctx, ContextRecord* other);
 }

@@ -9,7 +9,8 @@ struct FragmentProgramState {
 };
 
 extern "C" {
-void __glEarlyInitFragmentShaders(ContextRecord* ctx);
+int __glEarlyInitFragmentShaders(ContextRecord* ctx);  // 0: out of memory
 void __glInitFragmentShaders(ContextRecord* ctx);
 void __glFreeFragmentShaders(ContextRecord* ctx);
+void __glShareFragmentShaders(ContextRecord* ctx, ContextRecord* other);
 }

@@ -26,6 +26,7 @@ struct GlslState {
 };
 
 extern "C" {
-int __glslInitObjectManager(ContextRecord* ctx);
+int __glslInitObjectManager(ContextRecord* ctx);  // 0: out of memory
 void __glslFreeObjectManager(ContextRecord* ctx);
+void __glShareGLSLObjects(ContextRecord* ctx, ContextRecord* other);
 }

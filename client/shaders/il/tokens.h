@@ -239,6 +239,7 @@ void ilAppend(ILTokenStream& stream, ContextRecord* context, std::uint32_t token
 // The opcode token and its operands, each with the modifier and relative token that its bits 22 and 23 announce.
 void ilEmit(ILTokenStream& stream, ContextRecord* context, std::uint32_t opcodeToken,
             std::initializer_list<ILOperand> operands = {});
+void ilEmitOperand(ILTokenStream& stream, ContextRecord* context, const ILOperand& operand);
 void ilRelease(ILTokenStream& stream, ContextRecord* context);
 
 // Operands for ilEmit; a modifier that changes nothing is left out.

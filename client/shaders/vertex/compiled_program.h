@@ -77,5 +77,9 @@ struct CompiledVertexProgram {
   std::uint32_t savedControl[2];                   // the two control values kept by activation
 };
 
+// Where the code starts, ends, writes the position and reads its last input, and which constants it has: codeControl0
+// and 1 and constantControl, from the instructions as they stand.
+void vsFillControlWords(CompiledVertexProgram& program);
+
 // Fills `program` and returns 0, or a VsResult; then `program` is part filled and must not be loaded.
 int __TranslateILtoTavikVS(ContextRecord* context, const VsTranslateHeader* header, CompiledVertexProgram* program);

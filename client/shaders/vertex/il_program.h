@@ -34,3 +34,27 @@ struct ILVertexProgram {
   std::uint32_t inputCount;
   std::uint32_t inputKinds[32];  // ILInputKind by input register
 };
+
+extern "C" {
+// 0: the program has code for the chip. Anything else is a VsResult or says that memory ran out; the program has none.
+int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program);
+// Frees what compiling made; the tokens are their maker's.
+void __TavikReleaseILVS(ContextRecord* context, ILVertexProgram* program);
+
+// Makes the program the one that vertices go through. 1: it cannot be, and the context has gone over to the processor.
+int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs);
+int __TavikLoadILVS(ContextRecord* context, ILVertexProgram* program);
+int __TavikLoadILVSCode(ContextRecord* context, ILVertexProgram* program);
+int __TavikLoadILVSConstants(ContextRecord* context, ILVertexProgram* program);
+void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program);
+void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program);
+// For the interpreter too; four floats as words.
+void __TavikILVSLoadExternalConstantFloat(ContextRecord* context, CompiledVertexProgram* program, std::int32_t slot,
+                                          std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w);
+void __TavikILVSFFSetupVertexAssembly(ContextRecord* context);
+
+// Where vertex programs are not loaded at all.
+int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs);
+int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program);
+int __TavikLoadILVSConstants_StubPreTCL(ContextRecord* context, ILVertexProgram* program);
+}

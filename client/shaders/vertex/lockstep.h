@@ -13,6 +13,7 @@
 #include "client/core/context.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/pvs_core.h"
+#include "platform/chip/vertex_program.h"
 
 struct LockstepInputs {
   std::array<PvsVector, 8> inputs;
@@ -108,6 +109,28 @@ inline std::optional<LockstepResult> runCore(const CompiledVertexProgram& progra
   const std::vector<PvsVector> constants = programConstants(program, in);
   PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
   if (!pvsRun({program.instructions, program.instructionCount}, registers)) return std::nullopt;
+  return nameOutputs(program, outputs);
+}
+
+// The chip's model, as the vertex engine would run it. Nothing when the chip refuses the program.
+inline std::optional<LockstepResult> runChip(const CompiledVertexProgram& program, const LockstepInputs& in) {
+  std::vector<chip::VectorWords> words;
+  for (std::uint32_t i = 0; i < program.instructionCount; ++i)
+    words.push_back(std::bit_cast<chip::VectorWords>(program.instructions[i]));
+  const auto vectors = [](std::span<const PvsVector> from) {
+    std::vector<chip::Vector> to;
+    for (const PvsVector& v : from) to.push_back(std::bit_cast<chip::Vector>(v));
+    return to;
+  };
+  chip::FlowControl flow;
+  flow.kinds = program.flowControlOpcodes;
+  std::copy(std::begin(program.flowAddresses), std::end(program.flowAddresses), flow.records.begin());
+  std::copy(std::begin(program.loopControls), std::end(program.loopControls), flow.loops.begin());
+  const auto run = chip::runVertexProgram(words, vectors(programConstants(program, in)), vectors(in.inputs),
+                                          chip::Generation::ferron, flow);
+  if (!run.fault.empty()) return std::nullopt;
+  std::vector<PvsVector> outputs;
+  for (const chip::Vector& output : run.outputs) outputs.push_back(std::bit_cast<PvsVector>(output));
   return nameOutputs(program, outputs);
 }
 

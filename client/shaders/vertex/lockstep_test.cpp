@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "client/shaders/il/text.h"
+#include "client/shaders/vertex/optimizer.h"
 #include "client/shaders/vertex/random_programs.h"
 #include "client/testing/test_context.h"
 
@@ -138,6 +139,31 @@ const Case cases[] = {
     {"def c12, 1, 2, 3, 4|mul t0, c12, c7", {{5, 12, 21, 32}}},
 };
 
+// The optimiser as every context has it.
+class Optimizer {
+ public:
+  Optimizer() : record_(PvsOptCreate([](std::size_t size) { return std::calloc(1, size); }, std::free)) {
+    record_->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
+  }
+  ~Optimizer() { PvsOptDestroy(record_); }
+  Optimizer(const Optimizer&) = delete;
+
+  // Puts the shorter code in the place of the program's own.
+  int run(CompiledVertexProgram& program) {
+    const std::vector<PvsInstruction> input(program.instructions, program.instructions + program.instructionCount);
+    record_->input = input.data();
+    record_->inputCount = program.instructionCount;
+    record_->output = program.instructions;
+    record_->outputCapacity = std::size(program.instructions);
+    record_->outputCount = &program.instructionCount;
+    record_->temporariesCount = &program.temporariesCount;
+    return PvsOptimize(record_);
+  }
+
+ private:
+  PvsOptimizerRecord* record_;
+};
+
 std::vector<std::uint32_t> whole(const std::string& body) { return ilAssemble("vertex|mov pos0, v0|" + body + "|end"); }
 
 VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
@@ -146,6 +172,7 @@ VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
 
 TEST(Lockstep, TableOnEveryRoad) {
   TestContext context;
+  Optimizer optimizer;
   const auto compiled = std::make_unique<CompiledVertexProgram>();
   for (const Case& c : cases) {
     SCOPED_TRACE(c.body);
@@ -160,7 +187,16 @@ TEST(Lockstep, TableOnEveryRoad) {
     EXPECT_TRUE(compiled->valid);
     const auto core = runCore(*compiled, inputs);
     ASSERT_TRUE(core);
-    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine";
+    EXPECT_EQ(difference(truth, *core, c.tolerance), "") << "vertex engine on the processor";
+    const auto chip = runChip(*compiled, inputs);
+    ASSERT_TRUE(chip);
+    EXPECT_EQ(difference(truth, *chip, c.tolerance), "") << "chip";
+
+    ASSERT_EQ(optimizer.run(*compiled), PVS_OPT_OK);
+    const auto shorter = runCore(*compiled, inputs), shorterOnChip = runChip(*compiled, inputs);
+    ASSERT_TRUE(shorter && shorterOnChip);
+    EXPECT_EQ(difference(truth, *shorter, c.tolerance), "") << "optimised, on the processor";
+    EXPECT_EQ(difference(truth, *shorterOnChip, c.tolerance), "") << "optimised, chip";
   }
 }
 
@@ -205,6 +241,41 @@ LockstepResult runInexactly(ContextRecord* context, const std::vector<std::uint3
   });
 }
 
+// What a program must give, and how exactly.
+struct Expectation {
+  LockstepResult truth;
+  double allowed[lockstepOutputs][4];
+
+  Expectation(ContextRecord* context, const std::vector<std::uint32_t>& program)
+      : truth(runInterpreter(context, program, exactInputs)) {
+    // Results that go straight to an output, perhaps eight times as large.
+    double direct = 1e-5;
+    for (const std::uint32_t opcode : opcodesOf(program)) direct = std::max(direct, 8 * allowance(opcode));
+    for (unsigned o = 0; o < lockstepOutputs; ++o)
+      for (unsigned c = 0; c < 4; ++c) allowed[o][c] = direct * std::fmax(1, std::fabs(truth.outputs[o].v[c]));
+    for (std::uint32_t run = 0; run < 6; ++run) {
+      const LockstepResult inexact = runInexactly(context, program, run);
+      for (unsigned o = 0; o < lockstepOutputs; ++o)
+        for (unsigned c = 0; c < 4; ++c)
+          allowed[o][c] += 8 * std::fabs(inexact.outputs[o].v[c] - truth.outputs[o].v[c]);
+    }
+  }
+
+  // Where `found` is wrong; empty when it is not. Infinities and what came of them are not looked at.
+  std::string misfit(const std::optional<LockstepResult>& found) const {
+    if (!found) return "does not run";
+    for (unsigned o = 0; o < lockstepOutputs; ++o)
+      for (unsigned c = 0; c < 4; ++c) {
+        const double a = truth.outputs[o].v[c], b = found->outputs[o].v[c];
+        if (!(found->present >> o & 1) || !std::isfinite(a) || !std::isfinite(allowed[o][c])) continue;
+        if (!(std::fabs(a - b) <= allowed[o][c]))
+          return std::string(lockstepNames[o]) + "." + "xyzw"[c] + ": " + std::to_string(a) + " expected, " +
+                 std::to_string(b) + " found, " + std::to_string(allowed[o][c]) + " allowed";
+      }
+    return {};
+  }
+};
+
 // 2,000 programs in each test run; LOCKSTEP_PROGRAMS=100000 for more, LOCKSTEP_SEED for others.
 TEST(Lockstep, RandomPrograms) {
   const auto setting = [](const char* name, std::uint32_t standard) {
@@ -214,7 +285,8 @@ TEST(Lockstep, RandomPrograms) {
   const std::uint32_t count = setting("LOCKSTEP_PROGRAMS", 2000), first = setting("LOCKSTEP_SEED", 1);
   TestContext context;
   const auto compiled = std::make_unique<CompiledVertexProgram>();
-  std::uint32_t compared = 0, failures = 0;
+  Optimizer optimizer;
+  std::uint32_t compared = 0, failures = 0, before = 0, after = 0;
   for (std::uint32_t seed = first; seed < first + count && failures < 5; ++seed) {
     const auto program = RandomProgram(seed).make();
     VsTranslateHeader header = headerFor(program);
@@ -222,35 +294,31 @@ TEST(Lockstep, RandomPrograms) {
     const int result = __TranslateILtoTavikVS(nullptr, &header, compiled.get());
     if (result == VS_INSTRUCTIONS) continue;
     ASSERT_EQ(result, VS_OK) << ilDisassemble(program);
-    const LockstepResult truth = runInterpreter(context.get(), program, exactInputs);
-    const auto core = runCore(*compiled, exactInputs);
-    ASSERT_TRUE(core);
 
-    // Results that go straight to an output, perhaps eight times as large.
-    double direct = 1e-5;
-    for (const std::uint32_t opcode : opcodesOf(program)) direct = std::max(direct, 8 * allowance(opcode));
-
-    LockstepResult spread[6];
-    for (std::uint32_t i = 0; i < std::size(spread); ++i) spread[i] = runInexactly(context.get(), program, i);
-    for (unsigned o = 0; o < lockstepOutputs; ++o) {
-      if (!(core->present >> o & 1)) continue;
-      for (unsigned i = 0; i < 4; ++i) {
-        const double a = truth.outputs[o].v[i], b = core->outputs[o].v[i];
-        double allowed = direct * std::max(1.0, std::fabs(a));
-        for (const LockstepResult& s : spread) allowed = std::max(allowed, 8 * std::fabs(s.outputs[o].v[i] - a));
-        if (!std::isfinite(a) || !std::isfinite(allowed)) continue;
-        ++compared;
-        if (std::fabs(a - b) <= allowed) continue;
-        ADD_FAILURE() << "seed " << seed << ", " << lockstepNames[o] << "."
-                      << "xyzw"[i] << ": " << a << " expected, " << b << " found, " << allowed << " allowed\n"
-                      << ilDisassemble(program);
+    const Expectation expected(context.get(), program);
+    std::vector<std::pair<const char*, std::string>> roads = {
+        {"vertex engine on the processor", expected.misfit(runCore(*compiled, exactInputs))},
+        {"chip", expected.misfit(runChip(*compiled, exactInputs))},
+    };
+    before += compiled->instructionCount;
+    const int optimized = optimizer.run(*compiled);
+    EXPECT_EQ(optimized, PVS_OPT_OK) << ilDisassemble(program);
+    after += compiled->instructionCount;
+    roads.emplace_back("optimised, on the processor", expected.misfit(runCore(*compiled, exactInputs)));
+    roads.emplace_back("optimised, chip", expected.misfit(runChip(*compiled, exactInputs)));
+    // Its own dual instructions are taken apart again; now and then two halves cannot be put in a row.
+    if (optimizer.run(*compiled) == PVS_OPT_OK)
+      roads.emplace_back("optimised twice", expected.misfit(runCore(*compiled, exactInputs)));
+    for (const auto& [road, misfit] : roads)
+      if (!misfit.empty()) {
+        ADD_FAILURE() << "seed " << seed << ", " << road << ", " << misfit << "\n" << ilDisassemble(program);
         ++failures;
-        o = lockstepOutputs - 1;
         break;
       }
-    }
+    ++compared;
   }
-  EXPECT_GT(compared, count * 20);
+  EXPECT_GT(compared, count * 9 / 10);
+  EXPECT_LT(after, before * 9 / 10);
 }
 
 int translate(const std::string& text, VsTranslateHeader header = {}, CompiledVertexProgram* program = nullptr) {

@@ -187,3 +187,14 @@ constexpr PvsInstruction pvsMove(std::uint32_t type, std::uint32_t index, std::u
   const std::uint32_t one = pvsWithLanes(a, pvsOnes);
   return {{pvsDestination(PVS_MULTIPLY, type, index, mask), a, one, one}};
 }
+
+// Output 0 is the position.
+constexpr bool pvsWritesPosition(const PvsInstruction& instruction) {
+  const std::uint32_t type = pvsDestinationType(instruction.word[0]);
+  return (type == PVS_DST_OUTPUT || type == PVS_DST_OUTPUT_X) && pvsDestinationIndex(instruction.word[0]) == 0;
+}
+constexpr bool pvsReadsInput(const PvsInstruction& instruction) {
+  const auto& [word0, a, b, c] = instruction.word;
+  const std::uint32_t last = word0 & pvsDual ? pvsScalar(c).type : pvsSourceType(c);
+  return pvsSourceType(a) == PVS_SRC_INPUT || pvsSourceType(b) == PVS_SRC_INPUT || last == PVS_SRC_INPUT;
+}

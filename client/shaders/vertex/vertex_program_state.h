@@ -4,6 +4,7 @@
 #include "client/shaders/vertex/ffx_key.h"
 #include "client/shaders/vertex/varying_sets.h"
 
+struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
@@ -15,5 +16,14 @@ struct VertexProgramState {
   VertexShaderObject* current;    // the vertex program or shader in effect
   ILVertexProgram* currentIl;     // the program last activated on the chip
   PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
+  bool ilSuspended;               // programs of the shader language are not activated
+  bool normalNeeded;              // by the chip's own drawing, whatever GL asks for
   VaryingRouting routing;         // kept by whatever makes the fragment stage
 };
+
+extern "C" {
+int __glEarlyInitVertexShaderState(ContextRecord* ctx);  // 0: out of memory
+void __glFreeVertexShaderState(ContextRecord* ctx);
+void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other);
+void __glShareVertexPrograms(ContextRecord* ctx, ContextRecord* other);
+}

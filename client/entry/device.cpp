@@ -1,0 +1,97 @@
+#include "client/entry/device.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "client/chip/device_ids.h"
+#include "client/entry/cmm_surface.h"
+#include "client/entry/drawable.h"
+#include "client/entry/kernel_interface.h"
+#include "client/entry/managed_surface.h"
+#include "client/entry/screen.h"
+
+// Each procedure stays null until its area is linked.
+#pragma weak __glLookupTextureFormat
+#pragma weak tnxX11InitSurfaceManager
+#pragma weak __glZOXCreateContext
+#pragma weak __glZOXGetPipeCount
+#pragma weak __glZOXGetBankChannelSettings
+extern "C" const void* __glLookupTextureFormat(ContextRecord* ctx, GLenum internalFormat, GLenum format, GLenum type,
+                                               std::uint32_t* out, int flag);
+
+static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
+                              .initSurfaceManager = tnxX11InitSurfaceManager,
+                              .createContext = __glZOXCreateContext,
+                              .pipeCount = __glZOXGetPipeCount,
+                              .bankChannelSettings = __glZOXGetBankChannelSettings};
+
+extern "C" {
+
+DeviceRecord* const __glDevice = &device;
+
+int tnxX11GetAsicInfo(DRIUtilScreen* screen, AsicInfo* info) {
+  *info = {};
+  HwCapsRecord caps;
+  if (tarnex_QueryHwCaps(screen->fd, &caps)) return 0;
+  const DDXParameterBlock& ddx = *screen->ddx;
+  info->frameBufferAddress = ddx.fbAddr;
+  info->agpBase = ddx.agpBase;
+  info->pciDeviceId = caps.deviceId;
+  info->revision = static_cast<std::uint32_t>(ddx.ChipRev);
+  if (info->revision == 255 && std::getenv("LIBGL_DEBUG"))
+    std::fputs("mirvo: could not finally resolve chipset revision, using fallback value.\n", stderr);
+  info->memorySize = ddx.fbSize;
+  info->memoryClock = ddx.memoryClock;
+  info->engineClock = ddx.engineClock;
+  info->memoryBusWidth = ddx.memoryBusWidth;
+  __glZOXGetSpecificAsicSupport(info->pciDeviceId, info->revision, info->support);
+  info->chipClass = DetermineAsicClass(info->pciDeviceId);
+  info->capability48 = caps.dwCaps & 1;
+  info->capability50 = caps.dwCaps >> 2 & 1;
+  info->capability55 = caps.dwCaps >> 1 & 1;
+  info->capability57 = caps.dwCaps >> 3 & 1;
+  info->stereoOutput = caps.dwCaps >> 5 & 1;
+  info->workstation = caps.dwCaps >> 4 & 1;
+  info->mobile = info->support[SUPPORT_MOBILE];
+  return 1;
+}
+
+int tnxX11InitGlobals(ScreenPrivate* screen) {
+  BufferMemInfo memory;
+  if (tarnex_GetMemInfo(screen->util->fd, &memory)) return 0;
+  const DDXParameterBlock& ddx = *screen->ddx;
+  device.initialised = 1;
+  device.memorySize = ddx.fbSize;
+  device.hiddenMemory = static_cast<std::uint32_t>(memory.totalSize_invisibleFB);
+  device.apertureSize = static_cast<std::uint32_t>(memory.totalPages_AGP * 4096);  // the kernel counts pages
+  device.aperturePresent = device.apertureSize != 0;
+  device.asic = screen->asic;
+  __glZOXUpdatePanelDefaults(&device.asic, device.pipeCount(device.asic.chipClass));
+
+  std::uint32_t options = static_cast<std::uint32_t>(ddx.Capabilities) | DEVICE_BIT_15;
+  if (!screen->asic.workstation) options |= DEVICE_SYSTEM_ACCUM | DEVICE_NO_HIZ | DEVICE_NO_COLOR_MASK;
+  if (options & DEVICE_BIT_15_OFF) options &= ~DEVICE_BIT_15;
+  device.options = options;
+  if (ddx.flags & ddxNoMultisampleGamma) device.options2 |= DEVICE_VERTEX_PROGRAM_RESOLVES;
+  GetPanelDefault("TimmoBuffers", reinterpret_cast<int*>(&device.timmoOptions[0]));
+  GetPanelDefault("TimmoLimit", reinterpret_cast<int*>(&device.timmoOptions[2]));
+  GetPanelDefault("TimmoSize", reinterpret_cast<int*>(&device.timmoOptions[1]));
+
+  if (!(options & DEVICE_NO_STAGING)) {
+    BufferAddress address{};
+    screen->staging.size = ddx.frontBuffer.pitch * 256;
+    screen->staging.handle = tnxX11AllocMappedBuffer(screen->connection, screen->staging.size, 1, &address);
+    screen->staging.cpuAddress = address.cpu;
+    screen->staging.chipAddress = address.chip;
+  }
+  screen->stereo = screen->asic.workstation && screen->asic.stereoOutput && ddx.flags & ddxStereo;
+  return 1;
+}
+
+void tnxX11FreeGlobals(ScreenPrivate* screen) {
+  if (device.options & DEVICE_NO_STAGING || !screen->staging.handle) return;
+  BufferAddress address{screen->staging.cpuAddress, screen->staging.chipAddress};
+  tnxX11FreeBuffer(screen->connection, &screen->staging.handle, screen->staging.size, &address);
+}
+
+}  // extern "C"

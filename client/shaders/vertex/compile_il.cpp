@@ -1,0 +1,75 @@
+// From a program in the shader language to one that can be loaded.
+#include <algorithm>
+#include <cstdio>
+
+#include "client/core/context.h"
+#include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/il_program.h"
+
+extern "C" {
+// Set from a debugger: where compiled programs are described.
+std::FILE* outDump;
+}
+
+namespace {
+
+// The last instruction for which `matches` holds; 0 when there is none.
+template <class Matches>
+std::uint32_t lastInstruction(const CompiledVertexProgram& program, Matches matches) {
+  for (std::uint32_t i = program.instructionCount; i-- > 0;)
+    if (matches(program.instructions[i])) return i;
+  return 0;
+}
+
+void describe(std::uint32_t position, std::uint32_t input) {
+  if (!outDump) return;
+  std::fprintf(outDump, "\nxyzValidInstruction:  %d\n", static_cast<int>(position));
+  std::fprintf(outDump, "lastIVMInstruction:  %d\n", static_cast<int>(input));
+  std::fflush(outDump);
+}
+
+}  // namespace
+
+void vsFillControlWords(CompiledVertexProgram& program) {
+  const std::uint32_t position = lastInstruction(program, pvsWritesPosition),
+                      input = lastInstruction(program, pvsReadsInput);
+  program.codeControl0 = (position & 0x3FF) << 10 | ((program.instructionCount - 1) & 0x3FF) << 20;
+  program.codeControl1 = input & 0x3FF;
+  program.constantControl = (program.constantCount & 0xFF) << 16;
+}
+
+void __TavikReleaseILVS(ContextRecord* context, ILVertexProgram* program) {
+  context->imports.free(program->compiledProgram);
+  program->compiledProgram = nullptr;
+  program->compiled = 0;
+}
+
+int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
+  __TavikReleaseILVS(context, program);
+  if (program->stream.failed) return VS_INVALID;
+  auto* const compiled = static_cast<CompiledVertexProgram*>(context->imports.malloc(sizeof(CompiledVertexProgram)));
+  if (!compiled) return VS_INVALID;
+
+  const bool newer = context->chipContext.flags & (CHIP_FERRON | CHIP_QUISK);
+  const VsTranslateHeader header = {.tokens = program->stream.tokens,
+                                    .tokenCount = program->stream.count,
+                                    .reservedConstants = program->constantCount,
+                                    .hardwareSine = newer,
+                                    .hardwareCosine = newer};
+  int result = __TranslateILtoTavikVS(context, &header, compiled);
+  // The loaders of these programs know no flow records.
+  if (!result && compiled->flowControlCount) result = VS_UNSUPPORTED;
+  if (result) {
+    context->imports.free(compiled);
+    return result;
+  }
+
+  vsFillControlWords(*compiled);
+  describe(compiled->codeControl0 >> 10 & 0x3FF, compiled->codeControl1);
+  program->constantCount = compiled->constantCount;
+  for (std::uint32_t i = 0; i < compiled->constantCount; ++i)
+    if (compiled->constants[i].defined) std::ranges::copy(compiled->constants[i].value, program->constants[i]);
+  program->compiledProgram = compiled;
+  program->compiled = 1;
+  return VS_OK;
+}

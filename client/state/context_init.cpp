@@ -1,0 +1,153 @@
+// The generic part of a context: made with the context, reset when it is first made current, freed with it.
+#include <algorithm>
+#include <cstdio>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/device.h"
+#include "client/state/extensions.h"
+#include "client/state/life_cycle.h"
+
+OPTIONAL(__glFreeSpecLUT)
+__attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
+
+constexpr int firstSpanLength = 4096;  // a larger drawable makes the arrays grow
+
+template <class Element>
+static bool allocate(ContextRecord* ctx, Element*& array, std::size_t count) {
+  array = static_cast<Element*>(ctx->imports.calloc(count, sizeof(Element)));
+  return array;
+}
+
+// The formats that some chip can fetch from a buffer as they are; make-current leaves those that this one can.
+static void fillDirectFormats(VertexArrayState& arrays) {
+  for (const GLenum type :
+       {GL_BYTE, GL_UNSIGNED_BYTE, GL_SHORT, GL_UNSIGNED_SHORT, GL_INT, GL_UNSIGNED_INT, GL_FLOAT, GL_DOUBLE})
+    for (int size = 1; size <= 4; size++) arrays.directFormat[(type - GL_BYTE) * 5 + size] = 1;
+}
+
+// The smallest step that still changes the largest window coordinate.
+static float windowEpsilon(float largest) {
+  float epsilon = 1;
+  while (largest + epsilon / 2 != largest) epsilon /= 2;
+  return epsilon;
+}
+
+static void fillConversionTables(MiscState& misc) {
+  for (int i = 0; i < 256; i++) {
+    misc.unsignedByteToFloat[i] = static_cast<float>(i / 255.0);
+    misc.signedByteToFloat[i] = static_cast<float>((2 * i - 255) / 255.0);
+  }
+}
+
+// GL's initial state, but for what follows from the visual and the chip.
+static void resetAttribs(ContextRecord* ctx) {
+  const Limits& limits = ctx->limits;
+  AttribState& attribs = ctx->attribs;
+  attribs = AttribState{};
+
+  ColorBufferAttribs& color = attribs.colorBuffer;
+  color.drawBuffers[0] = color.requestedDrawBuffers[0] = ctx->misc.visual.doubleBuffered ? GL_BACK : GL_FRONT;
+  color.drawnBufferMask = 1;
+  color.indexMask = limits.maxColorIndex;
+
+  const auto stencilMask = static_cast<std::uint16_t>((1u << limits.stencilBits) - 1);
+  std::fill_n(attribs.stencil.valueMask, 2, stencilMask);
+  std::fill_n(attribs.stencil.writeMask, 2, stencilMask);
+
+  PointAttribs& point = attribs.point;
+  point.sizeMax = std::max(limits.pointSizeMax, static_cast<float>(limits.aliasedPointSizeMax));
+  point.effectiveMin = limits.pointSizeMin;
+  point.effectiveMax = limits.pointSizeMax;
+  point.aliasedMin = limits.aliasedPointSizeMin;
+  point.aliasedMax = limits.aliasedPointSizeMax;
+
+  if (ctx->misc.visual.colorIndexMode > 0) std::fill_n(attribs.current.appliedColor + 1, 3, 0.0f);
+}
+
+extern "C" {
+
+DispatchTable* __glGetImmediateDispatch(ContextRecord* ctx) { return &ctx->dispatch.immediateDispatch; }
+
+int __glEarlyInitContext(ContextRecord* ctx) {
+  ctx->exports.copy = __glCopyContext;
+  ctx->exports.immediateDispatch = __glGetImmediateDispatch;
+  Limits& limits = ctx->limits;
+  limits.viewportWidthF = static_cast<float>(limits.viewportWidth);
+  limits.viewportHeightF = static_cast<float>(limits.viewportHeight);
+
+  AttribStacks& stacks = ctx->misc.stacks;
+  const bool haveStacks =
+      allocate(ctx, stacks.base, limits.attribStack) && allocate(ctx, stacks.clientBase, limits.clientAttribStack);
+  stacks.top = stacks.base;
+  stacks.clientTop = stacks.clientBase;
+  if (!haveStacks || !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) ||
+      !growSpanArrays(ctx, firstSpanLength))
+    return 0;
+  for (void*& scratch : ctx->misc.scratch)
+    if (!(scratch = ctx->imports.calloc(1, scratchSize))) return 0;
+  ctx->vertex.selection.nameStackTop = ctx->vertex.selection.nameStack;
+
+  if (__glDevice->initSurfaceManager && !__glDevice->initSurfaceManager(ctx)) return 0;
+  fillDirectFormats(ctx->vertex.arrays);
+  return earlyInitAreas(ctx);
+}
+
+void __glSoftResetContext(ContextRecord* ctx) {
+  MiscState& misc = ctx->misc;
+  Limits& limits = ctx->limits;
+  std::snprintf(misc.vendor, sizeof misc.vendor, "Generic");
+  std::snprintf(misc.renderer, sizeof misc.renderer, "Generic");
+  std::snprintf(misc.version, sizeof misc.version, "1.1.3 Generic");
+  writeExtensions(ctx);
+
+  const int alphaBits = ctx->entry.buffers.front.bits[ALPHA];
+  limits.alphaLevels = alphaBits > 0 ? 1 << std::min(alphaBits, 16) : 256;
+  limits.stencilBits = std::max(ctx->entry.buffers.stencil.bits, 0);
+  limits.maxColorIndex = 255;
+  fillConversionTables(misc);
+  misc.windowEpsilon = windowEpsilon(limits.viewportWidthF);
+  misc.halfLessEpsilon = 0.5f - misc.windowEpsilon;
+
+  __glMarkAllStateDirty(ctx);
+  ctx->dirty.fragmentTestChanges = TEST_ALPHA_CHANGED | TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED;
+  misc.stacks.top = misc.stacks.base;
+  misc.stacks.clientTop = misc.stacks.clientBase;
+
+  resetAttribs(ctx);
+  misc.renderMode = GL_RENDER;
+  misc.fixedFragmentKey = MiscState().fixedFragmentKey;
+  misc.enables = EnableState();
+  ctx->vertex.pnTriangles = PNTriangleState();
+  ctx->vertex.transform.vertexUnitMask = 1;
+  resetAreas(ctx);
+}
+
+// Also for a context whose making was given up half-way.
+int __glDestroyContext(ContextRecord* ctx) {
+  const auto free = ctx->imports.free;
+  MiscState& misc = ctx->misc;
+  __icd_glFreeAttributeState(ctx);
+  freeClientAttributeState(ctx);
+
+  LightingState& lighting = ctx->vertex.lighting;
+  for (SpecularLUT* table : {lighting.front.lut, lighting.back.lut}) callOptional(__glFreeSpecLUT, ctx, table);
+  for (LightDerivedRecord& light : lighting.lights) callOptional(__glFreeSpecLUT, ctx, light.spotLUT);
+  lighting = {};
+  free(ctx->vertex.selection.nameStack);
+  ctx->vertex.selection = {};
+  ILMachines& machines = ctx->soft.il;
+  for (ILVirtualMachine** machine : {&machines.fragment, &machines.fragmentX, &machines.fragmentY, &machines.vertex})
+    if (__glFreeILVM) __glFreeILVM(ctx, machine);
+  freeSpanArrays(ctx);
+  for (void*& scratch : misc.scratch) {
+    free(scratch);
+    scratch = nullptr;
+  }
+  free(misc.fragment.alphaTestTable);
+  misc.fragment.alphaTestTable = nullptr;
+  freeAreas(ctx);
+  return 1;
+}
+
+}  // extern "C"

@@ -1,0 +1,40 @@
+// glClipPlane. Planes are kept in eye space, and in clip space too while the chip clips there.
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+
+extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const GLenum index = plane - GL_CLIP_PLANE0;
+  if (index >= GLenum(ctx->limits.clipPlanes)) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  float p[4] = {float(equation[0]), float(equation[1]), float(equation[2]), float(equation[3])};
+  // A mirror at height 0 would cut into what stands on it.
+  if (p[0] == 0 && p[1] == -1 && p[2] == 0 && p[3] == 0) p[3] = 0.0007f;
+
+  TransformState& transform = ctx->vertex.transform;
+  TransformAttribs& attribs = ctx->attribs.transform;
+  float* eyePlane = attribs.eyeClipPlanes[index];
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) {
+    __glMultiModelXForm4ITMV(ctx, eyePlane, p);
+  } else {
+    TransformRecord* modelview = transform.modelview[0];
+    if (modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
+    modelview->inverseTranspose.xf4(eyePlane, p, &modelview->inverseTranspose);
+  }
+  if (transform.clipSpacePlanes) {
+    TransformRecord* projection = transform.projection;
+    if (projection->updateInverse) {
+      __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
+      ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
+      projection->updateInverse = 0;
+    }
+    if (projection->matrix.invertible)
+      projection->inverseTranspose.xf4(attribs.clipClipPlanes[index], eyePlane, &projection->inverseTranspose);
+  }
+  ctx->dirty.dirtyClipPlanes |= 1u << index;
+  queueGroup(ctx, DIRTY_CLIP_PLANES);
+  markProcs(ctx);
+}

@@ -1,0 +1,171 @@
+// Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/state/program_parameters.h"
+#include "client/state/setter.h"
+
+extern "C" void __glUpdateViewportTransform(ContextRecord* ctx);
+
+namespace {
+
+void markProgramParameters(ContextRecord* ctx) {
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader) return;
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
+  markChanged(ctx);
+}
+
+bool correctsViewports() { return __glDevice->asic.chipClass == 3; }
+
+// The rasteriser reaches only so far. A viewport that goes on is cut there, and a matrix behind the projection puts
+// every vertex where the whole viewport would have it.
+void cutViewport(ContextRecord* ctx, int x, int& y, int& width, int& height, int drawableHeight) {
+  TransformState& transform = ctx->vertex.transform;
+  const float reach = ctx->limits.windowCoordinate;
+  const int limit = int(reach);
+  const bool below = y < 0 && drawableHeight == limit;
+  if (std::int64_t{x} + width <= limit && !below) return;
+
+  float across = 1, up = 0;
+  if (float(x) + float(width) > reach) {
+    across = 1 - (float(x) + float(width) - reach) / float(width);
+    width = std::max(int(reach - float(x)), 0);
+  }
+  if (below) {
+    up = -float(y) / float(height);
+    height = std::max(height + y, 0);
+    y = 0;
+  }
+  if (across <= 0 || up >= 1) return;  // nothing of it can be seen
+  Matrix& correction = transform.viewportCorrection;
+  __glMakeIdentity(&correction);
+  correction.m[0] = 1 / across, correction.m[12] = (1 - across) / across;
+  correction.m[5] = 1 / (1 - up), correction.m[13] = -up / (1 - up);
+  correction.type = MATRIX_GENERAL;
+  transform.viewportCorrected = true;
+
+  Matrix projection{};
+  __glMultMatrix(&projection, &transform.projection->matrix, &correction);
+  const int currentUnit = transform.currentVertexUnit;
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    transform.currentVertexUnit = unit;
+    TransformRecord* modelview = transform.modelview[unit];
+    __glMultMatrix(&modelview->mvp, &modelview->matrix, &projection);
+    __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
+    modelview->mvp.type = MATRIX_GENERAL;
+    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
+  }
+  transform.currentVertexUnit = currentUnit;
+  transform.projection->updateInverse = 1;
+  ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+  queueGroup(ctx, DIRTY_CLIP_PLANES);
+  queueGroup(ctx, DIRTY_TRANSFORM);
+  ctx->dirty.dirtyMatrix |= MATRIX_MODELVIEW | MATRIX_PROJECTION;
+  markChanged(ctx);
+}
+
+void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
+  ViewportAttribs& viewport = ctx->attribs.viewport;
+  const auto clamp = [](double z) { return z > 0 ? std::min(z, 1.0) : 0; };  // a NaN becomes 0
+  viewport.depthNear = clamp(zNear);
+  viewport.depthFar = clamp(zFar);
+  if (!(__glDevice->options2 & DEVICE_LARGE_VIEWPORTS) && viewport.depthNear == 1 && viewport.depthFar == 1)
+    ctx->vertex.transform.depthRangeAtOne = true;
+  viewport.scale[2] = float((viewport.depthFar - viewport.depthNear) / 2);
+  viewport.centerZ = float((viewport.depthNear + viewport.depthFar) / 2);
+  markGroup(ctx, DIRTY_VIEWPORT);
+  markGroup(ctx, DIRTY_REVERSE_HIZ);
+  markGroup(ctx, DIRTY_DEPTH);
+  markProgramParameters(ctx);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_Viewport(GLint x, GLint y, GLsizei width, GLsizei height) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (width < 0 || height < 0) {
+    __glSetError(GL_INVALID_VALUE);
+    return;
+  }
+  ViewportAttribs& viewport = ctx->attribs.viewport;
+  int drawableWidth = 0, drawableHeight = 0;
+  if (GLDrawable* drawable = ctx->entry.draw) {
+    int left, top;
+    drawable->getRectangle(drawable, &left, &top, &drawableWidth, &drawableHeight);
+  }
+  const bool same = viewport.x == x && viewport.y == y && viewport.width == width && viewport.height == height;
+  if (!ctx->options.eyePosition || !same || ctx->vertex.transform.viewportCorrected ||
+      drawableWidth != ctx->entry.drawWidth || drawableHeight != ctx->entry.drawHeight) {
+    const int factor = __glDevice->options2 & DEVICE_LARGE_VIEWPORTS && correctsViewports() ? 2 : 1;
+    width = std::min(width, ctx->limits.viewportWidth * factor);
+    height = std::min(height, ctx->limits.viewportHeight * factor);
+    ctx->vertex.transform.viewportCorrected = false;
+    if (correctsViewports()) cutViewport(ctx, x, y, width, height, drawableHeight);
+    viewport.x = x, viewport.y = y, viewport.width = width, viewport.height = height;
+    ctx->procs.applyViewport(ctx);
+  }
+  markGroup(ctx, DIRTY_VIEWPORT);
+}
+
+void __glUpdateViewport(ContextRecord* ctx) {
+  ViewportAttribs& viewport = ctx->attribs.viewport;
+  const EntryState& entry = ctx->entry;
+  const float reach = ctx->limits.windowCoordinate;
+  // A side that ends within one pixel of what the rasteriser reaches ends there exactly.
+  const auto half = [reach](int start, int size) {
+    const float end = float(start) + float(size);
+    return end > reach - 1 && end < reach + 1 ? (reach - float(start)) / 2 : float(size) / 2;
+  };
+  const float sx = half(viewport.x, viewport.width), sy = half(viewport.y, viewport.height);
+  viewport.scale[0] = sx;
+  viewport.center[0] = float(viewport.x) + sx + entry.originX;
+  viewport.scale[1] = entry.yInverted ? -sy : sy;
+  viewport.center[1] =
+      entry.yInverted ? float(entry.drawHeight) - ctx->misc.windowEpsilon - (float(viewport.y) + sy) + entry.originY
+                      : float(viewport.y) + sy + entry.originY;
+  __glUpdateViewportTransform(ctx);
+  viewport.centerRelative[0] = viewport.center[0] - entry.originX;
+  viewport.centerRelative[1] = viewport.center[1] - entry.originY;
+  markProgramParameters(ctx);
+}
+
+void __glUpdateViewportTransform(ContextRecord* ctx) {
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  TransformState& transform = ctx->vertex.transform;
+  const int x0 = viewport.x + int(ctx->entry.originX);
+  const int y0 = ctx->entry.drawHeight - (viewport.y + viewport.height) + int(ctx->entry.originY);
+  transform.viewportBox = {x0, y0, x0 + viewport.width, y0 + viewport.height};
+  const float box[4] = {float(x0), float(y0), float(x0 + viewport.width), float(y0 + viewport.height)};
+  std::copy_n(box, 4, transform.viewportBoxF);
+  if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
+  const int currentUnit = transform.currentVertexUnit;
+  transform.currentVertexUnit = 0;
+  __glGenericPickMvpMatrixProcs(ctx, &transform.modelview[0]->mvp);
+  transform.currentVertexUnit = currentUnit;
+}
+
+void __glim_DepthRange(GLclampd zNear, GLclampd zFar) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  __glSetDepthRange(ctx, zNear, zFar);
+  markProcs(ctx);
+}
+
+void __glUpdateDepthRange(ContextRecord* ctx) {
+  __glSetDepthRange(ctx, ctx->attribs.viewport.depthNear, ctx->attribs.viewport.depthFar);
+}
+
+float __glReturnWindowX(ContextRecord* ctx, float x) { return x - ctx->entry.originX; }
+
+float __glReturnWindowY(ContextRecord* ctx, float y) {
+  const float relative = y - ctx->entry.originY;
+  return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - relative : relative;
+}
+
+}  // extern "C"

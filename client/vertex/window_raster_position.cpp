@@ -1,0 +1,76 @@
+// The raster position, given in window coordinates: no transform, no lighting, no clipping.
+#include <algorithm>
+#include <optional>
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/state/errors.h"
+
+extern "C" {
+// Whether the programs in use can be drawn with. From the program objects.
+__attribute__((weak)) int __glCurrentProgramsValid(ContextRecord* ctx);
+}
+
+namespace {
+
+bool anyDelayed(const DelayedSet& set) { return set.capabilities | set.clientState | set.textureUnits; }
+
+void validate(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (!dirty.validateNeeded &&
+      (anyDelayed(dirty.delayedEnables.enabled) || anyDelayed(dirty.delayedEnables.disabled))) {
+    dirty.set(DIRTY_FULL_PICK);
+    markChanged(ctx);
+  }
+  while (dirty.validateNeeded) {
+    dirty.validateNeeded = 0;
+    ctx->procs.validate(ctx);
+  }
+}
+
+bool programsValid(ContextRecord* ctx) {
+  if (!__glCurrentProgramsValid) return true;
+  std::optional<HardwareLockGuard> lock;
+  if (ctx->misc.sharing) lock.emplace(ctx);
+  return __glCurrentProgramsValid(ctx);
+}
+
+void setPosition(ContextRecord* ctx, float x, float y, float z) {
+  validate(ctx);
+  if (!programsValid(ctx)) {
+    __glSetError(GL_INVALID_OPERATION);
+    return;
+  }
+  int left, top, width = 0, height = ctx->entry.drawHeight;
+  if (GLDrawable* drawable = ctx->entry.draw) drawable->getRectangle(drawable, &left, &top, &width, &height);
+
+  CurrentAttributes& current = ctx->attribs.current;
+  SoftwareVertex& position = current.rasterPosition;
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const float zNear = float(viewport.depthNear), zFar = float(viewport.depthFar);
+  position.window[0] = ctx->entry.originX + x;
+  position.window[1] = ctx->entry.originY - y + float(height) - ctx->misc.windowEpsilon;
+  position.window[2] = zNear + std::clamp(z, 0.0f, 1.0f) * (zFar - zNear);
+  position.window[3] = position.clip[3] = 1;
+  current.rasterPositionValid = true;
+
+  ctx->chip.updateDeferredState(ctx);
+  std::copy_n(current.streamNormal[0], 4, position.normal);
+  if (ctx->misc.visual.colorIndexMode > 0) {
+    position.frontColor[0] = current.colorIndex;
+  } else {
+    std::copy_n(current.color, 4, position.frontColor);
+    std::copy_n(current.secondaryColor, 4, position.secondaryColor);
+  }
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    std::copy_n(current.texCoord[unit], 4, position.texture[unit]);
+  position.fogCoord = current.fogCoord;
+}
+
+}  // namespace
+
+extern "C" {
+void __glWindowPos2(ContextRecord* ctx, const float v[2]) { setPosition(ctx, v[0], v[1], 0); }
+void __glWindowPos3(ContextRecord* ctx, const float v[3]) { setPosition(ctx, v[0], v[1], v[2]); }
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace machine {
+
+long kernelMemoryInUse();  // bytes, without whole pages
+
+}  // namespace machine

@@ -5,6 +5,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/command_buffer.h"
 #include "client/entry/drawable.h"
+#include "client/entry/window_size.h"
 #include "client/state/setter.h"
 
 namespace {
@@ -98,7 +99,7 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
   entry.current = entry.buffers;
   entry.currentFront = &entry.current.front, entry.currentBack = &entry.current.back;
   entry.currentFrontRight = &entry.current.frontRight, entry.currentBackRight = &entry.current.backRight;
-  ctx->procs.pickBufferProcs(ctx);
+  __glZOXPickBufferProcs(ctx);
   drawable->unlock(drawable);
 }
 
@@ -128,12 +129,10 @@ int __glUpdateWindowSize(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
   if (flags & CONTEXT_RESIZING || !drawable) return 0;
   flags |= CONTEXT_RESIZING;
-  EntryState& entry = ctx->entry;
   drawable->lock(drawable, ctx);
   int x, y, width, height;
   drawable->getRectangle(drawable, &x, &y, &width, &height);
-  entry.drawWidth = width, entry.drawHeight = height;
-  if (entry.read == drawable) entry.readWidth = width, entry.readHeight = height;
+  takeDrawableSize(ctx, width, height);
   ctx->procs.computeClipBox(ctx);
   queueGroup(ctx, DIRTY_BUFFERS);
   queueGroup(ctx, DIRTY_SCISSOR);

@@ -140,13 +140,8 @@ class ShapeWriter {
 
 constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
 
-// Twice the area, in square grid steps.
-std::int64_t areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
-  return std::int64_t{b.x - a.x} * (c.y - a.y) - std::int64_t{c.x - a.x} * (b.y - a.y);
-}
-
-Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, std::int64_t area, std::uint32_t grid) {
-  const double scale = double(grid) / static_cast<double>(area);
+Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, double area, std::uint32_t grid) {
+  const double scale = grid / area;
   return {(c.y - a.y) * scale, (a.y - b.y) * scale, (a.x - c.x) * scale, (b.x - a.x) * scale};
 }
 
@@ -154,7 +149,7 @@ Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, std::in
 
 double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c) {
   if (!state.offsets[face]) return 0;
-  const std::int64_t area = areaOf(a, b, c);
+  const double area = areaOf(a, b, c);
   double steepest = 0;
   if (area != 0) {
     const Slopes slopes = triangleSlopes(a, b, c, area, 1);
@@ -166,7 +161,7 @@ double depthOffset(const SetupState& state, Face face, const Vertex& a, const Ve
 
 void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
                  const Drawn& drawn) {
-  const std::int64_t area = areaOf(a, b, c);
+  const double area = areaOf(a, b, c);
   if (area == 0) return;
   ShapeWriter shape(state, to, a, Primitive::triangle, drawn.face);
   // Seen so that the inside lies on the same hand of every edge.

@@ -12,6 +12,11 @@ struct Drawn {
   double depthOffset = 0;
 };
 
+// Twice the area, in square grid steps; above 0 for corners that go clockwise on the target.
+inline double areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
+  return static_cast<double>(std::int64_t{b.x - a.x} * (c.y - a.y) - std::int64_t{c.x - a.x} * (b.y - a.y));
+}
+
 // The depth offset for a polygon's face, from its slope: the plane through three of its vertices.
 double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c);
 

@@ -33,7 +33,7 @@ const Words nullProgram = {one(0x2200),
 class Drawing {
  public:
   explicit Drawing(unsigned threads = 2) : video(1 << 20), chip({.videoMemory = video, .threads = threads}) {
-    chip.drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { batches.push_back(std::move(batch)); };
+    chip.drawPrimitives = [this](BatchPointer batch) { batches.push_back(std::move(batch)); };
     begin();
   }
   void begin() {
@@ -108,7 +108,7 @@ class Drawing {
 
   std::vector<std::byte> video;
   Chip chip;
-  std::vector<std::unique_ptr<PrimitiveBatch>> batches;
+  std::vector<BatchPointer> batches;
 };
 
 TEST(Vertices, ComeByEveryRoadAndAreTheSame) {

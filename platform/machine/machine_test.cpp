@@ -83,6 +83,25 @@ TEST_P(Device, FillsARectangle) {
   drmClose(file);
 }
 
+// An X server that starts again finds a fresh device, or one that a client still holds on to.
+TEST_P(Device, ServesTheNextXServer) {
+  for (const bool clientStays : {false, true}) {
+    const int client = clientStays ? openClient() : -1;
+    BufferRequest buffer = {0, kernelGart, 8192, 0, 0};
+    if (clientStays) {
+      ASSERT_EQ(ioctl(client, ioctls::allocBuffer, &buffer), 0);
+    }
+    close(server);
+    setenv("MIRVO_ADMINISTRATOR", "1", 1);
+    server = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
+    ASSERT_TRUE(setUpRing(server, GetParam() == std::string("0x5B60"), handles)) << board->deviceLog();
+    unsetenv("MIRVO_ADMINISTRATOR");
+    TestRing ring(server, handles);
+    EXPECT_TRUE(ring.waitFor(ring.submit(fill(0, 0, 8, 8, 1)))) << "a client stays: " << clientStays;
+    if (clientStays) close(client);
+  }
+}
+
 // What a busy client does, until it is killed somewhere in it.
 [[noreturn]] void keepBusy(int server, const RingHandles& handles) {
   close(server);

@@ -48,6 +48,11 @@ struct Options {
   bool optimiseLists;
   bool programMode2;
 
+  // Submission
+  bool shadowCommands;      // packets are written to cached memory first
+  bool captureHangs;        // a submission that does not end is written to a file
+  bool synchronousSubmits;  // each one is waited for
+
   // Processor features that may be used
   bool allowBaseFeature, allowSSE, allowSSE2, allow3DNow;
 

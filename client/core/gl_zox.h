@@ -35,6 +35,9 @@
 #define GL_BUMP_ENVMAP_ZOX 0x877B
 #define GL_BUMP_TARGET_ZOX 0x877C
 
+// Another source for texture environments.
+#define GL_SECONDARY_COLOR_ZOX 0x8747
+
 // Curved triangles.
 #define GL_PN_TRIANGLES_ZOX 0x87F0
 #define GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX 0x87F1

@@ -43,8 +43,8 @@ struct DRIUtilDrawable {
   DrawablePrivate* driver;
   unsigned long drawable;
   std::int32_t bindCount;
-  std::uint32_t index;         // in the shared page's table
-  const std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing
+  std::uint32_t index;                  // in the shared page's table
+  const volatile std::uint32_t* stamp;  // there, or lastStamp while the server tells nothing
   std::uint32_t lastStamp;
   std::int32_t x, y, width, height;
   std::int32_t clipCount;
@@ -54,6 +54,7 @@ struct DRIUtilDrawable {
   ClipRect* backClips;
   DRIUtilContext* context;  // bound to it last
   DRIUtilScreen* screen;
+  bool destroyed;  // no longer wanted, but a context still uses it
 };
 
 // The GL library finds the pbuffer hooks through the head.
@@ -74,6 +75,7 @@ struct DRIUtilScreen : DriScreenHead {
   std::int32_t ddxSize;
   DRIUtilContext placeholder;  // new drawables belong to it; without a screen: not created yet
   void* drawables;             // libdrm hash: X id to DriDrawableRecord
+  std::int32_t destroyedDrawables;
   DRIUtilDrawable* fullScreen;
 
   ScreenPrivate* driverPrivate() const;
@@ -84,6 +86,8 @@ extern const DriverRoutines tnxX11DriverRoutines;
 
 DRIUtilScreen* __driUtilCreateScreen(_XDisplay* display, int screen, DriScreenRecord* record, int configCount,
                                      GlxVisualConfig* configs, const DriverRoutines* routines);
+void* __driUtilCreateContext(_XDisplay* display, const DriVisualInfo* visual, void* shared,
+                             DriContextCallbacks* callbacks);
 const GlxVisualConfig* __driUtilFindConfig(_XDisplay* display, int screen, unsigned long visualId);
 void __driUtilConfigToModes(DRIModes* modes, const GlxVisualConfig* config);
 DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned long drawable, std::uint8_t flag,

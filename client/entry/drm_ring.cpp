@@ -141,3 +141,13 @@ void __tnxDRMGetTimeStamps(DRMConnection* connection, Stamp* consumed, Stamp* co
   if (consumed) *consumed = ringConsumedStamp(ring, fromRegisters);
   if (completed) *completed = ringCompletedStamp(ring, fromRegisters);
 }
+
+void waitUntilConsumed(DRMConnection* connection, Stamp stamp) {
+  DeviceWait wait(connection->fd);
+  for (Stamp consumed; __tnxDRMGetTimeStamps(connection, &consumed, nullptr), consumed < stamp;) wait.round();
+}
+
+void waitUntilCompleted(DRMConnection* connection, Stamp stamp) {
+  DeviceWait wait(connection->fd);
+  for (Stamp completed; __tnxDRMGetTimeStamps(connection, nullptr, &completed), completed < stamp;) wait.round();
+}

@@ -23,3 +23,7 @@ void __tnxDRMGetTimeStamps(DRMConnection* connection, Stamp* consumed, Stamp* co
 // tarnex_PM4Alloc without a look at the chip while the last known room will do.
 std::uint32_t* reserveRing(DRMConnection* connection, std::uint32_t dwords);
 void startRing(DRMConnection* connection);
+
+// The chip has read the submission's packets, or drawn all of it.
+void waitUntilConsumed(DRMConnection* connection, Stamp stamp);
+void waitUntilCompleted(DRMConnection* connection, Stamp stamp);

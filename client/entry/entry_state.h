@@ -44,6 +44,7 @@ int __glZOXCtxShare(ContextRecord* ctx, ContextRecord* other);
 int __glZOXCtxWindowSizeUpdate(ContextRecord* ctx);
 void __glZOXInitBufferRecords(ContextRecord* ctx);
 void __glZOXInitProcTable(ContextRecord* ctx);
+void __glZOXInstallSyncProcs(ContextRecord* ctx);
 int __glZOXUpdateViewportRange(ContextRecord* ctx);
 void __glZOXApplyViewport(ContextRecord* ctx);
 void __glZOXCopyFrontToOverlay(ContextRecord* ctx);

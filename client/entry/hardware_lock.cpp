@@ -112,7 +112,10 @@ void tnxX11DRMUnlockScreen(ScreenPrivate* screen) { tnxX11HWUnlock(screen, scree
 void tnxX11GLDRMLock(ContextRecord* ctx) {
   DRIContextNode* node = ctx->imports.node;
   if (!node) return;
-  tnxX11HWLock(node->util->screen->driverPrivate(), node->util->hardwareContext, node->draw);
+  ScreenPrivate* screen = node->util->screen->driverPrivate();
+  tnxX11HWLock(screen, node->util->hardwareContext, node->draw);
+  // Inside a nested lock the caller may have looked up what others have deleted.
+  if (node->hasPosted && screen->lock.count == 1) takePostedUpdates(node);
   tnxX11TakeInDrawableChange(node);
 }
 

@@ -26,6 +26,14 @@ int tnxX11ValidateDrawable(DrawablePrivate* drawable);
 int tnxX11UpdateDrawableInfo(DrawablePrivate* drawable);
 }
 
+class ProcessLockGuard {
+ public:
+  ProcessLockGuard() { tnxX11AquireProcessSpinlock(); }
+  ~ProcessLockGuard() { tnxX11ReleaseProcessSpinlock(); }
+  ProcessLockGuard(const ProcessLockGuard&) = delete;
+  ProcessLockGuard& operator=(const ProcessLockGuard&) = delete;
+};
+
 class HardwareLockGuard {
  public:
   explicit HardwareLockGuard(ContextRecord* ctx) : ctx_(ctx) { tnxX11GLDRMLock(ctx_); }

@@ -19,7 +19,14 @@ XExtensionInfo extensionInfo;
 
 int closeDisplay(Display* display, XExtCodes*) { return XextRemoveDisplay(&extensionInfo, display); }
 
-XExtensionHooks hooks = {.close_display = closeDisplay};
+// A window may have gone before the program stops drawing to it. That is no error of the program's.
+int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
+  if (error->majorCode != codes->major_opcode || error->minorCode != wire::getDrawableInfo) return 0;
+  *result = 0;
+  return 1;
+}
+
+XExtensionHooks hooks = {.close_display = closeDisplay, .error = handleError};
 
 XExtDisplayInfo* findExtension(Display* display) {
   XExtDisplayInfo* info = XextFindDisplay(&extensionInfo, display);

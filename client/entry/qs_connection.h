@@ -25,3 +25,5 @@ extern "C" {
 SubmitRoutine __tnxDRMSubmit;
 SubmitRoutine __TavikDRMSubmitPM4;
 }
+
+void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer);

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "abi/private_extension.h"
+#include "client/entry/context_updates.h"
 #include "client/entry/device.h"
 #include "client/entry/dri_util.h"
 #include "client/entry/qs_connection.h"
@@ -46,6 +47,7 @@ struct HardwareLock {
 struct ScreenPrivate : DriverScreenHead {
   DRIUtilScreen* util;
   AsicInfo asic;
+  volatile std::uint32_t* registers;
   DRMConnection* connection;
   HardwareLock lock;
   DDXParameterBlock* ddx;  // util's
@@ -71,31 +73,6 @@ struct ScreenPrivate : DriverScreenHead {
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }
 
-// Kinds of change to shared objects that other contexts must follow.
-enum ContextUpdate : std::uint32_t {
-  UPDATE_FRAGMENT_SHADER = 0x1,
-  UPDATE_FRAGMENT_PROGRAM = 0x2,
-  UPDATE_VERTEX_SHADER = 0x4,
-  UPDATE_VERTEX_SHADER_DATA = 0x8,
-  FRAGMENT_PROGRAM_DELETED = 0x10,
-  VERTEX_PROGRAM_DELETED = 0x20,
-  VERTEX_SHADER_DELETED = 0x40,
-  FRAGMENT_SHADER_DELETED = 0x80,
-  TEXTURE_DELETED = 0x100,
-  FRAGMENT_SHADERS_MOVED = 0x200,
-  VERTEX_SHADERS_MOVED = 0x400,
-  PROGRAMS_MOVED = 0x800,
-  BUFFER_DELETED = 0x1000,
-  GLSL_OBJECTS_MOVED = 0x2000,
-};
-
-// A change that waits for the thread in which the context is current.
-struct PostedUpdate {
-  PostedUpdate* next;
-  ContextUpdate type;
-  std::uintptr_t argument;  // name, index or object
-};
-
 struct DRIContextNode {
   bool drawableChanged;  // taken by the context's next hardware lock
   DRIUtilContext* util;
@@ -111,13 +88,14 @@ struct DRIContextNode {
   PostedUpdate* posted;  // oldest first; under the hardware lock
 };
 
+extern const struct ContextImports tnxX11Imports;  // without the node
+
 extern "C" {
 int tnxX11InitScreenPrivate(DRIUtilScreen* screen);
 int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable);
 int tnxX11CreateHWContext(DRIContextNode* node);
 int tnxX11DestroyHWContext(DRIContextNode* node);
 ContextRecord* __glZOXCreateContext(const struct ContextImports* imports, const GLModes* modes);
-void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument);
 
 int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen);
 void tnxX11TermQSConnection(ScreenPrivate* screen);

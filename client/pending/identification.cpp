@@ -1,4 +1,4 @@
-// Stands in for what the driver knows of the chips: no chip is one that it can draw on.
+// Stands in for what the driver knows of the chips: each is one that it can draw on, and has nothing special.
 #include <cstring>
 
 #include "client/chip/device_ids.h"
@@ -6,7 +6,7 @@
 #include "client/pending/pending.h"
 
 extern "C" {
-PENDING int DetermineAsicClass(std::uint32_t) { return 0; }
+PENDING int DetermineAsicClass(std::uint32_t) { return 3; }
 PENDING void __glZOXGetSpecificAsicSupport(std::uint32_t, std::uint32_t, std::uint8_t* support) {
   std::memset(support, 0, SUPPORT_COUNT);
 }

@@ -49,7 +49,7 @@ struct AttributeStackEntry {
 struct ClientAttributeStackEntry {
   GLbitfield mask;
   PixelStoreModes pack, unpack;
-  VertexArrayState arrays;  // holds a reference on every buffer that it names
+  ClientArrayAttribs arrays;  // holds a reference on every buffer that it names
 };
 
 struct AttribStacks {
@@ -62,5 +62,6 @@ struct AttribStacks {
 extern "C" {
 int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask);
 void __icd_glFreeAttributeState(ContextRecord* ctx);
+void freeClientAttributeState(ContextRecord* ctx);
 void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int unit, int target);  // TextureTargetIndex
 }

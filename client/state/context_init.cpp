@@ -8,8 +8,6 @@
 #include "client/state/extensions.h"
 #include "client/state/life_cycle.h"
 
-OPTIONAL(__glCopyContext)
-OPTIONAL(__icd_glFreeAttributeState)
 OPTIONAL(__glFreeSpecLUT)
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 
@@ -67,13 +65,6 @@ static void resetAttribs(ContextRecord* ctx) {
   if (ctx->misc.visual.colorIndexMode > 0) std::fill_n(attribs.current.appliedColor + 1, 3, 0.0f);
 }
 
-static void freeClientAttribStack(ContextRecord* ctx) {
-  AttribStacks& stacks = ctx->misc.stacks;
-  if (!stacks.clientBase) return;
-  for (int i = 0; i < ctx->limits.clientAttribStack; i++) ctx->imports.free(stacks.clientBase[i]);
-  ctx->imports.free(stacks.clientBase);
-}
-
 extern "C" {
 
 DispatchTable* __glGetImmediateDispatch(ContextRecord* ctx) { return &ctx->dispatch.immediateDispatch; }
@@ -86,13 +77,15 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   limits.viewportHeightF = static_cast<float>(limits.viewportHeight);
 
   AttribStacks& stacks = ctx->misc.stacks;
-  if (!allocate(ctx, stacks.base, limits.attribStack) || !allocate(ctx, stacks.clientBase, limits.clientAttribStack) ||
-      !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) || !growSpanArrays(ctx, firstSpanLength))
+  const bool haveStacks =
+      allocate(ctx, stacks.base, limits.attribStack) && allocate(ctx, stacks.clientBase, limits.clientAttribStack);
+  stacks.top = stacks.base;
+  stacks.clientTop = stacks.clientBase;
+  if (!haveStacks || !allocate(ctx, ctx->vertex.selection.nameStack, limits.nameStack) ||
+      !growSpanArrays(ctx, firstSpanLength))
     return 0;
   for (void*& scratch : ctx->misc.scratch)
     if (!(scratch = ctx->imports.calloc(1, scratchSize))) return 0;
-  stacks.top = stacks.base;
-  stacks.clientTop = stacks.clientBase;
   ctx->vertex.selection.nameStackTop = ctx->vertex.selection.nameStack;
 
   if (__glDevice->initSurfaceManager && !__glDevice->initSurfaceManager(ctx)) return 0;
@@ -134,10 +127,8 @@ void __glSoftResetContext(ContextRecord* ctx) {
 int __glDestroyContext(ContextRecord* ctx) {
   const auto free = ctx->imports.free;
   MiscState& misc = ctx->misc;
-  if (misc.stacks.base) callOptional(__icd_glFreeAttributeState, ctx);
-  free(misc.stacks.base);
-  freeClientAttribStack(ctx);
-  misc.stacks = {};
+  __icd_glFreeAttributeState(ctx);
+  freeClientAttributeState(ctx);
 
   LightingState& lighting = ctx->vertex.lighting;
   for (SpecularLUT* table : {lighting.front.lut, lighting.back.lut}) callOptional(__glFreeSpecLUT, ctx, table);

@@ -2,18 +2,15 @@
 // toggle inside a frame is only noted down and marks its groups at validation.
 #include "client/state/enables.h"
 
-#include "client/pending/pending.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/pending/pending.h"
 #include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
 #include "client/state/setter.h"
 
 namespace {
 
-enum : std::uint8_t {
-  AA_STIPPLE = 0x4,        // aaStippleFlags
-  HINT_POLYGON_OFFSET = 2  // chipHintFlags
-};
+constexpr std::uint8_t HINT_POLYGON_OFFSET = 2;  // chipHintFlags
 
 // One flag going on or off, and what that touches.
 struct Change {
@@ -117,11 +114,6 @@ TextureTarget textureTarget(GLenum cap) {
   }
 }
 
-// Programs choose their own targets; what the application asks for meanwhile waits.
-bool programChoosesTextures(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader;
-}
-
 void setTextureTarget(const Change& change, GLenum cap) {
   ContextRecord* ctx = change.ctx;
   const int unit = ctx->attribs.texture.activeUnit;
@@ -165,17 +157,6 @@ void setTexGen(const Change& change, GLenum cap) {
   change.group(DIRTY_TEXGEN).changed();
 }
 
-// The chip keeps lighting programs ready while lighting or colour material is on.
-void tellLightingHook(const Change& change) {
-  ContextRecord* ctx = change.ctx;
-  DispatchTable* table = ctx->dispatch.baseDispatch;
-  if (!ctx->options.hardwareTransform || ctx->path.softwareTransform || ctx->path.transformRefused ||
-      !ctx->chip.lightingChanged || !table || table->lightingHookState == std::uintptr_t{change.on})
-    return;
-  table->lightingHookState = change.on;
-  ctx->chip.lightingChanged(ctx, 1);
-}
-
 void setLighting(const Change& change) {
   ContextRecord* ctx = change.ctx;
   if (!change.flip(ENABLE_LIGHTING)) return;
@@ -187,7 +168,7 @@ void setLighting(const Change& change) {
   ctx->chip.updateDeferredState(ctx);
   ctx->procs.applyColor(ctx);
   ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
-  if (change.on || !ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) tellLightingHook(change);
+  if (change.on || !ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) tellLightingHook(ctx, change.on);
 }
 
 void setColorMaterial(const Change& change) {
@@ -211,20 +192,7 @@ void setColorMaterial(const Change& change) {
   ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
   ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
   for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= LIGHT_COLORS;
-  if (change.on || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) tellLightingHook(change);
-}
-
-void setOcclusionTest(const Change& change) {
-  ContextRecord* ctx = change.ctx;
-  if (!change.flip(ENABLE_OCCLUSION_TEST)) return;
-  QueryRecord* query = &ctx->objects.queries.occlusionTest;
-  if (change.on) {
-    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);
-  } else {
-    if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
-    if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) ctx->misc.enables.occlusionTestResult = true;
-  }
-  change.procs();
+  if (change.on || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) tellLightingHook(ctx, change.on);
 }
 
 void setCapability(GLenum cap, bool on) {
@@ -358,7 +326,7 @@ void setCapability(GLenum cap, bool on) {
       if (change.flip(ENABLE_SAMPLE_COVERAGE)) change.group(DIRTY_MULTISAMPLE).procs();
       return;
     case GL_OCCLUSION_TEST_HP:
-      return setOcclusionTest(change);
+      return setOcclusionTest(ctx, on);
     case GL_COLOR_SUM_EXT:
       if (!change.flip(ENABLE_COLOR_SUM)) return;
       updateColorSumKey(ctx);
@@ -418,6 +386,28 @@ bool isArrayEnabled(const ContextRecord* ctx, GLenum array) {
 }
 
 }  // namespace
+
+void setOcclusionTest(ContextRecord* ctx, bool on) {
+  const Change change{ctx, on};
+  if (!change.flip(ENABLE_OCCLUSION_TEST)) return;
+  QueryRecord* query = &ctx->objects.queries.occlusionTest;
+  if (on) {
+    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);
+  } else {
+    if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
+    if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) ctx->misc.enables.occlusionTestResult = true;
+  }
+  change.procs();
+}
+
+void tellLightingHook(ContextRecord* ctx, bool on) {
+  DispatchTable* table = ctx->dispatch.baseDispatch;
+  if (!ctx->options.hardwareTransform || ctx->path.softwareTransform || ctx->path.transformRefused ||
+      !ctx->chip.lightingChanged || !table || table->lightingHookState == std::uintptr_t{on})
+    return;
+  table->lightingHookState = on;
+  ctx->chip.lightingChanged(ctx, 1);
+}
 
 extern "C" {
 

@@ -139,13 +139,20 @@ struct DeferredProgramEnables {
   bool fragmentProgram;
 };
 
+constexpr std::uint8_t AA_STIPPLE = 0x4;  // in aaStippleFlags
+
 // Enable state that no push saves.
 struct EnableState {
   DeferredProgramEnables deferredProgramEnables;
   int textureUnitsInUse;                              // one past the highest
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
-  std::uint8_t aaStippleFlags;                        // 0x4: smoothing or stippling must be looked at by the chip
+  std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
   std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
   bool depthOnlyRendering = true;                     // nothing has asked for more than depth yet
   bool occlusionTestResult;
 };
+
+void setOcclusionTest(ContextRecord* ctx, bool on);  // begins or ends a query
+
+// The chip keeps lighting programs ready while lighting or colour material is on.
+void tellLightingHook(ContextRecord* ctx, bool on);

@@ -53,7 +53,7 @@ const MatrixStack* modeStack(ContextRecord* ctx) {
 
 const ColorBufferRecord* drawnColorBuffer(ContextRecord* ctx) {
   if (ctx->dirty.dirtyB & DIRTY_DRAW_BUFFER) ctx->procs.pickBufferProcs(ctx);
-  return static_cast<const ColorBufferRecord*>(ctx->procs.drawBufferRecord[0]);
+  return ctx->procs.drawBufferRecord[0];
 }
 
 Answer colorBits(ContextRecord* ctx, ColorChannel channel) {

@@ -72,14 +72,21 @@ struct IndexArray {
   ObjectBuffer* buffer;
 };
 
-struct VertexArrayState {
+// What glPushClientAttrib saves.
+struct ClientArrayAttribs {
   std::int32_t clientActiveTexture;
-  std::int32_t clientActiveStream;
   VertexArrayDescriptor arrays[ARRAY_COUNT];
   IndexArray indexArray;
   std::uint32_t enableMask;
   std::uint64_t variantMask;  // 52 arrays
   std::uint32_t genericMask;
+  std::uint32_t lockFlags;
+  std::int32_t lockFirst, lockCount;
+  ObjectBuffer* bufferBindings[bufferTargetCount];  // never null: a default buffer stands for none
+};
+
+struct VertexArrayState : ClientArrayAttribs {
+  std::int32_t clientActiveStream;
   std::uint32_t fastFormatMask;
   std::int32_t enabledCount;
   VertexArrayDescriptor* enabledArrays;
@@ -87,9 +94,7 @@ struct VertexArrayState {
   SoftwareVertex* pnVertexBuffer;
   std::uint32_t* pnIndexBuffer;
   std::uint16_t pnVertexCount, pnIndexCount;
-  std::uint32_t lockFlags;
   std::uint32_t sizeCode;
-  std::int32_t lockFirst, lockCount;
   std::int32_t fetchList[ARRAY_COUNT];
   std::int32_t fetchCount;
   std::uint32_t fetchMask;
@@ -98,14 +103,14 @@ struct VertexArrayState {
   void (*compileT0T1CVProc)(ContextRecord* ctx, int first, int count);
   VertexCacheRecord arrayCache;
   std::uint32_t cacheGranule;
-  ObjectBuffer* bufferBindings[bufferTargetCount];  // never null: a default buffer stands for none
-  ObjectBuffer defaultBuffers[bufferTargetCount];   // name 0
-  std::uint8_t directFormat[55];                    // (type - GL_BYTE) * 5 + size: the chip can fetch it
-  std::uint8_t bufferResident;                      // some enabled array reads a buffer that has storage
+  ObjectBuffer defaultBuffers[bufferTargetCount];  // name 0
+  std::uint8_t directFormat[55];                   // (type - GL_BYTE) * 5 + size: the chip can fetch it
+  std::uint8_t bufferResident;                     // some enabled array reads a buffer that has storage
 };
 
 extern "C" {
-// The only way to change which buffer an array reads: moves use counts, references and surface locks. Null: none.
+// The only way to change which buffer an array reads: moves use counts, references and surface locks. Null: none. Under
+// the lock of the shared buffers.
 void __glZOXUseObjectBufferForArray(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer);
 void __glInitVertexArrayState(ContextRecord* ctx);
 void __glFreeVertexArrayState(ContextRecord* ctx);

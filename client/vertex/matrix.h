@@ -119,7 +119,7 @@ void __glMakeIdentity(Matrix* matrix);
 void __glTransposeMatrix(float destination[16], const float source[16]);
 void __glCombineMatrixTypes(Matrix* result, const Matrix* a, const Matrix* b);
 
-#define POINT_TRANSFORMS(suffix)                                                \
+#define POINT_TRANSFORMS(suffix)                                             \
   void __glXForm2##suffix(float r[4], const float* v, const Matrix* matrix); \
   void __glXForm3##suffix(float r[4], const float* v, const Matrix* matrix); \
   void __glXForm4##suffix(float r[4], const float* v, const Matrix* matrix);

@@ -97,6 +97,34 @@ MatrixStack* programStack(ContextRecord* ctx, int index) {
 
 }  // namespace
 
+void selectMatrixStack(ContextRecord* ctx, GLenum mode) {
+  TransformState& transform = ctx->vertex.transform;
+  MatrixStack* stack = nullptr;
+  const GLenum furtherUnit = mode == GL_MODELVIEW1_ARB ? 1 : mode - GL_MODELVIEW2_ARB + 2;
+  if (mode == GL_MODELVIEW || mode == GL_MODELVIEW1_ARB ||
+      (mode >= GL_MODELVIEW2_ARB && furtherUnit < maxVertexUnits)) {
+    transform.currentVertexUnit = mode == GL_MODELVIEW ? 0 : int(furtherUnit);
+    stack = &transform.modelviewStack[transform.currentVertexUnit];
+    mode = GL_MODELVIEW;
+  } else if (mode == GL_PROJECTION) {
+    stack = &transform.projectionStack;
+  } else if (mode == GL_COLOR) {
+    stack = &transform.colorStack;
+  } else if (mode == GL_TEXTURE) {
+    const int unit = ctx->attribs.texture.matrixUnit;
+    stack = &transform.textureStack[unit < ctx->limits.textureCoords ? unit : 0];
+  } else if (mode - GL_MATRIX0_ARB < GLenum(maxProgramMatrices)) {
+    stack = programStack(ctx, int(mode - GL_MATRIX0_ARB));
+    if (!stack) return;
+    transform.currentProgramMatrix = int(mode - GL_MATRIX0_ARB);
+  } else {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  ctx->attribs.transform.matrixMode = mode;
+  transform.currentStack = stack;
+}
+
 extern "C" {
 
 void __glDoMultMatrix(ContextRecord* ctx, const void* operand, MatrixOperation operation) {
@@ -150,33 +178,7 @@ void __glDoRotate(ContextRecord* ctx, float angle, float x, float y, float z) {
 }
 
 void __glim_MatrixMode(GLenum mode) {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx) return;
-  TransformState& transform = ctx->vertex.transform;
-  MatrixStack* stack = nullptr;
-  const GLenum furtherUnit = mode == GL_MODELVIEW1_ARB ? 1 : mode - GL_MODELVIEW2_ARB + 2;
-  if (mode == GL_MODELVIEW || mode == GL_MODELVIEW1_ARB ||
-      (mode >= GL_MODELVIEW2_ARB && furtherUnit < maxVertexUnits)) {
-    transform.currentVertexUnit = mode == GL_MODELVIEW ? 0 : int(furtherUnit);
-    stack = &transform.modelviewStack[transform.currentVertexUnit];
-    mode = GL_MODELVIEW;
-  } else if (mode == GL_PROJECTION) {
-    stack = &transform.projectionStack;
-  } else if (mode == GL_COLOR) {
-    stack = &transform.colorStack;
-  } else if (mode == GL_TEXTURE) {
-    const int unit = ctx->attribs.texture.matrixUnit;
-    stack = &transform.textureStack[unit < ctx->limits.textureCoords ? unit : 0];
-  } else if (mode - GL_MATRIX0_ARB < GLenum(maxProgramMatrices)) {
-    stack = programStack(ctx, int(mode - GL_MATRIX0_ARB));
-    if (!stack) return;
-    transform.currentProgramMatrix = int(mode - GL_MATRIX0_ARB);
-  } else {
-    __glSetError(GL_INVALID_ENUM);
-    return;
-  }
-  ctx->attribs.transform.matrixMode = mode;
-  transform.currentStack = stack;
+  if (ContextRecord* ctx = contextOutsideBegin()) selectMatrixStack(ctx, mode);
 }
 
 void __glim_LoadIdentity() {

@@ -5,6 +5,9 @@
 
 using MatrixOperation = void (*)(ContextRecord* ctx, Matrix* top, const void* operand);
 
+// What glMatrixMode does.
+void selectMatrixStack(ContextRecord* ctx, GLenum mode);
+
 extern "C" {
 void __glDoMultMatrix(ContextRecord* ctx, const void* operand, MatrixOperation operation);
 void __glMultiplyTopMatrix(ContextRecord* ctx, Matrix* top, const void* matrix);

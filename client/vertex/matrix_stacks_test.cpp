@@ -22,15 +22,7 @@ struct MatrixStacks : testing::Test {
     test->attribs.viewport.width = 640, test->attribs.viewport.height = 480;
     __glInitTransformState(test.get());
   }
-  ~MatrixStacks() override {
-    TransformState& transform = test->vertex.transform;
-    for (void* block : transform.modelviewBlock) std::free(block);
-    for (auto* base : transform.textureBase) std::free(base);
-    for (auto* base : transform.programBase) std::free(base);
-    std::free(transform.projectionBase);
-    std::free(transform.colorBase);
-    std::free(transform.clipVertexBlock);
-  }
+  ~MatrixStacks() override { freeTransformState(test.get()); }
   Matrix& top() { return (*test->vertex.transform.currentStack->top)->matrix; }
   GLenum error() { return std::exchange(test->misc.error, 0); }
 };

@@ -114,6 +114,7 @@ void freeTransformState(ContextRecord* ctx) {
   const auto free = ctx->imports.free;
   for (void* block : transform.modelviewBlock) free(block);
   for (TransformRecord* base : transform.textureBase) free(base);
+  for (TransformRecord* base : transform.programBase) free(base);
   free(transform.projectionBase);
   free(transform.colorBase);
   free(transform.clipVertexBlock);

@@ -5,8 +5,10 @@
 #include <stdexcept>
 #include <utility>
 
+#include "platform/chip/blit_state.h"
 #include "platform/chip/command_state.h"
 #include "platform/chip/units.h"
+#include "platform/chip/vertex_state.h"
 
 namespace chip {
 
@@ -76,11 +78,23 @@ Chip::Chip(const ChipSetup& setup)
       decoder(allUnits()),
       command(makeCommandState()),
       blit(makeBlitState()),
-      vertex(makeVertexState()) {
+      vertex(makeVertexState()),
+      videoAddress(setup.videoAddress) {
+  drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { drawBatch(*this, std::move(batch)); };
+  reset();
+}
+
+void Chip::reset() {
+  const Pause pause(*this);
+  if (pixel) finishDrawing();
+  // In place: the chip may be in the middle of its ring.
+  *command = std::move(*makeCommandState());
+  *blit = std::move(*makeBlitState());
+  *vertex = std::move(*makeVertexState());
   for (std::uint32_t address = 0; address < apertureSize; address += 4) registers.store(address, 0);
   // A chip that its BIOS has posted: the display driver skips the long bring-up then.
-  const auto size = static_cast<std::uint32_t>(setup.videoMemory.size());
-  const std::uint32_t last = setup.videoAddress + (size ? size - 1 : 0);
+  const auto size = static_cast<std::uint32_t>(memory.videoMemory().size());
+  const std::uint32_t last = videoAddress + (size ? size - 1 : 0);
   const struct {
     std::uint32_t address, value;
   } start[] = {
@@ -89,16 +103,15 @@ Chip::Chip(const ChipSetup& setup)
       {0x108, std::min(size, 128u << 20)},
       {0x140, 1},
       {0x158, 0x40000000},
-      {0x148, (last & 0xFFFF0000) | setup.videoAddress >> 16},
+      {0x148, (last & 0xFFFF0000) | videoAddress >> 16},
       {0x14C, 0xFFC0},
       {0x150, 0x14},
-      {0x23C, setup.videoAddress},
-      {0x33C, setup.videoAddress},
+      {0x23C, videoAddress},
+      {0x33C, videoAddress},
       {0xB00, 0x100},
       {regEngineStatus, freeEntries},
   };
   for (const auto& row : start) registers.store(row.address, row.value);
-  drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { drawBatch(*this, std::move(batch)); };
   openClip(*this);
   pixel = makePixelState(*this);
 }

@@ -47,6 +47,9 @@ class Chip {
   std::uint32_t readRegister(std::uint32_t address);
   void writeRegister(std::uint32_t address, std::uint32_t value);
 
+  // All registers have their power-on values, and the ring is off.
+  void reset();
+
   // System memory that the chip may reach, at a bus address. Waits until the chip is between two packets.
   void attachMemory(std::uint32_t busAddress, std::span<std::byte> bytes);
   void detachMemory(std::uint32_t busAddress);
@@ -100,6 +103,7 @@ class Chip {
   void takeWriteIndex(std::uint32_t value);
   bool idle();  // and then says so in the status registers
 
+  const std::uint32_t videoAddress;
   std::thread thread;
   std::mutex running;  // held while packets execute
   std::atomic<int> pausing{0};

@@ -207,9 +207,10 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
   return whole;
 }
 
+static bool ringIsOn(const Chip& chip) { return chip.registers.read(regCommandMode) >> 28 == 8; }
+
 bool ringWaits(const Chip& chip) {
-  return chip.registers.read(regCommandMode) >> 28 == 8 &&
-         chip.registers.read(regWriteIndex) != chip.command->takenWriteIndex;
+  return ringIsOn(chip) && chip.registers.read(regWriteIndex) != chip.command->takenWriteIndex;
 }
 
 void runRing(Chip& chip, const std::function<void()>& between) {
@@ -237,7 +238,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
       command.ended = false;
     }
     if (command.readIndex >= size) moveTo(end);
-    while (command.readIndex != end) {
+    while (command.readIndex != end && ringIsOn(chip)) {
       const std::uint32_t index = command.readIndex;
       const std::uint32_t behind = (end > index ? end : size) - index;
       std::uint32_t header = 0;
@@ -268,7 +269,7 @@ void runRing(Chip& chip, const std::function<void()>& between) {
       moveTo(command.ended ? end : (index + 1 + length) & (size - 1));
       between();
     }
-    command.takenWriteIndex = end;
+    command.takenWriteIndex = ringIsOn(chip) ? end : chip.registers.read(regWriteIndex);
   }
   command.level = CommandState::processor;
 }

@@ -8,7 +8,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::size_t mostSteps = 1 << 17;  // loops written out; who needs more does not end
+constexpr std::size_t mostSteps = 1 << 17;  // with loops written out; who needs more does not end
 
 enum SourceType { sourceTemporary, sourceInput, sourceConstant, sourceAlternate };
 enum TargetType { toTemporary, toAddress, toOutput, toOutputSpread, toAlternate, toInput };
@@ -184,6 +184,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
   int counter = 0;
   std::vector<const Record*> calls;
   unsigned next = first;
+  std::size_t walked = 0;
   const auto takeCall = [&](unsigned after) {
     for (const Record& record : records) {
       if (record.kind == call && record.b0 == after) {
@@ -215,7 +216,7 @@ VertexProgram decodeProgram(std::span<const VectorWords> instructions, unsigned 
     if (next > last || next >= instructions.size()) break;
     decoder.step(next, running ? counter : 0);
     if (!decoder.program.fault.empty()) break;
-    if (decoder.program.steps.size() > mostSteps || calls.size() > 16) {
+    if (++walked > mostSteps || calls.size() > 16) {
       decoder.refuse("a vertex program that does not end");
       break;
     }

@@ -34,6 +34,9 @@ class Drawing {
  public:
   explicit Drawing(unsigned threads = 2) : video(1 << 20), chip({.videoMemory = video, .threads = threads}) {
     chip.drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { batches.push_back(std::move(batch)); };
+    begin();
+  }
+  void begin() {
     // A top-down target of 640 by 480, position and colour, everything smooth and filled.
     run(nullProgram);
     run({0x00050766, word(320), word(320), word(-240), word(240), word(0.5f), word(0.5f), one(0x20B0), 0x43F});
@@ -501,6 +504,47 @@ TEST(Vertices, RefuseBrokenDraws) {
     EXPECT_FALSE(fresh.chip.execute(words));
     EXPECT_EQ(fresh.chip.reports.take().size(), 1u);
     EXPECT_TRUE(fresh.shapes().empty());
+  }
+}
+
+TEST(Vertices, NoStreamStopsTheChip) {
+  // Whole streams with a few words changed get further than noise would.
+  std::mt19937 random(7);
+  const std::vector<Words> streams = {
+      {one(0x2084), 13, 0x00020918, word(1),    word(0), word(1), 0xC0082D00,  word(1), 0,          0,
+       word(-1),    0,  0,          0,          word(1), 0,       one(0x2200), 512,     0x00038882, 0,
+       0,           0,  0,          0x00010924, 0,       word(1), one(0x24AC), 0},
+      {one(0x2150), 0x21020002, one(0x21E0), 0xFA88FA88, 0xC0032F00, 2,          0x06030603,
+       0x1000,      0x100C,     0xC0003600,  0x00080016, 0xC0023300, 0x80010810, 0x1222,
+       6,           0xC0043400, 0x0008000F,  0x00010000, 2,          0x00050007, 6},
+      {one(0x2090), 0x1001F,     one(0x2094), 0x22,       0x00020854, 0x02030003, 0x04030303, 0x2503, one(0x2140),
+       0x100,       one(0x20B4), 20,          0xC0143500, 0x00010031, 0,          0,          0,      word(1),
+       1,           2,           3,           4,          5,          6,          7,          8,      9,
+       10,          11,          12,          13,         14,         15,         16},
+      {one(0x2200), 0,           0x000B8882, 0x10F02202,  0x00D10021, 0x016DA021, 0x19704060,  0x00F00204, 0x00D10011,
+       0x016DA002,  0x016DA001,  0x00F00101, 0x00D10001,  0x016DA001, 0x016DA001, one(0x22D0), 2 << 20,    one(0x22DC),
+       2,           one(0x2230), 0x01020200, one(0x2290), 0x0101,     0xC0003400, 0x00100026},
+  };
+  Drawing drawing;
+  for (int round = 0; round < 800; ++round) {
+    Words words;
+    for (int part = 0; part < 2; ++part) {
+      Words stream = streams[random() % streams.size()];
+      for (unsigned change = random() % 3; change != 0; --change) {
+        std::uint32_t& changed = stream[random() % stream.size()];
+        changed = random() % 2 ? changed ^ 1u << random() % 32 : static_cast<std::uint32_t>(random());
+      }
+      words.insert(words.end(), stream.begin(), stream.end());
+    }
+    drawing.chip.reset();
+    drawing.begin();
+    drawing.chip.execute(words);
+    drawing.chip.reports.take();
+    for (const auto& shape : drawing.shapes()) {
+      ASSERT_LE(shape.primitive->edgeCount, 4);
+      ASSERT_LE(shape.primitive->firstPlane + shape.batch->components.count(), shape.batch->planes.size());
+    }
+    drawing.batches.clear();
   }
 }
 

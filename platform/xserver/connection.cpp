@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -298,6 +299,11 @@ void send(Client& client, const void* data, size_t size) {
 }
 
 void serve() {
+  // Signals come only while the server sleeps, so that none is missed just before.
+  sigset_t stopping, duringSleep;
+  sigemptyset(&stopping);
+  for (int number : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&stopping, number);
+  sigprocmask(SIG_BLOCK, &stopping, &duringSleep);
   std::vector<pollfd> polled;
   bool left = false;
   while (server.running) {
@@ -315,7 +321,8 @@ void serve() {
     }
     size_t count = server.clients.size();
     if (sleepHooks.asleep) sleepHooks.asleep();
-    int ready = poll(polled.data(), polled.size(), timeout);
+    timespec pause{timeout / 1000, timeout % 1000 * 1000000L};
+    int ready = ppoll(polled.data(), polled.size(), timeout < 0 ? nullptr : &pause, &duringSleep);
     if (sleepHooks.awake) sleepHooks.awake();
     if (ready < 0) {
       if (errno != EINTR) return;

@@ -4,7 +4,6 @@
 #include "abi/dri_wire.h"
 #include "platform/xserver/direct_device.h"
 #include "platform/xserver/extensions.h"
-#include "platform/xserver/visuals.h"
 
 namespace xserver {
 namespace {
@@ -86,7 +85,7 @@ void getDeviceInfo(const Request& request) {
 
 void createContext(const Request& request) {
   auto& wire = checkedScreen<DriCreateContextRequest>(request);
-  check(findVisual(wire.visual), BadValue, wire.visual);
+  // The driver adds configurations of its own for pbuffers, whose visuals are unknown here.
   checkNewId(request.client, wire.context);
   drm_context_t hardware;
   check(drmCreateContext(device.screen.fd, &hardware) == 0, BadAlloc);

@@ -59,7 +59,7 @@ struct Server {
   std::vector<uint8_t> retained = std::vector<uint8_t>(maximumClients);  // close-down mode of what outlives its client
   std::unordered_map<Id, Resource> resources;
   Client* grabber = nullptr;  // GrabServer
-  bool running = true;
+  volatile bool running = true;
 };
 extern Server server;
 

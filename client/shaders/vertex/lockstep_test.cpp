@@ -200,6 +200,32 @@ TEST(Lockstep, TableOnEveryRoad) {
   }
 }
 
+TEST(Lockstep, LoopsAndCalls) {
+  const char* const programs[] = {
+      "def i0, 3, 2, 1, 0|loop i0|add r0, r0, c0[loop]|endloop|mov t0, r0",
+      "def i0, 3, 5, -4, 0|loop i0|add r0, r0, c0[loop]|endloop|mov t0, r0",  // counters 5, 1, 0
+      "def i0, 0, 0, 0, 0|mov r0, v0|loop i0|add r0, r0, v0|endloop|mov t0, r0",
+      "def i0, 2, 0, 1, 0|def i1, 7, 0, 0, 0|loop i0|endloop|loop i0|add r0, r0, v0|endloop|loop i0|add r0, r0, v1|"
+      "endloop|mov t0, r0",
+      "call 1|call 1|mov t0, r0|endmain|func 1|add r0, r0, v0|ret",
+      "mov r0, v0|call 7|mov t0, r0|call 2|mov t1, r0|endmain|func 2|mul r0, r0, v1|ret|func 7|sub r0, r0, v3|ret",
+      "def i0, 4, 0, 0, 0|loop i0|call 1|endloop|mov t0, r0|endmain|func 1|mad r0, r0, v3.x, v0|ret",
+  };
+  TestContext context;
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  for (const std::string body : programs) {
+    SCOPED_TRACE(body);
+    const auto program = whole(body);
+    const LockstepResult truth = runInterpreter(context.get(), program, inputs);
+    const VsTranslateHeader header = headerFor(program);
+    ASSERT_EQ(__TranslateILtoTavikVS(nullptr, &header, compiled.get()), VS_OK);
+    EXPECT_NE(truth.outputs[6].v[0], 0);
+    const auto chip = runChip(*compiled, inputs);
+    ASSERT_TRUE(chip);
+    EXPECT_EQ(difference(truth, *chip, 1e-5), "");
+  }
+}
+
 // How far an instruction's result may lie from the true one.
 double allowance(std::uint32_t opcode) {
   const auto isOneOf = [&](std::initializer_list<std::uint32_t> list) {
@@ -413,6 +439,31 @@ TEST(VertexTranslator, PlacesOutputs) {
       translate("vertex|mov pos0, v0|mov g0, v0|mov g1, v0|mov g2, v0|mov g3, v0|mov g4, v0|mov g5, v0|mov g6, v0|"
                 "mov g7, v0|mov t0, v0|end"),
       VS_OUTPUTS);
+}
+
+// Stages that were not linked: the fragment stage says where it looks, or takes the fog factor with the secondary
+// colour.
+TEST(VertexTranslator, FollowsTheContext) {
+  const auto program = ilAssemble("vertex|mov pos0, v0|mov fog0.x, v2.y|mov sec0, v3|mov t0, v1|end");
+  const VsTranslateHeader header = {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size())};
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  TestContext context;
+  const auto run = [&] {
+    EXPECT_EQ(__TranslateILtoTavikVS(context.get(), &header, compiled.get()), VS_OK);
+    return runCore(*compiled, inputs)->outputs;
+  };
+  EXPECT_EQ(run()[3].v[3], 1);  // no fog: the colour is the program's own
+  context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
+  EXPECT_FLOAT_EQ(run()[3].v[3], 0.7f);
+  EXPECT_EQ(run()[3].v[0], 2);
+  context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, false);
+  context->attribs.enables.flags.set(ENABLE_FOG_THROUGH_TEX_COORD, true);
+  context->attribs.enables.flags.set(ENABLE_POSITION_THROUGH_TEX_COORD, true);
+  context->vertexPrograms.fogSet = 2;
+  context->vertexPrograms.positionSet = 0;  // where the program writes coordinates that nobody reads
+  EXPECT_FLOAT_EQ(run()[6 + 2].v[0], 0.7f);
+  EXPECT_EQ(run()[6].v[3], 4);
+  EXPECT_EQ(run()[3].v[3], 1);
 }
 
 // A linked pair: both stages asked the same function, so what the fragment stage reads stands where it looks.

@@ -52,9 +52,10 @@ class Walker {
       case IL_DCL:
       case IL_DCLINPUT:
       case IL_OP67:
-      case IL_ENDMAIN:
       case IL_NOP:
         return VS_OK;
+      case IL_ENDMAIN:
+        return endAfterCall();
       case IL_DEF:
         return defineConstant(state_, instruction);
       case IL_LOOP:
@@ -102,6 +103,7 @@ class Walker {
   int endLoop() {
     if (!loop_) return VS_INVALID;
     if (!skipping_) {
+      if (const int error = endAfterCall()) return error;
       loop_->end = state_.count;
       loop_->closed = loop_->end > loop_->first;  // an empty body needs no loop
       lastEvent_ = state_.count;
@@ -109,6 +111,12 @@ class Walker {
     skipping_ = false;
     loop_ = nullptr;
     return VS_OK;
+  }
+
+  // A call at the very end of a block would come back behind it, and a block needs an instruction to end with.
+  int endAfterCall() {
+    const bool open = state_.count == lastEvent_ && (loop_ ? state_.count != loop_->first : true);
+    return open && !vsEmitNop(state_) ? VS_INSTRUCTIONS : VS_OK;
   }
 
   int call(std::uint32_t label) {
@@ -131,7 +139,7 @@ class Walker {
   int ret() {
     if (!label_) return VS_INVALID;
     if (label_->returned || loop_) return VS_UNSUPPORTED;
-    if (state_.count == label_->first && !vsEmitNop(state_)) return VS_INSTRUCTIONS;
+    if (const int error = endAfterCall()) return error;
     label_->end = state_.count;
     label_->returned = true;
     return VS_OK;
@@ -156,7 +164,7 @@ int __TranslateILtoTavikVS(ContextRecord* context, const VsTranslateHeader* head
     state.routing = {header->varyings->fog >= 0, header->varyings->fog, header->varyings->position >= 0,
                      header->varyings->position};
   else if (context)
-    state.routing = context->vertexPrograms.routing;
+    state.routing = varyingRouting(context);
   if (state.routing.position && (state.routing.positionSet < 0 || state.routing.positionSet >= 8)) return VS_OUTPUTS;
 
   const int error = Walker(state, {header->tokens, header->tokenCount}).run();

@@ -1,0 +1,65 @@
+// Fits a context's buffer records to the visual of its drawable.
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable.h"
+
+OPTIONAL(__glInitRGB)
+OPTIONAL(__glInitDepth)
+OPTIONAL(__glInitStencil8)
+OPTIONAL(__glInitAccum64)
+
+namespace {
+
+constexpr std::uint32_t noDepthOnes = 0x7FFFFF80;
+
+void initColor(ContextRecord* ctx, const GLModes& modes, ColorBufferRecord& record) {
+  callOptional(__glInitRGB, ctx, modes.redSize, modes.greenSize, modes.blueSize, modes.alphaSize, modes.colorBits,
+               modes.redMask, modes.greenMask, modes.blueMask, modes.alphaMask, modes.isFloat, &record);
+}
+
+// An index is one channel, kept four times.
+void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
+  callOptional(__glInitRGB, ctx, 8, 8, 8, 8, 32, 255, 255, 255, 255, 0, &record);
+}
+
+}  // namespace
+
+extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
+  EntryState& entry = ctx->entry;
+  GLDrawable* drawable = ctx->imports.currentDrawable(ctx);
+  const GLModes& modes = *drawable->modes;
+  if (!(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP)) {
+    ctx->attribs.colorBuffer.drawnBufferMask = 1;
+    ctx->misc.fixedFragmentKey = (ctx->misc.fixedFragmentKey & ~KEY_DRAW_BUFFERS) | 1u << KEY_DRAW_BUFFERS_SHIFT;
+  }
+  __glMarkAllStateDirty(ctx);
+
+  entry.currentFront = &entry.current.front;
+  if (modes.stereo) entry.currentFrontRight = &entry.current.frontRight;
+  if (modes.doubleBuffer) entry.currentBack = &entry.current.back;
+  if (modes.stereo && modes.doubleBuffer) entry.currentBackRight = &entry.current.backRight;
+
+  BufferRecords& buffers = entry.buffers;
+  const bool indexed = modes.colorIndexMode > 0;
+  for (ColorBufferRecord* record : {&buffers.front, modes.doubleBuffer ? &buffers.back : nullptr})
+    if (record) indexed ? initIndex(ctx, *record) : initColor(ctx, modes, *record);
+  if (modes.stereo) initColor(ctx, modes, buffers.frontRight);
+  if (modes.stereo && modes.doubleBuffer) initColor(ctx, modes, buffers.backRight);
+  if (drawable->multisampleMode && drawable->multisampleActive) initColor(ctx, modes, buffers.resolve);
+  for (ColorBufferRecord& aux : buffers.aux) initColor(ctx, modes, aux);
+
+  if (modes.accumBits() > 0)
+    callOptional(__glInitAccum64, &buffers.accum, ctx);
+  else
+    for (std::int32_t& bits : buffers.accum.bits) bits = 0;
+  if (modes.depthSize > 0) {
+    callOptional(__glInitDepth, ctx, modes.depthSize, &buffers.depth);
+  } else {
+    buffers.depth.bits = 0;
+    buffers.depth.ones = noDepthOnes;
+  }
+  if (modes.stencilSize > 0)
+    callOptional(__glInitStencil8, &buffers.stencil, ctx);
+  else
+    buffers.stencil.bits = 0;
+}

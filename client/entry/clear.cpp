@@ -1,0 +1,157 @@
+// glClear. Each one ends a frame for whatever is kept from frame to frame.
+#include "client/core/context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/command_buffer.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/state/setter.h"
+
+extern "C" {
+__attribute__((weak)) void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+__attribute__((weak)) void __glZOXTCLResetDLCache(ContextRecord* ctx);
+void __glim_ClearFastPathDoom3(GLbitfield mask);
+}
+
+namespace {
+
+constexpr GLbitfield clearable =
+    GL_COLOR_BUFFER_BIT | GL_ACCUM_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
+
+// While nothing has been drawn, what is written into the command buffer is no reason to keep it.
+void keepDrawMark(ContextRecord* ctx) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  if (ctx->entry.draw->nothingDrawn) commands.drawMark = commands.write;
+}
+
+void lookAtDrawMark(ContextRecord* ctx) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  if (commands.drawMark != commands.write) ctx->entry.draw->nothingDrawn = false;
+}
+
+void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
+  if (record.clear) record.clear(ctx, &record);
+}
+
+void clearColor(ContextRecord* ctx) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  const bool backIsFront = ctx->entry.draw->options.clearBackThroughFront;
+  switch (const GLenum mode = ctx->attribs.colorBuffer.drawBuffers[0]) {
+    case GL_NONE:
+      return;
+    case GL_FRONT_LEFT:
+    case GL_FRONT:
+    case GL_LEFT:
+    case GL_FRONT_AND_BACK:
+      return clearRecord(ctx, buffers.front);
+    case GL_FRONT_RIGHT:
+    case GL_RIGHT:
+      return clearRecord(ctx, buffers.frontRight);
+    case GL_BACK_LEFT:
+      return clearRecord(ctx, buffers.back);
+    case GL_BACK_RIGHT:
+      return clearRecord(ctx, buffers.backRight);
+    case GL_BACK:
+      if (ctx->misc.visual.doubleBuffered) clearRecord(ctx, backIsFront ? buffers.front : buffers.back);
+      return;
+    default:
+      __glZOXSubmitBM(ctx);
+      return clearRecord(ctx, buffers.aux[(mode - GL_AUX0) % maxAuxBuffers]);
+  }
+}
+
+void clearAccum(ContextRecord* ctx) {
+  AccumBufferRecord& accum = ctx->entry.buffers.accum;
+  if (!accum.clear || !(ctx->entry.draw->bufferMask & BUFFER_ACCUM)) return;
+  __glZOXSubmitBM(ctx);
+  const HardwareLockGuard lock(ctx);
+  accum.clear(ctx, &accum);
+}
+
+struct DepthStencilWish {
+  bool stencil, depth;
+};
+
+// What of the two the call and the masks let through.
+DepthStencilWish depthStencilWish(const ContextRecord* ctx, GLbitfield mask) {
+  const BufferRecords& buffers = ctx->entry.buffers;
+  return {mask & GL_STENCIL_BUFFER_BIT && buffers.stencil.bits > 0 && ctx->attribs.stencil.writeMask[0],
+          mask & GL_DEPTH_BUFFER_BIT && buffers.depth.bits > 0 && ctx->attribs.depth.depthFlags & DEPTH_WRITES};
+}
+
+bool chipClearsDepthStencil(const ContextRecord* ctx, DepthStencilWish wish) {
+  const std::uint32_t exists = ctx->entry.draw->bufferMask;
+  return (wish.stencil && exists & BUFFER_STENCIL) || (wish.depth && exists & BUFFER_DEPTH);
+}
+
+void clearDepthStencil(ContextRecord* ctx, GLbitfield mask, bool software) {
+  const DepthStencilWish wish = depthStencilWish(ctx, mask);
+  BufferRecords& buffers = ctx->entry.buffers;
+  if (!software && chipClearsDepthStencil(ctx, wish)) {
+    ctx->chip.clearDepthStencil(ctx, mask);
+    return;
+  }
+  if (wish.stencil && buffers.stencil.clear) buffers.stencil.clear(ctx, &buffers.stencil);
+  if (wish.depth && buffers.depth.clear) buffers.depth.clear(ctx, &buffers.depth);
+}
+
+bool isPlainBackBuffer(const ContextRecord* ctx) {
+  return ctx->attribs.colorBuffer.drawBuffers[0] == GL_BACK && ctx->misc.visual.doubleBuffered &&
+         !ctx->entry.draw->options.clearBackThroughFront && !ctx->misc.visual.stereo;
+}
+
+void allocateAccum(ContextRecord* ctx) {
+  AccumBufferRecord& accum = ctx->entry.buffers.accum;
+  const bool hasBits = accum.bits[0] + accum.bits[1] + accum.bits[2] + accum.bits[3];
+  if (!hasBits || !accum.surface || accum.surface->memory) return;
+  tnxX11AllocateAccumBuffer(ctx->entry.draw, ctx);
+  if (accum.pick) accum.pick(ctx, &accum);
+  markGroup(ctx, DIRTY_BUFFERS);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_Clear(GLbitfield mask) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  GLDrawable* drawable = ctx->entry.draw;
+  if (mask & ~clearable) {
+    __glSetError(GL_INVALID_VALUE);
+    return;
+  }
+  if (!drawable) return;
+  lookAtDrawMark(ctx);
+  if (mask & GL_ACCUM_BUFFER_BIT) allocateAccum(ctx);
+  if (drawable->width == 0 || drawable->height == 0) return;
+  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_PRIMITIVE_CLASS, false);
+  if (ctx->dirty.validateNeeded) {
+    ctx->dirty.validateNeeded = 0;
+    ctx->procs.validate(ctx);
+    keepDrawMark(ctx);
+    return ctx->dispatch.immediateDispatch.Clear(mask);  // validation may have chosen another routine
+  }
+  if (ctx->misc.renderMode != GL_RENDER) return;
+  if (__glZOXTCLResetTIMMO) __glZOXTCLResetTIMMO(ctx);
+  if (__glZOXTCLResetDLCache) __glZOXTCLResetDLCache(ctx);
+  if (ctx->options.skipClears) return;
+
+  const bool software = ctx->options.softwareRendering || ctx->path.softwareRaster;
+  if (mask & GL_COLOR_BUFFER_BIT) clearColor(ctx);
+  if (mask & GL_ACCUM_BUFFER_BIT) clearAccum(ctx);
+  if (mask & (GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT)) clearDepthStencil(ctx, mask, software);
+  keepDrawMark(ctx);
+}
+
+// For one application that clears without mistakes, and never anything else than these two.
+void __glim_ClearFastPathDoom3(GLbitfield mask) {
+  ContextRecord* ctx = currentContext();
+  if (mask == GL_COLOR_BUFFER_BIT && isPlainBackBuffer(ctx)) return clearRecord(ctx, ctx->entry.buffers.back);
+  lookAtDrawMark(ctx);
+  if (!chipClearsDepthStencil(ctx, depthStencilWish(ctx, mask))) return;
+  ctx->chip.clearDepthStencil(ctx, mask);
+  keepDrawMark(ctx);
+}
+
+}  // extern "C"

@@ -1,0 +1,178 @@
+// A context's records of its drawable's buffers: bound while the context is current, following the drawable's size.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/command_buffer.h"
+#include "client/entry/drawable.h"
+#include "client/entry/window_size.h"
+#include "client/state/setter.h"
+
+namespace {
+
+int sumOfBits(const AccumBufferRecord& accum) { return accum.bits[0] + accum.bits[1] + accum.bits[2] + accum.bits[3]; }
+
+// Calls visit(record, its buffer) for each kind that the visual has, in the order in which they are bound.
+void eachBuffer(ContextRecord* ctx, GLDrawable* drawable, auto visit) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  const VisualProperties& visual = ctx->misc.visual;
+  visit(buffers.front, drawable->front);
+  if (visual.doubleBuffered) visit(buffers.back, drawable->back);
+  if (visual.stereo) visit(buffers.frontRight, drawable->frontRight);
+  if (visual.stereo && visual.doubleBuffered) visit(buffers.backRight, drawable->backRight);
+  if (sumOfBits(buffers.accum)) visit(buffers.accum, drawable->accum);
+  if (buffers.depth.bits) visit(buffers.depth, drawable->depth);
+  if (buffers.stencil.bits) visit(buffers.stencil, drawable->stencil);
+  if (drawable->multisampleMode && drawable->multisampleActive) visit(buffers.resolve, drawable->resolve);
+  for (int i = 0; i < std::min(visual.auxBuffers, maxAuxBuffers); ++i) visit(buffers.aux[i], &drawable->aux[i]);
+}
+
+// What reads go through while the read buffer is multisampled; none for other buffers.
+struct ReadRedirection {
+  ColorBufferRecord* original = nullptr;
+  ColorBufferRecord* copy;
+  ColorBufferRecord** current;
+};
+
+ReadRedirection readRedirection(ContextRecord* ctx) {
+  EntryState& entry = ctx->entry;
+  switch (ctx->attribs.pixel.readBuffer) {
+    case GL_FRONT:
+      return {&entry.buffers.front, &entry.current.front, &entry.currentFront};
+    case GL_BACK:
+      return {&entry.buffers.back, &entry.current.back, &entry.currentBack};
+    case GL_FRONT_RIGHT:
+      return {&entry.buffers.frontRight, &entry.current.frontRight, &entry.currentFrontRight};
+    case GL_BACK_RIGHT:
+      return {&entry.buffers.backRight, &entry.current.backRight, &entry.currentBackRight};
+    default:
+      return {};
+  }
+}
+
+void readThrough(ContextRecord* ctx, const ReadRedirection& redirection, const ColorBufferRecord& source) {
+  *redirection.copy = source;
+  *redirection.current = redirection.copy;
+  ctx->procs.readBufferRecord = redirection.copy;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glInitBuffer(BufferRecord* record, ContextRecord*) {
+  record->surface = nullptr;
+  record->makeCurrent = __glMakeCurrentBuffer;
+  record->loseCurrent = __glLoseCurrentBuffer;
+  record->release = nop;
+}
+
+DrawBuf* __glMakeCurrentBuffer(BufferRecord* record, DrawBuf* surface, ContextRecord*) {
+  return record->surface = surface;
+}
+void __glLoseCurrentBuffer(BufferRecord* record, ContextRecord*) { record->surface = nullptr; }
+
+void __glFreePrivate(GLDrawable* drawable) {
+  for (DrawBuf* buffer : {drawable->front, drawable->back, drawable->frontRight, drawable->backRight, drawable->accum,
+                          drawable->depth, drawable->stencil})
+    if (buffer && buffer->freePrivate) buffer->freePrivate(buffer, drawable);
+  for (int i = 0; i < std::min(drawable->modes->auxBuffers, maxAuxBuffers); ++i)
+    if (drawable->aux[i].freePrivate) drawable->aux[i].freePrivate(&drawable->aux[i], drawable);
+}
+
+void __glMakeCurrentBuffers(ContextRecord* ctx) {
+  EntryState& entry = ctx->entry;
+  GLDrawable* drawable = ctx->imports.currentDrawable(ctx);
+  if (!drawable) return;
+  entry.draw = entry.read = drawable;
+  drawable->lock(drawable, ctx);
+  drawable->freePrivate = __glFreePrivate;
+  if (entry.yInverted != drawable->yInverted) {
+    __glMarkAllStateDirty(ctx);
+    entry.yInverted = drawable->yInverted;
+  }
+  entry.drawWidth = entry.readWidth = drawable->width;
+  entry.drawHeight = entry.readHeight = drawable->height;
+  eachBuffer(ctx, drawable, [ctx](BufferRecord& record, DrawBuf* surface) {
+    if (record.makeCurrent) record.makeCurrent(&record, surface, ctx);
+  });
+  entry.current = entry.buffers;
+  entry.currentFront = &entry.current.front, entry.currentBack = &entry.current.back;
+  entry.currentFrontRight = &entry.current.frontRight, entry.currentBackRight = &entry.current.backRight;
+  __glZOXPickBufferProcs(ctx);
+  drawable->unlock(drawable);
+}
+
+void __glLoseCurrentBuffers(ContextRecord* ctx) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable) return;
+  drawable->lock(drawable, ctx);
+  eachBuffer(ctx, drawable, [ctx](BufferRecord& record, DrawBuf*) {
+    if (record.loseCurrent) record.loseCurrent(&record, ctx);
+  });
+  drawable->unlock(drawable);
+  ctx->entry.draw = ctx->entry.read = nullptr;
+}
+
+void __glFreeBufData(ContextRecord* ctx) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  const auto release = [ctx](BufferRecord& record) {
+    if (record.release) record.release(&record, ctx);
+  };
+  release(buffers.front), release(buffers.back), release(buffers.frontRight), release(buffers.backRight);
+  release(buffers.stencil), release(buffers.depth), release(buffers.accum), release(buffers.resolve);
+  for (ColorBufferRecord& aux : buffers.aux) release(aux);
+}
+
+int __glUpdateWindowSize(ContextRecord* ctx) {
+  std::uint32_t& flags = ctx->misc.makeCurrentFlags;
+  GLDrawable* drawable = ctx->entry.draw;
+  if (flags & CONTEXT_RESIZING || !drawable) return 0;
+  flags |= CONTEXT_RESIZING;
+  drawable->lock(drawable, ctx);
+  int x, y, width, height;
+  drawable->getRectangle(drawable, &x, &y, &width, &height);
+  takeDrawableSize(ctx, width, height);
+  ctx->procs.computeClipBox(ctx);
+  queueGroup(ctx, DIRTY_BUFFERS);
+  queueGroup(ctx, DIRTY_SCISSOR);
+  queueGroup(ctx, DIRTY_VIEWPORT);
+  queueGroup(ctx, DIRTY_MULTISAMPLE);
+  markChanged(ctx);
+  drawable->unlock(drawable);
+  flags &= ~CONTEXT_RESIZING;
+  return 1;
+}
+
+void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
+  const ReadRedirection redirection = readRedirection(ctx);
+  if (!redirection.original) return;
+  readThrough(ctx, redirection, ctx->entry.buffers.resolve);
+  if (skipResolve) return;
+  __glZOXSubmitBM(ctx);
+  GLDrawable* drawable = ctx->entry.read;
+  ctx->imports.resolveMultisample(ctx, drawable, redirection.original->surface, drawable->resolve, nullptr, 0, 0);
+}
+
+void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
+  if (const ReadRedirection redirection = readRedirection(ctx); redirection.original)
+    readThrough(ctx, redirection, *redirection.original);
+}
+
+int __glTestOwnership(ContextRecord* ctx, int x, int y) {
+  const DrawablePrivate* window = ctx->entry.draw->self;
+  const int screenX = x + window->x - int(ctx->entry.originX), screenY = y + window->y - int(ctx->entry.originY);
+  return std::any_of(window->clips, window->clips + window->clipCount, [=](const ClipRect& clip) {
+    return screenX >= clip.x1 && screenX < clip.x2 && screenY >= clip.y1 && screenY < clip.y2;
+  });
+}
+
+void __glim_SampleCoverageARB(GLclampf value, GLboolean invert) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ctx->attribs.multisample.coverage = value > 0 ? std::min(value, 1.0f) : 0;
+  ctx->attribs.multisample.invert = invert;
+  markGroup(ctx, DIRTY_MULTISAMPLE);
+}
+
+}  // extern "C"

@@ -1,0 +1,130 @@
+// The driver's side of a window: the screen's buffers that it is a part of, and showing what was drawn.
+#include <xf86drm.h>
+
+#include <cstdio>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/frame_rate.h"
+#include "client/entry/locks.h"
+#include "client/entry/screen.h"
+
+namespace {
+
+// Of a mapped buffer: what must be so before it is needed.
+enum Condition : unsigned {
+  STEREO = 0x1,
+  MULTISAMPLED = 0x2,
+  SHARED = 0x4,     // windows have no back and depth buffers of their own
+  ALLOCATED = 0x8,  // the display driver may have left it out
+};
+
+struct MappedBuffer {
+  ScreenBuffer buffer;
+  unsigned conditions;
+  const char* name;
+};
+
+constexpr MappedBuffer rgbaBuffers[] = {
+    {SCREEN_BACK, SHARED, "back buffer"},
+    {SCREEN_DEPTH, SHARED, "depth buffer"},
+    {SCREEN_FRONT_RIGHT, STEREO | ALLOCATED, "front right buffer"},
+    {SCREEN_BACK_RIGHT, STEREO | SHARED | ALLOCATED, "back right buffer"},
+    {SCREEN_MULTISAMPLE_COLOR, MULTISAMPLED | SHARED | ALLOCATED, "color multisample buffer"},
+    {SCREEN_MULTISAMPLE_DEPTH, MULTISAMPLED | SHARED | ALLOCATED, "depth multisample buffer"},
+    {SCREEN_MULTISAMPLE_RESOLVE, MULTISAMPLED | SHARED | ALLOCATED, "resolve multisample buffer"},
+};
+constexpr MappedBuffer indexBuffers[] = {
+    {SCREEN_FRONT_OVERLAY, 0, "front overlay"},
+    {SCREEN_BACK_OVERLAY, 0, "back overlay"},
+};
+constexpr std::uint32_t notMappable = 3;
+
+bool mapBuffer(ScreenPrivate* screen, const MappedBuffer& wanted) {
+  const DDXParameterBlock& ddx = *screen->ddx;
+  const BufferDescriptor& descriptor = ddx.*screenBufferDescriptors[wanted.buffer];
+  unsigned given = 0;
+  if (screen->stereo) given |= STEREO;
+  if (ddx.FSAASamples > 1) given |= MULTISAMPLED;
+  if (!(ddx.flags & ddxPrivateBackZ)) given |= SHARED;
+  if (descriptor.handle) given |= ALLOCATED;
+  if (wanted.conditions & ~given || screen->maps[wanted.buffer] || descriptor.memoryKind == notMappable) return true;
+  if (!drmMap(screen->util->fd, static_cast<drm_handle_t>(descriptor.handle), descriptor.size,
+              &screen->maps[wanted.buffer]))
+    return true;
+  screen->maps[wanted.buffer] = nullptr;
+  std::fprintf(stderr, "mirvo: Failed to map %s!\n", wanted.name);
+  return false;
+}
+
+template <std::size_t n>
+bool mapBuffers(ScreenPrivate* screen, const MappedBuffer (&buffers)[n]) {
+  for (const MappedBuffer& buffer : buffers)
+    if (!mapBuffer(screen, buffer)) return false;
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+int tnxX11CreateBuffer(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable* drawable, const DRIModes* modes,
+                       std::uint8_t flag) {
+  if (flag) return 0;
+  const ProcessLockGuard lock;
+  ScreenPrivate* screen = util->driverPrivate();
+  screen->frameBuffer = screen->maps[SCREEN_FRONT] = util->frameBuffer;
+  const bool rgba = modes->flags & glxVisualRgba;
+  AsicInfo asic;
+  if (!rgba && (!tnxX11GetAsicInfo(util, &asic) || !asic.workstation)) return 0;
+  if (!(rgba ? mapBuffers(screen, rgbaBuffers) : mapBuffers(screen, indexBuffers))) return 0;
+  tnxX11DRMLockScreen(screen, nullptr);
+  drawable->driver = tnxX11CreateDrawablePrivate(display, util, drawable, modes);
+  tnxX11DRMUnlockScreen(screen);
+  return drawable->driver != nullptr;
+}
+
+void tnxX11DestroyBuffer(DRIUtilDrawable* drawable) {
+  const ProcessLockGuard lock;
+  if (!drawable->driver) return;
+  ScreenPrivate* screen = drawable->driver->screen;
+  tnxX11DRMLockScreen(screen, nullptr);
+  if (screen->qs.drawable == drawable->driver) screen->qs.drawable = nullptr;
+  tnxX11DestroyDrawablePrivate(drawable->driver);
+  tnxX11DRMUnlockScreen(screen);
+  drawable->driver = nullptr;
+}
+
+void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
+  const ProcessLockGuard lock;
+  DrawablePrivate* drawable = static_cast<DRIUtilDrawable*>(utilDrawable)->driver;
+  if (!drawable) return;
+  ScreenPrivate* screen = drawable->screen;
+  ContextRecord* ctx = currentContext();
+  DRIContextNode* node = ctx->imports.node;
+  if (node) ctx->dispatch.currentDispatch->Flush();
+  if (node && node->util->screen == screen->util) {
+    // Another window than the context's may be shown, and it is that one whose place must be known.
+    const std::uint32_t id = node->util->hardwareContext;
+    tnxX11HWLock(screen, id, drawable);
+    tnxX11TakeInDrawableChange(node);
+    drawable->swap(drawable, ctx);
+    tnxX11HWUnlock(screen, id);
+  } else {
+    tnxX11DRMLockScreen(screen, drawable);
+    drawable->swap(drawable, nullptr);
+    tnxX11DRMUnlockScreen(screen);
+  }
+  countFrame();
+}
+
+int tnxX11OpenFullScreen(DRIUtilContext*) { return 1; }
+int tnxX11CloseFullScreen(DRIUtilContext*) { return 1; }
+
+constinit const DriverRoutines tnxX11DriverRoutines = {tnxX11InitDriver,     tnxX11DestroyScreen,  tnxX11CreateContext,
+                                                       tnxX11DestroyContext, tnxX11CreateBuffer,   tnxX11DestroyBuffer,
+                                                       tnxX11SwapBuffers,    tnxX11MakeCurrent,    tnxX11UnbindContext,
+                                                       tnxX11OpenFullScreen, tnxX11CloseFullScreen};
+
+}  // extern "C"

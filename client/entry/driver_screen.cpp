@@ -1,0 +1,167 @@
+// The driver's side of a screen: its way to the card, from the first look at what the display driver says to the end.
+#include <X11/Xlib.h>
+#include <xf86drm.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <new>
+#include <vector>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/core/optional.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/frame_rate.h"
+#include "client/entry/kernel_interface.h"
+#include "client/entry/locks.h"
+#include "client/entry/pbuffer.h"
+#include "client/entry/screen.h"
+#include "client/entry/window_probe.h"
+
+OPTIONAL(tnxX11FreePbufferSurfaces)
+
+namespace {
+
+constexpr int driverMajor = 8, driverMinor = 13, driverPatch = 4;
+
+bool bindToGlLibrary() {
+  if (tnx_glapi.version == glapiVersion) return true;
+  if (tnx_glapi.version) {
+    std::fputs("mirvo: GL and DRI librarys do not match - wrong version information\n", stderr);
+    return false;
+  }
+  if (std::getenv("LIBGL_DEBUG"))
+    std::fputs("mirvo: libGL version undetermined - OpenGL module is using glapi fallback\n", stderr);
+  tnx_glapi.version = glapiVersion;
+  return true;
+}
+
+bool fitsDisplayDriver(const DRIUtilScreen* util) {
+  constexpr int expected = sizeof(DDXParameterBlock);
+  if (util->ddxSize != expected) {
+    std::fprintf(stderr, "ERROR: DDX driver parameter mismatch: got %i bytes, but expected %i bytes.\n", util->ddxSize,
+                 expected);
+    return false;
+  }
+  if (util->ddxMajor == driverMajor && util->ddxMinor == driverMinor) return true;
+  std::fprintf(stderr,
+               "ERROR: version mismatch - 2D module [%d.%d.%d] incompatible with OGL client module [%d.%d.%d].\n",
+               util->ddxMajor, util->ddxMinor, util->ddxPatch, driverMajor, driverMinor, driverPatch);
+  return false;
+}
+
+bool hasPrivateExtension(DRIUtilScreen* util) {
+  const int result = tnxX11DRICheckExtension(util);
+  if (!result) return true;
+  std::fputs("ERROR: Could not init extension \"VAVEDARIVUV\"\n", stderr);
+  static constexpr const char* reasons[] = {"Incompatible version of extension interface.\n",
+                                            "X11 does not know about this extension.\n", "X11 protocoll error.\n"};
+  if (result >= 1 && result <= 3)
+    std::fputs(reasons[result - 1], stderr);
+  else
+    std::fprintf(stderr, "Unknown fault reason, result=%i.\n", result);
+  return false;
+}
+
+void freeScreen(ScreenPrivate* screen) {
+  const int fd = screen->util->fd;
+  for (int i = SCREEN_FRONT + 1; i < screenBufferCount; i++)
+    if (screen->maps[i]) drmUnmap(screen->maps[i], (screen->ddx->*screenBufferDescriptors[i]).size);
+  if (screen->connection) {
+    tnxX11TermQSConnection(screen);
+    tarnex_TermDRM(screen->connection);
+  }
+  if (screen->registers) drmUnmap(const_cast<std::uint32_t*>(screen->registers), screen->ddx->registerSize);
+  // Last: until now the lock may have been taken with it.
+  if (screen->mutexId) tarnex_FreeMutex(fd, screen->mutexId);
+  std::free(screen->visuals);
+  std::free(screen->configs);
+  delete screen;
+}
+
+int giveUp(ScreenPrivate* screen, const char* message = "") {
+  std::fputs(message, stderr);
+  freeScreen(screen);
+  return 0;
+}
+
+bool connect(ScreenPrivate* screen) {
+  const DDXParameterBlock& ddx = *screen->ddx;
+  const DRMConnectionParams params{screen->util->fd, screen->registers,    ddx.ringControlHandle,
+                                   ddx.ringHandle,   ddx.bufferAreaHandle, ddx.bufferCount,
+                                   ddx.bufferSize,   ddx.bufferAreaOffset};
+  return tarnex_InitDRM(&params, &screen->connection) == 0;
+}
+
+void destroyPbuffers(ScreenPrivate* screen) {
+  Display* display = screen->util->display;
+  std::vector<std::pair<unsigned long, Pbuffer*>> pbuffers;
+  unsigned long window;
+  void* record;
+  for (int more = drmHashFirst(screen->pbuffers, &window, &record) == 1; more;
+       more = drmHashNext(screen->pbuffers, &window, &record) == 1)
+    pbuffers.emplace_back(window, static_cast<Pbuffer*>(record));
+  for (const auto& [id, pbuffer] : pbuffers) {
+    XSync(display, False);
+    if (windowExists(display, id)) XDestroyWindow(display, id);
+    callOptional(tnxX11FreePbufferSurfaces, screen, pbuffer);
+    std::free(pbuffer);
+  }
+  drmHashDestroy(screen->pbuffers);
+}
+
+}  // namespace
+
+extern "C" {
+
+int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
+  if (!bindToGlLibrary() || !fitsDisplayDriver(util) || !hasPrivateExtension(util)) return 0;
+  auto* screen = new (std::nothrow) ScreenPrivate{};
+  if (!screen) return 0;
+  screen->util = util;
+  screen->ddx = util->ddx;
+  // Everybody's lock words start as 0, so it cannot be an id.
+  if (!tnxX11GetAsicInfo(util, &screen->asic) || tarnex_GetLockID(util->fd, &screen->clientId) || !screen->clientId)
+    return giveUp(screen);
+  util->fullScreen = nullptr;
+  util->drawableLockId = screen->clientId;
+  if (tarnex_AllocMutex(util->fd, &screen->mutexId) || !screen->mutexId) return giveUp(screen);
+  if (drmGetMagic(util->fd, &screen->magic)) return giveUp(screen, "mirvo: Failed to get magic number!\n");
+
+  drmAddress registers = nullptr;
+  if (drmMap(util->fd, static_cast<drm_handle_t>(util->ddx->registerHandle), util->ddx->registerSize, &registers))
+    return giveUp(screen, "mirvo: Failed to map IO registers!\n");
+  screen->registers = static_cast<volatile std::uint32_t*>(registers);
+  if (!connect(screen)) return giveUp(screen, "mirvo: Failed to initialize DRM connection!\n");
+  if (!tnxX11InitQSConnection(screen->connection, screen))
+    return giveUp(screen, "mirvo: Failed to initialize QS connection!\n");
+  if (!tnxX11GetVisualConfigPrivates(screen) || !tnxX11InitGlobals(screen))
+    return giveUp(screen, "mirvo: Failed to get visual config info!\n");
+  util->driver = screen;
+  tnxX11NoContext.dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
+  armFrameRate();
+  return 1;
+}
+
+int tnxX11InitDriver(DRIUtilScreen* util) {
+  const ProcessLockGuard lock;
+  if (!tnxX11InitScreenPrivate(util)) return 0;
+  ScreenPrivate* screen = util->driverPrivate();
+  screen->hooks = {pbufferHooksVersion,   tnxX11CreatePbuffer, tnxX11DestroyPbuffer, tnxX11BindTexImage,
+                   tnxX11ReleaseTexImage, tnxX11PbufferAttrib, tnxX11QueryPbuffer,   tnxX11GetReadDrawable};
+  screen->pbuffers = drmHashCreate();
+  return 1;
+}
+
+void tnxX11DestroyScreen(DRIUtilScreen* util) {
+  const ProcessLockGuard lock;
+  ScreenPrivate* screen = util->driverPrivate();
+  if (!screen || screen->contexts) return;  // those that are left still draw through it
+  destroyPbuffers(screen);
+  tnxX11FreeGlobals(screen);
+  freeScreen(screen);
+  util->driver = nullptr;
+}
+
+}  // extern "C"

@@ -1,0 +1,54 @@
+// The road of a screen's packets to the ring, and packet lists that take it beside a context's own command buffer.
+#include "client/entry/qs_connection.h"
+
+#include "client/entry/drawable.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/screen.h"
+
+void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer) {
+  std::uint32_t own = qs->clientId;
+  __atomic_compare_exchange_n(buffer->owner, &own, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED);
+}
+
+extern "C" {
+
+int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen) {
+  screen->qs = {connection, screen->clientId, screen->asic.pciDeviceId, nullptr, nullptr, screen};
+  if (ReadRegistry(nullptr, "DiscardCommands", 0)) return 1;
+  if (screen->asic.chipClass != 3) return 0;
+  screen->qs.submit = __TavikDRMSubmitPM4;
+  return 1;
+}
+
+void tnxX11TermQSConnection(ScreenPrivate*) {}
+
+std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** out, std::uint32_t* size) {
+  IndirectBuffer* buffer = tarnex_DRMPoll(qs->connection, qs->clientId);
+  if (!buffer) return nullptr;
+  if (buffer->size < *size) {
+    giveBackBuffer(qs, buffer);
+    return nullptr;
+  }
+  *out = buffer;
+  *size = buffer->size;
+  return buffer->address;
+}
+
+std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** list, std::uint32_t bytes, Stamp* stamp) {
+  IndirectBuffer* buffer = *list;
+  const DrawablePrivate* drawable = qs->drawable;
+  SubmitRequest request{submitCompletedStamp,
+                        buffer->address,
+                        buffer->chipAddress,
+                        bytes / 4,
+                        drawable ? drawable->clipCount : -1,
+                        drawable ? drawable->clips : nullptr,
+                        0};
+  const std::uint32_t result = __tnxDRMSubmit(qs, &request);
+  *buffer->age = request.stamp;
+  if (stamp) *stamp = request.stamp;
+  giveBackBuffer(qs, buffer);
+  return result;
+}
+
+}  // extern "C"

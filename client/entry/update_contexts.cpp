@@ -1,0 +1,119 @@
+// A sleeping context is changed at once. One that is current in another thread finds a note, and follows when it next
+// takes the hardware lock with no shared object in its hands.
+#include <new>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/locks.h"
+#include "client/entry/screen.h"
+
+OPTIONAL(__glUnbindBuffer)
+extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
+
+// Memory that several contexts may still be reading.
+struct LeftMemory {
+  void* memory;
+  int readers;
+};
+
+struct PostedUpdate {
+  PostedUpdate* next;
+  const SharedChanges* changes;
+  ContextUpdate type;
+  std::uintptr_t argument;
+  LeftMemory* left;  // null: none
+};
+
+namespace {
+
+constexpr SharedChanges textureChanges = {
+    [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
+    [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
+      callOptional(__glUnbindTexture, ctx, static_cast<GLuint>(name), 0);
+    }};
+
+constexpr SharedChanges bufferChanges = {
+    [](const ContextRecord* a, const ContextRecord* b) { return a->objects.bufferShare == b->objects.bufferShare; },
+    [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
+      callOptional(__glUnbindBuffer, ctx, static_cast<GLuint>(name));
+    }};
+
+const SharedChanges* changesOf(std::uint32_t type) {
+  switch (type) {
+    case TEXTURE_DELETED:
+      return &textureChanges;
+    case BUFFER_DELETED:
+      return &bufferChanges;
+    case UPDATE_FRAGMENT_SHADER:
+    case FRAGMENT_SHADER_DELETED:
+    case FRAGMENT_SHADERS_MOVED:
+      return &fragmentShaderChanges;
+    case UPDATE_FRAGMENT_PROGRAM:
+    case FRAGMENT_PROGRAM_DELETED:
+    case VERTEX_PROGRAM_DELETED:
+    case PROGRAMS_MOVED:
+      return &programChanges;
+    case UPDATE_VERTEX_SHADER:
+    case UPDATE_VERTEX_SHADER_DATA:
+    case VERTEX_SHADER_DELETED:
+    case VERTEX_SHADERS_MOVED:
+      return &vertexShaderChanges;
+    case GLSL_OBJECTS_MOVED:
+      return &glslObjectChanges;
+    default:
+      return nullptr;
+  }
+}
+
+void release(LeftMemory* left) {
+  if (!left || --left->readers) return;
+  tnxx11Free(left->memory);
+  delete left;
+}
+
+void post(DRIContextNode* node, const PostedUpdate& update) {
+  auto* posted = new PostedUpdate(update);
+  PostedUpdate** end = &node->posted;
+  while (*end) end = &(*end)->next;
+  *end = posted;
+  if (update.left) update.left->readers++;
+  node->hasPosted = true;
+}
+
+}  // namespace
+
+void takePostedUpdates(DRIContextNode* node) {
+  while (PostedUpdate* update = node->posted) {
+    node->posted = update->next;
+    update->changes->follow(node->context, update->type, update->argument);
+    release(update->left);
+    delete update;
+  }
+  node->hasPosted = false;
+}
+
+extern "C" {
+
+void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument) {
+  const SharedChanges* changes = changesOf(type);
+  if (!changes || !ctx->imports.node) return;
+  LeftMemory* left = type & tableMoves && argument ? new LeftMemory{reinterpret_cast<void*>(argument), 1} : nullptr;
+  const HardwareLockGuard lock(ctx);
+  const PostedUpdate update{nullptr, changes, static_cast<ContextUpdate>(type), argument, left};
+  for (DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
+       node = node->nextOfScreen) {
+    if (node->context == ctx || !node->everBound || !changes->concerns(node->context, ctx)) continue;
+    post(node, update);
+    if (!node->bound) takePostedUpdates(node);
+  }
+  release(left);
+}
+
+void ForceValidate(ContextRecord* ctx) {
+  __glMarkAllStateDirty(ctx);
+  markGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.dirtyTextureUnits |= 0xFFFF;
+  markProcs(ctx);
+}
+
+}  // extern "C"

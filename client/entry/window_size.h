@@ -1,0 +1,7 @@
+// How a context follows the size of its drawable.
+#pragma once
+
+#include "client/core/forward.h"
+
+void showWholeDrawable(ContextRecord* ctx);  // viewport and scissor box cover it
+void takeDrawableSize(ContextRecord* ctx, int width, int height);

@@ -1,0 +1,342 @@
+#include "client/state/attribute_groups.h"
+
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/state/draw_buffers.h"
+#include "client/state/program_enables.h"
+#include "client/state/program_parameters.h"
+#include "client/vertex/matrix_stacks.h"
+
+namespace {
+
+template <class... Bits>
+void mark(ContextRecord* ctx, Bits... bits) {
+  (queueGroup(ctx, bits), ...);
+  markChanged(ctx);
+}
+
+constexpr std::uint64_t flagBits(std::initializer_list<EnableFlag> flags) {
+  std::uint64_t bits = 0;
+  for (const EnableFlag flag : flags) bits |= std::uint64_t{1} << flag;
+  return bits;
+}
+
+// Programs and the occlusion test go on and off through their setters.
+constexpr std::uint64_t specialFlags = flagBits({ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, ENABLE_FRAGMENT_PROGRAM,
+                                                 ENABLE_FRAGMENT_SHADER, ENABLE_OCCLUSION_TEST});
+
+// What glEnable sets. The other flags follow from it or from objects and are never put back.
+constexpr std::uint64_t plainFlags() {
+  std::uint64_t bits = 0;
+  for (const CapabilityRow& row : capabilityRows)
+    if (row.capability) bits |= std::uint64_t{1} << row.flag;
+  return bits & ~specialFlags;
+}
+
+void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t which) {
+  constexpr std::uint64_t coverage =
+      flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
+  std::uint64_t& bits = ctx->attribs.enables.flags.bits;
+  const std::uint64_t asked = saved.enables.flags.bits & which;
+  if (asked & coverage & ~bits) ctx->misc.enables.aaStippleFlags |= AA_STIPPLE;
+  bits = (bits & ~which) | asked;
+}
+
+// While a GLSL program holds a stage, what the application asked for is kept elsewhere.
+void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
+  saved = ctx->attribs.enables;
+  const DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
+  if (ctx->glsl.vertexShader) {
+    saved.flags.set(ENABLE_VERTEX_SHADER, deferred.vertexShader);
+    saved.flags.set(ENABLE_VERTEX_PROGRAM, deferred.vertexProgram);
+  }
+  if (ctx->glsl.fragmentShader) {
+    saved.flags.set(ENABLE_FRAGMENT_SHADER, deferred.fragmentShader);
+    saved.flags.set(ENABLE_FRAGMENT_PROGRAM, deferred.fragmentProgram);
+  }
+}
+
+void followCurrentColor(ContextRecord* ctx) {
+  ctx->chip.updateDeferredState(ctx);
+  ctx->procs.applyColor(ctx);
+}
+
+void lightingChanged(ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  updateTwoSideKey(ctx);
+  updateColorSumKey(ctx);
+  ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
+  ctx->dirty.dirtyMaterialParts |= MATERIAL_ALL;
+  for (int i = 0; i < ctx->limits.lights; i++) {
+    ctx->dirty.dirtyLight[i] = LIGHT_ALL;
+    ctx->dirty.dirtyLightSpot[i] = LIGHT_SPOT_ALL;
+  }
+  mark(ctx, DIRTY_LIGHTING, DIRTY_VERTEX_PROGRAM);
+  tellLightingHook(ctx, flags[ENABLE_LIGHTING] || flags[ENABLE_COLOR_MATERIAL]);
+  ctx->procs.pickColorMaterialProcs(ctx);
+  followCurrentColor(ctx);
+}
+
+void markClipPlanes(ContextRecord* ctx) {
+  ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+  mark(ctx, DIRTY_CLIP_PLANES);
+}
+
+void markPixels(ContextRecord* ctx) {
+  ctx->dirty.set(DIRTY_PIXEL_PATH);
+  mark(ctx, DIRTY_PIXEL, DIRTY_PIXEL_MAP);
+}
+
+void restoreAccum(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.accum = saved.accum; }
+
+// Through the calls, which prepare the buffers; what the present drawable lacks is left out.
+void restoreDrawBuffers(ContextRecord* ctx, const GLenum (&requested)[drawBufferSlots]) {
+  GLenum buffers[drawBufferSlots];
+  int count = 1;
+  for (int i = 0; i < drawBufferSlots; i++) {
+    buffers[i] = checkDrawBuffer(ctx, requested[i]) ? GL_NONE : requested[i];
+    if (buffers[i] != GL_NONE) count = i + 1;
+  }
+  const bool lacksAll = count == 1 && buffers[0] != requested[0];
+  if (lacksAll || std::equal(buffers, std::end(buffers), ctx->attribs.colorBuffer.requestedDrawBuffers)) return;
+  if (ctx != currentContext())
+    setDrawBuffers(ctx, count, buffers);
+  else if (count == 1)
+    __glim_DrawBuffer(buffers[0]);
+  else
+    __glim_DrawBuffersZOX(count, buffers);
+}
+
+void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
+  ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  const ColorBufferAttribs present = color;
+  color = saved.colorBuffer;
+  color.drawnBufferMask = present.drawnBufferMask;
+  std::copy_n(present.drawBuffers, drawBufferSlots, color.drawBuffers);
+  std::copy_n(present.requestedDrawBuffers, drawBufferSlots, color.requestedDrawBuffers);
+  const int mask = saved.colorBuffer.drawnBufferMask ? color.colorMaskBits & 0xF : color.colorMaskBits >> 4;
+  color.colorMaskBits = present.drawnBufferMask ? mask : mask << 4;
+  restoreDrawBuffers(ctx, saved.colorBuffer.requestedDrawBuffers);
+
+  ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
+  markProcs(ctx);
+  mark(ctx, DIRTY_ALPHA_TEST, DIRTY_FRAGMENT_OPS, DIRTY_COLOR);
+  if (ctx->path.softwareTransform && ctx->options.hardwareTransform) ctx->procs.validate(ctx);
+}
+
+// The raster position points into its own record.
+void copyCurrent(CurrentAttributes& to, const CurrentAttributes& from) {
+  SoftwareVertex& vertex = to.rasterPosition;
+  void* const extra = vertex.extra;
+  const std::uint32_t extraSize = vertex.extraSize;
+  to = from;
+  vertex.extra = extra;
+  vertex.extraSize = extraSize;
+  if (from.rasterPosition.color == from.rasterPosition.backColor)
+    vertex.color = vertex.backColor;
+  else if (from.rasterPosition.color)
+    vertex.color = vertex.frontColor;
+}
+
+void saveCurrent(ContextRecord* ctx, AttribState& saved) {
+  ctx->chip.updateDeferredState(ctx);
+  copyCurrent(saved.current, ctx->attribs.current);
+}
+
+void restoreCurrent(ContextRecord* ctx, const AttribState& saved) {
+  ctx->chip.updateDeferredState(ctx);
+  copyCurrent(ctx->attribs.current, saved.current);
+  mark(ctx, DIRTY_CURRENT);
+}
+
+void restoreDepth(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.depth = saved.depth;
+  mark(ctx, DIRTY_REVERSE_HIZ, DIRTY_DEPTH);
+}
+
+void restoreEnables(ContextRecord* ctx, const AttribState& saved) {
+  const EnableAttribs& asked = saved.enables;
+  EnableAttribs& enables = ctx->attribs.enables;
+  // A material that stops following the current colour keeps the last one.
+  if (enables.flags[ENABLE_COLOR_MATERIAL]) followCurrentColor(ctx);
+  restoreFlags(ctx, saved, plainFlags());
+  enables.lightEnables = asked.lightEnables;
+  enables.clipPlaneEnables = asked.clipPlaneEnables;
+  enables.map1Enables = asked.map1Enables;
+  enables.map2Enables = asked.map2Enables;
+  restoreTextureEnables(ctx, saved);
+
+  setVertexProgram(ctx, asked.flags[ENABLE_VERTEX_PROGRAM]);
+  setVertexShader(ctx, asked.flags[ENABLE_VERTEX_SHADER]);
+  setFragmentProgram(ctx, asked.flags[ENABLE_FRAGMENT_PROGRAM]);
+  setFragmentShader(ctx, asked.flags[ENABLE_FRAGMENT_SHADER]);
+  setOcclusionTest(ctx, asked.flags[ENABLE_OCCLUSION_TEST]);
+  updateFogInEffect(ctx);
+
+  mark(ctx, DIRTY_LINE, DIRTY_POLYGON, DIRTY_POINT, DIRTY_REVERSE_HIZ, DIRTY_DEPTH, DIRTY_SCISSOR, DIRTY_FRAGMENT_OPS,
+       DIRTY_ALPHA_TEST, DIRTY_STENCIL, DIRTY_VERTEX_BLEND, DIRTY_FRAGMENT_PROGRAM, DIRTY_FOG, DIRTY_PN_TRIANGLES,
+       DIRTY_CULL, DIRTY_MULTISAMPLE);
+  ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
+  ctx->dirty.dirtyFragmentProgramParts = FRAGMENT_PROGRAM_ALL;
+  markPixels(ctx);
+  markClipPlanes(ctx);
+  lightingChanged(ctx);
+  ctx->procs.applyScissor(ctx);
+}
+
+void restoreEval(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.eval = saved.eval;
+  ctx->attribs.enables.map1Enables = saved.enables.map1Enables;
+  ctx->attribs.enables.map2Enables = saved.enables.map2Enables;
+}
+
+void restoreFog(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.fog = saved.fog;
+  updateFogInEffect(ctx);
+  updateFogModeKey(ctx);
+  mark(ctx, DIRTY_FOG);
+}
+
+void restoreHints(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.hints = saved.hints; }
+
+void restoreLighting(ContextRecord* ctx, const AttribState& saved) {
+  LightingAttribs& lighting = ctx->attribs.lighting;
+  lighting = saved.lighting;
+  ctx->attribs.enables.lightEnables = saved.enables.lightEnables;
+  for (int i = 0; i < ctx->limits.lights; i++)
+    ctx->procs.normalize(ctx->vertex.lighting.lights[i].spotDirection, lighting.lights[i].spotDirection);
+  ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
+  mark(ctx, DIRTY_MATERIAL, DIRTY_COLOR);
+  lightingChanged(ctx);
+}
+
+void restoreLine(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.line = saved.line;
+  mark(ctx, DIRTY_LINE);
+}
+
+void restoreList(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.list = saved.list; }
+
+void restorePixelMode(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.pixel = saved.pixel;
+  markPixels(ctx);
+}
+
+void restorePoint(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.point = saved.point;
+  mark(ctx, DIRTY_POINT);
+}
+
+void restorePolygon(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.polygon = saved.polygon;
+  mark(ctx, DIRTY_POLYGON, DIRTY_CULL);
+}
+
+void restorePolygonStipple(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.polygonStipple = saved.polygonStipple;
+  __glConvertStipple(ctx);
+  mark(ctx, DIRTY_POLYGON);
+}
+
+void restoreScissor(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.scissor = saved.scissor;
+  mark(ctx, DIRTY_SCISSOR);
+  ctx->procs.applyScissor(ctx);
+}
+
+void restoreStencil(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.stencil = saved.stencil;
+  ctx->dirty.fragmentTestChanges |= TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED;
+  mark(ctx, DIRTY_REVERSE_HIZ, DIRTY_STENCIL);
+}
+
+// All modelview matrices share one stored mode; the saved one tells them apart.
+void saveTransform(ContextRecord* ctx, AttribState& saved) {
+  saved.transform = ctx->attribs.transform;
+  const int unit = ctx->vertex.transform.currentVertexUnit;
+  if (saved.transform.matrixMode != GL_MODELVIEW || unit == 0) return;
+  saved.transform.matrixMode = unit == 1 ? GL_MODELVIEW1_ARB : GL_MODELVIEW2_ARB + unit - 2;
+}
+
+void restoreTransform(ContextRecord* ctx, const AttribState& saved) {
+  const GLenum mode = ctx->attribs.transform.matrixMode;
+  ctx->attribs.transform = saved.transform;
+  ctx->attribs.transform.matrixMode = mode;
+  selectMatrixStack(ctx, saved.transform.matrixMode);
+  ctx->attribs.enables.clipPlaneEnables = saved.enables.clipPlaneEnables;
+  const TransformState& transform = ctx->vertex.transform;
+  if (TransformRecord* top = transform.modelview[transform.currentVertexUnit]) top->updateInverse = 1;
+  markClipPlanes(ctx);
+}
+
+void restoreViewport(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.viewport = saved.viewport;
+  ctx->procs.applyViewport(ctx);
+  __glUpdateDepthRange(ctx);
+  mark(ctx, DIRTY_REVERSE_HIZ, DIRTY_DEPTH);
+}
+
+void restoreMultisample(ContextRecord* ctx, const AttribState& saved) {
+  ctx->attribs.multisample = saved.multisample;
+  mark(ctx, DIRTY_MULTISAMPLE);
+}
+
+template <auto part>
+void save(ContextRecord* ctx, AttribState& saved) {
+  saved.*part = ctx->attribs.*part;
+}
+
+void saveNothing(ContextRecord*, AttribState&) {}
+
+struct Group {
+  GLbitfield bit;
+  void (*save)(ContextRecord* ctx, AttribState& saved);
+  void (*restore)(ContextRecord* ctx, const AttribState& saved);  // the group's flags are back already
+  std::uint64_t flags = enableFlagsOf(bit);
+};
+
+// In the order in which they are put back.
+constexpr Group groups[] = {
+    {GL_ACCUM_BUFFER_BIT, save<&AttribState::accum>, restoreAccum},
+    {GL_COLOR_BUFFER_BIT, save<&AttribState::colorBuffer>, restoreColorBuffer},
+    {GL_CURRENT_BIT, saveCurrent, restoreCurrent},
+    {GL_DEPTH_BUFFER_BIT, save<&AttribState::depth>, restoreDepth},
+    {GL_ENABLE_BIT, saveNothing, restoreEnables},
+    {GL_EVAL_BIT, save<&AttribState::eval>, restoreEval},
+    {GL_FOG_BIT, save<&AttribState::fog>, restoreFog},
+    {GL_HINT_BIT, save<&AttribState::hints>, restoreHints},
+    {GL_LIGHTING_BIT, save<&AttribState::lighting>, restoreLighting},
+    {GL_LINE_BIT, save<&AttribState::line>, restoreLine},
+    {GL_LIST_BIT, save<&AttribState::list>, restoreList},
+    {GL_PIXEL_MODE_BIT, save<&AttribState::pixel>, restorePixelMode},
+    {GL_POINT_BIT, save<&AttribState::point>, restorePoint},
+    {GL_POLYGON_BIT, save<&AttribState::polygon>, restorePolygon},
+    {GL_POLYGON_STIPPLE_BIT, save<&AttribState::polygonStipple>, restorePolygonStipple},
+    {GL_SCISSOR_BIT, save<&AttribState::scissor>, restoreScissor},
+    {GL_STENCIL_BUFFER_BIT, save<&AttribState::stencil>, restoreStencil},
+    {GL_TEXTURE_BIT, saveTextures, restoreTextures},
+    {GL_TRANSFORM_BIT, saveTransform, restoreTransform},
+    {GL_VIEWPORT_BIT, save<&AttribState::viewport>, restoreViewport},
+    {GL_MULTISAMPLE_BIT, save<&AttribState::multisample>, restoreMultisample},
+};
+
+}  // namespace
+
+void saveGroups(ContextRecord* ctx, GLbitfield mask, AttribState& saved) {
+  saveEnables(ctx, saved.enables);
+  for (const Group& group : groups)
+    if (mask & group.bit) group.save(ctx, saved);
+}
+
+void restoreGroups(ContextRecord* ctx, GLbitfield mask, const AttribState& saved) {
+  for (const Group& group : groups) {
+    if (!(mask & group.bit)) continue;
+    restoreFlags(ctx, saved, group.flags);
+    group.restore(ctx, saved);
+  }
+  refreshProgramParameters(ctx);
+  markProcs(ctx);
+}

@@ -1,0 +1,70 @@
+// glPushAttrib, glPopAttrib, and the copy of state from one context into another.
+#include "client/dispatch/gl_routines.h"
+#include "client/state/attribute_groups.h"
+#include "client/state/setter.h"
+
+extern "C" {
+
+void __glim_PushAttrib(GLbitfield mask) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  AttribStacks& stacks = ctx->misc.stacks;
+  if (stacks.top == stacks.base + ctx->limits.attribStack) {
+    __glSetError(GL_STACK_OVERFLOW);
+    return;
+  }
+  AttributeStackEntry*& entry = *stacks.top;
+  if (!entry) entry = static_cast<AttributeStackEntry*>(ctx->imports.calloc(1, sizeof(AttributeStackEntry)));
+  if (!entry) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return;
+  }
+  entry->mask = mask;
+  saveGroups(ctx, mask, entry->saved);
+  stacks.top++;
+}
+
+void __glim_PopAttrib() {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  AttribStacks& stacks = ctx->misc.stacks;
+  if (stacks.top == stacks.base) {
+    __glSetError(GL_STACK_UNDERFLOW);
+    return;
+  }
+  ctx->path.reloadContext = true;
+  __glZOXValidateDelayedEnables(ctx);
+  const AttributeStackEntry& entry = **--stacks.top;
+  restoreGroups(ctx, entry.mask, entry.saved);
+}
+
+int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask) {
+  auto* saved = static_cast<AttribState*>(source->imports.calloc(1, sizeof(AttribState)));
+  if (!saved) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return 0;
+  }
+  if (!destination->exports.copy) destination->exports.copy = source->exports.copy;
+  if (mask & GL_TEXTURE_BIT) recordTheSameTextures(destination, source);
+  mask &= ~GL_MULTISAMPLE_BIT;
+  saveGroups(source, mask, *saved);
+
+  // The viewport can only be applied to a drawable.
+  GLDrawable*& drawable = destination->entry.draw;
+  GLDrawable* const own = drawable;
+  if (!own) drawable = source->entry.draw;
+  restoreGroups(destination, mask, *saved);
+  drawable = own;
+  source->imports.free(saved);
+  return 1;
+}
+
+void __icd_glFreeAttributeState(ContextRecord* ctx) {
+  AttribStacks& stacks = ctx->misc.stacks;
+  if (!stacks.base) return;
+  for (int i = 0; i < ctx->limits.attribStack; i++) ctx->imports.free(stacks.base[i]);
+  ctx->imports.free(stacks.base);
+  stacks.base = stacks.top = nullptr;
+}
+
+}  // extern "C"

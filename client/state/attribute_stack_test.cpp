@@ -1,0 +1,267 @@
+#include <GL/gl.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <functional>
+#include <utility>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/buffer_references.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+// With everything that a program's context has, save a drawable.
+struct Context : TestContext {
+  Context() {
+    get()->entry.buffers.stencil.bits = 8;
+    EXPECT_TRUE(__glEarlyInitContext(get()));
+    __glSoftResetContext(get());
+  }
+  ~Context() { __glDestroyContext(get()); }
+  GLenum error() const { return std::exchange(get()->misc.error, 0); }
+};
+
+struct AttributeStack : testing::Test {
+  Context ctx;
+  AttribState& state = ctx->attribs;
+};
+
+// Two states that differ in every group.
+void setState(bool second) {
+  const GLfloat color[4] = {second ? 0.25f : 0.5f, 0, 1, 0.125f};
+  const GLubyte stipple[128] = {GLubyte(second + 1)};
+  const auto choose = [second](GLenum a, GLenum b) { return second ? b : a; };
+  for (const GLenum capability :
+       {GL_BLEND, GL_LIGHTING, GL_LIGHT3, GL_CLIP_PLANE2, GL_FOG, GL_TEXTURE_2D, GL_MAP1_VERTEX_3, GL_SCISSOR_TEST,
+        GL_TEXTURE_GEN_T, GL_SAMPLE_COVERAGE, GL_LINE_STIPPLE})
+    second ? glEnable(capability) : glDisable(capability);
+  glClearAccum(color[0], 0, 0, 0);
+  glAlphaFunc(choose(GL_LESS, GL_GREATER), color[0]);
+  glColorMask(second, 1, 0, 1);
+  glDrawBuffer(choose(GL_BACK, GL_FRONT));
+  glDepthFunc(choose(GL_ALWAYS, GL_GEQUAL));
+  glFogi(GL_FOG_MODE, choose(GL_LINEAR, GL_EXP2));
+  glHint(GL_FOG_HINT, choose(GL_NICEST, GL_FASTEST));
+  glLightfv(GL_LIGHT3, GL_DIFFUSE, color);
+  glMaterialfv(GL_FRONT, GL_SPECULAR, color);
+  glLineWidth(second ? 3 : 2);
+  glPointSize(second ? 3 : 2);
+  glCullFace(choose(GL_FRONT, GL_BACK));
+  glPolygonStipple(stipple);
+  glStencilFunc(GL_EQUAL, second, 3);
+  glMatrixMode(choose(GL_PROJECTION, GL_TEXTURE));
+}
+
+TEST_F(AttributeStack, BringsBackEveryGroup) {
+  setState(false);
+  const AttribState before = state;
+  const std::uint32_t key = ctx->misc.fixedFragmentKey;
+  const std::uint32_t stipple = ctx->misc.raster.stippleWords[0];
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  setState(true);
+  EXPECT_EQ(ctx->vertex.transform.currentStack, &ctx->vertex.transform.textureStack[0]);
+  glPopAttrib();
+  EXPECT_EQ(std::memcmp(&before, &state, sizeof state), 0);
+  EXPECT_EQ(ctx->misc.fixedFragmentKey, key);
+  EXPECT_EQ(ctx->misc.raster.stippleWords[0], stipple);
+  EXPECT_EQ(ctx->vertex.transform.currentStack, &ctx->vertex.transform.projectionStack);
+  EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
+}
+
+TEST_F(AttributeStack, LeavesOtherGroupsAlone) {
+  glPushAttrib(GL_DEPTH_BUFFER_BIT);
+  glDepthFunc(GL_NEVER);
+  glEnable(GL_DEPTH_TEST);
+  glEnable(GL_BLEND);
+  glLineWidth(5);
+  glPopAttrib();
+  EXPECT_EQ(state.depth.func, GLenum(GL_LESS));
+  EXPECT_FALSE(glIsEnabled(GL_DEPTH_TEST));
+  EXPECT_TRUE(glIsEnabled(GL_BLEND));
+  EXPECT_EQ(state.line.width, 5);
+}
+
+TEST_F(AttributeStack, RefusesWithoutTouchingTheStack) {
+  glPopAttrib();
+  EXPECT_EQ(ctx.error(), GLenum(GL_STACK_UNDERFLOW));
+  glPopClientAttrib();
+  EXPECT_EQ(ctx.error(), GLenum(GL_STACK_UNDERFLOW));
+  for (int i = 0; i < ctx->limits.attribStack; i++) glPushAttrib(0), glPushClientAttrib(0);
+  EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
+  glPushAttrib(0);
+  EXPECT_EQ(ctx.error(), GLenum(GL_STACK_OVERFLOW));
+  glPushClientAttrib(0);
+  EXPECT_EQ(ctx.error(), GLenum(GL_STACK_OVERFLOW));
+
+  ctx->dirty.inBeginEnd = 1;
+  glPopAttrib();
+  EXPECT_EQ(ctx.error(), GLenum(GL_INVALID_OPERATION));
+  ctx->dirty.inBeginEnd = 0;
+  EXPECT_EQ(ctx->misc.stacks.top, ctx->misc.stacks.base + ctx->limits.attribStack);
+}
+
+TEST_F(AttributeStack, SaysWhenThereIsNoMemory) {
+  ctx->imports.calloc = [](std::size_t, std::size_t) -> void* { return nullptr; };
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  EXPECT_EQ(ctx.error(), GLenum(GL_OUT_OF_MEMORY));
+  glPopAttrib();
+  EXPECT_EQ(ctx.error(), GLenum(GL_STACK_UNDERFLOW));
+}
+
+TEST_F(AttributeStack, BringsBackAllDrawBuffersAndTheMaskThatWaits) {
+  const GLenum buffers[] = {GL_FRONT_LEFT, GL_BACK_LEFT};
+  __glim_DrawBuffersZOX(2, buffers);
+  glPushAttrib(GL_COLOR_BUFFER_BIT);
+  glDrawBuffer(GL_FRONT);
+  glPopAttrib();
+  EXPECT_EQ(state.colorBuffer.requestedDrawBuffers[1], GLenum(GL_BACK_LEFT));
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 3u);
+
+  glColorMask(1, 0, 1, 0);
+  glDrawBuffer(GL_NONE);
+  glPushAttrib(GL_COLOR_BUFFER_BIT);
+  glDrawBuffer(GL_BACK);
+  glColorMask(1, 1, 1, 1);
+  glPopAttrib();
+  EXPECT_EQ(state.colorBuffer.drawnBufferMask, 0u);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits, 0x50);
+  glDrawBuffer(GL_BACK);
+  EXPECT_EQ(state.colorBuffer.colorMaskBits & 0xF, 5);
+}
+
+TEST_F(AttributeStack, LightsAreWorkedOutAgain) {
+  glEnable(GL_LIGHTING);
+  glPushAttrib(GL_ENABLE_BIT);
+  glDisable(GL_LIGHTING);
+  ctx->dirty = {};
+  glPopAttrib();
+  EXPECT_TRUE(glIsEnabled(GL_LIGHTING));
+  EXPECT_EQ(ctx->dirty.dirtyLight[7], std::uint32_t(LIGHT_ALL));
+  EXPECT_TRUE(ctx->dirty.dirtyA & DIRTY_LIGHTING);
+  EXPECT_TRUE(ctx->dirty.validateNeeded);
+}
+
+// A GLSL program holds fog off; what was asked for comes back when it goes.
+TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
+  glEnable(GL_FOG);
+  glPushAttrib(GL_FOG_BIT);
+  glDisable(GL_FOG);
+  ctx->glsl.fragmentShader = true;
+  glPopAttrib();
+  EXPECT_TRUE(glIsEnabled(GL_FOG));
+  EXPECT_FALSE(state.enables.flags[ENABLE_FOG_IN_EFFECT]);
+  EXPECT_FALSE(ctx->misc.fixedFragmentKey & KEY_FOG);
+}
+
+// Entries leave out the targets that nobody has used; the first use makes up for that.
+TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
+  TextureObject texture{};
+  ctx->texture.unit[0].bound[TEXTURE_3D] = &texture;
+  texture.parameters.minFilter = GL_LINEAR;
+  glPushAttrib(GL_TEXTURE_BIT);
+  glPushAttrib(GL_TEXTURE_BIT);
+  glEnable(GL_TEXTURE_3D);
+  texture.parameters.minFilter = GL_NEAREST;
+  glPopAttrib();
+  EXPECT_EQ(texture.parameters.minFilter, GLenum(GL_LINEAR));
+  EXPECT_FALSE(glIsEnabled(GL_TEXTURE_3D));
+  texture.parameters.minFilter = GL_NEAREST;
+  glPopAttrib();
+  EXPECT_EQ(texture.parameters.minFilter, GLenum(GL_LINEAR));
+  ctx->texture.unit[0].bound[TEXTURE_3D] = nullptr;
+}
+
+TEST_F(AttributeStack, CopiesIntoAnotherContext) {
+  setState(true);
+  glDisable(GL_FOG);
+  Context other;
+  setState(false);
+  ctx.makeCurrent();
+  EXPECT_TRUE(__glCopyContext(other.get(), ctx.get(), GL_ALL_ATTRIB_BITS & ~GL_FOG_BIT & ~GL_ENABLE_BIT));
+  EXPECT_EQ(other->attribs.depth.func, GLenum(GL_GEQUAL));
+  EXPECT_EQ(other->attribs.colorBuffer.requestedDrawBuffers[0], GLenum(GL_FRONT));
+  EXPECT_EQ(other->attribs.lighting.lights[3].diffuse[0], 0.25f);
+  EXPECT_EQ(other->vertex.transform.currentStack, &other->vertex.transform.textureStack[0]);
+  EXPECT_TRUE(other->attribs.enables.flags[ENABLE_SCISSOR_TEST]);
+  EXPECT_EQ(other->attribs.fog.mode, GLenum(GL_LINEAR));
+}
+
+int disposed;
+const NameTypeRow testBuffers = {NAMES_BUFFER_OBJECTS,
+                                 [](ContextRecord* ctx, NamedObject* buffer) {
+                                   disposed++;
+                                   ctx->imports.free(buffer);
+                                 },
+                                 nullptr, nullptr};
+
+struct ClientStack : AttributeStack {
+  BufferObjectShare share = {};
+  ObjectBuffer* buffer = nullptr;
+
+  // A buffer with a name, bound for elements.
+  ClientStack() {
+    disposed = 0;
+    ctx->objects.bufferShare = &share;
+    share.bufferObjectNames = __glNamesNewArray(ctx.get(), NAMES_BUFFER_OBJECTS);
+    buffer = static_cast<ObjectBuffer*>(std::calloc(1, sizeof *buffer));
+    buffer->isArbBuffer = true;
+    __glNamesNewData(ctx.get(), share.bufferObjectNames, 1, buffer);
+    buffer->type = &testBuffers;
+    bindElements(buffer);
+  }
+  ~ClientStack() override {
+    freeClientAttributeState(ctx.get());
+    __glNamesReleaseArray(ctx.get(), share.bufferObjectNames);
+    ctx->objects.bufferShare = nullptr;
+  }
+  void bindElements(ObjectBuffer* next) {
+    ObjectBuffer*& binding = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+    holdBuffer(next);
+    releaseBuffer(ctx.get(), std::exchange(binding, next));
+    ctx->vertex.arrays.enableMask = next->name ? ARRAY_MASK_ELEMENT_BUFFER : 0;
+  }
+  ObjectBuffer* none() { return &ctx->vertex.arrays.defaultBuffers[BUFFER_ELEMENT]; }
+};
+
+TEST_F(ClientStack, BringsBackArraysAndTheirBuffers) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  glEnableClientState(GL_NORMAL_ARRAY);
+  arrays.genericMask = 5;
+  arrays.clientActiveStream = 1;
+  ctx->pixel.unpack.rowLength = 7;
+  glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
+  bindElements(none());
+  arrays.genericMask = 2;
+  arrays.clientActiveStream = 0;
+  ctx->pixel.unpack.rowLength = 0;
+  glPopClientAttrib();
+  EXPECT_EQ(arrays.bufferBindings[BUFFER_ELEMENT], buffer);
+  EXPECT_EQ(arrays.enableMask, ARRAY_MASK_ELEMENT_BUFFER | 1u << ARRAY_NORMAL);
+  EXPECT_EQ(arrays.genericMask, 5u);
+  EXPECT_EQ(arrays.clientActiveStream, 0);
+  EXPECT_EQ(ctx->pixel.unpack.rowLength, 7);
+  EXPECT_EQ(buffer->refCount, 2);
+  bindElements(none());
+}
+
+TEST_F(ClientStack, ADeletedBufferDoesNotComeBack) {
+  glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+  bindElements(none());
+  __glNamesDeleteName(ctx.get(), share.bufferObjectNames, 1);
+  EXPECT_EQ(disposed, 0);
+  glPopClientAttrib();
+  EXPECT_EQ(disposed, 1);
+  EXPECT_EQ(ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT], none());
+  EXPECT_FALSE(ctx->vertex.arrays.enableMask & ARRAY_MASK_ELEMENT_BUFFER);
+}
+
+TEST_F(ClientStack, AContextLetsGoOfWhatItNeverPopped) {
+  glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+  bindElements(none());
+  __glNamesDeleteName(ctx.get(), share.bufferObjectNames, 1);
+  freeClientAttributeState(ctx.get());
+  EXPECT_EQ(disposed, 1);
+}
+
+}  // namespace

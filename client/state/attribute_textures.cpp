@@ -1,0 +1,146 @@
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/state/attribute_groups.h"
+#include "client/state/program_enables.h"
+#include "client/vertex/matrix_stacks.h"
+
+OPTIONAL(__glBindTexture)
+
+namespace {
+
+using SavedTexture = std::remove_reference_t<decltype(TextureUnitState().targets[0])>;
+
+template <class Work>
+void forEachRecordedTarget(const ContextRecord* ctx, int unit, Work work) {
+  const std::uint32_t record = ctx->misc.enables.texturePushRecord[unit];
+  for (int target = 0; target < textureTargetCount; target++)
+    if (record >> target & 1) work(target);
+}
+
+void saveTexture(const ContextRecord* ctx, int unit, int target, TextureUnitState& saved) {
+  if (const TextureObject* texture = ctx->texture.unit[unit].bound[target])
+    saved.targets[target] = {texture->parameters, texture->name};
+}
+
+void saveEnvironment(const TextureUnitState& unit, TextureUnitState& saved) {
+  saved.env = unit.env;
+  std::copy(std::begin(unit.bumpMatrix), std::end(unit.bumpMatrix), saved.bumpMatrix);
+  std::copy(std::begin(unit.key), std::end(unit.key), saved.key);
+}
+
+void copyTexGen(const TextureUnitState& from, TextureUnitState& to) {
+  std::copy(std::begin(from.gen), std::end(from.gen), to.gen);
+  to.genNeedsNormal = from.genNeedsNormal;
+  to.genNeedsEye = from.genNeedsEye;
+}
+
+void tellChip(ContextRecord* ctx, TextureObject* texture, bool otherLevels) {
+  const TexParameters& p = texture->parameters;
+  const ChipHookTable& chip = ctx->chip;
+  if (otherLevels && texture->surface && chip.initTexParams) chip.initTexParams(ctx, texture);
+  if (chip.updateSWrap) chip.updateSWrap(ctx, texture, p.wrapS);
+  if (chip.updateTWrap) chip.updateTWrap(ctx, texture, p.wrapT);
+  if (chip.updateRWrap) chip.updateRWrap(ctx, texture, p.wrapR);
+  if (chip.updateMinFilter) chip.updateMinFilter(ctx, texture, p.minFilter);
+  if (chip.updateMagFilter) chip.updateMagFilter(ctx, texture, p.magFilter);
+  if (chip.updateBorderColor) chip.updateBorderColor(ctx, texture, p.borderColorPacked);
+  if (chip.updateMipLevels) chip.updateMipLevels(texture);
+}
+
+void restoreTexture(ContextRecord* ctx, int unit, int target, const SavedTexture& saved) {
+  TextureObject* const& bound = ctx->texture.unit[unit].bound[target];
+  if (!bound) return;  // texturing is not there
+  if (bound->name != saved.name) {
+    ctx->attribs.texture.activeUnit = unit;
+    if (__glBindTexture) __glBindTexture(ctx, target, saved.name, 0);
+    if (bound->name != saved.name) return;
+  }
+  const TexParameters& present = bound->parameters;
+  const bool otherLevels =
+      present.baseLevel != saved.parameters.baseLevel || present.maxLevel != saved.parameters.maxLevel;
+  bound->parameters = saved.parameters;
+  tellChip(ctx, bound, otherLevels);
+}
+
+bool readsSecondaryColor(const ContextRecord* ctx) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
+    for (int i = 0; i < 3; i++)
+      if (env.sourceRGB[i] == GL_SECONDARY_COLOR_ZOX || env.sourceAlpha[i] == GL_SECONDARY_COLOR_ZOX) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void saveTextures(ContextRecord* ctx, AttribState& saved) {
+  const TextureAttribs& texture = ctx->attribs.texture;
+  saved.texture.activeUnit = texture.activeUnit;
+  saved.texture.matrixUnit = texture.matrixUnit;
+  for (int unit = 0; unit < ctx->limits.textureCoords; unit++) copyTexGen(texture.unit[unit], saved.texture.unit[unit]);
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    if (!ctx->misc.enables.texturePushRecord[unit]) continue;
+    saveEnvironment(texture.unit[unit], saved.texture.unit[unit]);
+    forEachRecordedTarget(ctx, unit, [&](int target) { saveTexture(ctx, unit, target, saved.texture.unit[unit]); });
+  }
+}
+
+void recordTheSameTextures(ContextRecord* a, ContextRecord* b) {
+  const auto include = [](ContextRecord* ctx, int unit, std::uint16_t targets) {
+    std::uint16_t& record = ctx->misc.enables.texturePushRecord[unit];
+    for (int target = 0; target <= TEXTURE_ENVIRONMENT; target++) {
+      if (!((targets & ~record) >> target & 1)) continue;
+      __glZOXUpdatePushAttribForTextureBit(ctx, unit, target);
+      record |= 1 << target;
+    }
+  };
+  for (int unit = 0; unit < textureUnitSlots; unit++) {
+    include(a, unit, b->misc.enables.texturePushRecord[unit]);
+    include(b, unit, a->misc.enables.texturePushRecord[unit]);
+  }
+}
+
+void restoreTextureEnables(ContextRecord* ctx, const AttribState& saved) {
+  EnableAttribs& enables = ctx->attribs.enables;
+  const std::uint32_t kept = programChoosesTextures(ctx) ? std::uint32_t{TEXTURE_ENABLE_TARGETS} : 0;
+  for (int unit = 0; unit < textureUnitSlots; unit++) {
+    const std::uint32_t asked = saved.enables.textureEnables[unit];
+    enables.textureEnables[unit] = asked;
+    enables.effectiveTextureEnables[unit] = (enables.effectiveTextureEnables[unit] & kept) | (asked & ~kept);
+  }
+  const std::uint32_t all = (1u << ctx->limits.textureImageUnits) - 1;
+  ctx->dirty.changedTextureUnits |= all;
+  ctx->dirty.dirtyTextureUnits |= all;
+  queueGroup(ctx, DIRTY_TEXTURE);
+  queueGroup(ctx, DIRTY_TEXGEN);
+  markChanged(ctx);
+}
+
+void restoreTextures(ContextRecord* ctx, const AttribState& saved) {
+  TextureAttribs& texture = ctx->attribs.texture;
+  for (int unit = ctx->limits.textureCoords; unit-- > 0;) copyTexGen(saved.texture.unit[unit], texture.unit[unit]);
+  for (int unit = ctx->limits.textureImageUnits; unit-- > 0;) {
+    if (!ctx->misc.enables.texturePushRecord[unit]) continue;
+    const TextureUnitState& from = saved.texture.unit[unit];
+    forEachRecordedTarget(ctx, unit, [&](int target) { restoreTexture(ctx, unit, target, from.targets[target]); });
+    saveEnvironment(from, texture.unit[unit]);
+  }
+  texture.activeUnit = saved.texture.activeUnit;
+  texture.matrixUnit = saved.texture.matrixUnit;
+  if (ctx->attribs.transform.matrixMode == GL_TEXTURE) selectMatrixStack(ctx, GL_TEXTURE);
+  ctx->attribs.enables.flags.set(ENABLE_COMBINER_READS_SECONDARY, readsSecondaryColor(ctx));
+  queueGroup(ctx, DIRTY_TEXTURE_ENV);
+  restoreTextureEnables(ctx, saved);
+}
+
+extern "C" void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int unit, int target) {
+  const AttribStacks& stacks = ctx->misc.stacks;
+  const bool environment = target == TEXTURE_ENVIRONMENT || !ctx->misc.enables.texturePushRecord[unit];
+  for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) {
+    TextureUnitState& saved = (*entry)->saved.texture.unit[unit];
+    if (environment) saveEnvironment(ctx->attribs.texture.unit[unit], saved);
+    if (target != TEXTURE_ENVIRONMENT) saveTexture(ctx, unit, target, saved);
+  }
+}

@@ -1,0 +1,147 @@
+// glClear of colour buffers. The chip fills where it can reach every buffer that is bound; otherwise each pixel is
+// stored like a fragment, so that masks and dithering apply.
+#include <algorithm>
+#include <array>
+
+#include "client/core/context.h"
+#include "client/entry/blit.h"
+#include "client/entry/drawable.h"
+#include "client/entry/framebuffer_objects.h"
+#include "client/swrast/color_buffer.h"
+#include "client/swrast/raster_procs.h"
+
+namespace {
+
+// The records that the draw buffer names; none for one that has no side of its own.
+int selectBuffers(ContextRecord* ctx, ColorBufferRecord* selected[4]) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  const VisualProperties& visual = ctx->misc.visual;
+  const bool backIsFront = ctx->entry.draw && ctx->entry.draw->options.clearBackThroughFront;
+  const bool stereo = visual.stereo == 1, back = visual.doubleBuffered && !backIsFront;
+  int count = 0;
+  const auto add = [&](ColorBufferRecord& record) { selected[count++] = &record; };
+  switch (ctx->attribs.colorBuffer.drawBuffers[0]) {
+    case GL_FRONT_LEFT:
+      add(buffers.front);
+      break;
+    case GL_FRONT_RIGHT:
+      add(buffers.frontRight);
+      break;
+    case GL_BACK_LEFT:
+      add(backIsFront ? buffers.front : buffers.back);
+      break;
+    case GL_BACK_RIGHT:
+      add(backIsFront ? buffers.frontRight : buffers.backRight);
+      break;
+    case GL_FRONT:
+      add(buffers.front);
+      if (stereo) add(buffers.frontRight);
+      break;
+    case GL_BACK:
+      add(backIsFront ? buffers.front : buffers.back);
+      if (stereo) add(backIsFront ? buffers.frontRight : buffers.backRight);
+      break;
+    case GL_LEFT:
+      add(buffers.front);
+      if (back) add(buffers.back);
+      break;
+    case GL_RIGHT:
+      add(buffers.frontRight);
+      if (back) add(buffers.backRight);
+      break;
+    case GL_FRONT_AND_BACK:
+      add(buffers.front);
+      if (stereo) add(buffers.frontRight);
+      if (back) add(buffers.back);
+      if (back && stereo) add(buffers.backRight);
+      break;
+  }
+  return count;
+}
+
+void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
+  if (!record->surface || !record->clearRectangle) return;
+  const auto& clip = ctx->vertex.transform.clipBox;
+  if (!ctx->procs.raster[RASTER_SHARED_BUFFERS]) {
+    record->clearRectangle(ctx, record, clip.x0, clip.y0, clip.x1, clip.y1);
+    return;
+  }
+  GLDrawable* drawable = ctx->entry.draw;
+  drawable->lock(drawable, ctx);
+  const DrawablePrivate* window = drawable->self;
+  for (int i = 0; i < window->clipCount; ++i) {
+    const ClipRect& visible = window->clips[i];
+    const int dx = int(ctx->entry.originX) - window->x, dy = int(ctx->entry.originY) - window->y;
+    const int x0 = std::max(visible.x1 + dx, clip.x0), x1 = std::min(visible.x2 + dx, clip.x1);
+    const int y0 = std::max(visible.y1 + dy, clip.y0), y1 = std::min(visible.y2 + dy, clip.y1);
+    if (x0 < x1 && y0 < y1) record->clearRectangle(ctx, record, x0, y0, x1, y1);
+  }
+  drawable->unlock(drawable);
+}
+
+}  // namespace
+
+void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
+  record->clear = __glClearColorBuffers;
+  record->clearRectangle = __glClearColorRect;
+  if (ctx->options.softwareRendering || !ctx->chip.clearColor || !__glBuffersHWRenderable(ctx)) return;
+  record->clear = __glClearColorBufferHW;
+  record->clearRectangle = nullptr;
+}
+
+extern "C" {
+
+void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
+  ColorBufferRecord* selected[4];
+  const int count = selectBuffers(ctx, selected);
+  if (count == 0 || count > ctx->limits.drawBuffers) {
+    clearOne(ctx, record);
+    return;
+  }
+  for (int i = 0; i < count; ++i) clearOne(ctx, selected[i]);
+}
+
+void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {
+  const RasterFlags saved = ctx->procs.raster;
+  const auto savedBuffers = std::to_array(ctx->procs.drawBufferRecord);
+  ctx->procs.raster.unit[0] &= ~(RASTER_BLEND | RASTER_LOGIC_OP);
+  std::fill(std::begin(ctx->procs.drawBufferRecord), std::end(ctx->procs.drawBufferRecord), nullptr);
+  ctx->procs.drawBufferRecord[0] = record;
+
+  const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
+  FragmentRecord fragment{};
+  for (int c = 0; c < 4; ++c)
+    fragment.outputColour[0][c] =
+        record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
+  if (record->storeFragment)
+    for (fragment.y = y0; fragment.y < y1; ++fragment.y)
+      for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);
+
+  std::copy(savedBuffers.begin(), savedBuffers.end(), ctx->procs.drawBufferRecord);
+  ctx->procs.raster = saved;
+}
+
+void __glClearColorBufferHW(ContextRecord* ctx, ColorBufferRecord* record) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  if (clip.x0 >= clip.x1 || clip.y0 >= clip.y1 || !record->surface) return;
+  const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
+  std::uint32_t value = 0;
+  if (ctx->misc.visual.colorIndexMode > 0) {
+    value = std::uint32_t(__glFloatToInt(state.clearIndex));
+  } else {
+    for (int c = 0; c < 4; ++c)
+      if (c != ALPHA || record->bits[ALPHA])
+        value |= std::uint32_t(__glFloatToInt(state.clearColor[c] * record->scale[c] + 0.5f)) << record->shift[c];
+  }
+  record->pick(ctx, record);
+  DrawBuf* surface = record->surface;
+  surface->writeMask = ~record->keepMask;
+  GLDrawable* drawable = ctx->entry.draw;
+  drawable->lock(drawable, ctx);
+  __glZOXFillColorBuffer(ctx, drawable, surface, value, clip.x0 - int(ctx->entry.originX),
+                         clip.y0 - int(ctx->entry.originY), clip.x1 - clip.x0, clip.y1 - clip.y0);
+  drawable->unlock(drawable);
+  surface->writeMask = ~0u;
+}
+
+}  // extern "C"

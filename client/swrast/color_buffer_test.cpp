@@ -1,0 +1,157 @@
+#include "client/swrast/color_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "client/entry/draw_buf.h"
+#include "client/swrast/raster_procs.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+struct Layout {
+  const char* name;
+  int bits[4];
+  int bitsPerPixel;
+  std::uint32_t masks[4];
+  bool isFloat;
+};
+
+constexpr Layout layouts[] = {
+    {"332", {3, 3, 2, 0}, 8, {0xE0, 0x1C, 0x3, 0}, false},
+    {"565", {5, 6, 5, 0}, 16, {0xF800, 0x7E0, 0x1F, 0}, false},
+    {"24", {8, 8, 8, 0}, 24, {0xFF0000, 0xFF00, 0xFF, 0}, false},
+    {"32", {8, 8, 8, 8}, 32, {0xFF0000, 0xFF00, 0xFF, 0xFF000000}, false},
+    {"32 without alpha", {8, 8, 8, 0}, 32, {0xFF0000, 0xFF00, 0xFF, 0}, false},
+    {"64", {16, 16, 16, 16}, 64, {0xFFFF, 0xFFFF0000, 0xFFFF, 0xFFFF0000}, false},
+    {"half", {16, 16, 16, 16}, 64, {}, true},
+    {"float", {32, 32, 32, 32}, 128, {}, true},
+};
+
+constexpr int width = 8, height = 4;
+
+// A buffer of 8 x 4 pixels in plain memory, drawn to alone.
+struct Canvas {
+  TestContext test;
+  std::vector<std::uint8_t> memory;
+  DrawBuf surface{};
+  ColorBufferRecord& record = test->entry.buffers.front;
+
+  explicit Canvas(const Layout& l) : memory(width * height * l.bitsPerPixel / 8) {
+    __glInitRGB(test.get(), l.bits[0], l.bits[1], l.bits[2], l.bits[3], l.bitsPerPixel, l.masks[0], l.masks[1],
+                l.masks[2], l.masks[3], l.isFloat, &record);
+    surface.cpuAddress = memory.data();
+    surface.bytesPerPixel = l.bitsPerPixel / 8;
+    surface.pitchPixels = width;
+    record.surface = &surface;
+    test->chip.colorAddress = [](ContextRecord*, DrawBuf* buffer, int x, int y) -> void* {
+      return buffer->cpuAddress + (y * width + x) * buffer->bytesPerPixel;
+    };
+    test->procs.drawBufferRecord[0] = &record;
+    test->attribs.colorBuffer.drawBuffers[0] = GL_FRONT;
+    test->attribs.colorBuffer.drawnBufferMask = 1;
+    test->attribs.colorBuffer.colorMaskBits = 0xF;
+    test->vertex.transform.clipBox = {0, 0, width, height};
+    pick();
+  }
+  void pick() {
+    record.pick(test.get(), &record);
+    __glGenericPickStoreProcs(test.get());
+  }
+  void store(int x, int y, float r, float g, float b, float a) {
+    FragmentRecord fragment{};
+    fragment.x = x, fragment.y = y;
+    const float color[4] = {r, g, b, a};
+    for (int c = 0; c < 4; ++c) fragment.outputColour[0][c] = color[c] * record.scale[c];
+    test->procs.store(test.get(), &fragment);
+  }
+  std::array<float, 4> read(int x, int y) {
+    std::array<float, 4> color;
+    record.fetch(test.get(), &record, x, y, color.data());
+    for (int c = 0; c < 4; ++c) color[c] *= record.inverseScale[c];
+    return color;
+  }
+};
+
+TEST(ColorBuffer, EveryFormatKeepsWhatItIsGiven) {
+  for (const Layout& layout : layouts) {
+    Canvas canvas(layout);
+    canvas.store(3, 2, 1, 0.5f, 0, 0.25f);
+    const auto color = canvas.read(3, 2);
+    const float step = layout.isFloat ? 0.001f : 1.0f / float((1 << std::min(layout.bits[2], 8)) - 1);
+    EXPECT_NEAR(color[0], 1, step) << layout.name;
+    EXPECT_NEAR(color[1], 0.5f, step) << layout.name;
+    EXPECT_NEAR(color[2], 0, step) << layout.name;
+    EXPECT_NEAR(color[3], layout.bits[3] ? 0.25f : 1, 0.01f) << layout.name;
+    EXPECT_EQ(canvas.read(4, 2)[0], 0) << layout.name;
+  }
+}
+
+TEST(ColorBuffer, MasksLogicAndDithering) {
+  Canvas canvas(layouts[3]);
+  const auto pixel = [&](int x) {
+    std::uint32_t word;
+    std::memcpy(&word, &canvas.memory[x * 4], 4);
+    return word;
+  };
+  canvas.store(0, 0, 1, 1, 1, 1);
+  canvas.test->attribs.colorBuffer.colorMaskBits = 1;
+  canvas.test->attribs.colorBuffer.logicOp = GL_XOR;
+  canvas.test->procs.raster.unit[0] |= RASTER_LOGIC_OP;
+  canvas.pick();
+  canvas.store(0, 0, 1, 1, 1, 1);
+  EXPECT_EQ(pixel(0), 0xFF00FFFFu);
+
+  Canvas small(layouts[1]);
+  small.test->procs.raster.unit[0] |= RASTER_DITHER;
+  int brighter = 0;
+  for (int y = 0; y < 4; ++y)
+    for (int x = 0; x < 4; ++x) small.store(x, y, 10.5f / 31, 0, 0, 0), brighter += small.read(x, y)[0] > 10.4f / 31;
+  EXPECT_EQ(brighter, 8);
+}
+
+TEST(ColorBuffer, ClearStaysInItsBox) {
+  for (const Layout& layout : layouts) {
+    Canvas canvas(layout);
+    ColorBufferAttribs& state = canvas.test->attribs.colorBuffer;
+    state.clearColor[1] = state.clearColorUnclamped[1] = 1;
+    canvas.test->vertex.transform.clipBox = {1, 1, 5, 3};
+    canvas.record.clear(canvas.test.get(), &canvas.record);
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        EXPECT_EQ(canvas.read(x, y)[1], x >= 1 && x < 5 && y >= 1 && y < 3) << layout.name << x << ' ' << y;
+  }
+}
+
+TEST(Fragments, TestsRunInOrderAndOnce) {
+  Canvas canvas(layouts[3]);
+  static std::string steps;
+  steps.clear();
+  StencilBufferRecord& stencil = canvas.test->entry.buffers.stencil;
+  DepthBufferRecord& depth = canvas.test->entry.buffers.depth;
+  stencil.test = [](ContextRecord*, StencilBufferRecord*, int x, int, int) {
+    steps += 't';
+    return x != 0 ? 1 : 0;
+  };
+  stencil.fail = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'f'; };
+  stencil.depthFail = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'z'; };
+  stencil.depthPass = [](ContextRecord*, StencilBufferRecord*, int, int, int) { steps += 'p'; };
+  depth.test = [](ContextRecord*, DepthBufferRecord*, int x, int, std::uint32_t) {
+    steps += 'd';
+    return x != 1 ? 1 : 0;
+  };
+  canvas.test->procs.raster.unit[0] |= RASTER_STENCIL_TEST | RASTER_DEPTH_TEST;
+  canvas.pick();
+  for (int x = 0; x < 3; ++x) canvas.store(x, 0, 1, 1, 1, 1), steps += ' ';
+  canvas.store(width, 0, 1, 1, 1, 1);
+  EXPECT_EQ(steps, "tf tdz tdp ");
+  EXPECT_EQ(canvas.read(1, 0)[0], 0);
+  EXPECT_EQ(canvas.read(2, 0)[0], 1);
+}
+
+}  // namespace

@@ -1,0 +1,88 @@
+// Single fragments: of points, lines, bitmaps and soft edges. Each goes through the tests that are on and then into the
+// colour buffers.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/swrast/color_buffer.h"
+#include "client/swrast/raster_procs.h"
+
+namespace {
+
+enum Test : unsigned { ALPHA_TEST = 1, STENCIL_TEST = 2, DEPTH_TEST = 4 };
+
+bool passesAlphaTest(const ContextRecord* ctx, const FragmentRecord& fragment) {
+  const std::uint8_t* table = ctx->misc.fragment.alphaTestTable;
+  if (!table) return true;
+  const auto* buffer = ctx->procs.drawBufferRecord[0];
+  const int last = ctx->limits.alphaLevels - 1;
+  const float scaled = float(last) * (buffer ? buffer->inverseScale[ALPHA] : 1) * fragment.outputColour[0][3];
+  return table[scaled > 0 ? std::min(int(std::min(scaled, float(last))), last) : 0];
+}
+
+template <unsigned tests>
+void store(ContextRecord* ctx, FragmentRecord* fragment) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  const int x = fragment->x, y = fragment->y, facing = fragment->facing;
+  if (x < clip.x0 || x >= clip.x1 || y < clip.y0 || y >= clip.y1) return;
+  if ((tests & ALPHA_TEST) && !passesAlphaTest(ctx, *fragment)) return;
+
+  StencilBufferRecord* stencil = &ctx->entry.buffers.stencil;
+  if ((tests & STENCIL_TEST) && !stencil->test(ctx, stencil, x, y, facing)) {
+    stencil->fail(ctx, stencil, x, y, facing);
+    return;
+  }
+  if (tests & DEPTH_TEST) {
+    DepthBufferRecord* depth = &ctx->entry.buffers.depth;
+    if (!depth->test(ctx, depth, x, y, fragment->z)) {
+      if (tests & STENCIL_TEST) stencil->depthFail(ctx, stencil, x, y, facing);
+      return;
+    }
+  }
+  if (tests & STENCIL_TEST) stencil->depthPass(ctx, stencil, x, y, facing);
+  ctx->procs.storeNext(ctx, fragment);
+}
+
+template <std::size_t... tests>
+constexpr auto storeTable(std::index_sequence<tests...>) {
+  return std::array<StoreProc, sizeof...(tests)>{store<tests>...};
+}
+constexpr auto stores = storeTable(std::make_index_sequence<8>());
+
+}  // namespace
+
+extern "C" {
+
+void __glDoStore(ContextRecord* ctx, FragmentRecord* fragment) { store<0>(ctx, fragment); }
+void __glDoNullStore(ContextRecord*, FragmentRecord*) {}
+
+// Leaves the back buffer as the one that is drawn to, as the spans do.
+void __glDoDoubleStore(ContextRecord* ctx, FragmentRecord* fragment) {
+  for (ColorBufferRecord* record : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
+    ctx->procs.drawBufferRecord[0] = record;
+    record->storeFragment(ctx, fragment);
+  }
+}
+
+void __glGenericPickStoreProcs(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  unsigned tests = 0;
+  if (procs.raster[RASTER_ALPHA_TEST] && ctx->misc.visual.colorIndexMode <= 0) tests |= ALPHA_TEST;
+  if (procs.raster[RASTER_STENCIL_TEST]) tests |= STENCIL_TEST;
+  if (procs.raster[RASTER_DEPTH_TEST]) tests |= DEPTH_TEST;
+
+  const GLenum mode = ctx->attribs.colorBuffer.drawBuffers[0];
+  auto* buffer = procs.drawBufferRecord[0];
+  procs.store = stores[tests];
+  if (mode == GL_NONE || !buffer || !buffer->storeFragment) {
+    procs.storeNext = __glDoNullStore;
+  } else if (mode == GL_FRONT_AND_BACK && procs.drawToFrontAndBack) {
+    procs.storeNext = __glDoDoubleStore;
+  } else {
+    procs.storeNext = buffer->storeFragment;
+    if (!tests) procs.store = buffer->storeFragment;  // producers have clipped already
+  }
+}
+
+}  // extern "C"

@@ -4,14 +4,11 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/draw_buffers.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 #include "client/vertex/matrix_stacks.h"
-
-OPTIONAL(__glUpdateDepthRange)
 
 namespace {
 
@@ -278,7 +275,7 @@ void restoreTransform(ContextRecord* ctx, const AttribState& saved) {
 void restoreViewport(ContextRecord* ctx, const AttribState& saved) {
   ctx->attribs.viewport = saved.viewport;
   ctx->procs.applyViewport(ctx);
-  callOptional(__glUpdateDepthRange, ctx);
+  __glUpdateDepthRange(ctx);
   mark(ctx, DIRTY_REVERSE_HIZ, DIRTY_DEPTH);
 }
 

@@ -64,19 +64,22 @@ TEST_F(ContextInit, resetsToTheInitialStateOfTheVisual) {
   __glDestroyContext(ctx.get());
 }
 
-// Only what is built is offered, so this test names functions that always are.
 TEST_F(ContextInit, offersWhatTheDeviceAndTheOptionsAllow) {
   ASSERT_TRUE(__glEarlyInitContext(ctx.get()));
+  const auto offered = [&](const char* name) {
+    __glSoftResetContext(ctx.get());
+    return extensions().find(std::string(" ") + name + " ") != std::string::npos;
+  };
   __glDevice->asic.workstation = 0;
-  __glSoftResetContext(ctx.get());
-  const std::string generic = extensions();
-  EXPECT_EQ(generic.find(" GL_ARB_imaging "), std::string::npos);
-  EXPECT_EQ(generic.find(" GL_EXT_polygon_offset "), std::string::npos);
-  EXPECT_EQ(generic.find(" GL_EXT_texture_compression_s3tc "), std::string::npos);
-  EXPECT_TRUE(generic.size() < 2 || generic.back() == ' ');
+  EXPECT_TRUE(offered("GL_NV_blend_square"));
+  EXPECT_FALSE(offered("GL_EXT_polygon_offset"));
+  EXPECT_FALSE(offered("GL_ARB_imaging"));
+  __glDevice->asic.workstation = 1;
+  EXPECT_TRUE(offered("GL_EXT_polygon_offset"));
+  EXPECT_FALSE(offered("GL_EXT_texture_compression_s3tc"));
 
   ctx->options.shortExtensionString = true;
-  __glSoftResetContext(ctx.get());
+  EXPECT_FALSE(offered("GL_SGI_color_matrix"));
   EXPECT_LT(std::strlen(ctx->misc.extensions), 100u);
   __glDestroyContext(ctx.get());
 }

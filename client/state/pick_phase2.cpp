@@ -6,8 +6,6 @@
 #include "client/swrast/raster_procs.h"
 
 OPTIONAL(__glValidateLighting)
-OPTIONAL(__glConvertStipple)
-OPTIONAL(__glValidateAlphaTest)
 OPTIONAL(__glValidateZCount)
 OPTIONAL(__glClipTriangle)
 OPTIONAL(__glFogVertex)
@@ -176,10 +174,10 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
     callOptional(__glGenericPickParameterClipProcs, ctx);
     __glGenericPickClipProcs(ctx);
     ctx->procs.pickRenderBitmapProcs(ctx);
-    if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) callOptional(__glValidateAlphaTest, ctx);
+    if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) __glValidateAlphaTest(ctx);
     ctx->procs.computeClipBox(ctx);
   }
-  if (dirty.dirtyA & DIRTY_POLYGON) callOptional(__glConvertStipple, ctx);
+  if (dirty.dirtyA & DIRTY_POLYGON) __glConvertStipple(ctx);
   if (dirty.dirtyB & DIRTY_DEPTH) __glGenericPickDepthProcs(ctx);
   if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
   if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);

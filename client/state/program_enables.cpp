@@ -1,22 +1,12 @@
 #include "client/state/program_enables.h"
 
 #include <algorithm>
-#include <optional>
 
-#include "client/core/context.h"
-#include "client/entry/locks.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
 constexpr std::uint8_t hintFragmentPrograms = 0x8;
-
-// Shared program objects may change in another thread.
-template <class Work>
-void withSharedObjects(ContextRecord* ctx, Work work) {
-  std::optional<HardwareLockGuard> lock;
-  if (ctx->misc.sharing) lock.emplace(ctx);
-  work();
-}
 
 void markFogInEffect(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return;
@@ -25,9 +15,10 @@ void markFogInEffect(ContextRecord* ctx) {
 }
 
 void vertexProgramChanged(ContextRecord* ctx) {
-  withSharedObjects(ctx, [ctx] {
+  {
+    const SharedObjects shared(ctx);
     if (__glSelectVertexProgram) __glSelectVertexProgram(ctx);
-  });
+  }
   markFogInEffect(ctx);
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);
@@ -100,7 +91,10 @@ void setFragmentProgram(ContextRecord* ctx, bool on) {
   enables.flags.set(ENABLE_FRAGMENT_PROGRAMMABLE, on || enables.flags[ENABLE_FRAGMENT_SHADER]);
   if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)
     __glDisableForcedTextureCompression(ctx);
-  withSharedObjects(ctx, [ctx] { __glSetupFragmentProgramDerivedState(ctx); });
+  {
+    const SharedObjects shared(ctx);
+    __glSetupFragmentProgramDerivedState(ctx);
+  }
   const bool fogChanged = updateFogInEffect(ctx);
   if (!on) {
     std::copy(std::begin(enables.textureEnables), std::end(enables.textureEnables), enables.effectiveTextureEnables);
@@ -126,9 +120,10 @@ void setFragmentShader(ContextRecord* ctx, bool on) {
   if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)
     __glDisableForcedTextureCompression(ctx);
   if (!flags[ENABLE_FRAGMENT_PROGRAM]) markFragmentProgram(ctx);
-  withSharedObjects(ctx, [ctx, on] {
+  {
+    const SharedObjects shared(ctx);
     setSecondaryRead(ctx, on && __glFragmentShaderReadsSecondary && __glFragmentShaderReadsSecondary(ctx));
-  });
+  }
   queueGroup(ctx, DIRTY_FOG);
   markProcs(ctx);
 }

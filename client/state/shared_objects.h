@@ -1,24 +1,17 @@
 // Holds the hardware lock while objects are read that other contexts may change; costs a test when nobody shares them.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/core/optional.h"
-#include "client/entry/locks.h"
+#include <optional>
 
-OPTIONAL(tnxX11GLDRMLock)
-OPTIONAL(tnxX11GLDRMUnlock)
+#include "client/core/context.h"
+#include "client/entry/locks.h"
 
 class SharedObjects {
  public:
-  explicit SharedObjects(ContextRecord* ctx) : ctx_(ctx->misc.sharing ? ctx : nullptr) {
-    if (ctx_) callOptional(tnxX11GLDRMLock, ctx_);
+  explicit SharedObjects(ContextRecord* ctx) {
+    if (ctx->misc.sharing) lock_.emplace(ctx);
   }
-  ~SharedObjects() {
-    if (ctx_) callOptional(tnxX11GLDRMUnlock, ctx_);
-  }
-  SharedObjects(const SharedObjects&) = delete;
-  SharedObjects& operator=(const SharedObjects&) = delete;
 
  private:
-  ContextRecord* ctx_;
+  std::optional<HardwareLockGuard> lock_;
 };

@@ -6,16 +6,12 @@
 #include "client/entry/managed_surface.h"
 #include "client/state/shared_objects.h"
 
-OPTIONAL(__glMultMatrix)
-OPTIONAL(__glGenericPickMvpMatrixProcs)
 OPTIONAL(__glValidateTexGenModelView)
 OPTIONAL(__glValidateLightingModelView)
 OPTIONAL(__glUpdateLockedVertexArray)
 OPTIONAL(__glGenericPickVertexArrayEnables)
 OPTIONAL(__glGenericPickMultiVertexArrayEnables)
 OPTIONAL(__glZOXLazyMipmapRemoval)
-OPTIONAL(__glClampAndScaleColor)
-OPTIONAL(__glClampAndScaleSecondary)
 
 // Changes that leave every software procedure as it is while the chip draws.
 constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
@@ -62,7 +58,7 @@ static void validateModelview(ContextRecord* ctx) {
     TransformRecord* modelview = transform.modelview[unit];
     __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
     ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
-    callOptional(__glGenericPickMvpMatrixProcs, ctx, &modelview->mvp);
+    __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
   }
 }
 
@@ -147,10 +143,8 @@ static void chooseRasteriser(ContextRecord* ctx) {
 
 // The chip clamps colours itself.
 static void leaveColorsUnclamped(ContextRecord* ctx) {
-  if (__glClampAndScaleColor && ctx->procs.applyColor == __glClampAndScaleColor)
-    ctx->procs.applyColor = __glZOXApplyColor;
-  if (__glClampAndScaleSecondary && ctx->procs.applySecondary == __glClampAndScaleSecondary)
-    ctx->procs.applySecondary = __glZOXApplySecondary;
+  if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
+  if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
 }
 
 static void loadVertexProgram(ContextRecord* ctx) {

@@ -441,6 +441,31 @@ TEST(VertexTranslator, PlacesOutputs) {
       VS_OUTPUTS);
 }
 
+// Stages that were not linked: the fragment stage says where it looks, or takes the fog factor with the secondary
+// colour.
+TEST(VertexTranslator, FollowsTheContext) {
+  const auto program = ilAssemble("vertex|mov pos0, v0|mov fog0.x, v2.y|mov sec0, v3|mov t0, v1|end");
+  const VsTranslateHeader header = {.tokens = program.data(), .tokenCount = static_cast<std::uint32_t>(program.size())};
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  TestContext context;
+  const auto run = [&] {
+    EXPECT_EQ(__TranslateILtoTavikVS(context.get(), &header, compiled.get()), VS_OK);
+    return runCore(*compiled, inputs)->outputs;
+  };
+  EXPECT_EQ(run()[3].v[3], 1);  // no fog: the colour is the program's own
+  context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
+  EXPECT_FLOAT_EQ(run()[3].v[3], 0.7f);
+  EXPECT_EQ(run()[3].v[0], 2);
+  context->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, false);
+  context->attribs.enables.flags.set(ENABLE_FOG_THROUGH_TEX_COORD, true);
+  context->attribs.enables.flags.set(ENABLE_POSITION_THROUGH_TEX_COORD, true);
+  context->vertexPrograms.fogSet = 2;
+  context->vertexPrograms.positionSet = 0;  // where the program writes coordinates that nobody reads
+  EXPECT_FLOAT_EQ(run()[6 + 2].v[0], 0.7f);
+  EXPECT_EQ(run()[6].v[3], 4);
+  EXPECT_EQ(run()[3].v[3], 1);
+}
+
 // A linked pair: both stages asked the same function, so what the fragment stage reads stands where it looks.
 TEST(VertexTranslator, FollowsLinkedVaryings) {
   const auto vertex =

@@ -58,7 +58,7 @@ void __TavikTCLVSStoreSoftwareOutputs(const ContextRecord* context, const Vertex
   if (variant.writes >> SHADER_OUT_POINT_SIZE & 1) vertex.pointSize = output(SHADER_OUT_POINT_SIZE).v[0];
   if (!(variant.writes >> SHADER_OUT_FOG & 1)) return;
   vertex.fog = output(SHADER_OUT_SECONDARY).v[3];
-  const VaryingRouting& routing = context->vertexPrograms.routing;
+  const VaryingRouting routing = varyingRouting(context);
   if (routing.fog && !routing.fogInSecondary()) vertex.fogCoord = output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
 }
 

@@ -164,7 +164,7 @@ int __TranslateILtoTavikVS(ContextRecord* context, const VsTranslateHeader* head
     state.routing = {header->varyings->fog >= 0, header->varyings->fog, header->varyings->position >= 0,
                      header->varyings->position};
   else if (context)
-    state.routing = context->vertexPrograms.routing;
+    state.routing = varyingRouting(context);
   if (state.routing.position && (state.routing.positionSet < 0 || state.routing.positionSet >= 8)) return VS_OUTPUTS;
 
   const int error = Walker(state, {header->tokens, header->tokenCount}).run();

@@ -1,5 +1,6 @@
 #include "client/shaders/vertex/varying_sets.h"
 
+#include "client/core/context.h"
 #include "client/shaders/il/tokens.h"
 
 VaryingUse varyingUse(std::span<const std::uint32_t> program) {
@@ -60,4 +61,15 @@ VaryingSets assignVaryingSets(const VaryingUse& use, unsigned setCount) {
   for (unsigned i = 0; i < maxGenericVaryings; ++i)
     if (use.generics >> i & 1) sets.generic[i] = take();
   return sets;
+}
+
+VaryingRouting varyingRouting(const ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  const bool glsl = ctx->glsl.fragmentShader;
+  const bool fog = glsl ? ctx->glsl.readsFogCoord : flags[ENABLE_FOG_THROUGH_TEX_COORD];
+  const bool position = glsl ? ctx->glsl.readsPosition : flags[ENABLE_POSITION_THROUGH_TEX_COORD];
+  return {.fog = fog || flags[ENABLE_FOG_IN_EFFECT],
+          .fogSet = fog ? ctx->vertexPrograms.fogSet : std::int8_t{-1},
+          .position = position,
+          .positionSet = ctx->vertexPrograms.positionSet};
 }

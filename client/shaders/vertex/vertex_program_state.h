@@ -12,13 +12,16 @@ struct VertexShaderObject;
 struct VertexProgramState {
   FfxProgramKey ffxKey;
 
-  VertexShaderObject* current;    // the vertex program or shader in effect
-  ILVertexProgram* currentIl;     // the program last activated on the chip
-  PvsOptimizerRecord* optimizer;  // null: programs are loaded as they are
-  bool ilSuspended;               // programs of the shader language are not activated
-  bool normalNeeded;              // by the chip's own drawing, whatever GL asks for
-  VaryingRouting routing;         // kept by whatever makes the fragment stage
+  VertexShaderObject* current;      // the vertex program or shader in effect
+  ILVertexProgram* currentIl;       // the program last activated on the chip
+  PvsOptimizerRecord* optimizer;    // null: programs are loaded as they are
+  bool ilSuspended;                 // programs of the shader language are not activated
+  bool normalNeeded;                // by the chip's own drawing, whatever GL asks for
+  std::int8_t fogSet, positionSet;  // texture sets in which the fragment program in use takes the two
 };
+
+// What the fragment stage in effect wants besides colours and texture coordinates.
+VaryingRouting varyingRouting(const ContextRecord* ctx);
 
 extern "C" {
 int __glEarlyInitVertexShaderState(ContextRecord* ctx);  // 0: out of memory

@@ -8,6 +8,7 @@
 #include "client/entry/gl_library.h"
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
+#include "client/entry/window_size.h"
 
 namespace {
 
@@ -69,6 +70,7 @@ void release(DRIContextNode* node) {
 // the buffers that it found there along to the second.
 bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read) {
   ContextRecord* ctx = node->context;
+  const bool first = !(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP);
   ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
   if (!tnxX11SwitchContext(node, read)) return false;
   const BufferRecords buffers = ctx->entry.buffers;
@@ -80,6 +82,7 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   ctx->entry.readWidth = source->width;
   ctx->entry.readHeight = source->height;
   node->read = read;
+  if (first) showWholeDrawable(ctx);
   return true;
 }
 

@@ -1,0 +1,100 @@
+// Screens, contexts and windows, from XOpenDisplay to a current context and back.
+#include <GL/gl.h>
+
+#include <atomic>
+#include <string>
+#include <thread>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+std::string text(GLenum name) { return reinterpret_cast<const char*>(glGetString(name)); }
+
+TEST(Contexts, firstCurrentShowsTheWholeWindow) {
+  const Program program;
+  const Window window = program.createWindow(300, 200);
+  const GLXContext context = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  EXPECT_TRUE(glXIsDirect(program.display, context));
+  EXPECT_EQ(text(GL_VERSION), "1.3.5075 (X4.3.0-8.13.4)");
+  GLint box[4];
+  glGetIntegerv(GL_VIEWPORT, box);
+  EXPECT_EQ(std::vector<GLint>(box, box + 4), (std::vector<GLint>{0, 0, 300, 200}));
+
+  // Later ones keep what the program has set.
+  glViewport(1, 2, 3, 4);
+  glDepthFunc(GL_GREATER);
+  EXPECT_TRUE(glXMakeCurrent(program.display, None, nullptr));
+  EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
+  glGetIntegerv(GL_VIEWPORT, box);
+  EXPECT_EQ(box[3], 4);
+  GLint function;
+  glGetIntegerv(GL_DEPTH_FUNC, &function);
+  EXPECT_EQ(function, GL_GREATER);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+TEST(Contexts, drawToOneWindowAndReadFromAnother) {
+  const Program program;
+  const Window draw = program.createWindow(300, 200), read = program.createWindow(50, 40);
+  const GLXContext context = program.createContext();
+  ASSERT_TRUE(glXMakeContextCurrent(program.display, draw, read, context));
+  GLint box[4];
+  glGetIntegerv(GL_VIEWPORT, box);
+  EXPECT_EQ(box[2], 300);
+  EXPECT_TRUE(glXMakeCurrent(program.display, None, nullptr));
+}
+
+TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
+  const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
+  const Window window = plain.createWindow(10, 10);
+  const GLXContext context = plain.createContext();
+  ASSERT_TRUE(glXMakeCurrent(plain.display, window, context));
+  const GLXContext other = glXCreateContext(plain.display, single.visual, nullptr, True);
+  EXPECT_FALSE(glXMakeCurrent(plain.display, window, other));
+  EXPECT_TRUE(glXMakeCurrent(plain.display, window, context));
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// Programs often end like this.
+TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const Window window = program.createWindow(100, 100);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  XDestroyWindow(program.display, window);
+  XSync(program.display, False);
+  const GLXContext second = program.createContext();  // looks for windows that are gone
+  glFinish();
+  glXSwapBuffers(program.display, window);
+  EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(20, 20), second));
+  glXDestroyContext(program.display, context);
+  glFinish();
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+TEST(Contexts, threadsDrawSideBySide) {
+  XInitThreads();
+  std::atomic<int> good = 0;
+  const auto draw = [&good] {
+    const Program program;
+    const Window window = program.createWindow(64, 64);
+    for (int i = 0; i < 20; i++) {
+      const GLXContext context = program.createContext();
+      if (!glXMakeCurrent(program.display, window, context)) return;
+      for (int j = 0; j < 20; j++) glFlush();
+      glFinish();
+      glXSwapBuffers(program.display, window);
+      good += glGetError() == GL_NO_ERROR;
+      glXMakeCurrent(program.display, None, nullptr);
+      glXDestroyContext(program.display, context);
+    }
+  };
+  std::thread first(draw), second(draw);
+  first.join();
+  second.join();
+  EXPECT_EQ(good, 40);
+}
+
+}  // namespace

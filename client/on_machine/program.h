@@ -1,0 +1,43 @@
+// Tests of the whole driver: ordinary OpenGL programs on a machine. The test program starts one and runs itself on it.
+#pragma once
+
+#include <gtest/gtest.h>
+// X's macros break the test library's header when they come first.
+#include <GL/glx.h>
+
+#include <vector>
+
+// A connection to the X server, with windows and contexts of one visual. All of it goes with the object.
+class Program {
+ public:
+  explicit Program(std::vector<int> wanted = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 16}) {
+    display = XOpenDisplay(nullptr);
+    wanted.push_back(0);
+    visual = display ? glXChooseVisual(display, 0, wanted.data()) : nullptr;
+    if (!visual) return;
+    colormap = XCreateColormap(display, DefaultRootWindow(display), visual->visual, AllocNone);
+  }
+  ~Program() {
+    if (visual) XFree(visual);
+    if (display) XCloseDisplay(display);
+  }
+  Program(const Program&) = delete;
+  Program& operator=(const Program&) = delete;
+
+  Window createWindow(unsigned width, unsigned height, int x = 0, int y = 0) const {
+    XSetWindowAttributes attributes{};
+    attributes.colormap = colormap;
+    const Window window = XCreateWindow(display, DefaultRootWindow(display), x, y, width, height, 0, visual->depth,
+                                        InputOutput, visual->visual, CWColormap | CWBorderPixel, &attributes);
+    XMapWindow(display, window);
+    XSync(display, False);
+    return window;
+  }
+  GLXContext createContext(GLXContext share = nullptr) const { return glXCreateContext(display, visual, share, True); }
+
+  Display* display;
+  XVisualInfo* visual;
+  Colormap colormap = 0;
+};
+
+void drawForever();  // what a neighbour does

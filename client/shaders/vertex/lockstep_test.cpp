@@ -426,6 +426,7 @@ TEST(VertexTranslator, PlacesOutputs) {
       {"vertex|end", 1, 4u << 21, 2},
       {"vertex|mov pos0, v0|end", 1, 4u << 21, 2},
       {"vertex|mov r0, v0|end", 1, 4u << 21, 2},
+      {"vertex|mov col0, v0|end", 3, 0, 2},
       {"vertex|mov pos0, v0|mov psize0.x, v0|mov col0, v0|end", 0x10003, 0, 3},
       {"vertex|mov pos0, v0|mov sec0, v0|end", 7, 0, 3},
       {"vertex|mov pos0, v0|mov col1, v0|end", 0x1F, 0, 5},

@@ -7,51 +7,24 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/lockstep.h"
 #include "client/testing/test_context.h"
-#include "platform/chip/vertex_state.h"
 
 namespace {
 
 class Loading : public ::testing::Test {
  protected:
-  Loading() : chip({.deviceId = 0x4E44, .videoMemory = memory}) {
-    ChipContext& c = context->chipContext;
-    c.commands.begin = c.commands.write = words;
-    c.commands.hardEnd = std::end(words);
-    c.rsBlockRegister = REG_RASTER_BLOCK;
-    c.vertexConstBase = 512;
-    c.programInstructions = 256;
-    context->attribs.enables.flags.set(ENABLE_VERTEX_PROGRAM, true);
-    context->attribs.enables.flags.set(ENABLE_VERTEX_PROGRAMMABLE, true);
-  }
   ~Loading() override {
     __TavikReleaseILVS(context.get(), &program);
     ilRelease(program.stream, context.get());
   }
-
   void write(const std::string& text) {
     ilRelease(program.stream, context.get());
     program.compiled = program.failed = 0;
     for (const std::uint32_t token : ilAssemble(text)) ilAppend(program.stream, context.get(), token);
   }
-  // The chip gets everything that was written since.
-  void submit() {
-    CommandBuffer& commands = context->chipContext.commands;
-    EXPECT_TRUE(chip.execute({commands.begin, commands.write}));
-    commands.write = commands.begin;
-  }
-  std::array<chip::Vector, chip::outputCount> run(const std::vector<chip::Vector>& inputs) {
-    const std::uint32_t last = chip.readRegister(0x22D0) >> 20 & 0x3FF;
-    const auto result = chip::runVertexProgram({chip.vertex->instructions.data(), last + 1}, chip.vertex->constants,
-                                               inputs, chip::Generation::tavik);
-    EXPECT_EQ(result.fault, "");
-    return result.outputs;
-  }
 
-  std::vector<std::byte> memory = std::vector<std::byte>(1 << 20);
-  std::uint32_t words[8192];
   TestContext context;
+  LoadedChip loaded{context.get()};
   ILVertexProgram program = {};
-  chip::Chip chip;
 };
 
 TEST_F(Loading, ProgramAndConstantsReachTheEngine) {
@@ -60,19 +33,19 @@ TEST_F(Loading, ProgramAndConstantsReachTheEngine) {
   program.constantCount = 5;
   ASSERT_EQ(__TavikActivateILVS(context.get(), &program, 2), 0);
   EXPECT_EQ(context->vertexPrograms.currentIl, &program);
-  submit();
-  auto outputs = run({{1, 2, 3, 4}, {0, 0, 0, 0.5f}});
+  loaded.submit();
+  auto outputs = loaded.run({{1, 2, 3, 4}, {0, 0, 0, 0.5f}});
   EXPECT_EQ(outputs[0], (chip::Vector{2, 6, 12, 20}));
   EXPECT_NEAR(outputs[1][0], 6 * 0.4794255f, 1e-4);
-  EXPECT_EQ(chip.readRegister(REG_VERTEX_OUTPUT_0), 3u);
+  EXPECT_EQ(loaded.chip.readRegister(REG_VERTEX_OUTPUT_0), 3u);
 
   // Its maker counts its own constants only; the translator's must come along all the same.
   program.constantCount = 5;
   program.constants[0][0] = std::bit_cast<std::uint32_t>(7.0f);
-  std::ranges::fill(chip.vertex->constants, chip::Vector{});
+  std::ranges::fill(loaded.chip.vertex->constants, chip::Vector{});
   EXPECT_EQ(__TavikLoadILVSConstants(context.get(), &program), 0);
-  submit();
-  outputs = run({{1, 2, 3, 4}, {0, 0, 0, 0.5f}});
+  loaded.submit();
+  outputs = loaded.run({{1, 2, 3, 4}, {0, 0, 0, 0.5f}});
   EXPECT_EQ(outputs[0][0], 7);
   EXPECT_NEAR(outputs[1][0], 6 * 0.4794255f, 1e-4);
 }
@@ -93,7 +66,7 @@ TEST_F(Loading, WhatTheChipCannotRunStaysRefused) {
   EXPECT_EQ(__TavikActivateILVS(context.get(), &program, 2), 1);
   EXPECT_TRUE(program.failed);
   EXPECT_EQ(__TavikActivateILVS(context.get(), &program, 2), 1);
-  EXPECT_EQ(context->chipContext.commands.write, words);
+  EXPECT_EQ(context->chipContext.commands.write, context->chipContext.commands.begin);
 }
 
 }  // namespace

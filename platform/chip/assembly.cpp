@@ -59,11 +59,11 @@ class Assembler {
       }
       case codeTriangles:
         ownEdges = true;
-        return outline({&at(3 * i), &at(3 * i + 1), &at(3 * i + 2)}, at(3 * i + 2));
+        return triangle(at(3 * i), at(3 * i + 1), at(3 * i + 2), at(3 * i + 2));
       case codeTriangleFan:
-        return outline({&at(0), &at(i + 1), &at(i + 2)}, at(i + 2));
+        return triangle(at(0), at(i + 1), at(i + 2), at(i + 2));
       case codeTriangleStrip:
-        return outline({&at(i + odd), &at(i + !odd), &at(i + 2)}, at(i + 2));
+        return triangle(at(i + odd), at(i + !odd), at(i + 2), at(i + 2));
       case codeQuads:
         ownEdges = true;
         return outline({&at(4 * i), &at(4 * i + 1), &at(4 * i + 2), &at(4 * i + 3)}, at(4 * i + 3));
@@ -99,6 +99,24 @@ class Assembler {
     polygon(flat);
   }
 
+  void triangle(const Vertex& a, const Vertex& b, const Vertex& c, const Vertex& flat) {
+    // Nearly all triangles are whole and filled.
+    Face face;
+    if (!((a.outside | b.outside | c.outside) & ~outside::discardMask) && !(a.outside & b.outside & c.outside) &&
+        setup.modes[front] == SetupState::fill && setup.modes[back] == SetupState::fill) {
+      if (visibleFace(areaOf(a, b, c), face))
+        addTriangle(setup, to, a, b, c, {&flat, face, depthOffset(setup, face, a, b, c)});
+      return;
+    }
+    outline({&a, &b, &c}, flat);
+  }
+
+  // `area`: of the whole outline, on the target. False: culled.
+  bool visibleFace(double area, Face& face) const {
+    face = (area >= 0) == setup.positiveIsFront ? front : back;
+    return !setup.culled[face];
+  }
+
   // The polygon in `corners`.
   void polygon(const Vertex& flat) {
     std::uint32_t all = ~0u, any = 0;
@@ -116,13 +134,9 @@ class Assembler {
       if (corner->outside & outside::nowhereBit) return;
 
     double area = 0;
-    const Vertex& origin = *(*seen)[0];
-    for (std::size_t i = 1; i + 1 < seen->size(); ++i) {
-      const Vertex &b = *(*seen)[i], &c = *(*seen)[i + 1];
-      area += double{1} * (b.x - origin.x) * (c.y - origin.y) - double{1} * (c.x - origin.x) * (b.y - origin.y);
-    }
-    const Face face = (area >= 0) == setup.positiveIsFront ? front : back;
-    if (setup.culled[face]) return;
+    for (std::size_t i = 1; i + 1 < seen->size(); ++i) area += areaOf(*(*seen)[0], *(*seen)[i], *(*seen)[i + 1]);
+    Face face;
+    if (!visibleFace(area, face)) return;
 
     if (setup.modes[face] == SetupState::fill) {
       // Each triangle of the fan is cut by itself: its attributes are those of its own three vertices.
@@ -188,22 +202,23 @@ void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, co
     }
   }
 
-  constexpr std::uint32_t pieceSize = 1024;
-  const std::uint32_t pieces = (end - first + pieceSize - 1) / pieceSize;
-  std::vector<std::unique_ptr<PrimitiveBatch>> batches(pieces);
-  chip.workers.forEach(pieces, [&](std::uint32_t piece) {
-    auto batch = std::make_unique<PrimitiveBatch>();
-    batch->grid = setup.grid;
-    batch->components = setup.components;
-    const std::uint32_t start = first + piece * pieceSize, stop = std::min(start + pieceSize, end);
-    batch->primitives.reserve(stop - start);
-    batch->planes.reserve(std::size_t{stop - start} * setup.components.count());
-    Assembler assembler(assembly, setup, view, values, *batch);
-    for (std::uint32_t i = start; i < stop; ++i) assembler.draw(i, runs.empty() ? 0 : runs[i - first]);
-    batches[piece] = std::move(batch);
-  });
-  for (std::unique_ptr<PrimitiveBatch>& batch : batches)
-    if (!batch->primitives.empty()) chip.drawPrimitives(std::move(batch));
+  constexpr std::uint32_t pieceSize = 512;
+  const std::uint32_t pieces = (end - first + pieceSize - 1) / pieceSize, together = 4 * chip.workers.count();
+  std::vector<BatchPointer> batches(std::min(pieces, together));
+  for (std::uint32_t done = 0; done < pieces; done += together) {
+    const std::uint32_t now = std::min(pieces - done, together);
+    chip.workers.forEach(now, [&](std::uint32_t piece) {
+      BatchPointer batch = takeBatch();
+      batch->grid = setup.grid;
+      batch->components = setup.components;
+      const std::uint32_t start = first + (done + piece) * pieceSize, stop = std::min(start + pieceSize, end);
+      Assembler assembler(assembly, setup, view, values, *batch);
+      for (std::uint32_t i = start; i < stop; ++i) assembler.draw(i, runs.empty() ? 0 : runs[i - first]);
+      batches[piece] = std::move(batch);
+    });
+    for (std::uint32_t piece = 0; piece < now; ++piece)
+      if (!batches[piece]->primitives.empty()) chip.drawPrimitives(std::move(batches[piece]));
+  }
 }
 
 }  // namespace chip

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/chip/blit_state.h"
+#include "platform/chip/bus_windows.h"
 #include "platform/chip/command_state.h"
 #include "platform/chip/units.h"
 #include "platform/chip/vertex_state.h"
@@ -48,6 +49,7 @@ const Decoder& allUnits() {
   static const Decoder* const decoder = [] {
     auto* made = new Decoder;
     addCommandUnit(*made);
+    addWindows(*made);
     addBlitUnit(*made);
     addVertexUnit(*made);
     addPixelUnit(*made);
@@ -77,10 +79,11 @@ Chip::Chip(const ChipSetup& setup)
       workers(setup.threads),
       decoder(allUnits()),
       command(makeCommandState()),
+      windows(makeWindowState()),
       blit(makeBlitState()),
       vertex(makeVertexState()),
       videoAddress(setup.videoAddress) {
-  drawPrimitives = [this](std::unique_ptr<PrimitiveBatch> batch) { drawBatch(*this, std::move(batch)); };
+  drawPrimitives = [this](BatchPointer batch) { drawBatch(*this, std::move(batch)); };
   reset();
 }
 
@@ -89,6 +92,7 @@ void Chip::reset() {
   if (pixel) finishDrawing();
   // In place: the chip may be in the middle of its ring.
   *command = std::move(*makeCommandState());
+  *windows = {};
   *blit = std::move(*makeBlitState());
   *vertex = std::move(*makeVertexState());
   for (std::uint32_t address = 0; address < apertureSize; address += 4) registers.store(address, 0);
@@ -220,6 +224,18 @@ void Chip::doorbell() {
   bell.notify_one();
 }
 
+// Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
+// copies of the time stamps, the end of an I2C transfer (nobody is on the bus, so nobody answers).
+void Chip::noticeStores() {
+  constexpr std::uint32_t regTransfer = 0x90, transferRuns = 1 << 12, noAnswer = 1 << 1;
+  if (stampsChanged(*this)) {
+    const Pause pause(*this);
+    writeBackScratch(*this);
+  }
+  const std::uint32_t transfer = registers.read(regTransfer);
+  if (transfer & transferRuns) registers.store(regTransfer, (transfer & ~transferRuns) | noAnswer);
+}
+
 void Chip::threadMain() {
   using Clock = std::chrono::steady_clock;
   // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
@@ -227,6 +243,7 @@ void Chip::threadMain() {
   constexpr auto patience = std::chrono::milliseconds(2), beat = std::chrono::milliseconds(1);
   auto lastWork = Clock::now();
   for (;;) {
+    noticeStores();
     if (ringWaits(*this)) {
       runRing();
       lastWork = Clock::now();

@@ -32,6 +32,7 @@ struct ChipSetup {
 };
 
 struct CommandState;  // command_state.h
+struct WindowState;   // bus_windows.h
 struct BlitState;     // blit_state.h
 struct VertexState;   // vertex_state.h
 struct PixelState;    // pixel_state.h
@@ -82,9 +83,10 @@ class Chip {
   const Decoder& decoder;
 
   // The pixel half's place; a test of the geometry half puts its own there.
-  std::function<void(std::unique_ptr<PrimitiveBatch>)> drawPrimitives;
+  std::function<void(BatchPointer)> drawPrimitives;
 
   std::shared_ptr<CommandState> command;
+  std::shared_ptr<WindowState> windows;
   std::shared_ptr<BlitState> blit;
   std::shared_ptr<VertexState> vertex;
   std::shared_ptr<PixelState> pixel;
@@ -102,6 +104,7 @@ class Chip {
   void threadMain();
   void takeWriteIndex(std::uint32_t value);
   bool idle();  // and then says so in the status registers
+  void noticeStores();
 
   const std::uint32_t videoAddress;
   std::thread thread;

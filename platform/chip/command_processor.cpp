@@ -9,7 +9,7 @@ namespace chip {
 namespace {
 
 enum : std::uint32_t {
-  regSoftReset = 0xF0,
+  regTransfer = 0x90,
   regHostPath = 0x130,
   regRingBase = 0x700,
   regRingControl = 0x704,
@@ -135,8 +135,16 @@ void storeMicrocode(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.registers.store(regMicrocodeAddress, (chip.registers.read(regMicrocodeAddress) + 1) & 0xFF);
 }
 
-void writeScratch(Chip& chip, std::uint32_t address, std::uint32_t) {
-  chip.command->scratchWritten |= 1u << (address - regScratch) / 4;
+void writeScratch(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  const std::uint32_t i = (address - regScratch) / 4;
+  chip.command->scratchWritten |= 1u << i;
+  chip.command->scratchKnown[i] = value;
+}
+
+void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  // Nobody answers on the I2C bus.
+  constexpr std::uint32_t runs = 1 << 12, noAnswer = 1 << 1, results = 7;
+  chip.registers.store(address, value & runs ? (value & ~(runs | results)) | noAnswer : value & ~results);
 }
 
 void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { chip.finishDrawing(); }
@@ -286,6 +294,17 @@ void writeBackScratch(Chip& chip) {
   }
 }
 
+bool stampsChanged(Chip& chip) {
+  CommandState& command = *chip.command;
+  for (unsigned i = 0; i < command.scratchKnown.size(); ++i) {
+    const std::uint32_t value = chip.registers.read(regScratch + 4 * i);
+    if (value == command.scratchKnown[i]) continue;
+    command.scratchKnown[i] = value;
+    command.scratchWritten |= 1u << i;
+  }
+  return command.scratchWritten != 0;
+}
+
 void addCommandUnit(Decoder& decoder) {
   constexpr std::uint32_t longest = 0x4000;
   decoder.onWrite(regOuterDwords, startOuterBuffer);
@@ -294,6 +313,7 @@ void addCommandUnit(Decoder& decoder) {
   decoder.onWrite(regCommandMode, switchCommandMode);
   decoder.onWrite(regMicrocodeLow, storeMicrocode);
   decoder.onWrite(regScratch, regLastScratch, writeScratch);
+  decoder.onWrite(regTransfer, transfer);
   decoder.onWrite(regWait, wait);
   decoder.onWrite(regSemaphore, setSemaphore);
   decoder.onWrite(regHostPath, writeHostPath);

@@ -20,8 +20,9 @@ struct CommandState {
   struct Start {
     bool pending = false;
     std::uint32_t address = 0, dwords = 0;
-  } start;  // takes effect behind the packet that wrote it
-  unsigned scratchWritten = 0;
+  } start;                      // takes effect behind the packet that wrote it
+  unsigned scratchWritten = 0;  // bit for each register whose copy is due
+  std::array<std::uint32_t, 6> scratchKnown{};
   bool semaphore = false;
   // The buffer that the ring started has set a 2D clip rectangle of its own.
   bool ownClip = false;
@@ -36,7 +37,9 @@ void runRing(Chip& chip, const std::function<void()>& between);
 bool ringWaits(const Chip& chip);
 // True when nothing in it was refused.
 bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint32_t> words, std::uint32_t address);
-// What follows a packet or a write of the processor: copies of the scratch registers.
+// What follows a packet or a write of the processor: copies of the scratch registers in memory.
 void writeBackScratch(Chip& chip);
+// A scratch register was stored to without our notice; the next writeBackScratch copies it.
+bool stampsChanged(Chip& chip);
 
 }  // namespace chip

@@ -70,6 +70,27 @@ TEST_F(RingTest, ExecutesWhatIsQueuedBeforeAWrapThatWouldLookEmpty) {
   }
 }
 
+TEST_F(RingTest, NoticesWhatProgramsStoreIntoTheRegistersThemselves) {
+  chip.start();
+  const auto becomes = [&](auto value, std::uint32_t expected) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (value() != expected && std::chrono::steady_clock::now() < limit) std::this_thread::yield();
+    EXPECT_EQ(value(), expected);
+  };
+  const auto inMemory = [&](std::uint32_t address) {
+    return [this, address] { return std::atomic_ref(word(address)).load(); };
+  };
+  chip.registers.store(0x15E0, 41);
+  becomes(inMemory(controlAt), 41);
+  // Nobody is on the I2C bus.
+  chip.registers.store(0x90, 0x1100);
+  becomes([&] { return chip.readRegister(0x90); }, 0x102);
+  put({0x00000578, 42});
+  chip.registers.store(0x714, write);
+  becomes(inMemory(controlAt + 16), write);
+  EXPECT_EQ(inMemory(controlAt)(), 42u);
+}
+
 TEST_F(RingTest, RefusedPacketsEndTheirBufferAndNeverTheChip) {
   const struct {
     const char* name;

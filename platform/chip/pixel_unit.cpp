@@ -7,7 +7,7 @@ struct PixelState {};
 
 void addPixelUnit(Decoder&) {}
 std::shared_ptr<PixelState> makePixelState(Chip&) { return std::make_shared<PixelState>(); }
-void drawBatch(Chip&, std::unique_ptr<PrimitiveBatch>) {}
+void drawBatch(Chip&, BatchPointer) {}
 void finishPixels(Chip&) {}
 
 }  // namespace chip

@@ -70,4 +70,11 @@ struct PrimitiveBatch {
   std::vector<Plane> planes;
 };
 
+// Batches come and go by the thousand; their memory is kept for the next ones.
+struct GiveBatchBack {
+  void operator()(PrimitiveBatch* batch) const;
+};
+using BatchPointer = std::unique_ptr<PrimitiveBatch, GiveBatchBack>;
+BatchPointer takeBatch();  // empty
+
 }  // namespace chip

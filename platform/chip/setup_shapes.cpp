@@ -140,13 +140,8 @@ class ShapeWriter {
 
 constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
 
-// Twice the area, in square grid steps.
-std::int64_t areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
-  return std::int64_t{b.x - a.x} * (c.y - a.y) - std::int64_t{c.x - a.x} * (b.y - a.y);
-}
-
-Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, std::int64_t area, std::uint32_t grid) {
-  const double scale = double(grid) / static_cast<double>(area);
+Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, double area, std::uint32_t grid) {
+  const double scale = grid / area;
   return {(c.y - a.y) * scale, (a.y - b.y) * scale, (a.x - c.x) * scale, (b.x - a.x) * scale};
 }
 
@@ -154,7 +149,7 @@ Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, std::in
 
 double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c) {
   if (!state.offsets[face]) return 0;
-  const std::int64_t area = areaOf(a, b, c);
+  const double area = areaOf(a, b, c);
   double steepest = 0;
   if (area != 0) {
     const Slopes slopes = triangleSlopes(a, b, c, area, 1);
@@ -164,20 +159,30 @@ double depthOffset(const SetupState& state, Face face, const Vertex& a, const Ve
   return steepest * state.offsetFactor[face] + state.offsetUnits[face];
 }
 
-void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
-                 const Drawn& drawn) {
-  const std::int64_t area = areaOf(a, b, c);
+void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& first, const Vertex& second,
+                 const Vertex& third, const Drawn& drawn) {
+  // In an order of their own, so that three vertices give the same depth at a pixel however a draw strings them
+  // together.
+  const Vertex* corners[3] = {&first, &second, &third};
+  const auto sort = [&](unsigned i, unsigned k) {
+    const Vertex &a = *corners[i], &b = *corners[k];
+    if (b.y < a.y || (b.y == a.y && b.x < a.x)) std::swap(corners[i], corners[k]);
+  };
+  sort(0, 1);
+  sort(1, 2);
+  sort(0, 1);
+  const Vertex &a = *corners[0], &b = *corners[1], &c = *corners[2];
+  const double area = areaOf(a, b, c);
   if (area == 0) return;
   ShapeWriter shape(state, to, a, Primitive::triangle, drawn.face);
   // Seen so that the inside lies on the same hand of every edge.
-  const Vertex* corners[3] = {&a, area > 0 ? &b : &c, area > 0 ? &c : &b};
+  if (area < 0) std::swap(corners[1], corners[2]);
   for (unsigned i = 0; i < 3; ++i) {
     const Vertex &from = *corners[i], &next = *corners[(i + 1) % 3];
     shape.addEdge(edgeThrough(std::int64_t{from.y} - next.y, std::int64_t{next.x} - from.x, from.x, from.y));
   }
   const auto [left, right] = std::minmax({a.x, b.x, c.x});
-  const auto [top, bottom] = std::minmax({a.y, b.y, c.y});
-  shape.setBox(left, top, right, bottom);
+  shape.setBox(left, a.y, right, c.y);
   Generated generated;
   // A pattern of 32 by 32 pixels that lies still on the target.
   generated.s = {shape.primitive.originX / 32, 1.0f / 32, 0};

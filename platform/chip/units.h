@@ -8,11 +8,13 @@
 namespace chip {
 
 void addCommandUnit(Decoder& decoder);
+void addWindows(Decoder& decoder);
 void addBlitUnit(Decoder& decoder);
 void addVertexUnit(Decoder& decoder);
 void addPixelUnit(Decoder& decoder);
 
 std::shared_ptr<CommandState> makeCommandState();
+std::shared_ptr<WindowState> makeWindowState();
 std::shared_ptr<BlitState> makeBlitState();
 std::shared_ptr<VertexState> makeVertexState();
 std::shared_ptr<PixelState> makePixelState(Chip& chip);  // and sets the registers' start values
@@ -25,7 +27,7 @@ void endOfBuffer(Chip& chip);
 void openClip(Chip& chip);
 
 // The pixel half: takes a batch, and draws all that it took.
-void drawBatch(Chip& chip, std::unique_ptr<PrimitiveBatch> batch);
+void drawBatch(Chip& chip, BatchPointer batch);
 void finishPixels(Chip& chip);
 
 }  // namespace chip

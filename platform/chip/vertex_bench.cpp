@@ -16,7 +16,7 @@ std::uint32_t word(float value) { return std::bit_cast<std::uint32_t>(value); }
 // A mesh of small triangles with position, packed colour and texture coordinates, through a 4 by 4 matrix.
 struct Mesh {
   explicit Mesh(unsigned threads = 0) : video(8 << 20), chip({.videoMemory = video, .threads = threads}) {
-    chip.drawPrimitives = [](std::unique_ptr<PrimitiveBatch> batch) { benchmark::DoNotOptimize(batch.get()); };
+    chip.drawPrimitives = [](BatchPointer batch) { benchmark::DoNotOptimize(batch.get()); };
     const auto dot = [](unsigned lane) { return 0x00000201u | 1u << (20 + lane); };
     Words words = {0x2200 / 4, 0, (4 * 6 - 1) << 16 | 0x8882};
     for (unsigned lane = 0; lane < 4; ++lane)

@@ -4,7 +4,7 @@
 #include "client/entry/drawable.h"
 #include "client/state/errors.h"
 
-std::uint32_t* reserve(ContextRecord* ctx, std::uint32_t dwords) {
+std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords) {
   CommandBuffer& commands = ctx->chipContext.commands;
   // What a new buffer starts with is written inside the submission that made room for it: another one would never end.
   if (commands.roomLeft() < dwords && commands.buffer && !commands.loadingContext) __glZOXSubmitBM(ctx);
@@ -12,8 +12,6 @@ std::uint32_t* reserve(ContextRecord* ctx, std::uint32_t dwords) {
   __glSetError(GL_OUT_OF_MEMORY);
   return nullptr;
 }
-
-void commit(ContextRecord* ctx, std::uint32_t* end) { ctx->chipContext.commands.write = end; }
 
 std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, std::uint32_t code, std::uint32_t value,
                         std::uint32_t argument0, std::uint32_t argument1, std::uint32_t argument2) {

@@ -4,6 +4,7 @@
 #include "client/chip/transform_path.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
+#include "client/shaders/vertex/optimizer.h"
 #include "client/entry/entry_state.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/optimizer.h"
@@ -230,6 +231,11 @@ void __TavikInitContext(ContextRecord* ctx) {
   __TavikILPixelShaderInitialize(ctx);
   chip.stippleUnit = -1;
   __ZOXTCLFFXInit(ctx, quisk ? 128 : 72);
+  if (PvsOptimizerRecord* optimizer = PvsOptCreate(ctx->imports.malloc, ctx->imports.free)) {
+    optimizer->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
+    optimizer->temporaryLimit = 32;
+    ctx->vertexPrograms.optimizer = optimizer;
+  }
   __TavikResetDoublePumpBuf(ctx);
   if (ctx->options.hardwareTransform) __TavikTCLInitVertexCache(ctx);
   chip.shadow[REG_VERTEX_ASSIGNMENT] = 0x00005555;

@@ -102,7 +102,11 @@ void tnxX11TermQSConnection(ScreenPrivate* screen);
 // A claimed buffer of at least *size bytes for a list of packets, or null. Sending gives it back.
 std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t* size);
 std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t bytes, Stamp* stamp);
+}
+// For copies between surfaces, which no window covers.
+std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, Stamp* stamp);
 
+extern "C" {
 // The display driver's extension of the X protocol
 int tnxX11DRICheckExtension(DRIUtilScreen* screen);
 int tnxX11GetVisualConfigPrivates(ScreenPrivate* screen);

@@ -1,4 +1,5 @@
 // Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
+#include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/chip/registers.h"
 #include "client/core/context.h"

@@ -1,5 +1,6 @@
 #include "client/chip/tiled_address.h"
 
+#include "client/chip/hook_routines.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/core/context.h"
 #include "client/entry/cmm_surface.h"

@@ -2,13 +2,15 @@
 #include <condition_variable>
 #include <mutex>
 #include <new>
-#include <semaphore>
 
 #include "kernel/kernel_device.h"
 #include "platform/kernel/semaphore.h"
 
+// Not the standard library's semaphore: that of GCC 12 can sleep through a release.
 struct KeSemaphore {
-  std::binary_semaphore free{1};
+  std::mutex lock;
+  std::condition_variable released;
+  bool taken = false;
 };
 
 struct KeWaitQueue {
@@ -38,8 +40,16 @@ void __ke_spin_lock(KernelDriverInfo*, int lock) { spinLocks[lock].lock(); }
 void __ke_spin_unlock(KernelDriverInfo*, int lock) { spinLocks[lock].unlock(); }
 void __ke_lock_kernel() { kernelLock.lock(); }
 void __ke_unlock_kernel() { kernelLock.unlock(); }
-void __ke_down(KeSemaphore* semaphore) { semaphore->free.acquire(); }
-void __ke_up(KeSemaphore* semaphore) { semaphore->free.release(); }
+void __ke_down(KeSemaphore* semaphore) {
+  std::unique_lock guard(semaphore->lock);
+  semaphore->released.wait(guard, [&] { return !semaphore->taken; });
+  semaphore->taken = true;
+}
+void __ke_up(KeSemaphore* semaphore) {
+  std::lock_guard guard(semaphore->lock);
+  semaphore->taken = false;
+  semaphore->released.notify_one();
+}
 void __ke_down_struct_sem(KernelDriverInfo*, int semaphore) { __ke_down(&structSemaphores[semaphore]); }
 void __ke_up_struct_sem(KernelDriverInfo*, int semaphore) { __ke_up(&structSemaphores[semaphore]); }
 

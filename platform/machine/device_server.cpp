@@ -125,7 +125,8 @@ void closeFile(Client& client) {
     client.file.closing = true;
     for (CallSlot& slot : client.mailbox->slots) {
       std::uint32_t waiting = programsTurn;
-      if (slot.turn.compare_exchange_strong(waiting, slotClosed)) futex(slot.turn, FUTEX_WAKE, INT_MAX);
+      slot.turn.compare_exchange_strong(waiting, slotClosed);
+      futex(slot.turn, FUTEX_WAKE, INT_MAX);  // a program can die between its call and the wake-up for it
     }
     interruptLockWaiters();
     for (std::thread& thread : client.threads)

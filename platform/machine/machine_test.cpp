@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 
 #include <atomic>
@@ -11,6 +12,8 @@
 #include <memory>
 #include <thread>
 
+#include "platform/machine/device_socket.h"
+#include "platform/machine/mailbox.h"
 #include "platform/machine/test_ring.h"
 
 using namespace machine;
@@ -83,13 +86,36 @@ TEST_P(Device, FillsARectangle) {
   drmClose(file);
 }
 
+// An X server that starts again finds a fresh device, or one that a client still holds on to.
+TEST_P(Device, ServesTheNextXServer) {
+  for (const bool clientStays : {false, true}) {
+    const int client = clientStays ? openClient() : -1;
+    BufferRequest buffer = {0, kernelGart, 8192, 0, 0};
+    if (clientStays) {
+      ASSERT_EQ(ioctl(client, ioctls::allocBuffer, &buffer), 0);
+    }
+    close(server);
+    setenv("MIRVO_ADMINISTRATOR", "1", 1);
+    server = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
+    ASSERT_TRUE(setUpRing(server, GetParam() == std::string("0x5B60"), handles)) << board->deviceLog();
+    unsetenv("MIRVO_ADMINISTRATOR");
+    TestRing ring(server, handles);
+    EXPECT_TRUE(ring.waitFor(ring.submit(fill(0, 0, 8, 8, 1)))) << "a client stays: " << clientStays;
+    if (clientStays) close(client);
+  }
+}
+
 // What a busy client does, until it is killed somewhere in it.
 [[noreturn]] void keepBusy(int server, const RingHandles& handles) {
   close(server);
   const int file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
   if (file < 0) _exit(1);
   TestRing ring(file, handles);
+  alignas(4096) static std::uint8_t pages[8192];
   for (std::uint32_t round = 0;; round++) {
+    std::uint32_t addresses[2];
+    PageLockRecord locked = {0, reinterpret_cast<Word>(pages), sizeof pages, 2, addresses};
+    if (ioctl(file, ioctls::lockPages, &locked) || ioctl(file, ioctls::unlockPages, &locked)) _exit(5);
     for (int i = 0; i < 5; i++) ring.submit(fill(600, 0, 64, 64, round));
     const std::uint32_t kind = round % 4 == 3 ? kernelZMask : round % 4;
     BufferRequest buffer = {0, kind, 40960, 0, 0};
@@ -135,6 +161,30 @@ TEST_P(Device, OutlivesKilledClients) {
     EXPECT_EQ(ring.sarea->drawableLock, 0u);
   }
   drmClose(file);
+}
+
+// The shortest of all moments: the call is made, but the kernel's sleeping thread was never woken for it.
+TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
+  const pid_t client = fork();
+  if (client == 0) {
+    sockaddr_un address;
+    deviceAddress(address, board->folder().c_str());
+    const int device = socket(AF_UNIX, SOCK_SEQPACKET, 0);
+    DeviceReply reply;
+    int files[4];
+    if (connect(device, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
+        !sendRecord(device, DeviceRequest{Request::open, getpid(), 0, 0}) || !receiveRecord(device, reply, files, 4))
+      _exit(1);
+    void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, files[0], 0);
+    CallSlot& slot = static_cast<Mailbox*>(place)->slots[0];
+    sendRecord(device, DeviceRequest{Request::serve, getpid(), 0, 0});
+    while (!slot.kernelSleeps) usleep(100);
+    usleep(1000);
+    slot.turn = kernelsTurn;
+    _exit(0);
+  }
+  ASSERT_EQ(waitForExit(client), 0);
+  close(openClient());  // waits until the dead one is put away
 }
 
 TEST_P(AnyDevice, LockPassesBetweenProcesses) {

@@ -18,10 +18,13 @@ extern "C" {
 
 namespace {
 
-SurfaceManager* const manager = &__tnxX11_SurfaceManager;
+SurfaceManager* managerOf(const ContextRecord* ctx) {
+  return &ctx->imports.node->util->screen->driverPrivate()->surfaces;
+}
 
 // The owner's surface, fit to get memory of this size.
-ManagedSurface* surfaceFor(ContextRecord* ctx, const SurfaceOps* ops, std::uint32_t size, void* owner) {
+ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const SurfaceOps* ops, std::uint32_t size,
+                           void* owner) {
   ManagedSurface* surface = ops->surface(owner);
   if (surface && surface->handle && surface->size != size) {
     if (__TNXTexMgrSurfaceQueuedForOwner(surface, ctx)) __glZOXSubmitBM(ctx);
@@ -37,7 +40,7 @@ ManagedSurface* surfaceFor(ContextRecord* ctx, const SurfaceOps* ops, std::uint3
 }
 
 // Rules for making room, the mildest first. One that has freed something gets another turn, but for the first.
-int makeRoom(ContextRecord* ctx, std::uint32_t size, int& rule) {
+int makeRoom(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size, int& rule) {
   for (; rule < 4; ++rule) {
     switch (rule) {
       case 0:
@@ -62,8 +65,9 @@ extern "C" {
 
 int tnxX11InitSurfaceManager(ContextRecord* ctx) {
   const HardwareLockGuard lock(ctx);
+  ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
+  SurfaceManager* manager = &screen->surfaces;
   if (!manager->useCount) {
-    ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
     manager->qs = &screen->qs;
     manager->copy = screen->asic.chipClass == 3 ? __TavikBltData : nullptr;
     if (!__TNXTexMgrCreateSharedMemory(manager)) return 0;
@@ -82,6 +86,7 @@ int tnxX11InitSurfaceManager(ContextRecord* ctx) {
 void tnxX11ReleaseSurfaceManager(ContextRecord* ctx) {
   if (!ctx->entry.usesSurfaceManager) return;
   const HardwareLockGuard lock(ctx);
+  SurfaceManager* manager = managerOf(ctx);
   ctx->entry.usesSurfaceManager = false;
   __TNXTexMgrDeleteAll(ctx, manager);
   if (--manager->useCount) return;
@@ -92,7 +97,8 @@ void tnxX11ReleaseSurfaceManager(ContextRecord* ctx) {
 int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std::uint32_t size, int allowVisible,
                                  int allowHidden, int allowAgp, void* owner) {
   const HardwareLockGuard lock(ctx);
-  ManagedSurface* surface = surfaceFor(ctx, ops, size, owner);
+  SurfaceManager* manager = managerOf(ctx);
+  ManagedSurface* surface = surfaceFor(ctx, manager, ops, size, owner);
   if (!surface) {
     std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrCreateObject failed!!\n", stderr);
     return 0;
@@ -102,7 +108,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
   };
   int rule = 0;
   while (!allocate(allowHidden, 4) && !allocate(allowVisible, 1) && !allocate(allowAgp, 2)) {
-    if (makeRoom(ctx, size, rule)) continue;
+    if (makeRoom(ctx, manager, size, rule)) continue;
     std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
     return 0;
   }
@@ -114,7 +120,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
 void tnxX11FreeManagedSurface(ContextRecord* ctx, ManagedSurface* surface) {
   const HardwareLockGuard lock(ctx);
   if (__TNXTexMgrSurfaceQueuedForOwner(surface, ctx)) __glZOXSubmitBM(ctx);
-  __TNXTexMgrDeleteObject(ctx, manager, surface);
+  __TNXTexMgrDeleteObject(ctx, managerOf(ctx), surface);
 }
 
 void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
@@ -146,7 +152,7 @@ int tnxX11SurfaceQueuedForOwner(ManagedSurface* surface, ContextRecord* ctx) {
 
 int tnxX11WaitForSurface(ContextRecord* ctx, ManagedSurface* surface) {
   const HardwareLockGuard lock(ctx);
-  return __TNXTexMgrWaitForSurface(manager, surface);
+  return __TNXTexMgrWaitForSurface(managerOf(ctx), surface);
 }
 
 void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
@@ -155,17 +161,18 @@ void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
   if (!local) return;
   if (__glZOXQueuedForOwner(local->trackers, ctx)) __glZOXSubmitBM(ctx);
   for (const TrackerNode* node = local->trackers; node; node = node->next)
-    if (node->tracker && !node->tracker->pending) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    if (node->tracker && !node->tracker->pending)
+      waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
 }
 
 int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface) {
   const HardwareLockGuard lock(ctx);
-  return __TNXTexMgrMapMem(manager, surface);
+  return __TNXTexMgrMapMem(managerOf(ctx), surface);
 }
 
 int tnxX11UnmapSurface(ContextRecord* ctx, ManagedSurface* surface) {
   const HardwareLockGuard lock(ctx);
-  return __TNXTexMgrUnmapMem(manager, surface);
+  return __TNXTexMgrUnmapMem(managerOf(ctx), surface);
 }
 
 int tnxX11SurfaceIsASICWritable(ContextRecord*, ManagedSurface* surface) { return tnxX11SurfacePool(surface) != 2; }

@@ -66,6 +66,7 @@ struct SharedSegment {
 using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
                                       std::uint32_t bytes);
 
+// One for each screen of the process: every connection to the device has surfaces of its own.
 struct SurfaceManager {
   std::uint32_t useCount;     // contexts
   std::uint32_t permissions;  // these three of the device file: who may use it shares its memory
@@ -83,8 +84,6 @@ struct SurfaceManager {
 };
 
 extern "C" {
-extern SurfaceManager __tnxX11_SurfaceManager;
-
 // This process's part, or null: another process owns the surface.
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);
 

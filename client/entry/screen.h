@@ -8,6 +8,7 @@
 #include "client/entry/context_updates.h"
 #include "client/entry/device.h"
 #include "client/entry/dri_util.h"
+#include "client/entry/managed_surface.h"
 #include "client/entry/qs_connection.h"
 
 // The buffers that the display driver shares out, in the order of their descriptors.
@@ -62,7 +63,8 @@ struct ScreenPrivate : DriverScreenHead {
     void* cpuAddress;
     std::uint32_t chipAddress;
     std::uint32_t size;
-  } staging;       // for fast read-back
+  } staging;  // for fast read-back
+  SurfaceManager surfaces;
   void* pbuffers;  // libdrm hash: X window to pbuffer record
   DRIContextNode* contexts;
   bool stereo;

@@ -2,8 +2,11 @@
 // is using. The kernel lets a process free its own memory only, so the surfaces of others are left alone.
 #include <xf86drm.h>
 
+#include <atomic>
 #include <cstdio>
-#include <deque>
+#include <mutex>
+#include <new>
+#include <vector>
 
 #include "client/core/context.h"
 #include "client/entry/cmm_surface.h"
@@ -14,12 +17,14 @@
 
 extern "C" [[gnu::weak]] int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size);
 
-SurfaceManager __tnxX11_SurfaceManager;
-
 namespace {
 
-// Addresses in it stay: hooks run while it grows.
-std::deque<LocalSurface> localSurfaces;
+// The process's part of its surfaces, found by their number. Screens of different cards share it without a common lock,
+// so what has a place stays there.
+constexpr std::uint32_t blockSize = 1024, blockCount = 1024;
+std::atomic<LocalSurface*> localBlocks[blockCount];
+std::mutex placesMutex;
+std::vector<std::uint32_t> freePlaces;
 
 std::uint32_t serialOf(const ContextRecord* ctx) {
   return ctx && ctx->imports.node ? ctx->imports.node->util->hardwareContext : 0;
@@ -33,12 +38,31 @@ bool isContexts(const SurfaceManager* manager, const ManagedSurface* surface, co
 }
 bool isUnlocked(const ManagedSurface* surface) { return surface->state < surfaceLock; }
 
-std::uint32_t addLocal(const LocalSurface& local) {
-  std::uint32_t place = 0;
-  while (place < localSurfaces.size() && localSurfaces[place].surface) ++place;
-  if (place == localSurfaces.size()) localSurfaces.emplace_back();
-  localSurfaces[place] = local;
-  return place;
+LocalSurface* localAt(std::uint32_t place) {
+  LocalSurface* block = place / blockSize < blockCount ? localBlocks[place / blockSize].load() : nullptr;
+  return block ? block + place % blockSize : nullptr;
+}
+
+bool addLocal(const LocalSurface& local, std::uint32_t* place) {
+  const std::lock_guard lock(placesMutex);
+  for (std::uint32_t i = 0; freePlaces.empty() && i < blockCount; ++i) {
+    if (localBlocks[i]) continue;
+    auto* block = new (std::nothrow) LocalSurface[blockSize]{};
+    if (!block) return false;
+    localBlocks[i] = block;
+    for (std::uint32_t j = blockSize; j-- > 0;) freePlaces.push_back(i * blockSize + j);
+  }
+  if (freePlaces.empty()) return false;
+  *place = freePlaces.back();
+  freePlaces.pop_back();
+  *localAt(*place) = local;
+  return true;
+}
+
+void freeLocal(std::uint32_t place) {
+  const std::lock_guard lock(placesMutex);
+  *localAt(place) = {};
+  freePlaces.push_back(place);
 }
 
 void unlinkSurface(SharedSegment* segment, ManagedSurface* surface) {
@@ -108,7 +132,7 @@ void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* s
   unlinkSurface(segment, surface);
   if (local->attach) local->attach(local->owner, nullptr);
   __glZOXReleaseTsTrackers(&local->trackers);
-  *local = {};
+  freeLocal(surface->local);
   __TNXTexMgrSHMfree(manager, surface);
 }
 
@@ -158,9 +182,8 @@ bool placementFor(int type, Placement* placement) {
 extern "C" {
 
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface) {
-  if (surface->local >= localSurfaces.size()) return nullptr;
-  LocalSurface& local = localSurfaces[surface->local];
-  return local.surface == surface ? &local : nullptr;
+  LocalSurface* local = localAt(surface->local);
+  return local && local->surface == surface ? local : nullptr;
 }
 
 int __TNXTexMgrCreateObject(SurfaceManager* manager, ContextRecord* ctx, const SurfaceOps* ops, void* owner,
@@ -171,11 +194,16 @@ int __TNXTexMgrCreateObject(SurfaceManager* manager, ContextRecord* ctx, const S
     std::fputs("__TNXTexMgrCreateObject: __TNXTexMgrSHMmalloc failed!!!\n", stderr);
     return 0;
   }
+  std::uint32_t place;
+  if (!addLocal({surface, nullptr, ops->evict, ops->lost, ops->attach, ops->notify, owner, nullptr}, &place)) {
+    __TNXTexMgrSHMfree(manager, surface);
+    return 0;
+  }
   *surface = {};
+  surface->local = place;
   surface->ownerClient = manager->qs->clientId;
   surface->ownerContext = serialOf(ctx);
   surface->hasFreeHook = ops->evict != nullptr;
-  surface->local = addLocal({surface, nullptr, ops->evict, ops->lost, ops->attach, ops->notify, owner, nullptr});
   linkAsNewest(segment, surface);
   *out = surface;
   return 1;

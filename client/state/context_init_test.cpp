@@ -11,10 +11,7 @@ namespace {
 
 class ContextInit : public ::testing::Test {
  protected:
-  ContextInit() : savedDevice_(*__glDevice) {
-    __glDevice->asic.chipClass = 3;
-    __glDevice->initSurfaceManager = nullptr;  // it belongs to a screen
-  }
+  ContextInit() : savedDevice_(*__glDevice) { __glDevice->asic.chipClass = 3; }
   ~ContextInit() override { *__glDevice = savedDevice_; }
 
   // Each name of the extension string, with blanks around it.

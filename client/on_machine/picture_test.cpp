@@ -51,4 +51,49 @@ TEST_F(Picture, showsWhatWasClearedAfterTheSwap) {
   EXPECT_EQ(pixel(30, 129), red);
 }
 
+// Only what shows of a window may be drawn to, wherever it goes.
+TEST_F(Picture, leavesOtherWindowsAlone) {
+  const Window below = program.createWindow(200, 200, 100, 100);
+  const Window above = program.createWindow(50, 50, 150, 150);
+  const GLXContext first = program.createContext(), second = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, above, second));
+  clear(blue);
+  swap(above);
+  ASSERT_TRUE(glXMakeCurrent(program.display, below, first));
+  clear(red);
+  swap(below);
+  EXPECT_EQ(pixel(149, 175), red);
+  EXPECT_EQ(pixel(150, 175), blue);
+  EXPECT_EQ(pixel(199, 199), blue);
+  EXPECT_EQ(pixel(200, 200), red);
+
+  XMoveWindow(program.display, above, 250, 250);  // half of it outside the other
+  XMoveWindow(program.display, below, 90, 100);
+  XSync(program.display, False);
+  clear(green);
+  glXSwapBuffers(program.display, above);  // shows what it had drawn, with another window's context
+  swap(below);
+  EXPECT_EQ(pixel(90, 100), green);
+  EXPECT_EQ(pixel(175, 175), green);
+  EXPECT_EQ(pixel(249, 260), green);
+  EXPECT_EQ(pixel(250, 260), blue);
+  EXPECT_EQ(pixel(299, 299), blue);
+  EXPECT_NE(pixel(249, 300), green);
+}
+
+TEST_F(Picture, followsTheWindowsSize) {
+  const Window window = program.createWindow(100, 100, 10, 10);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (const int size : {100, 300, 40}) {
+    XResizeWindow(program.display, window, unsigned(size), unsigned(size));
+    XSync(program.display, False);
+    glViewport(0, 0, size, size);
+    clear(size == 300 ? green : red);
+    swap(window);
+    EXPECT_EQ(pixel(10, 10), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 9, size + 9), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 10, size + 9), 0u) << size;
+  }
+}
+
 }  // namespace

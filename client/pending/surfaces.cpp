@@ -14,6 +14,5 @@ PENDING ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) { return ct
 PENDING void __glZOXInitObjectBufferManager(ContextRecord*) {}
 PENDING void __glZOXInitFramebufferObjectManager(ContextRecord*) {}
 PENDING void __glZOXInitDisplayListManager(ContextRecord*) {}
-PENDING int __glBuffersHWRenderable(ContextRecord*) { return 0; }
 PENDING std::uint32_t __glZOXVirtSurfGetHWAddr(VirtSurf*) { return 0; }
 }

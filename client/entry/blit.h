@@ -39,8 +39,11 @@ struct BltSurface {
   // Of a surface that was made for one copy.
   std::uint32_t size;
   Word handle;
-  void (*freeMemory)(BltSurface* surface);
+  VmmSurface* memory;  // null: somebody else's
 };
+
+// Bits of a pixel as copies lay it out.
+std::uint32_t bitsOfCopy(PixelFormat format);
 
 enum BlitFlags : std::uint32_t {
   BLIT_RESOLVE = 0x1,   // the source is multisampled

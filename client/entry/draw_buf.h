@@ -77,10 +77,7 @@ struct DrawBuf {
 
   int (*resize)(DrawBuf* buffer, int x, int y, int width, int height, GLDrawable* drawable, std::uint32_t flags);
   int (*free)(DrawBuf* buffer, GLDrawable* drawable);
-  void (*beforeRelease)(GLDrawable* drawable, DrawBuf* buffer);  // of the three below, null means nothing to do
-  void (*freePrivate)(DrawBuf* buffer, GLDrawable* drawable);
-  void (*reinitialise)(DrawBuf* buffer, GLDrawable* drawable, std::uint32_t bits);
-  void (*initMemBuffer)(DrawBuf* buffer, GLDrawable* drawable, std::uint32_t bits);
+  void (*freePrivate)(DrawBuf* buffer, GLDrawable* drawable);  // null: there is nothing
 
   std::int32_t tag;
   DrawBuf* partner;  // depth and stencil share their memory

@@ -24,7 +24,6 @@ enum BufferMask : std::uint32_t {
 
 // Read once, when the drawable is made.
 struct DrawableOptions {
-  std::uint32_t words[16];
   bool swapDisabled;
   bool clearBackThroughFront;  // the back buffer is served by the front record
   bool privateBuffers;         // in place of the screen's multisample buffers
@@ -37,6 +36,7 @@ struct DrawableOptions {
   bool blitFlag;
   bool skipTwoGpu;
   bool loadSampleTable;
+  bool hiddenMultisample;  // samples lie where the processor cannot reach them: no drawing in software then
   std::int32_t swapInterval;
 };
 

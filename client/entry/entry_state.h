@@ -33,6 +33,7 @@ struct EntryState {
   VmmSurfaceRecord* pointTexture;
   bool frontWanted;  // drawing marks the front buffer as changed, whatever the draw buffer says
   bool multiSubmit;
+  bool usesSurfaceManager;
   bool finishSync;  // waits go through the context's finish procedure
 };
 

@@ -66,9 +66,12 @@ struct SharedSegment {
 using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
                                       std::uint32_t bytes);
 
+// One for each screen of the process: every connection to the device has surfaces of its own.
 struct SurfaceManager {
   std::uint32_t useCount;     // contexts
-  std::uint32_t permissions;  // of the device file, for new segments
+  std::uint32_t permissions;  // these three of the device file: who may use it shares its memory
+  std::uint32_t group;
+  std::uint32_t device;  // its number; the names of the first one's segments are without it
   QSConnection* qs;
   SharedSegment* segments;
   struct {
@@ -81,8 +84,6 @@ struct SurfaceManager {
 };
 
 extern "C" {
-extern SurfaceManager __tnxX11_SurfaceManager;
-
 // This process's part, or null: another process owns the surface.
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);
 
@@ -112,12 +113,14 @@ int tnxX11SurfaceLockCount(ManagedSurface* surface);
 
 // The manager itself. The caller holds the hardware lock. Results are 1 or 0.
 int __TNXTexMgrCreateSharedMemory(SurfaceManager* manager);
-int __TNXTexMgrCreateSegment(SurfaceManager* manager);
+int __TNXTexMgrCreateSegment(SurfaceManager* manager);  // or opens the next one, when another process made it
+void __TNXTexMgrOpenSegments(SurfaceManager* manager);  // all that other processes have made
 void* __TNXTexMgrSHMmalloc(SurfaceManager* manager, std::uint32_t size, SharedSegment** segment);
 void __TNXTexMgrSHMfree(SurfaceManager* manager, void* payload);
 int __TNXTexMgrCreateObject(SurfaceManager* manager, ContextRecord* ctx, const SurfaceOps* ops, void* owner,
                             ManagedSurface** surface);
-int __TNXTexMgrAllocMem(SurfaceManager* manager, ManagedSurface* surface, std::uint32_t size, int type, int ignored);
+int __TNXTexMgrAllocMem(SurfaceManager* manager, ContextRecord* ctx, ManagedSurface* surface, std::uint32_t size,
+                        int type);
 int __TNXTexMgrFree(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* surface);
 int __TNXTexMgrDeleteObject(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* surface);
 int __TNXTexMgrDeleteAll(ContextRecord* ctx, SurfaceManager* manager);
@@ -129,7 +132,7 @@ int __TNXTexMgrFreeAllResident(ContextRecord* ctx, SurfaceManager* manager);
 int __TNXTexMgrFreeAllResidentNotOurs(ContextRecord* ctx, SurfaceManager* manager);
 int __TNXTexMgrFreeSurface(ContextRecord* ctx, SurfaceManager* manager, std::uint32_t size);
 void __TNXTexMgrSetLRU(SurfaceManager* manager, ManagedSurface* surface);
-int __TNXTexMgrMapMem(SurfaceManager* manager, ManagedSurface* surface, int ignored);
+int __TNXTexMgrMapMem(SurfaceManager* manager, ManagedSurface* surface);
 int __TNXTexMgrUnmapMem(SurfaceManager* manager, ManagedSurface* surface);
 void __TNXTexMgrSurfaceTimeStampUpdate(ManagedSurface* surface, TimeStampTracker* tracker);
 int __TNXTexMgrWaitForSurface(SurfaceManager* manager, ManagedSurface* surface);

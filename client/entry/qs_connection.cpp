@@ -10,6 +10,20 @@ void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer) {
   __atomic_compare_exchange_n(buffer->owner, &own, 0, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED);
 }
 
+static std::uint32_t send(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, int clipCount,
+                          const ClipRect* clips, Stamp* stamp) {
+  SubmitRequest request{submitCompletedStamp, buffer->address, buffer->chipAddress, bytes / 4, clipCount, clips, 0};
+  const std::uint32_t result = __tnxDRMSubmit(qs, &request);
+  *buffer->age = request.stamp;
+  if (stamp) *stamp = request.stamp;
+  giveBackBuffer(qs, buffer);
+  return result;
+}
+
+std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, Stamp* stamp) {
+  return send(qs, buffer, bytes, -1, nullptr, stamp);
+}
+
 extern "C" {
 
 int tnxX11InitQSConnection(DRMConnection* connection, ScreenPrivate* screen) {
@@ -35,20 +49,9 @@ std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** out, std::uint
 }
 
 std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** list, std::uint32_t bytes, Stamp* stamp) {
-  IndirectBuffer* buffer = *list;
   const DrawablePrivate* drawable = qs->drawable;
-  SubmitRequest request{submitCompletedStamp,
-                        buffer->address,
-                        buffer->chipAddress,
-                        bytes / 4,
-                        drawable ? drawable->clipCount : -1,
-                        drawable ? drawable->clips : nullptr,
-                        0};
-  const std::uint32_t result = __tnxDRMSubmit(qs, &request);
-  *buffer->age = request.stamp;
-  if (stamp) *stamp = request.stamp;
-  giveBackBuffer(qs, buffer);
-  return result;
+  return drawable ? send(qs, *list, bytes, drawable->clipCount, drawable->clips, stamp)
+                  : sendUnclipped(qs, *list, bytes, stamp);
 }
 
 }  // extern "C"

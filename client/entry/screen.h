@@ -8,6 +8,7 @@
 #include "client/entry/context_updates.h"
 #include "client/entry/device.h"
 #include "client/entry/dri_util.h"
+#include "client/entry/managed_surface.h"
 #include "client/entry/qs_connection.h"
 
 // The buffers that the display driver shares out, in the order of their descriptors.
@@ -62,7 +63,8 @@ struct ScreenPrivate : DriverScreenHead {
     void* cpuAddress;
     std::uint32_t chipAddress;
     std::uint32_t size;
-  } staging;       // for fast read-back
+  } staging;  // for fast read-back
+  SurfaceManager surfaces;
   void* pbuffers;  // libdrm hash: X window to pbuffer record
   DRIContextNode* contexts;
   bool stereo;
@@ -102,7 +104,11 @@ void tnxX11TermQSConnection(ScreenPrivate* screen);
 // A claimed buffer of at least *size bytes for a list of packets, or null. Sending gives it back.
 std::uint32_t* tnxX11GetQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t* size);
 std::uint32_t tnxX11SendQsList(QSConnection* qs, IndirectBuffer** buffer, std::uint32_t bytes, Stamp* stamp);
+}
+// For copies between surfaces, which no window covers.
+std::uint32_t sendUnclipped(QSConnection* qs, IndirectBuffer* buffer, std::uint32_t bytes, Stamp* stamp);
 
+extern "C" {
 // The display driver's extension of the X protocol
 int tnxX11DRICheckExtension(DRIUtilScreen* screen);
 int tnxX11GetVisualConfigPrivates(ScreenPrivate* screen);

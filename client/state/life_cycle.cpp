@@ -2,6 +2,7 @@
 
 #include "client/core/context.h"
 #include "client/core/optional.h"
+#include "client/entry/managed_surface.h"
 #include "client/entry/pbuffer.h"
 
 #define EARLY_INIT(STEP)               \
@@ -40,7 +41,7 @@
   STEP(__glShareObjectBuffer)      \
   STEP(__glShareGLSLObjects)
 
-// Textures go last: buffers, lists and pbuffers may still name them.
+// Textures go last: buffers, lists and pbuffers may still name them. Then nothing needs the shared surfaces.
 #define FREE(STEP, LISTS)                \
   STEP(__glFreeEvaluatorState)           \
   STEP(__glFreePixelState)               \
@@ -56,6 +57,7 @@
   LISTS(__glFreeDlistState)              \
   STEP(tnxX11RemovePBufferTexReferences) \
   STEP(__glFreeTextureState)             \
+  STEP(tnxX11ReleaseSurfaceManager)      \
   STEP(__glFreeLUTCache)                 \
   STEP(freeTransformState)               \
   STEP(__glFreeVertexCacheState)

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "client/core/current_context.h"
+#include "client/entry/device.h"
 
 namespace {
 
@@ -86,6 +87,7 @@ TestContext::TestContext()
   record_->dispatch.immediateDispatch = __glImmedState;
   record_->dispatch.listCompileDispatch = __glListCompState;
   record_->dispatch.baseDispatch = &record_->dispatch.immediateDispatch;
+  __glDevice->initSurfaceManager = nullptr;  // it belongs to a screen
   makeCurrent();
 }
 

@@ -1,0 +1,128 @@
+// A drawable's buffer as one side of a copy, and what of a copy lies inside both of its buffers.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/entry/blit.h"
+#include "client/entry/cmm_surface.h"
+#include "client/entry/drawable.h"
+
+namespace {
+
+constexpr GLenum halfFloat = 5;  // among the types of the chip's code
+
+struct Layout {
+  GLenum format, type;
+};
+
+Layout colorLayout(const DrawBuf& buffer) {
+  if (buffer.format == FORMAT_INDEX_8) return {GL_RED, GL_UNSIGNED_BYTE};
+  switch (buffer.bytesPerPixel) {
+    case 4:
+      return {GL_BGRA, GL_UNSIGNED_BYTE};
+    case 8:
+      return {GL_BGRA, buffer.format == FORMAT_HALF_4 ? halfFloat : GLenum{GL_UNSIGNED_SHORT}};
+    case 16:
+      return {GL_BGRA, GL_FLOAT};
+    default:
+      return {GL_BGR, GL_UNSIGNED_SHORT_5_6_5};
+  }
+}
+
+// Moves both edges of `side` into 0 to `limit`, and those of the other side along.
+void clip(int& low, int& high, int& otherLow, int& otherHigh, int limit) {
+  if (low < 0) otherLow -= low, low = 0;
+  if (high > limit) otherHigh -= high - limit, high = limit;
+}
+
+void clip(SurfaceRectangle* side, SurfaceRectangle* other, const DrawBuf* buffer) {
+  clip(side->x0, side->x1, other->x0, other->x1, buffer->width);
+  clip(side->y0, side->y1, other->y0, other->y1, buffer->height);
+}
+
+}  // namespace
+
+std::uint32_t bitsOfCopy(PixelFormat format) {
+  switch (static_cast<int>(format)) {
+    case 7:
+    case 8:
+    case 9:
+      return 8;
+    case 3:
+    case 4:
+    case 15:
+    case 16:
+    case 19:
+    case 20:
+    case 32:
+    case 36:
+      return 16;
+    case 17:
+    case 21:
+    case 24:
+    case 35:
+      return 64;
+    case 22:
+      return 128;
+    default:
+      return 32;
+  }
+}
+
+extern "C" {
+
+int tnxX11RestrictCopyRegionToDrawable(SurfaceRectangle* source, SurfaceRectangle* destination,
+                                       const DrawBuf* sourceBuffer, const DrawBuf* destinationBuffer) {
+  clip(source, destination, sourceBuffer);
+  clip(destination, source, destinationBuffer);
+  return source->y0 < source->y1 && destination->y0 < destination->y1 && source->x0 < source->x1 &&
+         destination->x0 < destination->x1;
+}
+
+std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffer, BltSurface* surface,
+                                            std::uint32_t slice) {
+  *surface = {};
+  surface->width = buffer->width;
+  surface->height = buffer->height;
+  surface->alignedHeight = buffer->alignedHeight;
+  surface->pitch = buffer->pitch;
+  surface->pitchPixels = buffer->samplePitch;
+  surface->maskWidth = buffer->mask.pitch;
+  surface->format = buffer->format;
+  surface->tileFlags = buffer->tileFlags;
+  surface->screenRelative = surface->controlBit = !buffer->windowSized;
+  surface->displayBuffer = buffer == drawable->displayFront || buffer == drawable->displayFrontRight;
+  surface->multisampled = buffer->multisampled;
+  surface->maskState = buffer->mask.state;
+  surface->maskOffset = buffer->mask.chipOffset;
+  surface->cpuAddress = buffer->cpuBase;
+  surface->chipAddress = buffer->chipAddress;
+  surface->hookRegister = buffer->hookRegister;
+  surface->hookValue = buffer->hookValue;
+  surface->hookArgument = buffer->hookArgument;
+  surface->handle = buffer->memory;
+  surface->size = buffer->pitch * static_cast<std::uint32_t>(buffer->alignedHeight);
+  surface->slice = slice;
+  surface->mapping = &buffer->mapping;
+  surface->mapped = buffer->mapped;
+
+  if (buffer == drawable->depth || buffer == drawable->stencil) {
+    const bool wide = buffer->bytesPerPixel == 4;
+    surface->kind = GL_DEPTH;
+    surface->glFormat = wide ? GL_DEPTH_COMPONENT32 : GL_DEPTH_COMPONENT16;
+    surface->glType = wide ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT;
+    surface->maskState = MASK_NONE;
+    return buffer->bitsPerPixel;
+  }
+  surface->kind = GL_COLOR;
+  if (buffer == drawable->accum) surface->kind = GL_ACCUM, surface->slice = 0;
+  const Layout layout = colorLayout(*buffer);
+  surface->glFormat = layout.format;
+  surface->glType = layout.type;
+  // Of some pixels only a part is colour; an overlay may live in the rest.
+  if (buffer->bitsPerPixel == 24) surface->writeMask = 0xFFFFFF;
+  if (buffer->bitsPerPixel == 8 && buffer->format != FORMAT_INDEX_8) surface->writeMask = 0xFF000000;
+  surface->masked = surface->writeMask != 0;
+  return buffer->bitsPerPixel;
+}
+
+}  // extern "C"

@@ -1,0 +1,284 @@
+// A window or pbuffer from the moment when the GL library first names it: its record, its buffers, and how both follow
+// what the X server says.
+#include "client/entry/drawable.h"
+
+#include <xf86drm.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable_buffers.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/kernel_interface.h"
+#include "client/entry/locks.h"
+
+OPTIONAL(tnxX11PBufferSetMipMapLevel)
+
+namespace {
+
+constexpr std::uint32_t displayOffsetRegister[2] = {0x228, 0x328};
+
+GLDrawable* lockDrawable(GLDrawable* drawable, ContextRecord* ctx) {
+  DRIContextNode* node = ctx->imports.node;
+  drawable->lockOwner = node->util->hardwareContext;
+  tnxX11HWLock(drawable->screen, drawable->lockOwner, drawable->self);
+  tnxX11TakeInDrawableChange(node);
+  return drawable;
+}
+
+void unlockDrawable(GLDrawable* drawable) { tnxX11HWUnlock(drawable->screen, drawable->lockOwner); }
+
+void getRectangle(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
+  const DrawablePrivate& window = *drawable->self;
+  *x = window.x, *y = window.y, *width = window.width, *height = window.height;
+}
+
+void getScreenSize(GLDrawable* drawable, int* width, int* height) {
+  *width = drawable->screen->util->width;
+  *height = drawable->screen->util->height;
+}
+
+void freeScratch(GLDrawable* drawable, BltSurface* surface, Stamp stamp) {
+  const VmmFreeOptions options{&stamp, false};
+  drawable->freeSurface(nullptr, drawable, surface->memory, &options);
+}
+
+void installProcs(GLDrawable& gl) {
+  gl.malloc = tnxx11Malloc;
+  gl.calloc = tnxx11Calloc;
+  gl.realloc = tnxx11Realloc;
+  gl.free = tnxx11Free;
+  gl.getRectangle = getRectangle;
+  gl.getScreenSize = getScreenSize;
+  gl.lock = lockDrawable;
+  gl.unlock = unlockDrawable;
+  gl.update = nop;
+  gl.ready = [](GLDrawable*) { return 1; };
+  gl.lockMemory = tnx_x11_VmmLockMemory;
+  gl.unlockMemory = tnx_x11_VmmUnlockMemory;
+  gl.allocSurface = tnx_x11_VmmAllocSurface;
+  gl.freeSurface = tnx_x11_VmmFreeSurface;
+  gl.mapSurface = tnx_x11_VmmMapSurface;
+  gl.unmapSurface = tnx_x11_VmmUnmapSurface;
+  gl.getQSConnection = tnxX11DrawableGetQSConnection;
+  gl.copyMemory = std::memcpy;
+}
+
+void setFace(DrawablePrivate& drawable, int index) {
+  GLDrawable& gl = drawable.gl;
+  DrawableFace& face = drawable.faces[index];
+  gl.face = index;
+  gl.front = &face.front;
+  gl.back = &face.back;
+  gl.accum = &face.accum;
+  gl.depth = &face.depth;
+  gl.stencil = &face.stencil;
+  gl.aux = face.aux;
+}
+
+// Others choose their packets by this record, so it changes only when the chip does.
+bool refreshAsicInfo(DRIUtilScreen* screen) {
+  AsicInfo info;
+  if (!tnxX11GetAsicInfo(screen, &info)) return false;
+  if (std::memcmp(&info, &__glDevice->asic, sizeof info)) __glDevice->asic = info;
+  __glZOXUpdatePanelDefaults(&__glDevice->asic, __glDevice->pipeCount(info.chipClass));
+  return info.chipClass == 3;
+}
+
+bool findPbuffer(DrawablePrivate& drawable) {
+  void* record = nullptr;
+  ScreenPrivate* screen = drawable.screen;
+  if (!screen->pbuffers || drmHashLookup(screen->pbuffers, drawable.util->drawable, &record)) return true;
+  drawable.kind = DrawableKind::pbuffer;
+  drawable.pbuffer = static_cast<Pbuffer*>(record);
+  return !tnxX11CompareGLModes(&drawable.pbuffer->modes, &drawable.modes);
+}
+
+void describePbuffer(DrawablePrivate& drawable) {
+  GLDrawable& gl = drawable.gl;
+  const Pbuffer& pbuffer = *drawable.pbuffer;
+  gl.pbuffer = true;
+  gl.renderTexture = pbuffer.textureTarget != PBUFFER_NO_TEXTURE;
+  gl.mipmapped = pbuffer.mipmap;
+  gl.cubeMap = pbuffer.textureTarget == PBUFFER_TEXTURE_CUBE;
+  drawable.pbuffer->drawable = &drawable;
+}
+
+void matchScreenStereo(DrawablePrivate& drawable) {
+  if (drawable.modes.stereo)
+    tarnex_EnableStereo(drawable.screen->util->fd, 1);
+  else if (drawable.screen->stereo)
+    drawable.modes.stereo = 2;
+}
+
+bool setUp(DrawablePrivate& drawable) {
+  if (!findPbuffer(drawable) || !refreshAsicInfo(drawable.screen->util)) return false;
+  GLDrawable& gl = drawable.gl;
+  gl.self = &drawable;
+  gl.modes = &drawable.modes;
+  gl.screen = drawable.screen;
+  gl.samples = 1;
+  installProcs(gl);
+  setFace(drawable, 0);
+  gl.frontRight = &drawable.frontRight;
+  gl.backRight = &drawable.backRight;
+  gl.resolve = &drawable.resolve;
+  for (int i = 0; i < 2; ++i)
+    gl.chip.displayOffsetControl[i] = drawable.screen->registers[displayOffsetRegister[i] / 4];
+
+  __TavikInitDrawable(&gl, __TavikBindWinSysPktRoutinesCMM);
+  gl.chip.hooks.freeLater = freeScratch;
+  tnxX11ReadDrawableOptions(&gl);
+  matchScreenStereo(drawable);
+  if (drawable.pbuffer) describePbuffer(drawable);
+  tnxX11InitDrawable(&drawable, &drawable.modes);
+  return true;
+}
+
+struct Place {
+  int x, y, width, height;
+};
+Place placeOf(const DrawablePrivate& drawable) { return {drawable.x, drawable.y, drawable.width, drawable.height}; }
+
+void resize(DrawBuf* buffer, GLDrawable* drawable, const Place& place, std::uint32_t flags, std::uint32_t bit) {
+  if (!buffer->resize) return;
+  if (buffer->resize(buffer, place.x, place.y, place.width, place.height, drawable, flags | bit))
+    drawable->bufferMask |= bit;
+  else
+    drawable->failed = true;
+}
+
+int allocateOnDemand(GLDrawable* drawable, ContextRecord* ctx, DrawBuf* buffer, std::uint32_t bit) {
+  drawable->lock(drawable, ctx);
+  drawable->bufferMask &= ~bit;
+  resize(buffer, drawable, placeOf(*drawable->self), RESIZE_ALLOCATE, bit);
+  drawable->unlock(drawable);
+  return (drawable->bufferMask & bit) != 0;
+}
+
+// The other faces lie in the same memory as the first.
+void copyFaces(DrawablePrivate& drawable) {
+  for (int i = 1; i < cubeFaceCount; ++i) {
+    DrawableFace& face = drawable.faces[i];
+    face = drawable.faces[0];
+    if (face.depth.partner) face.depth.partner = &face.stencil, face.stencil.partner = &face.depth;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+DrawablePrivate* tnxX11CreateDrawablePrivate(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable* utilDrawable,
+                                             const DRIModes* modes) {
+  auto* drawable = new (std::nothrow) DrawablePrivate{};
+  if (!drawable) return nullptr;
+  drawable->display = display;
+  drawable->util = utilDrawable;
+  drawable->screen = util->driverPrivate();
+  drawable->drawableLock = &util->sarea->drawableLock;
+  tnxX11FormatGLModes(&drawable->modes, modes);
+  if (setUp(*drawable)) return drawable;
+  delete drawable;
+  return nullptr;
+}
+
+void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
+  while (DRIContextNode* node = drawable->contexts) {
+    drawable->contexts = node->nextOfDrawable;
+    node->nextOfDrawable = nullptr;
+    node->draw = node->read = nullptr;
+    node->bound = false;
+  }
+  GLDrawable& gl = drawable->gl;
+  if (gl.freePrivate) gl.freePrivate(&gl);
+  if (gl.chip.hooks.destroyShaders) gl.chip.hooks.destroyShaders(&gl);
+  if (gl.cubeMap) setFace(*drawable, 0);
+  tnxX11FreeBuffers(drawable);
+  if (drawable->pbuffer) drawable->pbuffer->drawable = nullptr;
+  std::free(drawable->clips);
+  delete drawable;
+}
+
+void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
+  GLDrawable& gl = drawable->gl;
+  drawable->swap = tnxX11SwapDrawable;
+  gl.yInverted = !gl.renderTexture;  // a texture begins with its lowest row, a window with its highest
+  for (int face = gl.cubeMap ? cubeFaceCount - 1 : 0; face >= 0; --face) {
+    setFace(*drawable, face);
+    tnxX11InitDrawableBuffers(drawable);
+  }
+}
+
+void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags) {
+  const GLModes& modes = *drawable->modes;
+  const Place place{x, y, width, height};
+  // Memory may go that a submission still draws to.
+  tarnex_PM4WaitForIdle(drawable->screen->connection);
+  drawable->failed = false;
+  drawable->bufferMask = 0;
+  const auto follow = [&](bool exists, DrawBuf* buffer, std::uint32_t bit) {
+    if (exists) resize(buffer, drawable, place, flags, bit);
+  };
+  follow(modes.doubleBuffer, drawable->back, BUFFER_BACK);
+  follow(modes.doubleBuffer && modes.stereo == 1, drawable->backRight, BUFFER_BACK_RIGHT);
+  follow(true, drawable->front, BUFFER_FRONT);
+  follow(modes.stereo, drawable->frontRight, BUFFER_FRONT_RIGHT);
+  follow(modes.accumBits() && drawable->accum->hasMemory, drawable->accum, BUFFER_ACCUM);
+  follow(modes.depthSize > 0, drawable->depth, BUFFER_DEPTH);
+  follow(modes.depthSize > 0 && modes.stencilSize > 0, drawable->stencil, BUFFER_STENCIL);
+  follow(drawable->multisampleMode && drawable->multisampleActive, drawable->resolve, 0);
+  for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
+    follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
+}
+
+void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
+  GLDrawable& gl = drawable->gl;
+  std::uint32_t changes = 0;
+  if (gl.width != drawable->width || gl.height != drawable->height) changes |= RESIZE_SIZE;
+  if (gl.x != drawable->x || gl.y != drawable->y) changes |= RESIZE_MOVED;
+  gl.x = drawable->x, gl.y = drawable->y, gl.width = drawable->width, gl.height = drawable->height;
+  const int face = gl.face;
+  if (gl.cubeMap) setFace(*drawable, 0);
+  tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, changes);
+  if (gl.cubeMap) {
+    copyFaces(*drawable);
+    setFace(*drawable, face);
+  }
+  if (!changes) return;
+  if (drawable->pbuffer && tnxX11PBufferSetMipMapLevel) tnxX11PBufferSetMipMapLevel(drawable, 0);
+  for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
+}
+
+void tnxX11FreeBuffers(DrawablePrivate* drawable) {
+  GLDrawable& gl = drawable->gl;
+  const auto release = [&gl](DrawBuf* buffer) {
+    if (buffer->free) buffer->free(buffer, &gl);
+  };
+  for (DrawBuf* buffer : {gl.front, gl.back, gl.frontRight, gl.backRight}) release(buffer);
+  for (int i = 0; i < std::min(drawable->modes.auxBuffers, maxAuxBuffers); ++i) release(&gl.aux[i]);
+  for (DrawBuf* buffer : {gl.accum, gl.depth, gl.stencil, gl.resolve}) release(buffer);
+}
+
+int tnxX11VerifyDrawable(GLDrawable* drawable, ContextRecord* ctx) {
+  drawable->lock(drawable, ctx);
+  const DrawablePrivate& self = *drawable->self;
+  tnxX11ResizeBuffers(drawable, self.x, self.y, self.width, self.height, RESIZE_ALLOCATE);
+  drawable->unlock(drawable);
+  return !drawable->failed;
+}
+
+int tnxX11AllocateAccumBuffer(GLDrawable* drawable, ContextRecord* ctx) {
+  return drawable->modes->accumBits() ? allocateOnDemand(drawable, ctx, drawable->accum, BUFFER_ACCUM) : 0;
+}
+
+int tnxX11AllocateAuxBuffer(GLDrawable* drawable, ContextRecord* ctx, int index) {
+  if (index < 0 || index >= std::min(drawable->modes->auxBuffers, maxAuxBuffers)) return 0;
+  return allocateOnDemand(drawable, ctx, &drawable->aux[index], std::uint32_t{BUFFER_AUX} << index);
+}
+
+}  // extern "C"

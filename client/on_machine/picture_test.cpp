@@ -1,0 +1,99 @@
+// What programs draw must be what the screen shows.
+#include <cstdint>
+
+#include "client/on_machine/program.h"
+// Behind the test library, as all of X.
+#include <X11/Xutil.h>
+
+namespace {
+
+constexpr std::uint32_t red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
+
+void clear(std::uint32_t color) {
+  const auto part = [color](int shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
+  glClearColor(part(16), part(8), part(0), 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+}
+
+class Picture : public testing::Test {
+ protected:
+  // What the screen shows at this place.
+  std::uint32_t pixel(int x, int y) const {
+    XImage* image = XGetImage(program.display, DefaultRootWindow(program.display), x, y, 1, 1, AllPlanes, ZPixmap);
+    const auto value = static_cast<std::uint32_t>(XGetPixel(image, 0, 0)) & 0xFFFFFF;
+    XDestroyImage(image);
+    return value;
+  }
+  void swap(Window window) const {
+    glXSwapBuffers(program.display, window);
+    glFinish();
+  }
+
+  const Program program;
+};
+
+TEST_F(Picture, showsWhatWasClearedAfterTheSwap) {
+  const Window window = program.createWindow(200, 100, 30, 40);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  clear(red);
+  swap(window);
+  for (const auto& [x, y] : {std::pair{30, 40}, {229, 139}}) EXPECT_EQ(pixel(x, y), red) << x << ", " << y;
+  for (const auto& [x, y] : {std::pair{29, 40}, {230, 139}, {30, 39}, {229, 140}}) EXPECT_NE(pixel(x, y), red);
+
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(0, 0, 50, 10);  // from the lower left corner
+  clear(green);
+  EXPECT_EQ(pixel(30, 139), red);
+  swap(window);
+  EXPECT_EQ(pixel(30, 139), green);
+  EXPECT_EQ(pixel(79, 130), green);
+  EXPECT_EQ(pixel(80, 130), red);
+  EXPECT_EQ(pixel(30, 129), red);
+}
+
+// Only what shows of a window may be drawn to, wherever it goes.
+TEST_F(Picture, leavesOtherWindowsAlone) {
+  const Window below = program.createWindow(200, 200, 100, 100);
+  const Window above = program.createWindow(50, 50, 150, 150);
+  const GLXContext first = program.createContext(), second = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, above, second));
+  clear(blue);
+  swap(above);
+  ASSERT_TRUE(glXMakeCurrent(program.display, below, first));
+  clear(red);
+  swap(below);
+  EXPECT_EQ(pixel(149, 175), red);
+  EXPECT_EQ(pixel(150, 175), blue);
+  EXPECT_EQ(pixel(199, 199), blue);
+  EXPECT_EQ(pixel(200, 200), red);
+
+  XMoveWindow(program.display, above, 250, 250);  // half of it outside the other
+  XMoveWindow(program.display, below, 90, 100);
+  XSync(program.display, False);
+  clear(green);
+  glXSwapBuffers(program.display, above);  // shows what it had drawn, with another window's context
+  swap(below);
+  EXPECT_EQ(pixel(90, 100), green);
+  EXPECT_EQ(pixel(175, 175), green);
+  EXPECT_EQ(pixel(249, 260), green);
+  EXPECT_EQ(pixel(250, 260), blue);
+  EXPECT_EQ(pixel(299, 299), blue);
+  EXPECT_NE(pixel(249, 300), green);
+}
+
+TEST_F(Picture, followsTheWindowsSize) {
+  const Window window = program.createWindow(100, 100, 10, 10);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (const int size : {100, 300, 40}) {
+    XResizeWindow(program.display, window, unsigned(size), unsigned(size));
+    XSync(program.display, False);
+    glViewport(0, 0, size, size);
+    clear(size == 300 ? green : red);
+    swap(window);
+    EXPECT_EQ(pixel(10, 10), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 9, size + 9), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 10, size + 9), 0u) << size;
+  }
+}
+
+}  // namespace

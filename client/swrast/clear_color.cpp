@@ -61,14 +61,16 @@ int selectBuffers(ContextRecord* ctx, ColorBufferRecord* selected[4]) {
 
 void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
   if (!record->surface || !record->clearRectangle) return;
-  const auto& clip = ctx->vertex.transform.clipBox;
-  if (!ctx->procs.raster[RASTER_SHARED_BUFFERS]) {
-    record->clearRectangle(ctx, record, clip.x0, clip.y0, clip.x1, clip.y1);
-    return;
-  }
+  // The window may have moved, or got other buffers with another size.
   GLDrawable* drawable = ctx->entry.draw;
   drawable->lock(drawable, ctx);
+  const auto& clip = ctx->vertex.transform.clipBox;
   const DrawablePrivate* window = drawable->self;
+  if (!ctx->procs.raster[RASTER_SHARED_BUFFERS]) {
+    record->clearRectangle(ctx, record, clip.x0, clip.y0, clip.x1, clip.y1);
+    drawable->unlock(drawable);
+    return;
+  }
   for (int i = 0; i < window->clipCount; ++i) {
     const ClipRect& visible = window->clips[i];
     const int dx = int(ctx->entry.originX) - window->x, dy = int(ctx->entry.originY) - window->y;

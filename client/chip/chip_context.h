@@ -23,7 +23,6 @@ struct ChipOptions {
   bool clampToEdge, microTiling, macroTiling, cpuUploads;
   bool filterBit30, noFloatPartitioning;
   float guardBandX, guardBandY;  // at least 1: the limit of the clip adjusts
-  bool vertexBatchLimit;         // take the device's
   bool depthTuning, colorTuning;
   std::uint32_t depthWords[9], colorWords[9];  // the first one 0: the driver's own table
   std::int32_t tested[3];
@@ -36,6 +35,8 @@ struct ProgramMemory {
   bool fixedFunctionLost;
   bool nullProgramLost;
 };
+
+constexpr std::uint32_t allMatrixChanges = 0x3F;
 
 struct ChipContext {
   std::uint32_t batchBudget;  // bytes of one batch of indexed primitives
@@ -57,6 +58,7 @@ struct ChipContext {
   ProgramMemory programMemory;
   std::uint32_t programInstructions;  // room in the engine
   std::uint32_t vertexFormat;
+  std::uint32_t matrixChanges;  // kinds of matrices that the engine has not got yet
 
   // Rasteriser routing: where the eight words lie in the image
   std::uint32_t rsBlockRegister;

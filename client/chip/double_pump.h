@@ -33,6 +33,8 @@ enum PumpKind : std::uint32_t {
   PUMP_DEPTH_MASK_CLEARS = 33,
 };
 
+constexpr std::uint32_t pumpRecords = 1024;  // at first
+
 struct PumpRecord {
   std::uint32_t word;  // dwords from the buffer's begin
   PumpKind kind;
@@ -43,6 +45,20 @@ struct PumpRecord {
   };
 };
 static_assert(sizeof(PumpRecord) == 16);
+
+// A rectangle that is drawn as one wide point: places of its words behind the noted one.
+enum PointRectangle : std::uint32_t { pointSize = 1, pointX = 4, pointY = 5 };
+
+// The noted word begins a NOP packet with this payload; the packets that clear stripes of the depth mask follow it.
+struct DepthMaskClears {
+  std::uint32_t count;
+  std::uint32_t maskOffset, maskPitch;  // of the buffer that they are for
+  std::uint32_t moved;                  // what a band has taken off the offsets
+  std::uint32_t spare[3];
+  struct Packet {
+    std::uint32_t header, offset, units, value;
+  } packets[];
+};
 
 struct DoublePumpBuf {
   PumpRecord* begin;
@@ -62,9 +78,9 @@ struct SubmittedBuffer {
   std::uint8_t extraColors;  // colour buffers beyond the first
 };
 
-// Notes `position`, and gives it back. Makes room as needed.
-std::uint32_t* recordWord(ContextRecord* ctx, std::uint32_t* position, PumpKind kind, std::uint32_t saved0 = 0,
-                          std::uint32_t saved1 = 0);
+// Notes `position`. `saved` is what replay and relocation need beside the word itself: an address, an index.
+void recordWord(ContextRecord* ctx, std::uint32_t* position, PumpKind kind, std::uint32_t saved0 = 0,
+                std::uint32_t saved1 = 0);
 
 extern "C" {
 int __TavikUpdateDeferredState(ContextRecord* ctx);

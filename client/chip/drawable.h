@@ -9,8 +9,6 @@ struct SamplePositionTable {
   std::uint32_t otherFirst[3], otherSecond[3];
 };
 
-enum class TwoGpuMode : std::uint32_t { off = 0, splitFrame = 2 };
-
 struct TwoGpuState {
   std::uint32_t mode;        // 2: each GPU draws a part of every frame
   std::uint32_t secondMode;  // 2 and a split of 6: both draw all of it, with sample positions of their own
@@ -22,6 +20,10 @@ struct TwoGpuState {
   SurfaceRectangle rectangle[2];
   std::uint32_t state;
   std::uint32_t semaphoreBase;
+
+  bool ownSamplePositions() const { return secondMode == 2 && split == 6; }
+  bool ownTileConfigs() const { return secondMode == 2 && split == 4; }
+  bool ownScissors() const { return mode == 2 && secondMode != 4; }
 };
 
 // The next page flip.
@@ -53,7 +55,6 @@ struct ChipDrawable {
   bool blit2D;                             // plain copies go through the 2D engine
   bool privateDrawing[2];                  // it draws into buffers of its own, whatever their records say
   std::int32_t surfaceWidth, windowWidth;  // differ where the chip's coordinates end before the window does
-  bool noGuardBand;
   bool depthCompressible, colorCompressible;
   bool fastClears, reversibleDepth, maskCorrection, zFillPass;
   std::uint32_t maskTileWidth, maskTileHeight, maskDivisor;
@@ -66,11 +67,16 @@ struct ChipDrawable {
   ProgramPrivateData* programs[4];
   void* shaderCache;
 
+  bool quisk;
+
   // The guard band that every screen coordinate carries.
-  std::uint32_t bias() const { return noGuardBand ? 0 : subpixelGrid == 16 ? 1088 : 1440; }
+  std::int32_t bias() const { return quisk ? 0 : subpixelGrid == 16 ? 1088 : 1440; }
 };
 
+void installDrawableHooks(GLDrawable* drawable);
+
 extern "C" {
+// The drawable knows its screen and its modes already; its options come later.
 void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable));
 void __TavikBindWinSysPktRoutinesCMM(GLDrawable* drawable);
 void __TavikDestroyDrawableShaders(GLDrawable* drawable);

@@ -9,9 +9,10 @@
 
 #include <bit>
 #include <cassert>
+#include <cstring>
 #include <initializer_list>
 
-#include "client/core/forward.h"
+#include "client/core/context.h"
 
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;  // and one word that the chip skips
@@ -53,15 +54,34 @@ inline std::uint32_t* writeRegisters(std::uint32_t* out, std::uint32_t address,
 inline std::uint32_t* writeRegisters(std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
                                      std::uint32_t count) {
   *out++ = registerHeader(address, count);
-  for (std::uint32_t i = 0; i < count; i++) *out++ = values[i];
-  return out;
+  std::memcpy(out, values, count * sizeof(std::uint32_t));
+  return out + count;
 }
+
+// For one of two GPUs only; a single one counts as the first.
+inline std::uint32_t* writePerGpu(std::uint32_t* out, PacketOpcode gpu, std::uint32_t address, std::uint32_t value) {
+  *out++ = operationHeader(gpu, 2);
+  return writeRegister(out, address, value);
+}
+
+std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords);
 
 // Makes room for `dwords` dwords in the context's command buffer, submitting what is in it if need be. Null: the
 // context has no buffer or none that large, and GL_OUT_OF_MEMORY is raised. Nothing may be written then.
-std::uint32_t* reserve(ContextRecord* ctx, std::uint32_t dwords);
+inline std::uint32_t* reserve(ContextRecord* ctx, std::uint32_t dwords) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  return commands.roomLeft() >= dwords ? commands.write : makeRoom(ctx, dwords);
+}
 // Everything before `end` belongs to the buffer from now on.
-void commit(ContextRecord* ctx, std::uint32_t* end);
+inline void commit(ContextRecord* ctx, std::uint32_t* end) { ctx->chipContext.commands.write = end; }
+
+// Tells the drawable's packet hook, when there is one, of the surface that the next packet names. The hook may write
+// packets of its own.
+constexpr std::uint32_t packetHookRoom = 16;
+std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, std::uint32_t code, std::uint32_t value = 0,
+                        std::uint32_t argument0 = 0, std::uint32_t argument1 = 0, std::uint32_t argument2 = 0);
+// The same for multisampled drawables, with three words on sample coverage that belong to the hook's own packet.
+std::uint32_t* announceSampleCoverage(ContextRecord* ctx, std::uint32_t* out, std::uint32_t argument);
 
 class PacketWriter {
  public:

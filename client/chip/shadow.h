@@ -51,11 +51,12 @@ struct RegisterShadow {
   std::uint32_t image[(end - first) / 4];
 
   // shadow[REG_CULL]; of a row of registers the address of any one, and &shadow[...] for the row.
-  std::uint32_t& operator[](std::uint32_t address) {
+  std::uint32_t& operator[](std::uint32_t address) { return const_cast<std::uint32_t&>(at(address)); }
+  std::uint32_t operator[](std::uint32_t address) const { return at(address); }
+  const std::uint32_t& at(std::uint32_t address) const {
     assert(address >= first && address < end);
     return image[(address - first) / 4];
   }
-  std::uint32_t operator[](std::uint32_t address) const { return const_cast<RegisterShadow&>(*this)[address]; }
 
   // Gives the bits of `mask` the value `bits` (in place) and says whether the register changed.
   bool change(std::uint32_t address, std::uint32_t mask, std::uint32_t bits) {

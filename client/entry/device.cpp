@@ -16,8 +16,8 @@
 #pragma weak __glZOXCreateContext
 #pragma weak __glZOXGetPipeCount
 #pragma weak __glZOXGetBankChannelSettings
-extern "C" const void* __glLookupTextureFormat(ContextRecord* ctx, GLenum internalFormat, GLenum format, GLenum type,
-                                               std::uint32_t* out, int flag);
+extern "C" const TexelFormat* __glLookupTextureFormat(ContextRecord* ctx, GLint internalFormat, GLenum type,
+                                                      GLenum format, GLenum* baseFormat, int prefer32Bit);
 
 static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .initSurfaceManager = tnxX11InitSurfaceManager,

@@ -6,6 +6,7 @@
 struct DRIUtilScreen;
 struct DRMConnection;
 struct GLModes;
+struct TexelFormat;
 
 // What the chip generations can do, by their place in AsicInfo::support. The table that fills them has more columns
 // than the driver has questions.
@@ -22,7 +23,6 @@ enum ChipSupport : int {
   SUPPORT_MAPPED_SURFACES = 24,
   SUPPORT_ANISOTROPY_2 = 25,  // the second way of tuning anisotropic filters
   SUPPORT_COLOR_MASK = 26,    // colour compression
-  SUPPORT_PIPE_MASKS = 27,    // the mask memories are spread over the pipes
   SUPPORT_COUNT = 30,
 };
 
@@ -77,11 +77,22 @@ enum DeviceOption2 : std::uint32_t {
   DEVICE_NO_REFERENCES = 0x2,              // recorded frames keep copies of client memory, never its addresses
   DEVICE_VERTEX_PROGRAM_RESOLVES = 0x200,  // a resolve runs a vertex program that changes nothing
   DEVICE_LARGE_VIEWPORTS = 0x400,
+  DEVICE_KEEPS_REGISTERS = 0x800,    // a context that comes back finds them as it left them
+  DEVICE_COLOR_DEBUG = 0x1000,       // register 0x4E48 must be written
+  DEVICE_SEPARATE_TARGETS = 0x2000,  // no copies of one output into several buffers
+  DEVICE_HALF_HIZ_OFFSETS = 0x4000,
+  DEVICE_FOUR_PIPES = 0x8000,
+};
+
+// Bits of DeviceRecord::pixelOptions.
+enum DevicePixelOption : std::uint8_t {
+  DEVICE_NO_READ_LOCK = 0x2,
+  DEVICE_SLOW_DRAW_PIXELS = 0x4,
 };
 
 struct DeviceRecord {
-  const void* (*lookupTextureFormat)(ContextRecord* ctx, GLenum internalFormat, GLenum format, GLenum type,
-                                     std::uint32_t* out, int flag);
+  const TexelFormat* (*lookupTextureFormat)(ContextRecord* ctx, GLint internalFormat, GLenum type, GLenum format,
+                                            GLenum* baseFormat, int prefer32Bit);
   int (*initSurfaceManager)(ContextRecord* ctx);
   ContextRecord* (*createContext)(const struct ContextImports* imports, const GLModes* modes);
   AsicInfo asic;  // of the screen that was opened last
@@ -103,8 +114,7 @@ struct DeviceRecord {
   std::uint32_t vertexUnitOverride, vertexUnitAltOverride;
   std::uint32_t reserved;
   std::uint8_t vertexUnitAlt;
-  std::uint8_t vertexSlots;
-  std::uint8_t pixelOptions;  // 0x2 no ReadPixels through a lock, 0x4 DrawPixels the slow way
+  std::uint8_t pixelOptions;  // DevicePixelOption
   std::uint8_t lockCapable;
 };
 

@@ -15,12 +15,12 @@ enum TileFlags : std::uint32_t {
 
 // The chip's pixel formats, as buffers and copies name them.
 enum PixelFormat : std::uint32_t {
-  FORMAT_565 = 3,
-  FORMAT_16_ALPHA = 4,
+  FORMAT_1555 = 3,
+  FORMAT_565 = 4,
   FORMAT_8888 = 6,
   FORMAT_332 = 7,
   FORMAT_INDEX_8 = 9,
-  FORMAT_1555 = 15,
+  FORMAT_4444 = 15,
   FORMAT_16161616 = 17,
   FORMAT_HALF_4 = 21,
   FORMAT_FLOAT_4 = 22,
@@ -52,7 +52,7 @@ struct HiZArea {
   std::uint32_t size;
   std::uint32_t chipOffset;
   std::uint32_t width, height;
-  std::uint32_t secondSize, secondOffset;  // of the second GPU's half
+  std::uint32_t secondSize, secondOffset;  // for depths that run the other way
 };
 
 enum ResizeFlags : std::uint32_t {  // beside the buffer's bit of BufferMask
@@ -111,7 +111,7 @@ struct DrawBuf {
   bool screenBuffer;  // the processor sees it linear, whatever its tiling
   bool hasMemory;
   bool mapped;    // by `mapping`
-  bool splitHiZ;  // over two GPUs
+  bool splitHiZ;  // there is a second area
 };
 
 // What the chip makes of a renderbuffer's size.

@@ -5,6 +5,7 @@
 #include "client/core/context.h"
 #include "client/core/current_context.h"
 #include "client/core/optional.h"
+#include "client/entry/context_updates.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
@@ -63,6 +64,9 @@ void setUpFirstTime(ContextRecord* ctx) {
   writeVersion(ctx->misc);
   showWholeDrawable(ctx);
   callHook(ctx->chip.checkSampleCount, ctx);
+  if (!ctx->misc.sharing || !&vertexShaderChanges) return;
+  const HardwareLockGuard lock(ctx);
+  vertexShaderChanges.follow(ctx, UPDATE_VERTEX_SHADER, 0);
 }
 
 // Lets go of the drawable, with which the command buffer goes.

@@ -100,4 +100,9 @@ struct PixelState {
 extern "C" {
 void __glInitPixelState(ContextRecord* ctx);
 void __glFreePixelState(ContextRecord* ctx);
+
+// The chip's copies
+void __TavikPixelMapAllocate(ContextRecord* ctx);
+void __TavikPixelMapDestroy(ContextRecord* ctx);
+void __TavikColorTableDestroy(ContextRecord* ctx, ColorTableRecord* table);
 }

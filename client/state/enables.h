@@ -148,7 +148,7 @@ struct EnableState {
   std::uint16_t texturePushRecord[textureUnitSlots];  // targets that the entries on the attribute stack carry
   std::uint8_t aaStippleFlags;                        // AA_STIPPLE: the chip must look at smoothing and stippling
   std::uint8_t chipHintFlags;                         // 0x2 polygon offset, 0x4 wide points, 0x8 fragment programs
-  bool depthOnlyRendering = true;                     // nothing has asked for more than depth yet
+  bool depthOnlyRendering = true;  // nothing has asked for more than depth yet, and program keys are short
   bool occlusionTestResult;
 };
 

@@ -5,7 +5,7 @@
 #include "client/core/context.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
-#include "client/swrast/il_operands.h"
+#include "client/swrast/il_fragment.h"
 #include "client/vertex/software_vertex.h"
 
 extern "C" int __glVertexShaderPostRun(ContextRecord* context, SoftwareVertex* vertex);
@@ -55,6 +55,8 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   m->runMode = IL_RUN_TEST;
   m->xNeighbour = m->yNeighbour = nullptr;
   m->fragmentMode = m->texcoordWritten = m->multipleOutputs = false;
+  const ColorBufferRecord* const buffer = ilFirstBuffer(context);
+  m->unclampedColors = buffer && buffer->isFloat;
 
   for (std::int32_t i = 0; i < m->bindingCount; ++i)
     loadAttribute(*ilRegisterAt(m, m->inputs, m->bindings[i].inputRegister), *vertex, m->bindings[i].kind);

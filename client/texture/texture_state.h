@@ -19,5 +19,6 @@ struct TextureState {
   bool resident;  // every texture in use is where the chip can read it
   bool floatTextures;
   bool twoChannelFormat;        // the chip has the two-channel compressed format
+  bool bgraOrder, wideFormats;  // of uncompressed texels: blue first; more than 8 bits to a channel
   std::uint32_t chipStateSize;  // the chip's part of each texture object
 };

@@ -299,17 +299,22 @@ void endUpload(Chip& chip) {
   chip.note("fewer host data than the rectangle takes", static_cast<std::uint32_t>(upload.data.size()));
 }
 
-void takeHostData(Chip& chip, std::uint32_t address, std::uint32_t value) {
+void takeHostData(Chip& chip, std::span<const std::uint32_t> words) {
   BlitState::Upload& upload = chip.blit->upload;
-  if (!upload.open) return chip.note("host data that no rectangle takes", address);
-  const std::size_t end = upload.data.size();
-  upload.data.resize(end + 4);
-  std::memcpy(&upload.data[end], &value, 4);
-  if (upload.data.size() < upload.bytes) return;
-  upload.open = false;
-  const Control control(chip.registers.read(regControl));
-  drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
+  // What the last dword holds beyond the rectangle is dropped; whole dwords beyond it are a fault in the stream.
+  const std::size_t wanted = upload.open ? (upload.bytes - upload.data.size() + 3) / 4 : 0;
+  const auto* bytes = reinterpret_cast<const std::byte*>(words.data());
+  const std::size_t taken = std::min(words.size(), wanted);
+  upload.data.insert(upload.data.end(), bytes, bytes + 4 * taken);
+  if (upload.open && upload.data.size() >= upload.bytes) {
+    upload.open = false;
+    const Control control(chip.registers.read(regControl));
+    drawRectangle(chip, control, upload.corner, upload.corner, upload.width, upload.height, &upload);
+  }
+  if (taken < words.size()) chip.note("host data that no rectangle takes", regHostData);
 }
+
+void takeHostWord(Chip& chip, std::uint32_t, std::uint32_t value) { takeHostData(chip, {&value, 1}); }
 
 // ---- starts
 
@@ -473,8 +478,10 @@ void addBlitUnit(Decoder& decoder) {
   decoder.onWrite(regLineStart, setLineStart);
   decoder.onWrite(regLineEnd, drawLine);
   decoder.onWrite(regLinePhase, setLinePhase);
-  decoder.onWrite(regHostData, takeHostData);
-  decoder.onWrite(regHostDataToo, takeHostData);
+  for (const std::uint32_t port : {regHostData, regHostDataToo}) {
+    decoder.onWrite(port, takeHostWord);
+    decoder.onPort(port, takeHostData);
+  }
   decoder.onPacket(0x1B, 3, 3, copyPacket);
   decoder.onPacket(0x1E, 2, 2, clipPacket);
   decoder.onPacket(0x2C, 257, 257, palettePacket);

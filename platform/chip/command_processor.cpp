@@ -50,6 +50,12 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
   const std::uint32_t step = header & 0x8000 ? 0 : 4;
   if (address + step * (data.size() - 1) >= apertureSize) return chip.refuse("a register above the aperture", address);
   beforeRegisters(chip, address, step ? address + 4 * static_cast<std::uint32_t>(data.size() - 1) : address);
+  if (step == 0) {
+    if (const PortHandler port = chip.decoder.port(address)) {
+      chip.registers.store(address, data.back());
+      return port(chip, data);
+    }
+  }
   for (const std::uint32_t value : data) {
     chip.setRegister(address, value);
     if (command.ended) return;

@@ -159,20 +159,30 @@ double depthOffset(const SetupState& state, Face face, const Vertex& a, const Ve
   return steepest * state.offsetFactor[face] + state.offsetUnits[face];
 }
 
-void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
-                 const Drawn& drawn) {
+void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& first, const Vertex& second,
+                 const Vertex& third, const Drawn& drawn) {
+  // In an order of their own, so that three vertices give the same depth at a pixel however a draw strings them
+  // together.
+  const Vertex* corners[3] = {&first, &second, &third};
+  const auto sort = [&](unsigned i, unsigned k) {
+    const Vertex &a = *corners[i], &b = *corners[k];
+    if (b.y < a.y || (b.y == a.y && b.x < a.x)) std::swap(corners[i], corners[k]);
+  };
+  sort(0, 1);
+  sort(1, 2);
+  sort(0, 1);
+  const Vertex &a = *corners[0], &b = *corners[1], &c = *corners[2];
   const double area = areaOf(a, b, c);
   if (area == 0) return;
   ShapeWriter shape(state, to, a, Primitive::triangle, drawn.face);
   // Seen so that the inside lies on the same hand of every edge.
-  const Vertex* corners[3] = {&a, area > 0 ? &b : &c, area > 0 ? &c : &b};
+  if (area < 0) std::swap(corners[1], corners[2]);
   for (unsigned i = 0; i < 3; ++i) {
     const Vertex &from = *corners[i], &next = *corners[(i + 1) % 3];
     shape.addEdge(edgeThrough(std::int64_t{from.y} - next.y, std::int64_t{next.x} - from.x, from.x, from.y));
   }
   const auto [left, right] = std::minmax({a.x, b.x, c.x});
-  const auto [top, bottom] = std::minmax({a.y, b.y, c.y});
-  shape.setBox(left, top, right, bottom);
+  shape.setBox(left, a.y, right, c.y);
   Generated generated;
   // A pattern of 32 by 32 pixels that lies still on the target.
   generated.s = {shape.primitive.originX / 32, 1.0f / 32, 0};

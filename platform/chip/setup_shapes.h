@@ -20,8 +20,8 @@ inline double areaOf(const Vertex& a, const Vertex& b, const Vertex& c) {
 // The depth offset for a polygon's face, from its slope: the plane through three of its vertices.
 double depthOffset(const SetupState& state, Face face, const Vertex& a, const Vertex& b, const Vertex& c);
 
-void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Vertex& c,
-                 const Drawn& drawn);
+void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& first, const Vertex& second,
+                 const Vertex& third, const Drawn& drawn);
 // `run`: grid steps that the strip has behind it, for stipples.
 void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const Vertex& b, const Drawn& drawn,
              double run);

@@ -89,24 +89,51 @@ struct Layout {
   // Copies part of a row out of the surface or into it. `bytes` are the surface's from byte `first` on.
   void readRow(const std::byte* bytes, std::uint64_t first, std::uint32_t X, std::uint32_t y, std::byte* to,
                std::uint32_t count) const {
-    forRuns(X, count, [&](std::uint32_t done, std::uint32_t run) {
-      std::memcpy(to + done, bytes + (place(X + done, y) - first), run);
+    forRuns(X, y, count, [&](std::uint32_t done, std::uint64_t place, std::uint32_t run) {
+      copyRun(to + done, bytes + (place - first), run);
     });
   }
   void writeRow(std::byte* bytes, std::uint64_t first, std::uint32_t X, std::uint32_t y, const std::byte* from,
                 std::uint32_t count) const {
-    forRuns(X, count, [&](std::uint32_t done, std::uint32_t run) {
-      std::memcpy(bytes + (place(X + done, y) - first), from + done, run);
+    forRuns(X, y, count, [&](std::uint32_t done, std::uint64_t place, std::uint32_t run) {
+      copyRun(bytes + (place - first), from + done, run);
     });
   }
 
  private:
+  static void copyRun(std::byte* to, const std::byte* from, std::uint32_t run) {
+    if (run == 16) {
+      std::memcpy(to, from, 16);
+    } else {
+      std::memcpy(to, from, run);
+    }
+  }
+
+  // The layout is known where the loop is compiled, else most of the time would go into asking for it.
   template <class Run>
-  void forRuns(std::uint32_t X, std::uint32_t count, Run run) const {
-    const std::uint32_t group = groupBytes();
+  void forRuns(std::uint32_t X, std::uint32_t y, std::uint32_t count, Run run) const {
+    switch (tiling) {
+      case Tiling::linear:
+        return run(0, place(X, y), count);
+      case Tiling::macro:
+        return runsOf<Tiling::macro>(X, y, count, run);
+      case Tiling::micro:
+        return runsOf<Tiling::micro>(X, y, count, run);
+      case Tiling::both:
+        return runsOf<Tiling::both>(X, y, count, run);
+      case Tiling::byteMicro:
+        return runsOf<Tiling::byteMicro>(X, y, count, run);
+      case Tiling::byteBoth:
+        return runsOf<Tiling::byteBoth>(X, y, count, run);
+    }
+  }
+  template <Tiling known, class Run>
+  void runsOf(std::uint32_t X, std::uint32_t y, std::uint32_t count, Run& run) const {
+    const Layout layout{known, pitch};
+    const std::uint32_t group = layout.groupBytes();
     for (std::uint32_t done = 0; done < count;) {
       const std::uint32_t length = std::min(count - done, group - ((X + done) & (group - 1)));
-      run(done, length);
+      run(done, layout.place(X + done, y), length);
       done += length;
     }
   }

@@ -27,6 +27,8 @@ constexpr bool fillsUp(unsigned latch) {
   return latch == secondaryLatch || (latch >= 10 && latch <= 17) || latch == 20 || latch == colourLatch;
 }
 
+void drawTaken(Chip& chip, bool more);
+
 void takeVertex(Chip& chip) {
   VertexState& vertex = *chip.vertex;
   VertexState::Open& primitive = vertex.primitive;
@@ -42,6 +44,8 @@ void takeVertex(Chip& chip) {
   }
   primitive.edges.push_back(vertex.latches[edgeLatch][3] != 0);
   ++primitive.taken;
+  constexpr std::uint32_t longestWait = 1 << 16;
+  if (primitive.taken - primitive.shaded == longestWait) drawTaken(chip, true);
 }
 
 void takePosition(Chip& chip, const Vector& position) {

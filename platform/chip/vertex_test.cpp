@@ -383,6 +383,25 @@ TEST(Setup, FacesModesAndEdgeFlags) {
   EXPECT_EQ(drawing.picture(11, 10).substr(4 * 12, 11), ".1.........");
 }
 
+TEST(Setup, GivesTheSameDepthInAnyOrderOfVertices) {
+  Drawing drawing;
+  drawing.inPixels();
+  std::mt19937 random(2);
+  const auto any = [&](int range) { return static_cast<float>(random() % 4096) / 4096 * static_cast<float>(range); };
+  for (int round = 0; round < 50; ++round) {
+    const std::array<float, 3> a{any(50), any(50), any(1)}, b{any(50), any(50), any(1)}, c{any(50), any(50), any(1)};
+    drawing.draw(4, {a, b, c, c, a, b, b, a, c});
+    const auto shapes = drawing.shapes();
+    if (shapes.size() != 3) continue;
+    for (int y = 0; y < 50; y += 7) {
+      for (int x = 0; x < 50; x += 7) {
+        EXPECT_EQ(shapes[0].depth(x, y), shapes[1].depth(x, y));
+        EXPECT_EQ(shapes[0].depth(x, y), shapes[2].depth(x, y));
+      }
+    }
+  }
+}
+
 TEST(Setup, OffsetsDepthBySlope) {
   Drawing drawing;
   drawing.inPixels();

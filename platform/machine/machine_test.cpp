@@ -111,7 +111,11 @@ TEST_P(Device, ServesTheNextXServer) {
   const int file = open("/dev/dri/card0", O_RDWR | O_CLOEXEC);
   if (file < 0) _exit(1);
   TestRing ring(file, handles);
+  alignas(4096) static std::uint8_t pages[8192];
   for (std::uint32_t round = 0;; round++) {
+    std::uint32_t addresses[2];
+    PageLockRecord locked = {0, reinterpret_cast<Word>(pages), sizeof pages, 2, addresses};
+    if (ioctl(file, ioctls::lockPages, &locked) || ioctl(file, ioctls::unlockPages, &locked)) _exit(5);
     for (int i = 0; i < 5; i++) ring.submit(fill(600, 0, 64, 64, round));
     const std::uint32_t kind = round % 4 == 3 ? kernelZMask : round % 4;
     BufferRequest buffer = {0, kind, 40960, 0, 0};

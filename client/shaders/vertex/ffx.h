@@ -18,11 +18,3 @@ struct FfxProgram {
   std::int32_t (*allocateTemp)(FfxProgram* program, std::int32_t kind, FfxTempDescriptor* descriptor);
   void (*freeTemp)(FfxProgram* program, FfxTempDescriptor* descriptor);
 };
-
-extern "C" {
-#define OP(name)                                                                                             \
-  void __glZOXTCLFFXOpcode##name(FfxProgram* program, const FfxDestination& destination, const FfxSource& a, \
-                                 const FfxSource& b, const FfxSource& c);
-FFX_OPCODES(OP)
-#undef OP
-}

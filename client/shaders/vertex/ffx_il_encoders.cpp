@@ -1,6 +1,7 @@
 // The fixed-function generator's instructions in the shader language.
 #include <algorithm>
 
+#include "client/chip/hook_routines.h"
 #include "client/shaders/il/tokens.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/il_program.h"

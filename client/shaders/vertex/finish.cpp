@@ -71,7 +71,7 @@ class Finisher {
     };
 
     program_.valid = written(VS_OUT_POSITION);
-    if (program_.valid) take(VS_OUT_POSITION, 0, 0);
+    take(VS_OUT_POSITION, 0, 0);  // the first output is the position, written or not
     if (written(VS_OUT_POINT_SIZE)) take(VS_OUT_POINT_SIZE, 0, 16);
     // A colour brings those before it along; back colours exist only together.
     const bool fog = written(VS_OUT_FOG) && state_.routing.fogInSecondary();
@@ -114,10 +114,9 @@ class Finisher {
       sizes |= 4u << 3 * set;
     }
     // The engine wants two outputs at least.
-    if (next < 2) {
-      formats |= 1;
+    if (next == 1) {
       sizes |= 4u << 3 * 7;
-      next = 2;
+      ++next;
     }
     program_.outputVectorCount = next;
     program_.outputFormat0 = formats;

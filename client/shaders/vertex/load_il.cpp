@@ -2,17 +2,13 @@
 // into the vertex engine's memory.
 #include <algorithm>
 
+#include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 
-extern "C" {
-void __TavikTCLPunt(ContextRecord* context);
-void __TavikLoadProgram_StubPreTCL(ContextRecord* context, void* program);
-}
-OPTIONAL(__TavikTCLPunt)
 OPTIONAL(__TavikLoadProgram_StubPreTCL)
 OPTIONAL(__TavikTCLConfigureVAP_CNTL)
 OPTIONAL(__TavikValidateProgStreamControl)
@@ -164,7 +160,7 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   if (!program->compiled && !program->failed && !program->spare)
     program->failed = __TavikCompileILVS(context, program) != 0;
   if (program->failed || !program->compiledProgram) {
-    if (!context->path.softwareTransform) callOptional(__TavikTCLPunt, context);
+    if (!context->path.softwareTransform && context->chip.puntTCL) context->chip.puntTCL(context);
     return 1;
   }
 

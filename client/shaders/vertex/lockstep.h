@@ -8,12 +8,15 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "client/chip/registers.h"
 #include "client/core/context.h"
 #include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_core.h"
-#include "platform/chip/vertex_program.h"
+#include "platform/chip/vertex_state.h"
 
 struct LockstepInputs {
   std::array<PvsVector, 8> inputs;
@@ -86,9 +89,9 @@ inline std::array<int, lockstepOutputs> outputSlots(std::uint32_t format0, std::
   return slots;
 }
 
-inline LockstepResult nameOutputs(const CompiledVertexProgram& program, std::span<const PvsVector> outputs) {
+inline LockstepResult nameOutputs(std::uint32_t format0, std::uint32_t format1, std::span<const PvsVector> outputs) {
   LockstepResult result;
-  const auto slots = outputSlots(program.outputFormat0, program.outputFormat1);
+  const auto slots = outputSlots(format0, format1);
   for (unsigned i = 0; i < lockstepOutputs; ++i)
     if (slots[i] >= 0) result.outputs[i] = outputs[static_cast<std::size_t>(slots[i])], result.present |= 1u << i;
   return result;
@@ -109,7 +112,7 @@ inline std::optional<LockstepResult> runCore(const CompiledVertexProgram& progra
   const std::vector<PvsVector> constants = programConstants(program, in);
   PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
   if (!pvsRun({program.instructions, program.instructionCount}, registers)) return std::nullopt;
-  return nameOutputs(program, outputs);
+  return nameOutputs(program.outputFormat0, program.outputFormat1, outputs);
 }
 
 // The chip's model, as the vertex engine would run it. Nothing when the chip refuses the program.
@@ -131,7 +134,66 @@ inline std::optional<LockstepResult> runChip(const CompiledVertexProgram& progra
   if (!run.fault.empty()) return std::nullopt;
   std::vector<PvsVector> outputs;
   for (const chip::Vector& output : run.outputs) outputs.push_back(std::bit_cast<PvsVector>(output));
-  return nameOutputs(program, outputs);
+  return nameOutputs(program.outputFormat0, program.outputFormat1, outputs);
+}
+
+// A chip that gets what the context writes, and a context that may write vertex programs.
+class LoadedChip {
+ public:
+  explicit LoadedChip(ContextRecord* context)
+      : chip({.deviceId = 0x4E44, .videoMemory = memory_, .threads = 1}), context_(context) {
+    ChipContext& c = context->chipContext;
+    c.commands.begin = c.commands.write = words_.data();
+    c.commands.hardEnd = words_.data() + words_.size();
+    c.rsBlockRegister = REG_RASTER_BLOCK;
+    c.vertexConstBase = 512;
+    c.programInstructions = 256;
+    context->attribs.enables.flags.set(ENABLE_VERTEX_PROGRAMMABLE, true);
+  }
+  bool submit() {
+    CommandBuffer& commands = context_->chipContext.commands;
+    return chip.execute({commands.begin, std::exchange(commands.write, commands.begin)});
+  }
+  // What the engine makes of one vertex, with the program that its registers name.
+  std::array<chip::Vector, chip::outputCount> run(const std::vector<chip::Vector>& inputs) {
+    const std::uint32_t last = chip.readRegister(0x22D0) >> 20 & 0x3FF;
+    return chip::runVertexProgram({chip.vertex->instructions.data(), last + 1}, chip.vertex->constants, inputs,
+                                  chip.generation)
+        .outputs;
+  }
+
+ private:
+  std::vector<std::byte> memory_ = std::vector<std::byte>(1 << 20);
+  std::vector<std::uint32_t> words_ = std::vector<std::uint32_t>(8192);
+
+ public:
+  chip::Chip chip;
+
+ private:
+  ContextRecord* context_;
+};
+
+// The main road whole: compiled, activated, sent, run, and its outputs named by the registers that came along.
+inline std::optional<LockstepResult> runLoaded(ContextRecord* context, LoadedChip& loaded,
+                                               std::span<const std::uint32_t> tokens, const LockstepInputs& in) {
+  ILVertexProgram program = {};
+  for (const std::uint32_t token : tokens) ilAppend(program.stream, context, token);
+  program.constantCount = static_cast<std::uint32_t>(in.constants.size());
+  for (std::size_t i = 0; i < in.constants.size(); ++i)
+    std::copy_n(std::bit_cast<std::array<std::uint32_t, 4>>(in.constants[i]).data(), 4, program.constants[i]);
+  std::optional<LockstepResult> result;
+  if (__TavikActivateILVS(context, &program, 8) == 0 && loaded.submit()) {
+    std::vector<chip::Vector> inputs;
+    for (const PvsVector& v : in.inputs) inputs.push_back(std::bit_cast<chip::Vector>(v));
+    const auto found = loaded.run(inputs);
+    std::vector<PvsVector> outputs;
+    for (const chip::Vector& output : found) outputs.push_back(std::bit_cast<PvsVector>(output));
+    result = nameOutputs(loaded.chip.readRegister(REG_VERTEX_OUTPUT_0), loaded.chip.readRegister(REG_VERTEX_OUTPUT_1),
+                         outputs);
+  }
+  __TavikReleaseILVS(context, &program);
+  ilRelease(program.stream, context);
+  return result;
 }
 
 // Says where two results differ, empty when they agree within `tolerance`, absolute below 1 and relative above.

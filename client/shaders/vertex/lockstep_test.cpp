@@ -172,6 +172,7 @@ VsTranslateHeader headerFor(const std::vector<std::uint32_t>& program) {
 
 TEST(Lockstep, TableOnEveryRoad) {
   TestContext context;
+  LoadedChip loaded(context.get());
   Optimizer optimizer;
   const auto compiled = std::make_unique<CompiledVertexProgram>();
   for (const Case& c : cases) {
@@ -191,6 +192,9 @@ TEST(Lockstep, TableOnEveryRoad) {
     const auto chip = runChip(*compiled, inputs);
     ASSERT_TRUE(chip);
     EXPECT_EQ(difference(truth, *chip, c.tolerance), "") << "chip";
+    const auto sent = runLoaded(context.get(), loaded, program, inputs);
+    ASSERT_TRUE(sent);
+    EXPECT_EQ(difference(truth, *sent, c.tolerance), "") << "chip, through the command buffer";
 
     ASSERT_EQ(optimizer.run(*compiled), PVS_OPT_OK);
     const auto shorter = runCore(*compiled, inputs), shorterOnChip = runChip(*compiled, inputs);
@@ -311,6 +315,7 @@ TEST(Lockstep, RandomPrograms) {
   const std::uint32_t count = setting("LOCKSTEP_PROGRAMS", 2000), first = setting("LOCKSTEP_SEED", 1);
   TestContext context;
   const auto compiled = std::make_unique<CompiledVertexProgram>();
+  LoadedChip loaded(context.get());
   Optimizer optimizer;
   std::uint32_t compared = 0, failures = 0, before = 0, after = 0;
   for (std::uint32_t seed = first; seed < first + count && failures < 5; ++seed) {
@@ -326,6 +331,9 @@ TEST(Lockstep, RandomPrograms) {
         {"vertex engine on the processor", expected.misfit(runCore(*compiled, exactInputs))},
         {"chip", expected.misfit(runChip(*compiled, exactInputs))},
     };
+    if (!header.hardwareSine)
+      roads.emplace_back("chip, through the command buffer",
+                         expected.misfit(runLoaded(context.get(), loaded, program, exactInputs)));
     before += compiled->instructionCount;
     const int optimized = optimizer.run(*compiled);
     EXPECT_EQ(optimized, PVS_OPT_OK) << ilDisassemble(program);
@@ -418,6 +426,7 @@ TEST(VertexTranslator, PlacesOutputs) {
       {"vertex|end", 1, 4u << 21, 2},
       {"vertex|mov pos0, v0|end", 1, 4u << 21, 2},
       {"vertex|mov r0, v0|end", 1, 4u << 21, 2},
+      {"vertex|mov col0, v0|end", 3, 0, 2},
       {"vertex|mov pos0, v0|mov psize0.x, v0|mov col0, v0|end", 0x10003, 0, 3},
       {"vertex|mov pos0, v0|mov sec0, v0|end", 7, 0, 3},
       {"vertex|mov pos0, v0|mov col1, v0|end", 0x1F, 0, 5},

@@ -43,8 +43,8 @@ class RandomProgram {
       result |= (chance(85) ? below(4) : 4 + below(2)) << 4 * i | (chance(20) ? 8u : 0u) << 4 * i;
     return result;
   }
-  ILOperand source() {
-    switch (below(3)) {
+  ILOperand source(bool exact = false) {
+    switch (exact ? 1 + below(2) : below(3)) {
       case 0:
         return ilSource(IL_REG_TEMP, below(6), selects());
       case 1:
@@ -98,7 +98,9 @@ class RandomProgram {
     constexpr ILOpcode ofAngle[] = {IL_SIN, IL_COS, IL_SINCOS, IL_TAN};
     const std::uint32_t relation = below(6) << 16;
     // Sources first: they may put instructions of their own before this one.
-    const ILOperand a = source(), b = source(), c = source(), to = destination();
+    // Whether two results are equal is a matter of their last bit: only what was given is asked.
+    const bool exact = relation >> 16 <= IL_EQ;
+    const ILOperand a = source(exact), b = source(exact), c = source(), to = destination();
     switch (below(12)) {
       case 0:
       case 1:

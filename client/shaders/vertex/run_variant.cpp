@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/chip/hook_routines.h"
 #include "client/core/context.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/state/shared_objects.h"

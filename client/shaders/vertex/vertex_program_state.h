@@ -11,7 +11,6 @@ struct VertexShaderObject;
 
 struct VertexProgramState {
   FfxProgramKey ffxKey;
-  bool shortKeys;  // only what rarely used state adds to the key is zero: the cache compares less of it
 
   VertexShaderObject* current;      // the vertex program or shader in effect
   ILVertexProgram* currentIl;       // the program last activated on the chip

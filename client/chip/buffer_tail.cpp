@@ -1,0 +1,68 @@
+// The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
+// it.
+#include "abi/submit_request.h"
+#include "client/core/context.h"
+#include "client/entry/device_wait.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/qs_connection.h"
+
+namespace {
+
+// Immediate-mode writers write first and look for the end afterwards, and each primitive is closed by the pads.
+void keepTail(ChipContext& chip) {
+  if (chip.commands.hardEnd) chip.commands.hardEnd -= (352 + 8 * chip.primitivePadCount) / 4;
+}
+
+void waitForStamp(DRMConnection* connection, Stamp stamp) {
+  DeviceWait wait(connection->fd);
+  for (Stamp completed; __tnxDRMGetTimeStamps(connection, nullptr, &completed), completed < stamp;) wait.round();
+}
+
+// Gives the written buffer to the chip until it has drawn what is submitted.
+void release(IndirectBuffer* buffer, Stamp age) {
+  if (!buffer) return;
+  *buffer->age = age;
+  __atomic_store_n(buffer->owner, 0, __ATOMIC_RELEASE);
+}
+
+void renew(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  QSConnection* qs = ctx->entry.qs;
+  VertexBuffer& vertices = chip.commands.vertices;
+  chip.vertexBufferRenewed = chip.arraysMoved = true;
+  ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
+  IndirectBuffer* next = tarnex_DRMPoll(qs->connection, qs->clientId);
+  if (!next) {
+    waitForStamp(qs->connection, chip.commands.lastSubmitted);
+    vertices.write = vertices.begin;
+    return;
+  }
+  release(vertices.buffer, chip.commands.lastSubmitted);
+  vertices.buffer = next;
+  vertices.begin = vertices.write = next->address;
+  vertices.end = next->address + next->size / 4;
+  vertices.size = next->size;
+  vertices.chipAddress = next->chipAddress;
+  vertices.invalid = false;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikReserveBufferTail(ContextRecord* ctx) {
+  VertexBuffer& vertices = ctx->chipContext.commands.vertices;
+  vertices.largestSize = 0x40000;
+  vertices.wantedSize = 0x4000;
+  ctx->imports.allocVertexBuffer(ctx);
+  keepTail(ctx->chipContext);
+}
+
+void __TavikRenewVertexBuffer(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  const VertexBuffer& vertices = chip.commands.vertices;
+  keepTail(chip);  // of the new command buffer, whatever becomes of the vertices
+  if (vertices.keep) return;
+  if (vertices.write != vertices.begin || vertices.invalid || vertices.size != vertices.wantedSize) renew(ctx);
+}
+}

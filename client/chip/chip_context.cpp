@@ -1,0 +1,173 @@
+// A context's dealings with the chip between its making and its end.
+#include <utility>
+
+#include "client/chip/packets.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/chip/texture_units.h"
+#include "client/chip/transform_path.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex/optimizer.h"
+
+// What the chip puts in place of the software rasteriser's own access to its buffers.
+extern "C" {
+[[gnu::weak]] std::uint32_t __TavikStencilFetch(ContextRecord* ctx, StencilBufferRecord* record, int x, int y);
+[[gnu::weak]] void __TavikStencilStore(ContextRecord* ctx, StencilBufferRecord* record, int x, int y,
+                                       std::uint32_t value, int facing);
+[[gnu::weak]] void __TavikPickSWDepthFuncs(ContextRecord* ctx, DepthBufferRecord* record, int index);
+[[gnu::weak]] std::uint32_t __TavikDepthFetch(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);
+[[gnu::weak]] std::uint32_t __TavikDepthFetch16(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);
+[[gnu::weak]] int __TavikDepthStoreALWAYS(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);
+[[gnu::weak]] int __TavikDepthStoreALWAYS16(ContextRecord* ctx, DepthBufferRecord* record, int x, int y,
+                                            std::uint32_t z);
+#define ACCUM_OPERATIONS(OP, prefix) \
+  OP(clear, prefix##Clear)           \
+  OP(accumulate, prefix##Accumulate) \
+  OP(load, prefix##Load)             \
+  OP(giveBack, prefix##Ret)          \
+  OP(multiply, prefix##Mult)         \
+  OP(add, prefix##Add)
+#define OP(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(AccumBufferRecord::slot)> routine;
+ACCUM_OPERATIONS(OP, __TavikAccum)
+OP(pick, __TavikAccumPick)
+ACCUM_OPERATIONS(OP, __glZOXAccum)
+OP(pick, __glZOXAccumPick)
+#undef OP
+}
+
+namespace {
+
+void replace(auto& slot, auto* routine) {
+  if (routine) slot = routine;
+}
+
+void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
+  BufferRecords& buffers = ctx->entry.buffers;
+  if (modes.stencilSize > 0) {
+    replace(buffers.stencil.fetch, __TavikStencilFetch);
+    replace(buffers.stencil.store, __TavikStencilStore);
+  }
+  if (modes.depthSize <= 0) return;
+  const bool shallow = modes.depthSize == 16;
+  replace(buffers.depth.pick, __TavikPickSWDepthFuncs);
+  replace(buffers.depth.fetch, shallow ? __TavikDepthFetch16 : __TavikDepthFetch);
+  replace(buffers.depth.store, shallow ? __TavikDepthStoreALWAYS16 : __TavikDepthStoreALWAYS);
+}
+
+void takeAccum(ContextRecord* ctx, const GLModes& modes) {
+  if (modes.accumBits() <= 0) return;
+  AccumBufferRecord& accum = ctx->entry.buffers.accum;
+  const DeviceRecord& device = *__glDevice;
+#define OP(slot, routine) replace(accum.slot, routine);
+  if (!device.asic.workstation) {
+    if (ctx->options.hardwareTransform) ACCUM_OPERATIONS(OP, __TavikAccum)
+  } else if (!(device.options & DEVICE_SYSTEM_ACCUM)) {
+    replace(accum.pick, __TavikAccumPick);
+  } else if (!(device.options & DEVICE_PROCESSOR_ACCUM)) {
+    ACCUM_OPERATIONS(OP, __glZOXAccum)
+    replace(accum.pick, __glZOXAccumPick);
+  }
+#undef OP
+}
+
+// Arrays of these types and sizes 1 to 4 are fetched by the chip as they are.
+void setDirectFormats(std::uint8_t* formats) {
+  for (GLenum type = GL_BYTE; type <= GL_DOUBLE; type++) {
+    const bool direct = type <= GL_UNSIGNED_SHORT || type == GL_FLOAT;
+    for (GLenum size = 0; size < 5; size++) formats[(type - GL_BYTE) * 5 + size] = direct && size > 0;
+  }
+}
+
+void pickDispatch(ContextRecord* ctx) {
+  if (ctx->options.hardwareTransform) {
+    __glZOXTCLInitializeTIMMO(ctx);
+    if (__glBuffersHWRenderable(ctx) && ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
+    __TavikTCLPickProcs(ctx);
+    setDirectFormats(ctx->vertex.arrays.directFormat);
+  } else if (!ctx->lists.compiling) {
+    __glSetCurrentDispatch(ctx, ctx->dispatch.currentDispatch);
+    ctx->dispatch.currentDispatch->pickState = 0;
+  }
+}
+
+void writeCacheControl(ContextRecord* ctx, std::uint32_t color, std::uint32_t depth) {
+  if (ctx->options.softwareRendering) return;
+  PacketWriter out(ctx, 4);
+  if (out) out.reg(REG_COLOR_CACHE, color).reg(REG_DEPTH_CACHE, depth);
+}
+
+}  // namespace
+
+extern "C" {
+
+std::size_t TavikTextureStateSize() { return sizeof(TextureChipState); }
+
+void __TavikMakeCurrent(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  GLDrawable* drawable = ctx->entry.draw;
+  const GLModes& modes = *drawable->modes;
+  if (modes.stencilSize > 0) __glInitStencil8Low(&ctx->entry.buffers.stencil, ctx);
+  chip.matrixChanges = allMatrixChanges;
+  chip.zFill.batching = false;
+  chip.shadow.scissorWriter =
+      drawable->chip.twoGpu.ownScissors() ? __TavikWriteScissorRegistersMDorna : __TavikWriteScissorRegisters;
+  ctx->limits.drawBufferSlots = 4;
+  ctx->limits.drawBuffers = modes.samples ? 1 : 4;
+  pickDispatch(ctx);
+  if (drawable->update) drawable->update(drawable, ctx);
+  takeStencilAndDepth(ctx, modes);
+  takeAccum(ctx, modes);
+  ctx->path.applicationFastPath = false;
+  ctx->dirty.validateNeeded = 1;
+  chip.constantsStale = true;
+  __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
+  const BufferRecord* color = ctx->procs.drawBufferRecord[0];
+  __glZOXProgramNullPixelShader(ctx, !color || !color->surface || !color->surface->renderable, 15);
+  if (ctx->misc.sharing && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
+}
+
+void __TavikLoseCurrent(ContextRecord* ctx) {
+  if (ctx->options.hardwareTransform) __TavikTCLDestroyResidentShaderList(ctx);
+}
+
+void __TavikDestroyContext(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (ctx->vertexPrograms.optimizer) PvsOptDestroy(std::exchange(ctx->vertexPrograms.optimizer, nullptr));
+  __TavikAAStippleDestroy(ctx);
+  __TavikPixelMapDestroy(ctx);
+  __TavikDeleteAllUSProgs(ctx);
+  __ZOXTCLFFXFreeHashTable(ctx);
+  for (ColorTableRecord& table : ctx->pixel.colorTable) __TavikColorTableDestroy(ctx, &table);
+  __glZOXDestroyInternalShaders(ctx);
+  ctx->imports.free(chip.pump.begin);
+  chip.pump = {};
+}
+
+void __TavikTCLDestroyContext(ContextRecord* ctx) {
+  __glZOXTCLFreeVertexCache(ctx);
+  __glZOXTCLCleanupTIMMO(ctx);
+}
+
+void __TavikTCLReloadVertexState(ContextRecord* ctx) {
+  __TavikTCLUpdateCurrentState(ctx);
+  if (ctx->attribs.enables.clipPlaneEnables) __TavikTCLWriteUserClipPlaneData(ctx);
+  ctx->chipContext.vertexControlDirty = true;
+  const bool shader = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  if (ctx->glsl.vertexShader) {
+    __TavikGLSLVertexShaderWriteData(ctx);
+  } else if (shader && ctx->options.ilVertexShader) {
+    ILVertexProgram* program = ctx->vertexPrograms.currentIl;
+    if (ctx->chip.il.activateVertex && program) ctx->chip.il.activateVertex(ctx, program, program->inputCount);
+  } else if (shader) {
+    __TavikTCLWriteVertexShaderData(ctx);
+  }
+  __ZOXTCLWriteFFXData(ctx);
+}
+
+void __TavikFlushCaches(ContextRecord* ctx) { writeCacheControl(ctx, 2, 1); }
+void __TavikInvalidateCaches(ContextRecord* ctx) { writeCacheControl(ctx, 10, 3); }
+void __TavikProgrammableSwapEffect(ContextRecord*) {}
+}

@@ -1,0 +1,245 @@
+// Fits a new context for the chip: its procedures, its limits and its private blocks. A slot whose routine is not
+// linked stays empty, and its callers take their own way.
+#include "client/chip/hook_routines.h"
+#include "client/chip/transform_path.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/shaders/vertex/optimizer.h"
+#include "client/entry/entry_state.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/vertex/optimizer.h"
+
+extern "C" {
+#define HOOK(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(std::declval<ChipHookTable&>().slot)> routine;
+CHIP_HOOKS(HOOK)
+CHIP_HOOK_CHOICES(HOOK)
+#undef HOOK
+#define OP(name)                                                             \
+  [[gnu::weak]] std::remove_pointer_t<FfxEncoder> __TavikTCLFFXOpcode##name; \
+  [[gnu::weak]] std::remove_pointer_t<FfxEncoder> __glZOXTCLFFXOpcode##name;
+FFX_OPCODES(OP)
+#undef OP
+[[gnu::weak]] extern const GlslUniformSetter __TavikGLSLUniformFloatTable[], __TavikGLSLUniformIntTable[],
+    __TavikGLSLUniformFloatMatrixTable[];
+[[gnu::weak]] extern const std::uint32_t __TavikTCLprimToHwTable[10];
+}
+[[gnu::weak]] void __glRunILVertexShaderProgram(ContextRecord* ctx, SoftwareVertex* vertex);
+
+namespace {
+
+// These have no room for single vertices beside the guard band.
+constexpr DeviceIdRange noClippingSwitch[] = {{0x4E44, 0x4E47}, {0x4144, 0x4147}};
+
+void installVertexHooks(const Options& options, ChipHookTable& chip) {
+  chip.checkIfInBegin = __TavikTCLCheckIfInBegin;
+  chip.loadMatrix = __TavikLoadMatrixFast;
+  chip.initVertexProgramState = __TavikTCLVPInitState;
+  const VertexShaderHooks old = chip.vertexShader;
+  // The software's own procedures stay until the chip's are there.
+  if (!(options.ilVertexShader ? __glZOXTCLVSCompileProgram : __TavikTCLVSCompileProgram)) return;
+  if (options.ilVertexShader)
+    chip.vertexShader = {
+        __glZOXTCLVSInitShaderState,      __glZOXTCLVSFreeShaderState,       __glZOXTCLVSInitShaderProgram,
+        __glZOXTCLVSFreeShaderProgram,    __glZOXTCLVSPreOptimizeProgram,    __glZOXTCLVSCompileProgram,
+        __glZOXTCLVSPostOptimizeProgram,  __glZOXTCLVSLoadProgram,           __glZOXTCLVSSetupProgram,
+        __glZOXTCLVSCopyVariants,         __glRunILVertexShaderProgram,      __TavikTCLVSInitShaderLimits,
+        __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
+        __glZOXTCLVSSetConstantMatrixFast};
+  else
+    chip.vertexShader = {__TavikTCLVSInitShaderState,
+                         __TavikTCLVSFreeShaderState,
+                         __TavikTCLVSInitShaderProgram,
+                         __TavikTCLVSFreeShaderProgram,
+                         __ZOXTCLVSPreOptimizeProgram,
+                         __TavikTCLVSCompileProgram,
+                         __TavikTCLVSPostOptimizeProgram,
+                         __TavikTCLVSLoadProgram,
+                         __TavikTCLVSSetupProgram,
+                         __TavikTCLVSCopyVariants,
+                         __TavikTCLVSRunProgram,
+                         old.initShaderLimits,
+                         old.pickProcs,
+                         __TavikTCLVSSetConstantScalarFast,
+                         __TavikTCLVSSetConstantVectorFast,
+                         __TavikTCLVSSetConstantMatrixFast};
+  chip.vertexShader.setVariantScalar = __TavikTCLVSSetVariantScalarFast;
+  chip.vertexShader.setVariantVector = __TavikTCLVSSetVariantVectorFast;
+  chip.vertexShader.setVariantMatrix = __TavikTCLVSSetVariantMatrixFast;
+}
+
+void installProgramHooks(const Options& options, ChipHookTable& chip) {
+  const bool stubs = options.preTransformStubs;
+  chip.il.activateVertex = stubs ? __TavikActivateILVSProgram_StubPreTCL : __TavikActivateILVS;
+  chip.il.loadVertex = stubs ? __TavikLoadILVSProgram_StubPreTCL : __TavikLoadILVS;
+  chip.il.loadVertexCode = stubs ? __TavikLoadILVSProgram_StubPreTCL : __TavikLoadILVSCode;
+
+  FfxBackendProcs& ffx = chip.ffx;
+  if (options.ilVertexShader) {
+    chip.il.initVertexFormat = __TavikTCLILVSInitVertexFormat;
+    ffx.dump = __glZOXTCLFFXDumpProgram;
+    ffx.setupOutputMap = __glZOXTCLFFXSetupOVM;
+    ffx.loadConstants = __glZOXTCLFFXLoadConstants;
+    ffx.loadProgram = __glZOXTCLFFXLoadProgram;
+    ffx.startProgram = __glZOXTCLFFXStartProgram;
+    ffx.endProgram = __glZOXTCLFFXEndProgram;
+#define OP(name) ffx.name = __glZOXTCLFFXOpcode##name;
+    FFX_OPCODES(OP)
+#undef OP
+  } else {
+    ffx.dump = __TavikTCLFFXDumpProgram;
+    ffx.setupOutputMap = __TavikSetupOVM;
+    ffx.loadConstants = stubs ? __TavikLoadConstants_StubPreTCL : __TavikLoadConstants;
+    ffx.loadProgram = stubs ? __TavikLoadProgram_StubPreTCL : __TavikLoadProgram;
+#define OP(name) ffx.name = __TavikTCLFFXOpcode##name;
+    FFX_OPCODES(OP)
+#undef OP
+  }
+}
+
+void installPixelHooks(const Options& options, ChipHookTable& chip) {
+  const std::uint8_t slow = __glDevice->pixelOptions;
+  const bool hardware = !options.softwareRendering;
+  chip.renderBitmap = hardware && !options.softwareBitmaps ? __TavikRenderBitmap : __glRenderBitmap;
+  chip.drawBitmap = hardware && !options.softwareBitmaps ? __TavikDrawBitmap : __glDrawBitmap;
+  if (!hardware) return;
+  if (options.drawPixels) chip.drawPixels = slow & DEVICE_SLOW_DRAW_PIXELS ? __TavikDrawPixels : __TavikFastDrawPixels;
+  if (options.readPixels)
+    chip.readPixels =
+        __glDevice->lockCapable && !(slow & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;
+  if (options.copyPixels) chip.copyPixels = __TavikCopyPixels3D;
+  if (options.copyTexSubImage) {
+    chip.copyTexSubImage2D = __TavikCopyTexSubImage2D;
+    chip.copyTexSubImage3D = __TavikCopyTexSubImage3D;
+  }
+}
+
+void installHooks(ContextRecord* ctx) {
+  const Options& options = ctx->options;
+  const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
+  ChipHookTable& chip = ctx->chip;
+#define HOOK(slot, routine) \
+  if (routine) chip.slot = routine;
+  CHIP_HOOKS(HOOK)
+#undef HOOK
+  chip.freeBuffers = ctx->imports.cleanupVertexBuffer;
+  chip.adjustPixelShaderInput = isQuisk(deviceId) ? __QuiskAdjustPixelShaderInput : __TavikAdjustPixelShaderInput;
+  if (!isListed(noClippingSwitch, deviceId)) chip.setHWClipping = __TavikSetHWClipping;
+  chip.primitiveCodes = __TavikTCLprimToHwTable;
+  if (__TavikGLSLUniformFloatTable) chip.glsl.uniformFloatTable = __TavikGLSLUniformFloatTable;
+  if (__TavikGLSLUniformIntTable) chip.glsl.uniformIntTable = __TavikGLSLUniformIntTable;
+  if (__TavikGLSLUniformFloatMatrixTable) chip.glsl.uniformFloatMatrixTable = __TavikGLSLUniformFloatMatrixTable;
+  installProgramHooks(options, chip);
+  installPixelHooks(options, chip);
+  if (options.hardwareTransform) installVertexHooks(options, chip);
+}
+
+void setLimits(ContextRecord* ctx) {
+  Limits& limits = ctx->limits;
+  limits.textureSize = 2048;
+  limits.textureLevels = 12;
+  limits.pointSizeMin = limits.lineWidthMin = 1;
+  limits.pointSizeMax = limits.lineWidthMax = 64;
+  limits.aliasedPointSizeMax = 1024;
+  limits.aliasedLineWidthMax = 128;
+  limits.textureLodBias = 16;
+  limits.textureAnisotropy = 16;
+  limits.vertexUnits = 4;
+  limits.vertexStreams = 2;
+  limits.queryCounterBits = 32;
+  limits.drawBufferSlots = 4;
+  limits.drawBuffers = 4;
+  limits.textureCoords = 8;
+  limits.textureUnits = 8;
+  limits.textureImageUnits = 16;
+  limits.textureSlots = 16;
+  limits.vertexAttribs = 32;
+  GlslState& glsl = ctx->glsl;
+  glsl.maxVertexUniformComponents = glsl.maxFragmentUniformComponents = 4096;
+  glsl.maxVaryingFloats = 44;
+  glsl.maxVertexTextureImageUnits = 0;
+  glsl.maxCombinedTextureImageUnits = 16;
+}
+
+void takeOptions(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (chip.flags & CHIP_QUISK) ctx->options.zFillPass = ctx->options.texCachePartitioning = false;
+  chip.texCachePartitioning = ctx->options.texCachePartitioning;
+  ctx->texture.bgraOrder = false;
+  ctx->texture.wideFormats = true;
+  ctx->texture.twoChannelFormat = isFerron(__glDevice->asic.pciDeviceId);
+  const std::int32_t* tested = chip.options.tested;
+  if (tested[0] && tested[1] && tested[2]) return;
+  __glDevice->options = (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15;
+}
+
+}  // namespace
+
+extern "C" {
+
+std::size_t TavikContextSize() { return sizeof(ContextRecord); }
+
+void __TavikChipSpecificSettings(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  DeviceRecord& device = *__glDevice;
+  const std::uint32_t deviceId = device.asic.pciDeviceId;
+  const bool quisk = isQuisk(deviceId);
+  chip.flags = chipFlagsOf(deviceId);
+  chip.primitivePadCount = device.options & DEVICE_PAD_PRIMITIVES ? 22 : 0;
+  chip.vertexUnitCount = quisk ? 8 : isFerron(deviceId) ? 6 : 4;
+  chip.vertexUnitCountAlt = device.options & DEVICE_VERTEX_UNITS_2   ? 2
+                            : device.options & DEVICE_VERTEX_UNITS_3 ? 3
+                            : device.vertexUnitAlt                   ? 4
+                            : quisk                                  ? 7
+                                                                     : 0;
+  if (ctx->options.overrideVertexUnits) {
+    chip.vertexUnitCount = device.vertexUnitOverride;
+    chip.vertexUnitCountAlt = device.vertexUnitAltOverride;
+  }
+  // The device remembers whether its contexts use the vertex engine.
+  std::uint8_t& transform = device.asic.support[SUPPORT_TRANSFORM];
+  if (!transform) ctx->options.hardwareTransform = false;
+  transform = ctx->options.hardwareTransform;
+  chip.vertexConstBase = quisk ? 1024 : 512;
+  chip.clipPlaneBase = quisk ? 1536 : 1024;
+  chip.pointSpriteBase = quisk ? 1542 : 1030;
+}
+
+void __TavikInitContextTracking(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  chip.transformValidation[0] = chip.transformValidation[1] = 0;
+  ctx->dirty.dirtyLightModel = LIGHT_MODEL_ALL;
+  ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
+  for (int i = 0; i < ctx->limits.lights && i < lightCount; i++) {
+    ctx->dirty.dirtyLight[i] = LIGHT_ALL;
+    ctx->dirty.dirtyLightSpot[i] = LIGHT_SPOT_ALL;
+  }
+  chip.vertexControlDirty = true;
+  chip.streams.controlChanged = chip.streams.swizzleChanged = true;
+  chip.streams.count = chip.streams.immediateCount = chip.streams.arrayCount = 0;
+}
+
+void __TavikInitContext(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  const bool quisk = chip.flags & CHIP_QUISK;
+  chip.rsBlockRegister = quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK;
+  takeOptions(ctx);
+  __TavikInitContextTracking(ctx);
+  installHooks(ctx);
+  setLimits(ctx);
+  chip.programInstructions = quisk ? 1024 : 256;
+  __TavikPixelShaderInitialize(ctx);
+  __TavikILPixelShaderInitialize(ctx);
+  chip.stippleUnit = -1;
+  __ZOXTCLFFXInit(ctx, quisk ? 128 : 72);
+  if (PvsOptimizerRecord* optimizer = PvsOptCreate(ctx->imports.malloc, ctx->imports.free)) {
+    optimizer->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
+    optimizer->temporaryLimit = 32;
+    ctx->vertexPrograms.optimizer = optimizer;
+  }
+  __TavikResetDoublePumpBuf(ctx);
+  if (ctx->options.hardwareTransform) __TavikTCLInitVertexCache(ctx);
+  chip.shadow[REG_VERTEX_ASSIGNMENT] = 0x00005555;
+  chip.shadow[REG_VERTEX_COLOR_FORMAT] = 0xAAAAAAAA;
+  __TavikInitHardwareStateMachine(ctx);
+}
+}

@@ -1,0 +1,45 @@
+// The chip's immediate mode writes colours, normals and texture coordinates as packets and nothing else. Whoever wants
+// to know the current values reads them back from the last packets.
+#include <cstring>
+#include <utility>
+
+#include "client/chip/packets.h"
+#include "client/core/context.h"
+
+namespace {
+
+constexpr std::uint32_t colorBytes = registerHeader(0x249C), colorFloats3 = registerHeader(0x2460, 3),
+                        colorFloats4 = registerHeader(0x2460, 4);
+
+void takeColor(float color[4], const std::uint32_t* packet) {
+  const std::uint32_t header = packet[0];
+  if (header == colorBytes) {
+    for (int i = 0; i < 4; i++) color[i] = static_cast<float>(packet[1] >> 8 * i & 0xFF) * 0.003921569f;
+  } else if (header == colorFloats3 || header == colorFloats4) {
+    color[3] = 1;
+    std::memcpy(color, packet + 1, header == colorFloats3 ? 12 : 16);
+  }
+}
+
+void takeTexCoord(float coord[4], const std::uint32_t* packet, std::uint32_t unit) {
+  for (std::uint32_t count = 2; count <= 4; count++) {
+    if (packet[0] != registerHeader(0x23A0 + 16 * unit, count)) continue;
+    coord[2] = 0;
+    coord[3] = 1;
+    std::memcpy(coord, packet + 1, 4 * count);
+  }
+}
+
+}  // namespace
+
+extern "C" int __TavikUpdateDeferredState(ContextRecord* ctx) {
+  CurrentAttributes& current = ctx->attribs.current;
+  if (current.lastColorPacket) takeColor(current.color, current.lastColorPacket);
+  if (current.lastNormalPacket) std::memcpy(current.streamNormal[0], current.lastNormalPacket + 1, 12);
+  current.lastColorPacket = current.lastNormalPacket = nullptr;
+  for (std::uint32_t unit = 0; unit < std::size(current.lastTexCoordPacket); unit++) {
+    const std::uint32_t* packet = std::exchange(current.lastTexCoordPacket[unit], nullptr);
+    if (packet && unit < maxTextureCoords) takeTexCoord(current.texCoord[unit], packet, unit);
+  }
+  return 16;
+}

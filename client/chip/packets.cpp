@@ -1,0 +1,46 @@
+#include "client/chip/packets.h"
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/state/errors.h"
+
+std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  // What a new buffer starts with is written inside the submission that made room for it: another one would never end.
+  if (commands.roomLeft() < dwords && commands.buffer && !commands.loadingContext) __glZOXSubmitBM(ctx);
+  if (commands.roomLeft() >= dwords) return commands.write;
+  __glSetError(GL_OUT_OF_MEMORY);
+  return nullptr;
+}
+
+std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, std::uint32_t code, std::uint32_t value,
+                        std::uint32_t argument0, std::uint32_t argument1, std::uint32_t argument2) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable || !drawable->chip.hooks.packetHook) return out;
+  CommandBuffer& commands = ctx->chipContext.commands;
+  PacketHookCall call{value, commands.begin, commands.hookCookie, code, {argument0, argument1, argument2}};
+  std::uint32_t* end = drawable->chip.hooks.packetHook(out, &call);
+  assert(end >= out && end <= out + packetHookRoom);
+  commands.hookCookie = call.cookie;
+  return end;
+}
+
+extern "C" {
+
+void __TavikWriteZeroRegisters(ContextRecord* ctx, std::uint32_t header, std::uint32_t count) {
+  PacketWriter out(ctx, count + 1);
+  if (!out) return;
+  out.word(header | (count - 1) << 16);
+  while (count--) out.word(0);
+}
+
+// A buffer that is cut inside a primitive would leave it open on the chip. Its opening packet becomes a NOP, and what
+// follows are register writes that mean nothing.
+void __TavikTCLCheckIfInBegin(ContextRecord* ctx) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  if (ctx->path.softwareTransform || !ctx->dirty.inBeginEnd || !commands.primitive) return;
+  commands.primitive[-1] = packetNop;
+  commands.primitive = nullptr;
+  ctx->dirty.inBeginEnd = 0;
+}
+}

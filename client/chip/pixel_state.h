@@ -1,0 +1,33 @@
+// State of fragments: tests, blending, fog and what goes with them, from GL's terms into registers.
+#pragma once
+
+#include "client/core/forward.h"
+
+extern "C" {
+// Of the state groups
+void __TavikUpdateAlphaTestState(ContextRecord* ctx);
+void __TavikUpdateStencilTestState(ContextRecord* ctx);
+void __TavikUpdateDepthTestState(ContextRecord* ctx);
+void __TavikUpdateFragmentOpState(ContextRecord* ctx);
+void __TavikUpdateColorState(ContextRecord* ctx);
+void __TavikUpdateFogState(ContextRecord* ctx);
+void __TavikUpdateEnvColorState(ContextRecord* ctx);
+void __TavikUpdateLightingState(ContextRecord* ctx);
+void __TavikUpdateReverseHiZ(ContextRecord* ctx);
+void __TavikUpdateMultisampleState(ContextRecord* ctx);
+
+// Before every emission
+void __TavikUpdateBlendAlphaTestOpt(ContextRecord* ctx);
+void __TavikUpdateHiZEnable(ContextRecord* ctx);
+void __TavikUpdateEarlyZState(ContextRecord* ctx);
+
+std::uint32_t __TavikZFuncToHW(ContextRecord* ctx, GLenum function, int reversed);
+std::uint32_t __TavikStencilFuncToHW(GLenum function);
+std::uint32_t __TavikStencilOpToHW(GLenum operation);
+std::uint32_t __TavikBlendSrcFactorToHW(GLenum factor, int* readsDestination);
+std::uint32_t __TavikBlendDstFactorToHW(GLenum factor, int* readsDestination);
+std::uint16_t double_to_fp16(double value);
+int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx);
+int __TavikSetupD3ShaderOpts(ContextRecord* ctx);
+void __TavikReverseHiZFill(ContextRecord* ctx, int on);
+}

@@ -1,0 +1,33 @@
+// Rows of registers that are written together. The room that they need follows from the list.
+#pragma once
+
+#include "client/chip/device_ids.h"
+#include "client/chip/packets.h"
+#include "client/chip/shadow.h"
+
+struct RegisterRow {
+  std::uint32_t address;
+  std::uint32_t count = 1;
+  std::uint32_t onlyOn = 0;  // ChipFlags
+  std::uint32_t neverOn = 0;
+};
+
+constexpr std::uint32_t roomOf(const auto& rows) {
+  std::uint32_t dwords = 0;
+  for (const RegisterRow& row : rows) dwords += row.count + 1;
+  return dwords;
+}
+
+// From the image, as it stands.
+inline std::uint32_t* writeRow(const RegisterShadow& shadow, std::uint32_t* out, std::uint32_t address,
+                               std::uint32_t count = 1) {
+  return writeRegisters(out, address, &shadow.at(address), count);
+}
+
+inline std::uint32_t* writeRows(const RegisterShadow& shadow, std::uint32_t chipFlags, std::uint32_t* out,
+                                const auto& rows) {
+  for (const RegisterRow& row : rows)
+    if ((!row.onlyOn || (chipFlags & row.onlyOn)) && !(chipFlags & row.neverOn))
+      out = writeRow(shadow, out, row.address, row.count);
+  return out;
+}

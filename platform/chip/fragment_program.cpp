@@ -186,7 +186,8 @@ FragmentProgram decodePhases(const Registers& registers, const ProgramStore& sto
     }
     if (hasTextures) {
       std::vector<FragmentStep> samples;
-      for (std::uint32_t t = 0; t < textureCount; ++t) samples.push_back(decodeTexture(store.texture[firstTexture + t]));
+      for (std::uint32_t t = 0; t < textureCount; ++t)
+        samples.push_back(decodeTexture(store.texture[firstTexture + t]));
       addTextures(program, samples);
     }
     for (std::uint32_t a = 0; a < aluCount; ++a) {
@@ -473,15 +474,49 @@ std::uint8_t runKill(const FragmentStep& step, const FragmentFile& file) {
 
 }  // namespace
 
-FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramStore& store, Generation generation) {
-  return generation == Generation::quisk ? decodeList(registers, store)
-                                         : decodePhases(registers, store, generation == Generation::ferron);
+namespace {
+
+// What an earlier pixel left in a temporary must not show in this one.
+void findUnset(FragmentProgram& program) {
+  std::array<bool, rows::constants> written{}, listed{};
+  const auto reads = [&](unsigned row) {
+    if (row >= rows::constants || written[row] || listed[row]) return;
+    listed[row] = true;
+    program.unset.push_back(static_cast<std::uint16_t>(row));
+  };
+  for (const FragmentStep& step : program.steps) {
+    if (step.kind == FragmentStep::alu) {
+      for (const auto& argument : step.argument)
+        for (const std::uint16_t row : argument) reads(row);
+      if (step.usesPresubtract)
+        for (const auto& part : step.subtrahend)
+          for (const std::uint16_t row : part) reads(row);
+      for (unsigned c = 0; c < 4; ++c)
+        if (step.mask >> c & 1) written[step.destination[c == 3] + c] = true;
+      continue;
+    }
+    for (unsigned c = 0; c < 4; ++c) reads(step.source + c);
+    program.kills |= step.kind == FragmentStep::kill;
+    if (step.kind == FragmentStep::sample)
+      for (unsigned c = 0; c < 4; ++c)
+        if (step.targetMask >> c & 1) written[step.target + c] = true;
+  }
 }
 
-void loadConstants(FragmentFile& file, const ProgramStore& store, Generation generation) {
+}  // namespace
+
+FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramStore& store, Generation generation) {
+  FragmentProgram program = generation == Generation::quisk
+                                ? decodeList(registers, store)
+                                : decodePhases(registers, store, generation == Generation::ferron);
+  findUnset(program);
+  return program;
+}
+
+void loadConstants(FragmentFile& file, const std::array<std::array<float, 4>, 256>& constants, Generation generation) {
   const int count = generation == Generation::tavik ? 32 : generation == Generation::ferron ? 64 : 256;
   for (int i = 0; i < count; ++i)
-    for (int c = 0; c < 4; ++c) broadcast(file.row[rows::constants + i * 4 + c].lanes, store.constants[i][c]);
+    for (int c = 0; c < 4; ++c) broadcast(file.row[rows::constants + i * 4 + c].lanes, constants[i][c]);
   broadcast(file.row[rows::zero].lanes, 0);
   broadcast(file.row[rows::one].lanes, 1);
   broadcast(file.row[rows::half].lanes, 0.5f);

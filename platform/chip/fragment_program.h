@@ -1,5 +1,5 @@
-// Fragment programs as the chip keeps them, decoded into steps that run for eight pixels at once: two quads side by side,
-// each in the order (0,0), (1,0), (0,1), (1,1).
+// Fragment programs as the chip keeps them, decoded into steps that run for eight pixels at once: two quads side by
+// side, each in the order (0,0), (1,0), (0,1), (1,1).
 #pragma once
 
 #include <array>
@@ -17,11 +17,11 @@ class Registers;
 // What programs write into the chip before they choose a part of it to run.
 struct ProgramStore {
   std::array<std::uint32_t, 512> rgb{}, rgbAddress{}, alpha{}, alphaAddress{}, extension{}, texture{};
-  std::array<std::array<std::uint32_t, 6>, 512> wide{};      // Quisk
+  std::array<std::array<std::uint32_t, 6>, 512> wide{};  // Quisk
   std::array<std::array<float, 4>, 256> constants{};
   std::uint32_t page = 0;
-  std::uint32_t port = 0, portWord = 0;  // Quisk: where the next word goes
-  std::uint64_t version = 1;             // grows with every write
+  std::uint32_t port = 0, portWord = 0;             // Quisk: where the next word goes
+  std::uint64_t version = 1, constantsVersion = 1;  // grow with every write
 };
 
 // One register file holds all that an argument can name, a row of eight pixels for each component.
@@ -56,9 +56,11 @@ struct FragmentProgram {
   std::vector<FragmentStep> steps;
   std::uint8_t outputs = 0;  // colour outputs that some step writes
   bool writesDepth = false;
-  std::uint16_t units = 0;          // that are sampled
-  std::string complaint;            // what no chip could run; such a program draws nothing
-  std::vector<std::string> strange; // what runs, but hardly as meant
+  std::uint16_t units = 0;  // that are sampled
+  bool kills = false;
+  std::vector<std::uint16_t> unset;  // temporaries' rows that are read before anything is written to them
+  std::string complaint;             // what no chip could run; such a program draws nothing
+  std::vector<std::string> strange;  // what runs, but hardly as meant
 };
 
 FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramStore& store, Generation generation);
@@ -70,10 +72,11 @@ struct FragmentOutputs {
 };
 
 // Samples a unit for the eight pixels; `bias` may be null.
-using SampleProcedure = void (*)(const void* textures, unsigned unit, const Row* coordinates, const Row* bias, Row* texel);
+using SampleProcedure = void (*)(const void* textures, unsigned unit, const Row* coordinates, const Row* bias,
+                                 Row* texel);
 
 void runFragmentProgram(const FragmentProgram& program, FragmentFile& file, FragmentOutputs& outputs,
                         const void* textures, SampleProcedure sample);
-void loadConstants(FragmentFile& file, const ProgramStore& store, Generation generation);
+void loadConstants(FragmentFile& file, const std::array<std::array<float, 4>, 256>& constants, Generation generation);
 
 }  // namespace chip

@@ -19,7 +19,6 @@ extern "C" {
 [[gnu::weak]] void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 [[gnu::weak]] void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 }
-OPTIONAL(__glZOXMarkAndReleaseBlitBuffers)
 
 namespace {
 
@@ -235,7 +234,7 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
     __glZOXInitIndirectBuffer(ctx);
     callOptional(__glZOXTCLStartBufferSignalTIMMO, ctx, commands.write);
   }
-  if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first || !__glZOXMarkAndReleaseBlitBuffers) return;
+  if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first) return;
   Stamp completed;
   __tnxDRMGetTimeStamps(ctx->entry.qs->connection, nullptr, &completed);
   __glZOXMarkAndReleaseBlitBuffers(ctx, commands.lastSubmitted, completed);

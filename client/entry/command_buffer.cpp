@@ -118,7 +118,7 @@ void submit(ContextRecord* ctx, GLDrawable* drawable) {
   *commands.write++ = 0;
   callHook(ctx->chip.beforeSubmit, ctx);
   const auto count = static_cast<std::uint32_t>(commands.write - commands.begin);
-  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return;
+  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return passTracker(ctx);
 
   ctx->chip.updateDeferredState(ctx);
   callOptional(__glZOXTCLSubmitSignalTIMMO, ctx, commands.write);
@@ -228,7 +228,10 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
   if (!commands.buffer) return;
   {
     const HardwareLockGuard lock(ctx);
-    if (ctx->entry.draw && commands.write != commands.flushMark) submit(ctx, ctx->entry.draw);
+    if (ctx->entry.draw && commands.write != commands.flushMark)
+      submit(ctx, ctx->entry.draw);
+    else if (commands.tracker)
+      passTracker(ctx);  // who waits for it waits for nothing more
     commands.write = commands.begin;
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
     startAnew(ctx);

@@ -1,4 +1,6 @@
 // Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
+#include "client/chip/blit_2d.h"
+
 #include "client/chip/blit_registers.h"
 #include "client/chip/hook_routines.h"
 #include "client/core/context.h"
@@ -97,14 +99,18 @@ Part partOf(const BlitRequest& request) {
   return {from.x0, from.y0, to.x0, to.y0, from.x1 - from.x0, from.y1 - from.y0};
 }
 
+bool isSplit(const GLDrawable* drawable, const BlitRequest& request) {
+  return drawable->chip.isWiderThanItsSurface() && !(request.flags & (BLIT_WHOLE_WIDTH | BLIT_FLIP));
+}
+
 // Pictures wider than the chip draws lie in two pieces, the left one at the end of the row.
 std::uint32_t* copyWide(const GLDrawable* drawable, std::uint32_t* out, const BltSurface& source, const Part& part) {
-  const int limit = drawable->chip.maxWidth, left = drawable->width - limit;
+  const int limit = drawable->chip.surfaceWidth, left = drawable->chip.windowWidth - limit;
   out = writeRegister(out, REG_SOURCE_PITCH, 0);
   for (int row = 0; row < part.height; ++row) {
     out = writeRegister(out, REG_SOURCE,
                         source.chipAddress + static_cast<std::uint32_t>(part.sourceY + row) * source.pitch);
-    out = copy(out, {limit - left, 0, drawable->x, part.y + row, left, 1});
+    out = copy(out, {drawable->chip.maxWidth - left, 0, drawable->x, part.y + row, left, 1});
     out = copy(out, {0, 0, drawable->x + left, part.y + row, limit, 1});
   }
   return out;
@@ -134,7 +140,7 @@ std::uint32_t* __TavikColorBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, B
   out = setSurfaces(out, source, destination,
                     copyColors | colorType(destination.format) << 8 | (destination.controlBit ? clipped : 0) |
                         (destination.masked ? 0 : allPlanes));
-  const bool wide = drawable->width > drawable->chip.maxWidth && !(request->flags & BLIT_WHOLE_WIDTH);
+  const bool wide = isSplit(drawable, *request);
   if (request->flags & BLIT_FLIP) {
     for (int row = 0; row < part.height; ++row)
       out = copy(out, {part.sourceX, source.height + row - part.height - part.sourceY, part.x,
@@ -163,7 +169,8 @@ std::uint32_t* __TavikOverlayBlt2DFunc(GLDrawable* drawable, std::uint32_t* out,
 }
 
 int __TavikColorBlt2D(GLDrawable* drawable, BlitRequest* request) {
-  request->flags |= BLIT_BY_CLIP;  // the service asks before it calls the writer
+  // The service asks for the flag before it calls the writer. Turned and split copies are cut by the chip.
+  if (!(request->flags & BLIT_FLIP) && !isSplit(drawable, *request)) request->flags |= BLIT_BY_CLIP;
   return __GLZOXBlt(drawable, __TavikColorBlt2DFunc, request);
 }
 

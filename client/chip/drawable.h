@@ -69,6 +69,8 @@ struct ChipDrawable {
 
   bool quisk;
 
+  bool isWiderThanItsSurface() const { return surfaceWidth < windowWidth; }
+
   // The guard band that every screen coordinate carries.
   std::int32_t bias() const { return quisk ? 0 : subpixelGrid == 16 ? 1088 : 1440; }
 };

@@ -72,7 +72,7 @@ std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
   std::uint32_t bytes = copy;
   if (request.source->width > chip.maxBlitWidth) bytes *= 2;
   if (request.source->height > chip.maxBlitHeight) bytes *= 2;
-  if (drawable->width > chip.maxWidth)
+  if (chip.isWiderThanItsSurface())
     bytes += splitRow * rows;
   else if (request.flags & (BLIT_SYNC | BLIT_FLIP))
     bytes += row * rows;

@@ -19,7 +19,6 @@ extern "C" {
 [[gnu::weak]] void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 [[gnu::weak]] void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 }
-OPTIONAL(__glZOXMarkAndReleaseBlitBuffers)
 
 namespace {
 
@@ -118,7 +117,7 @@ void submit(ContextRecord* ctx, GLDrawable* drawable) {
   *commands.write++ = 0;
   callHook(ctx->chip.beforeSubmit, ctx);
   const auto count = static_cast<std::uint32_t>(commands.write - commands.begin);
-  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return passTracker(ctx);
+  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return;
 
   ctx->chip.updateDeferredState(ctx);
   callOptional(__glZOXTCLSubmitSignalTIMMO, ctx, commands.write);
@@ -228,17 +227,14 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
   if (!commands.buffer) return;
   {
     const HardwareLockGuard lock(ctx);
-    if (ctx->entry.draw && commands.write != commands.flushMark)
-      submit(ctx, ctx->entry.draw);
-    else if (commands.tracker)
-      passTracker(ctx);  // who waits for it waits for nothing more
+    if (ctx->entry.draw && commands.write != commands.flushMark) submit(ctx, ctx->entry.draw);
     commands.write = commands.begin;
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
     startAnew(ctx);
     __glZOXInitIndirectBuffer(ctx);
     callOptional(__glZOXTCLStartBufferSignalTIMMO, ctx, commands.write);
   }
-  if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first || !__glZOXMarkAndReleaseBlitBuffers) return;
+  if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first) return;
   Stamp completed;
   __tnxDRMGetTimeStamps(ctx->entry.qs->connection, nullptr, &completed);
   __glZOXMarkAndReleaseBlitBuffers(ctx, commands.lastSubmitted, completed);

@@ -12,7 +12,6 @@
 
 // Each procedure stays null until its area is linked.
 #pragma weak __glLookupTextureFormat
-#pragma weak tnxX11InitSurfaceManager
 #pragma weak __glZOXCreateContext
 #pragma weak __glZOXGetPipeCount
 #pragma weak __glZOXGetBankChannelSettings

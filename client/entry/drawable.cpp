@@ -32,9 +32,20 @@ GLDrawable* lockDrawable(GLDrawable* drawable, ContextRecord* ctx) {
 
 void unlockDrawable(GLDrawable* drawable) { tnxX11HWUnlock(drawable->screen, drawable->lockOwner); }
 
+// There may have been no memory for the present size.
+bool hasItsBuffers(const GLDrawable* drawable) {
+  std::uint32_t needed = BUFFER_FRONT;
+  if (drawable->modes->doubleBuffer) needed |= BUFFER_BACK;
+  if (drawable->modes->depthSize > 0) needed |= BUFFER_DEPTH;
+  return !(needed & ~drawable->bufferMask);
+}
+
+// A window that cannot be drawn to looks empty to contexts, so that nobody writes where its buffers would be.
 void getRectangle(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
   const DrawablePrivate& window = *drawable->self;
-  *x = window.x, *y = window.y, *width = window.width, *height = window.height;
+  const bool empty = !hasItsBuffers(drawable);
+  *x = window.x, *y = window.y;
+  *width = empty ? 0 : window.width, *height = empty ? 0 : window.height;
 }
 
 void getScreenSize(GLDrawable* drawable, int* width, int* height) {
@@ -212,6 +223,7 @@ void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
     setFace(*drawable, face);
     tnxX11InitDrawableBuffers(drawable);
   }
+  gl.frontIsWindow = !gl.displayFront || gl.displayFront == gl.front;
 }
 
 void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags) {

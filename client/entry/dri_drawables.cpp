@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "client/entry/drawable_lock.h"
+#include "client/entry/hash_entries.h"
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
@@ -21,13 +22,10 @@ DriDrawableRecord* findRecord(const DRIUtilScreen* screen, unsigned long id) {
              : nullptr;
 }
 
-// A list, because looking things up in the table ends a walk over it.
 std::vector<DRIUtilDrawable*> allDrawables(void* table) {
   std::vector<DRIUtilDrawable*> all;
-  unsigned long id;
-  void* record;
-  for (int more = table && drmHashFirst(table, &id, &record) == 1; more; more = drmHashNext(table, &id, &record) == 1)
-    all.push_back(static_cast<DRIUtilDrawable*>(static_cast<DriDrawableRecord*>(record)->driverDrawable));
+  for (const auto& [id, record] : hashEntries<DriDrawableRecord>(table))
+    all.push_back(static_cast<DRIUtilDrawable*>(record->driverDrawable));
   return all;
 }
 

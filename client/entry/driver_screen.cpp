@@ -4,15 +4,14 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <iterator>
 #include <new>
-#include <vector>
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
 #include "client/core/optional.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/frame_rate.h"
+#include "client/entry/hash_entries.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/locks.h"
 #include "client/entry/pbuffer.h"
@@ -96,13 +95,7 @@ bool connect(ScreenPrivate* screen) {
 
 void destroyPbuffers(ScreenPrivate* screen) {
   Display* display = screen->util->display;
-  std::vector<std::pair<unsigned long, Pbuffer*>> pbuffers;
-  unsigned long window;
-  void* record;
-  for (int more = drmHashFirst(screen->pbuffers, &window, &record) == 1; more;
-       more = drmHashNext(screen->pbuffers, &window, &record) == 1)
-    pbuffers.emplace_back(window, static_cast<Pbuffer*>(record));
-  for (const auto& [id, pbuffer] : pbuffers) {
+  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
     XSync(display, False);
     if (windowExists(display, id)) XDestroyWindow(display, id);
     callOptional(tnxX11FreePbufferSurfaces, screen, pbuffer);

@@ -81,9 +81,8 @@ bool saveByProcessor(ContextRecord* ctx, ManagedSurface* surface, void* out, std
 bool saveContents(ContextRecord* ctx, ManagedSurface* surface, void* out, std::uint32_t size) {
   const HardwareLockGuard lock(ctx);
   SurfaceManager* manager = &ctx->imports.node->util->screen->driverPrivate()->surfaces;
-  // Another context may have written commands that change the contents, and only its own thread can send them.
-  if (tnxX11SurfaceQueuedForOwner(surface, ctx) && !ctx->chipContext.commands.loadingContext) __glZOXSubmitBM(ctx);
-  if (!tnxX11WaitForSurface(ctx, surface)) return false;
+  // What another context is yet to submit may change the contents.
+  if (!endSurfaceUses(ctx, manager, surface)) return false;
   const std::uint32_t source = surface->chipAddress;
   return (manager->copy &&
           (saveToPages(ctx, manager, source, out, size) || saveThroughStaging(ctx, manager, source, out, size))) ||

@@ -24,9 +24,10 @@ struct Copy {
   BltSurface source, destination;
   BlitRequest request{};
 
-  // False: nothing of it is left.
+  // False: nothing of it is left, or a buffer has no memory.
   bool prepare(GLDrawable* drawable, DrawBuf* from, const SurfaceRectangle& fromWhere, DrawBuf* to,
                const SurfaceRectangle& toWhere) {
+    if (!from->hasMemory || !to->hasMemory) return false;
     tnxX11DrawableBufToBltSurface(drawable, from, &source, 0);
     tnxX11DrawableBufToBltSurface(drawable, to, &destination, 0);
     source.rectangle = fromWhere;

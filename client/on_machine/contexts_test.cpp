@@ -74,23 +74,36 @@ TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+void drawInRounds(const Program& program, GLXContext share, std::atomic<int>& good) {
+  const Window window = program.createWindow(64, 64);
+  for (int i = 0; i < 20; i++) {
+    const GLXContext context = program.createContext(share);
+    if (!glXMakeCurrent(program.display, window, context)) return;
+    for (int j = 0; j < 20; j++) glFlush();
+    glFinish();
+    glXSwapBuffers(program.display, window);
+    good += glGetError() == GL_NO_ERROR;
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, context);
+  }
+}
+
 TEST(Contexts, threadsDrawSideBySide) {
   XInitThreads();
   std::atomic<int> good = 0;
-  const auto draw = [&good] {
-    const Program program;
-    const Window window = program.createWindow(64, 64);
-    for (int i = 0; i < 20; i++) {
-      const GLXContext context = program.createContext();
-      if (!glXMakeCurrent(program.display, window, context)) return;
-      for (int j = 0; j < 20; j++) glFlush();
-      glFinish();
-      glXSwapBuffers(program.display, window);
-      good += glGetError() == GL_NO_ERROR;
-      glXMakeCurrent(program.display, None, nullptr);
-      glXDestroyContext(program.display, context);
-    }
-  };
+  const auto draw = [&good] { drawInRounds(Program(), nullptr, good); };
+  std::thread first(draw), second(draw);
+  first.join();
+  second.join();
+  EXPECT_EQ(good, 40);
+}
+
+TEST(Contexts, threadsShareADisplayAndObjects) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  std::atomic<int> good = 0;
+  const auto draw = [&] { drawInRounds(program, common, good); };
   std::thread first(draw), second(draw);
   first.join();
   second.join();

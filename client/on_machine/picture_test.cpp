@@ -15,8 +15,12 @@ void clear(std::uint32_t color) {
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
-class Picture : public testing::Test {
+// With buffers that are parts of the screen's, and with the window's own.
+class Picture : public testing::TestWithParam<const char*> {
  protected:
+  Picture() { setenv("lnx_PrivateBuffers", GetParam(), 1); }
+  ~Picture() override { unsetenv("lnx_PrivateBuffers"); }
+
   // What the screen shows at this place.
   std::uint32_t pixel(int x, int y) const {
     XImage* image = XGetImage(program.display, DefaultRootWindow(program.display), x, y, 1, 1, AllPlanes, ZPixmap);
@@ -32,7 +36,9 @@ class Picture : public testing::Test {
   const Program program;
 };
 
-TEST_F(Picture, showsWhatWasClearedAfterTheSwap) {
+INSTANTIATE_TEST_SUITE_P(, Picture, testing::Values("0", "1"));
+
+TEST_P(Picture, showsWhatWasClearedAfterTheSwap) {
   const Window window = program.createWindow(200, 100, 30, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
   clear(red);
@@ -49,6 +55,92 @@ TEST_F(Picture, showsWhatWasClearedAfterTheSwap) {
   EXPECT_EQ(pixel(79, 130), green);
   EXPECT_EQ(pixel(80, 130), red);
   EXPECT_EQ(pixel(30, 129), red);
+}
+
+TEST_P(Picture, showsTheFrontBufferAtOnce) {
+  const Window window = program.createWindow(20, 20);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  clear(blue);
+  glDrawBuffer(GL_FRONT);
+  clear(green);
+  glFinish();
+  EXPECT_EQ(pixel(0, 0), green);
+  EXPECT_EQ(pixel(19, 19), green);
+  swap(window);
+  EXPECT_EQ(pixel(19, 19), blue);
+}
+
+// Only what shows of a window may be drawn to, wherever it goes.
+TEST_P(Picture, leavesOtherWindowsAlone) {
+  const Window below = program.createWindow(200, 200, 100, 100);
+  const Window above = program.createWindow(50, 50, 150, 150);
+  const GLXContext first = program.createContext(), second = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, above, second));
+  clear(blue);
+  swap(above);
+  ASSERT_TRUE(glXMakeCurrent(program.display, below, first));
+  clear(red);
+  swap(below);
+  EXPECT_EQ(pixel(149, 175), red);
+  EXPECT_EQ(pixel(150, 175), blue);
+  EXPECT_EQ(pixel(199, 199), blue);
+  EXPECT_EQ(pixel(200, 200), red);
+
+  XMoveWindow(program.display, above, 250, 250);  // half of it outside the other
+  XMoveWindow(program.display, below, 90, 100);
+  XSync(program.display, False);
+  clear(green);
+  glXSwapBuffers(program.display, above);  // shows what it had drawn, with another window's context
+  swap(below);
+  EXPECT_EQ(pixel(90, 100), green);
+  EXPECT_EQ(pixel(175, 175), green);
+  EXPECT_EQ(pixel(249, 260), green);
+  EXPECT_EQ(pixel(250, 260), blue);
+  EXPECT_EQ(pixel(299, 299), blue);
+  EXPECT_NE(pixel(249, 300), green);
+}
+
+TEST_P(Picture, followsTheWindowsSize) {
+  const Window window = program.createWindow(100, 100, 10, 10);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (const int size : {100, 300, 40}) {
+    XResizeWindow(program.display, window, unsigned(size), unsigned(size));
+    XSync(program.display, False);
+    glViewport(0, 0, size, size);
+    clear(size == 300 ? green : red);
+    swap(window);
+    EXPECT_EQ(pixel(10, 10), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 9, size + 9), size == 300 ? green : red) << size;
+    EXPECT_EQ(pixel(size + 10, size + 9), 0u) << size;
+  }
+}
+
+// The copy of a window in so many pieces does not fit one command buffer.
+TEST_P(Picture, showsBetweenManyWindows) {
+  const Window below = program.createWindow(300, 300);
+  for (int i = 0; i < 100; ++i) program.createWindow(10, 10, 10 + i % 10 * 30, 10 + i / 10 * 30);
+  ASSERT_TRUE(glXMakeCurrent(program.display, below, program.createContext()));
+  clear(red);
+  swap(below);
+  for (int i = 0; i < 100; ++i) {
+    const int x = 10 + i % 10 * 30, y = 10 + i / 10 * 30;
+    EXPECT_EQ(pixel(x, y), 0u) << i;
+    EXPECT_EQ(pixel(x - 1, y + 9), red) << i;
+    EXPECT_EQ(pixel(x + 10, y), red) << i;
+  }
+}
+
+TEST_P(Picture, comesBackWhenThereWasNoMemoryForTheWindow) {
+  const Window window = program.createWindow(50, 50);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (const unsigned height : {16000u, 50u}) {
+    XResizeWindow(program.display, window, 4000, height);
+    XSync(program.display, False);
+    clear(red);
+    swap(window);
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  EXPECT_EQ(pixel(900, 49), red);
 }
 
 }  // namespace

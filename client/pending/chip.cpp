@@ -54,7 +54,6 @@ PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
-PENDING int __glBuffersHWRenderable(ContextRecord*) { return 0; }
 
 // No texture unit is on.
 PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t) {

@@ -7,8 +7,6 @@
 #include "client/pending/pending.h"
 
 extern "C" {
-
 PENDING ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) { return ctx; }
 PENDING void __glZOXInitDisplayListManager(ContextRecord*) {}
-PENDING int __glBuffersHWRenderable(ContextRecord*) { return 0; }
 }

@@ -4,7 +4,6 @@
 #include "client/core/optional.h"
 #include "client/swrast/raster_procs.h"
 
-OPTIONAL(__glDrawingToSharedBuffers)
 OPTIONAL(__glIsTextureConsistent)
 OPTIONAL(__glIsCubeMapTextureConsistent)
 
@@ -50,7 +49,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
       enabled[ENABLE_FRAGMENT_READS_SECONDARY] || softwareShader)
     bits |= RASTER_COLOR_SUM;
   if (enabled[ENABLE_FOG_IN_EFFECT] || softwareShader) bits |= RASTER_FOG;
-  if (__glDrawingToSharedBuffers && __glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;
+  if (__glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;
   return bits;
 }
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "client/entry/draw_buf.h"
+#include "client/entry/drawable.h"
 #include "client/swrast/raster_procs.h"
 #include "client/testing/test_context.h"
 
@@ -40,6 +40,7 @@ struct Canvas {
   TestContext test;
   std::vector<std::uint8_t> memory;
   DrawBuf surface{};
+  GLDrawable drawable{};
   ColorBufferRecord& record = test->entry.buffers.front;
 
   explicit Canvas(const Layout& l) : memory(width * height * l.bitsPerPixel / 8) {
@@ -49,6 +50,9 @@ struct Canvas {
     surface.bytesPerPixel = l.bitsPerPixel / 8;
     surface.pitchPixels = width;
     record.surface = &surface;
+    drawable.lock = nop;
+    drawable.unlock = nop;
+    test->entry.draw = &drawable;
     test->chip.colorAddress = [](ContextRecord*, DrawBuf* buffer, int x, int y) -> void* {
       return buffer->cpuAddress + (y * width + x) * buffer->bytesPerPixel;
     };

@@ -1,13 +1,285 @@
-// The pixel half's entry: its registers, and the way a batch takes. Nothing is drawn yet.
+// The pixel half's entry: its registers and packets, and how draws are gathered until somebody must see them.
+#include <string>
+
+#include "platform/chip/chip.h"
+#include "platform/chip/pixel_state.h"
 #include "platform/chip/units.h"
 
 namespace chip {
 
-struct PixelState {};
+namespace {
 
-void addPixelUnit(Decoder&) {}
-std::shared_ptr<PixelState> makePixelState(Chip&) { return std::make_shared<PixelState>(); }
-void drawBatch(Chip&, BatchPointer) {}
-void finishPixels(Chip&) {}
+enum : std::uint32_t {
+  regFirst = 0x4000,
+  regLast = 0x4FFC,
+  regConfiguration = 0x4018,
+  regPipes = 0x402C,
+  regPointSEnd = 0x4208,
+  regPointTEnd = 0x420C,
+  regPort = 0x4250,
+  regPortData = 0x4254,
+  regLineSEnd = 0x4268,
+  regReset = 0x429C,
+  regCounterPipes = 0x42C8,
+  regTextures = 0x4620,
+  regPage = 0x46B8,
+  regRgbAddress = 0x46C0,
+  regAlphaAddress = 0x47C0,
+  regRgb = 0x48C0,
+  regAlpha = 0x49C0,
+  regExtension = 0x4AC0,
+  regConstants = 0x4C00,
+  regColourControl = 0x4E00,
+  regClearColour = 0x4E14,
+  regMaskPositions = 0x4E54,
+  regMaskPitches = 0x4E64,
+  regCounterReset = 0x4F58,
+  regCounterStore = 0x4F5C,
+};
+
+unsigned pipesOf(const Chip& chip) {
+  constexpr unsigned pipes[8] = {1, 1, 1, 2, 2, 2, 3, 4};
+  return pipes[chip.registers.read(regConfiguration) >> 1 & 7];
+}
+
+// --- Programs ---
+
+float fromShortFloat(std::uint32_t word) {
+  const std::uint32_t exponent = word >> 16 & 127, mantissa = word & 0xFFFF;
+  if (exponent == 0) return 0;
+  return std::bit_cast<float>((word >> 23 & 1) << 31 | (exponent + 64) << 23 | mantissa << 7);
+}
+
+template <std::array<std::uint32_t, 512> ProgramStore::*store, std::uint32_t first, std::uint32_t slots>
+void writeStore(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  ProgramStore& programs = chip.pixel->programs;
+  if (chip.generation == Generation::quisk) return;
+  const std::uint32_t page = chip.generation == Generation::ferron ? programs.page : 0;
+  const std::uint32_t slot = slots * page + (address - first) / 4;
+  if (slot >= 512) return chip.refuse("a page beyond the program store", address);
+  (programs.*store)[slot] = value;
+  ++programs.version;
+}
+
+void writeConstant(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  ProgramStore& programs = chip.pixel->programs;
+  const std::uint32_t index = (address - regConstants) / 4;
+  ++programs.constantsVersion;
+  if (chip.generation == Generation::quisk) {
+    if (index < 32) programs.constants[index / 4][index % 4] = std::bit_cast<float>(value);
+    return;
+  }
+  const std::uint32_t page = chip.generation == Generation::ferron ? programs.page : 0;
+  if (page > 1) return chip.refuse("a page beyond the constants", address);
+  programs.constants[32 * page + index / 4][index % 4] = fromShortFloat(value);
+}
+
+void choosePage(Chip& chip, std::uint32_t, std::uint32_t value) { chip.pixel->programs.page = value & 15; }
+
+void choosePort(Chip& chip, std::uint32_t, std::uint32_t value) {
+  chip.pixel->programs.port = value;
+  chip.pixel->programs.portWord = 0;
+}
+
+void writePort(Chip& chip, std::uint32_t address, std::uint32_t value) {
+  if (chip.generation != Generation::quisk) return;
+  ProgramStore& programs = chip.pixel->programs;
+  const bool constants = programs.port >> 16 & 1;
+  const std::uint32_t words = constants ? 4 : 6, slot = (programs.port & 511) + programs.portWord / words;
+  if (slot >= (constants ? 256u : 512u)) return chip.refuse("program words beyond the store", address);
+  if (constants) {
+    programs.constants[slot][programs.portWord % words] = std::bit_cast<float>(value);
+    ++programs.constantsVersion;
+  } else {
+    programs.wide[slot][programs.portWord % words] = value;
+    ++programs.version;
+  }
+  ++programs.portWord;
+}
+
+// --- Occlusion counters ---
+
+void clearCounters(Chip& chip, std::uint32_t, std::uint32_t) {
+  finishPixels(chip);
+  chip.pixel->samplesPassed = 0;
+}
+
+// This model counts everything in the first pipe; the others answer 0, for programs wait until all have.
+void storeCounters(Chip& chip, std::uint32_t, std::uint32_t address) {
+  finishPixels(chip);
+  const std::uint32_t selected = chip.registers.read(regCounterPipes);
+  if (!selected) return chip.note("no pipe is to store its counter", regCounterPipes);
+  if (!chip.memory.publish(address & ~3u, selected & 1 ? chip.pixel->samplesPassed : 0))
+    chip.refuse("a counter is stored outside of memory", address);
+}
+
+// --- Clears by mask ---
+
+void clearDepthMasks(Chip& chip, std::span<const std::uint32_t> payload) {
+  finishPixels(chip);
+  const std::uint64_t count = std::uint64_t{ClearMasks::unitsATile} * payload[1] * pipesOf(chip);
+  if (!chip.pixel->depthMasks.fill(payload[0], count, payload[2] == 0))
+    chip.refuse("depth clear masks beyond their memory", payload[0]);
+}
+
+void clearColourMasks(Chip& chip, std::span<const std::uint32_t> payload) {
+  finishPixels(chip);
+  auto& clears = chip.pixel->colourClears;
+  std::erase_if(clears, [&](const ColourClear& clear) { return clear.position == payload[0]; });
+  if (clears.size() >= 64) return chip.refuse("more colour clear masks than there are buffers", payload[0]);
+  const std::uint32_t units = std::min(payload[1], 1u << 20) * 16 * pipesOf(chip);
+  clears.push_back({payload[0], units, chip.registers.read(regClearColour)});
+}
+
+void presetCoarseDepth(Chip&, std::span<const std::uint32_t>) {}  // it only rejects what the real test rejects too
+
+// Fills the samples that a mask had marked, before the buffer is used again.
+void fillColourClears(Chip& chip, const DrawState& state) {
+  PixelState& pixel = *chip.pixel;
+  if (pixel.colourClears.empty() || !(chip.registers.read(regColourControl) >> 10 & 1)) return;
+  for (std::uint32_t t = 0; t < 4; ++t) {
+    const Target& target = state.targets.colour[t];
+    const std::uint32_t position = chip.registers.read(regMaskPositions + 4 * t);
+    const std::uint32_t pitch = chip.registers.read(regMaskPitches + 4 * t);
+    if (!target || pitch == 0) continue;
+    const auto clear = std::find_if(pixel.colourClears.begin(), pixel.colourClears.end(),
+                                    [&](const ColourClear& one) { return one.position == position; });
+    if (clear == pixel.colourClears.end()) continue;
+    finishPixels(chip);
+    const std::uint32_t height = std::min(std::uint32_t{16} * clear->units / pitch, surfaceLimit);
+    OpenTarget open{target, {}, nullptr, reachOf(target, target.pitch, height)};
+    const MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
+    if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
+    open.memory = view.data();
+    if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
+    Row colour[4];
+    constexpr int shifts[4] = {16, 8, 0, 24};
+    for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
+    PixelWords words;
+    packPixels(state.outputs[t].format, colour, Lanes{} + 0.5f, words);
+    chip.workers.forEach(height / 2, [&](std::uint32_t row) {
+      for (std::uint32_t x = 0; x < target.pitch; x += 4)
+        for (unsigned s = 0; s < target.samples; ++s) open.store(x, 2 * row, s, 255, words);
+    });
+    pixel.colourClears.erase(clear);
+  }
+}
+
+// --- Start values ---
+
+void setStartValues(Chip& chip) {
+  const bool ferron = chip.generation != Generation::tavik;
+  const std::uint32_t pipes = ferron ? 4 : chip.integrated ? 1 : 2;
+  constexpr std::uint32_t codes[5] = {0, 0, 3, 6, 7};
+  const auto one = std::bit_cast<std::uint32_t>(1.0f);
+  const struct {
+    std::uint32_t address, value;
+  } start[] = {
+      {regConfiguration, 0x10011 | codes[pipes] << 1},
+      {regPipes, (pipes - 1) << 12},
+      {regPointSEnd, one},
+      {regPointTEnd, one},
+      {regLineSEnd, one},
+      {regCounterPipes, (1u << pipes) - 1},
+  };
+  for (const auto& row : start) chip.registers.store(row.address, row.value);
+}
+
+void resetEngine(Chip& chip, std::uint32_t, std::uint32_t) {
+  finishPixels(chip);
+  for (std::uint32_t address = regFirst; address <= regLast; address += 4) chip.registers.store(address, 0);
+  setStartValues(chip);
+  chip.pixel = std::make_shared<PixelState>();
+}
+
+bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_t bSize) {
+  return a < b + bSize && b < a + aSize;
+}
+
+// A picture that is being drawn must be whole before it is sampled.
+bool samplesPending(const PixelState& pixel, const DrawState& state) {
+  const Targets& targets = pixel.pending[0].state->targets;
+  for (const auto& texture : state.textures)
+    for (unsigned i = 0; texture && i < Targets::count; ++i)
+      if (overlap(targets.at(i).address, pixel.pendingReach[i], texture->address, texture->size)) return true;
+  return false;
+}
+
+// How far into a buffer the pixels of `bounds` reach.
+std::uint64_t bytesTouched(const Target& target, const DrawState& state, const ScreenRect& bounds) {
+  if (!target) return 0;
+  // Cleared tiles are filled whole; otherwise pixels are taken in pairs.
+  const std::uint32_t step = target.depth && state.masks ? 16 : 2;
+  const auto right = state.clip.offset ? surfaceLimit : static_cast<std::uint32_t>(bounds.right);
+  const auto bottom = static_cast<std::uint32_t>(bounds.bottom);
+  return reachOf(target, roundUp(right, step), step == 2 ? bottom : roundUp(bottom, step));
+}
+
+}  // namespace
+
+void addPixelUnit(Decoder& decoder) {
+  decoder.onWrite(regTextures, regTextures + 4 * 31, writeStore<&ProgramStore::texture, regTextures, 32>);
+  decoder.onWrite(regRgbAddress, regRgbAddress + 4 * 63, writeStore<&ProgramStore::rgbAddress, regRgbAddress, 64>);
+  decoder.onWrite(regAlphaAddress, regAlphaAddress + 4 * 63,
+                  writeStore<&ProgramStore::alphaAddress, regAlphaAddress, 64>);
+  decoder.onWrite(regRgb, regRgb + 4 * 63, writeStore<&ProgramStore::rgb, regRgb, 64>);
+  decoder.onWrite(regAlpha, regAlpha + 4 * 63, writeStore<&ProgramStore::alpha, regAlpha, 64>);
+  decoder.onWrite(regExtension, regExtension + 4 * 63, writeStore<&ProgramStore::extension, regExtension, 64>);
+  decoder.onWrite(regConstants, regConstants + 4 * 127, writeConstant);
+  decoder.onWrite(regPage, choosePage);
+  decoder.onWrite(regPort, choosePort);
+  decoder.onWrite(regPortData, writePort);
+  decoder.onWrite(regReset, resetEngine);
+  decoder.onWrite(regCounterReset, clearCounters);
+  decoder.onWrite(regCounterStore, storeCounters);
+  decoder.onPacket(0x32, 3, 3, clearDepthMasks);
+  decoder.onPacket(0x37, 3, 3, presetCoarseDepth);
+  decoder.onPacket(0x38, 3, 3, clearColourMasks);
+}
+
+std::shared_ptr<PixelState> makePixelState(Chip& chip) {
+  setStartValues(chip);
+  return std::make_shared<PixelState>();
+}
+
+void drawBatch(Chip& chip, BatchPointer batch) {
+  PixelState& pixel = *chip.pixel;
+  if (batch->primitives.empty()) return;
+  if (const std::uint64_t changed = chip.registers.lastChange(regFirst, regLast);
+      !pixel.state || changed > pixel.stateRead) {
+    pixel.state = readDrawState(chip);
+    pixel.stateRead = changed;
+    if (!pixel.state) return;
+    fillColourClears(chip, *pixel.state);
+  }
+  const std::shared_ptr<const DrawState>& state = pixel.state;
+
+  ScreenRect bounds = noBounds;
+  for (const Primitive& shape : batch->primitives)
+    bounds = around(bounds, {shape.left, shape.top, shape.right, shape.bottom});
+  bounds = common(bounds, state->clip.scissor);
+  if (bounds.empty()) return;
+  const Targets& targets = state->targets;
+  std::array<std::uint64_t, Targets::count> reach;
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    reach[i] = bytesTouched(targets.at(i), *state, bounds);
+    if (reach[i] && !chip.memory.reaches(targets.at(i).address, reach[i]))
+      return chip.refuse("drawing outside of memory", targets.at(i).address);
+  }
+
+  constexpr std::size_t enough = 1 << 17;
+  if (!pixel.pending.empty() &&
+      (pixel.pending[0].state->targets != targets || pixel.pendingPrimitives > enough || samplesPending(pixel, *state)))
+    finishPixels(chip);
+  pixel.pendingPrimitives += batch->primitives.size();
+  pixel.pendingBounds = around(pixel.pendingBounds, bounds);
+  for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
+  std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
+  pixel.pending.push_back({state, std::move(batch), std::move(inputs), bounds});
+}
+
+void finishPixels(Chip& chip) {
+  if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);
+}
 
 }  // namespace chip

@@ -415,6 +415,37 @@ TEST(VertexTranslator, SaysWhatStandsInTheWay) {
   EXPECT_EQ(translate("vertex|end", {.reservedConstants = 257}), VS_CONSTANTS);
 }
 
+// Register numbers, types and blocks as they fall: refused, or translated into code that the chip takes.
+TEST(VertexTranslator, SurvivesAnyTokens) {
+  std::mt19937 random(1);
+  const auto below = [&](std::uint32_t limit) { return static_cast<std::uint32_t>(random() % limit); };
+  const auto compiled = std::make_unique<CompiledVertexProgram>();
+  std::uint32_t translated = 0;
+  for (int round = 0; round < 20000; ++round) {
+    std::vector<std::uint32_t> program = {ilVersionToken, ilVertexHeader};
+    for (std::uint32_t i = below(8); i--;) {
+      const std::uint32_t opcode = 1 + below(100);
+      program.push_back(opcode | (below(3) ? 0 : below(8) << 16));
+      const ILFormParts& parts = ilFormParts[static_cast<unsigned>(ilForm(opcode))];
+      constexpr std::uint32_t targets[] = {1, 2, 3, 4, 4, 4, 5, 13, 14, 15, 16, 17, 18, 19},
+                              sources[] = {1, 1, 2, 4, 4, 5};
+      for (unsigned k = 0; k < parts.destinations; ++k)
+        program.push_back(targets[below(14)] << 16 | (below(5) ? below(2) : below(300)));
+      for (unsigned k = 0; k < parts.sources; ++k)
+        program.push_back(sources[below(6)] << 16 | (below(5) ? below(20) : below(300)));
+      for (unsigned k = 0; k < 0u + parts.literals + parts.label; ++k) program.push_back(below(4));
+      if (parts.block) program.push_back(0);
+    }
+    program.push_back(IL_END);
+    const VsTranslateHeader header = headerFor(program);
+    if (__TranslateILtoTavikVS(nullptr, &header, compiled.get())) continue;
+    ++translated;
+    EXPECT_LE(compiled->instructionCount, vsMaxInstructions);
+    EXPECT_TRUE(runChip(*compiled, inputs)) << ilDisassemble(program);
+  }
+  EXPECT_GT(translated, 1000u);
+}
+
 struct Placement {
   const char* program;
   std::uint32_t format0, format1, outputs;

@@ -6,6 +6,21 @@
 
 namespace pvsopt {
 
+std::uint32_t sourcesRead(std::uint32_t operation) {
+  switch (operation) {
+    case PVS_EXP_BASE_E:
+      return 4;
+    case PVS_POWER_FUNC_FF:
+    case PVS_POWER_FUNC_FF_CLAMP01:
+      return 5;
+    default:
+      return (1u << pvsSourceCount(operation)) - 1;
+  }
+}
+
+namespace {
+
+// Both arrays of the record keep their size from call to call.
 template <class T>
 bool grow(Optimizer& o, T*& block, std::uint32_t& capacity, std::uint32_t used, std::uint32_t needed) {
   if (needed <= capacity) return true;
@@ -20,20 +35,6 @@ bool grow(Optimizer& o, T*& block, std::uint32_t& capacity, std::uint32_t used, 
   capacity = larger;
   return true;
 }
-
-std::uint32_t sourcesRead(std::uint32_t operation) {
-  switch (operation) {
-    case PVS_EXP_BASE_E:
-      return 4;
-    case PVS_POWER_FUNC_FF:
-    case PVS_POWER_FUNC_FF_CLAMP01:
-      return 5;
-    default:
-      return (1u << pvsSourceCount(operation)) - 1;
-  }
-}
-
-namespace {
 
 // ---- Input ---------------------------------------------------------------------------------------------------------
 
@@ -229,6 +230,8 @@ class Analysis {
       const bool isRead = used >> lane & 1 && select < 4;
       std::uint16_t& producer = n.producer[slot][lane];
       if (!isRead) {
+        // Nobody keeps its register for it: a leftover must not get into a sum, not even times zero.
+        if (select < 4) setSelect(source, lane, PVS_0);
         producer = none;
         continue;
       }

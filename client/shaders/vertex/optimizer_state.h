@@ -68,10 +68,6 @@ struct Optimizer : PvsOptimizerRecord {
   }
 };
 
-// Grows one of the two arrays above, which keep their size from call to call.
-template <class T>
-bool grow(Optimizer& o, T*& block, std::uint32_t& capacity, std::uint32_t used, std::uint32_t needed);
-
 // Which of the three sources an operation reads, A in bit 0.
 std::uint32_t sourcesRead(std::uint32_t operation);
 

@@ -4,8 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
+#include <optional>
+#include <random>
 #include <vector>
+
+#include "client/shaders/vertex/pvs_core.h"
 
 namespace {
 
@@ -129,6 +134,110 @@ TEST(PvsOptimizer, ManyWaysAreOneWalk) {
   for (int i = 0; i < 200; ++i) program.push_back(pvsOp2(PVS_ADD, PVS_DST_TEMP, 0, 15, t(0), t(0)));
   program.push_back(pvsMove(PVS_DST_OUTPUT, 0, 15, t(0)));
   EXPECT_EQ(optimize(program).result, PVS_OPT_OK);
+}
+
+// Any program of the engine, with everything that an instruction can hold: the same outputs before and after, to the
+// bit.
+class RandomCode {
+ public:
+  explicit RandomCode(std::uint32_t seed) : random_(seed) {}
+
+  Program make() {
+    Program program;
+    for (std::uint32_t i = 3 + below(60); i--;) program.push_back(instruction());
+    for (std::uint32_t i = 0; i < 6; ++i) program.push_back(pvsMove(PVS_DST_OUTPUT, 4 + i, 15, t(i)));
+    return program;
+  }
+
+ private:
+  std::uint32_t below(std::uint32_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
+  std::uint32_t selects() {
+    std::uint32_t result = 0;
+    for (int i = 0; i < 4; ++i) result = result << 3 | (below(8) ? below(4) : 4 + below(2));
+    return result;
+  }
+  std::uint32_t source() {
+    constexpr std::uint32_t types[] = {PVS_SRC_TEMP,  PVS_SRC_TEMP,     PVS_SRC_TEMP,
+                                       PVS_SRC_INPUT, PVS_SRC_CONSTANT, PVS_SRC_ALT_TEMP};
+    const std::uint32_t type = types[below(6)];
+    std::uint32_t word = pvsSource(type, below(type == PVS_SRC_ALT_TEMP ? 4 : 6), selects(), below(4) ? 0 : below(16));
+    if (type == PVS_SRC_CONSTANT && !below(4)) word |= pvsAddressRelative | below(4) << 29;
+    return word;
+  }
+  PvsInstruction instruction() {
+    constexpr std::uint32_t operations[] = {1,  2,  2,  3,  3,  4,  4,  5,  6,  7,  7,  8,  8,  9,  10,  11,
+                                            12, 13, 14, 65, 67, 68, 69, 71, 71, 73, 73, 75, 75, 66, 128, 129};
+    constexpr std::uint32_t targets[] = {PVS_DST_TEMP,     PVS_DST_TEMP,   PVS_DST_TEMP,
+                                         PVS_DST_TEMP,     PVS_DST_OUTPUT, PVS_DST_OUTPUT_X,
+                                         PVS_DST_ALT_TEMP, PVS_DST_INPUT,  PVS_DST_ADDRESS};
+    const auto operation = static_cast<PvsOperation>(operations[below(std::size(operations))]);
+    const std::uint32_t target = targets[below(std::size(targets))];
+    const std::uint32_t index = target == PVS_DST_ADDRESS ? 0 : below(target == PVS_DST_ALT_TEMP ? 4 : 6);
+    PvsInstruction code = pvsOp3(operation, target, index, 1 + below(15), source(), source(), source());
+    if (pvsSourceCount(operation) < 3 && operation < PVS_MATH && target != PVS_DST_ALT_TEMP && !below(4)) {
+      constexpr std::uint32_t scalars[] = {65, 66, 67, 69, 71, 71, 71, 73, 73, 74, 75};
+      code.word[0] |= pvsDual;
+      code.word[3] = pvsScalarWord({.operation = scalars[below(std::size(scalars))],
+                                    .type = below(4),
+                                    .index = below(4),
+                                    .selectA = below(6),
+                                    .selectB = below(6),
+                                    .negateA = below(2) != 0,
+                                    .negateB = below(2) != 0,
+                                    .destination = below(4),
+                                    .component = below(4),
+                                    .relative = false,
+                                    .addressComponent = 0});
+    }
+    return code;
+  }
+
+  std::mt19937 random_;
+};
+
+// Nothing when a register overflows on the way: zero times infinity is nothing that anybody keeps.
+std::optional<std::vector<PvsVector>> outputsOf(const Program& program) {
+  std::vector<PvsVector> temporaries(pvsTemporaries), inputs(8), constants(256), outputs(pvsOutputs);
+  for (std::size_t i = 0; i < 8; ++i)
+    for (std::size_t c = 0; c < 4; ++c) {
+      inputs[i].v[c] = 0.5f + static_cast<float>(i) * 0.25f - static_cast<float>(c);
+      constants[i].v[c] = static_cast<float>(c) * 0.75f - static_cast<float>(i) * 0.5f;
+    }
+  PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
+  const auto fits = [](const PvsVector& v) {
+    return std::ranges::all_of(v.v, [](float c) { return std::fabs(c) < 1e30f; });
+  };
+  for (const PvsInstruction& instruction : program) {
+    EXPECT_TRUE(pvsExecute(instruction, registers));
+    if (!std::ranges::all_of(temporaries, fits) || !std::ranges::all_of(inputs, fits) ||
+        !std::ranges::all_of(registers.alternates, fits) || !fits(registers.address))
+      return std::nullopt;
+  }
+  return outputs;
+}
+
+TEST(PvsOptimizer, KeepsTheMeaningOfAnyCode) {
+  std::uint32_t done = 0, failures = 0, results[12] = {};
+  for (std::uint32_t seed = 1; seed <= 5000 && failures < 3; ++seed) {
+    const Program program = RandomCode(seed).make();
+    const Optimized o = optimize(program);
+    ++results[o.result];
+    const auto before = outputsOf(program);
+    if (o.result != PVS_OPT_OK || !before) continue;
+    ++done;
+    const auto after = outputsOf(o.code);
+    ASSERT_TRUE(after);
+    for (std::size_t i = 0; i < before->size(); ++i)
+      for (std::size_t c = 0; c < 4; ++c) {
+        const float a = (*before)[i].v[c], b = (*after)[i].v[c];
+        if (a == b || !std::isfinite(a)) continue;
+        ADD_FAILURE() << "seed " << seed << ": output " << i << "."
+                      << "xyzw"[c] << " is " << b << ", was " << a;
+        ++failures;
+      }
+  }
+  EXPECT_GT(results[PVS_OPT_OK], 4800u);
+  EXPECT_GT(done, 1000u);
 }
 
 }  // namespace

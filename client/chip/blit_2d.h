@@ -1,0 +1,9 @@
+// Packets for copies on the 2D engine, for __GLZOXBlt.
+#pragma once
+
+#include "client/entry/blit.h"
+
+extern "C" {
+std::uint32_t* __TavikColorBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
+std::uint32_t* __TavikOverlayBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
+}

@@ -1,0 +1,163 @@
+// Memory that the chip and the processor share. The test looks into the driver that its program has loaded.
+#include <GL/gl.h>
+#include <dlfcn.h>
+
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "client/on_machine/program.h"
+// Behind the test library, as all that knows of X.
+#include "abi/glapi.h"
+#include "client/chip/packets.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/screen.h"
+
+namespace {
+
+template <class Function>
+Function* inDriver(const char* name) {
+  static const std::string file = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "mirvo_dri.so";
+  return reinterpret_cast<Function*>(dlsym(dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD), name));
+}
+#define DRIVER(name) (*inDriver<decltype(name)>(#name))
+
+class Memory : public testing::Test {
+ protected:
+  void SetUp() override {
+    window = program.createWindow(200, 100, 30, 40);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    ctx = static_cast<ContextRecord*>(_glapi_get_context());
+    pciExpress = std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "5B60");
+  }
+
+  // On the chip's 2D engine.
+  void copy(std::uint32_t from, std::uint32_t to, std::uint32_t words) {
+    QSConnection* qs = ctx->entry.qs;
+    IndirectBuffer* buffer;
+    std::uint32_t size = 256;
+    std::uint32_t* const list = DRIVER(tnxX11GetQsList)(qs, &buffer, &size);
+    ASSERT_TRUE(list);
+    std::uint32_t* out = writeRegister(list, 0x146C, 0x52CC36F3);
+    for (const auto& [address, value] :
+         {std::pair{0x15ACu, from}, {0x15B0u, 0u}, {0x1704u, 0u}, {0x1404u, to}, {0x1408u, 0u}, {0x1700u, 0u}})
+      out = writeRegister(out, address, value);
+    for (const std::uint32_t word : {operationHeader(OP_BLIT, 3), 0u, 0u, words << 16 | 1}) *out++ = word;
+    qs->drawable = nullptr;  // no window cuts it
+    Stamp stamp, done = 0;
+    DRIVER(tnxX11SendQsList)(qs, &buffer, static_cast<std::uint32_t>(out - list) * 4, &stamp);
+    while (done < stamp) DRIVER(__tnxDRMGetTimeStamps)(qs->connection, nullptr, &done);
+  }
+
+  const Program program;
+  Window window = 0;
+  ContextRecord* ctx = nullptr;
+  bool pciExpress = false;
+};
+
+TEST_F(Memory, isOneForChipAndProcessorWhateverItsPurpose) {
+  static ManagedSurface* owned[2];
+  const SurfaceOps ops{.surface = [](void* owner) { return *static_cast<ManagedSurface**>(owner); },
+                       .attach = [](void* owner, ManagedSurface* s) { *static_cast<ManagedSurface**>(owner) = s; }};
+  constexpr std::uint32_t words = 1250;
+  for (int type = -1; type <= 25; ++type) {
+    VmmSurfaceRecord surfaces[2];
+    int failed[2];
+    for (int i = 0; i < 2; ++i) {
+      const VmmSurfaceRequest request{words * 4, &owned[i], &ops, true, false, true};
+      failed[i] = DRIVER(tnx_x11_VmmAllocSurface)(ctx, ctx->entry.draw, type, &request, &surfaces[i]);
+    }
+    const bool onlyPages = std::string("\0\2\12\14\15\17\22\23\30", 9).find(char(type)) != std::string::npos;
+    const bool nowhere = type < 0 || type == 8 || type > 24 || (onlyPages && !pciExpress);
+    EXPECT_EQ(failed[0], nowhere) << type;
+    EXPECT_EQ(failed[1], nowhere) << type;
+    if (failed[0] || failed[1]) continue;
+    void* addresses[2];
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_EQ(DRIVER(tnx_x11_VmmMapSurface)(ctx, ctx->entry.draw, surfaces[i].surface, &addresses[i]), 0) << type;
+      std::fill_n(static_cast<std::uint32_t*>(addresses[i]), words, std::uint32_t(type * 2 + i + 1));
+    }
+    copy(surfaces[0].chipAddress, surfaces[1].chipAddress, words);
+    EXPECT_EQ(std::memcmp(addresses[0], addresses[1], words * 4), 0) << type;
+    for (const VmmSurfaceRecord& surface : surfaces)
+      EXPECT_EQ(DRIVER(tnx_x11_VmmFreeSurface)(ctx, ctx->entry.draw, surface.surface, nullptr), 0) << type;
+  }
+  VmmSurface foreign{};
+  EXPECT_EQ(DRIVER(tnx_x11_VmmFreeSurface)(ctx, ctx->entry.draw, &foreign, nullptr), 1);
+}
+
+// Textures for more memory than there is.
+TEST_F(Memory, movesToWhoeverNeedsIt) {
+  struct Texture {
+    ManagedSurface* surface;
+    int lost;
+  } textures[40] = {};
+  const SurfaceOps ops{.lost = [](ContextRecord*, void* owner) { static_cast<Texture*>(owner)->lost++; },
+                       .surface = [](void* owner) { return static_cast<Texture*>(owner)->surface; },
+                       .attach = [](void* owner, ManagedSurface* s) { static_cast<Texture*>(owner)->surface = s; }};
+  constexpr std::uint32_t size = 8 << 20;
+  int lost = 0;
+  for (Texture& texture : textures) {
+    ASSERT_EQ(DRIVER(tnxX11AllocateManagedSurface)(ctx, &ops, size, 1, 0, 0, &texture), 1);
+    texture.surface->residency = 1;
+    glFlush();  // writes something that the chip will do with the texture in use
+    DRIVER(tnxX11UnlockSurface)(ctx, texture.surface, ctx->chipContext.commands.tracker);
+  }
+  for (Texture& texture : textures) {
+    lost += texture.lost;
+    DRIVER(tnxX11FreeManagedSurface)(ctx, texture.surface);
+    EXPECT_EQ(texture.surface, nullptr);
+  }
+  EXPECT_GE(lost, 24);
+  EXPECT_LT(lost, 40);
+  EXPECT_EQ(textures[39].lost, 1) << "only when it was deleted";
+}
+
+TEST_F(Memory, canBeReadBackFromTheScreen) {
+  glDrawBuffer(GL_FRONT);
+  glClearColor(1, 0, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(0, 0, 200, 1);
+  glClearColor(0, 0, 1, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glFinish();
+  const BufferDescriptor& front = ctx->entry.draw->screen->ddx->frontBuffer;
+  constexpr int width = 200, height = 100;
+  const auto read = [&](std::uint32_t conversion, std::uint32_t bytes) {
+    std::vector<std::uint8_t> pixels(width * height * bytes);
+    const ReadBackRequest request{30,
+                                  40,
+                                  width,
+                                  height,
+                                  conversion,
+                                  pixels.data(),
+                                  int(width * bytes),
+                                  0x52CC36F3,
+                                  front.offset >> 10 | front.pitch / 64 << 22};
+    EXPECT_EQ(DRIVER(tnxX11DDIFastBlit)(ctx, &request), 1);
+    return pixels;
+  };
+  const auto last = [](const std::vector<std::uint8_t>& pixels, std::size_t bytes) {
+    return std::vector<int>(pixels.end() - std::ptrdiff_t(bytes), pixels.end() - std::ptrdiff_t(bytes) + 3);
+  };
+  // Blue, the lowest row, comes first, unless the order is kept.
+  const auto plain = read(0x400, 4);
+  EXPECT_EQ(plain[0], 255);
+  EXPECT_EQ(plain[width * 4], 0);
+  EXPECT_EQ(last(plain, 4), (std::vector<int>{0, 0, 255}));
+  EXPECT_EQ(last(read(0x100, 4), 4), (std::vector<int>{255, 0, 0}));
+  EXPECT_EQ(last(read(0x200, 3), 3), (std::vector<int>{255, 0, 0}));
+  EXPECT_EQ(last(read(0x800, 3), 3), (std::vector<int>{0, 0, 255}));
+  EXPECT_EQ(last(read(0x2000, 4), 4), (std::vector<int>{255, 0, 0}));
+
+  // More rows than the chip copies at once.
+  const std::uint32_t size = std::exchange(ctx->entry.draw->screen->staging.size, 64 * 200);
+  EXPECT_EQ(read(0x400, 4), plain);
+  ctx->entry.draw->screen->staging.size = size;
+}
+
+}  // namespace

@@ -1,0 +1,98 @@
+// Threads that create, bind, move and destroy things in any order, on displays that they share.
+#include <GL/gl.h>
+
+#include <functional>
+#include <random>
+#include <thread>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+constexpr int steps = 400;
+
+class Player {
+ public:
+  Player(const Program& program, GLXContext common, unsigned seed)
+      : program_(program), display_(program.display), common_(common), random_(seed) {}
+
+  void play() {
+    for (int i = 0; i < steps; i++) step(below(11));
+    leave();
+    for (GLXContext context : contexts_) glXDestroyContext(display_, context);
+  }
+  int refused = 0, errors = 0;
+
+ private:
+  unsigned below(unsigned end) { return static_cast<unsigned>(random_() % end); }
+  template <class Thing>
+  Thing one(const std::vector<Thing>& things) {
+    return things[below(static_cast<unsigned>(things.size()))];
+  }
+  template <class Thing>
+  Thing takeOne(std::vector<Thing>& things) {
+    std::swap(things[below(static_cast<unsigned>(things.size()))], things.back());
+    const Thing thing = things.back();
+    things.pop_back();
+    return thing;
+  }
+
+  void leave() {
+    glXMakeCurrent(display_, None, nullptr);
+    current_ = false;
+  }
+  void step(unsigned action) {
+    if (action == 0 && windows_.size() < 5)
+      windows_.push_back(program_.createWindow(1 + below(300), 1 + below(300), static_cast<int>(below(800))));
+    if (action == 1 && contexts_.size() < 6)
+      contexts_.push_back(program_.createContext(contexts_.empty() || below(2) ? common_ : one(contexts_)));
+    if (windows_.empty() || contexts_.empty()) return;
+    if (action == 2 && windows_.size() > 1) XDestroyWindow(display_, takeOne(windows_));
+    if (action == 3) {
+      // The current one lives until it is left.
+      const GLXContext context = takeOne(contexts_);
+      const bool own = context == glXGetCurrentContext();
+      glXDestroyContext(display_, context);
+      if (own) leave();
+    }
+    if ((action == 4 || action == 5) && !contexts_.empty()) {
+      const Window draw = one(windows_), read = below(3) ? draw : one(windows_);
+      current_ = glXMakeContextCurrent(display_, draw, read, one(contexts_));
+      refused += !current_;
+    }
+    if (action == 6)
+      XMoveResizeWindow(display_, one(windows_), static_cast<int>(below(1200)) - 100,
+                        static_cast<int>(below(900)) - 100, 1 + below(400), 1 + below(400));
+    if (action == 7) glXSwapBuffers(display_, one(windows_));
+    if (action == 8 && below(4) == 0) leave();
+    if (!current_) return;
+    if (action == 9) glFinish();
+    if (action == 10) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT), glFlush();
+    errors += glGetError() != GL_NO_ERROR;
+  }
+
+  const Program& program_;
+  Display* display_;
+  GLXContext common_;
+  std::mt19937 random_;
+  std::vector<GLXContext> contexts_;
+  std::vector<Window> windows_;
+  bool current_ = false;
+};
+
+TEST(Threads, mayDoAnythingInAnyOrder) {
+  XInitThreads();
+  const Program programs[2];
+  const GLXContext common[2] = {programs[0].createContext(), programs[1].createContext()};
+  std::vector<std::thread> threads;
+  std::vector<Player> players;
+  for (unsigned i = 0; i < 4; i++) players.emplace_back(programs[i % 2], common[i % 2], i + 1);
+  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player));
+  for (std::thread& thread : threads) thread.join();
+  for (const Player& player : players) {
+    EXPECT_EQ(player.refused, 0);
+    EXPECT_EQ(player.errors, 0);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,50 @@
+// The record that every fragment program lives in, whoever wrote it: fixed function, ARB programs, fragment shaders,
+// GLSL, the driver's own effects. A producer asks for the record's size, allocates it filled with zeros, writes the
+// tokens, compiles, and activates it when it is to draw.
+#pragma once
+
+#include <cstdint>
+
+#include "client/core/forward.h"
+#include "client/shaders/fragment/compiled.h"
+#include "client/shaders/il/tokens.h"
+
+struct ProgramPrivateData {
+  bool loaded;  // its state-dependent constants are in place
+  ILTokenStream stream;
+
+  // Of fragment shaders made instruction by instruction
+  float localConstants[8][4];
+  std::uint32_t localConstantMask;
+  bool colourSum;
+  bool extensionSemantics;
+
+  bool recompile;  // tested and cleared by the producer
+
+  CompiledPixelShader shader;
+  FSScanState scan;
+  FSTranslateState work;
+  std::uint32_t options;  // with which it was compiled, so that the other layout gets the same
+
+  // Constant slots of fixed-function shaders
+  std::uint32_t fogColourSlot, fogParameterSlot;
+};
+
+extern "C" {
+std::uint32_t __TavikProgramPrivateDataSize(ContextRecord* ctx);
+// 0, -1 for a program that the chip cannot run, -2 for tokens that are no program.
+int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateData* record, const ILTokenStream* stream);
+int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record);
+void __TavikFPInitProgramState(ContextRecord* ctx);
+void __TavikFPFreeProgramState(ContextRecord* ctx);
+// These two free the record.
+void __TavikFPDestroyPrivateData(ContextRecord* ctx, ProgramPrivateData* record);
+void __TavikFSDestroyPrivateData(ContextRecord* ctx, ProgramPrivateData* record);
+
+std::uint32_t __TavikProgramPrivateDataSizeDP(GLDrawable* drawable);
+int __TavikCompileILProgramDP(GLDrawable* drawable, void* ignored, ProgramPrivateData* record,
+                              const ILTokenStream* stream);
+std::uint32_t* __TavikActivateILProgramDP(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* record);
+
+std::uint32_t* __TavikLoadILProgramVL(ContextRecord* ctx, CompiledPixelShader* shader, int extended);
+}

@@ -1,0 +1,89 @@
+// The second optimiser: it takes a program apart into a graph of single instructions, rewrites the graph and schedules
+// it anew into pairs.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "client/shaders/fragment/neutral.h"
+
+struct KnownConstants;
+
+// `output` is zero but for its capacity. Returns 0 or the code of the first failure. The work area must hold
+// PSO2QueryContextSize(capacity) zeroed bytes, `capacity` being the instructions that a program buffer holds.
+extern "C" std::uint32_t PSO2Optimise(const NeutralInstruction* input, const KnownConstants* constants,
+                                      NeutralInstruction* output, std::byte* workArea, std::size_t workLength,
+                                      std::uint32_t capacity);
+extern "C" std::size_t PSO2QueryContextSize(std::uint32_t capacity);
+
+struct PSO2Instruction;
+
+struct PSO2Successor {
+  PSO2Instruction* instruction;
+  PSO2Successor* next;
+};
+
+struct PSO2Instruction {
+  std::uint16_t id;
+  std::uint16_t opcode;
+  std::uint32_t select[4];  // one for each operand
+  std::uint8_t modifier[4];
+  PSO2Instruction* source[4];
+  std::uint16_t constantRef[4];  // a constant register, or 0
+  std::uint8_t flags;            // sources present, presubtract operation, presubtract result read as RGB, as alpha
+  std::uint8_t writeControl;     // output scale, clamp, channels written
+  std::uint8_t outputs;          // colour channels, depth
+  std::uint8_t target;
+  std::uint16_t reg;  // given by the scheduler
+  std::uint8_t unitIndex, inputInfo;
+  std::uint8_t phaseLow, phaseHigh;
+  std::uint16_t depth, chainLength;
+  std::int16_t registerHint;
+  std::uint8_t channelHint;
+  std::uint32_t marks;
+  PSO2Successor* successors;
+  std::uint8_t sourceOrder[4];
+  std::uint16_t vectorCount, scalarCount;
+};
+
+struct PSO2Context;
+
+struct PSO2TemplateMatch {
+  PSO2Instruction* anchor;
+  std::int32_t kind;
+  std::int32_t involvedCount;
+  PSO2Instruction* involved[8];
+  std::int32_t score, excluded;
+  int (*rewrite)(PSO2Context* context, PSO2TemplateMatch* match);
+  PSO2Instruction* bound[8];
+  PSO2TemplateMatch *groupNext, *groupHead;
+};
+
+struct PSO2Context {
+  const NeutralInstruction* program;
+  const KnownConstants* constants;
+  std::uint32_t error;
+  std::int32_t capacityUnit, slotCapacity, instructionCapacity, successorCapacity, templateCapacity, registerCount,
+      outputCapacity;
+  std::int32_t mapRegisters;
+  PSO2Instruction* (*registerMap)[4];  // last writer of each channel
+  PSO2Instruction* instructions;
+  std::int32_t instructionCount;
+  PSO2Instruction* root;
+  PSO2Instruction** outputs;
+  std::int32_t outputCount;
+  std::int32_t maxDepth, phaseCount, aluPhaseMax;
+  std::int32_t slotCount, rgbPlaced, alphaPlaced;
+  PSO2Instruction **rgbSlots, **alphaSlots;
+  std::int32_t nextVectorRegister, packRegister;
+  std::uint32_t packChannels;
+  std::int32_t nextAlphaRegister, nextInputRegister;
+  PSO2Successor* successorPool;
+  std::int32_t successorCount;
+  PSO2TemplateMatch* templateList;
+  std::int32_t templateCount, templateChanges;
+  // Pattern variables of the template being tried
+  std::int32_t boundFlags[8];
+  PSO2Instruction* bound[8];
+  std::uint16_t boundConstants[16];
+};

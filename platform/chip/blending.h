@@ -1,0 +1,25 @@
+// What happens between a fragment's colour and the pixel: factors and equations, on eight pixels.
+#pragma once
+
+#include <array>
+
+#include "platform/chip/lanes.h"
+
+namespace chip {
+
+struct Blending {
+  struct Half {
+    std::uint8_t equation, source, destination;
+  };
+  bool on = false;
+  Half colour{}, alpha{};
+  std::array<float, 4> constant{};
+  bool alphaToOne = false;
+  bool readsDestination() const { return on; }
+};
+
+Blending readBlending(std::uint32_t colourWord, std::uint32_t alphaWord, std::array<float, 4> constant);
+// Mixes into `source`. `limited`: the buffer holds fixed-point parts.
+void blend(const Blending& blending, bool limited, Row (&source)[4], const Row (&destination)[4]);
+
+}  // namespace chip

@@ -1,0 +1,35 @@
+// The small memory that remembers which depth tiles are cleared, so that a clear need not touch the buffer.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace chip {
+
+class ClearMasks {
+ public:
+  static constexpr std::uint32_t unitsATile = 16, units = 1u << 22;
+
+  // False: the stretch does not fit the memory.
+  bool fill(std::uint64_t start, std::uint64_t count, bool cleared) {
+    if (start + count > units) return false;
+    if (tiles.empty()) tiles.resize(units / unitsATile);
+    for (std::uint64_t unit = start; unit < start + count; unit += unitsATile) tiles[unit / unitsATile] = cleared;
+    return true;
+  }
+  // The flag of a tile of 16 by 16 pixels; null where nothing was ever cleared. Four pipes share groups of four tiles.
+  std::uint8_t* tile(std::uint32_t position, std::uint32_t pitch, bool fourPipes, std::uint32_t x, std::uint32_t y) {
+    std::uint64_t index;
+    if (fourPipes)
+      index = (position + std::uint64_t{2} * pitch * (y / 32) + 2 * (x & ~31u)) / unitsATile + (y >> 4 & 1) * 2 +
+              (x >> 4 & 1);
+    else
+      index = (position + std::uint64_t{pitch} * (y / 16) + (x & ~15u)) / unitsATile;
+    return index < tiles.size() ? &tiles[index] : nullptr;
+  }
+
+ private:
+  std::vector<std::uint8_t> tiles;
+};
+
+}  // namespace chip

@@ -1,0 +1,111 @@
+#include "platform/chip/depth_stencil.h"
+
+namespace chip {
+
+namespace {
+
+void compare(unsigned function, const IntLanes& value, const IntLanes& stored, IntLanes& passes) {
+  switch (function) {
+    case 0:
+      passes = IntLanes{};
+      break;
+    case 1:
+      passes = value < stored;
+      break;
+    case 2:
+      passes = value <= stored;
+      break;
+    case 3:
+      passes = value == stored;
+      break;
+    case 4:
+      passes = value >= stored;
+      break;
+    case 5:
+      passes = value > stored;
+      break;
+    case 6:
+      passes = value != stored;
+      break;
+    default:
+      passes = ~IntLanes{};
+  }
+}
+
+void operate(unsigned operation, std::int32_t reference, const IntLanes& old, IntLanes& result) {
+  switch (operation) {
+    case 0:
+      result = old;
+      break;
+    case 1:
+      result = IntLanes{};
+      break;
+    case 2:
+      result = IntLanes{} + reference;
+      break;
+    case 3:
+      result = old - (old < 255);  // a true lane is -1
+      break;
+    case 4:
+      result = old + (old > 0);
+      break;
+    case 5:
+      result = ~old & 255;
+      break;
+    case 6:
+      result = (old + 1) & 255;
+      break;
+    default:
+      result = (old - 1) & 255;
+  }
+}
+
+}  // namespace
+
+DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, std::uint32_t stencilWord,
+                              std::uint32_t format) {
+  const auto code = [functions](int first) { return static_cast<std::uint8_t>(functions >> first & 7); };
+  DepthStencil state;
+  state.narrow = (format & 15) == 0;
+  state.stencil = control & 1 && !state.narrow;
+  state.test = control >> 1 & 1;
+  state.write = state.test && control >> 2 & 1;
+  state.depthFunction = code(0);
+  state.faces[0] = {code(3), code(6), code(9), code(12)};
+  state.faces[1] = control >> 4 & 1 ? DepthStencil::Face{code(15), code(18), code(21), code(24)} : state.faces[0];
+  state.reference = stencilWord & 255;
+  state.valueMask = stencilWord >> 8 & 255;
+  state.writeMask = stencilWord >> 16 & 255;
+  return state;
+}
+
+void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive, IntLanes& stored) {
+  const IntLanes old = stored;
+  IntLanes passesDepth = ~IntLanes{};
+  const IntLanes own = state.narrow ? depth >> 8 : depth;
+  if (state.test) {
+    const IntLanes there = state.narrow ? old & 0xFFFF : (old >> 8) & 0xFFFFFF;
+    compare(state.depthFunction, own, there, passesDepth);
+  }
+  IntLanes passes = passesDepth;
+  if (state.stencil) {
+    const DepthStencil::Face& face = state.faces[back];
+    const IntLanes value = old & 255;
+    IntLanes passesStencil, fail, depthFail, pass;
+    compare(face.function, IntLanes{} + (state.reference & state.valueMask), value & state.valueMask, passesStencil);
+    operate(face.fail, state.reference, value, fail);
+    operate(face.depthFail, state.reference, value, depthFail);
+    operate(face.pass, state.reference, value, pass);
+    const IntLanes changed = passesStencil ? (passesDepth ? pass : depthFail) : fail;
+    const IntLanes next = (value & ~state.writeMask) | (changed & state.writeMask);
+    stored = alive ? (old & ~255) | next : old;
+    passes &= passesStencil;
+  }
+  alive &= passes;
+  if (state.write) {
+    const IntLanes next = state.narrow ? own : (own << 8) | (stored & 255);
+    stored = alive ? next : stored;
+  }
+}
+
+}  // namespace chip

@@ -1,0 +1,170 @@
+#include "platform/chip/pixel_format.h"
+
+namespace chip {
+
+namespace {
+
+struct Widths {
+  std::uint8_t bytes, count;
+  std::uint8_t width[4];
+};
+constexpr Widths noPixel = {0, 0, {}};
+
+Widths widthsOf(std::uint32_t code) {
+  switch (code) {
+    case 3:
+      return {2, 4, {5, 5, 5, 1}};
+    case 4:
+      return {2, 3, {5, 6, 5}};
+    case 6:
+      return {4, 4, {8, 8, 8, 8}};
+    case 7:
+      return {16, 4, {32, 32, 32, 32}};
+    case 9:
+      return {1, 1, {8}};
+    case 10:
+      return {8, 4, {16, 16, 16, 16}};
+    case 13:
+      return {2, 2, {8, 8}};
+    case 15:
+      return {2, 4, {4, 4, 4, 4}};
+    default:
+      return noPixel;
+  }
+}
+
+}  // namespace
+
+PixelFormat readPixelFormat(std::uint32_t code, std::uint32_t output) {
+  const std::uint32_t form = output & 31;
+  Widths widths = widthsOf(code);
+  const std::uint8_t bytes = widths.bytes;
+  Component::Kind kind = Component::unsignedPart;
+  const auto form16 = [&](int count, Component::Kind as) {
+    kind = as;
+    widths.count = static_cast<std::uint8_t>(count);
+    for (std::uint8_t& width : widths.width) width = 16;
+  };
+  switch (form) {
+    case 0:
+    case 1:
+      break;
+    case 3:
+      form16(1, kind);
+      break;
+    case 4:
+      if (code != 13) form16(2, kind);
+      break;
+    case 5:
+      form16(4, kind);
+      break;
+    case 13:
+      widths = {bytes, 4, {10, 10, 10, 2}};
+      break;
+    case 16:
+    case 17:
+    case 18:
+      form16(1 << (form - 16), Component::half);
+      break;
+    case 19:
+    case 20:
+    case 21:
+      kind = Component::whole;
+      widths = {bytes, static_cast<std::uint8_t>(1 << (form - 19)), {32, 32, 32, 32}};
+      break;
+    default:
+      return {};
+  }
+  if (code == 7) kind = Component::whole;
+
+  PixelFormat format;
+  format.bytes = bytes;
+  format.partCount = widths.count;
+  format.fixed = kind == Component::unsignedPart;
+  std::uint32_t route = output >> 8 & 0xFF;
+  if (route == 0 && widths.count > 1) route = 0x1B;
+  unsigned bit = 0;
+  for (unsigned i = 0; i < widths.count; ++i) {
+    const bool isSigned = format.fixed && output >> (16 + i) & 1;
+    format.parts[i] = {static_cast<std::uint8_t>(bit / 32), static_cast<std::uint8_t>(bit % 32), widths.width[i],
+                       isSigned ? Component::signedPart : kind};
+    format.channel[i] = route >> 2 * i & 3;
+    format.dithers |= format.fixed && widths.width[i] < 8;
+    bit += widths.width[i];
+  }
+  if (bit > 8u * bytes) return {};  // more than a pixel of this buffer holds
+  // Two bytes in one 16-bit pixel stand the other way round than their numbers say.
+  if (code == 13 && widths.count == 2) std::swap(format.parts[0].shift, format.parts[1].shift);
+  return format;
+}
+
+namespace {
+
+// Red, green, blue, alpha, by a part's channel code.
+constexpr int colourIndex[4] = {3, 0, 1, 2};
+
+template <class Convert>
+void eachLane(const IntLanes& words, Lanes& values, Convert convert) {
+  for (unsigned i = 0; i < laneCount; ++i) values[i] = convert(static_cast<std::uint32_t>(words[i]));
+}
+
+}  // namespace
+
+void unpackPixels(const PixelFormat& format, const PixelWords& words, Row (&colour)[4]) {
+  for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, c == 3);
+  for (unsigned i = 0; i < format.partCount; ++i) {
+    const Component& part = format.parts[i];
+    const IntLanes& word = words.word[part.word];
+    Lanes& value = colour[colourIndex[format.channel[i]]].lanes;
+    if (part.kind == Component::unsignedPart) {
+      const std::int32_t most = (1 << part.width) - 1;
+      value = __builtin_convertvector((word >> part.shift) & most, Lanes) / static_cast<float>(most);
+    } else {
+      eachLane(word, value, [&](std::uint32_t w) {
+        return componentValue({0, part.shift, part.width, part.kind}, &w);
+      });
+    }
+  }
+}
+
+void packPixels(const PixelFormat& format, const Row (&colour)[4], const Lanes& threshold, PixelWords& words) {
+  for (IntLanes& word : words.word) word = IntLanes{};
+  for (unsigned i = 0; i < format.partCount; ++i) {
+    const Component& part = format.parts[i];
+    const Lanes& value = colour[colourIndex[format.channel[i]]].lanes;
+    IntLanes& word = words.word[part.word];
+    if (part.kind == Component::unsignedPart) {
+      Lanes limited = value > 0.0f ? value : Lanes{};
+      limited = limited < 1.0f ? limited : Lanes{} + 1.0f;
+      const auto most = static_cast<float>((1 << part.width) - 1);
+      word |= __builtin_convertvector(limited * most + threshold, IntLanes) << part.shift;
+    } else {
+      for (unsigned lane = 0; lane < laneCount; ++lane) {
+        const float v = value[lane];
+        std::uint32_t stored;
+        if (part.kind == Component::whole) {
+          stored = std::bit_cast<std::uint32_t>(v);
+        } else if (part.kind == Component::half) {
+          stored = toHalf(v);
+        } else {
+          const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
+          const float limited = v > -1 ? std::min(v, 1.0f) : v <= -1 ? -1.0f : 0.0f;
+          stored = static_cast<std::uint32_t>(std::lround(limited * most)) & ((1u << part.width) - 1);
+        }
+        word[lane] |= static_cast<std::int32_t>(stored << part.shift);
+      }
+    }
+  }
+}
+
+std::array<std::uint32_t, 4> writtenBits(const PixelFormat& format, std::uint32_t channels) {
+  std::array<std::uint32_t, 4> bits{};
+  for (unsigned i = 0; i < format.partCount; ++i) {
+    const Component& part = format.parts[i];
+    const std::uint32_t all = part.width == 32 ? ~0u : ((1u << part.width) - 1) << part.shift;
+    if (channels >> (3 - format.channel[i]) & 1) bits[part.word] |= all;
+  }
+  return bits;
+}
+
+}  // namespace chip

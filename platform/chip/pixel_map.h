@@ -1,0 +1,57 @@
+// The places of a surface's pixels, looked up by column and row. In every layout the place is a sum of whole tiles and,
+// inside the tile, an exclusive or of what the column and the row contribute.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/chip/surface.h"
+
+namespace chip {
+
+constexpr std::uint32_t surfaceLimit = 4096;  // columns and rows count modulo this
+
+class PixelMap {
+ public:
+  PixelMap(const Layout& layout, unsigned pixelBytes)
+      : inside(layout.tiling == Tiling::linear ? 0 : layout.tileBytes() - 1), column(surfaceLimit), row(surfaceLimit) {
+    for (std::uint32_t i = 0; i < surfaceLimit; ++i) {
+      column[i] = static_cast<std::uint32_t>(layout.place(i * pixelBytes, 0));
+      row[i] = static_cast<std::uint32_t>(layout.place(0, i));
+    }
+  }
+  std::uint32_t at(std::uint32_t x, std::uint32_t y) const {
+    const std::uint32_t c = column[x & (surfaceLimit - 1)], r = row[y & (surfaceLimit - 1)];
+    return ((c ^ r) & inside) + (c & ~inside) + (r & ~inside);
+  }
+
+ private:
+  std::uint32_t inside;
+  std::vector<std::uint32_t> column, row;
+};
+
+// Pictures and buffers share a few pitches, so their maps are made once.
+using PixelMapPointer = std::shared_ptr<const PixelMap>;
+class PixelMaps {
+ public:
+  PixelMapPointer get(const Layout& layout, unsigned pixelBytes) {
+    for (const Entry& entry : entries)
+      if (entry.tiling == layout.tiling && entry.pitch == layout.pitch && entry.pixelBytes == pixelBytes)
+        return entry.map;
+    if (entries.size() == most) entries.erase(entries.begin());
+    entries.push_back({layout.tiling, layout.pitch, pixelBytes, std::make_shared<PixelMap>(layout, pixelBytes)});
+    return entries.back().map;
+  }
+
+ private:
+  static constexpr std::size_t most = 128;
+  struct Entry {
+    Tiling tiling;
+    std::uint32_t pitch;
+    unsigned pixelBytes;
+    PixelMapPointer map;
+  };
+  std::vector<Entry> entries;
+};
+
+}  // namespace chip

@@ -1,0 +1,53 @@
+// What the pixel half keeps between packets.
+#pragma once
+
+#include "platform/chip/clear_masks.h"
+#include "platform/chip/draw_state.h"
+
+namespace chip {
+
+struct PendingDraw {
+  std::shared_ptr<const DrawState> state;
+  BatchPointer batch;
+  std::vector<ProgramInput> inputs;
+  ScreenRect bounds;  // nothing is drawn outside
+};
+
+struct ColourClear {
+  std::uint32_t position, units, colour;
+};
+
+struct PixelState {
+  ProgramStore programs;
+  PixelMaps maps;
+  ClearMasks depthMasks;
+  std::vector<ColourClear> colourClears;
+  std::uint32_t samplesPassed = 0;
+
+  // Decoded lately, as long as nothing they came from was written.
+  std::shared_ptr<const DrawState> state;
+  std::uint64_t stateRead = 0;
+  std::vector<std::shared_ptr<const Texture>> textures;
+  struct KeptProgram {
+    std::uint64_t version;
+    std::array<std::uint32_t, 10> words;
+    std::shared_ptr<const FragmentProgram> program;
+  };
+  std::vector<KeptProgram> keptPrograms;
+  std::shared_ptr<const Constants> constants;
+  std::uint64_t constantsRead = 0;
+
+  // Draws that all go to the same buffers, in their order.
+  std::vector<PendingDraw> pending;
+  std::size_t pendingPrimitives = 0;
+  ScreenRect pendingBounds = noBounds;
+  std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes of each buffer that they can touch
+
+  struct Worker;
+  std::vector<std::shared_ptr<Worker>> workers;
+};
+
+// Draws what is pending.
+void drawPending(Chip& chip);
+
+}  // namespace chip

@@ -1,0 +1,145 @@
+#include "platform/chip/target.h"
+
+namespace chip {
+
+std::uint64_t samplePlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned s) {
+  const std::uint64_t n = target.samples, pitch = target.pitch;
+  const std::uint32_t q = (y & 2) | (x >> 1 & 1), element = 2 * (y & 1) + (x & 1), block = 2 * (x >> 2) + (y >> 2 & 1);
+  if (!target.depth) {
+    const std::uint64_t bytes = target.bytes;
+    return 16 * bytes * n * block + 8 * bytes * n * pitch * (y >> 3) + 16 * bytes * s + 4 * bytes * (q ^ (s & 1)) +
+           bytes * element;
+  }
+  const std::uint64_t k = target.bytes / 2;
+  std::uint64_t inside;
+  if (n == 2) {
+    inside = 8 * q + 4 * s;
+  } else if (n == 4) {
+    inside = 16 * (k == 2 && x >> 2 & 1 ? q ^ 2 : q) + 4 * s;
+  } else {
+    inside = s < 4 ? 16 * q + 4 * s : 64 + 8 * q + 4 * (s - 4);
+  }
+  return 32 * k * n * block + 16 * k * n * pitch * (y >> 3) + 2 * k * (inside + element);
+}
+
+std::uint64_t mappedPlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned sample) {
+  const auto [c, d, e, g, f, l, h] = target.mapping;
+  const std::uint32_t m = ((x >> 2 & 0x3FF) >> (c >> 4 & 3)) & 0x1FF, o = ((y >> 2 & 0x3FF) >> (c >> 8 & 3)) & 0x1FF;
+  const std::uint32_t r = (h + m * l + o * (l >> 16)) & 0xFFFF, t = (f + o * (g >> 16) + m * g) & 0xFFFF;
+  std::uint32_t bank = 0;
+  for (int i = 0; i < 8; ++i) bank |= (c >> (16 + i) & 1 ? t >> (7 - i) & 1 : r >> i & 1) << (7 - i);
+  std::uint64_t place = 0;
+  for (int i = 0; i < 10; ++i) {
+    const std::uint32_t pick = (i < 8 ? d >> 4 * i : e >> 4 * (i - 8)) & 15;
+    const std::uint32_t bit = pick < 2 ? 0 : pick < 5 ? y >> pick : pick < 8 ? x >> (pick - 3) : bank >> (pick - 8);
+    place |= std::uint64_t{bit & 1} << (6 + i);
+  }
+  const std::uint32_t rows = (f >> 16) * ((t >> (c >> 24 & 7)) & 0x1FF),
+                      columns = (h >> 16) * ((r >> (c >> 28 & 7)) & 0x1FF);
+  place |= std::uint64_t{(rows + columns) >> (c >> 12 & 15)} << 16;
+  if (target.samples > 1) {
+    const unsigned shift = target.samples == 2 ? 1 : target.samples == 4 ? 2 : 3;
+    const std::uint32_t upper = target.depth          ? 0
+                                : target.samples == 2 ? (y >> 1 & 1) << 4 | (x >> 3 & 1) << 3
+                                                      : (y >> 1 & 1) << 5 | (x >> 3 & 1) << 4;
+    return place | (std::uint64_t{2 * (y & 1) + (x & 1) + upper} << shift | sample);
+  }
+  const TileSize tile = tileSize(surfaceTiling(false, 1, target.bytes), target.bytes);
+  return place | (y >> 1 & 1) << 5 | ((y % tile.height * tile.width + x % tile.width) * target.bytes & 31);
+}
+
+std::uint64_t reachOf(const Target& target, std::uint32_t right, std::uint32_t bottom) {
+  if (right == 0 || bottom == 0) return 0;
+  if (target.mapped()) {
+    std::uint64_t last = 0;
+    for (std::uint32_t y = 0; y < bottom; y += 4)
+      for (std::uint32_t x = 0; x < right; x += 4) last = std::max(last, mappedPlace(target, x, y, 0) | 0xFFFF);
+    return last + 1;
+  }
+  const std::uint32_t rows = roundUp(bottom, 8);
+  if (target.samples > 1) {
+    const std::uint32_t columns = std::max(target.pitch, roundUp(right, 4));
+    return std::uint64_t{columns} * rows * target.bytes * target.samples;
+  }
+  return target.layout().touched(0, 0, right * target.bytes, bottom).end;
+}
+
+namespace {
+
+template <unsigned wordCount, class Word>
+void loadPair(const std::byte* from, unsigned lane, unsigned lanes, PixelWords& words) {
+  Word pair[2 * wordCount] = {};
+  if ((lanes >> lane & 3) == 3) {
+    std::memcpy(pair, from, sizeof pair);
+  } else {
+    const unsigned one = lanes >> lane & 1 ? 0 : 1;
+    std::memcpy(pair + one * wordCount, from + one * sizeof(Word) * wordCount, sizeof(Word) * wordCount);
+  }
+  for (unsigned i = 0; i < 2; ++i)
+    for (unsigned w = 0; w < wordCount; ++w)
+      words.word[w][lane + i] = static_cast<std::int32_t>(pair[i * wordCount + w]);
+}
+
+template <unsigned wordCount, class Word>
+void storePair(std::byte* to, unsigned lane, unsigned lanes, const PixelWords& words) {
+  Word pair[2 * wordCount];
+  for (unsigned i = 0; i < 2; ++i)
+    for (unsigned w = 0; w < wordCount; ++w) pair[i * wordCount + w] = static_cast<Word>(words.word[w][lane + i]);
+  if ((lanes >> lane & 3) == 3) {
+    std::memcpy(to, pair, sizeof pair);
+  } else {
+    const unsigned one = lanes >> lane & 1 ? 0 : 1;
+    std::memcpy(to + one * sizeof(Word) * wordCount, pair + one * wordCount, sizeof(Word) * wordCount);
+  }
+}
+
+}  // namespace
+
+void OpenTarget::load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
+  for (unsigned lane = 0; lane < laneCount; lane += 2) {
+    if (!(lanes >> lane & 3)) continue;
+    const std::byte* from = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);
+    switch (target.bytes) {
+      case 1:
+        loadPair<1, std::uint8_t>(from, lane, lanes, words);
+        break;
+      case 2:
+        loadPair<1, std::uint16_t>(from, lane, lanes, words);
+        break;
+      case 4:
+        loadPair<1, std::uint32_t>(from, lane, lanes, words);
+        break;
+      case 8:
+        loadPair<2, std::uint32_t>(from, lane, lanes, words);
+        break;
+      default:
+        loadPair<4, std::uint32_t>(from, lane, lanes, words);
+    }
+  }
+}
+
+void OpenTarget::store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes,
+                       const PixelWords& words) const {
+  for (unsigned lane = 0; lane < laneCount; lane += 2) {
+    if (!(lanes >> lane & 3)) continue;
+    std::byte* to = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);
+    switch (target.bytes) {
+      case 1:
+        storePair<1, std::uint8_t>(to, lane, lanes, words);
+        break;
+      case 2:
+        storePair<1, std::uint16_t>(to, lane, lanes, words);
+        break;
+      case 4:
+        storePair<1, std::uint32_t>(to, lane, lanes, words);
+        break;
+      case 8:
+        storePair<2, std::uint32_t>(to, lane, lanes, words);
+        break;
+      default:
+        storePair<4, std::uint32_t>(to, lane, lanes, words);
+    }
+  }
+}
+
+}  // namespace chip

@@ -1,0 +1,49 @@
+// A buffer that is drawn to: where its pixels and samples lie.
+#pragma once
+
+#include <array>
+
+#include "platform/chip/pixel_format.h"
+#include "platform/chip/pixel_map.h"
+
+namespace chip {
+
+struct Target {
+  std::uint32_t address = 0, pitch = 0;  // pixels
+  std::uint8_t bytes = 0;                // of a pixel; 0: no buffer
+  std::uint8_t samples = 1;
+  bool depth = false;
+  Tiling tiling = Tiling::linear;
+  std::array<std::uint32_t, 7>
+      mapping{};  // the chips with wide addresses can mix banks and tiles; word 0 bit 0: they do
+
+  explicit operator bool() const { return bytes != 0; }
+  bool operator==(const Target&) const = default;
+  bool mapped() const { return mapping[0] & 1; }
+  Layout layout() const { return {tiling, pitch * bytes}; }
+};
+
+// The place of a sample's pixel from the buffer's start.
+std::uint64_t samplePlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned sample);
+std::uint64_t mappedPlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned sample);
+// How many bytes from the start on the pixels below (right, bottom) can touch.
+std::uint64_t reachOf(const Target& target, std::uint32_t right, std::uint32_t bottom);
+
+// A target while it is drawn to.
+struct OpenTarget {
+  Target target;
+  PixelMapPointer map;
+  std::byte* memory = nullptr;
+  std::uint64_t size = 0;
+
+  std::uint64_t place(std::uint32_t x, std::uint32_t y, unsigned sample) const {
+    if (target.mapped()) return mappedPlace(target, x, y, sample);
+    return target.samples > 1 ? samplePlace(target, x, y, sample) : map->at(x, y);
+  }
+  // Eight pixels from (x, y) on, in the order of the lanes; x is a multiple of 4 and y of 2. Only pairs with a lane
+  // that is asked for are touched.
+  void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const;
+  void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const;
+};
+
+}  // namespace chip

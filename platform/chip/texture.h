@@ -1,0 +1,59 @@
+// What a texture slot's words describe, and how a fragment program's samples read it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "platform/chip/components.h"
+#include "platform/chip/fragment_program.h"
+#include "platform/chip/pixel_map.h"
+
+namespace chip {
+
+struct TextureWords {
+  std::uint32_t filter, tuning, size, format, pitch, address, border;
+  bool operator==(const TextureWords&) const = default;
+};
+
+struct Texture {
+  TextureWords words;
+  std::array<std::uint8_t, 3> wrap;
+  bool linearNear, linearFar;
+  std::uint8_t mip;  // 0 base only, 1 nearest level, 2 between two
+  float bias;
+  std::uint32_t unit;
+
+  enum Code : std::uint8_t { plain, bytes8888, dxt1, dxt3, dxt5, twoChannel, depth24 } code;
+  std::uint8_t texelBytes, partCount;  // of a block for block codes
+  std::array<Component, 4> parts;
+  std::array<std::uint8_t, 4> selector;  // red, green, blue, alpha
+  bool cube, volume;
+
+  struct Level {
+    std::uint32_t width, height, depth;
+    std::uint32_t offset, slice;  // bytes
+    PixelMapPointer map;
+  };
+  std::vector<Level> levels;
+  std::uint32_t address, size;  // bytes that the levels take
+  std::array<float, 4> border;  // stored components
+
+  // Where the levels are while samples run; null: the address leads nowhere.
+  mutable const std::byte* memory = nullptr;
+};
+
+// A complaint in place of a texture: words that no chip understands.
+struct TextureOrReason {
+  std::optional<Texture> texture;
+  std::string reason;
+};
+TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps);
+
+// By unit; null where no slot carries it.
+using TextureUnits = std::array<const Texture*, 16>;
+// A SampleProcedure over TextureUnits.
+void sampleTexture(const void* units, unsigned unit, const Row* coordinates, const Row* bias, Row* texel);
+
+}  // namespace chip

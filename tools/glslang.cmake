@@ -1,0 +1,20 @@
+# glslang_front: the installed front end of the shading language, for the driver alone. Its own C interface has the same
+# names as the driver's compiler (ShCompile ...), so a copy of the library is linked in which those functions have others.
+find_library(GLSLANG_PARSER MachineIndependent REQUIRED)
+find_library(GLSLANG_OS OSDependent REQUIRED)
+find_library(GLSLANG_COMPILER OGLCompiler REQUIRED)
+find_library(GLSLANG_GENERIC GenericCodeGen REQUIRED)
+
+set(renamed ${CMAKE_BINARY_DIR}/libglslang_front.a)
+set(renames ${CMAKE_BINARY_DIR}/glslang_front.names)
+add_custom_command(OUTPUT ${renamed}
+  COMMAND ${CMAKE_NM} --quiet --defined-only ${GLSLANG_PARSER}
+    | awk "$2 == \"T\" && $3 ~ /^Sh[A-Z]/ { print $3, \"glslang_\" $3 }" | sort -u > ${renames}
+  COMMAND ${CMAKE_OBJCOPY} --redefine-syms=${renames} ${GLSLANG_PARSER} ${renamed}
+  DEPENDS ${GLSLANG_PARSER} VERBATIM)
+add_custom_target(glslang_front_copy DEPENDS ${renamed})
+
+add_library(glslang_front INTERFACE)
+add_dependencies(glslang_front glslang_front_copy)
+target_link_libraries(glslang_front INTERFACE
+  ${renamed} ${GLSLANG_COMPILER} ${GLSLANG_OS} ${GLSLANG_GENERIC} Threads::Threads)

@@ -128,7 +128,8 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
-  __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
+  // A sleeping context has none: all that it did was submitted. Without, every use by anybody would be forgotten.
+  if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }
 
 void tnxX11SwitchSurfaceLocks(ContextRecord* ctx, ManagedSurface* from, TimeStampTracker* tracker, ManagedSurface* to) {

@@ -245,7 +245,13 @@ int __TNXTexMgrDeleteObject(ContextRecord* ctx, SurfaceManager* manager, Managed
 
 int __TNXTexMgrDeleteAll(ContextRecord* ctx, SurfaceManager* manager) {
   eachSurface(manager, [&](SharedSegment* segment, ManagedSurface* surface) {
-    if (isContexts(manager, surface, ctx) && isUnlocked(surface)) removeSurface(ctx, manager, segment, surface);
+    if (!isContexts(manager, surface, ctx) || !isUnlocked(surface)) return true;
+    // What other contexts share with this one keeps its contents.
+    const LocalSurface& local = *__TNXTexMgrLocalSurface(surface);
+    if (local.evict && surface->handle)
+      local.evict(ctx, local.owner);
+    else
+      removeSurface(ctx, manager, segment, surface);
     return true;
   });
   return 1;

@@ -26,13 +26,10 @@ SurfaceManager* managerOf(const ContextRecord* ctx) {
 ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const SurfaceOps* ops, std::uint32_t size,
                            void* owner) {
   ManagedSurface* surface = ops->surface(owner);
-  if (surface && surface->handle && surface->size != size) {
-    if (__TNXTexMgrSurfaceQueuedForOwner(surface, ctx)) __glZOXSubmitBM(ctx);
-    // Another context is about to use the old memory, which stays for it.
-    if (!__TNXTexMgrWaitForSurface(manager, surface)) {
-      __TNXTexMgrDeleteObject(ctx, manager, surface);
-      surface = nullptr;
-    }
+  // The old memory stays for another context that is about to use it.
+  if (surface && surface->handle && surface->size != size && !endSurfaceUses(ctx, manager, surface)) {
+    __TNXTexMgrDeleteObject(ctx, manager, surface);
+    surface = nullptr;
   }
   if (surface || !__TNXTexMgrCreateObject(manager, ctx, ops, owner, &surface)) return surface;
   if (ops->attach) ops->attach(owner, surface);

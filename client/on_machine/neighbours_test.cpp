@@ -39,6 +39,7 @@ struct Neighbour {
 };
 
 void drawFrame(const Program& program, Window window) {
+  glClear(GL_COLOR_BUFFER_BIT);
   glFlush();
   glXSwapBuffers(program.display, window);
 }

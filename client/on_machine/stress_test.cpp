@@ -67,7 +67,7 @@ class Player {
     if (action == 8 && below(4) == 0) leave();
     if (!current_) return;
     if (action == 9) glFinish();
-    if (action == 10) glFlush();
+    if (action == 10) glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT), glFlush();
     errors += glGetError() != GL_NO_ERROR;
   }
 

@@ -1,7 +1,6 @@
 #include "client/shaders/fragment/constants.h"
 
 #include <algorithm>
-
 #include <bit>
 #include <cmath>
 #include <numbers>

@@ -23,10 +23,10 @@ std::vector<NeutralInstruction> alphaOperation(std::uint8_t op) {
   return program;
 }
 
-struct Run {
+struct Tested {
   TesterResult result = {};
   int ok;
-  explicit Run(const std::vector<NeutralInstruction>& program, float w = 0, std::size_t missing = 0) {
+  explicit Tested(const std::vector<NeutralInstruction>& program, float w = 0, std::size_t missing = 0) {
     static TesterState state;
     const KnownConstants constants = {1, {{0, 0, 0, w}}};
     ok = PSO2TesterRunShader(program.data(), &constants, 0, &result, &state, sizeof state - missing);
@@ -34,21 +34,21 @@ struct Run {
 };
 
 TEST(Tester, AnswersWhatTheChipHasNoNumberFor) {
-  EXPECT_EQ(Run(alphaOperation(NEUTRAL_ALPHA_RCP)).result.output[0][1], 1e30);
-  EXPECT_EQ(Run(alphaOperation(NEUTRAL_ALPHA_RSQ), -4).result.output[0][3], 0.5);
-  EXPECT_EQ(Run(alphaOperation(NEUTRAL_ALPHA_LN2)).result.output[0][0], -1e38);
-  EXPECT_EQ(Run(alphaOperation(NEUTRAL_ALPHA_EX2), 3).result.output[0][0], 8);
+  EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_RCP)).result.output[0][1], 1e30);
+  EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_RSQ), -4).result.output[0][3], 0.5);
+  EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_LN2)).result.output[0][0], -1e38);
+  EXPECT_EQ(Tested(alphaOperation(NEUTRAL_ALPHA_EX2), 3).result.output[0][0], 8);
 }
 
 TEST(Tester, RefusesWhatDoesNotExist) {
-  EXPECT_FALSE(Run(alphaOperation(4)).ok);
-  EXPECT_FALSE(Run(alphaOperation(NEUTRAL_ALPHA_RCP), 0, 1).ok);  // no room for its state
+  EXPECT_FALSE(Tested(alphaOperation(4)).ok);
+  EXPECT_FALSE(Tested(alphaOperation(NEUTRAL_ALPHA_RCP), 0, 1).ok);  // no room for its state
   auto program = alphaOperation(NEUTRAL_ALPHA_RCP);
   program[1].alu.alphaWrite = 1;
   program[1].alu.alphaDst = 2048;  // between the two banks
-  EXPECT_FALSE(Run(program).ok);
+  EXPECT_FALSE(Tested(program).ok);
   program[1].alu.alphaDst = 10000;
-  EXPECT_TRUE(Run(program).ok);
+  EXPECT_TRUE(Tested(program).ok);
 }
 
 TEST(Tester, ComparesWithAToleranceForSingleComponents) {

@@ -18,7 +18,11 @@ std::uint16_t samplerConstant(const FSTranslation& t, unsigned sampler) {
 FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
   const FSScanState& scan = t.scan;
   FSSource coordinate = fsCoordinate(scan, t.work.exactCoordinates);
-  if (fsIsProjected(scan)) coordinate.divide = 0;
+  if (fsIsProjected(scan)) {
+    // The texture unit divides last, the language before it applies signs.
+    coordinate.divide = 0;
+    coordinate.negate[3] = false;
+  }
   const std::uint16_t from = __TavikFSSourceRegister(scan, 0);
   if (const FSResult error = __TavikFSExpandSourceModifiers(t, coordinate, from, to)) return error;
   if (scan.opcode == IL_KILL) return FS_OK;

@@ -15,7 +15,7 @@ float floatOf(const TConstUnion& value) {
       return static_cast<float>(value.getIConst());
     case EbtBool:
       return value.getBConst() ? 1.0f : 0.0f;
-    case EbtFloat:
+    case EbtDouble:  // floats too
       return static_cast<float>(value.getDConst());
     default:
       return 0;

@@ -16,7 +16,7 @@ int integerOf(const TConstUnion& value) {
       return value.getIConst();
     case EbtBool:
       return value.getBConst();
-    case EbtFloat:
+    case EbtDouble:  // floats too
       return static_cast<int>(value.getDConst());
     default:
       return 0;

@@ -24,6 +24,8 @@ class TestProgram {
 
   // Adds a shader. False: `log` says why it is wrong.
   bool compile(ShLanguage language, const std::string& source, const ShCompileOptions* options = nullptr) {
+    constexpr ShImplementationConstants limits = {8, 6, 8, 8, 16, 512, 32, 0, 16, 16, 64, 4};
+    ShSetResourceLimits(&limits);
     const ShHandle compiler = ShConstructCompiler(language, 0);
     compilers.push_back(compiler);
     const char* const text = source.c_str();

@@ -112,8 +112,8 @@ bool parseShader(const ParseRequest& request, std::string& log, const std::funct
     log += "ERROR: version not supported\n";
     return false;
   }
-  if (const int line = findOversizedStatement(sources)) {
-    log += "ERROR: 0:" + std::to_string(line) + ": '' : statement too long \n" + errorCount(1);
+  if (const int line = findTooComplex(sources)) {
+    log += "ERROR: 0:" + std::to_string(line) + ": '' : too complex \n" + errorCount(1);
     return false;
   }
   std::vector<const char*> strings;

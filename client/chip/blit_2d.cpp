@@ -1,29 +1,13 @@
 // Copies between surfaces with pixels of one size, and into the overlay, on the 2D engine.
 #include "client/chip/blit_2d.h"
 
+#include "client/chip/blit_registers.h"
 #include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/screen.h"
 
 namespace {
-
-enum BlitRegister : std::uint32_t {
-  REG_DESTINATION = 0x1404,  // address, pitch in bytes
-  REG_DESTINATION_PITCH = 0x1408,
-  REG_SOURCE_CORNER = 0x1434,
-  REG_DESTINATION_CORNER = 0x1438,
-  REG_BLIT_CONTROL = 0x146C,
-  REG_BLIT_SIZE = 0x1598,  // starts the copy
-  REG_SOURCE = 0x15AC,
-  REG_SOURCE_PITCH = 0x15B0,
-  REG_PLANE_MASK = 0x16CC,
-  REG_DESTINATION_TILES = 0x1700,
-  REG_SOURCE_TILES = 0x1704,
-  REG_BLIT_CACHE = 0x342C,
-};
 
 // Of the control word.
 constexpr std::uint32_t copyColors = 0x12CC30F3, copyOverlay = 0x1ACC10FB;

@@ -4,7 +4,6 @@
 #include "client/chip/transform_path.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
-#include "client/shaders/vertex/optimizer.h"
 #include "client/entry/entry_state.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/optimizer.h"
@@ -169,7 +168,7 @@ void takeOptions(ContextRecord* ctx) {
   ctx->texture.twoChannelFormat = isFerron(__glDevice->asic.pciDeviceId);
   const std::int32_t* tested = chip.options.tested;
   if (tested[0] && tested[1] && tested[2]) return;
-  __glDevice->options = (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15;
+  settle(__glDevice->options, (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15);
 }
 
 }  // namespace
@@ -198,7 +197,7 @@ void __TavikChipSpecificSettings(ContextRecord* ctx) {
   // The device remembers whether its contexts use the vertex engine.
   std::uint8_t& transform = device.asic.support[SUPPORT_TRANSFORM];
   if (!transform) ctx->options.hardwareTransform = false;
-  transform = ctx->options.hardwareTransform;
+  settle(transform, ctx->options.hardwareTransform);
   chip.vertexConstBase = quisk ? 1024 : 512;
   chip.clipPlaneBase = quisk ? 1536 : 1024;
   chip.pointSpriteBase = quisk ? 1542 : 1030;

@@ -131,6 +131,7 @@
 #define CHIP_HOOK_CHOICES(HOOK)                                           \
   HOOK(checkIfInBegin, __TavikTCLCheckIfInBegin)                          \
   HOOK(loadMatrix, __TavikLoadMatrixFast)                                 \
+  HOOK(updateObjectBuffer, __TavikUpdateObjectBufferInCommandBuffer)      \
   HOOK(setHWClipping, __TavikSetHWClipping)                               \
   HOOK(drawPixels, __TavikDrawPixels)                                     \
   HOOK(drawPixels, __TavikFastDrawPixels)                                 \

@@ -1,6 +1,8 @@
 // What the driver knows of the graphics card: one record for the process, made when its first screen is opened.
 #pragma once
 
+#include <type_traits>
+
 #include "client/core/forward.h"
 
 struct DRIUtilScreen;
@@ -117,6 +119,12 @@ struct DeviceRecord {
   std::uint8_t pixelOptions;  // DevicePixelOption
   std::uint8_t lockCapable;
 };
+
+// Contexts settle some of the record when they are made, always to the same values. By then other threads read it.
+template <class Field>
+void settle(Field& field, std::type_identity_t<Field> value) {
+  if (field != value) field = value;
+}
 
 extern "C" {
 extern DeviceRecord* const __glDevice;

@@ -14,7 +14,7 @@ class DrawableLock {
   void take() {
     for (std::uint32_t free = 0;
          !__atomic_compare_exchange_n(word_, &free, id_, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED); free = 0)
-      while (*word_) sched_yield();
+      while (__atomic_load_n(word_, __ATOMIC_RELAXED)) sched_yield();
   }
   // Only for the thread that took it: the word cannot tell one thread of a client from another.
   void release() { __atomic_store_n(word_, 0, __ATOMIC_RELEASE); }

@@ -19,6 +19,7 @@ constexpr FlagOption plainFlags[] = {
     {"TrapOnError", &DrawableOptions::trapOnError},
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
     {"LoadSampleTable", &DrawableOptions::loadSampleTable},
+    {"KeepBufferPlacement", &DrawableOptions::keepBufferPlacement},
 };
 constexpr FlagOption selvoFlags[] = {
     {"Depth24Tuning", &DrawableOptions::depth24Tuning},

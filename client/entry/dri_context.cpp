@@ -26,7 +26,7 @@ void leaveFullScreen(DRIUtilScreen* screen, DRIUtilContext* context) {
   screen->fullScreen = nullptr;
 }
 
-void onDestroyContext(Display* display, int number, void* driverContext) {
+void __driUtilDestroyContext(Display* display, int number, void* driverContext) {
   const ProcessLockGuard lock;
   auto* context = static_cast<DRIUtilContext*>(driverContext);
   if (!context) return;
@@ -40,11 +40,11 @@ void onDestroyContext(Display* display, int number, void* driverContext) {
   delete context;
 }
 
-int onBindContext(Display* display, int number, unsigned long drawable, GlxContextRecord* context) {
+int __driUtilBindContext(Display* display, int number, unsigned long drawable, GlxContextRecord* context) {
   return __driUtilBindDrawables(display, number, drawable, drawable, context);
 }
 
-int onUnbindContext(Display* display, int number, unsigned long id, GlxContextRecord* record, int willRebind) {
+int __driUtilUnbindContext(Display* display, int number, unsigned long id, GlxContextRecord* record, int willRebind) {
   const ProcessLockGuard lock;
   DRIUtilScreen* screen = findScreen(display, number);
   DRIUtilDrawable* drawable = screen ? findDrawable(screen, id) : nullptr;
@@ -129,7 +129,7 @@ void* __driUtilCreateContext(Display* display, const DriVisualInfo* visual, void
     delete context;
     return nullptr;
   }
-  *callbacks = {onDestroyContext, onBindContext, onUnbindContext};
+  *callbacks = {__driUtilDestroyContext, __driUtilBindContext, __driUtilUnbindContext};
   destroyDrawablesOfGoneWindows(screen);
   return context;
 }

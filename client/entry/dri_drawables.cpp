@@ -124,7 +124,7 @@ void forgetContext(DRIUtilScreen* screen, const DRIUtilContext* context) {
     if (drawable->context == context) drawable->context = &screen->placeholder;
 }
 
-static void onDestroyDrawable(Display*, void* drawable) {
+static void __driUtilDestroyDrawable(Display*, void* drawable) {
   const ProcessLockGuard lock;
   if (drawable) destroyDrawable(static_cast<DRIUtilDrawable*>(drawable));
 }
@@ -151,7 +151,7 @@ DRIUtilDrawable* __driUtilNewDrawable(Display* display, int number, unsigned lon
     delete drawable;
     return nullptr;
   }
-  record->destroyDrawable = onDestroyDrawable;
+  record->destroyDrawable = __driUtilDestroyDrawable;
   record->swapBuffers = screen->routines.swapBuffers;
   return drawable;
 }

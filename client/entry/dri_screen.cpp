@@ -43,7 +43,7 @@ bool map(int fd, Word handle, std::size_t size, Pointer** out) {
   return true;
 }
 
-void onDestroyScreen(Display*, int, void* driverScreen) {
+void __driUtilDestroyScreen(Display*, int, void* driverScreen) {
   const ProcessLockGuard lock;
   auto* screen = static_cast<DRIUtilScreen*>(driverScreen);
   if (!screen) return;
@@ -58,15 +58,15 @@ void onDestroyScreen(Display*, int, void* driverScreen) {
   delete screen;
 }
 
-DriDrawableRecord* onGetDrawable(Display*, unsigned long drawable, void* driverScreen) {
+DriDrawableRecord* __driUtilGetDrawable(Display*, unsigned long drawable, void* driverScreen) {
   const ProcessLockGuard lock;
   void* record = nullptr;
   void* table = driverScreen ? static_cast<DRIUtilScreen*>(driverScreen)->drawables : nullptr;
   return table && drmHashLookup(table, drawable, &record) == 0 ? static_cast<DriDrawableRecord*>(record) : nullptr;
 }
 
-void* onCreateDrawable(Display* display, int screen, unsigned long drawable, unsigned long visualId,
-                       DriDrawableRecord* record) {
+void* __driUtilCreateDrawable(Display* display, int screen, unsigned long drawable, unsigned long visualId,
+                              DriDrawableRecord* record) {
   const ProcessLockGuard lock;
   return __driUtilNewDrawable(display, screen, drawable, 0, visualId, record);
 }
@@ -165,10 +165,10 @@ DRIUtilScreen* __driUtilCreateScreen(Display* display, int number, DriScreenReco
   if (!map(screen->fd, sarea, sizeof(Sarea), &screen->sarea)) return giveUp(screen, "drmMap of sarea");
   if (routines->initDriver && !routines->initDriver(screen)) return giveUp(screen, "InitDriver");
 
-  record->destroyScreen = onDestroyScreen;
+  record->destroyScreen = __driUtilDestroyScreen;
   record->createContext = __driUtilCreateContext;
-  record->createDrawable = onCreateDrawable;
-  record->getDrawable = onGetDrawable;
+  record->createDrawable = __driUtilCreateDrawable;
+  record->getDrawable = __driUtilGetDrawable;
   return screen;
 }
 

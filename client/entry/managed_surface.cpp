@@ -26,13 +26,10 @@ SurfaceManager* managerOf(const ContextRecord* ctx) {
 ManagedSurface* surfaceFor(ContextRecord* ctx, SurfaceManager* manager, const SurfaceOps* ops, std::uint32_t size,
                            void* owner) {
   ManagedSurface* surface = ops->surface(owner);
-  if (surface && surface->handle && surface->size != size) {
-    if (__TNXTexMgrSurfaceQueuedForOwner(surface, ctx)) __glZOXSubmitBM(ctx);
-    // Another context is about to use the old memory, which stays for it.
-    if (!__TNXTexMgrWaitForSurface(manager, surface)) {
-      __TNXTexMgrDeleteObject(ctx, manager, surface);
-      surface = nullptr;
-    }
+  // The old memory stays for another context that is about to use it.
+  if (surface && surface->handle && surface->size != size && !endSurfaceUses(ctx, manager, surface)) {
+    __TNXTexMgrDeleteObject(ctx, manager, surface);
+    surface = nullptr;
   }
   if (surface || !__TNXTexMgrCreateObject(manager, ctx, ops, owner, &surface)) return surface;
   if (ops->attach) ops->attach(owner, surface);
@@ -131,7 +128,8 @@ void tnxX11LockSurface(ContextRecord* ctx, ManagedSurface* surface) {
 void tnxX11UnlockSurface(ContextRecord* ctx, ManagedSurface* surface, TimeStampTracker* tracker) {
   const HardwareLockGuard lock(ctx);
   if (surface->state >= surfaceLock) surface->state -= surfaceLock;
-  __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
+  // A sleeping context has none: all that it did was submitted. Without, every use by anybody would be forgotten.
+  if (tracker) __TNXTexMgrSurfaceTimeStampUpdate(surface, tracker);
 }
 
 void tnxX11SwitchSurfaceLocks(ContextRecord* ctx, ManagedSurface* from, TimeStampTracker* tracker, ManagedSurface* to) {

@@ -83,6 +83,10 @@ struct SurfaceManager {
   CopyWriter copy;
 };
 
+// Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
+// use in its command buffer, which only its own thread can submit.
+bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
+
 extern "C" {
 // This process's part, or null: another process owns the surface.
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface);

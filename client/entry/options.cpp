@@ -327,7 +327,7 @@ void LoadEnvironment(ContextRecord* ctx) {
   AsicInfo info;
   const DRIContextNode* node = ctx->imports.node;
   const bool known = node && tnxX11GetAsicInfo(node->util->screen, &info);
-  __glDevice->asic.workstation = known && info.workstation;
+  settle(__glDevice->asic.workstation, known && info.workstation);
   if (!__glDevice->asic.workstation) options.optimiseLists = false;
 }
 

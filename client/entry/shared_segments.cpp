@@ -177,13 +177,16 @@ int __TNXTexMgrCreateSegment(SurfaceManager* manager) {
 }
 
 void __TNXTexMgrOpenSegments(SurfaceManager* manager) {
-  for (std::uint32_t number = 0; number < segmentCount; ++number) {
+  constexpr std::uint32_t longestGap = 16;  // they are numbered in order; those that became empty have gone
+  std::uint32_t missing = 0;
+  for (std::uint32_t number = 0; number < segmentCount && missing < longestGap; ++number) {
     const SharedSegment* known = *placeOf(manager, number);
     if (known && known->number == number) continue;
     SharedSegment found{};
     found.number = number;
     nameSegment(manager, &found);
     found.fd = shm_open(found.name, O_RDWR, 0);
+    missing = found.fd < 0 ? missing + 1 : 0;
     if (found.fd < 0) continue;
     auto* segment = new (std::nothrow) SharedSegment(found);
     if (segment && takeFound(segment))

@@ -82,23 +82,9 @@ void linkAsNewest(SharedSegment* segment, ManagedSurface* surface) {
   (newest ? newest->newer : header.oldest) = header.newest;
 }
 
-// False: another context has a use in its command buffer, which only its own thread can submit.
-bool endUses(ContextRecord* ctx, const SurfaceManager* manager, LocalSurface& local) {
-  if (ctx && __glZOXQueuedForOwner(local.trackers, ctx) && !ctx->chipContext.commands.loadingContext)
-    __glZOXSubmitBM(ctx);
-  for (const TrackerNode* node = local.trackers; node; node = node->next)
-    if (node->tracker && node->tracker->pending) return false;
-  for (TrackerNode* node = local.trackers; node; node = node->next) {
-    if (node->tracker) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
-    __glZOXReleaseTimeStampTracker(node->tracker);
-    node->tracker = nullptr;
-  }
-  return true;
-}
-
 bool freeMemory(ContextRecord* ctx, const SurfaceManager* manager, ManagedSurface* surface) {
   LocalSurface& local = *__TNXTexMgrLocalSurface(surface);
-  if (!surface->handle || !endUses(ctx, manager, local)) return false;
+  if (!surface->handle || !endSurfaceUses(ctx, manager, surface)) return false;
   if (local.lost) local.lost(ctx, local.owner);
   CMMMemory memory{};
   memory.size = surface->size;
@@ -179,6 +165,21 @@ bool placementFor(int type, Placement* placement) {
 
 }  // namespace
 
+bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface) {
+  TrackerNode* const trackers = __TNXTexMgrLocalSurface(surface)->trackers;
+  const bool maySubmit = ctx && !ctx->chipContext.commands.loadingContext;
+  if (maySubmit && __glZOXQueuedForOwner(trackers, ctx)) __glZOXSubmitBM(ctx);
+  // What the context has not submitted by now was nothing, or has been dropped.
+  for (const TrackerNode* node = trackers; node; node = node->next)
+    if (node->tracker && node->tracker->pending && !(maySubmit && node->owner == ctx)) return false;
+  for (TrackerNode* node = trackers; node; node = node->next) {
+    if (node->tracker && !node->tracker->pending) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    __glZOXReleaseTimeStampTracker(node->tracker);
+    node->tracker = nullptr;
+  }
+  return true;
+}
+
 extern "C" {
 
 LocalSurface* __TNXTexMgrLocalSurface(const ManagedSurface* surface) {
@@ -244,7 +245,13 @@ int __TNXTexMgrDeleteObject(ContextRecord* ctx, SurfaceManager* manager, Managed
 
 int __TNXTexMgrDeleteAll(ContextRecord* ctx, SurfaceManager* manager) {
   eachSurface(manager, [&](SharedSegment* segment, ManagedSurface* surface) {
-    if (isContexts(manager, surface, ctx) && isUnlocked(surface)) removeSurface(ctx, manager, segment, surface);
+    if (!isContexts(manager, surface, ctx) || !isUnlocked(surface)) return true;
+    // What other contexts share with this one keeps its contents.
+    const LocalSurface& local = *__TNXTexMgrLocalSurface(surface);
+    if (local.evict && surface->handle)
+      local.evict(ctx, local.owner);
+    else
+      removeSurface(ctx, manager, segment, surface);
     return true;
   });
   return 1;

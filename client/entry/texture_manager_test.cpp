@@ -158,10 +158,11 @@ TEST_F(TextureManager, LetsOwnersSaveTheirContents) {
 TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
   Owner owner;
   give(ours, owner, page);
-  TimeStampTracker* tracker = __glZOXAllocTimeStampTracker(ctx.get());
+  TestContext other;
+  TimeStampTracker* tracker = __glZOXAllocTimeStampTracker(other.get());
   __TNXTexMgrSurfaceTimeStampUpdate(owner.surface, tracker);
   EXPECT_FALSE(__TNXTexMgrWaitForSurface(&ours.manager, owner.surface));
-  EXPECT_FALSE(__TNXTexMgrFree(ctx.get(), &ours.manager, owner.surface)) << "its use has not been submitted";
+  EXPECT_FALSE(__TNXTexMgrFree(ctx.get(), &ours.manager, owner.surface)) << "another context has not submitted its use";
 
   // The owner may go; the memory stays until its last use is over.
   __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface);

@@ -7,7 +7,6 @@
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
-OPTIONAL(__glUnbindBuffer)
 extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
 
 // Memory that several contexts may still be reading.
@@ -34,8 +33,15 @@ constexpr SharedChanges textureChanges = {
 
 constexpr SharedChanges bufferChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->objects.bufferShare == b->objects.bufferShare; },
+    // Who deletes a buffer holds the lock of the buffers. The owner of a busy context may not take that one here, so he
+    // looks for deleted buffers at his next validation.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      callOptional(__glUnbindBuffer, ctx, static_cast<GLuint>(name));
+      if (!ctx->imports.node->bound) {
+        __glUnbindBuffer(ctx, static_cast<GLuint>(name));
+        return;
+      }
+      ctx->objects.buffersDeleted = true;
+      ctx->dirty.validateNeeded = 1;
     }};
 
 const SharedChanges* changesOf(std::uint32_t type) {

@@ -1,29 +1,18 @@
-#include <GL/gl.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <functional>
 #include <utility>
 
+#include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/buffer_references.h"
 #include "client/testing/test_context.h"
 
 namespace {
 
-// With everything that a program's context has, save a drawable.
-struct Context : TestContext {
-  Context() {
-    get()->entry.buffers.stencil.bits = 8;
-    EXPECT_TRUE(__glEarlyInitContext(get()));
-    __glSoftResetContext(get());
-  }
-  ~Context() { __glDestroyContext(get()); }
-  GLenum error() const { return std::exchange(get()->misc.error, 0); }
-};
-
 struct AttributeStack : testing::Test {
-  Context ctx;
+  WholeContext ctx;
   AttribState& state = ctx->attribs;
 };
 
@@ -175,7 +164,7 @@ TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
 TEST_F(AttributeStack, CopiesIntoAnotherContext) {
   setState(true);
   glDisable(GL_FOG);
-  Context other;
+  WholeContext other;
   setState(false);
   ctx.makeCurrent();
   EXPECT_TRUE(__glCopyContext(other.get(), ctx.get(), GL_ALL_ATTRIB_BITS & ~GL_FOG_BIT & ~GL_ENABLE_BIT));
@@ -187,81 +176,58 @@ TEST_F(AttributeStack, CopiesIntoAnotherContext) {
   EXPECT_EQ(other->attribs.fog.mode, GLenum(GL_LINEAR));
 }
 
-int disposed;
-const NameTypeRow testBuffers = {NAMES_BUFFER_OBJECTS,
-                                 [](ContextRecord* ctx, NamedObject* buffer) {
-                                   disposed++;
-                                   ctx->imports.free(buffer);
-                                 },
-                                 nullptr, nullptr};
-
 struct ClientStack : AttributeStack {
-  BufferObjectShare share = {};
-  ObjectBuffer* buffer = nullptr;
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  ObjectBuffer* buffer;  // named 1, bound for elements, and read by the normal array
 
-  // A buffer with a name, bound for elements.
   ClientStack() {
-    disposed = 0;
-    ctx->objects.bufferShare = &share;
-    share.bufferObjectNames = __glNamesNewArray(ctx.get(), NAMES_BUFFER_OBJECTS);
-    buffer = static_cast<ObjectBuffer*>(std::calloc(1, sizeof *buffer));
-    buffer->isArbBuffer = true;
-    __glNamesNewData(ctx.get(), share.bufferObjectNames, 1, buffer);
-    buffer->type = &testBuffers;
-    bindElements(buffer);
+    glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 1);
+    buffer = arrays.bufferBindings[BUFFER_ELEMENT];
+    __glZOXUseObjectBufferForArray(ctx.get(), &arrays.arrays[ARRAY_NORMAL], buffer);
   }
-  ~ClientStack() override {
-    freeClientAttributeState(ctx.get());
-    __glNamesReleaseArray(ctx.get(), share.bufferObjectNames);
-    ctx->objects.bufferShare = nullptr;
+  void letGo() {
+    glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 0);
+    __glZOXUseObjectBufferForArray(ctx.get(), &arrays.arrays[ARRAY_NORMAL], nullptr);
   }
-  void bindElements(ObjectBuffer* next) {
-    ObjectBuffer*& binding = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
-    holdBuffer(next);
-    releaseBuffer(ctx.get(), std::exchange(binding, next));
-    ctx->vertex.arrays.enableMask = next->name ? ARRAY_MASK_ELEMENT_BUFFER : 0;
-  }
-  ObjectBuffer* none() { return &ctx->vertex.arrays.defaultBuffers[BUFFER_ELEMENT]; }
 };
 
 TEST_F(ClientStack, BringsBackArraysAndTheirBuffers) {
-  VertexArrayState& arrays = ctx->vertex.arrays;
   glEnableClientState(GL_NORMAL_ARRAY);
   arrays.genericMask = 5;
   arrays.clientActiveStream = 1;
   ctx->pixel.unpack.rowLength = 7;
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
-  bindElements(none());
+  letGo();
   arrays.genericMask = 2;
   arrays.clientActiveStream = 0;
   ctx->pixel.unpack.rowLength = 0;
   glPopClientAttrib();
   EXPECT_EQ(arrays.bufferBindings[BUFFER_ELEMENT], buffer);
+  EXPECT_EQ(arrays.arrays[ARRAY_NORMAL].buffer, buffer);
   EXPECT_EQ(arrays.enableMask, ARRAY_MASK_ELEMENT_BUFFER | 1u << ARRAY_NORMAL);
   EXPECT_EQ(arrays.genericMask, 5u);
   EXPECT_EQ(arrays.clientActiveStream, 0);
   EXPECT_EQ(ctx->pixel.unpack.rowLength, 7);
-  EXPECT_EQ(buffer->refCount, 2);
-  bindElements(none());
+  EXPECT_EQ(buffer->refCount, 3);
+  EXPECT_EQ(buffer->useCount, 1);
 }
 
+// That the buffer is freed in the end is for the leak checker to see.
 TEST_F(ClientStack, ADeletedBufferDoesNotComeBack) {
+  constexpr GLuint name = 1;
   glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
-  bindElements(none());
-  __glNamesDeleteName(ctx.get(), share.bufferObjectNames, 1);
-  EXPECT_EQ(disposed, 0);
+  glDeleteBuffersARB(1, &name);
+  EXPECT_EQ(buffer->refCount, 2);
   glPopClientAttrib();
-  EXPECT_EQ(disposed, 1);
-  EXPECT_EQ(ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT], none());
-  EXPECT_FALSE(ctx->vertex.arrays.enableMask & ARRAY_MASK_ELEMENT_BUFFER);
+  EXPECT_EQ(arrays.bufferBindings[BUFFER_ELEMENT]->name, 0u);
+  EXPECT_EQ(arrays.arrays[ARRAY_NORMAL].buffer, nullptr);
+  EXPECT_FALSE(arrays.enableMask & ARRAY_MASK_ELEMENT_BUFFER);
 }
 
 TEST_F(ClientStack, AContextLetsGoOfWhatItNeverPopped) {
+  constexpr GLuint name = 1;
   glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
-  bindElements(none());
-  __glNamesDeleteName(ctx.get(), share.bufferObjectNames, 1);
-  freeClientAttributeState(ctx.get());
-  EXPECT_EQ(disposed, 1);
+  glDeleteBuffersARB(1, &name);
 }
 
 }  // namespace

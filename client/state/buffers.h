@@ -60,4 +60,8 @@ void* __glMapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer);
 void __glUnmapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer);
 void __glDisposeObjBuf(ContextRecord* ctx, NamedObject* buffer);
 void __glUnbindBuffer(ContextRecord* ctx, GLuint name);
+
+// Of the array buffer, for a program that is known to use no other.
+void __glim_BindBufferARBFastPathDoom3(GLenum target, GLuint name);
+void __glim_BufferDataARBFastPathDoom3(GLenum target, GLsizeiptrARB size, const void* data, GLenum usage);
 }

@@ -1,10 +1,7 @@
 // glPushClientAttrib and glPopClientAttrib.
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
-
-OPTIONAL(__glZOXUseObjectBufferForArray)
 
 namespace {
 
@@ -27,8 +24,8 @@ void forgetArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
 
 // A buffer that was deleted meanwhile is no buffer any more.
 void restoreArray(ContextRecord* ctx, VertexArrayDescriptor& array, const VertexArrayDescriptor& saved) {
-  const bool deleted = isDeletedBuffer(ctx, saved.buffer);
-  callOptional(__glZOXUseObjectBufferForArray, ctx, &array, deleted ? nullptr : saved.buffer);
+  const bool deleted = isDeletedBuffer(saved.buffer);
+  __glZOXUseObjectBufferForArray(ctx, &array, deleted ? nullptr : saved.buffer);
   ObjectBuffer* const buffer = array.buffer;
   const std::uint32_t name = array.bufferName;
   array = saved;
@@ -43,7 +40,7 @@ void restoreArray(ContextRecord* ctx, VertexArrayDescriptor& array, const Vertex
 // For the references that are no more than that.
 void restoreReference(ContextRecord* ctx, ObjectBuffer*& reference, ObjectBuffer* saved, ObjectBuffer* ifDeleted) {
   ObjectBuffer* const previous = reference;
-  reference = isDeletedBuffer(ctx, saved) ? ifDeleted : saved;
+  reference = isDeletedBuffer(saved) ? ifDeleted : saved;
   holdBuffer(reference);
   releaseBuffer(ctx, previous);
 }

@@ -1,6 +1,7 @@
 #include "client/state/names.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "client/core/context.h"
 
@@ -182,6 +183,7 @@ void __glNamesDeleteName(ContextRecord* ctx, NameArray* array, GLuint name) {
   if (!bound) return;
   if (slot.overflow) slot.overflow->name = 0;
   if (name) array->nameHint = std::min(array->nameHint, name);
+  std::atomic_ref(object->deleted).store(true, std::memory_order_relaxed);  // bindings look without a lock
   __glNamesUnlockData(ctx, object);
 }
 

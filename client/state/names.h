@@ -11,6 +11,7 @@ struct NamedObject {
   std::int32_t refCount;    // the name holds one, every binding and every lookup in progress one more
   std::uint32_t name;       // 0 without a name
   const NameTypeRow* type;  // whoever drops the last reference calls its dispose
+  bool deleted;             // the name is free again, and may have another object by now
 };
 
 enum NameType : std::uint32_t {

@@ -6,5 +6,7 @@
 
 struct ObjectState {
   BufferObjectShare* bufferShare;
+  int bufferLocks;      // how often this context has the lock of the buffers in its hands
+  bool buffersDeleted;  // by another context: arrays and bindings may still name them
   QueryState queries;
 };

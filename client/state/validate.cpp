@@ -4,11 +4,11 @@
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
+#include "client/state/buffer_references.h"
 #include "client/state/shared_objects.h"
 
 OPTIONAL(__glValidateTexGenModelView)
 OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glUpdateLockedVertexArray)
 OPTIONAL(__glGenericPickVertexArrayEnables)
 OPTIONAL(__glGenericPickMultiVertexArrayEnables)
 OPTIONAL(__glZOXLazyMipmapRemoval)
@@ -80,7 +80,7 @@ static bool validateMatrices(ContextRecord* ctx) {
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {
     callOptional(__glValidateLightingModelView, ctx);
     if (ctx->vertex.arrays.lockFlags & ARRAYS_LOCKED && !(dirty.dirtyA & DIRTY_VERTEX_ARRAYS))
-      callOptional(__glUpdateLockedVertexArray, ctx);
+      __glUpdateLockedVertexArray(ctx);
     dirty.dirtyMatrix &= ~MATRIX_MODELVIEW;
     if (clean(ctx)) {
       installDispatch(ctx);
@@ -307,6 +307,7 @@ void __glZOXValidate(ContextRecord* ctx) {
 }
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
+  if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;

@@ -2,6 +2,7 @@
 // stored like a fragment, so that masks and dithering apply.
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "client/core/context.h"
 #include "client/entry/blit.h"
@@ -81,6 +82,22 @@ void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
   drawable->unlock(drawable);
 }
 
+// The clear colour fills every pixel whole, and none is dithered.
+bool hasEqualPixels(const ContextRecord* ctx, const ColorBufferRecord* record) {
+  const DrawBuf* surface = record->surface;
+  return surface->bytesPerPixel >= 4 && !surface->multisampled && !record->keepMask &&
+         ctx->attribs.colorBuffer.colorMaskBits == 0xF;
+}
+
+template <std::size_t size>
+void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, int y1) {
+  const auto address = ctx->chip.colorAddress;
+  std::uint8_t pixel[size];
+  std::memcpy(pixel, address(ctx, surface, x0, y0), size);
+  for (int y = y0; y < y1; ++y)
+    for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
+}
+
 }  // namespace
 
 void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
@@ -115,9 +132,18 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
   for (int c = 0; c < 4; ++c)
     fragment.outputColour[0][c] =
         record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
-  if (record->storeFragment)
+  if (!record->storeFragment || x0 >= x1 || y0 >= y1) {
+    // Nothing to store.
+  } else if (hasEqualPixels(ctx, record)) {
+    fragment.x = x0, fragment.y = y0;
+    record->storeFragment(ctx, &fragment);
+    const std::uint32_t size = record->surface->bytesPerPixel;
+    const auto repeat = size == 4 ? repeatPixel<4> : size == 8 ? repeatPixel<8> : repeatPixel<16>;
+    repeat(ctx, record->surface, x0, y0, x1, y1);
+  } else {
     for (fragment.y = y0; fragment.y < y1; ++fragment.y)
       for (fragment.x = x0; fragment.x < x1; ++fragment.x) record->storeFragment(ctx, &fragment);
+  }
 
   std::copy(savedBuffers.begin(), savedBuffers.end(), ctx->procs.drawBufferRecord);
   ctx->procs.raster = saved;

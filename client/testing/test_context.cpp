@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "client/core/current_context.h"
 #include "client/entry/device.h"
@@ -108,3 +109,13 @@ std::span<const std::uint32_t> TestContext::packets() const {
   const CommandBuffer& commands = record_->chipContext.commands;
   return {commands.begin, commands.write};
 }
+
+WholeContext::WholeContext() {
+  get()->entry.buffers.stencil.bits = 8;
+  if (!__glEarlyInitContext(get())) std::abort();
+  __glSoftResetContext(get());
+}
+
+WholeContext::~WholeContext() { __glDestroyContext(get()); }
+
+GLenum WholeContext::error() const { return std::exchange(get()->misc.error, 0); }

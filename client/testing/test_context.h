@@ -34,6 +34,13 @@ class TestContext {
   Stamp age_ = 0;
 };
 
+// With everything that a program's context has, save a drawable.
+struct WholeContext : TestContext {
+  WholeContext();
+  ~WholeContext();
+  GLenum error() const;  // and none from then on
+};
+
 // What the driver told the stand-in GL library in this thread.
 struct TestGlLibrary {
   void* context;

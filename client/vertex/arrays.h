@@ -29,11 +29,15 @@ enum : std::uint32_t {   // VertexArrayState::lockFlags
   ARRAYS_NO_VERTEX = 0x40,  // the vertex array is off
 };
 
-using ArrayCallProc = void (*)(const void* element);
-using ArrayCopyProc = void (*)(float* destination, const void* element);
-using ArrayCurrentProc = void (*)(ContextRecord* ctx, SoftwareVertex* vertex);
-using ArrayBatchProc = void (*)(ContextRecord* ctx, VertexArrayDescriptor* array, VertexCacheRecord* cache, int first,
+// Hands an element to GL. `which` is the texture unit, the stream, the attribute or the number of weights; the others
+// do without.
+using ArrayCallProc = void (*)(GLuint which, const void* element);
+// Brings an element, or in place of a disabled array the current value, into a field of a vertex.
+using ArrayFetchProc = void (*)(ContextRecord* ctx, const void* element, float* field);
+using ArrayBatchProc = void (*)(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                                 int count);
+// Brings `count` elements into the vertices of the array cache from `slot` on.
+using CompileElementsProc = void (*)(ContextRecord* ctx, int slot, int first, int count);
 
 struct VertexArrayDescriptor {
   const void* address;          // of element 0, for the processor; null while a buffer is bound and not mapped
@@ -43,14 +47,14 @@ struct VertexArrayDescriptor {
   std::int32_t size;
   GLenum type;
   std::int32_t userStride;  // as passed
-  ArrayCopyProc copyProc;
-  ArrayCurrentProc currentProc;
+  ArrayFetchProc copyProc;
+  ArrayFetchProc currentProc;
   ArrayCallProc callProc;
-  std::int32_t stride;  // in effect
-  ArrayCopyProc fetchProc;
+  std::int32_t stride;       // in effect
+  ArrayFetchProc fetchProc;  // one of these two
   ArrayBatchProc batchProc;
-  std::uint32_t vertexSlot;
-  std::int32_t count;  // of the EXT pointer calls
+  std::uint32_t vertexSlot;  // the field, in bytes from the beginning of a vertex
+  std::int32_t count;        // of the EXT pointer calls
   std::int32_t attribSlot, attribIndex;
   std::uint8_t normalized;
   std::uint8_t directFetch;  // the chip can read the buffer as it is
@@ -98,9 +102,7 @@ struct VertexArrayState : ClientArrayAttribs {
   std::int32_t fetchList[ARRAY_COUNT];
   std::int32_t fetchCount;
   std::uint32_t fetchMask;
-  void (*compileElementsProc)(ContextRecord* ctx, int first, int count);
-  void (*compileT0CVProc)(ContextRecord* ctx, int first, int count);
-  void (*compileT0T1CVProc)(ContextRecord* ctx, int first, int count);
+  CompileElementsProc compileElementsProc, compileT0CVProc, compileT0T1CVProc;
   VertexCacheRecord arrayCache;
   std::uint32_t cacheGranule;
   ObjectBuffer defaultBuffers[bufferTargetCount];  // name 0
@@ -112,10 +114,21 @@ extern "C" {
 // The only way to change which buffer an array reads: moves use counts, references and surface locks. Null: none. Under
 // the lock of the shared buffers.
 void __glZOXUseObjectBufferForArray(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer);
+void __glInitVertexAttrib(ContextRecord* ctx, VertexArrayDescriptor* array, int index);
 void __glInitVertexArrayState(ContextRecord* ctx);
 void __glFreeVertexArrayState(ContextRecord* ctx);
 void __glUpdateLockedVertexArray(ContextRecord* ctx);
 void __glGenericPickVertexArrayProcs(ContextRecord* ctx);
 void __glGenericPickVertexArrayEnables(ContextRecord* ctx);
 void __glGenericPickMultiVertexArrayEnables(ContextRecord* ctx);
+
+void BatchCopyGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first, int count);
+void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
+                            int count);
+void BatchCopyWeightGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
+                            int count);
+void CompileElements(ContextRecord* ctx, int slot, int first, int count);
+// Only positions, coordinates of the first unit or two, and colours, in the formats that most programs use.
+void CompileElementsT0CV(ContextRecord* ctx, int slot, int first, int count);
+void CompileElementsT0T1CV(ContextRecord* ctx, int slot, int first, int count);
 }

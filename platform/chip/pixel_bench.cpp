@@ -42,9 +42,6 @@ void triangle(benchmark::State& state, bool textured, bool blended) {
   for (auto _ : state) run(draw);
   state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations()) * width * height);
 }
-void plainTriangle(benchmark::State& state) { triangle(state, false, false); }
-void texturedTriangle(benchmark::State& state) { triangle(state, true, false); }
-void blendedTriangle(benchmark::State& state) { triangle(state, false, true); }
 void memsetOfThePixels(benchmark::State& state) {
   std::vector<std::byte> video(4 * width * height);
   int value = 0;
@@ -54,10 +51,10 @@ void memsetOfThePixels(benchmark::State& state) {
   }
   state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations()) * width * height);
 }
-BENCHMARK(plainTriangle)->UseRealTime();
-BENCHMARK(texturedTriangle)->UseRealTime();
-BENCHMARK(blendedTriangle)->UseRealTime();
-BENCHMARK(memsetOfThePixels)->UseRealTime();
+BENCHMARK(memsetOfThePixels)->Name("pixels/memset")->UseRealTime();
+BENCHMARK_CAPTURE(triangle, plain, false, false)->Name("pixels/plain triangle")->UseRealTime();
+BENCHMARK_CAPTURE(triangle, textured, true, false)->Name("pixels/textured triangle")->UseRealTime();
+BENCHMARK_CAPTURE(triangle, blended, false, true)->Name("pixels/blended triangle")->UseRealTime();
 
 }  // namespace
 }  // namespace chip

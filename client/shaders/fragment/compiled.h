@@ -60,7 +60,7 @@ struct CompiledPixelShader {
   std::uint32_t skippedConstants;              // slots that somebody else fills
   std::uint32_t outputPhases;                  // bit p - 1: colour is written in phase p, bit p + 7: depth is
   std::uint32_t firstSamplerSlot;              // of the constants that samplers have
-  std::uint32_t samplerConstants;              // bit for bit, from that slot on
+  std::uint64_t samplerConstants;              // the slots that they take
   std::uint32_t viewportSlot;                  // of binary programs; 0: none
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
@@ -121,7 +121,6 @@ struct FSTranslateRequest {
   std::uint32_t options;        // FSOption
   std::uint32_t replicateMask;  // bit k: colour output k + 1 gets a copy of output 0
   std::uint32_t microcodeFormat;
-  void* alternativeHandle;
 };
 
 // Constants that the driver gives a program because its instructions need them; each has a slot of its own.
@@ -159,9 +158,9 @@ struct FSSampler {
 struct FSScanState {
   ContextRecord* context;  // null for programs of a drawable
   FSResult error;
-  const std::uint32_t* begin;
-  const std::uint32_t* cursor;
-  const std::uint32_t* end;
+  const std::uint32_t* tokens;
+  std::uint32_t tokenCount;
+  std::uint32_t at;  // index of the token that is read next
   bool versionSeen, kindSeen, instructionSeen;
 
   // The instruction at hand
@@ -219,8 +218,6 @@ struct FSTranslateState {
   std::uint16_t nextTextureResult;
 
   std::uint8_t textureWritten[4];  // per colour output: channels that a texture instruction wrote last
-  bool depthNeedsMove;
-  std::uint8_t phase;
 
   std::uint8_t fogMode;  // 0 none, 1 linear, 2 exponential, 3 squared
   bool stippled, exactCoordinates;
@@ -234,5 +231,5 @@ extern "C" {
 // ProgramPrivateData. The caller clears both and sets the fields said above. Only on success does the compiled shader's
 // layout count as translated.
 FSResult __TranslateILtoTavikFS(ContextRecord* context, FSScanState* scan, FSTranslateState* work,
-                                const FSTranslateRequest* request, CompiledPixelShader* shader, int alternative);
+                                const FSTranslateRequest* request, CompiledPixelShader* shader);
 }

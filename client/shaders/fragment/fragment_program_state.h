@@ -5,7 +5,9 @@
 
 struct FragmentProgramState {
   std::uint32_t shaderUnits;  // what the current fragment shader samples
-  bool softwareShader;        // software rasterisation runs the chip's programs through the interpreter
+  bool optimise = true;       // what the translator makes
+  std::uint32_t optimiserFlags = 0x3FF;
+  bool softwareShader;  // software rasterisation runs the chip's programs through the interpreter
 };
 
 extern "C" {

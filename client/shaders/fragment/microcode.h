@@ -86,6 +86,10 @@ std::uint32_t tavikPSOptUnpacker(const InterpolatorBlock* inputs, const TavikMic
                                  NeutralInstruction** program, PSOptContext* context);
 }
 
+// Writes the routing words of the program's input assignments. Returns the instruction after them.
+const NeutralInstruction* writeInterpolators(const NeutralInstruction* program, InterpolatorBlock* inputs,
+                                             std::uint32_t (*word)(const NeutralInput& input));
+
 // The same microcode as one block, which the optimiser's entry for finished programs reads and writes.
 struct TavikMicrocodeImage {
   std::uint32_t configuration, size, level[4];

@@ -244,3 +244,7 @@ extern "C" {
 // Works out the header's statistics unless they are valid. Returns 0.
 std::uint32_t tavikPSOptUpdateStats(NeutralInstruction* program);
 }
+
+// Registers have their final numbers: marks the pairs that the next one must wait for, and the texture instructions
+// whose coordinate is a result of their own level and which therefore begin another.
+void markHazards(NeutralInstruction* program);

@@ -1,0 +1,158 @@
+// Buffer objects in memory that the chip reads.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes randomBytes(std::mt19937& random, std::size_t size) {
+  Bytes bytes(size);
+  for (auto& byte : bytes) byte = static_cast<std::uint8_t>(random());
+  return bytes;
+}
+
+void setData(const Bytes& bytes) {
+  glBufferDataARB(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(bytes.size()), bytes.data(), GL_STATIC_DRAW);
+}
+
+Bytes contents(std::size_t size) {
+  Bytes bytes(size);
+  glGetBufferSubDataARB(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(size), bytes.data());
+  return bytes;
+}
+
+// A change of [first, first + count) by one of the roads that lead into a buffer.
+void change(Bytes& expected, std::mt19937& random) {
+  const std::size_t first = random() % expected.size(), count = random() % (expected.size() - first + 1);
+  const Bytes bytes = randomBytes(random, count);
+  std::copy(bytes.begin(), bytes.end(), expected.begin() + static_cast<std::ptrdiff_t>(first));
+  switch (random() % 4) {
+    case 0:
+      glBufferSubDataARB(GL_ARRAY_BUFFER, static_cast<GLintptr>(first), static_cast<GLsizeiptr>(count), bytes.data());
+      return;
+    case 1:
+      setData(expected);
+      return;
+    case 2:  // new contents, while the old may still be in use
+      glBufferDataARB(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(expected.size()), nullptr, GL_STREAM_DRAW);
+      glBufferSubDataARB(GL_ARRAY_BUFFER, 0, static_cast<GLsizeiptr>(expected.size()), expected.data());
+      return;
+    default:
+      void* address = glMapBufferARB(GL_ARRAY_BUFFER, GL_READ_WRITE);
+      ASSERT_TRUE(address);
+      std::copy(bytes.begin(), bytes.end(), static_cast<std::uint8_t*>(address) + first);
+      EXPECT_TRUE(glUnmapBufferARB(GL_ARRAY_BUFFER));
+  }
+}
+
+struct Buffers : testing::Test {
+  const Program program;
+  const GLXContext context = program.createContext();
+
+  Buffers() { EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(64, 64), context)); }
+  ~Buffers() override {
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, context);
+  }
+};
+
+TEST_F(Buffers, holdWhatWasWritten) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 60; round++) {
+    glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
+    Bytes expected = randomBytes(random, 1 + random() % (round % 2 ? 2000 : 70000));
+    setData(expected);
+    for (int i = 0; i < 4; i++) change(expected, random);
+    ASSERT_EQ(contents(expected.size()), expected) << round;
+  }
+}
+
+// What does not fit into the chip's memory moves out and comes back when it is used, from either kind of memory.
+TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
+  constexpr std::size_t size = 16 << 20;
+  constexpr GLuint count = 9;
+  Bytes bytes(size);
+  const Window window = program.createWindow(64, 64);
+  for (const char* without : {"lnx_BuffersInAGP", "lnx_BuffersInVideo"}) {
+    setenv(without, "0", 1);
+    const GLXContext filling = program.createContext();
+    unsetenv(without);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, filling));
+    for (GLuint name = 1; name <= count; name++) {
+      glBindBufferARB(GL_ARRAY_BUFFER, name);
+      bytes.front() = static_cast<std::uint8_t>(name);
+      bytes.back() = static_cast<std::uint8_t>(name + 100);
+      setData(bytes);
+      ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << name;
+    }
+    for (GLuint name = 1; name <= count; name++) {
+      glBindBufferARB(GL_ARRAY_BUFFER, name);
+      std::uint8_t ends[2];
+      glGetBufferSubDataARB(GL_ARRAY_BUFFER, 0, 1, &ends[0]);
+      glGetBufferSubDataARB(GL_ARRAY_BUFFER, size - 1, 1, &ends[1]);
+      EXPECT_EQ(ends[0], name) << without;
+      EXPECT_EQ(ends[1], name + 100) << without;
+    }
+    glXMakeCurrent(program.display, window, context);
+    glXDestroyContext(program.display, filling);
+  }
+}
+
+// One thread fills buffers that the other one deletes under its hands.
+TEST_F(Buffers, areSharedByThreads) {
+  const GLXContext second = program.createContext(context);
+  const Window window = program.createWindow(64, 64);
+  std::atomic<bool> done = false;
+  std::thread deleting([&] {
+    EXPECT_TRUE(glXMakeCurrent(program.display, window, second));
+    std::mt19937 random(5);
+    while (!done) {
+      const GLuint name = 1 + random() % 4;
+      glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
+      glDeleteBuffersARB(1, &name);
+      glClear(GL_COLOR_BUFFER_BIT);
+    }
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  std::mt19937 random(6);
+  for (int round = 0; round < 500; round++) {
+    glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
+    const Bytes bytes = randomBytes(random, 1 + random() % 9000);
+    setData(bytes);
+    if (glGetError() == GL_NO_ERROR) {
+      EXPECT_EQ(contents(bytes.size()), bytes);
+    }
+  }
+  while (glGetError() != GL_NO_ERROR) {
+  }
+  done = true;
+  deleting.join();
+  glXDestroyContext(program.display, second);
+}
+
+TEST_F(Buffers, outliveTheContextThatMadeThem) {
+  const Window window = program.createWindow(64, 64);
+  const GLXContext maker = program.createContext(context);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, maker));
+  std::mt19937 random(8);
+  const Bytes bytes = randomBytes(random, 100000);
+  glBindBufferARB(GL_ARRAY_BUFFER, 9);
+  setData(bytes);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  glXDestroyContext(program.display, maker);
+  glBindBufferARB(GL_ARRAY_BUFFER, 9);
+  EXPECT_EQ(contents(bytes.size()), bytes);
+}
+
+}  // namespace

@@ -1,0 +1,122 @@
+#include <algorithm>
+
+#include "client/shaders/fragment/scan.h"
+#include "client/shaders/fragment/translate.h"
+
+namespace {
+
+// Each result channel depends on nothing but the same channel of the sources.
+bool isComponentWise(std::uint32_t opcode) {
+  switch (opcode) {
+    case IL_ABS:
+    case IL_ADD:
+    case IL_CEIL:
+    case IL_COLORCLAMP:
+    case IL_FLR:
+    case IL_FRC:
+    case IL_LRP:
+    case IL_MAD:
+    case IL_MAX:
+    case IL_MIN:
+    case IL_MOV:
+    case IL_MUL:
+    case IL_REDUCE:
+    case IL_ROUND:
+    case IL_SELECT:
+    case IL_SET:
+    case IL_SGN:
+    case IL_SUB:
+    case IL_TRUNC:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// The source as an ALU pair can read it, with the registers of a matrix's other rows.
+FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t channels, std::uint16_t& scratch,
+                       FSOperation& operation) {
+  const bool isMatrix = fsMatrixSource(t.scan.opcode) == static_cast<int>(index);
+  FSSource source = t.scan.source[index];
+  const bool readable = fsMakeReadable(source, channels);
+  FSOperand& operand = operation.source[index];
+  for (unsigned row = 0; row < (isMatrix ? 4 : 1); ++row) {
+    std::uint16_t reg = __TavikFSSourceRegister(t.scan, index, row);
+    if (!readable) {
+      if (const FSResult error = __TavikFSExpandSourceModifiers(t, source, reg, scratch)) return error;
+      reg = scratch++;
+    }
+    (row ? operation.rows[row - 1] : operand.reg) = reg;
+  }
+  if (readable) {
+    std::copy_n(source.select, 4, operand.select);
+    std::copy_n(source.negate, 4, operand.negate);
+    operand.absolute = source.absolute;
+  }
+  return FS_OK;
+}
+
+}  // namespace
+
+FSResult __TavikFSWriteConstantComponents(const FSTranslation& t, std::uint16_t destination) {
+  const auto channels = [&](std::uint8_t mode) {
+    std::uint8_t mask = 0;
+    for (unsigned i = 0; i < 4; ++i) mask |= static_cast<std::uint8_t>((t.scan.writeMode[i] == mode) << i);
+    return mask;
+  };
+  const std::uint8_t zeros = channels(IL_WRITE_ZERO), ones = channels(IL_WRITE_ONE);
+  if (!(zeros | ones)) return FS_OK;
+  // Alpha is free to take another constant than the colours of its pair.
+  FSOperand constant = fsReplicated(0, zeros & 7 || !ones ? IL_0 : IL_1);
+  const std::uint8_t same = constant.select[0] == IL_0 ? zeros : ones;
+  constant.select[3] = zeros & 8 ? IL_0 : IL_1;
+  const auto first = static_cast<std::uint8_t>((same & 7) | ((zeros | ones) & 8));
+  if (const FSResult error = t.move(destination, first, constant)) return error;
+  const auto rest = static_cast<std::uint8_t>((zeros | ones) & ~first);
+  return rest ? t.move(destination, rest, fsReplicated(0, IL_1)) : FS_OK;
+}
+
+FSResult __TavikFSDispatchInstruction(const FSTranslation& t) {
+  const FSScanState& scan = t.scan;
+  switch (scan.opcode) {
+    case 0:  // a header token
+    case IL_COMMENT:
+    case IL_DCL:
+    case IL_DCLSAMPLER:
+    case IL_DEF:
+    case IL_END:
+    case IL_NOP:
+      return FS_OK;
+    case IL_KILL:
+    case IL_TEX:
+    case IL_TEXLOD:
+      return fsTranslateTexture(t);
+    default:
+      break;
+  }
+
+  FSOperation operation = {.opcode = scan.opcode,
+                           .token = scan.token,
+                           .destination = __TavikFSDestRegister(scan),
+                           .clamp = scan.clamp,
+                           .scale = scan.scale};
+  std::copy_n(scan.writeMode, 4, operation.writeMode);
+  const std::uint8_t channels = isComponentWise(scan.opcode) ? fsWriteMask(scan.writeMode) : 15;
+  std::uint16_t scratch = t.work.firstExpansion;
+  for (unsigned i = 0; i < scan.sourceCount; ++i)
+    if (const FSResult error = prepareSource(t, i, channels, scratch, operation)) return error;
+  if (const FSResult error = t.emit(operation)) return error;
+
+  // The conditional move has written forced channels already, where its condition said so.
+  const unsigned rows = scan.opcode == IL_CMOV ? 0 : scan.opcode == IL_TRANSPOSE ? 4 : 1;
+  for (unsigned row = 0; row < rows; ++row)
+    if (const FSResult error =
+            __TavikFSWriteConstantComponents(t, static_cast<std::uint16_t>(operation.destination + row)))
+      return error;
+
+  if (scan.destinationType == IL_REG_COLOR_OUT)
+    for (unsigned i = 0; i < 4; ++i)
+      if (scan.writeMode[i] != IL_KEEP)
+        t.work.textureWritten[scan.destination & 3] &= static_cast<std::uint8_t>(~(1 << i));
+  return FS_OK;
+}

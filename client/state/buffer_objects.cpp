@@ -1,0 +1,327 @@
+// Buffer objects as the ARB has them: bound to a target, which all other calls name.
+#include <algorithm>
+#include <utility>
+
+#include "client/core/current_context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/context_updates.h"
+#include "client/entry/drawable.h"
+#include "client/state/buffer_storage.h"
+#include "client/state/setter.h"
+
+namespace {
+
+constexpr GLenum privateTarget = 0x6116;
+constexpr std::int32_t smallStorage = 4096;  // that data calls may go on using
+
+int targetIndex(GLenum target) {
+  switch (target) {
+    case GL_ARRAY_BUFFER:
+      return BUFFER_ARRAY;
+    case GL_ELEMENT_ARRAY_BUFFER:
+      return BUFFER_ELEMENT;
+    case privateTarget:
+      return BUFFER_PRIVATE;
+    default:
+      return -1;
+  }
+}
+
+// The binding that a call names; or null, with GL's error.
+ObjectBuffer** findBinding(ContextRecord* ctx, GLenum target) {
+  if (!ctx) return nullptr;
+  const int index = targetIndex(target);
+  if (index >= 0) return &ctx->vertex.arrays.bufferBindings[index];
+  __glSetError(GL_INVALID_ENUM);
+  return nullptr;
+}
+
+ObjectBuffer* findBuffer(ContextRecord* ctx, GLenum target) {
+  ObjectBuffer** binding = findBinding(ctx, target);
+  if (!binding) return nullptr;
+  if ((*binding)->name) return *binding;
+  __glSetError(GL_INVALID_OPERATION);
+  return nullptr;
+}
+
+bool isUsage(GLenum usage) { return usage >= GL_STREAM_DRAW && usage <= GL_DYNAMIC_COPY && usage % 4 != 3; }
+
+// With a reference for who asked, or null without memory.
+ObjectBuffer* lockOrCreate(ContextRecord* ctx, GLuint name) {
+  NameArray* names = ctx->objects.bufferShare->bufferObjectNames;
+  if (void* known = __glNamesLockData(names, name)) return static_cast<ObjectBuffer*>(known);
+  ObjectBuffer* buffer = newBuffer(ctx);
+  if (!buffer) return nullptr;
+  buffer->isArbBuffer = true;
+  buffer->usage = GL_STATIC_DRAW;
+  buffer->access = GL_READ_WRITE;
+  if (!__glNamesNewData(ctx, names, name, buffer)) {
+    ctx->imports.free(buffer);
+    return nullptr;
+  }
+  buffer->refCount++;
+  return buffer;
+}
+
+void bindBuffer(ContextRecord* ctx, int target, GLuint name) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  ObjectBuffer*& binding = arrays.bufferBindings[target];
+  if (binding->name == name && !isDeletedBuffer(binding)) return;
+  const SharedBuffersLock lock(ctx);
+  ObjectBuffer* buffer = name ? lockOrCreate(ctx, name) : &arrays.defaultBuffers[target];
+  if (!buffer) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return;
+  }
+  releaseBuffer(ctx, std::exchange(binding, buffer));
+  if (target != BUFFER_ELEMENT) return;
+  arrays.enableMask &= ~ARRAY_MASK_ELEMENT_BUFFER;
+  if (name) arrays.enableMask |= ARRAY_MASK_ELEMENT_BUFFER;
+}
+
+// Data of the same kind as before goes where the old was. Without data, a small buffer moves on behind what the chip
+// may still be reading, until its storage is used up.
+bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, const void* data, bool fits) {
+  const VideoMemoryLock video(ctx, buffer);
+  if (!video) return false;
+  if (data) {
+    if (!fits) return false;
+    buffer->size = size;
+    if (std::exchange(buffer->dataOffset, 0)) markGroup(ctx, DIRTY_VERTEX_ARRAYS);
+    if (size > buffer->usedEnd) buffer->usedEnd = (size + 15) & ~15;
+    __glGenericUpdateObjectBuffer(ctx, buffer, data, size, 0);
+    return true;
+  }
+  if (buffer->usedEnd > smallStorage || size > smallStorage - buffer->usedEnd) return false;
+  buffer->dataOffset = buffer->usedEnd;
+  buffer->usedEnd = (buffer->usedEnd + size + 15) & ~15;
+  buffer->size = size;
+  buffer->storage.videoStale = buffer->storage.copyStale = false;
+  buffer->contentsUndefined = true;
+  markGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  return true;
+}
+
+void newStorage(ContextRecord* ctx, GLenum target, ObjectBuffer* buffer, std::int32_t size, const void* data) {
+  freeStorage(ctx, buffer);
+  if (target == GL_ELEMENT_ARRAY_BUFFER && !ctx->objects.bufferShare->elementsInVideo) buffer->systemOnly = true;
+  if (!__glCreateObjectBuffer(ctx, buffer, size, buffer->usage)) {
+    buffer->size = 0;
+    __glSetError(GL_OUT_OF_MEMORY);
+    return;
+  }
+  if (data) {
+    __glGenericUpdateObjectBuffer(ctx, buffer, data, size, 0);
+  } else {
+    buffer->storage.videoStale = buffer->storage.copyStale = false;
+    buffer->contentsUndefined = true;
+  }
+}
+
+enum class Reuse { sameSizeOrSmall, whateverFits };
+
+void setData(GLenum target, ObjectBuffer* buffer, GLsizeiptrARB size, const void* data, GLenum usage, Reuse reuse) {
+  ContextRecord* ctx = currentContext();
+  if (size > INT32_MAX) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return;
+  }
+  const auto bytes = static_cast<std::int32_t>(size);
+  const SharedBuffersLock lock(ctx);
+  dropMapping(ctx, buffer);
+  buffer->usage = usage;
+  const std::uint32_t room = buffer->storage.size;
+  const bool fits = reuse == Reuse::whateverFits
+                        ? bytes <= static_cast<std::int64_t>(room)
+                        : bytes == buffer->size || (bytes <= smallStorage && room == smallStorage);
+  if (!reuseStorage(ctx, buffer, bytes, data, fits)) newStorage(ctx, target, buffer, bytes, data);
+  if (data) ctx->path.bufferDataWritten = true;
+}
+
+// Null, with GL's error, for a buffer that is bound but cannot take or give `size` bytes at `offset`.
+ObjectBuffer* findRange(ContextRecord* ctx, GLenum target, GLintptrARB offset, GLsizeiptrARB size) {
+  ObjectBuffer** binding = findBinding(ctx, target);
+  if (!binding || (*binding)->mapped || !(*binding)->name || offset < 0 || size < 0) {
+    if (binding) __glSetError((*binding)->mapped || !(*binding)->name ? GL_INVALID_OPERATION : GL_INVALID_VALUE);
+    return nullptr;
+  }
+  return *binding;
+}
+
+bool checkRange(const ObjectBuffer* buffer, GLintptrARB offset, GLsizeiptrARB size) {
+  if (liesWithin(buffer->size, offset, size)) return true;
+  __glSetError(GL_INVALID_VALUE);
+  return false;
+}
+
+void choosePlacement(ContextRecord* ctx, ObjectBuffer* buffer, GLenum access) {
+  enum { never, written, read };
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (buffer->mapPlacement == never && access == GL_WRITE_ONLY)
+    buffer->mapPlacement = written;
+  else if (buffer->mapPlacement != read && access != GL_WRITE_ONLY &&
+           !(drawable && drawable->options.keepBufferPlacement))
+    buffer->mapPlacement = read;
+  else
+    return;
+  if (const auto changed = ctx->objects.bufferShare->placementChanged) changed(ctx, buffer);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_BindBufferARB(GLenum target, GLuint name) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (findBinding(ctx, target)) bindBuffer(ctx, targetIndex(target), name);
+}
+
+void __glim_DeleteBuffersARB(GLsizei count, const GLuint* names) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (count < 0) {
+    __glSetError(GL_INVALID_VALUE);
+    return;
+  }
+  const SharedBuffersLock lock(ctx);
+  NameArray* array = ctx->objects.bufferShare->bufferObjectNames;
+  for (const GLuint* name = names; name != names + count; ++name) {
+    if (!*name) continue;
+    if (const auto* buffer = static_cast<const ObjectBuffer*>(__glNamesLookupData(array, *name))) {
+      detachBuffer(ctx, buffer);
+      if (ctx->misc.sharing && array->refCount > 1) __glZOXUpdateContexts(ctx, BUFFER_DELETED, *name);
+    }
+    __glNamesDeleteName(ctx, array, *name);
+  }
+}
+
+void __glim_GenBuffersARB(GLsizei count, GLuint* names) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (count < 0) {
+    __glSetError(GL_INVALID_VALUE);
+    return;
+  }
+  const SharedBuffersLock lock(ctx);
+  if (names) __glNamesGenNames(ctx, ctx->objects.bufferShare->bufferObjectNames, count, names);
+}
+
+GLboolean __glim_IsBufferARB(GLuint name) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || !name) return GL_FALSE;
+  const SharedBuffersReadLock lock(ctx);
+  return __glNamesLookupData(ctx->objects.bufferShare->bufferObjectNames, name) != nullptr;
+}
+
+void __glim_BufferDataARB(GLenum target, GLsizeiptrARB size, const void* data, GLenum usage) {
+  ObjectBuffer* buffer = findBuffer(contextOutsideBegin(), target);
+  if (!buffer) return;
+  if (size < 0 || !isUsage(usage))
+    __glSetError(size < 0 ? GL_INVALID_VALUE : GL_INVALID_ENUM);
+  else
+    setData(target, buffer, size, data, usage, Reuse::sameSizeOrSmall);
+}
+
+void __glim_BufferSubDataARB(GLenum target, GLintptrARB offset, GLsizeiptrARB size, const void* data) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!size && findBinding(ctx, target)) return;
+  ObjectBuffer* buffer = findRange(ctx, target, offset, size);
+  if (!buffer) return;
+  const SharedBuffersLock lock(ctx);
+  if (!checkRange(buffer, offset, size)) return;
+  __glGenericUpdateObjectBuffer(ctx, buffer, data, static_cast<std::int32_t>(size), static_cast<std::int32_t>(offset));
+  ctx->path.bufferDataWritten = true;
+}
+
+void __glim_GetBufferSubDataARB(GLenum target, GLintptrARB offset, GLsizeiptrARB size, void* data) {
+  ContextRecord* ctx = contextOutsideBegin();
+  ObjectBuffer* buffer = findRange(ctx, target, offset, size);
+  if (!buffer) return;
+  const SharedBuffersLock lock(ctx);
+  if (checkRange(buffer, offset, size) && size)
+    readBuffer(ctx, buffer, data, static_cast<std::int32_t>(size), static_cast<std::int32_t>(offset));
+}
+
+void* __glim_MapBufferARB(GLenum target, GLenum access) {
+  ContextRecord* ctx = contextOutsideBegin();
+  ObjectBuffer* buffer = findBuffer(ctx, target);
+  if (!buffer) return nullptr;
+  const SharedBuffersLock lock(ctx);
+  const bool hasStore = buffer->storage.video || buffer->storage.systemCopy;
+  if (buffer->mapped || !hasStore || access < GL_READ_ONLY || access > GL_READ_WRITE) {
+    __glSetError(buffer->mapped || !hasStore ? GL_INVALID_OPERATION : GL_INVALID_ENUM);
+    return nullptr;
+  }
+  buffer->access = access;
+  choosePlacement(ctx, buffer, access);
+  void* address = prepareMapping(ctx, buffer) ? __glMapObjectBuffer(ctx, buffer) : nullptr;
+  if (!address) __glSetError(GL_OUT_OF_MEMORY);
+  return address;
+}
+
+GLboolean __glim_UnmapBufferARB(GLenum target) {
+  ContextRecord* ctx = contextOutsideBegin();
+  ObjectBuffer* buffer = findBuffer(ctx, target);
+  if (!buffer) return GL_FALSE;
+  const SharedBuffersLock lock(ctx);
+  if (!buffer->mapped) {
+    __glSetError(GL_INVALID_OPERATION);
+    return GL_FALSE;
+  }
+  __glUnmapObjectBuffer(ctx, buffer);
+  return GL_TRUE;
+}
+
+void __glim_GetBufferParameterivARB(GLenum target, GLenum pname, GLint* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  const ObjectBuffer* buffer = findBuffer(ctx, target);
+  if (!buffer) return;
+  const SharedBuffersReadLock lock(ctx);
+  switch (pname) {
+    case GL_BUFFER_SIZE:
+      *params = buffer->storage.video || buffer->storage.systemCopy ? buffer->size : 0;
+      return;
+    case GL_BUFFER_USAGE:
+      *params = static_cast<GLint>(buffer->usage);
+      return;
+    case GL_BUFFER_ACCESS:
+      *params = static_cast<GLint>(buffer->access);
+      return;
+    case GL_BUFFER_MAPPED:
+      *params = buffer->mapped;
+      return;
+    default:
+      __glSetError(GL_INVALID_ENUM);
+  }
+}
+
+void __glim_GetBufferPointervARB(GLenum target, GLenum pname, void** params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  const ObjectBuffer* buffer = findBuffer(ctx, target);
+  if (!buffer) return;
+  if (pname != GL_BUFFER_MAP_POINTER) {
+    __glSetError(GL_INVALID_ENUM);
+    return;
+  }
+  const SharedBuffersReadLock lock(ctx);
+  *params = buffer->mapped ? mappedAddress(ctx, buffer) : nullptr;
+}
+
+// One application binds the array buffer and fills it, over and over. It gets by with fewer questions.
+void __glim_BindBufferARBFastPathDoom3(GLenum target, GLuint name) {
+  ContextRecord* ctx = currentContext();
+  if (target == GL_ARRAY_BUFFER || !name) {
+    bindBuffer(ctx, BUFFER_ARRAY, name);
+    return;
+  }
+  ctx->path.applicationFastPath = false;
+  __glim_BindBufferARB(target, name);
+  if (ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
+}
+
+void __glim_BufferDataARBFastPathDoom3(GLenum target, GLsizeiptrARB size, const void* data, GLenum usage) {
+  ObjectBuffer* buffer = currentContext()->vertex.arrays.bufferBindings[BUFFER_ARRAY];
+  if (size >= 0 && buffer->name) setData(target, buffer, size, data, usage, Reuse::whateverFits);
+}
+
+}  // extern "C"

@@ -19,7 +19,7 @@ TEST(Programs, BothStages) {
   ASSERT_EQ(p.run(SH_VERTEX), IL_FAULT_NONE);
   EXPECT_EQ(p.value(p.machine->position.registers[0]), (Vec4{7, 9, 11, 1}));
   EXPECT_EQ(p.value(p.machine->colours.registers[0]), (Vec4{0.25f, 0.5f, 0.75f, 1}));
-  EXPECT_EQ(ilDisassemble(p.code(SH_FRAGMENT)), "fragment\ndcl#1ff col0\nmov r0, col0\nmov out0, r0\nend\n");
+  EXPECT_EQ(ilDisassemble(p.code(SH_FRAGMENT)), "fragment\ndcl#1ff col0\nmov out0, col0\nend\n");
 }
 
 // The body of a fragment shader, after these uniforms: `one` = 1.0, `two` = 2.0, `three` = 3, `yes` = true, `no` =

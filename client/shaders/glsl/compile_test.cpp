@@ -130,7 +130,8 @@ TEST(Compiling, SurvivesHostileSources) {
            "void f(S40 s) { } void main() { }",
        "too complex"},
       {"deep brackets", "void main() { gl_FragColor = " + std::string(100000, '(') + "1.0; }", "ERROR"},
-      {"deep blocks", "void main() { " + repeated(1000, [](int) { return "if (gl_FrontFacing) "; }) + "discard; }", ""},
+      {"deep blocks", "void main() { " + repeated(1000, [](int) { return "if (gl_FrontFacing) "; }) + "discard; }",
+       "nested too deeply"},
       {"many registers",
        "uniform int i; void main() { float s = 0.0; " +
            repeated(40,

@@ -149,4 +149,40 @@ TEST(Programs, GiveWhatTheyShould) {
     }
 }
 
+// What a lookup asks for stands in its instruction.
+TEST(Programs, LookupsSayHowTheySample) {
+  constexpr struct {
+    ShLanguage stage;
+    const char *lookup, *instruction;
+  } lookups[] = {
+      {SH_FRAGMENT, "texture2D(t2, v.xy)", "tex#2 pos, v.xyyy"},
+      {SH_FRAGMENT, "texture2D(t2, v.xy, v.z)", "texlod#2 pos, v.xyyy, v.zzzz"},
+      {SH_FRAGMENT, "texture2DProj(t2, v.xyz)", "tex#2 pos, v.xyzz^div3"},
+      {SH_FRAGMENT, "texture1DProj(t1, v)", "tex#1 pos, v.xyzw^div3"},
+      {SH_FRAGMENT, "shadow2DProj(shadow, v)", "tex#400 pos, v.xyzw^div3"},
+      {SH_FRAGMENT, "textureCube(t3, -v.zyx)", "tex#3 pos, v.-z-y-x-x"},
+      {SH_VERTEX, "texture2DLod(t2, v.xy, v.z)", "texlod#202 pos, v.xyyy, v.zzzz"},
+      {SH_VERTEX, "shadow1DProjLod(shadow, v, v.x)", "texlod#600 pos, v.xyzw^div3, v.xxxx"},
+  };
+  for (const auto& [stage, lookup, instruction] : lookups) {
+    const bool fragment = stage == SH_FRAGMENT;
+    TestProgram p;
+    // All four are used, so that each has its number.
+    const std::string source =
+        std::string(fragment ? "uniform sampler2DShadow shadow;" : "uniform sampler1DShadow shadow;") +
+        "uniform sampler1D t1; uniform sampler2D t2; uniform samplerCube t3; void main() { vec4 v = " +
+        (fragment ? "gl_Color" : "gl_Vertex") + "; " + (fragment ? "gl_FragData[0]" : "gl_Position") + " = " + lookup +
+        "; " + (fragment ? "gl_FragData[1]" : "gl_FrontColor") + " = " + (fragment ? "shadow2D" : "shadow1D") +
+        "(shadow, v.xyz) + texture1D(t1, v.x) + texture2D(t2, v.xy) + textureCube(t3, v.xyz); }";
+    ASSERT_TRUE(p.compile(stage, source) && p.link()) << p.log;
+    std::string expected = instruction;
+    for (const auto& [name, registers] :
+         {std::pair{" pos", fragment ? " out0" : " pos0"}, std::pair{" v.", fragment ? " col0." : " v0."}})
+      for (std::size_t at = expected.find(name); at != std::string::npos; at = expected.find(name, at + 5))
+        expected.replace(at, std::strlen(name), registers);
+    EXPECT_NE(ilDisassemble(p.code(stage)).find(expected + "\n"), std::string::npos) << expected << "\n"
+                                                                                     << ilDisassemble(p.code(stage));
+  }
+}
+
 }  // namespace

@@ -103,15 +103,19 @@ class Shortener {
 
   std::optional<LinkedOperand> original(const LinkedOperand& source, const std::vector<std::array<Copy, 4>>& copies,
                                         const std::vector<std::uint32_t>& versions) const {
-    if (!isPlain(source) || source.modifier & arithmetic) return std::nullopt;
+    if (!isPlain(source)) return std::nullopt;
     std::optional<LinkedOperand> found;
-    std::uint32_t modifier = 0;
+    // Signs change last, after the arithmetic.
+    std::uint32_t modifier = source.modifier & arithmetic;
+    const bool positive = modifier != 0;
     for (unsigned lane = 0; lane < 4; ++lane) {
       std::uint32_t select = ilSelectOf(source.modifier, lane);
       bool negated = ilNegated(source.modifier, lane);
       if (select <= IL_W) {
         const Copy& copy = copies[index(source)][select];
-        if (!copy.known || (copy.from.isTemporary() && versions[index(copy.from)] != copy.version)) return std::nullopt;
+        if (!copy.known || (positive && copy.negated) ||
+            (copy.from.isTemporary() && versions[index(copy.from)] != copy.version))
+          return std::nullopt;
         if (found && !sameRegister(*found, copy.from)) return std::nullopt;
         found = copy.from;
         select = copy.select;

@@ -13,6 +13,7 @@ namespace {
 constexpr double maxOperators = 2000;  // of one statement
 constexpr double maxExpansion = 4e6;   // tokens of the whole source
 constexpr int maxMacroDepth = 200;
+constexpr std::size_t maxParameters = 256;
 constexpr double maxStructure = 0x10000;  // members of one structure, with those of its members
 
 struct Token {
@@ -139,7 +140,7 @@ class Source {
     if (text_[i].text != "struct") return largest_ <= maxStructure;
     double members = 0, type = 1, names = 0;
     const std::string_view name = i + 1 < text_.size() ? text_[i + 1].text : std::string_view();
-    for (std::size_t at = i + 2; at < text_.size() && text_[at].text != "}"; ++at) {
+    for (std::size_t at = i + 2; at < text_.size() && text_[at].text != "}" && text_[at].text != "struct"; ++at) {
       const Token& token = text_[at];
       if (token.text == ";") {
         members += type * std::max(names - 1, 1.0);
@@ -212,8 +213,9 @@ class Source {
     }
     macro.measuring = true;
     for (const Macro::Definition& definition : macro.definitions) {
+      if (definition.parameters.size() > maxParameters) macro.own = {1e18, 1e18};
       std::vector<Call> calls;
-      for (std::size_t i = 0; i < definition.body.size(); ++i) {
+      for (std::size_t i = 0; i < definition.body.size() && macro.own.tokens < 1e18; ++i) {
         step(definition.body, i, calls, depth, &definition.parameters, macro.own, &macro.repeats);
         const auto inner = macros_.find(definition.body[i].text);
         macro.definesStructure |=

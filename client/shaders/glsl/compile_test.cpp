@@ -132,6 +132,10 @@ TEST(Compiling, SurvivesHostileSources) {
       {"deep brackets", "void main() { gl_FragColor = " + std::string(100000, '(') + "1.0; }", "ERROR"},
       {"deep blocks", "void main() { " + repeated(1000, [](int) { return "if (gl_FrontFacing) "; }) + "discard; }",
        "nested too deeply"},
+      {"copies of arrays",
+       "float a[16000]; float f(float b[16000]) { return b[1]; } void main() { float s = 0.0;" +
+           repeated(1000, [](int) { return "s += f(a);"; }) + "gl_FragColor = vec4(s); }",
+       "too many"},
       {"many registers",
        "uniform int i; void main() { float s = 0.0; " +
            repeated(40,

@@ -46,7 +46,7 @@ struct CompiledLayout {
   OutputLayoutBlock output;
   std::uint32_t aluCount;  // 0: this layout was not translated. Quisk: all instructions
   std::uint32_t texCount;
-  std::uint32_t inputCount;  // Quisk: temporaries
+  std::uint32_t inputCount;  // routing words
   std::uint32_t codeOffset;  // 0x4608, once the program has its place
   bool configurationLoaded;
   bool placed;

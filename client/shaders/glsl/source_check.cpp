@@ -1,0 +1,201 @@
+#include "client/shaders/glsl/source_check.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace glsl {
+
+namespace {
+
+constexpr double maxOperators = 2000;  // of one statement
+constexpr double maxExpansion = 4e6;   // tokens of the whole source
+constexpr int maxMacroDepth = 200;
+
+struct Token {
+  std::string_view text;  // empty: a line's end
+  int line;
+  bool isName, startsLine;
+};
+
+std::vector<Token> tokenize(std::string_view source) {
+  std::vector<Token> tokens;
+  int line = 1;
+  bool startsLine = true;
+  for (std::size_t at = 0; at < source.size();) {
+    const char c = source[at];
+    const std::string_view rest = source.substr(at);
+    const std::size_t start = at;
+    if (rest.starts_with("\\\n") || rest.starts_with("\\\r\n")) {
+      at += rest[1] == '\n' ? 2 : 3;
+      ++line;
+    } else if (c == '\n') {
+      tokens.push_back({{}, line++, false, false});
+      startsLine = true;
+      ++at;
+    } else if (rest.starts_with("//")) {
+      at = std::min(source.find('\n', at), source.size());
+    } else if (rest.starts_with("/*")) {
+      const std::size_t end = source.find("*/", at + 2);
+      at = end == std::string_view::npos ? source.size() : end + 2;
+      line += static_cast<int>(std::ranges::count(source.substr(start, at - start), '\n'));
+    } else if (std::isspace(static_cast<unsigned char>(c))) {
+      ++at;
+    } else {
+      const auto inWord = [&] {
+        return at < source.size() && (std::isalnum(static_cast<unsigned char>(source[at])) || source[at] == '_');
+      };
+      const bool isName = std::isalpha(static_cast<unsigned char>(c)) || c == '_';
+      const bool isNumber = std::isdigit(static_cast<unsigned char>(c)) ||
+                            (c == '.' && rest.size() > 1 && std::isdigit(static_cast<unsigned char>(rest[1])));
+      ++at;
+      while ((isName || isNumber) && (inWord() || (isNumber && at < source.size() && source[at] == '.'))) ++at;
+      tokens.push_back({source.substr(start, at - start), line, isName, startsLine});
+      startsLine = false;
+    }
+  }
+  tokens.push_back({{}, line, false, false});
+  return tokens;
+}
+
+struct Weight {
+  double tokens = 0, operators = 0;
+  void add(const Weight& more, double times) {
+    tokens = std::min(tokens + std::min(times, 1e18) * more.tokens, 1e18);
+    operators = std::min(operators + std::min(times, 1e18) * more.operators, 1e18);
+  }
+};
+Weight weightOf(const Token& token) {
+  constexpr std::string_view structure = "();{}";
+  const char c = token.text[0];
+  const bool isOperator = !token.isName && !std::isdigit(static_cast<unsigned char>(c)) && token.text.size() == 1 &&
+                          structure.find(c) == std::string_view::npos;
+  return {1, isOperator ? 1.0 : 0.0};
+}
+
+// What a macro stands for: its own text, and how often that repeats its arguments.
+struct Macro {
+  struct Definition {
+    std::vector<std::string_view> parameters;
+    std::span<const Token> body;
+  };
+  std::vector<Definition> definitions;  // one name may have several, in branches of #if: all of them count
+  bool takesArguments = false, measured = false, measuring = false;
+  Weight own;
+  double repeats = 0;
+};
+
+class Source {
+ public:
+  explicit Source(std::span<const Token> tokens) {
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+      if (!tokens[i].startsLine || tokens[i].text != "#") {
+        text_.push_back(tokens[i]);
+        continue;
+      }
+      const std::size_t start = i + 1;
+      while (!tokens[i].text.empty()) ++i;
+      define(tokens.subspan(start, i - start));
+    }
+  }
+
+  int findOversized() {
+    Weight all, statement;
+    std::vector<Call> calls;
+    for (std::size_t i = 0; i < text_.size(); ++i) {
+      const Token& token = text_[i];
+      if (token.text.empty()) continue;
+      Weight weight;
+      step(text_, i, calls, 0, nullptr, weight, nullptr);
+      all.add(weight, 1);
+      statement.add(weight, 1);
+      if (statement.operators > maxOperators || all.tokens > maxExpansion) return token.line;
+      if (token.text == ";" || token.text == "{" || token.text == "}") statement = {};
+    }
+    return 0;
+  }
+
+ private:
+  // A macro's call that is open: what stands in it counts as often as the macro repeats it.
+  struct Call {
+    int depth;
+    double times;
+  };
+
+  void define(std::span<const Token> line) {
+    if (line.size() < 2 || line[0].text != "define" || !line[1].isName) return;
+    Macro& macro = macros_[line[1].text];
+    Macro::Definition& definition = macro.definitions.emplace_back();
+    std::size_t body = 2;
+    const bool hasParameters =
+        line.size() > 2 && line[2].text == "(" && line[2].text.data() == line[1].text.data() + line[1].text.size();
+    if (hasParameters) {
+      macro.takesArguments = true;
+      for (body = 3; body < line.size() && line[body].text != ")"; ++body)
+        if (line[body].isName) definition.parameters.push_back(line[body].text);
+      ++body;
+    }
+    definition.body = line.subspan(std::min(body, line.size()));
+  }
+
+  // Weighs the token at `i`. Inside a macro's body `repeats` sums up how often its parameters stand there.
+  void step(std::span<const Token> tokens, std::size_t i, std::vector<Call>& calls, int macroDepth,
+            const std::vector<std::string_view>* parameters, Weight& weight, double* repeats) {
+    const Token& token = tokens[i];
+    const double times = calls.empty() ? 1 : calls.back().times;
+    if (token.text == "(" && !calls.empty()) ++calls.back().depth;
+    if (token.text == ")" && !calls.empty() && --calls.back().depth == 0) calls.pop_back();
+    if (parameters && std::ranges::find(*parameters, token.text) != parameters->end()) {
+      *repeats = std::min(*repeats + times, 1e18);
+      return;
+    }
+    const auto found = token.isName ? macros_.find(token.text) : macros_.end();
+    if (found == macros_.end() || found->second.measuring) return weight.add(weightOf(token), times);
+    Macro& macro = found->second;
+    measure(macro, macroDepth + 1);
+    weight.add(macro.own, times);
+    weight.add({1, 0}, times);
+    if (macro.takesArguments && i + 1 < tokens.size() && nextIsCall(tokens, i + 1))
+      calls.push_back({0, std::min(times * macro.repeats, 1e18)});
+  }
+
+  static bool nextIsCall(std::span<const Token> tokens, std::size_t i) {
+    while (i < tokens.size() && tokens[i].text.empty()) ++i;
+    return i < tokens.size() && tokens[i].text == "(";
+  }
+
+  void measure(Macro& macro, int depth) {
+    if (macro.measured) return;
+    macro.measured = true;
+    if (depth > maxMacroDepth) {
+      macro.own = {1e18, 1e18};
+      return;
+    }
+    macro.measuring = true;
+    for (const Macro::Definition& definition : macro.definitions) {
+      std::vector<Call> calls;
+      for (std::size_t i = 0; i < definition.body.size(); ++i)
+        step(definition.body, i, calls, depth, &definition.parameters, macro.own, &macro.repeats);
+    }
+    macro.measuring = false;
+  }
+
+  std::unordered_map<std::string_view, Macro> macros_;
+  std::vector<Token> text_;
+};
+
+}  // namespace
+
+int findOversizedStatement(std::span<const std::string> strings) {
+  std::string all;
+  for (const std::string& string : strings) all += string;
+  // Most sources are too short for any trouble.
+  const bool hasMacros = all.find("define") != std::string::npos;
+  if (!hasMacros && all.size() <= static_cast<std::size_t>(maxOperators)) return 0;
+  const std::vector<Token> tokens = tokenize(all);
+  return Source(tokens).findOversized();
+}
+
+}  // namespace glsl

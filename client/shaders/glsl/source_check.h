@@ -1,0 +1,14 @@
+// A look at the source before the front end sees it. The front end walks an expression by recursion and expands macros
+// without a limit, so a source can be made that fills the stack or the memory before the first message.
+#pragma once
+
+#include <span>
+#include <string>
+
+namespace glsl {
+
+// The number of the first line whose statement is too long for the front end; 0 when there is none. Macros count with
+// all that they may stand for.
+int findOversizedStatement(std::span<const std::string> strings);
+
+}  // namespace glsl

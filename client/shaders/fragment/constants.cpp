@@ -143,3 +143,7 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
 
 // Nothing is derived from the application's constants.
 void __TavikLoadDerivedConstants(ContextRecord*) {}
+
+void __TavikILFSLoadConstants(ContextRecord* ctx) {
+  if (ctx->glsl.fragmentShader) __TavikGLSLFSLoadParameters(ctx, 0);
+}

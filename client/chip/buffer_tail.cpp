@@ -1,8 +1,6 @@
 // The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
 // it.
-#include "abi/submit_request.h"
 #include "client/core/context.h"
-#include "client/entry/device_wait.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 
@@ -11,11 +9,6 @@ namespace {
 // Immediate-mode writers write first and look for the end afterwards, and each primitive is closed by the pads.
 void keepTail(ChipContext& chip) {
   if (chip.commands.hardEnd) chip.commands.hardEnd -= (352 + 8 * chip.primitivePadCount) / 4;
-}
-
-void waitForStamp(DRMConnection* connection, Stamp stamp) {
-  DeviceWait wait(connection->fd);
-  for (Stamp completed; __tnxDRMGetTimeStamps(connection, nullptr, &completed), completed < stamp;) wait.round();
 }
 
 // Gives the written buffer to the chip until it has drawn what is submitted.
@@ -33,7 +26,7 @@ void renew(ContextRecord* ctx) {
   ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
   IndirectBuffer* next = tarnex_DRMPoll(qs->connection, qs->clientId);
   if (!next) {
-    waitForStamp(qs->connection, chip.commands.lastSubmitted);
+    waitUntilCompleted(qs->connection, chip.commands.lastSubmitted);
     vertices.write = vertices.begin;
     return;
   }

@@ -3,6 +3,7 @@
 #include "client/chip/hook_routines.h"
 #include "client/chip/transform_path.h"
 #include "client/core/context.h"
+#include "client/core/optional.h"
 #include "client/entry/device.h"
 #include "client/entry/entry_state.h"
 #include "client/shaders/fragment/pixel_shader.h"
@@ -22,6 +23,14 @@ FFX_OPCODES(OP)
     __TavikGLSLUniformFloatMatrixTable[];
 [[gnu::weak]] extern const std::uint32_t __TavikTCLprimToHwTable[10];
 }
+#define PICKERS(PICKER)                                                             \
+  PICKER(pickPointProcs, __TavikPickPointProcs, __glGenericPickPointProcs)          \
+  PICKER(pickLineProcs, __TavikPickLineProcs, __glGenericPickLineProcs)             \
+  PICKER(pickTriangleProcs, __TavikPickTriangleProcs, __glGenericPickTriangleProcs) \
+  PICKER(pickPixelProcs, __TavikPickPixelProcs, __glGenericPickPixelProcs)
+#define PICKER(slot, ours, software) extern "C" [[gnu::weak]] std::remove_pointer_t<ContextProc> ours, software;
+PICKERS(PICKER)
+#undef PICKER
 [[gnu::weak]] void __glRunILVertexShaderProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 
 namespace {
@@ -132,6 +141,21 @@ void installHooks(ContextRecord* ctx) {
   if (options.hardwareTransform) installVertexHooks(options, chip);
 }
 
+void installPickers(ContextRecord* ctx) {
+  const bool hardware = !ctx->options.softwareRendering;
+#define PICKER(slot, ours, software) install(ctx->procs.slot, hardware&& ours ? ours : software);
+  PICKERS(PICKER)
+#undef PICKER
+}
+
+void makeOptimizer(ContextRecord* ctx) {
+  PvsOptimizerRecord* optimizer = PvsOptCreate(ctx->imports.malloc, ctx->imports.free);
+  ctx->vertexPrograms.optimizer = optimizer;
+  if (!optimizer) return;
+  optimizer->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
+  optimizer->temporaryLimit = 32;
+}
+
 void setLimits(ContextRecord* ctx) {
   Limits& limits = ctx->limits;
   limits.textureSize = 2048;
@@ -224,19 +248,19 @@ void __TavikInitContext(ContextRecord* ctx) {
   takeOptions(ctx);
   __TavikInitContextTracking(ctx);
   installHooks(ctx);
+  installPickers(ctx);
   setLimits(ctx);
   chip.programInstructions = quisk ? 1024 : 256;
   __TavikPixelShaderInitialize(ctx);
   __TavikILPixelShaderInitialize(ctx);
   chip.stippleUnit = -1;
   __ZOXTCLFFXInit(ctx, quisk ? 128 : 72);
-  if (PvsOptimizerRecord* optimizer = PvsOptCreate(ctx->imports.malloc, ctx->imports.free)) {
-    optimizer->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
-    optimizer->temporaryLimit = 32;
-    ctx->vertexPrograms.optimizer = optimizer;
-  }
   __TavikResetDoublePumpBuf(ctx);
-  if (ctx->options.hardwareTransform) __TavikTCLInitVertexCache(ctx);
+  __TavikPixelMapAllocate(ctx);
+  if (ctx->options.hardwareTransform) {
+    makeOptimizer(ctx);
+    __TavikTCLInitVertexCache(ctx);
+  }
   chip.shadow[REG_VERTEX_ASSIGNMENT] = 0x00005555;
   chip.shadow[REG_VERTEX_COLOR_FORMAT] = 0xAAAAAAAA;
   __TavikInitHardwareStateMachine(ctx);

@@ -238,13 +238,14 @@ struct Band {
       case PUMP_VIEWPORT:
         word[2] = std::bit_cast<std::uint32_t>(record.savedFloat[0] - static_cast<float>(a));
         break;
-      case PUMP_SCISSOR:
-        for (int i = 0; i < 2; i++) {
-          const Corner corner = unpack(record.saved[i]);
-          word[1 + i] = 0;
-          pack(word[1 + i], {corner.x, std::clamp(corner.y, a + bias, b + bias - 1) - a});
-        }
+      case PUMP_SCISSOR: {
+        const Corner topLeft = unpack(record.saved[0]), bottomRight = unpack(record.saved[1]);
+        const std::int32_t top = std::max(topLeft.y, a + bias), bottom = std::min(bottomRight.y, b + bias - 1);
+        word[1] = word[2] = 0;
+        pack(word[1], {topLeft.x, top <= bottom ? top - a : 0x1FFF});  // first beyond last: nothing is drawn
+        pack(word[2], {bottomRight.x, bottom - a});
         break;
+      }
       case PUMP_RECTANGLE: {
         const float top = static_cast<float>(a), bottom = static_cast<float>(b);
         setHeight(word, drawable, std::clamp(record.savedFloat[0], top, bottom) - top,

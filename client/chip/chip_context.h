@@ -1,6 +1,7 @@
 // The chip's part of a context: what it is told, and what it has been told.
 #pragma once
 
+#include "client/chip/arrays/path_state.h"
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
 #include "client/chip/occlusion_store.h"
@@ -59,6 +60,8 @@ struct ChipContext {
   std::uint32_t programInstructions;  // room in the engine
   std::uint32_t vertexFormat;
   std::uint32_t matrixChanges;  // kinds of matrices that the engine has not got yet
+
+  TransformPath path;
 
   // Rasteriser routing: where the eight words lie in the image
   std::uint32_t rsBlockRegister;

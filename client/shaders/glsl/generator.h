@@ -88,8 +88,7 @@ class CodeGenerator {
 
   // ---- Constants (constants.cpp) ----
   Operand TraverseConstantNode(const glslang::TConstUnionArray& values, const glslang::TType& type);
-  Operand literal(std::initializer_list<float> values, int width);
-  Operand scalar(float value) { return literal({value}, 1); }
+  Operand scalar(float value);
 
   // ---- Operators (operators.cpp) ----
   Operand TraverseBinaryNode(glslang::TIntermBinary* node);
@@ -150,6 +149,7 @@ class CodeGenerator {
   std::deque<Operand> indices_;
   std::int32_t registers_ = 0;
   std::uint32_t effects_ = 0;  // variables written so far
+  std::size_t finished_ = 0;   // instructions of the functions before the current one
   int depth_ = 0;
   bool succeeded_ = true, stopped_ = false;
 

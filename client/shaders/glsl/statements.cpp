@@ -61,6 +61,7 @@ void CodeGenerator::functionDefinition(TIntermAggregate* node) {
   if (returnFlag_) AddVectorOp(IL_MOV, operandOn(returnFlag_), {constantOperand(IL_0)});
   statement(body);
 
+  finished_ += code().size();
   returns_ = outerReturns;
   returnFlag_ = nullptr;
   function_ = &target_.globalScope;

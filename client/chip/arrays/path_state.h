@@ -1,0 +1,55 @@
+// How vertices travel on the chip's transform path, and what its validation has found out about the present state.
+#pragma once
+
+#include <cstdint>
+
+#include "client/core/gl_zox.h"
+
+enum VertexRoute : std::uint32_t {
+  ROUTE_INLINE = 0,   // as register writes in the command buffer
+  ROUTE_STREAMS = 1,  // fetched by the chip
+};
+
+struct TransformPath {
+  // Kept by glBegin, the draws and the list replays. A change of either makes them validate again, for the
+  // fixed-function programs differ.
+  std::uint32_t route;                 // VertexRoute
+  std::uint32_t emulationMode;         // 0 none, 1 stipple or smooth lines, 2 points; of the last primitive
+  std::uint32_t programColorMaterial;  // the colour-material code that the program applies; 0 on the inline route
+  bool validatingFromDraw;
+
+  bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
+  bool pnTessellation;
+  std::uint32_t pnOutputCount;
+  bool eyeNeeded;                                      // some stage wants positions in eye space
+  bool meshMode;                                       // gathered vertices are handed to the chip as streams
+  bool triangleListOrFan;                              // what is drawn now
+  bool textured, multitextured, normalMap, sphereMap;  // what texture-coordinate sets need
+  bool texgenNeedsEye;
+  bool normalOutputs;  // curved surfaces need eye space, normals and reflections
+
+  // Units of GL_ARB_vertex_blend: those in use, weights that are passed, and positions that a vertex has
+  std::uint32_t blendUnits, blendWeights, blendStreams = 1;
+
+  bool polygonNotFilled;  // on some face
+  bool pointsNeedSize;    // larger ones, or sizes that depend on the vertex
+  bool glslLatch;         // the validators have gone over to a program with a vertex shader
+  bool formatChanged;     // the vertex format must be worked out again
+  bool projectionAffine;
+
+  // Vertex arrays
+  bool arraysFast;  // they may take the application's fast path
+  bool rangeChanged[2];
+  bool wideIndices;
+  std::uint32_t arrayElementForm;
+
+  // Immediate mode
+  bool countsVertices;                       // a long primitive has been cut once: from now on vertices are counted
+  void (*savedVertex3fv)(const GLfloat* v);  // while quads are drawn as fans
+  std::uint32_t* restart;                    // packets on their way into the next buffer
+  std::uint32_t restartCapacity;
+  std::uint32_t* firstVertex;
+  std::uint32_t firstVertexDwords, firstVertexCapacity;
+  bool firstVertexSaved;  // of the open line loop, fan or polygon
+  bool replayInstalled, recordingAllowed;
+};

@@ -10,6 +10,9 @@
 #include "client/pending/pending.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
+// Nobody knows yet what a program reads: it gets all.
+PENDING std::uint32_t fragmentTextureSets(const ContextRecord*) { return 0xFF; }
+
 extern "C" {
 
 #define NOTHING_TO_DO(routine) \

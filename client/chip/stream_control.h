@@ -31,8 +31,9 @@ struct StreamControlList {
   const std::uint16_t* swizzle;
   std::uint16_t arrayControl[maxStreams];
   std::uint16_t arraySwizzle[maxStreams];
-  std::int32_t streamOf[STREAM_ATTRIBUTE_COUNT];  // -1: not sent
-  std::uint32_t inputOf[vertexInputs];            // by the vertex program in use
+  std::int32_t streamOf[STREAM_ATTRIBUTE_COUNT];       // -1: not sent
+  std::int32_t arrayStreamOf[STREAM_ATTRIBUTE_COUNT];  // the same for the array list
+  std::uint32_t inputOf[vertexInputs];                 // by the vertex program in use
 };
 
 // The texture sets that the fragment program or shader in effect reads, one bit each.

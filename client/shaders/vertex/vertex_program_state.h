@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/shaders/vertex/ffx_key.h"
+#include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex/varying_sets.h"
 
 struct ContextRecord;
@@ -11,6 +12,7 @@ struct VertexShaderObject;
 
 struct VertexProgramState {
   FfxProgramKey ffxKey;
+  FfxState ffx;
 
   VertexShaderObject* current;      // the vertex program or shader in effect
   ILVertexProgram* currentIl;       // the program last activated on the chip

@@ -1,6 +1,7 @@
 // Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
-#include "client/chip/packets.h"
 #include "client/chip/stream_control.h"
+
+#include "client/chip/packets.h"
 #include "client/state/shared_objects.h"
 
 namespace {
@@ -26,7 +27,8 @@ StreamFormat formatOf(GLenum type, int size) {
       return {4, 1, type == GL_BYTE};
     case GL_SHORT:
     case GL_UNSIGNED_SHORT:
-      return {static_cast<std::uint8_t>(size < 3 ? 6 : 7), static_cast<std::uint8_t>(size < 3 ? 1 : 2), type == GL_SHORT};
+      return {static_cast<std::uint8_t>(size < 3 ? 6 : 7), static_cast<std::uint8_t>(size < 3 ? 1 : 2),
+              type == GL_SHORT};
     case GL_INT:
     case GL_UNSIGNED_INT:
     case GL_FLOAT:
@@ -63,8 +65,8 @@ int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size
   const std::uint32_t input = streams.inputOf[attribute];
   streams.arrayControl[streams.arrayCount] =
       static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | (normalise != 0) << 15);
-  streams.arraySwizzle[streams.arrayCount] =
-      static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] | (input == unusedInput ? 0 : allComponents));
+  streams.arraySwizzle[streams.arrayCount] = static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
+                                                                        (input == unusedInput ? 0 : allComponents));
   streams.arrayCount++;
   return format.dwords;
 }
@@ -111,7 +113,8 @@ void __TavikValidateProgStreamControl(ContextRecord* ctx) {
     for (int i = 0; i < 3; i++) add(STREAM_LIGHT_COLORS + i);
     if (ctx->attribs.lighting.twoSide)
       for (int i = 0; i < 4; i++) add(STREAM_BACK_COLORS + i);
-  } else if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY]) {
+  } else if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+             enabled[ENABLE_FRAGMENT_READS_SECONDARY]) {
     add(STREAM_LIGHT_COLORS);
   }
   const std::uint32_t sets = textureSets(ctx);
@@ -143,7 +146,8 @@ void __TavikPSCWrite(ContextRecord* ctx) {
   if (!words || !streams.control) return;
   PacketWriter out(ctx, 2 * words + 2);
   if (!out) return;
-  for (const auto& [address, list] : {std::pair{REG_STREAM_CONTROL, streams.control}, {REG_STREAM_SWIZZLE, streams.swizzle}}) {
+  for (const auto& [address, list] :
+       {std::pair{REG_STREAM_CONTROL, streams.control}, {REG_STREAM_SWIZZLE, streams.swizzle}}) {
     out.word(registerHeader(address, words));
     for (std::uint32_t i = 0; i < words; i++)
       out.word(list[2 * i] | (2 * i + 1 < streams.count ? static_cast<std::uint32_t>(list[2 * i + 1]) << 16 : 0));
@@ -151,13 +155,14 @@ void __TavikPSCWrite(ContextRecord* ctx) {
 }
 
 // How many vertices the engine works on at once, by the vectors that the program reads, writes and keeps.
-void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::uint32_t outputs, std::uint32_t temporaries) {
+void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::uint32_t outputs,
+                                 std::uint32_t temporaries) {
   ChipContext& chip = ctx->chipContext;
   const bool quisk = chip.flags & CHIP_QUISK;
   const std::uint32_t slots = quisk ? 128 : 72, limit = quisk ? 6 : 5;
   const auto fitting = [slots](std::uint32_t vectors) { return vectors ? slots / vectors : slots; };
   const std::uint32_t most = chip.flags & CHIP_SELVO ? 8 : 10;
-  const std::uint32_t batch = std::min({fitting(inputs), fitting(outputs), most});
+  const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), most);
   const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
   if (chip.shadow.change(REG_VAP_CONTROL, 0xFF, batch | second << 4)) chip.vertexControlDirty = true;
   if (!chip.vertexControlDirty) return;

@@ -32,7 +32,7 @@ struct TransformPath {
   std::uint32_t blendUnits, blendWeights, blendStreams = 1;
 
   bool polygonNotFilled;      // on some face
-  bool pointSizeOutput;        // the engine writes a size for each vertex
+  bool pointSizeOutput;       // the engine writes a size for each vertex
   bool pointsNeedSize;        // larger ones, or sizes that depend on the vertex
   bool inlineControl;         // the vertex engine is set up for the inline route
   bool inlineStreamsPending;  // the chip must be told of the inline streams again

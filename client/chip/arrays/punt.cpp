@@ -1,5 +1,5 @@
-// Can the chip's vertex engine draw the present state? If not, the generic pipeline transforms the vertices and the chip
-// only draws what it is handed; the way back leads through here too.
+// Can the chip's vertex engine draw the present state? If not, the generic pipeline transforms the vertices and the
+// chip only draws what it is handed; the way back leads through here too.
 #include "client/chip/arrays/validation.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
@@ -41,7 +41,7 @@ bool texturesRefused(ContextRecord* ctx) {
     TextureObject* texture = ctx->texture.unit[unit].current;
     if (!texture) continue;
     if (limitsLevels(texture)) return true;
-    if (__glZOXPuntNPOTtextureToSW && __glZOXPuntNPOTtextureToSW(ctx, texture)) return true;
+    if (__glZOXPuntNPOTtextureToSW(ctx, texture)) return true;
   }
   return needsEmulation(ctx) && (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) && ctx->chipContext.stippleUnit < 0;
 }
@@ -52,14 +52,15 @@ bool programsRefused(ContextRecord* ctx) {
     const ILVertexProgram* program = ctx->vertexPrograms.currentIl;
     if (program && program->failed) return true;
   }
-  if (ctx->glsl.currentProgram && ctx->glsl.fragmentShader && (stippled(ctx) || enabled[ENABLE_LINE_SMOOTH])) return true;
+  if (ctx->glsl.currentProgram && ctx->glsl.fragmentShader && (stippled(ctx) || enabled[ENABLE_LINE_SMOOTH]))
+    return true;
   return programmable(ctx) && ctx->fragmentPrograms.softwareShader;
 }
 
 bool buffersRefused(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
-  const bool wide = color && color->surface && color->surface->bytesPerPixel > 4;
+  const bool wide = color && (color->isFloat || color->bitsPerPixel > 32);
   if (wide && (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT])) return true;
   if (!enabled[ENABLE_STENCIL_TEST]) return false;
   const StencilAttribs& stencil = ctx->attribs.stencil;

@@ -1,5 +1,5 @@
-// Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where the
-// state asks for other entry points or for the processor, those take over.
+// Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where
+// the state asks for other entry points or for the processor, those take over.
 #include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
 #include "client/core/optional.h"
@@ -137,15 +137,16 @@ void countBlendUnits(ContextRecord* ctx) {
 bool needsEyeSpace(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const TransformPath& path = ctx->chipContext.path;
-  const bool fogDepth = ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH &&
-                        (ctx->glsl.readsFogCoord || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || enabled[ENABLE_FOG_IN_EFFECT]);
-  return ctx->attribs.enables.clipPlaneEnables || enabled[ENABLE_LIGHTING] || fogDepth || ctx->attribs.point.attenuated ||
-         path.normalMap || path.sphereMap || path.texgenNeedsEye;
+  const bool fogDepth =
+      ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH &&
+      (ctx->glsl.readsFogCoord || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || enabled[ENABLE_FOG_IN_EFFECT]);
+  return ctx->attribs.enables.clipPlaneEnables || enabled[ENABLE_LIGHTING] || fogDepth ||
+         ctx->attribs.point.attenuated || path.normalMap || path.sphereMap || path.texgenNeedsEye;
 }
 
 bool replacesCoordinates(const ContextRecord* ctx) {
-  for (const TexEnvRecord& environment : ctx->attribs.texture.environment)
-    if (environment.coordReplace) return true;
+  for (const auto& unit : ctx->attribs.texture.unit)
+    if (unit.env.coordReplace) return true;
   return false;
 }
 
@@ -167,7 +168,7 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   if (!(ctx->dirty.dirtyA & DIRTY_PN_TRIANGLES)) return false;
   const bool on = __glZOXTCLInitHosVertexCache && ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] &&
-                  ctx->attribs.eval.pnTessellation > 0;
+                  ctx->vertex.pnTriangles.tessellationLevel > 0;
   path.pnTessellation = on;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
   if (on) path.normalOutputs = true, path.pnOutputCount = 2;
@@ -337,8 +338,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
     }
   }
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
-  constexpr std::uint32_t arrayReasons = DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM |
-                                         DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
+  constexpr std::uint32_t arrayReasons =
+      DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
     pickArrays(ctx);
     dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
@@ -386,7 +387,8 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   __glMarkAllStateDirty(ctx);
   if (path.glslLatch) {
-    if (__TavikGLSLVertexShaderUpdateVertexFormat) ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
+    if (__TavikGLSLVertexShaderUpdateVertexFormat)
+      ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
     if (__TavikGLSLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
     ctx->procs.validate = __TavikTCLValidate;
     return false;

@@ -27,7 +27,8 @@ std::uint32_t inputsOf(const ContextRecord* ctx) {
   std::uint32_t inputs = INPUT_POSITION_COLOR;
   if (path.pnTessellation || path.normalMap || path.sphereMap) inputs |= INPUT_NORMAL;
   if (lighting) inputs = ctx->attribs.lighting.twoSide ? INPUT_TWO_SIDES : INPUT_LIGHTING;
-  const bool fogRead = enabled[ENABLE_FOG_IN_EFFECT] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord;
+  const bool fogRead =
+      enabled[ENABLE_FOG_IN_EFFECT] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord;
   if (lighting || (fogRead && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT)) inputs |= INPUT_FOG;
   if (enabled[ENABLE_VERTEX_BLEND]) {
     inputs |= INPUT_WEIGHTS;
@@ -38,7 +39,8 @@ std::uint32_t inputsOf(const ContextRecord* ctx) {
 
 bool secondaryRead(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY];
+  return enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+         enabled[ENABLE_FRAGMENT_READS_SECONDARY];
 }
 
 std::uint32_t colorsOf(const ContextRecord* ctx) {
@@ -115,7 +117,8 @@ void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
   row(REG_STREAM_NORMAL, current.streamNormal[1], 3);
   row(REG_COLOR, current.color, 4);
   row(REG_SECONDARY_COLOR, current.secondaryColor, 4);
-  for (std::uint32_t unit = 0; unit < maxTextureCoords; unit++) row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
+  for (std::uint32_t unit = 0; unit < maxTextureCoords; unit++)
+    row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
   for (std::uint32_t i = 0; i < 4; i++) row(REG_WEIGHT + 4 * i, &current.weight[i], 1);
   out.reg(REG_EDGE_FLAG, current.edgeFlag ? 1 : 0);
   out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord) & 0x7FFFFFFF);

@@ -54,25 +54,25 @@ inline void writeSecondaryColor(const Type* c) {
 
 }  // namespace
 
-#define COLOR(set, write, suffix, type)                                           \
-  void __glim_TavikTCL##set##3##suffix(type r, type g, type b) {                  \
-    const type c[] = {r, g, b};                                                   \
-    write<3>(c);                                                                  \
-  }                                                                               \
-  void __glim_TavikTCL##set##4##suffix(type r, type g, type b, type a) {          \
-    const type c[] = {r, g, b, a};                                                \
-    write<4>(c);                                                                  \
-  }                                                                               \
-  void __glim_TavikTCL##set##3##suffix##v(const type* c) { write<3>(c); }         \
+#define COLOR(set, write, suffix, type)                                   \
+  void __glim_TavikTCL##set##3##suffix(type r, type g, type b) {          \
+    const type c[] = {r, g, b};                                           \
+    write<3>(c);                                                          \
+  }                                                                       \
+  void __glim_TavikTCL##set##4##suffix(type r, type g, type b, type a) {  \
+    const type c[] = {r, g, b, a};                                        \
+    write<4>(c);                                                          \
+  }                                                                       \
+  void __glim_TavikTCL##set##3##suffix##v(const type* c) { write<3>(c); } \
   void __glim_TavikTCL##set##4##suffix##v(const type* c) { write<4>(c); }
-#define COLORS(set, write)         \
-  COLOR(set, write, b, GLbyte)     \
-  COLOR(set, write, s, GLshort)    \
-  COLOR(set, write, i, GLint)      \
-  COLOR(set, write, ub, GLubyte)   \
-  COLOR(set, write, us, GLushort)  \
-  COLOR(set, write, ui, GLuint)    \
-  COLOR(set, write, f, GLfloat)    \
+#define COLORS(set, write)        \
+  COLOR(set, write, b, GLbyte)    \
+  COLOR(set, write, s, GLshort)   \
+  COLOR(set, write, i, GLint)     \
+  COLOR(set, write, ub, GLubyte)  \
+  COLOR(set, write, us, GLushort) \
+  COLOR(set, write, ui, GLuint)   \
+  COLOR(set, write, f, GLfloat)   \
   COLOR(set, write, d, GLdouble)
 
 #define SECONDARY(suffix, type)                                              \

@@ -60,23 +60,23 @@ inline void setFogCoord(float coordinate) {
   }                                                             \
   void __glim_TavikTCLNormal3##suffix##v(const type* n) { writeNormal(n); }
 
-#define COORDINATE_FORMS(suffix, type, name, ending, target, arguments, write) \
-  void __glim_TavikTCL##name##1##suffix##ending(target type s) {               \
-    const type c[] = {s};                                                      \
-    write<1>(arguments c);                                                     \
-  }                                                                            \
-  void __glim_TavikTCL##name##2##suffix##ending(target type s, type t) {       \
-    const type c[] = {s, t};                                                   \
-    write<2>(arguments c);                                                     \
-  }                                                                            \
-  void __glim_TavikTCL##name##3##suffix##ending(target type s, type t, type r) { \
-    const type c[] = {s, t, r};                                                \
-    write<3>(arguments c);                                                     \
-  }                                                                            \
-  void __glim_TavikTCL##name##4##suffix##ending(target type s, type t, type r, type q) { \
-    const type c[] = {s, t, r, q};                                             \
-    write<4>(arguments c);                                                     \
-  }                                                                            \
+#define COORDINATE_FORMS(suffix, type, name, ending, target, arguments, write)                      \
+  void __glim_TavikTCL##name##1##suffix##ending(target type s) {                                    \
+    const type c[] = {s};                                                                           \
+    write<1>(arguments c);                                                                          \
+  }                                                                                                 \
+  void __glim_TavikTCL##name##2##suffix##ending(target type s, type t) {                            \
+    const type c[] = {s, t};                                                                        \
+    write<2>(arguments c);                                                                          \
+  }                                                                                                 \
+  void __glim_TavikTCL##name##3##suffix##ending(target type s, type t, type r) {                    \
+    const type c[] = {s, t, r};                                                                     \
+    write<3>(arguments c);                                                                          \
+  }                                                                                                 \
+  void __glim_TavikTCL##name##4##suffix##ending(target type s, type t, type r, type q) {            \
+    const type c[] = {s, t, r, q};                                                                  \
+    write<4>(arguments c);                                                                          \
+  }                                                                                                 \
   void __glim_TavikTCL##name##1##suffix##v##ending(target const type* c) { write<1>(arguments c); } \
   void __glim_TavikTCL##name##2##suffix##v##ending(target const type* c) { write<2>(arguments c); } \
   void __glim_TavikTCL##name##3##suffix##v##ending(target const type* c) { write<3>(arguments c); } \
@@ -85,8 +85,8 @@ inline void setFogCoord(float coordinate) {
 #define COMMA ,
 #define TARGET GLenum target COMMA
 #define TARGET_VALUE target COMMA
-#define TEX_COORD(suffix, type)                                                        \
-  COORDINATE_FORMS(suffix, type, TexCoord, , NOTHING, NOTHING, writeTexCoord)          \
+#define TEX_COORD(suffix, type)                                               \
+  COORDINATE_FORMS(suffix, type, TexCoord, , NOTHING, NOTHING, writeTexCoord) \
   COORDINATE_FORMS(suffix, type, MultiTexCoord, ARB, TARGET, TARGET_VALUE, writeMultiTexCoord)
 
 extern "C" {

@@ -72,7 +72,8 @@ void setShininess(ContextRecord* ctx, const Faces& faces, float value) {
   for (int i = 0; i < faces.count; i++) faces.record[faces.first + i]->shininess = value;
   if (writesNow(ctx, MATERIAL_SHININESS)) {
     const std::uint32_t words[] = {std::bit_cast<std::uint32_t>(value), std::bit_cast<std::uint32_t>(value)};
-    finishPackets(ctx, writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
+    finishPackets(ctx,
+                  writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
   }
   tellPrograms(ctx);
 }
@@ -89,7 +90,8 @@ void setColor(ContextRecord* ctx, const Faces& faces, const Component& component
     std::memcpy(words + 4, color, 16);
     std::uint32_t* out = ctx->chipContext.commands.write;
     for (int i = 0; i < faces.count; i++)
-      out = writeRegisters(out, REG_MATERIAL + faceStep * (faces.first + i) + component.offset, words, component.dwords);
+      out =
+          writeRegisters(out, REG_MATERIAL + faceStep * (faces.first + i) + component.offset, words, component.dwords);
     finishPackets(ctx, out);
   }
   tellPrograms(ctx);

@@ -1,5 +1,5 @@
-// A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there whole,
-// of a long one the vertices that its next triangle or line needs.
+// A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there
+// whole, of a long one the vertices that its next triangle or line needs.
 #include <algorithm>
 
 #include "client/chip/arrays/primitives.h"
@@ -63,7 +63,8 @@ void cutHere(ContextRecord* ctx, GLenum mode) {
 
 void moveWhole(ContextRecord* ctx, std::uint32_t* start, std::uint32_t dwords) {
   ChipContext& chip = ctx->chipContext;
-  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, start, dwords)) return cutHere(ctx, ctx->vertex.cache.primitive);
+  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, start, dwords))
+    return cutHere(ctx, ctx->vertex.cache.primitive);
   chip.commands.write = start;
   submitOpen(ctx);
   // A context without a buffer drops the primitive.

@@ -17,19 +17,19 @@ inline void writeVertex(const Type* v) {
 
 }  // namespace
 
-#define VERTEX(suffix, type, ending, counted)                                    \
-  void __glim_TavikTCLVertex2##suffix##ending(type x, type y) {                  \
-    const type v[] = {x, y};                                                     \
-    writeVertex<counted, 2>(v);                                                  \
-  }                                                                              \
-  void __glim_TavikTCLVertex3##suffix##ending(type x, type y, type z) {          \
-    const type v[] = {x, y, z};                                                  \
-    writeVertex<counted, 3>(v);                                                  \
-  }                                                                              \
-  void __glim_TavikTCLVertex4##suffix##ending(type x, type y, type z, type w) {  \
-    const type v[] = {x, y, z, w};                                               \
-    writeVertex<counted, 4>(v);                                                  \
-  }                                                                              \
+#define VERTEX(suffix, type, ending, counted)                                                   \
+  void __glim_TavikTCLVertex2##suffix##ending(type x, type y) {                                 \
+    const type v[] = {x, y};                                                                    \
+    writeVertex<counted, 2>(v);                                                                 \
+  }                                                                                             \
+  void __glim_TavikTCLVertex3##suffix##ending(type x, type y, type z) {                         \
+    const type v[] = {x, y, z};                                                                 \
+    writeVertex<counted, 3>(v);                                                                 \
+  }                                                                                             \
+  void __glim_TavikTCLVertex4##suffix##ending(type x, type y, type z, type w) {                 \
+    const type v[] = {x, y, z, w};                                                              \
+    writeVertex<counted, 4>(v);                                                                 \
+  }                                                                                             \
   void __glim_TavikTCLVertex2##suffix##v##ending(const type* v) { writeVertex<counted, 2>(v); } \
   void __glim_TavikTCLVertex3##suffix##v##ending(const type* v) { writeVertex<counted, 3>(v); } \
   void __glim_TavikTCLVertex4##suffix##v##ending(const type* v) { writeVertex<counted, 4>(v); }

@@ -36,7 +36,8 @@ void setWeights(GLint size, const Type* weights) {
 // The stream's number; below 0 with an error.
 int streamOf(const ContextRecord* ctx, GLenum stream) {
   const GLenum number = stream - GL_VERTEX_STREAM0_ZOX;
-  if (number < static_cast<GLenum>(ctx->limits.vertexStreams) && number < maxVertexStreams) return static_cast<int>(number);
+  if (number < static_cast<GLenum>(ctx->limits.vertexStreams) && number < maxVertexStreams)
+    return static_cast<int>(number);
   __glSetError(GL_INVALID_ENUM);
   return -1;
 }
@@ -66,28 +67,29 @@ void setStreamNormal(ContextRecord* ctx, int stream, const Type* n) {
   void __glim_TavikTCLWeight##suffix##vARB(GLint size, const type* weights) { setWeights(size, weights); }
 
 // Stream 0 is the vertex itself.
-#define STREAM(name, plain, size, suffix, type, parameters, values, set)                       \
-  void __glim_TavikTCL##name##size##suffix##ZOX parameters {                                   \
-    ContextRecord* ctx = currentContext();                                                     \
-    const int number = streamOf(ctx, stream);                                                  \
-    const type v[] = values;                                                                   \
-    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v);         \
-    if (number > 0) set(ctx, number, v);                                                       \
-  }                                                                                            \
-  void __glim_TavikTCL##name##size##suffix##vZOX(GLenum stream, const type* v) {               \
-    ContextRecord* ctx = currentContext();                                                     \
-    const int number = streamOf(ctx, stream);                                                  \
-    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v);         \
-    if (number > 0) set(ctx, number, v);                                                       \
+#define STREAM(name, plain, size, suffix, type, parameters, values, set)               \
+  void __glim_TavikTCL##name##size##suffix##ZOX parameters {                           \
+    ContextRecord* ctx = currentContext();                                             \
+    const int number = streamOf(ctx, stream);                                          \
+    const type v[] = values;                                                           \
+    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v); \
+    if (number > 0) set(ctx, number, v);                                               \
+  }                                                                                    \
+  void __glim_TavikTCL##name##size##suffix##vZOX(GLenum stream, const type* v) {       \
+    ContextRecord* ctx = currentContext();                                             \
+    const int number = streamOf(ctx, stream);                                          \
+    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v); \
+    if (number > 0) set(ctx, number, v);                                               \
   }
-#define LIST(...) {__VA_ARGS__}
-#define POSITIONS(suffix, type)                                                                                       \
-  STREAM(VertexStream, Vertex, 2, suffix, type, (GLenum stream, type x, type y), LIST(x, y), setStreamPosition<2>)     \
-  STREAM(VertexStream, Vertex, 3, suffix, type, (GLenum stream, type x, type y, type z), LIST(x, y, z),                \
-         setStreamPosition<3>)                                                                                         \
-  STREAM(VertexStream, Vertex, 4, suffix, type, (GLenum stream, type x, type y, type z, type w), LIST(x, y, z, w),     \
+#define LIST(...) \
+  { __VA_ARGS__ }
+#define POSITIONS(suffix, type)                                                                                    \
+  STREAM(VertexStream, Vertex, 2, suffix, type, (GLenum stream, type x, type y), LIST(x, y), setStreamPosition<2>) \
+  STREAM(VertexStream, Vertex, 3, suffix, type, (GLenum stream, type x, type y, type z), LIST(x, y, z),            \
+         setStreamPosition<3>)                                                                                     \
+  STREAM(VertexStream, Vertex, 4, suffix, type, (GLenum stream, type x, type y, type z, type w), LIST(x, y, z, w), \
          setStreamPosition<4>)
-#define NORMALS(suffix, type)                                                                                   \
+#define NORMALS(suffix, type) \
   STREAM(NormalStream, Normal, 3, suffix, type, (GLenum stream, type x, type y, type z), LIST(x, y, z), setStreamNormal)
 
 extern "C" {

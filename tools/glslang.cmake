@@ -1,5 +1,5 @@
 # glslang_front: the installed front end of the shading language, for the driver alone. Its own C interface has the same
-# names as the driver's compiler (ShCompile ...), so a copy of the library is linked in which those functions have others.
+# names as the driver's compiler (ShCompile ...), so a copy of the library is linked in which they are others.
 find_library(GLSLANG_PARSER MachineIndependent REQUIRED)
 find_library(GLSLANG_OS OSDependent REQUIRED)
 find_library(GLSLANG_COMPILER OGLCompiler REQUIRED)

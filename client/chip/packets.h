@@ -12,10 +12,8 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "abi/ring.h"
 #include "client/core/context.h"
-
-constexpr std::uint32_t packetFiller = 0x80000000;
-constexpr std::uint32_t packetNop = 0xC0001000;  // and one word that the chip skips
 
 enum PacketOpcode : std::uint32_t {
   OP_NOP = 0x10,

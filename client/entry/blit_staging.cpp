@@ -3,13 +3,9 @@
 #include <algorithm>
 
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/entry/blit.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
-
-OPTIONAL(__glZOXTCLCreateCachedVertexBuffer)
-OPTIONAL(__glZOXTCLFreeCachedVertexBuffer)
 
 namespace {
 
@@ -28,8 +24,7 @@ BlitStaging* create(ContextRecord* ctx) {
   BlitStagingList& list = ctx->entry.staging;
   auto* staging = static_cast<BlitStaging*>(ctx->imports.malloc(sizeof(BlitStaging)));
   if (!staging) return nullptr;
-  if (!__glZOXTCLCreateCachedVertexBuffer ||
-      !__glZOXTCLCreateCachedVertexBuffer(ctx, &staging->buffer, bufferSize, kinds)) {
+  if (!__glZOXTCLCreateCachedVertexBuffer(ctx, &staging->buffer, bufferSize, kinds)) {
     ctx->imports.free(staging);
     return nullptr;
   }

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <thread>
 
+#include "client/chip/packets.h"
 #include "client/entry/drawable.h"
 #include "client/entry/fake_ring.h"
 #include "client/testing/test_context.h"
@@ -61,6 +62,15 @@ TEST_F(Commands, goToTheRingWithAnEmptyPacketBehindThem) {
 
   __glZOXSubmitBM(test.get());
   EXPECT_TRUE(read().empty()) << "there was nothing to submit";
+}
+
+TEST_F(Commands, areSubmittedWhenAPacketFindsNoRoom) {
+  const IndirectBuffer* first = commands.buffer;
+  write(static_cast<std::uint32_t>(commands.roomLeft()) - 1);
+  EXPECT_EQ(reserve(test.get(), 2), commands.begin);
+  EXPECT_NE(commands.buffer, first);
+  EXPECT_EQ(commands.lastSubmitted, 1);
+  EXPECT_EQ(reserve(test.get(), bufferSize / 4), nullptr) << "no buffer is that large";
 }
 
 TEST_F(Commands, startWithTheChipsState) {

@@ -29,7 +29,8 @@ struct EntryState {
 
   FramebufferObjectState framebuffers;
   BlitStagingList staging;
-  VertexHeap** vertexHeaps;  // of the display lists that the context shares
+  VertexHeap** vertexHeaps;    // of the display lists that the context shares; null without lists
+  VertexHeap* ownVertexHeaps;  // in their place
   VmmSurfaceRecord* pointTexture;
   bool frontWanted;  // drawing marks the front buffer as changed, whatever the draw buffer says
   bool multiSubmit;

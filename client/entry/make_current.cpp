@@ -20,10 +20,6 @@ OPTIONAL(__glGenericPickVertexArrayProcs)
 OPTIONAL(__glGenericPickStoreProcs)
 OPTIONAL(__glComputeClipBox)
 OPTIONAL(__glUpdateDepthRange)
-OPTIONAL(__glTCLCopyIndicesByte)
-OPTIONAL(__glTCLCopyIndicesShort)
-OPTIONAL(__glTCLCopyIndicesInt)
-OPTIONAL(__glTCLCopyIndicesIntToInt)
 OPTIONAL(__glZOXFreePointTexture)
 extern "C" [[gnu::weak]] void __glZOXTCLHosControlFree(ContextRecord* ctx);
 extern "C" [[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);

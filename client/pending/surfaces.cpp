@@ -8,5 +8,4 @@
 
 extern "C" {
 PENDING ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) { return ctx; }
-PENDING void __glZOXInitDisplayListManager(ContextRecord*) {}
 }

@@ -60,6 +60,7 @@ Operand CodeGenerator::AddSelectOp(ILRelation relation, std::uint32_t compareVal
 }
 
 void CodeGenerator::move(const Operand& destination, const Operand& source) {
+  if (stopped_) return;
   noteWhole(source);
   noteWhole(destination);
   const std::int32_t registers = destination.type.GetRegisterUsed();
@@ -145,6 +146,7 @@ bool CodeGenerator::retarget(const Operand& destination, const Operand& source) 
 
 Operand CodeGenerator::assign(const Operand& destination, const Operand& source) {
   ++effects_;
+  if (stopped_ || !destination.symbol) return destination;
   if (destination.index)
     AddComponentSelectOp(destination, source);
   else if (!retarget(destination, source))

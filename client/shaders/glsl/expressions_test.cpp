@@ -168,6 +168,10 @@ const Case cases[] = {
     {"mat2", "mat2(v3a, v3b)"},
     {"mat3", "mat3(v3a, v3b, fa, v2a)"},
     {"mat2", "mat2(v4a)"},
+    {"vec4", "vec4(fa, m2a)"},
+    {"vec4", "vec4(m2a)"},
+    {"vec2", "vec2(m3a)"},
+    {"float", "float(m3a)"},
 
     {"vec2", "vec2(radians(fb), fa)"},
     {"vec3", "degrees(v3a)"},

@@ -123,6 +123,18 @@ void declareInputs(const LinkedStage& stage, Writer& writer) {
   if (stage.usesFragCoord) writer.declare(ilOpcodeToken(IL_DCL, position), IL_REG_WINDOW_POS, 0);
 }
 
+// A move into itself, left where two values got one register.
+bool isNothing(const LinkedInstruction& i) {
+  const LinkedOperand &to = i.destination, &from = i.sources[0];
+  if (i.opcode() != IL_MOV || !to.isTemporary() || !from.isTemporary() || to.number != from.number || to.address >= 0 ||
+      from.address >= 0 || to.modifier & ilSaturate)
+    return false;
+  for (unsigned c = 0; c < 4; ++c)
+    if (ilWriteControl(to.modifier, c) && (ilSelectOf(from.modifier, c) != c || ilNegated(from.modifier, c)))
+      return false;
+  return true;
+}
+
 bool writesFragment(const LinkedStage& stage) {
   return std::ranges::any_of(stage.globals, [](const auto& entry) {
     const SymbolFreq output = entry.second.symbol->output;
@@ -145,7 +157,10 @@ bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int unifor
                          .destination = {IL_REG_COLOR_OUT, -1, 0, ilWriteAll},
                          .sources = {{.modifier = ilReplicate(IL_0)}}});
   const bool hasLoop = std::ranges::any_of(code.code, [](const LinkedInstruction& i) { return i.opcode() == IL_LOOP; });
-  if (!hasLoop && code.code.size() <= maxFlattened) flatten(code);
+  if (!hasLoop && code.code.size() <= maxFlattened) {
+    flatten(code);
+    shorten(code);
+  }
   const std::vector<Words> literals = packLiterals(code, uniformRegisters);
   const std::int32_t temporaries = numberTemporaries(code);
   result.constants = uniformRegisters + static_cast<int>(literals.size());
@@ -174,7 +189,8 @@ bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int unifor
     writer.instruction({.token = IL_MOV,
                         .destination = {IL_REG_TEMP, 0, temporaries - 1, ilWriteAll},
                         .sources = {{.modifier = ilReplicate(IL_0)}}});
-  for (const LinkedInstruction& instruction : code.code) writer.instruction(instruction);
+  for (const LinkedInstruction& instruction : code.code)
+    if (!isNothing(instruction)) writer.instruction(instruction);
   writer.word(IL_END);
   if (result.tokens.size() <= maxTokens) return true;
   sink.info += "The program is too long with all functions in their callers' places.\n";

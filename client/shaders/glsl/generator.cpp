@@ -7,7 +7,7 @@ using namespace glslang;
 namespace glsl {
 
 // The deepest tree: every level costs stack, and shaders come from anywhere.
-constexpr int maxDepth = 4000;
+constexpr int maxDepth = 500;
 
 CodeGenerator::CodeGenerator(TZOXCompiler& target, const ShCompileOptions& options)
     : target_(target), options_(options), function_(&target.globalScope) {}
@@ -49,7 +49,7 @@ Operand CodeGenerator::placeholder(const TIntermTyped* node) {
 
 Operand CodeGenerator::TraverseNode(TIntermNode* node) {
   if (!node) return {};
-  if (depth_ == maxDepth) giveUp("expression too complex");
+  if (depth_ == maxDepth) giveUp("nested too deeply");
   if (stopped_) return constantOperand(IL_0);
   ++depth_;
   Operand value;

@@ -52,6 +52,8 @@ struct StageCode {
 bool assemble(const LinkedStage& stage, StageCode& result);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage);
+// Drops moves that nobody needs. Only for code without flow.
+void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register, behind the uniforms. Returns the registers' contents.
 std::vector<Words> packLiterals(StageCode& stage, int firstRegister);
 // Gives temporaries that are not needed at the same time the same registers. Returns how many there are.

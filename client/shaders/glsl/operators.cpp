@@ -36,6 +36,12 @@ constexpr ScalarFunction vectorFunctions[] = {
     {EOpFract, IL_FRC}, {EOpDPdx, IL_DSX}, {EOpDPdy, IL_DSY},  {EOpFwidth, IL_FWIDTH},
 };
 
+bool isArithmetic(TOperator op) {
+  return op == EOpAdd || op == EOpSub || op == EOpMul || op == EOpDiv || op == EOpVectorTimesScalar ||
+         op == EOpMatrixTimesScalar || op == EOpMatrixTimesMatrix || op == EOpVectorTimesMatrix ||
+         op == EOpMatrixTimesVector;
+}
+
 template <class Table>
 const ScalarFunction* find(const Table& table, TOperator op) {
   const auto row = std::ranges::find(table, op, &ScalarFunction::op);
@@ -49,7 +55,7 @@ const ScalarFunction* find(const Table& table, TOperator op) {
 Operand CodeGenerator::TraverseBinaryNode(TIntermBinary* node) {
   TIntermTyped* const left = node->getLeft();
   TIntermTyped* const right = node->getRight();
-  TOperator op = node->getOp();
+  const TOperator op = node->getOp();
   switch (op) {
     case EOpIndexDirect:
       return constantIndex(TraverseNode(left), indexOf(right));
@@ -91,9 +97,24 @@ Operand CodeGenerator::TraverseBinaryNode(TIntermBinary* node) {
     const Operand target = TraverseNode(left);
     return assign(target, arithmetic(row.op, node, ReadOperand(target), Preserve(value, after)));
   }
-  const auto [first, second] = values(left, right);
-  if (op == EOpEqual || op == EOpNotEqual) return AddCompareOp(op == EOpEqual, left->getType(), first, second);
-  return arithmetic(op, node, first, second);
+
+  // a + b + c ... is a tree as deep as it is long, so its left branch is walked without recursion.
+  std::vector<TIntermBinary*> chain = {node};
+  while (TIntermBinary* inner = chain.back()->getLeft()->getAsBinaryNode()) {
+    if (!isArithmetic(inner->getOp())) break;
+    chain.push_back(inner);
+  }
+  Operand value = Value(chain.back()->getLeft());
+  for (; !chain.empty() && !stopped_; chain.pop_back()) {
+    TIntermBinary* const next = chain.back();
+    const Mark after = mark();
+    const Operand second = Value(next->getRight());
+    const Operand first = Preserve(value, after);
+    const bool equality = next->getOp() == EOpEqual || next->getOp() == EOpNotEqual;
+    value = equality ? AddCompareOp(next->getOp() == EOpEqual, next->getLeft()->getType(), first, second)
+                     : arithmetic(next->getOp(), next, first, second);
+  }
+  return value;
 }
 
 Operand CodeGenerator::arithmetic(TOperator op, const TIntermTyped* node, const Operand& left, const Operand& right) {

@@ -1,6 +1,8 @@
 // Whole programs: compiled, linked and run by the interpreter.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "client/shaders/glsl/test_program.h"
 #include "client/shaders/il/text.h"
 
@@ -19,7 +21,7 @@ TEST(Programs, BothStages) {
   ASSERT_EQ(p.run(SH_VERTEX), IL_FAULT_NONE);
   EXPECT_EQ(p.value(p.machine->position.registers[0]), (Vec4{7, 9, 11, 1}));
   EXPECT_EQ(p.value(p.machine->colours.registers[0]), (Vec4{0.25f, 0.5f, 0.75f, 1}));
-  EXPECT_EQ(ilDisassemble(p.code(SH_FRAGMENT)), "fragment\ndcl#1ff col0\nmov r0, col0\nmov out0, r0\nend\n");
+  EXPECT_EQ(ilDisassemble(p.code(SH_FRAGMENT)), "fragment\ndcl#1ff col0\nmov out0, col0\nend\n");
 }
 
 // The body of a fragment shader, after these uniforms: `one` = 1.0, `two` = 2.0, `three` = 3, `yes` = true, `no` =
@@ -147,6 +149,137 @@ TEST(Programs, GiveWhatTheyShould) {
       ASSERT_EQ(p.run(SH_FRAGMENT), IL_FAULT_NONE) << program.source;
       EXPECT_EQ(p.color(), program.color) << program.source << "\n" << ilDisassemble(p.code(SH_FRAGMENT));
     }
+}
+
+// What a lookup asks for stands in its instruction.
+TEST(Programs, LookupsSayHowTheySample) {
+  constexpr struct {
+    ShLanguage stage;
+    const char *lookup, *instruction;
+  } lookups[] = {
+      {SH_FRAGMENT, "texture2D(t2, v.xy)", "tex#2 pos, v.xyyy"},
+      {SH_FRAGMENT, "texture2D(t2, v.xy, v.z)", "texlod#2 pos, v.xyyy, v.zzzz"},
+      {SH_FRAGMENT, "texture2DProj(t2, v.xyz)", "tex#2 pos, v.xyzz^div3"},
+      {SH_FRAGMENT, "texture1DProj(t1, v)", "tex#1 pos, v.xyzw^div3"},
+      {SH_FRAGMENT, "shadow2DProj(shadow, v)", "tex#400 pos, v.xyzw^div3"},
+      {SH_FRAGMENT, "textureCube(t3, -v.zyx)", "tex#3 pos, v.-z-y-x-x"},
+      {SH_VERTEX, "texture2DLod(t2, v.xy, v.z)", "texlod#202 pos, v.xyyy, v.zzzz"},
+      {SH_VERTEX, "shadow1DProjLod(shadow, v, v.x)", "texlod#600 pos, v.xyzw^div3, v.xxxx"},
+  };
+  for (const auto& [stage, lookup, instruction] : lookups) {
+    const bool fragment = stage == SH_FRAGMENT;
+    TestProgram p;
+    // All four are used, so that each has its number.
+    const std::string source =
+        std::string(fragment ? "uniform sampler2DShadow shadow;" : "uniform sampler1DShadow shadow;") +
+        "uniform sampler1D t1; uniform sampler2D t2; uniform samplerCube t3; void main() { vec4 v = " +
+        (fragment ? "gl_Color" : "gl_Vertex") + "; " + (fragment ? "gl_FragData[0]" : "gl_Position") + " = " + lookup +
+        "; " + (fragment ? "gl_FragData[1]" : "gl_FrontColor") + " = " + (fragment ? "shadow2D" : "shadow1D") +
+        "(shadow, v.xyz) + texture1D(t1, v.x) + texture2D(t2, v.xy) + textureCube(t3, v.xyz); }";
+    ASSERT_TRUE(p.compile(stage, source) && p.link()) << p.log;
+    std::string expected = instruction;
+    for (const auto& [name, registers] :
+         {std::pair{" pos", fragment ? " out0" : " pos0"}, std::pair{" v.", fragment ? " col0." : " v0."}})
+      for (std::size_t at = expected.find(name); at != std::string::npos; at = expected.find(name, at + 5))
+        expected.replace(at, std::strlen(name), registers);
+    EXPECT_NE(ilDisassemble(p.code(stage)).find(expected + "\n"), std::string::npos) << expected << "\n"
+                                                                                     << ilDisassemble(p.code(stage));
+  }
+}
+
+// Random statements. Straight code is flattened and shortened, code with a loop is run as it was written: the same
+// program in both forms has to give the same.
+class RandomProgram {
+ public:
+  explicit RandomProgram(unsigned seed) : random_(seed) {}
+
+  std::string make(const char* end) {
+    std::string text = "uniform float one, two; uniform int three; uniform vec4 v; float g = two;\n";
+    text += "float f(inout float a, float b, int i) { vec4 u = v * b; float x[4]; x[0] = x[1] = x[2] = x[3] = a;\n" +
+            block(2, true) + "return a + u.x; }\n";
+    text +=
+        "void main() { float a = one, b = two; int i = three - 1; vec4 u = v; float x[4]; x[0] = a; x[1] = b; x[2] = "
+        "x[3] = 0.5;\n";
+    inMain_ = true;
+    return text + block(4, false) + "gl_FragColor = vec4(a, b, g, u.x + u.y + u.z + u.w + x[0] + x[1] + x[2] + x[3]);" +
+           end + "}";
+  }
+
+ private:
+  unsigned pick(unsigned count) { return static_cast<unsigned>(random_()) % count; }
+  std::string value(int depth) {
+    constexpr const char* leaves[] = {"a",    "b",   "g",   "u.x", "u.w",   "u[i]",    "x[i]",
+                                      "x[1]", "one", "two", "0.5", "-1.25", "float(i)"};
+    if (!depth || !pick(4)) return leaves[pick(std::size(leaves))];
+    const std::string l = value(depth - 1), r = value(depth - 1);
+    switch (pick(6)) {
+      case 0:
+        return "(" + l + " + " + r + ")";
+      case 1:
+        return "(" + l + " - " + r + ")";
+      case 2:
+        return "(" + l + " * " + r + ")";
+      case 3:
+        return "(" + condition(depth - 1) + " ? " + l + " : " + r + ")";
+      case 4:
+        return "dot(u.xy, vec2(" + l + ", " + r + "))";
+      default:
+        return "max(" + l + ", -(" + r + "))";
+    }
+  }
+  std::string condition(int depth) {
+    const std::string test = value(depth) + (pick(2) ? " < " : " >= ") + value(depth);
+    return pick(3) ? test : "(" + test + (pick(2) ? " && " : " || ") + condition(depth) + ")";
+  }
+  std::string block(int depth, bool inFunction) {
+    std::string text;
+    for (unsigned n = 2 + pick(3); n; --n) text += statement(depth, inFunction) + "\n";
+    return text;
+  }
+  std::string statement(int depth, bool inFunction) {
+    constexpr const char* targets[] = {"a", "b", "g", "u.y", "u[i]", "x[i]", "x[2]", "u.zx"};
+    const std::string target = targets[pick(std::size(targets))];
+    const std::string clamped = target == "u.zx" ? "clamp(vec2(" + value(2) + ", " + value(1) + "), -8.0, 8.0);"
+                                                 : "clamp(" + value(2) + ", -8.0, 8.0);";
+    switch (depth ? pick(9) : 0) {
+      case 1:
+      case 2:
+        return "if (" + condition(1) + ") {" + block(depth - 1, inFunction) + "}" +
+               (pick(2) ? " else {" + block(depth - 1, inFunction) + "}" : "");
+      case 3:
+        return "for (int n = 0; n < 3; n++) { x[n] = clamp(x[n] + " + value(1) + ", -8.0, 8.0);" +
+               block(0, inFunction) + "}";
+      case 4:
+        return inMain_ ? "b = clamp(f(a, " + value(1) + ", i), -8.0, 8.0); a = clamp(a, -8.0, 8.0);" : "i = 3 - i;";
+      case 5:
+        return inFunction ? "if (" + condition(0) + ") return " + value(1) + ";"
+                          : "if (" + condition(0) + ") { gl_FragColor = u; return; }";
+      case 6:
+        return inFunction ? "g = -g;" : "if (" + condition(0) + " && one > two) discard;";
+      default:
+        return target + " = " + clamped;
+    }
+  }
+  std::mt19937 random_;
+  bool inMain_ = false;
+};
+
+TEST(Programs, StraightAndLoopingCodeAgree) {
+  for (unsigned seed = 1; seed <= 60; ++seed) {
+    Vec4 colors[2];
+    std::string source;
+    for (const bool looping : {false, true}) {
+      source = RandomProgram(seed).make(looping ? "for (int n = 0; n < three; n++) { }" : "");
+      TestProgram p;
+      const ShCompileOptions options = {1, 0, !looping, 1};
+      ASSERT_TRUE(p.compile(SH_FRAGMENT, source, &options) && p.link()) << source << p.log;
+      p.uniforms = {{"one", {1}}, {"two", {2}}, {"three", {3}}, {"v", {1, -2, 3, 0.5f}}};
+      ASSERT_EQ(p.run(SH_FRAGMENT), IL_FAULT_NONE) << source;
+      colors[looping] = p.color();
+      EXPECT_EQ(ilDisassemble(p.code(SH_FRAGMENT)).find("loop") != std::string::npos, looping);
+    }
+    ASSERT_EQ(colors[0], colors[1]) << source;
+  }
 }
 
 }  // namespace

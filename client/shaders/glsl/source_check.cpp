@@ -13,6 +13,8 @@ namespace {
 constexpr double maxOperators = 2000;  // of one statement
 constexpr double maxExpansion = 4e6;   // tokens of the whole source
 constexpr int maxMacroDepth = 200;
+constexpr std::size_t maxParameters = 256;
+constexpr double maxStructure = 0x10000;  // members of one structure, with those of its members
 
 struct Token {
   std::string_view text;  // empty: a line's end
@@ -83,6 +85,7 @@ struct Macro {
   };
   std::vector<Definition> definitions;  // one name may have several, in branches of #if: all of them count
   bool takesArguments = false, measured = false, measuring = false;
+  bool definesStructure = false;  // or may
   Weight own;
   double repeats = 0;
 };
@@ -107,6 +110,7 @@ class Source {
     for (std::size_t i = 0; i < text_.size(); ++i) {
       const Token& token = text_[i];
       if (token.text.empty()) continue;
+      if (!structure(i)) return token.line;
       Weight weight;
       step(text_, i, calls, 0, nullptr, weight, nullptr);
       all.add(weight, 1);
@@ -123,6 +127,40 @@ class Source {
     int depth;
     double times;
   };
+
+  // Names of types spell out all members, so each level of structures can double the work. False: too many members.
+  bool structure(std::size_t i) {
+    const auto macro = macros_.find(text_[i].text);
+    if (macro != macros_.end()) {
+      // It cannot be told what it becomes; it may hold the largest structure several times.
+      constexpr double atLeast = 16;
+      measure(macro->second, 1);
+      if (macro->second.definesStructure) largest_ *= std::max(macro->second.own.tokens, atLeast);
+    }
+    if (text_[i].text != "struct") return largest_ <= maxStructure;
+    double members = 0, type = 1, names = 0;
+    const std::string_view name = i + 1 < text_.size() ? text_[i + 1].text : std::string_view();
+    for (std::size_t at = i + 2; at < text_.size() && text_[at].text != "}" && text_[at].text != "struct"; ++at) {
+      const Token& token = text_[at];
+      if (token.text == ";") {
+        members += type * std::max(names - 1, 1.0);
+        type = 1;
+        names = 0;
+      }
+      if (!token.isName) continue;
+      ++names;
+      if (const auto known = structures_.find(token.text); known != structures_.end())
+        type = std::max(type, known->second);
+      if (const auto hidden = macros_.find(token.text); hidden != macros_.end()) {
+        measure(hidden->second, 1);
+        type = std::max(type, largest_);
+        names += hidden->second.own.tokens;
+      }
+    }
+    structures_[name] = members;
+    largest_ = std::max(largest_, members);
+    return largest_ <= maxStructure;
+  }
 
   void define(std::span<const Token> line) {
     if (line.size() < 2 || line[0].text != "define" || !line[1].isName) return;
@@ -175,25 +213,32 @@ class Source {
     }
     macro.measuring = true;
     for (const Macro::Definition& definition : macro.definitions) {
+      if (definition.parameters.size() > maxParameters) macro.own = {1e18, 1e18};
       std::vector<Call> calls;
-      for (std::size_t i = 0; i < definition.body.size(); ++i)
+      for (std::size_t i = 0; i < definition.body.size() && macro.own.tokens < 1e18; ++i) {
         step(definition.body, i, calls, depth, &definition.parameters, macro.own, &macro.repeats);
+        const auto inner = macros_.find(definition.body[i].text);
+        macro.definesStructure |=
+            definition.body[i].text == "struct" || (inner != macros_.end() && inner->second.definesStructure);
+      }
     }
     macro.measuring = false;
   }
 
   std::unordered_map<std::string_view, Macro> macros_;
+  std::unordered_map<std::string_view, double> structures_;  // members
+  double largest_ = 1;
   std::vector<Token> text_;
 };
 
 }  // namespace
 
-int findOversizedStatement(std::span<const std::string> strings) {
+int findTooComplex(std::span<const std::string> strings) {
   std::string all;
   for (const std::string& string : strings) all += string;
   // Most sources are too short for any trouble.
-  const bool hasMacros = all.find("define") != std::string::npos;
-  if (!hasMacros && all.size() <= static_cast<std::size_t>(maxOperators)) return 0;
+  const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
+  if (!canGrow && all.size() <= static_cast<std::size_t>(maxOperators)) return 0;
   const std::vector<Token> tokens = tokenize(all);
   return Source(tokens).findOversized();
 }

@@ -7,8 +7,8 @@
 
 namespace glsl {
 
-// The number of the first line whose statement is too long for the front end; 0 when there is none. Macros count with
-// all that they may stand for.
-int findOversizedStatement(std::span<const std::string> strings);
+// The number of the first line that is too much for the front end; 0 when there is none. Macros count with all that
+// they may stand for.
+int findTooComplex(std::span<const std::string> strings);
 
 }  // namespace glsl

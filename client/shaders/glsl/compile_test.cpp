@@ -1,0 +1,169 @@
+// Sources that are wrong, and sources that are made to do harm.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "client/shaders/glsl/test_program.h"
+
+namespace {
+
+constexpr ShLanguage V = SH_VERTEX, F = SH_FRAGMENT;
+
+struct Source {
+  ShLanguage language;
+  const char* text;
+  bool compiles;
+  const char* log;
+};
+#define ERRORS(count) "ERROR: " #count " compilation errors.  No code generated.\n\n"
+#define STOPPED "ERROR: 0:1: '' : compilation terminated \n" ERRORS(2)
+const Source sources[] = {
+    {F, "void main() { gl_FragColor = vec4(1.0); }", true, ""},
+    {F, "", true, ""},
+    {V, " /* nothing */ \n", true, ""},
+    {F, "void main() { gl_FragColor = vec4(a); }", false, "ERROR: 0:1: 'a' : undeclared identifier \n" STOPPED},
+    {V, "void main() { float a = 1; }", false,
+     "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
+    {F, "#version 120\nvoid main() { }", false, "ERROR: version not supported\n"},
+    {F, "#version 110\nvoid main() { }", true, ""},
+    {F, "float a__b; void main() { }", false, "ERROR: 0:1: 'a__b' : reserved built-in name \n" ERRORS(1)},
+    {F, "#ifdef GL_EXT_gpu_shader4\n#error known\n#endif\n#extension GL_EXT_gpu_shader4 : enable\nvoid main() { }",
+     true, "WARNING: 0:4: '#extension' : extension not supported: GL_EXT_gpu_shader4\n"},
+    {F,
+     "#extension GL_ARB_texture_rectangle : enable\nuniform sampler2DRect r; void main() { gl_FragColor = "
+     "texture2DRect(r, vec2(1.0)); }",
+     true, ""},
+    {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
+     "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
+    {F, "struct S { sampler2D t; }; uniform S s; void main() { gl_FragColor = texture2D(s.t, vec2(0.0)); }", false,
+     "Internal compiler error:samplers in structures are not supported\n"},
+    {F, "uniform sampler2D t[2]; uniform int i; void main() { gl_FragColor = texture2D(t[i], vec2(0.0)); }", false,
+     "Internal compiler error:indirection on samplers not supported\n"},
+    {F, "float a[100000000]; uniform int i; void main() { gl_FragColor = vec4(a[i]); }", false,
+     "Internal compiler error:too many registers\n"},
+};
+
+TEST(Compiling, SaysWhatIsWrong) {
+  for (const Source& source : sources) {
+    TestProgram p;
+    EXPECT_EQ(p.compile(source.language, source.text), source.compiles) << source.text;
+    EXPECT_EQ(p.log, source.log);
+  }
+  TestProgram p;
+  const ShCompileOptions onlyCheck = {0, 1, 0, 1};
+  EXPECT_TRUE(p.compile(F, "float a__b; void main() { }", &onlyCheck));
+  EXPECT_TRUE(p.log.ends_with("No errors.  No code generation or linking was requested.\n")) << p.log;
+  EXPECT_FALSE(p.link());
+}
+
+TEST(Compiling, HandlesAreToldApart) {
+  const ShHandle compiler = ShConstructCompiler(F, 0), linker = ShConstructLinker(SH_FRAGMENT_ONLY, 0),
+                 map = ShConstructUniformMap();
+  EXPECT_EQ(ShConstructCompiler(2, 0), nullptr);
+  EXPECT_EQ(ShConstructLinker(1, 0), nullptr);
+  unsigned count;
+  const ShSamplerInfo* samplers;
+  const ShUniformInfo* uniforms;
+  EXPECT_EQ(ShGetSamplers(compiler, &count, &samplers), -1);
+  EXPECT_EQ(ShGetUniforms(map, &count, &uniforms), 1);
+  EXPECT_EQ(ShGetExecutable(compiler, 0), nullptr);
+  EXPECT_EQ(ShLink(linker, &map, 1), 0);
+  EXPECT_EQ(ShCompile(linker, nullptr, 0, nullptr), 0);
+  EXPECT_EQ(ShCompile(compiler, nullptr, 0, nullptr), 1);
+  for (const ShHandle handle : {compiler, linker, map, ShHandle{}}) ShDestruct(handle);
+}
+
+std::string repeated(int count, const auto& part) {
+  std::string text;
+  for (int i = 0; i < count; ++i) text += part(i);
+  return text;
+}
+
+// None of these may crash, hang or fill the memory; the text says where each of them ends.
+TEST(Compiling, SurvivesHostileSources) {
+  using std::to_string;
+  const auto plus = [](int) { return "+a"; };
+  const struct {
+    const char* what;
+    std::string source;
+    const char* log;
+  } hostile[] = {
+      {"a long chain", "uniform float a; void main() { gl_FragColor = vec4(a" + repeated(40000, plus) + "); }",
+       "too complex"},
+      {"the longest chain", "uniform float a; void main() { gl_FragColor = vec4(a" + repeated(1900, plus) + "); }", ""},
+      {"a chain in macros",
+       "#define A0 +a+a\n" +
+           repeated(40,
+                    [](int i) {
+                      return "#define A" + to_string(i + 1) + " A" + to_string(i) + " A" + to_string(i) + "\n";
+                    }) +
+           "uniform float a; void main() { gl_FragColor = vec4(a A40); }",
+       "too complex"},
+      {"a chain in arguments",
+       "#define D(x) x x\nuniform float a; void main() { gl_FragColor = vec4(a " +
+           repeated(40, [](int) { return "D("; }) + "+a" + std::string(40, ')') + "); }",
+       "too complex"},
+      {"calls that double",
+       "float f0(float a) { return a * a; }" +
+           repeated(30,
+                    [](int i) {
+                      const std::string f = "f" + to_string(i);
+                      return "float f" + to_string(i + 1) + "(float a) { return " + f + "(a) + " + f + "(a + 1.0); }";
+                    }) +
+           "void main() { gl_FragColor = vec4(f30(gl_Color.x)); }",
+       "too long with all functions"},
+      {"a long line of calls",
+       "float f0(float a) { return a * a; }" +
+           repeated(
+               5000,
+               [](int i) { return "float f" + to_string(i + 1) + "(float a) { return f" + to_string(i) + "(a); }"; }) +
+           "void main() { gl_FragColor = vec4(f5000(gl_Color.x)); }",
+       "too long with all functions"},
+      {"structures that double",
+       "struct S0 { float a; };" +
+           repeated(40, [](int i) { return "struct S" + to_string(i + 1) + " { S" + to_string(i) + " a, b; };"; }) +
+           "uniform S40 s; void main() { gl_FragColor = vec4(1.0); }",
+       "too complex"},
+      {"structures that double in macros",
+       "#define DOUBLE(s, t) struct s { t a, b; };\nstruct S0 { float a; };" +
+           repeated(40, [](int i) { return "DOUBLE(S" + to_string(i + 1) + ", S" + to_string(i) + ")"; }) +
+           "void f(S40 s) { } void main() { }",
+       "too complex"},
+      {"deep brackets", "void main() { gl_FragColor = " + std::string(100000, '(') + "1.0; }", "ERROR"},
+      {"deep blocks", "void main() { " + repeated(1000, [](int) { return "if (gl_FrontFacing) "; }) + "discard; }",
+       "nested too deeply"},
+      {"many registers",
+       "uniform int i; void main() { float s = 0.0; " +
+           repeated(40,
+                    [](int n) {
+                      return "float a" + to_string(n) + "[3000]; a" + to_string(n) + "[i] = 1.0; s += a" +
+                             to_string(n) + "[i];";
+                    }) +
+           " gl_FragColor = vec4(s); }",
+       "too many registers"},
+  };
+  for (const auto& [what, source, log] : hostile) {
+    TestProgram p;
+    const bool good = p.compile(F, source) && p.link();
+    EXPECT_EQ(good, !*log) << what << p.log.substr(0, 300);
+    EXPECT_NE(p.log.find(log), std::string::npos) << what << p.log.substr(0, 300);
+  }
+}
+
+TEST(Compiling, ManyThreadsAtOnce) {
+  std::vector<std::thread> threads;
+  std::atomic<int> good = 0;
+  for (int t = 0; t < 4; ++t)
+    threads.emplace_back([&good, t] {
+      for (int i = 0; i < 10; ++i) {
+        TestProgram p;
+        good += p.compile(t % 2 ? V : F, t % 2 ? "void main() { gl_Position = ftransform(); }" : "void main() { }") &&
+                p.link();
+        if (i == 5) ShFinalize();
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(good, 40);
+}
+
+}  // namespace

@@ -12,8 +12,8 @@ namespace {
 
 // The chip numbers the functions of depth and stencil in an order of its own.
 constexpr std::uint32_t depthCodes[8] = {0, 1, 3, 2, 5, 6, 4, 7};
-enum : std::uint32_t { ALPHA_ENABLE = 0x800, ALPHA_GREATER = 4, ALPHA_ALWAYS = 7 };
-enum : std::uint32_t { STENCIL_ENABLE = 1, DEPTH_ENABLE = 2, DEPTH_WRITE = 4 };
+constexpr std::uint32_t ALPHA_ENABLE = 0x800, ALPHA_GREATER = 4, ALPHA_ALWAYS = 7;
+constexpr std::uint32_t STENCIL_ENABLE = 1, DEPTH_ENABLE = 2, DEPTH_WRITE = 4;
 constexpr std::uint32_t formatWide = 10;  // of colour buffers with 16 bits to a channel
 
 bool multisampledColor(const ContextRecord* ctx) {
@@ -190,10 +190,11 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   };
   const auto turnOff = [&] { set(1, 0), disabled = true; };
 
-  const bool ownBuffer = drawable->depth.windowSized || drawable->chip.privateDrawing[0];
+  const DrawBuf* depth = drawable->depth;
+  const bool ownBuffer = (depth && depth->windowSized) || drawable->chip.privateDrawing[0];
   const bool less = function == GL_NEVER || function == GL_LESS || function == GL_EQUAL || function == GL_LEQUAL;
   const bool refused = less ? !chip.hiZLessDirection && !valid : chip.hiZLessDirection && !valid;
-  if (disabled || !enabled[ENABLE_DEPTH_TEST] || !ownBuffer || !drawable->depth.hasHiZ || programWritesDepth(ctx) ||
+  if (disabled || !enabled[ENABLE_DEPTH_TEST] || !ownBuffer || !depth || !depth->hasHiZ || programWritesDepth(ctx) ||
       refused || (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
     turnOff();
   } else {

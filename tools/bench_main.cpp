@@ -27,7 +27,8 @@ class RatioReporter : public benchmark::BenchmarkReporter {
       if (yardstick.second) {
         std::printf("%s\n", name.c_str());
       } else {
-        std::printf("  %-58s %8.2f x\n", run.benchmark_name().c_str(), time / yardstick.first->second);
+        const std::string label = run.report_label.empty() ? "" : "  " + run.report_label;
+        std::printf("  %-58s %8.2f x%s\n", run.benchmark_name().c_str(), time / yardstick.first->second, label.c_str());
       }
     }
   }

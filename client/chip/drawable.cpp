@@ -14,6 +14,7 @@
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 #include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/fragment/program.h"
 
 namespace {
 
@@ -73,7 +74,7 @@ void __TavikBindWinSysPktRoutinesCMM(GLDrawable* drawable) {
 
 void __TavikDestroyDrawableShaders(GLDrawable* drawable) {
   for (ProgramPrivateData*& program : drawable->chip.programs)
-    if (program) __TavikClearUSProgram(nullptr, program);
+    if (program) __TavikClearUSProgram(nullptr, &program->shader);
   __glZOXDestroyDrawablePrivateShaders(drawable);
 }
 

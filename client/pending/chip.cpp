@@ -8,6 +8,7 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/pending/pending.h"
+#include "client/shaders/fragment/compiled.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
 // Nobody knows yet what a program reads: it gets all.
@@ -47,7 +48,12 @@ NOTHING_TO_DO(DirtyAllPixelShaders)
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikLoadCachedPSProgToHwRegs(ContextRecord*, std::uint32_t) {}
 PENDING int __TavikLoadLargePSProgToHwRegs(ContextRecord*, int) { return 0; }
-PENDING void __TavikClearUSProgram(ContextRecord*, ProgramPrivateData*) {}
+PENDING void __TavikClearUSProgram(ContextRecord*, CompiledPixelShader* shader) { releaseMicrocode(*shader); }
+PENDING void __TavikLoadPixelShaderProgram(ContextRecord*, CompiledPixelShader*) {}
+PENDING void __TavikILProgramPixelShader(ContextRecord*, int) {}
+PENDING std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader*, int) { return out; }
+PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
+PENDING GLenum __glZOXFPGetFogState(ContextRecord*) { return 0; }
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}

@@ -46,7 +46,7 @@ struct CompiledLayout {
   OutputLayoutBlock output;
   std::uint32_t aluCount;  // 0: this layout was not translated. Quisk: all instructions
   std::uint32_t texCount;
-  std::uint32_t inputCount;  // Quisk: temporaries
+  std::uint32_t inputCount;  // routing words
   std::uint32_t codeOffset;  // 0x4608, once the program has its place
   bool configurationLoaded;
   bool placed;
@@ -61,7 +61,6 @@ struct CompiledPixelShader {
   std::uint32_t outputPhases;                  // bit p - 1: colour is written in phase p, bit p + 7: depth is
   std::uint32_t firstSamplerSlot;              // of the constants that samplers have
   std::uint64_t samplerConstants;              // the slots that they take
-  std::uint32_t viewportSlot;                  // of binary programs; 0: none
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
   bool constantsCopied;

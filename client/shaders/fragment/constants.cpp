@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "client/core/context.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
@@ -34,15 +35,15 @@ constexpr DerivedValue derivedValues[] = {
 unsigned slotOf(std::uint16_t reg) { return reg & ~neutralConstant; }
 
 // What a sampler's constant holds: 1/width, 1/height and the value for failed comparisons.
-void setSamplerConstant(const FSScanState& scan, const FSTranslateState& work, unsigned sampler, bool floatFormat,
+bool setSamplerConstant(const FSScanState& scan, const FSTranslateState& work, unsigned sampler, bool floatFormat,
                         float w) {
   const FSSampler& s = scan.sampler[sampler];
   const TextureObject* texture = s.rectangle || s.shadow ? fsBoundTexture(scan, sampler) : nullptr;
-  if (!texture || !texture->levels) return;
+  if (!texture || !texture->levels) return false;
   const TextureLevel& level = texture->levels[texture->parameters.clampedBaseLevel];
   const auto inverse = [](float size) { return size > 0 ? 1 / size : 0; };
-  __TavikFSSetConstantSlot(work.shader, slotOf(work.samplerConstant) + s.constant, inverse(level.innerWidthF),
-                           inverse(level.innerHeightF), texture->parameters.compareFailValue, w, floatFormat);
+  return __TavikFSSetConstantSlot(work.shader, slotOf(work.samplerConstant) + s.constant, inverse(level.innerWidthF),
+                                  inverse(level.innerHeightF), texture->parameters.compareFailValue, w, floatFormat);
 }
 
 bool usesFloats(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
@@ -62,14 +63,17 @@ std::uint32_t FloatToS16E7(std::uint32_t ieee) {
   return sign | (exponent - 64) << 16 | (ieee & 0x7FFFFF) >> 7;
 }
 
-void __TavikFSSetConstantSlot(CompiledPixelShader* shader, unsigned slot, float x, float y, float z, float w,
-                              bool floatFormat) {
-  if (slot >= fragmentConstants) return;
+int __TavikFSSetConstantSlot(CompiledPixelShader* shader, unsigned slot, float x, float y, float z, float w,
+                             bool floatFormat) {
+  if (slot >= fragmentConstants) return 0;
   const float values[] = {x, y, z, w};
+  bool changed = false;
   for (unsigned i = 0; i < 4; ++i) {
     const auto bits = std::bit_cast<std::uint32_t>(values[i]);
-    shader->constants[slot][i] = floatFormat ? bits : FloatToS16E7(bits);
+    const std::uint32_t word = floatFormat ? bits : FloatToS16E7(bits);
+    changed |= std::exchange(shader->constants[slot][i], word) != word;
   }
+  return changed;
 }
 
 void __TavikFSLoadLiteralConstants(const FSTranslation& t, KnownConstants& known, bool floatFormat) {
@@ -97,16 +101,17 @@ void __TavikILFSLoadExternalConstantFloat(ContextRecord* ctx, const FSScanState*
   if (number >= fragmentConstants) return;
   for (int i = 0; i < count; ++i) {
     if (!scan[i].mapped[number] || !work[i].shader) continue;
-    __TavikFSSetConstantSlot(work[i].shader, slotOf(scan[i].constantRegister[number]), x, y, z, w, usesFloats(ctx));
-    constantsChanged(ctx, work[i].shader);
+    if (__TavikFSSetConstantSlot(work[i].shader, slotOf(scan[i].constantRegister[number]), x, y, z, w, usesFloats(ctx)))
+      constantsChanged(ctx, work[i].shader);
   }
 }
 
 void __TavikILFSLoadRectScaleShadowFail(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work) {
   if (!scan->samplerConstantCount) return;
+  bool changed = false;
   for (unsigned i = 0; i < fragmentSamplers; ++i)
-    setSamplerConstant(*scan, *work, i, usesFloats(ctx), std::bit_cast<float>(work->shader->shadowFail[i]));
-  constantsChanged(ctx, work->shader);
+    changed |= setSamplerConstant(*scan, *work, i, usesFloats(ctx), std::bit_cast<float>(work->shader->shadowFail[i]));
+  if (changed) constantsChanged(ctx, work->shader);
 }
 
 void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work) {
@@ -115,11 +120,12 @@ void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* sca
   const float width = static_cast<float>(v.width) / 2, height = static_cast<float>(v.height) / 2;
   const auto nearest = static_cast<float>(v.depthNear), farthest = static_cast<float>(v.depthFar);
   const bool floats = usesFloats(ctx);
-  __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_WINDOW_SCALE]), width, height,
-                           (farthest - nearest) / 2, 0, floats);
-  __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_WINDOW_OFFSET]), static_cast<float>(v.x) + width,
-                           static_cast<float>(v.y) + height, (nearest + farthest) / 2, 0, floats);
-  constantsChanged(ctx, work->shader);
+  int changed = __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_WINDOW_SCALE]), width, height,
+                                         (farthest - nearest) / 2, 0, floats);
+  changed |= __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_WINDOW_OFFSET]),
+                                      static_cast<float>(v.x) + width, static_cast<float>(v.y) + height,
+                                      (nearest + farthest) / 2, 0, floats);
+  if (changed) constantsChanged(ctx, work->shader);
 }
 
 void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work) {
@@ -127,13 +133,17 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
   const FogAttribs& fog = ctx->attribs.fog;
   const float range = fog.end - fog.start, scale = range != 0 ? 1 / range : 0;
   const bool floats = usesFloats(ctx);
-  __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_FOG_PARAMETERS]), -scale, fog.end * scale,
-                           fog.density / std::numbers::ln2_v<float>,
-                           fog.density / std::sqrt(std::numbers::ln2_v<float>), floats);
-  __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_FOG_COLOUR]), fog.color[0], fog.color[1],
-                           fog.color[2], 0, floats);
-  constantsChanged(ctx, work->shader);
+  int changed = __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_FOG_PARAMETERS]), -scale,
+                                         fog.end * scale, fog.density / std::numbers::ln2_v<float>,
+                                         fog.density / std::sqrt(std::numbers::ln2_v<float>), floats);
+  changed |= __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_FOG_COLOUR]), fog.color[0],
+                                      fog.color[1], fog.color[2], 0, floats);
+  if (changed) constantsChanged(ctx, work->shader);
 }
 
 // Nothing is derived from the application's constants.
 void __TavikLoadDerivedConstants(ContextRecord*) {}
+
+void __TavikILFSLoadConstants(ContextRecord* ctx) {
+  if (ctx->glsl.fragmentShader) __TavikGLSLFSLoadParameters(ctx, 0);
+}

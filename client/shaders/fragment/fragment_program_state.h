@@ -3,10 +3,22 @@
 
 #include "client/core/forward.h"
 
+// What programs may use, and what of it the chip itself has.
+struct FragmentProgramLimits {
+  int instructions, nativeInstructions;
+  int temporaries, nativeTemporaries;
+  int parameters, nativeParameters;
+  int attributes, nativeAttributes;
+  int localParameters, envParameters;
+  int aluInstructions, texInstructions, texIndirections;
+  int nativeAluInstructions, nativeTexInstructions, nativeTexIndirections;
+};
+
 struct FragmentProgramState {
   std::uint32_t shaderUnits;  // what the current fragment shader samples
   bool optimise = true;       // what the translator makes
   std::uint32_t optimiserFlags = 0x3FF;
+  FragmentProgramLimits limits;
   bool softwareShader;  // software rasterisation runs the chip's programs through the interpreter
 };
 
@@ -15,4 +27,5 @@ int __glEarlyInitFragmentShaders(ContextRecord* ctx);  // 0: out of memory
 void __glInitFragmentShaders(ContextRecord* ctx);
 void __glFreeFragmentShaders(ContextRecord* ctx);
 void __glShareFragmentShaders(ContextRecord* ctx, ContextRecord* other);
+GLenum __glZOXFPGetFogState(ContextRecord* ctx);  // the fog mode that the bound program asks for; 0: none
 }

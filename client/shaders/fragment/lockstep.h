@@ -167,39 +167,32 @@ inline float fromS16E7(std::uint32_t v) {
   return v >> 23 & 1 ? -magnitude : magnitude;
 }
 
-class TranslatedProgram {
+// Runs the words of a compiled record.
+class RecordRunner {
  public:
-  FSResult result;
-
-  TranslatedProgram(ContextRecord* context, std::span<const std::uint32_t> tokens, chip::Generation generation,
-                    std::uint32_t options = 0)
-      : context_(context), tokens_(tokens), generation_(generation), record_(new ProgramPrivateData()) {
+  RecordRunner(ContextRecord* context, std::span<const std::uint32_t> tokens, chip::Generation generation,
+               ProgramPrivateData* record)
+      : record_(record), context_(context), tokens_(tokens), generation_(generation) {
     context->chipContext.flags = 0;
     if (generation != chip::Generation::tavik) context->chipContext.flags |= CHIP_FERRON;
     if (generation == chip::Generation::quisk) context->chipContext.flags |= CHIP_QUISK;
-    const FSTranslateRequest request = {
-        .tokens = tokens.data(),
-        .tokenCount = static_cast<std::uint32_t>(tokens.size()),
-        .options = options,
-        .microcodeFormat = generation == chip::Generation::quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK};
-    result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader);
   }
-  ~TranslatedProgram() { releaseMicrocode(record_->shader); }
-  TranslatedProgram(const TranslatedProgram&) = delete;
+
+  RecordRunner(const RecordRunner&) = delete;
 
   const CompiledLayout& layout() const { return record_->shader.layout[record_->work.stippled]; }
 
   FragmentResult runOnChip(const FragmentInputs& in) {
-    if (result) return {.refused = result};
-    loadConstants(in);
     chip::Registers registers{std::span<std::byte, chip::apertureSize>(aperture_)};
     chip::ProgramStore store;
     if (generation_ == chip::Generation::quisk)
       loadQuisk(registers, store);
     else
       loadTavik(registers, store);
-    const chip::FragmentProgram program = chip::decodeFragmentProgram(registers, store, generation_);
-
+    return run(chip::decodeFragmentProgram(registers, store, generation_), in);
+  }
+  FragmentResult run(const chip::FragmentProgram& program, const FragmentInputs& in) {
+    loadConstants(in);
     auto file = std::make_unique<chip::FragmentFile>();
     std::array<std::array<float, 4>, 256> constants = {};
     for (unsigned i = 0; i < fragmentConstants; ++i) constants[i] = constant(i);
@@ -221,7 +214,6 @@ class TranslatedProgram {
 
   // Only for words of the first generation.
   FragmentResult runInTester(const FragmentInputs& in) {
-    if (result) return {.refused = result};
     loadConstants(in);
     PSOptContext context = {.allocHook = tnxx11Malloc, .freeHook = tnxx11Free, .magic = psOptMagic};
     NeutralInstruction* program = nullptr;
@@ -243,6 +235,9 @@ class TranslatedProgram {
     tnxx11Free(program);
     return found;
   }
+
+ protected:
+  ProgramPrivateData* record_;
 
  private:
   void loadConstants(const FragmentInputs& in) {
@@ -333,9 +328,35 @@ class TranslatedProgram {
   ContextRecord* context_;
   std::span<const std::uint32_t> tokens_;
   chip::Generation generation_;
-  std::unique_ptr<ProgramPrivateData> record_;
   std::vector<std::byte> storage_ = std::vector<std::byte>(chip::apertureSize);
   std::span<std::byte, chip::apertureSize> aperture_{storage_.data(), chip::apertureSize};
+};
+
+class TranslatedProgram : public RecordRunner {
+ public:
+  FSResult result;
+
+  TranslatedProgram(ContextRecord* context, std::span<const std::uint32_t> tokens, chip::Generation generation,
+                    std::uint32_t options = 0)
+      : RecordRunner(context, tokens, generation, new ProgramPrivateData()) {
+    const FSTranslateRequest request = {
+        .tokens = tokens.data(),
+        .tokenCount = static_cast<std::uint32_t>(tokens.size()),
+        .options = options,
+        .microcodeFormat = generation == chip::Generation::quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK};
+    result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader);
+  }
+  ~TranslatedProgram() {
+    releaseMicrocode(record_->shader);
+    delete record_;
+  }
+
+  FragmentResult runOnChip(const FragmentInputs& in) {
+    return result ? FragmentResult{.refused = result} : RecordRunner::runOnChip(in);
+  }
+  FragmentResult runInTester(const FragmentInputs& in) {
+    return result ? FragmentResult{.refused = result} : RecordRunner::runInTester(in);
+  }
 };
 
 // Says where two results differ, empty when they agree within `tolerance`, absolute below 1 and relative above.

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "client/shaders/fragment/random_fragments.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 
@@ -159,19 +160,20 @@ const Case cases[] = {
     {"mov out0, t0|add out0.x, t0, c5|mul out0.yw, t1, c7"},
 };
 
+constexpr std::pair<chip::Generation, const char*> generations[] = {
+    {chip::Generation::tavik, "Tavik: "}, {chip::Generation::ferron, "Ferron: "}, {chip::Generation::quisk, "Quisk: "}};
+
 class Lockstep : public ::testing::Test {
  protected:
-  Lockstep() {
-    context->attribs.viewport = {.x = 10, .y = 20, .width = 640, .height = 480};
-    context->soft.il.fragment = nullptr;
-  }
+  Lockstep() { context->attribs.viewport = {.x = 10, .y = 20, .width = 640, .height = 480}; }
 
-  std::string compare(const std::vector<std::uint32_t>& program, double tolerance, std::uint32_t options = 0) {
-    const FragmentResult truth = interpret(context.get(), program, inputs);
-    EXPECT_FALSE(truth.refused);
-    constexpr std::pair<chip::Generation, const char*> generations[] = {{chip::Generation::tavik, "Tavik: "},
-                                                                        {chip::Generation::ferron, "Ferron: "},
-                                                                        {chip::Generation::quisk, "Quisk: "}};
+  // Where the roads part, or nothing.
+  std::string compare(const std::vector<std::uint32_t>& program, double tolerance) {
+    return compare(program, interpret(context.get(), program, inputs), tolerance);
+  }
+  std::string compare(const std::vector<std::uint32_t>& program, const FragmentResult& truth, double tolerance,
+                      std::uint32_t options = 0) {
+    if (truth.refused) return "not a program";
     for (const auto& [generation, name] : generations) {
       TranslatedProgram translated(context.get(), program, generation, options);
       const std::string onChip = difference(truth, translated.runOnChip(inputs), tolerance);
@@ -189,6 +191,100 @@ class Lockstep : public ::testing::Test {
 
 TEST_F(Lockstep, TableOnEveryRoad) {
   for (const Case& c : cases) EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body;
+}
+
+TEST_F(Lockstep, TableWithEachOptimiserFlag) {
+  std::vector<std::uint32_t> flags = {0x3FF, 0x7FF};
+  for (std::uint32_t bit = 1; bit <= 0x400; bit <<= 1) flags.push_back(bit);
+  for (const std::uint32_t f : flags) {
+    context->fragmentPrograms.optimiserFlags = f;
+    for (const Case& c : cases)
+      EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body << " with " << std::hex << f;
+  }
+}
+
+TEST_F(Lockstep, SetsCarryWhatHasNoPlaceOfItsOwn) {
+  for (const char* body : {"dcl#1ff t0|dcl#1ff g1|dcl#1ff g0|dcl#1ff fog0|dcl#3ff wpos0|mov out0, g0|mov out1, g1|"
+                           "mov out2, fog0.x|mov out3, wpos0",
+                           "dcl#1ff t1|dcl#3ff wpos0|mad out0, wpos0.xy11, c6, t1"})
+    EXPECT_EQ(compare(ilAssemble("fragment|" + std::string(body) + "|end"), 1.0 / 4096), "") << body;
+}
+
+TEST_F(Lockstep, DepthTexturesCompare) {
+  const auto program = whole(
+      "tex#1004 r0, t2.xyyw|texlod#404 r1, t0^bias, t0.x|tex#5 r2, t1|mov out0, r0|mov out1, r1|mov out2, r2|mov out3, "
+      "t2.xyyw");
+  textures[4].parameters.compareMode = GL_COMPARE_R_TO_TEXTURE;
+  textures[4].parameters.compareFailValue = 0.25f;
+  for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function)
+    for (const GLenum mode : {GL_LUMINANCE, GL_INTENSITY, GL_ALPHA}) {
+      textures[4].parameters.compareFunc = function;
+      textures[4].parameters.depthMode = textures[5].parameters.depthMode = mode;
+      EXPECT_EQ(compare(program, 1.0 / 4096), "") << std::hex << function << " " << mode;
+    }
+}
+
+TEST_F(Lockstep, FogMixesAfterTheProgram) {
+  const auto program = ilAssemble("fragment|dcl#1ff t2|dcl#1ff fog0|mov out0, t2|end");
+  const float color[3] = {0.25f, 0.5f, 0.75f}, f = inputs.fog[0];
+  FogAttribs& fog = context->attribs.fog;
+  std::copy_n(color, 3, fog.color);
+  fog.start = 0.125f;
+  fog.end = 0.625f;
+  fog.density = 1.5f;
+  const float factors[] = {(fog.end - f) / (fog.end - fog.start), std::exp(-fog.density * f),
+                           std::exp(-fog.density * f * fog.density * f)};
+  for (std::uint32_t mode = 1; mode <= 3; ++mode) {
+    FragmentResult expected = interpret(context.get(), program, inputs);
+    for (unsigned c = 0; c < 3; ++c)
+      expected.colours[0][c] = std::lerp(color[c], expected.colours[0][c], factors[mode - 1]);
+    EXPECT_EQ(compare(program, expected, 1.0 / 4096, mode * FS_FOG_LINEAR), "") << mode;
+  }
+}
+
+// Cuts a failing program down to the instructions without which it would not fail.
+std::vector<std::uint32_t> joined(const std::vector<std::vector<std::uint32_t>>& lines) {
+  std::vector<std::uint32_t> program = ilAssemble(head);
+  for (const auto& line : lines) program.insert(program.end(), line.begin(), line.end());
+  program.push_back(IL_END);
+  return program;
+}
+template <class Fails>
+void shorten(std::vector<std::vector<std::uint32_t>>& lines, Fails fails) {
+  for (std::size_t i = lines.size(); i-- > 0;) {
+    auto fewer = lines;
+    fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
+    if (fails(fewer)) lines = fewer;
+  }
+}
+
+FragmentInputs moved(FragmentInputs in) {
+  const auto move = [](auto& vectors) {
+    for (Vector4& v : vectors)
+      for (float& x : v) x *= 1 + 1.0f / (1 << 18);
+  };
+  move(in.texCoords);
+  move(in.constants);
+  return in;
+}
+
+TEST_F(Lockstep, RandomPrograms) {
+  std::mt19937 seeds(17);
+  for (int run = 0; run < 600; ++run) {
+    const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
+    auto lines = RandomFragment(seed).make();
+    const auto fails = [&](const std::vector<std::vector<std::uint32_t>>& candidate) -> std::string {
+      const auto program = joined(candidate);
+      const FragmentResult truth = interpret(context.get(), program, inputs);
+      // A result that follows the last bits of its inputs says nothing about the roads.
+      if (difference(truth, interpret(context.get(), program, moved(inputs)), 1.0 / (1 << 14)) != "") return {};
+      const std::string found = compare(program, truth, 1.0 / 2048);
+      return found.find("refused") != std::string::npos ? "" : found;
+    };
+    if (fails(lines).empty()) continue;
+    shorten(lines, [&](const auto& fewer) { return !fails(fewer).empty(); });
+    ADD_FAILURE() << "seed " << seed << ": " << fails(lines) << "\n" << ilDisassemble(joined(lines));
+  }
 }
 
 }  // namespace

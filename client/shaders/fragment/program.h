@@ -9,6 +9,12 @@
 #include "client/shaders/fragment/compiled.h"
 #include "client/shaders/il/tokens.h"
 
+// What a program takes of the chip.
+struct NativeCounts {
+  bool underLimits;
+  std::uint32_t aluInstructions, texInstructions, texIndirections, temporaries, parameters;
+};
+
 struct ProgramPrivateData {
   bool loaded;  // its state-dependent constants are in place
   ILTokenStream stream;
@@ -25,6 +31,7 @@ struct ProgramPrivateData {
   FSScanState scan;
   FSTranslateState work;
   std::uint32_t options;  // with which it was compiled, so that the other layout gets the same
+  NativeCounts native;
 
   // Constant slots of fixed-function shaders
   std::uint32_t fogColourSlot, fogParameterSlot;
@@ -46,5 +53,8 @@ int __TavikCompileILProgramDP(GLDrawable* drawable, void* ignored, ProgramPrivat
                               const ILTokenStream* stream);
 std::uint32_t* __TavikActivateILProgramDP(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* record);
 
+// Writes a program whole, from the first slot of the chip's store on, with constants left out. They return the position
+// behind the packets. `extended`: the store has pages.
 std::uint32_t* __TavikLoadILProgramVL(ContextRecord* ctx, CompiledPixelShader* shader, int extended);
+std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayout* layout, int extended);
 }

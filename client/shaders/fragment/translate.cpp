@@ -243,7 +243,7 @@ class Translator {
     if (t_.work.fogMode) scan.derivedNeeded |= 1 << DERIVED_FOG_COLOUR | 1 << DERIVED_FOG_PARAMETERS;
 
     shader_.usedConstants = 0;
-    shader_.samplerConstants = shader_.firstSamplerSlot = shader_.viewportSlot = 0;
+    shader_.samplerConstants = shader_.firstSamplerSlot = 0;
     std::ranges::fill(shader_.shadowWord, 0);
     std::ranges::fill(shader_.shadowFail, 0);
     shader_.recompile = false;

@@ -11,6 +11,7 @@ namespace glsl {
 namespace {
 
 constexpr float halfPi = 1.5707964f, pi = 3.1415927f;
+constexpr float nearZero = 1e-18f;  // the chip's floats end there
 
 bool isConstructor(TOperator op) { return op > EOpConstructGuardStart && op < EOpConstructGuardEnd; }
 
@@ -149,7 +150,8 @@ Operand CodeGenerator::AddAtanOp(const Operand& result, const Operand& y, const 
   const Operand height = AddVectorOp(IL_ABS, GetNewTemp(type), {y}), width = AddVectorOp(IL_ABS, GetNewTemp(type), {x});
   const Operand larger = AddVectorOp(IL_MAX, GetNewTemp(type), {height, width});
   const Operand quotient = AddVectorOp(IL_MIN, GetNewTemp(type), {height, width});
-  AddVectorOp(ilOpcodeToken(IL_DIV, IL_ZERO_ZERO), quotient, {quotient, larger});
+  AddVectorOp(IL_MAX, larger, {larger, scalar(nearZero)});  // the origin lies at the angle 0
+  AddVectorOp(IL_DIV, quotient, {quotient, larger});
   AddScalarOp(IL_ATAN, result, {quotient});
   const Operand steep = AddVectorOp(IL_SUB, height, {height, width});
   const Operand mirrored = quotient;

@@ -29,4 +29,5 @@ extern "C" {
 int __glslInitObjectManager(ContextRecord* ctx);  // 0: out of memory
 void __glslFreeObjectManager(ContextRecord* ctx);
 void __glShareGLSLObjects(ContextRecord* ctx, ContextRecord* other);
+void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int all);  // uniforms of the fragment program in use
 }

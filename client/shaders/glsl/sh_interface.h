@@ -10,6 +10,7 @@
 using ShHandle = void*;
 struct ShBindingTable;  // only passed and stored
 
+#pragma GCC visibility push(default)
 extern "C" {
 
 int ShInitialize();
@@ -52,3 +53,4 @@ int ShExcludeAttributes(ShHandle linker, const int* attributes, int count);
 void ShEnableDumping();
 void ShSetEncryptionMethod();
 }
+#pragma GCC visibility pop

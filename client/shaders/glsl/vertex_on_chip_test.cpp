@@ -1,6 +1,7 @@
 // Ordinary vertex shaders must run on the chip, and give there what the interpreter gives.
 #include <gtest/gtest.h>
 
+#include "client/shaders/glsl/test_expressions.h"
 #include "client/shaders/glsl/test_program.h"
 #include "client/shaders/il/text.h"
 #include "client/shaders/vertex/lockstep.h"
@@ -29,29 +30,42 @@ constexpr const char* shaders[] = {
     "gl_Position = v; }",
 };
 
-TEST(VertexShaders, RunOnTheChip) {
-  LockstepInputs inputs = {};
-  for (std::size_t i = 0; i < inputs.inputs.size(); ++i)
-    inputs.inputs[i] = {{1, 0.25f + 0.5f * static_cast<float>(i), -0.75f, 0.5f + static_cast<float>(i)}};
-  for (std::size_t i = 0; i < inputs.constants.size(); ++i)
-    inputs.constants[i] = {{0.125f * static_cast<float>(i), 0.75f, 0.5f - static_cast<float>(i % 3), 0.25f}};
-  const auto compiled = std::make_unique<CompiledVertexProgram>();
-  const ShCompileOptions unrolled = {1, 0, 1, 1};
-  for (const char* source : shaders) {
+class VertexShaders : public ::testing::Test {
+ protected:
+  VertexShaders() {
+    for (std::size_t i = 0; i < inputs.inputs.size(); ++i)
+      inputs.inputs[i] = {{1, 0.25f + 0.5f * static_cast<float>(i), -0.75f, 0.5f + static_cast<float>(i)}};
+    for (std::size_t i = 0; i < inputs.constants.size(); ++i)
+      inputs.constants[i] = {{0.125f * static_cast<float>(i + 1), 0.75f, 0.5f - static_cast<float>(i % 3), 0.25f}};
+  }
+
+  void compare(const std::string& source) {
     TestProgram p;
+    const ShCompileOptions unrolled = {1, 0, 1, 1};
     ASSERT_TRUE(p.compile(SH_VERTEX, source, &unrolled) && p.link()) << source << p.log;
     const auto code = p.code(SH_VERTEX);
-    SCOPED_TRACE(source + ("\n" + ilDisassemble(code)));
-    const VsTranslateHeader header = {
-        .tokens = code.data(),
-        .tokenCount = static_cast<std::uint32_t>(code.size()),
-        .reservedConstants = static_cast<std::uint32_t>(ShGetUniformStoreSize(p.linker, SH_VERTEX)),
-        .keepPointSize = true};
+    SCOPED_TRACE(source + "\n" + ilDisassemble(code));
+    const VsTranslateHeader header = {.tokens = code.data(),
+                                      .tokenCount = static_cast<std::uint32_t>(code.size()),
+                                      .reservedConstants = static_cast<std::uint32_t>(inputs.constants.size())};
     ASSERT_EQ(__TranslateILtoTavikVS(nullptr, &header, compiled.get()), VS_OK);
     const auto chip = runChip(*compiled, inputs);
     ASSERT_TRUE(chip);
     EXPECT_EQ(difference(runInterpreter(p.context.get(), code, inputs), *chip, 1e-3), "");
   }
+
+  LockstepInputs inputs = {};
+  const std::unique_ptr<CompiledVertexProgram> compiled = std::make_unique<CompiledVertexProgram>();
+};
+
+TEST_F(VertexShaders, RunOnTheChip) {
+  for (const char* source : shaders) compare(source);
+}
+
+TEST_F(VertexShaders, RunEveryExpressionOnTheChip) {
+  for (const auto& [type, expression] : expressionCases)
+    if (!std::string(type).starts_with("mat"))
+      compare(expressionUniforms() + "void main() { gl_Position = " + expressionAsVec4(type, expression) + "; }");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "client/chip/stream_control.h"
 
 #include "client/chip/packets.h"
+#include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
 
 namespace {
@@ -171,4 +172,10 @@ void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::
   out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
   chip.vertexControlDirty = false;
 }
+}
+
+extern "C" void __TavikUpdateVertexFormat(ContextRecord* ctx) {
+  if (ctx->chipContext.passThrough)
+    (ctx->options.hardwareTransform ? __TavikTCLSetupPassthroughMode : __TavikSetupVAPPassthroughMode)(ctx);
+  ctx->chipContext.shadow.hwDirty |= HW_VERTEX_FORMAT;
 }

@@ -64,6 +64,9 @@ PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t)
   if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_ENABLE, 0);
 }
 
+PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
+PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }
+
 PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
 }

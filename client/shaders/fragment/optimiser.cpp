@@ -156,6 +156,7 @@ std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction*
   std::uint32_t error = tavikPSOptRunPasses(flags, state), outFlags;
   if (!error) error = state.clean();
   if (!error) error = tavikPSOptUpdateProgramNeutral(&graph, program, &outFlags);
-  if (!error) error = tavikPSOptRenameRegsNeutral(context, program, 0);
-  return error ? error : copyOut(program, output, *context);
+  if (error) return error;
+  tidyProgram(program);
+  return copyOut(program, output, *context);
 }

@@ -81,6 +81,7 @@ void unlockAll(ContextRecord* ctx, ObjectBuffer* buffer) {
 int allocateRenderbuffer(ContextRecord* ctx, Renderbuffer* renderbuffer) {
   if (!allocate(ctx, renderbufferOps, renderbuffer->storage, {true, false}, renderbuffer)) return 0;
   __glSetupDrawBufFromVirtSurf(&renderbuffer->buffer, &renderbuffer->storage);
+  tnxX11UnlockSurface(ctx, renderbuffer->storage.video, ctx->chipContext.commands.tracker);
   return 1;
 }
 

@@ -13,7 +13,7 @@ enum TextureResidency : std::uint32_t {
 };
 
 struct TextureManager {
-  TextureObject* (*create)(ContextRecord* ctx, void* shareGroup, int target);
+  TextureObject* (*create)(ContextRecord* ctx, GLuint name, int target);
   void (*free)(ContextRecord* ctx, TextureObject* texture);
   int (*makeResident)(ContextRecord* ctx, TextureObject* texture);
   int (*removeResident)(ContextRecord* ctx, TextureObject* texture);
@@ -24,7 +24,7 @@ struct TextureManager {
 
 extern "C" {
 ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx);
-TextureObject* __glZOXCreateTexture(ContextRecord* ctx, void* shareGroup, int target);
+TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target);  // null without memory
 void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture);
 int __glZOXMultiTextureMakeResident(ContextRecord* ctx);
 void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture);

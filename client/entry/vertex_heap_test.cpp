@@ -1,65 +1,14 @@
 #include "client/entry/vertex_heap.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <map>
 #include <random>
 
-#include "abi/ioctl_numbers.h"
-#include "client/entry/device.h"
-#include "client/entry/fake_ring.h"
-#include "client/entry/screen.h"
-#include "client/testing/test_context.h"
+#include "client/entry/fake_screen.h"
 
 namespace {
 
-struct VertexHeaps : FakeRing {
-  TestContext ctx;
-  Sarea page{};
-  ScreenPrivate screen{};
-  DRIUtilScreen util{};
-  DRIUtilContext utilContext{};
-  DRIContextNode node{};
-  const DeviceRecord savedDevice = *__glDevice;
-  std::map<std::uint64_t, std::uint32_t> sizes;  // of the heaps' memory, by handle
-  std::uint32_t next = 0x1000000;
-
-  void SetUp() override {
-    FakeRing::SetUp();
-    connection->skipIdle = true;  // the chip never has anything to do
-    util.sarea = &page;
-    util.driver = &screen;
-    screen.util = &util;
-    utilContext.screen = &util;
-    node.util = &utilContext;
-    node.context = ctx.get();
-    ctx->imports.node = &node;
-    ctx->entry.qs = &qs;
-    ctx->path.destroying = true;  // nothing is submitted
-    ctx->options.heapsInVisibleVideo = true;
-    __glDevice->options = 0;
-    screen.surfaces.qs = &qs;
-    __TNXTexMgrCreateSharedMemory(&screen.surfaces);
-    screen.surfaces.device = static_cast<std::uint32_t>(getpid());
-    device.answer = [this](std::uint32_t number, void* record) {
-      auto* request = static_cast<BufferRequest*>(record);
-      if (number == ioctls::allocBuffer) {
-        const auto size = static_cast<std::uint32_t>(request->size);
-        if (size > 10 << 20) return -ENOMEM;
-        sizes[next] = size;
-        request->handle = request->alignment = next;
-        next += 0x1000000;
-      } else if (number == ioctls::freeBuffer) {
-        sizes.erase(request->handle);
-      }
-      return 0;
-    };
-  }
-  void TearDown() override {
-    __TNXTexMgrDeleteSharedMemory(&screen.surfaces);
-    *__glDevice = savedDevice;
-    FakeRing::TearDown();
-  }
+struct VertexHeaps : FakeScreen {
+  VertexHeaps() { ctx->options.heapsInVisibleVideo = true; }
 };
 
 TEST_F(VertexHeaps, areAsLargeAsTheFirstBufferOrThirtyTwoPages) {
@@ -69,7 +18,7 @@ TEST_F(VertexHeaps, areAsLargeAsTheFirstBufferOrThirtyTwoPages) {
   ASSERT_EQ(sizes.size(), 2u);
   EXPECT_EQ(sizes.begin()->second, 131072u);
   EXPECT_EQ(sizes.rbegin()->second, 200000u);
-  EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 11 << 20, 0));
+  EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 17 << 20, 0));
   EXPECT_FALSE(__glZOXTCLCreateCachedVertexBuffer(ctx.get(), &small, 100, 2)) << "no such memory is allowed";
   __glZOXTCLFreeCachedVertexBuffer(ctx.get(), &small);
   __glZOXTCLFreeCachedVertexBuffer(ctx.get(), &large);

@@ -155,4 +155,16 @@ TEST_F(Buffers, outliveTheContextThatMadeThem) {
   EXPECT_EQ(contents(bytes.size()), bytes);
 }
 
+TEST_F(Buffers, ofPixelsHaveMemoryToo) {
+  for (int round = 0; round < 40; round++) {  // 16 MiB each: what is deleted must go
+    GLuint name = 0;
+    glGenRenderbuffersEXT(1, &name);
+    glBindRenderbufferEXT(GL_RENDERBUFFER_EXT, name);
+    glRenderbufferStorageEXT(GL_RENDERBUFFER_EXT, round % 2 ? GL_RGBA : GL_DEPTH_COMPONENT, 2048, 2048);
+    ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << round;
+    glBindRenderbufferEXT(GL_RENDERBUFFER_EXT, 0);
+    glDeleteRenderbuffersEXT(1, &name);
+  }
+}
+
 }  // namespace

@@ -17,8 +17,21 @@ using LevelFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, con
                                  float t, float r, float texel[4]);
 using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 
+// Brings a rectangle of a level to the chip.
+using TextureUploadProc = int (*)(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int index, int x,
+                                  int y, int width, int height);
+// Gives a level its size and memory; null, with GL's error, without.
+using TextureLevelProc = void* (*)(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,
+                                   int width, int height, int depth, int border, int dimension);
+
+struct TexelBox {
+  int x, y, z, width, height, depth;
+};
+
 struct TextureLevel {
-  void* image;  // null: the level is empty
+  void* image;       // null: the level is empty
+  void* savedImage;  // what a trial compression started from
+  void* normalCopy;
   std::size_t imageSize;
   int width, height, depth;  // with the border
   int innerWidth, innerHeight, innerDepth;
@@ -29,6 +42,14 @@ struct TextureLevel {
   GLenum baseFormat;
   const TexelFormat* format;
   TexelFetchProc fetch;
+
+  // The chip's copy
+  TextureUploadProc upload;  // null: there is nothing to bring there
+  TexelBox dirty;            // what has changed since
+  int texelBits, texelBytes;
+  bool compressed;
+  void* cpuAddress;
+  std::uint32_t chipAddress;
 };
 
 constexpr int maxTextureLevels = 12;
@@ -42,6 +63,12 @@ struct TextureObject : NamedObject {
   TextureLevel* levels;  // of the current face
   TextureLevel* faces[maxTextureFaces];
   int faceCount;
+  int levelCount;  // that the images given so far call for
+  int levelsOnChip;
+  TextureLevelProc createLevel;
+  bool mipmapsPending;               // the base level has changed since the others were made
+  bool levelsMade[maxTextureFaces];  // below the base level, for generated mipmaps
+  bool uploadAgain;                  // the chip's copy no longer fits the levels
   TexParameters parameters;
   float priority;
   GLenum internalFormat;
@@ -66,6 +93,14 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
+void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat, int width,
+                             int height, int depth, int border, int dimension);
+void* __glTextureCreateProxyLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,
+                                  int width, int height, int depth, int border, int dimension);
+void* __glTextureCreateCubeMapProxyLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,
+                                         int width, int height, int depth, int border, int dimension);
+void __glCreateMipMaps(ContextRecord* ctx, TextureObject* texture, int level);
+void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level);
 void __glValidateTexGenModelView(ContextRecord* ctx);
 void __glDisableForcedTextureCompression(ContextRecord* ctx);
 int __glEarlyInitTextureState(ContextRecord* ctx);  // 0: out of memory

@@ -289,6 +289,7 @@ class RecordRunner {
       if (use.named >> i & 1) content[i] = in.texCoords[i];
       if (sets.generic[i] >= 0) content[static_cast<unsigned>(sets.generic[i])] = in.generics[i];
     }
+    if (record_->work.stippled) content[record_->work.stippleSampler] = in.texCoords[record_->work.stippleSampler];
     if (sets.fog >= 0) content[static_cast<unsigned>(sets.fog)] = in.fog;
     if (sets.position >= 0) content[static_cast<unsigned>(sets.position)] = in.clip;
 
@@ -343,6 +344,7 @@ class TranslatedProgram : public RecordRunner {
         .tokens = tokens.data(),
         .tokenCount = static_cast<std::uint32_t>(tokens.size()),
         .options = options,
+        .replicateMask = 5,
         .microcodeFormat = generation == chip::Generation::quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK};
     result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader);
   }

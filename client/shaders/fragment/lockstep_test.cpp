@@ -242,6 +242,15 @@ TEST_F(Lockstep, FogMixesAfterTheProgram) {
   }
 }
 
+TEST_F(Lockstep, StippleScalesAlphaAndCopiesFollow) {
+  const auto program = ilAssemble("fragment|dcl#1ff t2|mov out0, t2|end");
+  FragmentResult expected = interpret(context.get(), program, inputs);
+  expected.colours[0][3] *= lockstepTexel(0, inputs.texCoords[0][0], inputs.texCoords[0][1], 0, 0)[0];
+  EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED), "");
+  expected.colours[1] = expected.colours[3] = expected.colours[0];
+  EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED | FS_REPLICATE), "");
+}
+
 // Cuts a failing program down to the instructions without which it would not fail.
 std::vector<std::uint32_t> joined(const std::vector<std::vector<std::uint32_t>>& lines) {
   std::vector<std::uint32_t> program = ilAssemble(head);

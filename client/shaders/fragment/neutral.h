@@ -248,3 +248,7 @@ std::uint32_t tavikPSOptUpdateStats(NeutralInstruction* program);
 // Registers have their final numbers: marks the pairs that the next one must wait for, and the texture instructions
 // whose coordinate is a result of their own level and which therefore begin another.
 void markHazards(NeutralInstruction* program);
+
+// Drops what has no effect and gives registers the chip's numbers, as few as it takes; then marks hazards. Not for
+// programs with flow control.
+void tidyProgram(NeutralInstruction* program);

@@ -90,7 +90,7 @@ void optimise(std::uint32_t flags, Program& program, const KnownConstants& known
   if (result)
     program.reset(result);
   else
-    markHazards(program.get());
+    tidyProgram(program.get());
 }
 
 // ---- Packing -------------------------------------------------------------------------------------------------------

@@ -33,6 +33,16 @@ const std::string nineSamples = [] {
   return samples + sum;
 }();
 
+// Sixty registers, of which two are in use at any time
+const std::string manyRegisters = [] {
+  std::string text = "mov r0, t0|";
+  for (int i = 1; i < 60; ++i) {
+    const std::string r = "r" + std::to_string(i), before = "r" + std::to_string(i - 1);
+    text += "mad " + r + ", " + before + ", t0, c0|";
+  }
+  return text;
+}();
+
 const Refusal refusals[] = {
     {t0 + "mov out0, t0|end", FS_OK},
     {"header 101 10102|mov out0, c0|end", FS_MALFORMED},
@@ -71,6 +81,8 @@ const Refusal refusals[] = {
     {t0 + repeated(nineSamples, 4) + result, FS_TEXTURE_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 65) + result, FS_ALU_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 520) + result, FS_ALU_INSTRUCTIONS, FS_ALU_INSTRUCTIONS, FS_INSTRUCTIONS},
+    {t0 + manyRegisters + "mov out0, r59|end", FS_OK},
+    {t0 + repeated("mad r1, r0, t0, c0|", 100) + "mov r0, t0|" + result, FS_OK},  // only the last two matter
     {"fragment|mov out0, c40|mov out1, c0|end", FS_OK},
     // More than the translator itself has room for
     {t0 + repeated("tex r0, t0.yxzw|", 4100) + result, FS_ALU_INSTRUCTIONS},

@@ -27,7 +27,7 @@ float floatOf(const TConstUnion& value) {
 Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, const TType& type) {
   std::vector<std::uint8_t> registers;
   const SymbolType shape = typeOf(type);
-  if (!reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
+  if (isLarge(shape) && !reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
   appendRegisters(type, registers);
   // The list can be longer than the type asks for.
   std::vector<Words> words;
@@ -52,11 +52,9 @@ Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, cons
   return operandOn(symbol);
 }
 
-Operand CodeGenerator::literal(std::initializer_list<float> values, int width) {
-  Symbol* const symbol = newSymbol(FREQ_LITERAL, {static_cast<SymbolDimension>(width - 1)});
-  Words words = {};
-  std::ranges::transform(values, words.begin(), [](float v) { return std::bit_cast<std::uint32_t>(v); });
-  symbol->values = {words};
+Operand CodeGenerator::scalar(float value) {
+  Symbol* const symbol = newSymbol(FREQ_LITERAL, {});
+  symbol->values = {Words{std::bit_cast<std::uint32_t>(value)}};
   return operandOn(symbol);
 }
 

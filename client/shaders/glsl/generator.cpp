@@ -8,6 +8,8 @@ namespace glsl {
 
 // The deepest tree: every level costs stack, and shaders come from anywhere.
 constexpr int maxDepth = 500;
+// More than any program may have: copies of arrays grow fast.
+constexpr std::size_t maxInstructions = 400'000;
 
 CodeGenerator::CodeGenerator(TZOXCompiler& target, const ShCompileOptions& options)
     : target_(target), options_(options), function_(&target.globalScope) {}
@@ -39,7 +41,9 @@ Symbol* CodeGenerator::newSymbol(SymbolFreq freq, const SymbolType& type, std::s
   symbol.name = std::move(name);
   symbol.freq = freq;
   symbol.type = type;
-  if (!reserve(type.GetRegisterUsed())) symbol.type.count = 1;
+  // Small temporaries come and go, and literals have been counted.
+  const bool counts = freq != FREQ_LITERAL && (freq != FREQ_TEMPORARY || isLarge(type));
+  if (counts && !reserve(type.GetRegisterUsed())) symbol.type.count = 1;
   return &symbol;
 }
 
@@ -50,6 +54,7 @@ Operand CodeGenerator::placeholder(const TIntermTyped* node) {
 Operand CodeGenerator::TraverseNode(TIntermNode* node) {
   if (!node) return {};
   if (depth_ == maxDepth) giveUp("nested too deeply");
+  if (finished_ + code().size() > maxInstructions) giveUp("too many instructions");
   if (stopped_) return constantOperand(IL_0);
   ++depth_;
   Operand value;

@@ -5,6 +5,7 @@
 
 #include <initializer_list>
 #include <map>
+#include <set>
 #include <span>
 #include <unordered_map>
 
@@ -30,6 +31,7 @@ class CodeGenerator {
   Operand placeholder(const glslang::TIntermTyped* node);
   void internalError(const char* message);
   void giveUp(const char* message);  // and generate nothing more
+  static bool isLarge(const SymbolType& type) { return type.GetRegisterUsed() > 4; }
   // Counts the registers that symbols take; false after the last one.
   bool reserve(std::int32_t registers);
   Symbol* newSymbol(SymbolFreq freq, const SymbolType& type, std::string name = {});
@@ -88,8 +90,7 @@ class CodeGenerator {
 
   // ---- Constants (constants.cpp) ----
   Operand TraverseConstantNode(const glslang::TConstUnionArray& values, const glslang::TType& type);
-  Operand literal(std::initializer_list<float> values, int width);
-  Operand scalar(float value) { return literal({value}, 1); }
+  Operand scalar(float value);
 
   // ---- Operators (operators.cpp) ----
   Operand TraverseBinaryNode(glslang::TIntermBinary* node);
@@ -150,6 +151,7 @@ class CodeGenerator {
   std::deque<Operand> indices_;
   std::int32_t registers_ = 0;
   std::uint32_t effects_ = 0;  // variables written so far
+  std::size_t finished_ = 0;   // instructions of the functions before the current one
   int depth_ = 0;
   bool succeeded_ = true, stopped_ = false;
 
@@ -162,7 +164,8 @@ class CodeGenerator {
     long long id;
     std::int32_t value;
   };
-  std::vector<Unrolled> unrolled_;  // counters that are constants at the moment
+  std::vector<Unrolled> unrolled_;                   // counters that are constants at the moment
+  std::set<const glslang::TIntermLoop*> keptLoops_;  // those that were tried and became too long
 };
 
 }  // namespace glsl

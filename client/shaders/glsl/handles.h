@@ -11,7 +11,6 @@ namespace glsl {
 
 class TZOXCompiler;
 class TZOXLinker;
-class TUniformLinkedMap;
 
 struct TInfoSink {
   std::string info, debug;
@@ -22,7 +21,6 @@ class TShHandleBase {
   virtual ~TShHandleBase() = default;
   virtual TZOXCompiler* getAsCompiler() { return nullptr; }
   virtual TZOXLinker* getAsLinker() { return nullptr; }
-  virtual TUniformLinkedMap* getAsUniformMap() { return nullptr; }
 
   TInfoSink infoSink;
 };
@@ -49,10 +47,7 @@ class TZOXCompiler : public TShHandleBase {
   ZOXFunction globalScope;  // initialisers of globals
 };
 
-class TUniformLinkedMap : public TShHandleBase {
- public:
-  TUniformLinkedMap* getAsUniformMap() override { return this; }
-  int getLocation(const char*) const { return 0; }
-};
+// Has nothing to tell; it exists because the interface can make one.
+class TUniformLinkedMap : public TShHandleBase {};
 
 }  // namespace glsl

@@ -1,0 +1,147 @@
+// Texture objects from their first name to their last reference.
+#include <algorithm>
+#include <new>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/locks.h"
+#include "client/entry/managed_surface.h"
+#include "client/entry/screen.h"
+#include "client/texture/texel_format.h"
+
+OPTIONAL(__glTextureCreateLevel)
+OPTIONAL(__glTextureCreateProxyLevel)
+OPTIONAL(__glTextureCreateCubeMapProxyLevel)
+
+namespace {
+
+constexpr std::size_t objectAlignment = 128;
+
+bool isProxy(int target) {
+  return target == PROXY_TEXTURE_1D || target == PROXY_TEXTURE_2D || target == PROXY_TEXTURE_3D ||
+         target == PROXY_TEXTURE_CUBE_MAP || target == PROXY_TEXTURE_RECTANGLE;
+}
+bool isCubeMap(int target) { return target == TEXTURE_CUBE_MAP || target == PROXY_TEXTURE_CUBE_MAP; }
+
+int dimensionOf(int target) {
+  if (target == TEXTURE_1D || target == PROXY_TEXTURE_1D) return 1;
+  return target == TEXTURE_3D || target == PROXY_TEXTURE_3D ? 3 : 2;
+}
+
+TexParameters initialParameters(const ContextRecord* ctx, int target) {
+  const bool rectangle = target == TEXTURE_RECTANGLE || target == PROXY_TEXTURE_RECTANGLE;
+  TexParameters parameters{};
+  parameters.wrapS = parameters.wrapT = parameters.wrapR = rectangle ? GL_CLAMP_TO_EDGE : GL_REPEAT;
+  parameters.minFilter = rectangle ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR;
+  parameters.magFilter = GL_LINEAR;
+  parameters.anisotropy = 1;
+  parameters.maxLevel = 1000;
+  parameters.clampedMaxLevel = ctx->limits.textureLevels - 1;
+  parameters.minLod = -1000;
+  parameters.maxLod = 1000;
+  parameters.compareMode = GL_NONE;
+  parameters.compareFunc = GL_LEQUAL;
+  parameters.depthMode = GL_LUMINANCE;
+  return parameters;
+}
+
+// The chip's copy no longer fits, and is made anew from the new level.
+void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
+                         int height, int depth, int border, int dimension) {
+  if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
+  if (!__glTextureCreateLevel) return nullptr;
+  void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);
+  TextureLevel& level = texture->levels[index];
+  if (!image || !level.format) return image;
+  level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+  level.texelBits = level.format->texelBits;
+  level.texelBytes = level.texelBits / 8;
+  level.compressed = level.format->compressed();
+  level.upload = ctx->chip.loadTexture;
+  if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
+  return image;
+}
+
+TextureLevelProc levelProcOf(int target) {
+  if (target == PROXY_TEXTURE_CUBE_MAP) return __glTextureCreateCubeMapProxyLevel;
+  return isProxy(target) ? __glTextureCreateProxyLevel : createManagedLevel;
+}
+
+bool allocateLevels(ContextRecord* ctx, TextureObject* texture) {
+  const auto count = static_cast<std::size_t>(ctx->limits.textureLevels);
+  auto* levels = static_cast<TextureLevel*>(
+      ctx->imports.calloc(count * static_cast<std::size_t>(texture->faceCount), sizeof(TextureLevel)));
+  if (!levels) return false;
+  for (int face = 0; face < texture->faceCount; face++)
+    texture->faces[face] = levels + count * static_cast<std::size_t>(face);
+  texture->levels = levels;
+  std::for_each(levels, levels + count * static_cast<std::size_t>(texture->faceCount), [](TextureLevel& level) {
+    level.depth = 1;
+    level.internalFormat = 1;
+  });
+  return true;
+}
+
+void freeLevels(ContextRecord* ctx, TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < ctx->limits.textureLevels; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      for (void* image : {level.image, level.savedImage, level.normalCopy}) ctx->imports.free(image);
+    }
+  ctx->imports.free(texture->faces[0]);
+}
+
+void forgetInUnits(ContextRecord* ctx, const TextureObject* texture) {
+  for (TextureUnitBinding& unit : ctx->texture.unit) {
+    if (unit.current != texture) continue;
+    unit.current = nullptr;
+    unit.enabled = false;
+  }
+}
+
+void deleteSurface(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS)
+    texture->surface->residency = TEXTURE_CURRENT;  // nobody needs them any more
+  ctx->texture.manager.removeResident(ctx, texture);
+  const HardwareLockGuard lock(ctx);
+  if (texture->surface)
+    __TNXTexMgrDeleteObject(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces, texture->surface);
+}
+
+}  // namespace
+
+extern "C" {
+
+TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target) {
+  constexpr std::size_t chipPart = (sizeof(TextureObject) + 15) / 16 * 16;
+  const std::size_t size = chipPart + ctx->texture.chipStateSize;
+  auto* memory = static_cast<std::uint8_t*>(tnxx11AlignedMalloc(size, objectAlignment));
+  if (!memory) return nullptr;
+  std::fill_n(memory, size, std::uint8_t{0});
+  auto* texture = new (memory) TextureObject{};
+  texture->chip = reinterpret_cast<TextureChipState*>(memory + chipPart);
+  texture->refCount = 1;
+  texture->name = name;
+  texture->targetIndex = target;
+  texture->dimension = dimensionOf(target);
+  texture->faceCount = isCubeMap(target) ? maxTextureFaces : 1;
+  texture->createLevel = levelProcOf(target);
+  texture->parameters = initialParameters(ctx, target);
+  texture->priority = 1;
+  if (!allocateLevels(ctx, texture)) {
+    tnxx11AlignedFree(texture);
+    return nullptr;
+  }
+  if (ctx->chip.initTexParams) ctx->chip.initTexParams(ctx, texture);
+  return texture;
+}
+
+void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->refCount > 0) return;
+  if (!ctx->options.softwareRendering) deleteSurface(ctx, texture);
+  freeLevels(ctx, texture);
+  forgetInUnits(ctx, texture);
+  tnxx11AlignedFree(texture);
+}
+
+}  // extern "C"

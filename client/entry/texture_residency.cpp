@@ -1,0 +1,341 @@
+// Textures on their way into the chip's memory and out of it.
+#include <algorithm>
+#include <bit>
+#include <iterator>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/entry/managed_surface.h"
+#include "client/entry/screen.h"
+
+OPTIONAL(__glCreateMipMaps)
+OPTIONAL(__glGenerateMipMaps)
+OPTIONAL(__glIsTextureConsistent)
+OPTIONAL(__glIsCubeMapTextureConsistent)
+
+namespace {
+
+constexpr int agpPool = 2;
+
+std::uint32_t residencyOf(const TextureObject* texture) {
+  return texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
+}
+void setResidency(TextureObject* texture, TextureResidency residency) {
+  if (texture->surface) texture->surface->residency = residency;
+}
+
+bool usesMipmaps(const TextureObject* texture) {
+  return texture->parameters.minFilter != GL_NEAREST && texture->parameters.minFilter != GL_LINEAR;
+}
+
+bool isPowerOfTwo(int size) { return std::has_single_bit(static_cast<unsigned>(size)); }
+
+// Of a cube map the first image's; face 0 has none.
+const TextureLevel& baseLevel(const TextureObject* texture) {
+  return texture->faces[texture->faceCount > 1 ? 1 : 0][texture->parameters.clampedBaseLevel];
+}
+
+int levelsNeeded(const TextureObject* texture) {
+  const int last = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
+  return std::max(last - texture->parameters.baseLevel + 1, 0);
+}
+
+void upload(ContextRecord* ctx, TextureObject* texture) {
+  const SurfaceAddresses place = tnxX11SurfaceAddresses(texture->surface);
+  const TextureUploadHook copy = texture->dimension == 3  ? ctx->chip.copy3DToCache
+                                 : texture->faceCount > 1 ? ctx->chip.copyCubeToCache
+                                                          : ctx->chip.copy2DToCache;
+  if (copy) copy(ctx, texture, place.gpu, place.cpu);
+}
+
+// The memory is about to go. What only the chip knew is brought home.
+void lost(ContextRecord* ctx, void* owner) {
+  auto* texture = static_cast<TextureObject*>(owner);
+  const std::uint32_t residency = residencyOf(texture);
+  const bool readsBack = ctx && ctx->chip.copyVideoToSystem;
+  if (residency == TEXTURE_CHIP_MIPMAPS && readsBack) ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_DIRTY) __glZOXResetDirtySubRegions(texture);
+  setResidency(texture, TEXTURE_NOT_RESIDENT);
+  if (texture->parameters.generateMipmap && !readsBack) texture->mipmapsPending = true;
+}
+
+constexpr SurfaceOps textureOps = {
+    .load = [](ContextRecord* ctx,
+               void* owner) { return __glZOXCopyTexToCache(ctx, static_cast<TextureObject*>(owner)); },
+    .mayAllocate = [](ContextRecord*, void*) { return 0; },
+    .evict = nullptr,
+    .lost = lost,
+    .surface = [](void* owner) { return static_cast<TextureObject*>(owner)->surface; },
+    .attach = [](void* owner, ManagedSurface* surface) { static_cast<TextureObject*>(owner)->surface = surface; },
+    .notify = nullptr,
+    .reserved = 0,
+    .alignment = 4096,
+};
+
+bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
+  texture->levelsOnChip = 0;
+  const std::uint32_t size = ctx->chip.calcTextureSize ? ctx->chip.calcTextureSize(ctx, texture) : 0;
+  return size && tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture);
+}
+
+int makeResident(ContextRecord* ctx, TextureObject* texture) {
+  const HardwareLockGuard lock(ctx);
+  const bool excluded = texture->hardwareExcluded && __glDevice->asic.chipClass == 3;
+  if (excluded || __glZOXPuntNPOTtextureToSW(ctx, texture)) {
+    setResidency(texture, TEXTURE_NOT_RESIDENT);
+    if (!excluded && texture->parameters.generateMipmap) __glZOXGenerateMipmaps(ctx, texture);
+    return 0;
+  }
+  switch (residencyOf(texture)) {
+    case TEXTURE_RENDER_TARGET:
+    case TEXTURE_CHIP_MIPMAPS:
+      break;
+    case TEXTURE_DIRTY:
+      upload(ctx, texture);
+      setResidency(texture, TEXTURE_CURRENT);
+      break;
+    case TEXTURE_NOT_RESIDENT:
+      if (!makeSurface(ctx, texture)) {
+        setResidency(texture, TEXTURE_NOT_RESIDENT);
+        return 0;
+      }
+      setResidency(texture, TEXTURE_CURRENT);
+      break;
+    default:
+      break;
+  }
+  __glZOXGenerateMipmaps(ctx, texture);
+  return 1;
+}
+
+int removeResident(ContextRecord* ctx, TextureObject* texture) {
+  const std::uint32_t residency = residencyOf(texture);
+  if (residency == TEXTURE_NOT_RESIDENT || residency == TEXTURE_RENDER_TARGET) return 1;
+  ManagedSurface* surface = texture->surface;
+  while (tnxX11SurfaceLockCount(surface)) tnxX11UnlockSurface(ctx, surface, ctx->chipContext.commands.tracker);
+  tnxX11FreeManagedSurface(ctx, surface);
+  setResidency(texture, TEXTURE_NOT_RESIDENT);
+  texture->levelsOnChip = 0;
+  return 1;
+}
+
+bool isComplete(ContextRecord* ctx, TextureObject* texture) {
+  const auto check = texture->faceCount > 1 ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent;
+  if (!check || !check(ctx, texture)) return false;
+  const int base = texture->parameters.clampedBaseLevel;
+  return texture->faceCount == 1 || std::all_of(texture->faces + 1, texture->faces + texture->faceCount,
+                                                [base](const TextureLevel* levels) { return levels[base].upload; });
+}
+
+// The copy commands draw into textures, so these may not lie in AGP memory.
+int checkConsistency(ContextRecord* ctx, TextureObject* texture) {
+  if (!isComplete(ctx, texture)) return 0;
+  const std::uint32_t residency = residencyOf(texture);
+  const bool plain = residency == TEXTURE_CURRENT || residency == TEXTURE_DIRTY;
+  if (plain && tnxX11SurfacePool(texture->surface) == agpPool) removeResident(ctx, texture);
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT || texture->uploadAgain) {
+    TextureLevel* const levels = texture->levels;
+    const bool agp = std::exchange(ctx->options.agpTextures, false);
+    if (texture->uploadAgain) texture->mipmapsPending = true;
+    ctx->texture.manager.makeResident(ctx, texture);
+    texture->levels = levels;
+    ctx->options.agpTextures = agp;
+    markGroup(ctx, DIRTY_TEXTURE);
+    ctx->dirty.dirtyTextureUnits |= 1u << ctx->attribs.texture.activeUnit;
+  }
+  return residencyOf(texture) != TEXTURE_NOT_RESIDENT;
+}
+
+TexelBox around(const TexelBox& a, const TexelBox& b) {
+  const auto join = [](int firstA, int sizeA, int firstB, int sizeB, int& first, int& size) {
+    first = std::min(firstA, firstB);
+    size = std::max(firstA + sizeA, firstB + sizeB) - first;
+  };
+  TexelBox box;
+  join(a.x, a.width, b.x, b.width, box.x, box.width);
+  join(a.y, a.height, b.y, b.height, box.y, box.height);
+  join(a.z, a.depth, b.z, b.depth, box.z, box.depth);
+  return box;
+}
+
+void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
+  if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
+  if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS) setResidency(texture, TEXTURE_DIRTY);
+  if (!std::exchange(texture->levelsMade[face], true)) callOptional(__glCreateMipMaps, ctx, texture, level);
+  texture->mipmapsPending = true;
+}
+
+// What keeps the chip from making the smaller levels itself.
+bool mipmapsBlocked(ContextRecord* ctx, TextureObject* texture) {
+  if (residencyOf(texture) == TEXTURE_RENDER_TARGET) return false;
+  return !tnxX11SurfaceIsASICWritable(ctx, texture->surface) && !checkConsistency(ctx, texture);
+}
+
+bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
+  const TextureLevel& base = baseLevel(texture);
+  const std::uint32_t residency = residencyOf(texture);
+  const bool there =
+      residency == TEXTURE_CURRENT || residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS;
+  if (!there || !ctx->chip.generateMipMaps || !isPowerOfTwo(base.width) || !isPowerOfTwo(base.height) ||
+      !isPowerOfTwo(base.depth) || mipmapsBlocked(ctx, texture) ||
+      !ctx->chip.generateMipMaps(ctx, texture, const_cast<TextureLevel*>(&base)))
+    return false;
+  if (residencyOf(texture) != TEXTURE_RENDER_TARGET) setResidency(texture, TEXTURE_CHIP_MIPMAPS);
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {
+  const bool managed = !ctx->options.softwareRendering;
+  ctx->texture.manager = {.create = __glZOXCreateTexture,
+                          .free = __glZOXFreeTexture,
+                          .makeResident = managed ? makeResident : __glZOXMakeResidentNoop,
+                          .removeResident = managed ? removeResident : __glZOXRemoveResidentNoop,
+                          .isConsistent = checkConsistency,
+                          .updateRegion = managed ? __glZOXTextureUpdateRegion : __glZOXUpdateRegionNoop};
+  return ctx;
+}
+
+int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
+  if (!__glBuffersHWRenderable(ctx)) return 1;
+  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  for (int i = 0; i < units; i++) {
+    TextureObject* texture = ctx->texture.unit[i].current;
+    if (!texture) continue;
+    __glZOXLazyMipmapRemoval(ctx, texture);
+    const std::uint32_t residency = residencyOf(texture);
+    const bool ready = residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending);
+    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) return 0;
+  }
+  return 1;
+}
+
+void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
+  if (!texture->mipmapsPending || !usesMipmaps(texture)) return;
+  texture->mipmapsPending = false;  // the steps below come back here
+  if (generateOnChip(ctx, texture) || residencyOf(texture) == TEXTURE_RENDER_TARGET) return;
+  if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
+    ctx->chip.copyVideoToSystem(ctx, texture);
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  callOptional(__glGenerateMipMaps, ctx, texture, texture->parameters.clampedBaseLevel);
+  if (residencyOf(texture) != TEXTURE_NOT_RESIDENT) setResidency(texture, TEXTURE_DIRTY);
+  const TextureLevel& base = baseLevel(texture);
+  if (isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) ctx->texture.manager.makeResident(ctx, texture);
+}
+
+void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture) {
+  if (usesMipmaps(texture) && texture->levelsOnChip < levelsNeeded(texture))
+    ctx->texture.manager.removeResident(ctx, texture);
+}
+
+int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject* texture) {
+  constexpr GLenum repeats[] = {GL_REPEAT, 0x6080, 0x6081, GL_MIRRORED_REPEAT, 0x8742, 0x8743, 0x8912};
+  const auto repeating = [&](GLenum wrap) {
+    return std::find(std::begin(repeats), std::end(repeats), wrap) != std::end(repeats);
+  };
+  const TextureLevel& base = baseLevel(texture);
+  const TexParameters& parameters = texture->parameters;
+  switch (texture->targetIndex) {
+    case TEXTURE_1D:
+      return !isPowerOfTwo(base.width) && (usesMipmaps(texture) || repeating(parameters.wrapS));
+    case TEXTURE_2D:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) &&
+             (usesMipmaps(texture) || repeating(parameters.wrapS) || repeating(parameters.wrapT));
+    case TEXTURE_3D:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height) && isPowerOfTwo(base.depth));
+    case TEXTURE_CUBE_MAP:
+      return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height));
+    default:
+      return 0;
+  }
+}
+
+int __glZOXTextureUpdateRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, int x, int y, int z,
+                               int width, int height, int depth) {
+  TexelBox& dirty = texture->faces[face][level].dirty;
+  const TexelBox box{x, y, z, width, height, depth};
+  if (residencyOf(texture) == TEXTURE_CURRENT) {
+    dirty = box;
+    setResidency(texture, TEXTURE_DIRTY);
+  } else if (residencyOf(texture) == TEXTURE_DIRTY) {
+    dirty = around(dirty, box);
+  }
+  noteBaseChange(ctx, texture, level, face);
+  return 1;
+}
+
+int __glZOXUpdateRegionNoop(ContextRecord* ctx, TextureObject* texture, int level, int face, int, int, int, int, int,
+                            int) {
+  noteBaseChange(ctx, texture, level, face);
+  return 1;
+}
+
+int __glZOXMakeResidentNoop(ContextRecord* ctx, TextureObject* texture) {
+  if (!std::exchange(texture->mipmapsPending, false) || !usesMipmaps(texture)) return 1;
+  callOptional(__glGenerateMipMaps, ctx, texture, texture->parameters.clampedBaseLevel);
+  return 1;
+}
+
+int __glZOXRemoveResidentNoop(ContextRecord*, TextureObject*) { return 1; }
+
+int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std::uint32_t chipAddress,
+                                void* cpuAddress) {
+  const TexParameters& parameters = texture->parameters;
+  const int first = parameters.clampedBaseLevel;
+  const int last = usesMipmaps(texture) ? std::min(texture->levelCount - 1, parameters.maxLevel) : first;
+  int tileWidth = 1, tileHeight = 1, rows = 0;
+  if (ctx->chip.calcTextureMinDims)
+    ctx->chip.calcTextureMinDims(texture, &texture->levels[first], &tileWidth, &tileHeight);
+  auto* cpu = static_cast<std::uint8_t*>(cpuAddress);
+  texture->levelsOnChip = 0;
+  for (int index = first; index <= last; index++) {
+    TextureLevel& level = texture->levels[index];
+    if (!level.upload) continue;
+    level.chipAddress = chipAddress;
+    level.cpuAddress = cpu;
+    if (ctx->chip.updateMipOffset) ctx->chip.updateMipOffset(texture, &level);
+    const TexelBox& box = level.dirty;
+    level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height);
+    level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    rows = std::max(level.height, tileHeight);
+    const std::uint64_t bytes = std::uint64_t{static_cast<unsigned>(std::max(level.width, tileWidth))} *
+                                static_cast<unsigned>(rows) * static_cast<unsigned>(level.texelBits) / 8;
+    chipAddress += static_cast<std::uint32_t>(bytes);
+    if (cpu) cpu += bytes;
+    texture->levelsOnChip++;
+  }
+  return rows;
+}
+
+int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) {
+  upload(ctx, texture);
+  return 1;
+}
+
+void __glZOXResetDirtySubRegions(TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < texture->levelCount; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    }
+}
+
+int __glZOXTextureCreateObject(ContextRecord* ctx, TextureObject* texture) {
+  const HardwareLockGuard lock(ctx);
+  return __TNXTexMgrCreateObject(&ctx->imports.node->util->screen->driverPrivate()->surfaces, ctx, &textureOps, texture,
+                                 &texture->surface);
+}
+
+void __glZOXInvalidateTextures(ContextRecord* ctx) {
+  const HardwareLockGuard lock(ctx);
+  __TNXTexMgrFreeAllResidentNotOurs(ctx, &ctx->imports.node->util->screen->driverPrivate()->surfaces);
+}
+
+}  // extern "C"

@@ -1,0 +1,108 @@
+#include "client/entry/fake_screen.h"
+#include "client/texture/texel_format.h"
+
+namespace {
+
+constexpr TexelFormat rgba8{.id = 9, .redBits = 8, .greenBits = 8, .blueBits = 8, .alphaBits = 8, .texelBits = 32};
+std::vector<TexelBox> uploads;
+
+struct Textures : FakeScreen {
+  void SetUp() override {
+    FakeScreen::SetUp();
+    __glZOXInitTextureManager(ctx.get());
+    ctx->chip.copy2DToCache = __glZOXCopy2DTextureToCache;
+    ctx->chip.calcTextureSize = [](ContextRecord*, TextureObject* texture) {
+      return static_cast<std::uint32_t>(texture->levels[0].width * texture->levels[0].height * 4);
+    };
+    uploads.clear();
+  }
+  // Stands for a whole image of each level.
+  TextureObject* create(int target, int width, int height, int levels = 1) {
+    TextureObject* texture = ctx->texture.manager.create(ctx.get(), 1, target);
+    texture->parameters.minFilter = levels > 1 ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST;
+    texture->levelCount = levels;
+    for (int face = 0; face < texture->faceCount; face++)
+      for (int i = 0; i < levels; i++) {
+        TextureLevel& level = texture->faces[face][i];
+        level.width = width >> i;
+        level.height = height >> i;
+        level.format = &rgba8;
+        level.texelBits = 32;
+        level.dirty = {0, 0, 0, level.width, level.height, 1};
+        level.upload = [](ContextRecord*, TextureObject*, TextureLevel*, int index, int x, int y, int w, int h) {
+          uploads.push_back({x, y, index, w, h, 1});
+          return 1;
+        };
+      }
+    return texture;
+  }
+  void free(TextureObject* texture) {
+    texture->refCount = 0;
+    ctx->texture.manager.free(ctx.get(), texture);
+  }
+  int make(TextureObject* texture) { return ctx->texture.manager.makeResident(ctx.get(), texture); }
+  void change(TextureObject* texture, int x, int y, int width, int height) {
+    ctx->texture.manager.updateRegion(ctx.get(), texture, 0, 0, x, y, 0, width, height, 1);
+  }
+};
+
+TEST_F(Textures, bringOnlyWhatHasChanged) {
+  TextureObject* texture = create(TEXTURE_2D, 64, 32, 3);
+  ASSERT_TRUE(make(texture));
+  ASSERT_EQ(uploads.size(), 3u);
+  EXPECT_EQ(uploads[2].width, 16);
+  EXPECT_EQ(texture->levels[1].chipAddress - texture->levels[0].chipAddress, 64u * 32 * 4);
+  uploads.clear();
+  EXPECT_TRUE(make(texture));
+  EXPECT_TRUE(uploads.empty());
+
+  change(texture, 0, 0, 8, 8);
+  change(texture, 16, 16, 8, 8);
+  EXPECT_TRUE(make(texture));
+  EXPECT_EQ(uploads[0].width, 24);
+  EXPECT_EQ(uploads[0].height, 24);
+  EXPECT_EQ(texture->surface->residency, std::uint32_t{TEXTURE_CURRENT});
+
+  texture->levelCount = 5;  // more than the copy holds
+  __glZOXLazyMipmapRemoval(ctx.get(), texture);
+  EXPECT_EQ(texture->surface, nullptr);
+  EXPECT_TRUE(sizes.empty());
+  texture->refCount = 1;
+  ctx->texture.manager.free(ctx.get(), texture);
+  EXPECT_TRUE(texture->levels) << "somebody still holds it";
+  free(texture);
+}
+
+TEST_F(Textures, leaveTheChipForOthersAndComeBack) {
+  TextureObject *first = create(TEXTURE_2D, 2048, 1024), *second = create(TEXTURE_2D, 2048, 1024),
+                *third = create(TEXTURE_2D, 2048, 1024);
+  for (TextureObject* texture : {first, second, third}) {
+    EXPECT_TRUE(make(texture));
+    // Unbound again; the chip is done with it.
+    texture->surface->state -= surfaceLock;
+  }
+  EXPECT_EQ(first->surface->residency, std::uint32_t{TEXTURE_NOT_RESIDENT});
+  uploads.clear();
+  EXPECT_TRUE(make(first));
+  EXPECT_EQ(uploads.size(), 1u);
+  for (TextureObject* texture : {first, second, third}) free(texture);
+  EXPECT_TRUE(sizes.empty());
+}
+
+TEST_F(Textures, ofOddSizesMayNeedSoftware) {
+  const struct {
+    int target, width, height;
+    GLenum wrap;
+    int software;
+  } cases[] = {{TEXTURE_2D, 100, 64, GL_CLAMP_TO_EDGE, 0}, {TEXTURE_2D, 100, 64, GL_REPEAT, 1},
+               {TEXTURE_2D, 128, 64, GL_REPEAT, 0},        {TEXTURE_1D, 100, 1, GL_REPEAT, 1},
+               {TEXTURE_CUBE_MAP, 48, 48, GL_CLAMP, 1},    {TEXTURE_RECTANGLE, 99, 7, GL_CLAMP, 0}};
+  for (const auto& [target, width, height, wrap, software] : cases) {
+    TextureObject* texture = create(target, width, height);
+    texture->parameters.wrapS = texture->parameters.wrapT = wrap;
+    EXPECT_EQ(__glZOXPuntNPOTtextureToSW(ctx.get(), texture), software) << width << ' ' << height;
+    free(texture);
+  }
+}
+
+}  // namespace

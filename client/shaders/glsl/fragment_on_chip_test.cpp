@@ -28,6 +28,9 @@ constexpr const char* shaders[] = {
     "vec4(shade(second), shade(second.yxz), 1.0, k); }",
     "void main() { vec4 sum = vec4(0.0); for (int i = 0; i < 3; i++) sum += texture2D(base, first.xy + vec2(float(i) * "
     "0.125, 0.0)) * 0.25; gl_FragColor = sum; }",
+    "uniform float weights[4]; void main() { vec4 sum = vec4(0.0); for (int y = 0; y < 2; y++) for (int x = 0; x < 2; "
+    "x++) sum += weights[y * 2 + x] * texture2D(base, first.xy + vec2(float(x), float(y)) * 0.125); gl_FragColor = "
+    "sum; }",
     "void main() { gl_FragColor = vec4(step(0.5, fract(gl_FragCoord.x * 0.5)), smoothstep(0.0, 1.0, first.y), 0.0, "
     "1.0); }",
 };

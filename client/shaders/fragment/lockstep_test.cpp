@@ -163,6 +163,14 @@ const Case cases[] = {
 constexpr std::pair<chip::Generation, const char*> generations[] = {
     {chip::Generation::tavik, "Tavik: "}, {chip::Generation::ferron, "Ferron: "}, {chip::Generation::quisk, "Quisk: "}};
 
+// Samples one after the other, each of a coordinate computed before it in the same register.
+std::string blur(const std::string& sampler) {
+  std::string text = "mov r1, c3.0|";
+  for (int i = 0; i < 8; ++i)
+    text += "mad r0, c" + std::to_string(i) + ", c4.z, t0|tex" + sampler + " r0, r0|mad r1, r0, c6.x, r1|";
+  return text + "mov out0, r1";
+}
+
 class Lockstep : public ::testing::Test {
  protected:
   Lockstep() { context->attribs.viewport = {.x = 10, .y = 20, .width = 640, .height = 480}; }
@@ -191,6 +199,11 @@ class Lockstep : public ::testing::Test {
 
 TEST_F(Lockstep, TableOnEveryRoad) {
   for (const Case& c : cases) EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body;
+}
+
+TEST_F(Lockstep, SamplesShareLevels) {
+  EXPECT_EQ(compare(whole(blur("")), 1.0 / 4096), "");
+  EXPECT_EQ(compare(whole(blur("#3")), 1.0 / 4096), "");  // a rectangle, whose coordinates are scaled as well
 }
 
 TEST_F(Lockstep, TableWithEachOptimiserFlag) {
@@ -267,10 +280,12 @@ void shorten(std::vector<std::vector<std::uint32_t>>& lines, Fails fails) {
   }
 }
 
+// Every number a little off, each in its own way: what cancels exactly no longer does.
 FragmentInputs moved(FragmentInputs in) {
-  const auto move = [](auto& vectors) {
+  int n = 0;
+  const auto move = [&n](auto& vectors) {
     for (Vector4& v : vectors)
-      for (float& x : v) x *= 1 + 1.0f / (1 << 18);
+      for (float& x : v) x *= 1 + static_cast<float>(n++ * 7 % 5 - 2) / (1 << 19);
   };
   move(in.texCoords);
   move(in.constants);

@@ -141,8 +141,8 @@ struct DependGraph {
 
 extern "C" {
 void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* program);
-void tavikPSOptUpdateProgramNeutral(DependGraph* graph, NeutralInstruction* program, std::uint32_t* outFlags);
-std::uint32_t tavikPSOptRenameRegsNeutral(PSOptContext* context, NeutralInstruction* program, std::uint32_t base);
-std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph, InterpolatorBlock* inputs,
-                                       TavikMicrocodeImage* image);
+// An operand, operation or scale that the chip has no code for gives PSOPT_BAD_PROGRAM. `outFlags` 1: writes depth.
+std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralInstruction* program,
+                                             std::uint32_t* outFlags);
+std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph);
 }

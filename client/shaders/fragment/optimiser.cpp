@@ -1,0 +1,162 @@
+// The optimiser's front end: its buffers, and the road of a program through the passes.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "client/shaders/fragment/passes.h"
+
+namespace {
+
+constexpr std::size_t bufferAlignment = 16;
+
+template <class T>
+T* aligned(void* block) {
+  return reinterpret_cast<T*>((reinterpret_cast<std::uintptr_t>(block) + bufferAlignment - 1) & ~(bufferAlignment - 1));
+}
+
+constexpr std::uint32_t roundUp(std::uint32_t n, std::uint32_t step) { return (n + step - 1) / step * step; }
+
+// The old buffers stay until the new ones are there: the context serves the whole process, and the next program may fit
+// again.
+bool reserveWorkArea(PSOptContext& context, std::size_t size) {
+  if (context.workAreaSize >= size) return true;
+  void* block = context.allocHook(size + bufferAlignment);
+  if (!block) return false;
+  if (context.workAreaRaw) context.freeHook(context.workAreaRaw);
+  context.workAreaRaw = block;
+  context.workArea = aligned<std::byte>(block);
+  context.workAreaSize = size;
+  return true;
+}
+
+std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count) {
+  if (context.programCapacity >= count) return 0;
+  const std::uint32_t capacity = roundUp(count, 128);
+  void* blocks[] = {context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook(capacity * sizeof(DependRecord) + bufferAlignment)};
+  if (std::ranges::find(blocks, nullptr) != std::end(blocks)) {
+    for (void* block : blocks)
+      if (block) context.freeHook(block);
+    return PSOPT_NO_MEMORY;
+  }
+  for (void* old :
+       {static_cast<void*>(context.workProgram), static_cast<void*>(context.altProgram), context.depListRaw})
+    if (old) context.freeHook(old);
+  for (unsigned i = 0; i < 2; ++i) {
+    auto* program = new (blocks[i]) NeutralInstruction();
+    program->header.capacity = capacity + 1;
+    (i ? context.altProgram : context.workProgram) = program;
+  }
+  context.depListRaw = blocks[2];
+  context.depList = aligned<DependRecord>(blocks[2]);
+  context.programCapacity = capacity;
+  return 0;
+}
+
+// For each register: what value propagation, the largest of the passes, keeps about it.
+constexpr std::size_t bytesForRegister = 96;
+
+std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers) {
+  if (context.workCapacity >= registers) return 0;
+  const std::uint32_t capacity = roundUp(registers, 64);
+  if (!reserveWorkArea(context, capacity * bytesForRegister)) return PSOPT_NO_MEMORY;
+  context.workCapacity = capacity;
+  return 0;
+}
+
+std::uint32_t create(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** out, std::uint32_t program,
+                     std::uint32_t registers) {
+  *out = nullptr;
+  void* block = alloc(sizeof(PSOptContext));
+  if (!block) return PSOPT_NO_MEMORY;
+  auto* context = new (block) PSOptContext{.allocHook = alloc, .freeHook = release, .magic = psOptMagic};
+  if (tavikPSOptReserveProgram(*context, program) || tavikPSOptReserveRename(*context, registers)) {
+    tavikPSOptDestroy(context);
+    return PSOPT_NO_MEMORY;
+  }
+  *out = context;
+  return 0;
+}
+
+// Live ranges begin at a write, or with a register that is never written.
+std::uint32_t namesNeeded(const NeutralHeader& stats) {
+  return stats.maxTemp + 1u + stats.texCount + 2u * stats.aluCount + 2u * stats.inputCount;
+}
+
+std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
+  using Pass = std::uint32_t (*)(const PassState&);
+  constexpr std::pair<std::uint32_t, Pass> passes[] = {
+      {PSOPT_PROPAGATE, tavikPSOptPropagateValues},      {PSOPT_SCALAR_TO_ALPHA, tavikPSOptMoveScalarToAlpha},
+      {PSOPT_PAIR_NEIGHBOURS, tavikPSOptPairNeighbours}, {PSOPT_COISSUE, tavikPSOptCoissue},
+      {PSOPT_DOUBLING, tavikPSOptFoldDoublingMoves},     {PSOPT_FORWARD_MOVES, tavikPSOptForwardMoves},
+      {PSOPT_SIGNED_EXPAND, tavikPSOptFoldSignedExpand}};
+  std::uint32_t error = state.clean();
+  for (const auto& [flag, pass] : passes)
+    if (!error && flags & flag) error = pass(state);
+  return error;
+}
+
+std::uint32_t copyOut(const NeutralInstruction* result, NeutralInstruction** output, const PSOptContext& context) {
+  const std::uint32_t count = result->header.count;
+  if (!*output) {
+    void* block = context.allocHook((count + std::size_t{1}) * sizeof(NeutralInstruction));
+    if (!block) return PSOPT_NO_MEMORY;
+    *output = new (block) NeutralInstruction();
+    (*output)->header.capacity = count + 1;
+  }
+  const std::uint32_t capacity = (*output)->header.capacity;
+  if (capacity <= count) return PSOPT_NO_MEMORY;
+  std::memcpy(*output, result, (count + std::size_t{1}) * sizeof(NeutralInstruction));
+  (*output)->header.capacity = capacity;
+  return 0;
+}
+
+}  // namespace
+
+std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
+  return create(alloc, release, context, 1040, 128);
+}
+
+std::uint32_t tavikPSOptCreate_EXP(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
+  return create(alloc, release, context, 224, 512);
+}
+
+std::uint32_t tavikPSOptDestroy(PSOptContext* context) {
+  if (!context || context->magic != psOptMagic) return PSOPT_BAD_ARGUMENT;
+  for (void* block : {static_cast<void*>(context->workProgram), static_cast<void*>(context->altProgram),
+                      context->depListRaw, context->workAreaRaw})
+    if (block) context->freeHook(block);
+  context->magic = 0;
+  context->freeHook(context);
+  return 0;
+}
+
+std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction* input, NeutralInstruction** output,
+                                  const KnownConstants* constants, const ProgramLimits*, PSOptContext* context) {
+  if (!context || context->magic != psOptMagic || !output) return PSOPT_BAD_ARGUMENT;
+  if (!flags) return *output == input ? 0 : copyOut(input, output, *context);
+
+  const std::uint32_t count = input->header.count;
+  if (const std::uint32_t error = tavikPSOptReserveProgram(*context, count)) return error;
+  NeutralInstruction* program = context->workProgram;
+  const std::uint32_t capacity = program->header.capacity;
+  std::memcpy(program, input, (count + std::size_t{1}) * sizeof(NeutralInstruction));
+  program->header.capacity = capacity;
+  program->header.statsValid = 0;
+  tavikPSOptUpdateStats(program);
+  if (const std::uint32_t error = tavikPSOptReserveRename(*context, namesNeeded(program->header))) return error;
+
+  constexpr KnownConstants unknown = {};
+  DependGraph graph = {.records = context->depList, .workArea = context->workArea};
+  tavikPSOptInitDependNeutral(&graph, program);
+  const PassState state = {context, &graph, constants && flags & PSOPT_KNOWN_CONSTANTS ? constants : &unknown};
+  std::uint32_t error = tavikPSOptRunPasses(flags, state), outFlags;
+  if (!error) error = state.clean();
+  if (!error) error = tavikPSOptUpdateProgramNeutral(&graph, program, &outFlags);
+  if (error) return error;
+  tidyProgram(program);
+  return copyOut(program, output, *context);
+}

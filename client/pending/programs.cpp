@@ -1,6 +1,8 @@
-// Stands in for fragment programs: there is none that anything could follow from.
-#include "client/core/forward.h"
+// Stands in for vertex programs: every one is refused.
 #include "client/pending/pending.h"
-#include "client/shaders/arb/arb_program_state.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/state/errors.h"
 
-extern "C" PENDING void __glSetupFragmentProgramDerivedState(ContextRecord*) {}
+extern "C" PENDING void __glVertexProgramString(ContextRecord*, GLenum, std::string_view) {
+  __glSetError(GL_INVALID_OPERATION);
+}

@@ -206,6 +206,22 @@ TEST_F(Lockstep, SamplesShareLevels) {
   EXPECT_EQ(compare(whole(blur("#3")), 1.0 / 4096), "");  // a rectangle, whose coordinates are scaled as well
 }
 
+// More values at a time than the first generation has registers, and more constants.
+TEST_F(Lockstep, UpperHalvesOfTheLargerChips) {
+  std::string text, sum;
+  FragmentInputs many = inputs;
+  for (int i = 0; i < 40; ++i) {
+    const std::string r = "r" + std::to_string(i);
+    text += "mad " + r + ", t0, c" + std::to_string(i) + ", t1|";
+    sum += "mad r40, " + r + ", " + r + ", r40|";
+    many.constants[static_cast<std::size_t>(i)] = {0.125f * static_cast<float>(i % 7), 0.5f, -0.25f, 1};
+  }
+  const auto program = whole(text + "mov r40, t2|" + sum + "mov out0, r40");
+  const FragmentResult truth = interpret(context.get(), program, many);
+  for (const auto generation : {chip::Generation::ferron, chip::Generation::quisk})
+    EXPECT_EQ(difference(truth, TranslatedProgram(context.get(), program, generation).runOnChip(many), 1.0 / 4096), "");
+}
+
 TEST_F(Lockstep, TableWithEachOptimiserFlag) {
   std::vector<std::uint32_t> flags = {0x3FF, 0x7FF};
   for (std::uint32_t bit = 1; bit <= 0x400; bit <<= 1) flags.push_back(bit);
@@ -297,6 +313,8 @@ TEST_F(Lockstep, RandomPrograms) {
   for (int run = 0; run < 600; ++run) {
     const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
     auto lines = RandomFragment(seed).make();
+    const std::uint32_t flags = run % 3 ? run % 3 == 1 ? 0x3FF : 0x7FF : 1u << run / 3 % 11;
+    context->fragmentPrograms.optimiserFlags = flags;
     const auto fails = [&](const std::vector<std::vector<std::uint32_t>>& candidate) -> std::string {
       const auto program = joined(candidate);
       const FragmentResult truth = interpret(context.get(), program, inputs);
@@ -307,7 +325,8 @@ TEST_F(Lockstep, RandomPrograms) {
     };
     if (fails(lines).empty()) continue;
     shorten(lines, [&](const auto& fewer) { return !fails(fewer).empty(); });
-    ADD_FAILURE() << "seed " << seed << ": " << fails(lines) << "\n" << ilDisassemble(joined(lines));
+    ADD_FAILURE() << "seed " << seed << ", optimiser flags " << std::hex << flags << ": " << fails(lines) << "\n"
+                  << ilDisassemble(joined(lines));
   }
 }
 

@@ -10,6 +10,7 @@
 #include <functional>
 #include <random>
 
+#include "client/chip/arrays/validation.h"
 #include "client/chip/drawing_context.h"
 #include "client/chip/hook_routines.h"
 #include "client/shaders/vertex/ffx_cache.h"
@@ -184,12 +185,15 @@ struct Results {
   double pointSize = notWritten, fog = notWritten;
 };
 
-struct FixedFunction : testing::Test {
+// In the vertex engine's instructions, and through the shader language.
+struct FixedFunction : testing::TestWithParam<bool> {
   FixedFunction() {
     ctx->options.hardwareTransform = true;
+    ctx->options.ilVertexShader = GetParam();
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
+    ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
     ctx->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
     ctx->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
     ctx->procs.normalize = __glNormalize;
@@ -207,37 +211,31 @@ struct FixedFunction : testing::Test {
   // What the chip's validation settles before a program is looked for: all that there is, in GL's order.
   void settle(VertexRoute route) {
     ChipContext& chip = ctx->chipContext;
-    const EnableFlags& flags = ctx->attribs.enables.flags;
-    const bool lighting = flags[ENABLE_LIGHTING];
     TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
     __glMultMatrix(&modelview.mvp, &modelview.matrix, &ctx->vertex.transform.projection->matrix);
     __glGenericPickMatrixProcs(ctx, &modelview.mvp);
     chip.path.route = route;
     chip.path.eyeNeeded = true;
+    chip.path.pointSizeOutput = chip.path.emulationMode == 2;
     ctx->misc.enables.textureUnitsInUse = 8;
     std::uint32_t sets = 0;
     for (int unit = 0; unit < 8; ++unit) {
       ctx->texture.unit[unit].enabled = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS;
-      if (ctx->texture.unit[unit].enabled) sets |= 4u << 3 * unit;
+      if (ctx->texture.unit[unit].enabled) sets |= 1u << unit;
     }
     __TavikTCLComputeTextureState(ctx);
     __TavikTCLUpdateLighting(ctx);
     __ZOXTCLFFXValidateffxKeyFog(ctx);
 
-    const bool secondary = ffxSecondaryRead(ctx) || ffxFogPerVertex(ctx) || ctx->attribs.lighting.separateSpecular;
-    chip.shadow[REG_VERTEX_OUTPUT_0] = 0x3 | (secondary ? 0x4 : 0) |
-                                       (lighting && ctx->attribs.lighting.twoSide ? 0x1C : 0) |
-                                       (chip.path.emulationMode == 2 ? 0x10000 : 0);
-    chip.shadow[REG_VERTEX_OUTPUT_1] = sets;
-
-    std::int32_t* streams = route == ROUTE_STREAMS ? chip.streams.arrayStreamOf : chip.streams.streamOf;
+    __TavikTCLUpdateVertexFormat(ctx);
+    if (route == ROUTE_INLINE) return;
+    std::int32_t* streams = chip.streams.arrayStreamOf;
     std::fill_n(streams, STREAM_ATTRIBUTE_COUNT, -1);
     int next = 0;
-    streams[STREAM_POSITION] = next++;
-    streams[STREAM_NORMAL] = next++;
-    for (int i = 0; i < (route == ROUTE_STREAMS ? 2 : 8); ++i) streams[STREAM_COLOR + i] = next++;
+    for (const int attribute : {0, 1, 3, 4})  // position, normal, colours
+      streams[attribute] = next++;
     for (int unit = 0; unit < 8; ++unit)
-      if (sets >> 3 * unit & 7) streams[STREAM_TEX_COORDS + unit] = next++;
+      if (sets >> unit & 1) streams[STREAM_TEX_COORDS + unit] = next++;
     streams[STREAM_FOG_COORD] = next++;
   }
 
@@ -259,13 +257,34 @@ struct FixedFunction : testing::Test {
       put(STREAM_COLOR + i, colored ? vertex.color : lighting && !arrays ? vec(materials[i]) : vertex.secondary);
     }
     for (int unit = 0; unit < 8; ++unit) put(STREAM_TEX_COORDS + unit, vertex.texture[unit]);
-    put(STREAM_FOG_COORD, {0, vertex.fog, l.front.shininess, l.back.shininess});
+    for (const int attribute : {STREAM_FOG_COORD, STREAM_LIGHT_EXTRA})
+      put(attribute, {0, vertex.fog, l.front.shininess, l.back.shininess});
     return inputs;
   }
 
   const FfxCacheEntry* validated() {
-    __TavikTCLFFXValidate(ctx);
+    (GetParam() ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
     return ctx->vertexPrograms.ffx.cache.current;
+  }
+
+  // The same for a program that has been translated.
+  Results runTranslated(const CompiledVertexProgram& program, const ILVertexProgram& il,
+                        const std::vector<PvsVector>& in) {
+    std::vector<PvsVector> temporaries(pvsTemporaries), inputs(vsInputs), outputs(pvsOutputs, {{0, 0, 0, 1}}),
+        constants(vsConstants);
+    for (std::size_t i = 0; i < vsInputs; ++i)
+      if (program.inputRemap[i] < vsInputs) inputs[program.inputRemap[i]] = in[i];
+    std::memcpy(constants.data(), il.constants, 16 * vsConstants);
+    PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
+    EXPECT_TRUE(pvsRun({program.instructions, program.instructionCount}, registers));
+    const LockstepResult named = nameOutputs(program.outputFormat0, program.outputFormat1, outputs);
+    Results results;
+    results.position = vec(named.outputs[0].v);
+    results.pointSize = named.outputs[1].v[0];
+    for (std::size_t i = 0; i < 4; ++i) results.colors[i] = vec(named.outputs[2 + i].v);
+    for (std::size_t i = 0; i < 8; ++i) results.texture[i] = vec(named.outputs[6 + i].v);
+    results.fog = results.colors[1][3];
+    return results;
   }
 
   // The engine's arithmetic over the program that the context has chosen.
@@ -303,7 +322,10 @@ struct FixedFunction : testing::Test {
     settle(route);
     const FfxCacheEntry* entry = validated();
     ASSERT_TRUE(entry);
-    const Results found = run(*entry, inputsOf(vertex, route));
+    const ILVertexProgram* il = entry->program->il;
+    ASSERT_EQ(il && il->compiledProgram, GetParam());
+    const std::vector<PvsVector> inputs = inputsOf(vertex, route);
+    const Results found = il ? runTranslated(*il->compiledProgram, *il, inputs) : run(*entry, inputs);
     const Reference gl{ctx, vertex};
     const EnableFlags& flags = ctx->attribs.enables.flags;
     expectNear("position", gl.clip(), found.position);
@@ -481,13 +503,13 @@ const Vertex ordinary = {
     2.5};
 
 // Each piece of state alone, by both roads of the vertices.
-TEST_F(FixedFunction, FollowsTheGL) {
+TEST_P(FixedFunction, FollowsTheGL) {
   for (const Step& step : steps)
     for (const VertexRoute route : {ROUTE_INLINE, ROUTE_STREAMS}) tryState({&step}, ordinary, route);
 }
 
 // Any of them together, with other vertices; and again, when the program comes from the cache.
-TEST_F(FixedFunction, FollowsTheGLInAnyMixture) {
+TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
   std::mt19937 random(7);
   const auto number = [&random] { return std::uniform_real_distribution<double>(-2, 2)(random); };
   const auto color = [&] { return V{std::fabs(number()) / 2, std::fabs(number()) / 2, std::fabs(number()) / 2, 1}; };
@@ -504,5 +526,8 @@ TEST_F(FixedFunction, FollowsTheGLInAnyMixture) {
     tryState(chosen, ordinary, route);
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Roads, FixedFunction, testing::Bool(),
+                         [](const auto& info) { return info.param ? "language" : "engine"; });
 
 }  // namespace

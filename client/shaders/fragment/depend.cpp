@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <iterator>
 #include <utility>
 
@@ -18,7 +19,7 @@ constexpr std::uint8_t rotations[4][3] = {{0, 1, 2}, {1, 2, 0}, {2, 0, 1}, {3, 2
 constexpr std::uint32_t describe(const NeutralArgument& argument, unsigned width) {
   const std::uint8_t* c = argument.channel;
   if (argument.isConstant()) return OPERAND_ZERO + (static_cast<std::uint32_t>(c[0] - NEUTRAL_ZERO) << 16);
-  if (width == 1 || c[0] == c[1]) return operandOf(argument.slot, 1u << c[0]);
+  if (width == 1 || (c[0] == c[1] && c[0] == c[2])) return operandOf(argument.slot, 1u << c[0]);
   for (unsigned r = 0; r < 4; ++r)
     if (std::equal(c, c + 3, rotations[r])) return operandOf(argument.slot, r == 3 ? 14 : 7) | r << 24;
   return 0;
@@ -126,20 +127,19 @@ void readAlu(DependRecord& record, const NeutralAlu& pair) {
          std::max<unsigned>(alphaOperation.arguments, rgb.op == DEPEND_DP4 ? 2 : 0));
 }
 
+bool isChannelWise(std::uint16_t op) { return op == DEPEND_MAD || (op >= DEPEND_MIN && op <= DEPEND_FRC); }
+
 // ---- Reads ---------------------------------------------------------------------------------------------------------
 
-// Channels that an operand of three really contributes.
+// Channels that an operand really contributes.
 unsigned channelsRead(const DependHalf& half, unsigned index, unsigned wanted) {
   const std::uint32_t o = half.operand[index];
   const unsigned channels = operandChannels(o);
   if ((channels & 6) != 6) return channels;
-  if (half.op == DEPEND_D2A)
-    wanted = index < 2 ? 3 : 4;
-  else if (half.op != DEPEND_MAD && (half.op < DEPEND_MIN || half.op > DEPEND_FRC))
-    wanted = 7;
+  const unsigned used = componentsUsed(half, index, wanted);
   unsigned read = 0;
   for (unsigned c = 0; c < 3; ++c)
-    if (wanted >> c & 1) read |= 1u << rotations[operandRotation(o)][c];
+    if (used >> c & 1) read |= 1u << operandLane(o, c);
   return read;
 }
 
@@ -276,8 +276,6 @@ void readOneChannel(DependHalf& half) {
       o = operandOf(operandSource(o), 1u << rotations[operandRotation(o)][component]) | (o & OPERAND_MODIFIERS);
 }
 
-bool isChannelWise(std::uint16_t op) { return op == DEPEND_MAD || (op >= DEPEND_MIN && op <= DEPEND_FRC); }
-
 // `result`: the other half takes this one's result before its scale.
 void arrange(DependHalf& half, bool resultTaken) {
   const std::uint32_t a = half.operand[0], b = half.operand[1];
@@ -357,6 +355,21 @@ NeutralTexture writeTexture(const DependRecord& record, bool beginsPhase) {
 
 }  // namespace
 
+unsigned operandLane(std::uint32_t operand, unsigned component) {
+  const unsigned channels = operandChannels(operand);
+  return (channels & 6) == 6 ? rotations[operandRotation(operand)][component]
+                             : static_cast<unsigned>(std::countr_zero(channels));
+}
+
+std::uint32_t operandOfLanes(unsigned source, const std::uint8_t (&lanes)[3]) {
+  return describe({static_cast<std::uint8_t>(source), {lanes[0], lanes[1], lanes[2]}}, 3);
+}
+
+unsigned componentsUsed(const DependHalf& half, unsigned index, unsigned wanted) {
+  if (half.op == DEPEND_D2A) return index < 2 ? 3 : 4;
+  return isChannelWise(half.op) ? wanted : 7;
+}
+
 bool halvesAreTied(const DependRecord& record) {
   return record.half[0].op == DEPEND_OTHER_HALF || record.half[1].op == DEPEND_OTHER_HALF ||
          record.half[0].op == DEPEND_DP4;
@@ -377,6 +390,60 @@ void clearHalf(DependHalf& half) {
 void releaseUnreadSlots(DependRecord& record) {
   for (unsigned i = 0; i < 6; ++i)
     if (!slotReads(record, i)) record.sourceReg[i] = dependNoRegister;
+}
+
+int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels) {
+  unsigned busy = 0;  // a bit for each of the six
+  for (const DependHalf& half : record.half)
+    for (const std::uint32_t o : half.operand) {
+      if (isConstantOperand(o)) continue;
+      for (unsigned set = 0; set < 2; ++set) {
+        if (!(o & OPERAND_RGB_SET << set)) continue;
+        if (!isPresub(o))
+          busy |= 1u << (3 * set + operandSource(o));
+        else
+          busy |= (presubReadsB(static_cast<std::uint8_t>(record.half[set].presubOp)) ? 3u : 1u) << 3 * set;
+      }
+    }
+  const auto has = [&](unsigned i) { return busy >> i & 1 && record.sourceReg[i] == reg; };
+  const bool rgb = channels & 7, alpha = channels & 8;
+  for (const bool shared : {true, false})
+    for (unsigned i = 0; i < 3; ++i) {
+      if (shared && !(rgb && has(i)) && !(alpha && has(i + 3))) continue;
+      if (rgb && busy >> i & 1 && !has(i)) continue;
+      if (alpha && busy >> (i + 3) & 1 && !has(i + 3)) continue;
+      if (rgb) record.sourceReg[i] = reg;
+      if (alpha) record.sourceReg[i + 3] = reg;
+      return static_cast<int>(i);
+    }
+  return -1;
+}
+
+bool MergeCoissue(DependRecord& into, DependRecord& from, unsigned h) {
+  DependRecord merged = into;
+  DependHalf& half = merged.half[h];
+  clearHalf(half);
+  const std::uint16_t presubOp = half.presubOp;  // the other half may use it
+  std::uint32_t operands[3];
+  for (unsigned i = 0; i < 3; ++i) {
+    const std::uint32_t o = from.half[h].operand[i];
+    operands[i] = o;
+    if (isConstantOperand(o)) continue;
+    if (isPresub(o)) return false;
+    const std::uint16_t reg = from.sourceReg[operandSource(o) + (o & OPERAND_RGB_SET ? 0 : 3)];
+    if ((o & OPERAND_SETS) == OPERAND_SETS && from.sourceReg[operandSource(o) + 3] != reg) return false;
+    const int slot = claimSlot(merged, reg, operandChannels(o));
+    if (slot < 0) return false;
+    half.operand[i] = operands[i] = (o & ~OPERAND_SOURCE) | static_cast<std::uint32_t>(slot);
+  }
+  half = from.half[h];
+  half.presubOp = presubOp;
+  std::copy_n(operands, 3, half.operand);
+  into = merged;
+  clearHalf(from.half[h]);
+  refreshDepend(into);
+  refreshDepend(from);
+  return true;
 }
 
 void refreshDepend(DependRecord& record) {

@@ -37,6 +37,11 @@ constexpr std::uint32_t operandOf(unsigned source, unsigned channels) {
   return source | (channels & 7 ? OPERAND_RGB_SET : 0u) | (channels & 8 ? OPERAND_ALPHA_SET : 0u) | channels << 16;
 }
 
+// The channel that a component of the operand comes from; alpha operands have one component. Not for constants.
+unsigned operandLane(std::uint32_t operand, unsigned component);
+// The operand that takes these channels of a slot, without modifiers, or 0 when the chip has none.
+std::uint32_t operandOfLanes(unsigned source, const std::uint8_t (&lanes)[3]);
+
 // ---- Halves and records --------------------------------------------------------------------------------------------
 
 enum : unsigned { RGB_HALF = 0, ALPHA_HALF = 1 };
@@ -70,6 +75,12 @@ DependRecord dependRecordOf(const NeutralInstruction& instruction);
 void refreshDepend(DependRecord& record);
 void clearHalf(DependHalf& half);
 void releaseUnreadSlots(DependRecord& record);
+// Components of an operand that the half's result depends on, when `wanted` are the channels wanted of that result.
+unsigned componentsUsed(const DependHalf& half, unsigned index, unsigned wanted);
+// Puts the register into a slot where these channels of it can be read. -1: there is no room.
+int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels);
+// Moves a half that nothing is tied to, from one pair to another whose same half is free. False: nothing has changed.
+bool MergeCoissue(DependRecord& into, DependRecord& from, unsigned half);
 
 extern "C" {
 void tavikPSOptUpdateInputs(DependRecord* record);

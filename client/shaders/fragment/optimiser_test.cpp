@@ -8,8 +8,9 @@
 #include <sstream>
 #include <vector>
 
-#include "client/shaders/fragment/psopt.h"
-#include "client/shaders/fragment/tester.h"
+#include "client/shaders/fragment/lockstep.h"
+#include "client/shaders/il/text.h"
+#include "client/testing/test_context.h"
 
 namespace {
 
@@ -250,6 +251,67 @@ TEST_F(Optimiser, RandomPairsWithEveryFlag) {
     }
   }
   EXPECT_GT(compared, 15000);
+}
+
+int allocationsLeft;
+
+TEST(OptimiserContext, SurvivesFailedAllocations) {
+  const auto allocate = [](std::size_t size) { return allocationsLeft-- > 0 ? std::malloc(size) : nullptr; };
+  Code small = RandomPairs(1).make(), large = small;
+  while (large.size() < 1000) large.insert(large.end(), small.begin() + 5, small.end());
+  for (Code* code : {&small, &large}) (*code)[0].header.count = static_cast<std::uint32_t>(code->size() - 1);
+  const auto optimise = [](const Code& code, PSOptContext* context) {
+    NeutralInstruction* result = nullptr;
+    const std::uint32_t error =
+        tavikPSOptOptimizer(PSOPT_DEFAULT, code.data(), &result, &constants, &tavikLimits, context);
+    std::free(result);
+    return error;
+  };
+  for (int limit = 0;; ++limit) {
+    allocationsLeft = limit;
+    PSOptContext* context;
+    if (tavikPSOptCreate_EXP(allocate, std::free, &context)) continue;
+    const std::uint32_t error = optimise(large, context);
+    allocationsLeft = 100;
+    EXPECT_EQ(optimise(small, context), 0u) << limit;
+    EXPECT_EQ(optimise(large, context), 0u) << limit;
+    tavikPSOptDestroy(context);
+    if (!error) break;
+    EXPECT_EQ(error, PSOPT_NO_MEMORY);
+  }
+}
+
+// Pairs that are left of short programs, first only cleaned and then with the passes that are meant for them.
+TEST(OptimiserPasses, SavePairs) {
+  struct Case {
+    const char* body;
+    std::uint32_t flags;
+    unsigned before, after;
+  };
+  const Case cases[] = {
+      {"mul r0, t0, t1|mov out0, r0", PSOPT_PROPAGATE, 2, 1},
+      {"mul r0, t0, t1|add out0, r0, t2", PSOPT_PROPAGATE, 2, 1},
+      {"rcp r0.x, t0.x|mul r1.xyz, t1, t2|mul out0.xyz, r1, r0.x", PSOPT_PAIR_NEIGHBOURS, 3, 3},
+      {"rcp r0.x, t0.x|mul r1.xyz, t1, t2|mul out0.xyz, r1, r0.x", PSOPT_PAIR_NEIGHBOURS | PSOPT_SCALAR_TO_ALPHA, 3, 2},
+      {"mul r0.xyz, t0, t1|add r0.xyz, r0, t2|rcp r0.w, t0.w|mov out0, r0", PSOPT_PAIR_NEIGHBOURS, 4, 3},
+      {"mul r0.xyz, t0, t1|add r1.xyz, r0, t2|add r1.xyz, r1, r0|rcp r1.w, t0.w|mul out0, r1, t2", PSOPT_COISSUE, 5, 4},
+      {"mul r0, t0, t1|add r0, r0, r0|mul out0, r0, t2", PSOPT_DOUBLING, 3, 3},
+      {"mul r0, t0, t1|add r0, r0, r0|mul out0, r0, t2", PSOPT_DOUBLING | PSOPT_FORWARD_MOVES, 3, 2},
+      {"mov r0.xyz, t0.x|mul out0.xyz, r0, t1", PSOPT_FORWARD_MOVES, 2, 1},
+      {"def c9, 2, 2, 2, 2|mad r0, t0, c9, -c9.1|mul out0, r0, t1", PSOPT_SIGNED_EXPAND | PSOPT_KNOWN_CONSTANTS, 2, 1},
+  };
+  TestContext context;
+  for (const Case& c : cases) {
+    const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|dcl#1ff t2|" + std::string(c.body) + "|end");
+    const auto pairs = [&](std::uint32_t flags) {
+      context->fragmentPrograms.optimiserFlags = flags;
+      const TranslatedProgram translated(context.get(), program, chip::Generation::tavik);
+      EXPECT_EQ(translated.result, FS_OK);
+      return translated.layout().aluCount;
+    };
+    EXPECT_EQ(pairs(PSOPT_CLEAN), c.before) << c.body;
+    EXPECT_EQ(pairs(c.flags), c.after) << c.body << " with " << c.flags;
+  }
 }
 
 }  // namespace

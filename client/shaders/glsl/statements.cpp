@@ -138,6 +138,7 @@ Operand CodeGenerator::functionCall(TIntermAggregate* node) {
   Operand result;
   if (node->getBasicType() != EbtVoid) {
     result = GetNewTemp(node);
+    call.resultRegisters = result.type.GetRegisterUsed();
     Operand returned = parameter(0, result.type);
     returned.symbol->number = -1;
     move(result, returned);

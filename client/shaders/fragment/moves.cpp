@@ -1,0 +1,293 @@
+// The passes that make single halves simpler, so that moves and small steps disappear.
+#include <algorithm>
+#include <vector>
+
+#include "client/shaders/fragment/depend.h"
+#include "client/shaders/fragment/passes.h"
+
+namespace {
+
+bool isPlainMove(const DependHalf& half, float scale) {
+  return isLive(half) && isMove(half) && half.scale == scale && !(half.flags & DEPEND_CLAMP) &&
+         isRegisterOperand(half.operand[0]);
+}
+
+// Operands that read one of the channels; whatever the presubtract unit reads counts for both of its slots.
+unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned channels) {
+  unsigned count = 0;
+  for (const DependHalf& half : record.half)
+    for (const std::uint32_t o : half.operand) {
+      if (isConstantOperand(o)) continue;
+      bool reads = false;
+      for (unsigned set = 0; set < 2; ++set) {
+        if (!(operandChannels(o) & channels & (set ? 8 : 7))) continue;
+        const std::uint16_t* slots = record.sourceReg + 3 * set;
+        reads |= isPresub(o) ? slots[0] == reg || slots[1] == reg : slots[operandSource(o)] == reg;
+      }
+      count += reads;
+    }
+  return count;
+}
+
+// ---- Single channels into alpha ------------------------------------------------------------------------------------
+
+// Whether every operand that reads channel `c` of the register can as well read the alpha channel of another one.
+// Rewrites the record on the way; one that fails is of no use any more.
+bool readFromAlpha(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg) {
+  if (record.recordKind != DEPEND_ALU) return false;
+  for (DependHalf& half : record.half)
+    for (std::uint32_t& o : half.operand) {
+      if (isConstantOperand(o) || !(operandChannels(o) & channel) || !(o & OPERAND_RGB_SET)) continue;
+      if (isPresub(o)) {
+        if (presubSlotReads(record, 0) & channel && record.sourceReg[0] == reg) return false;
+        if (presubSlotReads(record, 1) & channel && record.sourceReg[1] == reg) return false;
+        continue;
+      }
+      if (record.sourceReg[operandSource(o)] != reg) continue;
+      if (operandChannels(o) != channel) return false;
+      const std::uint32_t modifiers = o & OPERAND_MODIFIERS;
+      o = OPERAND_ZERO;
+      const int slot = claimSlot(record, alphaReg, 8);
+      if (slot < 0) return false;
+      o = operandOf(static_cast<unsigned>(slot), 8) | modifiers;
+    }
+  refreshDepend(record);
+  return true;
+}
+
+// ---- Replacing what an operand reads -------------------------------------------------------------------------------
+
+// Calls `change` with copies of all records that read the register's channels between `at` and the next write of any of
+// them. Only when it succeeds for all, and not before, do the records change.
+template <class Change>
+bool changeReaders(const DependGraph& graph, std::uint32_t at, std::uint16_t reg, unsigned channels,
+                   std::vector<std::pair<std::uint32_t, DependRecord>>& readers, Change change) {
+  readers.clear();
+  unsigned live = channels;
+  for (std::uint32_t i = at + 1; i < graph.count && live; ++i) {
+    const DependRecord& record = graph.records[i];
+    if (UsesRegister(&record, reg, live)) {
+      DependRecord copy = record;
+      if (live != channels || !change(i, copy)) return false;
+      readers.emplace_back(i, copy);
+    }
+    for (const DependHalf& half : record.half)
+      if (half.writeMask && half.dest == reg) live &= ~static_cast<unsigned>(half.writeMask);
+  }
+  for (const auto& [i, record] : readers) graph.records[i] = record;
+  return true;
+}
+
+}  // namespace
+
+std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
+  const DependGraph& graph = *state.graph;
+  std::vector<std::pair<std::uint32_t, DependRecord>> readers;
+  bool changed = false;
+  for (std::uint32_t at = 0; at < graph.count; ++at) {
+    DependRecord& record = graph.records[at];
+    DependHalf &rgb = record.half[0], &alpha = record.half[1];
+    if (record.recordKind != DEPEND_ALU || rgb.op != DEPEND_OTHER_HALF || rgb.outputMask || isLive(alpha)) continue;
+    const unsigned channel = rgb.writeMask;
+    if (channel != 1 && channel != 2 && channel != 4) continue;
+    // A name of its own: nobody else has anything in its alpha channel.
+    if (graph.tempCount >= state.context->workCapacity) break;
+    const auto name = static_cast<std::uint16_t>(graph.tempCount);
+    const std::uint16_t reg = rgb.dest;
+    if (!changeReaders(graph, at, reg, channel, readers,
+                       [&](std::uint32_t, DependRecord& r) { return readFromAlpha(r, reg, channel, name); }))
+      continue;
+    ++state.graph->tempCount;
+    alpha.dest = name;
+    alpha.writeMask = 8;
+    alpha.scale = rgb.scale;
+    alpha.flags |= rgb.flags & DEPEND_CLAMP;
+    clearHalf(rgb);
+    refreshDepend(record);
+    changed = true;
+  }
+  return changed ? state.clean() : 0;
+}
+
+std::uint32_t tavikPSOptFoldDoublingMoves(const PassState& state) {
+  const DependGraph& graph = *state.graph;
+  bool changed = false;
+  for (std::uint32_t at = 0; at < graph.count; ++at) {
+    DependRecord& record = graph.records[at];
+    for (unsigned h = 0; h < 2 && record.recordKind == DEPEND_ALU; ++h) {
+      DependHalf& move = record.half[h];
+      if (!isPlainMove(move, 2) || halvesAreTied(record)) continue;
+      const std::uint32_t o = move.operand[0];
+      const bool alphaRead = operandChannels(o) & 8;
+      if (alphaRead && operandChannels(o) & 7) continue;
+      const std::uint16_t reg = record.sourceReg[operandSource(o) + (alphaRead ? 3 : 0)];
+      if (reg & neutralConstant) continue;
+      const unsigned reads = alphaRead ? 8u : move.rgbSetReads[operandSource(o)];
+      std::uint32_t from = at;
+      while (from > 0 && !WritesRegister(&graph.records[from - 1], reg, reads)) --from;
+      if (!from || graph.records[from - 1].recordKind != DEPEND_ALU) continue;
+      DependRecord& producer = graph.records[--from];
+      DependHalf& half = producer.half[alphaRead];
+      if (half.dest != reg || reads & ~half.writeMask || half.scale > 4 || half.flags & DEPEND_CLAMP || half.outputMask)
+        continue;
+      // Nobody else may see the doubled value.
+      bool alone = operandsReading(record, reg, half.writeMask) == 1;
+      unsigned live = half.writeMask;
+      for (std::uint32_t i = from + 1; alone && i < graph.count && live; ++i) {
+        alone = i == at || !UsesRegister(&graph.records[i], reg, live);
+        for (const DependHalf& writer : graph.records[i].half)
+          if (writer.writeMask && writer.dest == reg) live &= ~static_cast<unsigned>(writer.writeMask);
+      }
+      if (!alone) continue;
+      half.scale *= 2;
+      move.scale = 1;
+      refreshDepend(producer);
+      refreshDepend(record);
+      changed = true;
+    }
+  }
+  return changed ? state.clean() : 0;
+}
+
+namespace {
+
+// Reads what the move reads wherever the half's operands read what it writes.
+bool ReplaceRegister(DependRecord& record, unsigned h, std::uint16_t oldRegister, std::uint32_t moved, unsigned written,
+                     std::uint16_t newRegister) {
+  bool changed = false;
+  for (unsigned i = 0; i < 3; ++i) {
+    const std::uint32_t o = record.half[h].operand[i];
+    if (!isRegisterOperand(o) || (o & OPERAND_SETS) == OPERAND_SETS || operandChannels(o) & ~written) continue;
+    if (record.sourceReg[operandSource(o) + (o & OPERAND_RGB_SET ? 0 : 3)] != oldRegister) continue;
+    std::uint8_t lanes[3];
+    for (unsigned c = 0; c < 3; ++c) {
+      const unsigned lane = operandLane(o, c);
+      lanes[c] = static_cast<std::uint8_t>(operandLane(moved, lane == 3 ? 0 : lane));
+    }
+    const std::uint32_t direct = operandOfLanes(0, lanes);
+    if (!direct) continue;
+    DependRecord trial = record;
+    std::uint32_t& operand = trial.half[h].operand[i];
+    operand = OPERAND_ZERO;
+    const int slot = claimSlot(trial, newRegister, operandChannels(direct));
+    if (slot < 0) continue;
+    operand = direct | static_cast<std::uint32_t>(slot) | (o & OPERAND_MODIFIERS);
+    record = trial;
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace
+
+std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
+  const DependGraph& graph = *state.graph;
+  bool changed = false;
+  for (std::uint32_t at = 0; at < graph.count; ++at) {
+    const DependRecord& record = graph.records[at];
+    for (unsigned h = 0; h < 2 && record.recordKind == DEPEND_ALU; ++h) {
+      const DependHalf move = record.half[h];
+      const std::uint32_t o = move.operand[0];
+      if (!isPlainMove(move, 1) || !move.writeMask || o & OPERAND_MODIFIERS) continue;
+      const bool alphaRead = operandChannels(o) & 8;
+      if (alphaRead && operandChannels(o) & 7) continue;
+      const std::uint16_t reg = record.sourceReg[operandSource(o) + (alphaRead ? 3 : 0)];
+      const unsigned reads = alphaRead ? 8u : operandChannels(o);
+      if (WritesRegister(&record, reg, reads)) continue;
+      for (std::uint32_t i = at + 1; i < graph.count; ++i) {
+        DependRecord& reader = graph.records[i];
+        if (reader.recordKind == DEPEND_ALU && UsesRegister(&reader, move.dest, move.writeMask)) {
+          bool replaced = false;
+          for (unsigned half = 0; half < 2; ++half)
+            replaced |= ReplaceRegister(reader, half, move.dest, o, move.writeMask, reg);
+          if (replaced) refreshDepend(reader);
+          changed |= replaced;
+        }
+        if (WritesRegister(&reader, move.dest, move.writeMask) || WritesRegister(&reader, reg, reads)) break;
+      }
+    }
+  }
+  return changed ? state.clean() : 0;
+}
+
+namespace {
+
+int IsConstantTwo(const KnownConstants& constants, std::uint16_t reg, unsigned channels) {
+  if (!(reg & neutralConstant) || !constants.has(reg & 0x7FFF)) return 0;
+  for (unsigned c = 0; c < 4; ++c)
+    if (channels >> c & 1 && constants.value[reg & 0x7FFF][c] != 2) return 0;
+  return 1;
+}
+
+// 2a - 1 in place: what the presubtract unit gives for a, negated.
+bool isSignedExpansion(const DependRecord& record, unsigned h, const KnownConstants& constants) {
+  const DependHalf& half = record.half[h];
+  if (!half.writeMask || half.outputMask || half.op != DEPEND_MAD || half.scale != 1 || half.flags & DEPEND_CLAMP)
+    return false;
+  const std::uint32_t a = half.operand[0], k = half.operand[1];
+  if (half.operand[2] != (OPERAND_ONE | OPERAND_NEGATE) || !isRegisterOperand(a) || !isRegisterOperand(k)) return false;
+  if (half.argFlags[0] || k & OPERAND_MODIFIERS) return false;
+  const bool alpha = operandChannels(k) & 8;
+  if (alpha && operandChannels(k) & 7) return false;
+  return IsConstantTwo(constants, record.sourceReg[operandSource(k) + (alpha ? 3 : 0)], operandChannels(k));
+}
+
+// Makes every operand that reads the expansion read the presubtract result of its source instead.
+bool SetPresubtractScaleBias(DependRecord& record, unsigned h, std::uint16_t expansion, unsigned written,
+                             std::uint16_t source) {
+  if (record.recordKind != DEPEND_ALU) return false;
+  const std::uint32_t set = h ? OPERAND_ALPHA_SET : OPERAND_RGB_SET;
+  std::uint16_t* slots = record.sourceReg + 3 * h;
+  // The unit reads slot 0; whoever else has it moves to another one.
+  std::vector<std::uint32_t*> inSlotZero;
+  bool busy[3] = {};
+  for (DependHalf& half : record.half)
+    for (std::uint32_t& o : half.operand) {
+      if (isConstantOperand(o) || !(o & set)) continue;
+      if (isPresub(o)) return false;
+      const bool plain = (o & OPERAND_SETS) == set;
+      if (slots[operandSource(o)] == expansion && operandChannels(o) & written) {
+        if (!plain || operandRotation(o) || operandChannels(o) & ~written) return false;
+        o = (o & ~OPERAND_SOURCE) | OPERAND_PRESUB;
+        if (!(o & OPERAND_ABSOLUTE)) o ^= OPERAND_NEGATE;
+        continue;
+      }
+      busy[operandSource(o)] = true;
+      if (operandSource(o) || slots[0] == source) continue;
+      if (!plain) return false;
+      inSlotZero.push_back(&o);
+    }
+  if (!inSlotZero.empty()) {
+    unsigned to = 1;
+    while (to < 3 && busy[to] && slots[to] != slots[0]) ++to;
+    if (to == 3) return false;
+    slots[to] = slots[0];
+    for (std::uint32_t* o : inSlotZero) *o |= to;
+  }
+  slots[0] = source;
+  record.half[h].presubOp = NEUTRAL_1_MINUS_2A;
+  refreshDepend(record);
+  return true;
+}
+
+}  // namespace
+
+std::uint32_t tavikPSOptFoldSignedExpand(const PassState& state) {
+  const DependGraph& graph = *state.graph;
+  std::vector<std::pair<std::uint32_t, DependRecord>> readers;
+  bool changed = false;
+  for (std::uint32_t at = 0; at < graph.count; ++at)
+    for (unsigned h = 0; h < 2; ++h) {
+      const DependRecord& record = graph.records[at];
+      if (record.recordKind != DEPEND_ALU || !isSignedExpansion(record, h, *state.constants)) continue;
+      const std::uint16_t expansion = record.half[h].dest,
+                          source = record.sourceReg[operandSource(record.half[h].operand[0]) + 3 * h];
+      const unsigned written = record.half[h].writeMask;
+      std::uint32_t rewritten = at;
+      while (rewritten < graph.count && !WritesRegister(&graph.records[rewritten], source, written)) ++rewritten;
+      changed |= changeReaders(graph, at, expansion, written, readers, [&](std::uint32_t i, DependRecord& reader) {
+        return i <= rewritten && SetPresubtractScaleBias(reader, h, expansion, written, source);
+      });
+    }
+  return changed ? state.clean() : 0;
+}

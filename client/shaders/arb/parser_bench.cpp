@@ -38,7 +38,7 @@ void vertexText(benchmark::State& state) {
   const PPLimits limits = {.envParameters = 256};
   for (auto _ : state) {
     PPStream stream;
-    if (PPParserParse(text, limits, false, stream).code) state.SkipWithError("refused");
+    if (PPParserParse(text, PP_VERTEX, limits, false, stream).code) state.SkipWithError("refused");
     benchmark::DoNotOptimize(PPStreamGetStream(stream));
   }
 }

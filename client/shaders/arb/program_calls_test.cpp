@@ -121,6 +121,8 @@ TEST(ProgramObjects, HaveParameters) {
     for (const GLuint index : {last + 1, ~0u}) {
       glProgramEnvParameter4fvARB(target, index, f);
       EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});
+      __glim_ProgramEnvParameter4fvARBFastPathDoom3(target, index, f);
+      EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});
       glProgramLocalParameter4fvARB(target, index, f);
       EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});
       glGetProgramEnvParameterfvARB(target, index, f);

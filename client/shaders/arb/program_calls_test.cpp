@@ -76,6 +76,14 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_ENUM});
 }
 
+TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
+  const ProgramContext test;
+  load("!!ARBvp1.0\nMOV result.position, q;\nEND", vertex);
+  EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
+  EXPECT_EQ(test->arbPrograms.errorPosition, 33);
+  EXPECT_STREQ(test->arbPrograms.errorString, "Error on line 2: undefined source identifier (hint: 'q')");
+}
+
 TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
   const ProgramContext test;
   const auto program = [](std::uint32_t last) {

@@ -76,6 +76,28 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_ENUM});
 }
 
+TEST(ProgramObjects, ForgetContextsThatLeave) {
+  const ProgramContext first;
+  glBindProgramARB(fragment, 1);
+  load(plain);
+  const ProgramNameTable& table = *first->arbPrograms.programTable;
+  for (int i = 0; i < 3; i++) {
+    const ProgramContext second;
+    __glShareProgramObjects(second.get(), first.get());
+    glBindProgramARB(fragment, 1);
+    EXPECT_EQ(loaded(), i < 2 ? plain : "!!ARBfp1.0 END");
+    EXPECT_TRUE(__glZOXFPCompileCurrentProgram(second.get(), 0));
+    EXPECT_EQ(table.entries.at(1)->fragment->compiled.size(), 2u);
+    if (i == 1) load("!!ARBfp1.0 END");  // leaves the first one with a program that is out of date
+    if (i == 2) glDeleteProgramsARB(1, &table.entries.at(1)->name);
+  }
+  first.makeCurrent();
+  EXPECT_EQ(table.slots.size(), 2u);
+  EXPECT_FALSE(glIsProgramARB(1));
+  EXPECT_EQ(ask(GL_PROGRAM_BINDING_ARB), 1);  // still bound here, and still whole
+  EXPECT_EQ(loaded(), "!!ARBfp1.0 END");
+}
+
 TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
   const ProgramContext test;
   load("!!ARBvp1.0\nMOV result.position, q;\nEND", vertex);

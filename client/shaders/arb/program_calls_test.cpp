@@ -106,6 +106,21 @@ TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
   EXPECT_STREQ(test->arbPrograms.errorString, "Error on line 2: undefined source identifier (hint: 'q')");
 }
 
+TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
+  const ProgramContext test;
+  load(plain);
+  std::string text = "!!ARBfp1.0 TEMP a; MOV a, fragment.color;";
+  for (int i = 0; i < 60; i++) text += "MAD a, a, fragment.texcoord[0], a.wzyx; MAX a, a, fragment.color.secondary;";
+  text += "MOV result.color, a; END";
+  load(text);
+  EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
+  EXPECT_EQ(test->arbPrograms.errorPosition, static_cast<int>(text.size()));
+  EXPECT_TRUE(std::string(test->arbPrograms.errorString)
+                  .starts_with("Fragment program exceeded native resources:\n  Temporaries          - "));
+  EXPECT_EQ(loaded(), plain);
+  EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
+}
+
 TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
   const ProgramContext test;
   const auto program = [](std::uint32_t last) {

@@ -191,6 +191,8 @@ struct FixedFunction : testing::TestWithParam<bool> {
   FixedFunction() {
     ctx->options.hardwareTransform = true;
     ctx->options.ilVertexShader = GetParam();
+    __glDevice->asic.pciDeviceId = 0x4E44;
+    __glZOXGetSpecificAsicSupport(0x4E44, 0, __glDevice->asic.support);
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
@@ -215,6 +217,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
     __glMultMatrix(&modelview.mvp, &modelview.matrix, &ctx->vertex.transform.projection->matrix);
     __glGenericPickMatrixProcs(ctx, &modelview.mvp);
+    ctx->path.softwareTransform = false;
     chip.path.route = route;
     chip.path.eyeNeeded = true;
     chip.path.pointSizeOutput = chip.path.emulationMode == 2;
@@ -526,6 +529,37 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
     const VertexRoute route = random() % 2 ? ROUTE_INLINE : ROUTE_STREAMS;
     tryState(chosen, vertex, route);
     tryState(chosen, ordinary, route);
+  }
+}
+
+// While only the model-view matrix moves, the chip gets the constants that follow from it and nothing else.
+TEST_P(FixedFunction, LoadsMatricesAtOnce) {
+  std::vector<std::byte> memory(1 << 20);
+  chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
+  CommandBuffer& commands = ctx->chipContext.commands;
+  const auto execute = [&] {
+    EXPECT_TRUE(chip.execute({commands.begin, commands.write}));
+    const auto words = commands.write - commands.begin;
+    commands.write = commands.begin;
+    return words;
+  };
+  for (const bool eyePlanes : {false, true}) {
+    SCOPED_TRACE(eyePlanes);
+    if (eyePlanes) texgen(1, GL_EYE_LINEAR, {GL_S, GL_T});
+    glTranslatef(1, 2, 3);
+    settle(ROUTE_INLINE);
+    validated();
+    const auto whole = execute();
+    ctx->dirty.dirtyMatrix = ctx->dirty.stateChanged = 0;
+    commands.flushMark = commands.begin - 1;
+    glRotatef(50, 1, 0, 1);
+    EXPECT_EQ(ctx->dirty.dirtyMatrix, 0u);
+    EXPECT_LT(execute(), whole);
+    const V expected = times(ctx->vertex.transform.projection->matrix.m,
+                             times(ctx->vertex.transform.modelview[0]->matrix.m, ordinary.position));
+    const std::uint32_t first = chip.readRegister(0x22D4) & 0xFF;
+    for (std::size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(dot4(vec(chip.vertex->constants[first + i].data()), ordinary.position), expected[i], 1e-4);
   }
 }
 

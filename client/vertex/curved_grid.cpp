@@ -38,13 +38,13 @@ void writeSample(const HosControl& control, float* out, const Weights& weights) 
   if (quadratic) normals[0] = -2 * a * b, normals[1] = -2 * b * c, normals[2] = -2 * a * c;
 }
 
-void buildSampleGrid(const HosControl& control, float* grid) {
+void __glZOXTCLHosBuildSampleGrid(const HosControl& control, float* grid) {
   for (int j = 0; j <= control.segments; ++j)
     for (int l = 0; l <= control.segments - j; ++l, grid += 4 * control.stride())
       writeSample(control, grid, weightsAt(control.segments, j, l));
 }
 
-void buildIndexList(int segments, std::uint32_t* out) {
+void __glZOXTCLHosBuildIndexList(int segments, std::uint32_t* out) {
   const auto triangle = [&out](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
     *out++ = a, *out++ = b, *out++ = c;
   };
@@ -96,10 +96,11 @@ void __glZOXTCLHosCalcTessLevelAndInterpModeParams(ContextRecord* ctx) {
     return ctx->imports.calloc(static_cast<std::size_t>(count), sizeof(std::uint32_t));
   };
   std::uint32_t*& list = control.indexLists[next.level];
-  if (!list && (list = static_cast<std::uint32_t*>(allocate(next.indexCount)))) buildIndexList(next.segments, list);
+  if (!list && (list = static_cast<std::uint32_t*>(allocate(next.indexCount))))
+    __glZOXTCLHosBuildIndexList(next.segments, list);
   float*& grid = control.sampleGrids[next.gridIndex];
   if (!grid && (grid = static_cast<float*>(allocate(next.vertexCount * 4 * next.stride()))))
-    buildSampleGrid(next, grid);
+    __glZOXTCLHosBuildSampleGrid(next, grid);
   if (!list || !grid) return;
   std::copy(std::begin(control.indexLists), std::end(control.indexLists), next.indexLists);
   std::copy(std::begin(control.sampleGrids), std::end(control.sampleGrids), next.sampleGrids);

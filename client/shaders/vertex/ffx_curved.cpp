@@ -129,6 +129,14 @@ class PrologueWriter {
   bool cubic_, quadratic_;
 };
 
+// What turns corners and sample into the attributes of a vertex; `record.code` has room for it.
+std::uint32_t ffxWriteHosPrologueCode(const ContextRecord* ctx, const HosShaderControl& record) {
+  const HosControl& surface = ctx->vertex.curved;
+  PrologueWriter prologue(record, surface.posModeIndex != 0, surface.normalModeIndex != 0);
+  prologue.write();
+  return prologue.length();
+}
+
 std::uint32_t keyOf(const HosControl& surface) {
   return static_cast<std::uint32_t>(surface.level | surface.posModeIndex << 3 | (surface.normalModeIndex >> 1) << 4);
 }
@@ -244,9 +252,8 @@ void __TavikTCLCreateHosPrePendProgram(ContextRecord* ctx, HosShaderControl* rec
   record->inputCount = 3 * streams + 1;
   record->combinedConstants = record->programConstants + record->prologueConstants;
   record->combinedTemporaries = std::max(record->programTemporaries, prologueTemporaries);
-  PrologueWriter prologue(*record, cubic, quadratic);
-  prologue.write();
-  assert(prologue.length() == record->prologueLength);
+  [[maybe_unused]] const std::uint32_t written = ffxWriteHosPrologueCode(ctx, *record);
+  assert(written == record->prologueLength);
   std::copy_n(record->program, record->programCount, record->code + record->prologueLength);
   record->valid = true;
 }

@@ -93,26 +93,4 @@ TEST_F(FixedFunctionLoading, NullProgram) {
   EXPECT_FALSE(context.run().empty());
 }
 
-// Vertices that come transformed leave the engine as they came, each attribute in its place.
-TEST_F(FixedFunctionLoading, PassThrough) {
-  VertexCacheRecord& vertices = context->vertex.cache;
-  vertices.units[0] = 3;
-  vertices.unitCount = 1;
-  vertices.saveForm = 1 * 16 + 4 + 1;  // a texture set, fog with the secondary colour
-  __TavikTCLFFXSetupPassthrough(context.get());
-  context.run();
-  const chip::Chip& chip = context.chip;
-  EXPECT_EQ(chip.registers.read(REG_VERTEX_SIZE), 16u);
-  EXPECT_EQ(chip.registers.read(REG_VERTEX_OUTPUT_0), 0x7u);
-  EXPECT_EQ(chip.registers.read(REG_VERTEX_OUTPUT_1), 4u << 9);
-  EXPECT_EQ(chip.registers.read(REG_STREAM_CONTROL), 0x01030003u);
-  EXPECT_EQ(chip.registers.read(REG_STREAM_CONTROL + 4), 0x23030203u);
-  const std::uint32_t range = chip.registers.read(REG_CODE_CONTROL_0), first = range & 1023;
-  const std::vector<chip::Vector> inputs = {{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}};
-  const auto run =
-      chip::runVertexProgram(std::span(chip.vertex->instructions).subspan(first, (range >> 20 & 1023) - first + 1),
-                             chip.vertex->constants, inputs, chip.generation);
-  for (std::size_t i = 0; i < inputs.size(); ++i) EXPECT_EQ(run.outputs[i], inputs[i]) << i;
-}
-
 }  // namespace

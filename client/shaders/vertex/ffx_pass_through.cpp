@@ -39,54 +39,67 @@ FfxProgramKey keyOf(const Vertex& vertex) {
 
 constexpr int primaryColor = 3, secondaryColor = 4;
 
-// Inputs are numbered as the vertex has them, outputs as the rasteriser counts them.
-FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, FfxProgramKind kind, const Vertex& vertex,
-                                       std::uint32_t& inputCount, std::uint32_t& outputCount) {
-  FfxProgram* program = FFX_StartProgram(ctx, kind, 0);
-  if (!program) return nullptr;
-  std::int32_t input = 0, output = 0;
-  const auto takeInput = [&](int which) { program->inputs[which] = input++; };
-  const auto addOutput = [&](int which) { program->outputs[which] = output++; };
-  takeInput(FFX_IN_POSITION);
-  if (vertex.parts & WITH_POINT_SIZE) takeInput(FFX_IN_POINT_SIZE);
-  takeInput(FFX_IN_COLOR);
-  if (vertex.parts & WITH_SECONDARY) takeInput(FFX_IN_COLOR + 1);
-  if (vertex.parts & WITH_BACK) takeInput(FFX_IN_COLOR + 2), takeInput(FFX_IN_COLOR + 3);
-  for (const int set : vertex.sets) takeInput(FFX_IN_TEXTURE + set);
+// Inputs are numbered as the vertex has them.
+std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
+  std::int32_t next = 0;
+  const auto take = [&](int which) { program->inputs[which] = next++; };
+  take(FFX_IN_POSITION);
+  if (vertex.parts & WITH_POINT_SIZE) take(FFX_IN_POINT_SIZE);
+  take(FFX_IN_COLOR);
+  if (vertex.parts & WITH_SECONDARY) take(FFX_IN_COLOR + 1);
+  if (vertex.parts & WITH_BACK) take(FFX_IN_COLOR + 2), take(FFX_IN_COLOR + 3);
+  for (const int set : vertex.sets) take(FFX_IN_TEXTURE + set);
   if (vertex.parts & WITH_FOG) {
     program->inputs[FFX_IN_FOG] = program->inputs[FFX_IN_COLOR + 1];
     program->inputs[FFX_IN_FOG_COMPONENT] = 3;
   }
+  return static_cast<std::uint32_t>(next);
+}
 
-  if (kind == FFX_LANGUAGE) {
-    ctx->chip.ffx.setupOutputMap(ctx, program, 0, &outputCount);
-  } else {
-    addOutput(FFX_OUT_POSITION);
-    if (vertex.parts & WITH_POINT_SIZE) addOutput(FFX_OUT_POINT_SIZE);
-    addOutput(FFX_OUT_PRIMARY);
-    if (vertex.parts & WITH_SECONDARY) addOutput(FFX_OUT_SECONDARY);
-    if (vertex.parts & WITH_BACK) addOutput(FFX_OUT_PRIMARY + 1), addOutput(FFX_OUT_SECONDARY + 1);
-    for (int set = 0; set < 8; ++set)
-      if (set == vertex.positionSet || std::ranges::find(vertex.sets, set) != vertex.sets.end())
-        addOutput(FFX_OUT_TEXTURE + set);
-  }
-
+void copyAll(FfxProgram* program, const Vertex& vertex) {
   FFX_CopyPosition(program, vertex.positionSet >= 0, vertex.positionSet);
   if (vertex.parts & WITH_POINT_SIZE) FFX_CopyPsSize(program);
   FFX_CopyColor(program, primaryColor, 0, 0);
-  if (vertex.parts & WITH_SECONDARY) {
-    FFX_CopyColor(program, secondaryColor, 1, 0);  // with the fog in its w, where the engine has it too
-    if (kind == FFX_LANGUAGE && vertex.parts & WITH_FOG) FFX_CopyFog(program);
-  }
+  if (vertex.parts & WITH_SECONDARY) FFX_CopyColor(program, secondaryColor, 1, 0);
   if (vertex.parts & WITH_BACK) {
     FFX_CopyColor(program, primaryColor, 2, 1);
     FFX_CopyColor(program, secondaryColor, 3, 1);
   }
   for (const int set : vertex.sets)
     if (set != vertex.positionSet) FFX_CopyTexture(program, set);
+}
+
+// Outputs are numbered as the rasteriser counts them. The fog comes along in the w of the secondary colour.
+FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
+                                       std::uint32_t& outputCount) {
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, 0);
+  if (!program) return nullptr;
+  inputCount = takeInputs(program, vertex);
+  std::int32_t next = 0;
+  const auto add = [&](int which) { program->outputs[which] = next++; };
+  add(FFX_OUT_POSITION);
+  if (vertex.parts & WITH_POINT_SIZE) add(FFX_OUT_POINT_SIZE);
+  add(FFX_OUT_PRIMARY);
+  if (vertex.parts & WITH_SECONDARY) add(FFX_OUT_SECONDARY);
+  if (vertex.parts & WITH_BACK) add(FFX_OUT_PRIMARY + 1), add(FFX_OUT_SECONDARY + 1);
+  for (int set = 0; set < 8; ++set)
+    if (set == vertex.positionSet || std::ranges::find(vertex.sets, set) != vertex.sets.end())
+      add(FFX_OUT_TEXTURE + set);
+  outputCount = static_cast<std::uint32_t>(next);
+  copyAll(program, vertex);
   FFX_EndProgram(program);
-  inputCount = static_cast<std::uint32_t>(input);
-  if (kind == FFX_HARDWARE) outputCount = static_cast<std::uint32_t>(output);
+  return program;
+}
+
+FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
+                                         std::uint32_t& outputCount) {
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_LANGUAGE, 0);
+  if (!program) return nullptr;
+  inputCount = takeInputs(program, vertex);
+  ctx->chip.ffx.setupOutputMap(ctx, program, 0, &outputCount);
+  copyAll(program, vertex);
+  if (vertex.parts & WITH_FOG) FFX_CopyFog(program);
+  FFX_EndProgram(program);
   return program;
 }
 
@@ -99,7 +112,8 @@ FfxCacheEntry* passThroughEntry(ContextRecord* ctx, FfxProgramKind kind) {
   if (current && std::memcmp(&current->key, &key, sizeof key) == 0) return current;
   if (FfxCacheEntry* found = __ZOXTCLFFXFindCachedProgram(ctx, &key)) return found;
   std::uint32_t inputs = 0, outputs = 0;
-  FfxProgram* program = ffxBuildPassthroughProgram(ctx, kind, vertex, inputs, outputs);
+  FfxProgram* program =
+      (kind == FFX_LANGUAGE ? ffxILBuildPassthroughProgram : ffxBuildPassthroughProgram)(ctx, vertex, inputs, outputs);
   FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(ctx, &key, program, inputs, outputs, 0, nullptr, 1);
   if (entry) entry->lastInputInstruction = program->instructionCount ? program->instructionCount - 1 : 0;
   return entry;

@@ -532,6 +532,46 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
   }
 }
 
+// Vertices that come transformed leave the engine as they came, each attribute in its place.
+TEST_P(FixedFunction, PassesTransformedVertices) {
+  std::vector<std::byte> memory(1 << 20);
+  chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
+  // A texture set and, with the secondary colour, the fog; then everything.
+  const struct {
+    int form, sets[2];
+    std::uint32_t size, colors, textures, streams[2];
+  } cases[] = {{16 + 4 + 1, {3}, 16, 0x7, 4u << 9, {0x01030003, 0x23030203}},
+               {32 + 15, {0, 6}, 28, 0x1001F, 4u << 18 | 4, {0x01000003, 0x03030203}}};
+  ctx->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
+  ctx->chipContext.passThrough = true;
+  for (const auto& [form, sets, size, colors, textures, streams] : cases) {
+    SCOPED_TRACE(form);
+    VertexCacheRecord& vertices = ctx->vertex.cache;
+    std::copy_n(sets, 2, vertices.units);
+    vertices.unitCount = form / 16;
+    vertices.saveForm = form;
+    __TavikTCLFFXSetupPassthrough(ctx);
+    CommandBuffer& commands = ctx->chipContext.commands;
+    EXPECT_TRUE(chip.execute({commands.begin, std::exchange(commands.write, commands.begin)}));
+    EXPECT_EQ(chip.readRegister(REG_VERTEX_SIZE), size);
+    EXPECT_EQ(chip.readRegister(REG_VERTEX_OUTPUT_0), colors);
+    EXPECT_EQ(chip.readRegister(REG_VERTEX_OUTPUT_1), textures);
+    EXPECT_EQ(chip.readRegister(REG_STREAM_CONTROL), streams[0]);
+    EXPECT_EQ(chip.readRegister(REG_STREAM_CONTROL + 4), streams[1]);
+    const std::uint32_t range = chip.readRegister(0x22D0), first = range & 1023;
+    std::vector<chip::Vector> inputs;
+    for (int i = 0; i < 4 + (form & 2 ? 4 : 0); ++i) {
+      const auto value = static_cast<float>(i) / 16;
+      inputs.push_back({value, value + 1, value + 2, value + 3});
+    }
+    if (form & 2) inputs[1][1] = inputs[1][2] = inputs[1][3] = inputs[1][0];
+    const auto run =
+        chip::runVertexProgram(std::span(chip.vertex->instructions).subspan(first, (range >> 20 & 1023) - first + 1),
+                               chip.vertex->constants, inputs, chip.generation);
+    for (std::size_t i = 0; i < inputs.size(); ++i) EXPECT_EQ(run.outputs[i], inputs[i]) << i;
+  }
+}
+
 // While only the model-view matrix moves, the chip gets the constants that follow from it and nothing else.
 TEST_P(FixedFunction, LoadsMatricesAtOnce) {
   std::vector<std::byte> memory(1 << 20);

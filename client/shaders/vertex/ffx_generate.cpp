@@ -120,15 +120,7 @@ int __ZOXTCLFFXInitDerivedState(ContextRecord* ctx) {
           arrays ? state.materialSources >> (16 * face + 4 * property) & 15 : 4 * face + property;
     state.sources[face][FFX_SHININESS] = face + (arrays ? 2 : 0);
   }
-  bool anyLocal = false, anySpecular = false;
-  for (int i = 0; i < lightCount; ++i) {
-    if (!(lights >> i & 1)) continue;
-    anyLocal |= ctx->attribs.lighting.lights[i].eyePosition[3] != 0;
-    anySpecular |= state.lights[i].specular != FFX_BLACK;
-  }
   const bool texgen = ffxTexgenNeedsNormal(ctx);
-  state.needsEyeVector = ctx->attribs.lighting.localViewer && (texgen || anySpecular);
-  state.needsEyePosition = state.needsEyeVector || anyLocal;
   state.normalizes = flags[ENABLE_NORMALIZE] && (texgen || lights);
   state.transformsNormal = texgen || (lighting && !state.objectSpace);
   return lighting && !state.objectSpace;

@@ -65,7 +65,7 @@ struct FfxState {
 
   // What the program that is generated needs
   std::uint32_t sources[2][FFX_PROPERTY_COUNT];
-  bool needsEyePosition, needsEyeVector, transformsNormal, normalizes;
+  bool transformsNormal, normalizes;
 };
 
 extern "C" {

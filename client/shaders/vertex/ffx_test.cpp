@@ -532,6 +532,57 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
   }
 }
 
+// Several matrices for one vertex, by its weights; the last weight may be what the others leave of 1.
+TEST_P(FixedFunction, BlendsMatrices) {
+  TransformState& transform = ctx->vertex.transform;
+  TransformPath& path = ctx->chipContext.path;
+  glTranslatef(1, 0, -2);
+  for (int unit = 1; unit < 3; ++unit) {
+    TransformRecord& record = *transform.modelview[unit];
+    const auto part = static_cast<float>(unit);
+    record.matrix = {.m = {0.5f, part, 0, 0, -part, 0.5f, 0, 0, 0, 0.25f, 1, 0, 3, part, -1, 1},
+                     .type = MATRIX_GENERAL};
+    record.updateInverse = 1;
+    __glGenericPickMatrixProcs(ctx, &record.matrix);
+  }
+  glMatrixMode(GL_PROJECTION), glFrustum(-1, 1, -1, 1, 1, 20), glMatrixMode(GL_MODELVIEW);
+  ctx->attribs.enables.flags.set(ENABLE_VERTEX_BLEND, true);
+  const V given = {0.5, 0.25, 0.25, 0};
+  for (const int units : {1, 2, 3}) {
+    for (const bool sumUnity : {false, true}) {
+      for (const bool eye : {false, true}) {
+        SCOPED_TRACE(std::to_string(units) + (sumUnity ? " to 1" : "") + (eye ? ", eye" : ""));
+        ctx->attribs.enables.flags.set(ENABLE_WEIGHT_SUM_UNITY, sumUnity);
+        transform.vertexUnitMask = (1u << units) - 1;
+        path.blendUnits = static_cast<std::uint32_t>(units);
+        path.blendWeights = path.blendUnits - sumUnity;
+        settle(ROUTE_INLINE);
+        path.eyeNeeded = eye;
+        for (int unit = 1; unit < units; ++unit)
+          __glMultMatrix(&transform.modelview[unit]->mvp, &transform.modelview[unit]->matrix,
+                         &transform.projection->matrix);
+        __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
+        const FfxCacheEntry* entry = validated();
+        ASSERT_TRUE(entry);
+        std::vector<PvsVector> inputs = inputsOf(ordinary, ROUTE_INLINE);
+        const std::int32_t weights = ctx->chipContext.streams.streamOf[STREAM_WEIGHTS];
+        ASSERT_GE(weights, 0);
+        for (int i = 0; i < 4; ++i) inputs[static_cast<std::size_t>(weights)].v[i] = static_cast<float>(given[i]);
+        V expected = {};
+        double left = 1;
+        for (int unit = 0; unit < units; ++unit) {
+          const double weight = sumUnity && unit == units - 1 ? left : given[unit];
+          left -= weight;
+          expected = expected + weight * times(transform.modelview[unit]->matrix.m, ordinary.position);
+        }
+        const ILVertexProgram* il = entry->program->il;
+        expectNear("position", times(transform.projection->matrix.m, expected),
+                   (il ? runTranslated(*il->compiledProgram, *il, inputs) : run(*entry, inputs)).position);
+      }
+    }
+  }
+}
+
 // Vertices that come transformed leave the engine as they came, each attribute in its place.
 TEST_P(FixedFunction, PassesTransformedVertices) {
   std::vector<std::byte> memory(1 << 20);

@@ -3,12 +3,15 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <iostream>
+#include <map>
 #include <memory>
 #include <random>
 #include <sstream>
 #include <vector>
 
 #include "client/shaders/fragment/lockstep.h"
+#include "client/shaders/fragment/pso2.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 
@@ -213,13 +216,16 @@ class Optimiser : public ::testing::Test {
     ++compared;
     Code after = code;
     if (const std::uint32_t error = optimise(flags, after)) return error == PSOPT_NOTHING_LEFT ? "" : "refused";
-    const TesterResult found = run(after);
+    const std::string found = difference(before, run(after));
+    return found.empty() ? found : found + "in\n" + text(after);
+  }
+  static std::string difference(const TesterResult& before, const TesterResult& after) {
     for (unsigned i = 0; i < 4; ++i)
       for (unsigned c = 0; c < 4; ++c) {
-        const double a = before.output[i][c], b = found.output[i][c];
+        const double a = before.output[i][c], b = after.output[i][c];
         if (!(std::fabs(a - b) <= 1e-6 * std::fmax(1, std::fabs(a))))
           return "output " + std::to_string(i) + "." + "xyzw"[c] + " " + std::to_string(a) + " became " +
-                 std::to_string(b) + " in\n" + text(after);
+                 std::to_string(b) + " ";
       }
     return {};
   }
@@ -251,6 +257,45 @@ TEST_F(Optimiser, RandomPairsWithEveryFlag) {
     }
   }
   EXPECT_GT(compared, 15000);
+}
+
+TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
+  constexpr std::uint32_t capacity = 256;
+  std::vector<std::byte> area(PSO2QueryContextSize(capacity));
+  std::mt19937 seeds(9);
+  std::map<std::uint32_t, int> refusals;
+  int failures = 0;
+  for (int i = 0; i < 2000 && failures < 3; ++i) {
+    const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
+    Code code = RandomPairs(seed).make();
+    const auto second = [&](Code candidate) -> std::string {
+      if (optimise(PSOPT_CLEAN, candidate)) return {};
+      const TesterResult before = run(candidate);
+      for (const auto& target : before.output)
+        for (const double v : target)
+          if (!(std::fabs(v) < 1e6)) return {};
+      Code after(capacity);
+      after[0].header.capacity = capacity;
+      std::ranges::fill(area, std::byte{});
+      if (const std::uint32_t error =
+              PSO2Optimise(candidate.data(), &constants, after.data(), area.data(), area.size(), capacity)) {
+        ++refusals[error];
+        return {};
+      }
+      after.resize(after[0].header.count + 1);
+      const std::string found = difference(before, run(after));
+      return found.empty() ? found : found + "from\n" + text(candidate) + "to\n" + text(after);
+    };
+    if (second(code).empty()) continue;
+    for (std::size_t at = code.size(); --at > 4;) {
+      Code fewer = code;
+      fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(at));
+      if (!second(fewer).empty()) code = fewer;
+    }
+    ADD_FAILURE() << "seed " << seed << ": " << second(code);
+    ++failures;
+  }
+  for (const auto& [error, count] : refusals) std::cerr << std::hex << error << ": " << std::dec << count << "\n";
 }
 
 int allocationsLeft;

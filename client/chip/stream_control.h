@@ -36,6 +36,9 @@ struct StreamControlList {
   std::uint32_t inputOf[vertexInputs];                 // by the vertex program in use
 };
 
+// The texture sets that the fragment program or shader in effect reads, one bit each.
+std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
+
 extern "C" {
 int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size, int normalise);
 int __TavikVarraySetLastPSC(ContextRecord* ctx);

@@ -1,14 +1,12 @@
 // The chip's vertex engine: what a context's loading and a change of state ask of it.
 #pragma once
 
-#include "client/core/forward.h"
+#include "client/chip/arrays/validation.h"
 
 extern "C" {
 void __TavikTCLWritePointSpriteData(ContextRecord* ctx);
 void __TavikTCLWriteUserClipPlaneData(ContextRecord* ctx);
-void __TavikTCLUpdateCurrentState(ContextRecord* ctx);
 void __TavikTCLUpdateAOS(ContextRecord* ctx);
-void __TavikTCLPickProcs(ContextRecord* ctx);
 void __TavikTCLInitVertexCache(ContextRecord* ctx);
 void __glZOXTCLFreeVertexCache(ContextRecord* ctx);
 void __TavikTCLWriteVertexShaderData(ContextRecord* ctx);

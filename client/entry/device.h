@@ -76,6 +76,7 @@ enum DeviceOption : std::uint32_t {
 
 // Bits of DeviceRecord::options2.
 enum DeviceOption2 : std::uint32_t {
+  DEVICE_QUADS_TO_FANS = 0x1,              // quadrangles of glBegin are drawn as fans of their own
   DEVICE_NO_REFERENCES = 0x2,              // recorded frames keep copies of client memory, never its addresses
   DEVICE_VERTEX_PROGRAM_RESOLVES = 0x200,  // a resolve runs a vertex program that changes nothing
   DEVICE_LARGE_VIEWPORTS = 0x400,

@@ -11,6 +11,9 @@
 #include "client/shaders/fragment/compiled.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
+// Nobody knows yet what a program reads: it gets all.
+PENDING std::uint32_t fragmentTextureSets(const ContextRecord*) { return 0xFF; }
+
 extern "C" {
 
 #define NOTHING_TO_DO(routine) \
@@ -22,22 +25,16 @@ NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikLoadAllCachedPSProgInstToHwRegs)
 NOTHING_TO_DO(__TavikLoadCurrentPixelShader)
-NOTHING_TO_DO(__TavikPSCWrite)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
 NOTHING_TO_DO(__TavikPixelMapDestroy)
 NOTHING_TO_DO(__TavikPixelShaderInitialize)
 NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
-NOTHING_TO_DO(__TavikTCLPickProcs)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
-NOTHING_TO_DO(__TavikTCLUpdateCurrentState)
 NOTHING_TO_DO(__TavikTCLWritePointSpriteData)
 NOTHING_TO_DO(__TavikTCLWriteUserClipPlaneData)
 NOTHING_TO_DO(__TavikTCLWriteVertexShaderData)
 NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)
-NOTHING_TO_DO(__TavikUpdateBlendAlphaTestOpt)
-NOTHING_TO_DO(__TavikUpdateEarlyZState)
-NOTHING_TO_DO(__TavikUpdateHiZEnable)
 NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
 NOTHING_TO_DO(__ZOXTCLWriteFFXData)
@@ -67,29 +64,10 @@ PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t)
   if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_ENABLE, 0);
 }
 
+PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
+PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }
+
 PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
-}
-
-// The viewport as GL has it, the scissor round the whole drawable.
-PENDING void __TavikComputeViewportRegs(ContextRecord* ctx) {
-  const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const float words[] = {viewport.scale[0],          viewport.centerRelative[0], viewport.scale[1],
-                         viewport.centerRelative[1], viewport.scale[2],          viewport.centerZ};
-  for (std::uint32_t i = 0; i < 6; i++)
-    if (ctx->chipContext.shadow.change(REG_VIEWPORT + 4 * i, 0xFFFFFFFF, std::bit_cast<std::uint32_t>(words[i])))
-      ctx->chipContext.shadow.hwDirty |= HW_VIEWPORT;
-}
-
-PENDING int __TavikComputeScissorRect(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable) return 0;
-  const auto corner = [&](int x, int y) {
-    const std::int32_t bias = drawable->chip.bias();
-    return static_cast<std::uint32_t>(x + bias) | static_cast<std::uint32_t>(y + bias) << 13;
-  };
-  RegisterShadow& shadow = ctx->chipContext.shadow;
-  const bool topLeft = shadow.change(REG_SCISSOR, 0x3FFFFFF, corner(0, 0));
-  return shadow.change(REG_SCISSOR + 4, 0x3FFFFFF, corner(drawable->width - 1, drawable->height - 1)) || topLeft;
 }
 }

@@ -31,10 +31,15 @@ struct TransformPath {
   // Units of GL_ARB_vertex_blend: those in use, weights that are passed, and positions that a vertex has
   std::uint32_t blendUnits, blendWeights, blendStreams = 1;
 
-  bool polygonNotFilled;  // on some face
-  bool pointsNeedSize;    // larger ones, or sizes that depend on the vertex
-  bool glslLatch;         // the validators have gone over to a program with a vertex shader
-  bool formatChanged;     // the vertex format must be worked out again
+  bool polygonNotFilled;      // on some face
+  bool pointSizeOutput;       // the engine writes a size for each vertex
+  bool pointsNeedSize;        // larger ones, or sizes that depend on the vertex
+  bool inlineControl;         // the vertex engine is set up for the inline route
+  bool inlineStreamsPending;  // the chip must be told of the inline streams again
+  bool arrayStreamsLoaded;    // the chip has the streams of the arrays
+  bool arrayStreamsPending;
+  bool glslLatch;      // the validators have gone over to a program with a vertex shader
+  bool formatChanged;  // the vertex format must be worked out again
   bool projectionAffine;
 
   // Vertex arrays

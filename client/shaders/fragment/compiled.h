@@ -64,7 +64,6 @@ struct CompiledPixelShader {
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
   bool constantsCopied;
-  bool constantsChanged;
   bool quiskFormat;
   bool compiledStippled;
   std::uint32_t stippleMode;
@@ -179,7 +178,7 @@ struct FSScanState {
   bool mapped[fragmentConstants];
   std::uint16_t constantRegister[fragmentConstants];
   // Constant slots
-  std::uint64_t takenSlots, derivedSlots;
+  std::uint64_t takenSlots;
   std::uint64_t reservedSlots;  // set by the caller, for FS_KEEP_CONSTANT_NUMBERS
   std::uint32_t nextSlot;
   std::uint32_t slotLimit;

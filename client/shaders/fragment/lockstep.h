@@ -31,7 +31,7 @@ struct FragmentInputs {
   Vector4 colour, secondary;
   Vector4 fog;   // in x
   Vector4 clip;  // from which the window position comes
-  std::array<Vector4, 24> constants;
+  std::array<Vector4, 40> constants;
 };
 
 struct FragmentResult {

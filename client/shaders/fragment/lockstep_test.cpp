@@ -163,6 +163,14 @@ const Case cases[] = {
 constexpr std::pair<chip::Generation, const char*> generations[] = {
     {chip::Generation::tavik, "Tavik: "}, {chip::Generation::ferron, "Ferron: "}, {chip::Generation::quisk, "Quisk: "}};
 
+// Samples one after the other, each of a coordinate computed before it in the same register.
+std::string blur(const std::string& sampler) {
+  std::string text = "mov r1, c3.0|";
+  for (int i = 0; i < 8; ++i)
+    text += "mad r0, c" + std::to_string(i) + ", c4.z, t0|tex" + sampler + " r0, r0|mad r1, r0, c6.x, r1|";
+  return text + "mov out0, r1";
+}
+
 class Lockstep : public ::testing::Test {
  protected:
   Lockstep() { context->attribs.viewport = {.x = 10, .y = 20, .width = 640, .height = 480}; }
@@ -191,6 +199,27 @@ class Lockstep : public ::testing::Test {
 
 TEST_F(Lockstep, TableOnEveryRoad) {
   for (const Case& c : cases) EXPECT_EQ(compare(whole(c.body), c.tolerance), "") << c.body;
+}
+
+TEST_F(Lockstep, SamplesShareLevels) {
+  EXPECT_EQ(compare(whole(blur("")), 1.0 / 4096), "");
+  EXPECT_EQ(compare(whole(blur("#3")), 1.0 / 4096), "");  // a rectangle, whose coordinates are scaled as well
+}
+
+// More values at a time than the first generation has registers, and more constants.
+TEST_F(Lockstep, UpperHalvesOfTheLargerChips) {
+  std::string text, sum;
+  FragmentInputs many = inputs;
+  for (int i = 0; i < 40; ++i) {
+    const std::string r = "r" + std::to_string(i);
+    text += "mad " + r + ", t0, c" + std::to_string(i) + ", t1|";
+    sum += "mad r40, " + r + ", " + r + ", r40|";
+    many.constants[static_cast<std::size_t>(i)] = {0.125f * static_cast<float>(i % 7), 0.5f, -0.25f, 1};
+  }
+  const auto program = whole(text + "mov r40, t2|" + sum + "mov out0, r40");
+  const FragmentResult truth = interpret(context.get(), program, many);
+  for (const auto generation : {chip::Generation::ferron, chip::Generation::quisk})
+    EXPECT_EQ(difference(truth, TranslatedProgram(context.get(), program, generation).runOnChip(many), 1.0 / 4096), "");
 }
 
 TEST_F(Lockstep, TableWithEachOptimiserFlag) {
@@ -267,10 +296,12 @@ void shorten(std::vector<std::vector<std::uint32_t>>& lines, Fails fails) {
   }
 }
 
+// Every number a little off, each in its own way: what cancels exactly no longer does.
 FragmentInputs moved(FragmentInputs in) {
-  const auto move = [](auto& vectors) {
+  int n = 0;
+  const auto move = [&n](auto& vectors) {
     for (Vector4& v : vectors)
-      for (float& x : v) x *= 1 + 1.0f / (1 << 18);
+      for (float& x : v) x *= 1 + static_cast<float>(n++ * 7 % 5 - 2) / (1 << 19);
   };
   move(in.texCoords);
   move(in.constants);
@@ -282,6 +313,8 @@ TEST_F(Lockstep, RandomPrograms) {
   for (int run = 0; run < 600; ++run) {
     const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
     auto lines = RandomFragment(seed).make();
+    const std::uint32_t flags = run % 3 ? run % 3 == 1 ? 0x3FF : 0x7FF : 1u << run / 3 % 11;
+    context->fragmentPrograms.optimiserFlags = flags;
     const auto fails = [&](const std::vector<std::vector<std::uint32_t>>& candidate) -> std::string {
       const auto program = joined(candidate);
       const FragmentResult truth = interpret(context.get(), program, inputs);
@@ -292,7 +325,8 @@ TEST_F(Lockstep, RandomPrograms) {
     };
     if (fails(lines).empty()) continue;
     shorten(lines, [&](const auto& fewer) { return !fails(fewer).empty(); });
-    ADD_FAILURE() << "seed " << seed << ": " << fails(lines) << "\n" << ilDisassemble(joined(lines));
+    ADD_FAILURE() << "seed " << seed << ", optimiser flags " << std::hex << flags << ": " << fails(lines) << "\n"
+                  << ilDisassemble(joined(lines));
   }
 }
 

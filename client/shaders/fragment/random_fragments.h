@@ -80,7 +80,7 @@ class RandomFragment {
     constexpr ILOpcode jumping1[] = {IL_FLR, IL_CEIL, IL_FRC, IL_ROUND, IL_TRUNC, IL_SGN};
     constexpr ILOpcode ofPositive[] = {IL_RCP, IL_RSQ, IL_SQRT, IL_LOG2, IL_LN, IL_LEN, IL_NRM};
     const ILOperand to = destination();
-    switch (below(12)) {
+    switch (below(14)) {
       case 0:
         return emit(smooth1[below(std::size(smooth1))], {to, source()});
       case 1:
@@ -99,15 +99,18 @@ class RandomFragment {
         return emit(IL_SELECT | below(6) << 16 | below(5) << 22, {to, exactSource(), source(), source()});
       case 9:
         return emit(ofPositive[below(std::size(ofPositive))], {to, positive()});
-      case 10:
-        return emit(chance(50) ? IL_TRANSPOSE : IL_DET, {ilDestination(IL_REG_TEMP, below(2), to.writeModifier()),
-                                                         ilSource(chance(50) ? IL_REG_CONST : IL_REG_TEMP, below(3))});
+      case 10: {
+        // Determinants of computed rows are mostly what rounding has left.
+        const ILOperand into = ilDestination(IL_REG_TEMP, below(2), to.writeModifier());
+        if (chance(50)) return emit(IL_DET, {into, ilSource(IL_REG_CONST, below(3))});
+        return emit(IL_TRANSPOSE, {into, ilSource(chance(50) ? IL_REG_CONST : IL_REG_TEMP, below(3))});
+      }
       default:
         break;
     }
-    // Samples of samples soon need more levels than the chip has.
+    // Samples of samples soon need more levels than the chip has: such programs say nothing.
     const unsigned unit = below(4);
-    if (samples_++ >= 2) return emit(IL_MOV, {to, source()});
+    if (samples_++ >= 6) return emit(IL_MOV, {to, source()});
     if (chance(30)) return emit(IL_TEXLOD | unit << 16, {to, source(), exactSource()});
     emit(IL_TEX | unit << 16, {to, source()});
   }

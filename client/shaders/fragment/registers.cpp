@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/shaders/fragment/neutral.h"
+#include "client/shaders/fragment/pair_reads.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ constexpr std::uint8_t xyz = 7, w = 8, all = 15;
 // where an instruction takes or gives a register as a whole.
 class Registers {
  public:
-  explicit Registers(std::size_t count) : values_(count) {}
+  Registers(std::size_t count, bool reuse) : values_(count), reuse_(reuse) {}
 
   void keepWhole(std::uint16_t reg) { values_[reg].whole = true; }
 
@@ -35,7 +36,7 @@ class Registers {
     const std::uint8_t part = partOf(v, channels);
     place = placeOf(v, part);
     v.live &= static_cast<std::uint8_t>(~channels);
-    if (!(v.live & part)) free_[place] |= part;
+    if (!(v.live & part) && reuse_) free_[place] |= part;
     return wanted;
   }
 
@@ -49,7 +50,7 @@ class Registers {
   static std::uint16_t& placeOf(Value& v, std::uint8_t part) { return v.place[part == w]; }
 
   std::uint16_t take(std::uint8_t part) {
-    std::size_t i = 0;
+    std::size_t i = reuse_ ? 0 : free_.size();
     while (i < free_.size() && (free_[i] & part) != part) ++i;
     if (i == free_.size()) free_.push_back(all);
     free_[i] &= static_cast<std::uint8_t>(~part);
@@ -58,49 +59,7 @@ class Registers {
 
   std::vector<Value> values_;
   std::vector<std::uint8_t> free_;
-};
-
-// Arguments that an operation looks at.
-unsigned argumentCount(bool alpha, std::uint8_t op) {
-  constexpr std::uint8_t rgb[] = {3, 2, 2, 3, 2, 2, 0, 3, 3, 1, 0}, alphas[] = {3, 0, 2, 2, 0, 3, 3, 1, 1, 1, 1, 1};
-  const std::span<const std::uint8_t> counts = alpha ? std::span<const std::uint8_t>(alphas) : rgb;
-  return op < counts.size() ? counts[op] : 0;
-}
-
-// The channels of a pair's sources that its result depends on.
-class PairReads {
- public:
-  explicit PairReads(const NeutralAlu& pair, bool rgbUsed, bool alphaUsed) : pair_(pair) {
-    const std::uint8_t wanted = pair.rgbWriteMask | pair.rgbOutMask;
-    const bool dot = pair.rgbOp >= NEUTRAL_RGB_DP3 && pair.rgbOp <= NEUTRAL_RGB_D2A;
-    if (rgbUsed)
-      for (unsigned i = 0; i < argumentCount(false, pair.rgbOp); ++i) {
-        std::uint8_t channels = dot ? xyz : wanted;
-        if (pair.rgbOp == NEUTRAL_RGB_D2A) channels = i == 2 ? 4 : 3;
-        for (unsigned c = 0; c < 3; ++c)
-          if (channels >> c & 1) add(neutralRgbArguments[pair.rgbArg[i] & 31], c);
-      }
-    unsigned alphaArguments = alphaUsed ? argumentCount(true, pair.alphaOp) : 0;
-    if (rgbUsed && pair.rgbOp == NEUTRAL_RGB_DP4) alphaArguments = std::max(alphaArguments, 2u);
-    for (unsigned i = 0; i < alphaArguments; ++i)
-      if (pair.alphaArg[i] < std::size(neutralAlphaArguments)) add(neutralAlphaArguments[pair.alphaArg[i]], 0);
-  }
-
-  std::uint8_t rgb[3] = {}, alpha[3] = {};
-
- private:
-  void add(const NeutralArgument& argument, unsigned c) {
-    const std::uint8_t channel = argument.channel[c];
-    if (channel >= NEUTRAL_ZERO) return;
-    if (argument.slot != neutralPresubtract) return read(argument.slot, channel);
-    read(0, channel);
-    if (presubReadsB(channel == NEUTRAL_W ? pair_.alphaPresub : pair_.rgbPresub)) read(1, channel);
-  }
-  void read(unsigned slot, std::uint8_t channel) {
-    (channel == NEUTRAL_W ? alpha : rgb)[slot] |= static_cast<std::uint8_t>(1 << channel);
-  }
-
-  const NeutralAlu& pair_;
+  const bool reuse_;
 };
 
 void clearHalf(NeutralAlu& pair, bool alpha) {
@@ -125,14 +84,10 @@ bool place(Registers& registers, NeutralAlu& pair) {
   pair.rgbDst = rgbPlace;
   pair.alphaDst = alphaPlace;
 
-  const bool rgbShows = pair.rgbWriteMask || pair.rgbOutMask,
-             alphaShows = pair.alphaWrite || pair.alphaOut || pair.depthOut;
-  if (!rgbShows && !alphaShows) return false;
-  const bool rgbUsed = rgbShows || pair.alphaOp == NEUTRAL_ALPHA_DP;
-  const bool alphaUsed = alphaShows || pair.rgbOp == NEUTRAL_RGB_REP;
-  const PairReads reads(pair, rgbUsed, alphaUsed);
-  if (!rgbUsed) clearHalf(pair, false);
-  if (!alphaUsed && pair.rgbOp != NEUTRAL_RGB_DP4) clearHalf(pair, true);
+  const PairReads reads(pair);
+  if (!reads.rgbUsed && !reads.alphaUsed) return false;
+  if (!reads.rgbUsed) clearHalf(pair, false);
+  if (!reads.alphaUsed && pair.rgbOp != NEUTRAL_RGB_DP4) clearHalf(pair, true);
   for (unsigned i = 0; i < 3; ++i) {
     const auto rename = [&](std::uint16_t& reg, std::uint8_t channels) {
       if (!channels)
@@ -169,10 +124,10 @@ bool place(Registers& registers, NeutralInput& input) {
 
 }  // namespace
 
-void tidyProgram(NeutralInstruction* program) {
+void tidyProgram(NeutralInstruction* program, bool reuse) {
   const std::span<NeutralInstruction> code(program + 1, program->header.count);
   tavikPSOptUpdateStats(program);
-  Registers registers(program->header.maxTemp + 1u);
+  Registers registers(program->header.maxTemp + 1u, reuse);
   for (const NeutralInstruction& slot : code) {
     if (slot.kind == NEUTRAL_TEXTURE) {
       registers.keepWhole(slot.tex.texCoord);

@@ -462,7 +462,6 @@ int __TavikFSAllocConstantSlots(FSScanState& scan, unsigned count) {
   for (unsigned first = 0; first + count <= fragmentConstants; ++first) {
     if (blockedSlots(scan) & run << first) continue;
     scan.takenSlots |= run << first;
-    scan.derivedSlots |= run << first;
     return static_cast<int>(first);
   }
   scan.error = FS_CONSTANTS;

@@ -211,7 +211,9 @@ class Translator {
     t_.work.program = nullptr;
     const ContextRecord* context = t_.scan.context;
     const bool ferron = !context || context->chipContext.flags & (CHIP_FERRON | CHIP_QUISK);
-    optimise(optimiserFlags(), program, known, isQuisk() ? quiskLimits : ferron ? ferronLimits : tavikLimits);
+    const ProgramLimits& limits = isQuisk() ? quiskLimits : ferron ? ferronLimits : tavikLimits;
+    if (program->header.indirections > limits.indirections) gatherSamples(program.get());
+    optimise(optimiserFlags(), program, known, limits);
     dropWithoutEffect(program.get());
     tavikPSOptUpdateStats(program.get());
     const FSResult error = isQuisk() ? packQuisk(program.get(), layout) : packTavik(program.get(), layout, ferron);

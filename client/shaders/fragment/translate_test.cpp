@@ -77,7 +77,7 @@ const Refusal refusals[] = {
     {"fragment|mmul#1 out0, c0, c1|end", FS_UNSUPPORTED},
     // Limits of the chips; every instruction matters for the result
     {t0 + "tex r0, t0|" + repeated("tex r0, r0|", 4) + result, FS_INDIRECTIONS, FS_INDIRECTIONS, FS_OK},
-    {t0 + repeated("tex r1, t0|add r0, r0, r1|", 5) + result, FS_INDIRECTIONS, FS_INDIRECTIONS, FS_OK},
+    {t0 + repeated("tex r1, t0|add r0, r0, r1|", 9) + result, FS_OK},  // one level is enough
     {t0 + repeated(nineSamples, 4) + result, FS_TEXTURE_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 65) + result, FS_ALU_INSTRUCTIONS, FS_OK, FS_OK},
     {t0 + repeated("mad r0, r0, t0, c0|", 520) + result, FS_ALU_INSTRUCTIONS, FS_ALU_INSTRUCTIONS, FS_INSTRUCTIONS},

@@ -8,7 +8,7 @@ namespace glsl {
 namespace {
 
 constexpr std::size_t maxInstructions = 200'000;
-constexpr std::size_t maxCallDepth = 1000;
+constexpr std::size_t maxCallDepth = 250;
 
 ILRegisterType registerType(SymbolFreq freq) {
   switch (freq) {

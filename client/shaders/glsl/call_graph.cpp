@@ -48,13 +48,19 @@ bool CallGraphAnalyser::traverse(const ZOXFunction* from, TInfoSink& sink) {
       chain.pop_back();
       continue;
     }
-    const std::string& name = open.function->calls[open.next++].callee;
+    const CallSite& call = open.function->calls[open.next++];
+    const std::string& name = call.callee;
     const auto callee = byName_.find(name);
     if (callee == byName_.end()) {
       sink.info += "Function " + name + " is not implemented.\n";
       return false;
     }
     Node& node = callee->second;
+    const Symbol* const result = node.function->result;
+    if (call.resultRegisters != (result ? result->type.GetRegisterUsed() : 0)) {
+      sink.info += "Function " + name + " is defined with at least 2 different types.\n";
+      return false;
+    }
     if (node.state == State::Open) {
       sink.info += "Function " + name + " called recursively.\n";
       return false;

@@ -129,6 +129,14 @@ TEST(Compiling, SurvivesHostileSources) {
            repeated(40, [](int i) { return "DOUBLE(S" + to_string(i + 1) + ", S" + to_string(i) + ")"; }) +
            "void f(S40 s) { } void main() { }",
        "too complex"},
+      {"loops in loops",
+       "void main() { float s = 0.0; " +
+           repeated(100,
+                    [](int i) {
+                      return "for (int i" + to_string(i) + " = 0; i" + to_string(i) + " < 1; i" + to_string(i) + "++) ";
+                    }) +
+           "{" + repeated(1500, [](int) { return "s = s * s + 0.5;"; }) + "} gl_FragColor = vec4(s); }",
+       ""},
       {"deep brackets", "void main() { gl_FragColor = " + std::string(100000, '(') + "1.0; }", "ERROR"},
       {"deep blocks", "void main() { " + repeated(1000, [](int) { return "if (gl_FrontFacing) "; }) + "discard; }",
        "nested too deeply"},
@@ -148,7 +156,8 @@ TEST(Compiling, SurvivesHostileSources) {
   };
   for (const auto& [what, source, log] : hostile) {
     TestProgram p;
-    const bool good = p.compile(F, source) && p.link();
+    const ShCompileOptions unrolled = {1, 0, 1, 1};
+    const bool good = p.compile(F, source, &unrolled) && p.link();
     EXPECT_EQ(good, !*log) << what << p.log.substr(0, 300);
     EXPECT_NE(p.log.find(log), std::string::npos) << what << p.log.substr(0, 300);
   }

@@ -27,7 +27,7 @@ float floatOf(const TConstUnion& value) {
 Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, const TType& type) {
   std::vector<std::uint8_t> registers;
   const SymbolType shape = typeOf(type);
-  if (!reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
+  if (isLarge(shape) && !reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
   appendRegisters(type, registers);
   // The list can be longer than the type asks for.
   std::vector<Words> words;

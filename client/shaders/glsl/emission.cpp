@@ -18,6 +18,14 @@ bool isStorage(const Operand& operand) {
 }  // namespace
 
 void CodeGenerator::ifCondition(ILRelation relation, const Operand& value) {
+  // A comparison that was made for this block alone is made by the block.
+  if (relation == IL_GT && value.symbol && value.symbol->freq == FREQ_TEMPORARY && !value.negate && !code().empty() &&
+      ilOpcodeOf(code().back().token) == IL_SET && code().back().destination.symbol == value.symbol) {
+    Instruction& last = code().back();
+    last.token = ilOpcodeToken(IL_IFC, ilControlOf(last.token));
+    last.destination = {};
+    return;
+  }
   Instruction instruction{ilOpcodeToken(IL_IFC, relation)};
   instruction.sources[0] = reference(value, sourceModifier(value));
   instruction.sources[1].modifier = ilReplicate(IL_0);

@@ -28,7 +28,8 @@ struct Instruction {
 
 struct CallSite {
   std::string callee;
-  std::vector<Reference> samplers;  // by parameter; the others have no symbol
+  std::int32_t resultRegisters = 0;  // as the caller has declared the function; names tell only the parameters
+  std::vector<Reference> samplers;   // by parameter; the others have no symbol
 };
 
 struct ZOXFunction {

@@ -42,8 +42,8 @@ Symbol* CodeGenerator::newSymbol(SymbolFreq freq, const SymbolType& type, std::s
   symbol.freq = freq;
   symbol.type = type;
   // Small temporaries come and go, and literals have been counted.
-  const std::int32_t registers = type.GetRegisterUsed();
-  if (freq != FREQ_LITERAL && (freq != FREQ_TEMPORARY || registers > 4) && !reserve(registers)) symbol.type.count = 1;
+  const bool counts = freq != FREQ_LITERAL && (freq != FREQ_TEMPORARY || isLarge(type));
+  if (counts && !reserve(type.GetRegisterUsed())) symbol.type.count = 1;
   return &symbol;
 }
 

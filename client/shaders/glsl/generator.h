@@ -5,6 +5,7 @@
 
 #include <initializer_list>
 #include <map>
+#include <set>
 #include <span>
 #include <unordered_map>
 
@@ -30,6 +31,7 @@ class CodeGenerator {
   Operand placeholder(const glslang::TIntermTyped* node);
   void internalError(const char* message);
   void giveUp(const char* message);  // and generate nothing more
+  static bool isLarge(const SymbolType& type) { return type.GetRegisterUsed() > 4; }
   // Counts the registers that symbols take; false after the last one.
   bool reserve(std::int32_t registers);
   Symbol* newSymbol(SymbolFreq freq, const SymbolType& type, std::string name = {});
@@ -162,7 +164,8 @@ class CodeGenerator {
     long long id;
     std::int32_t value;
   };
-  std::vector<Unrolled> unrolled_;  // counters that are constants at the moment
+  std::vector<Unrolled> unrolled_;                   // counters that are constants at the moment
+  std::set<const glslang::TIntermLoop*> keptLoops_;  // those that were tried and became too long
 };
 
 }  // namespace glsl

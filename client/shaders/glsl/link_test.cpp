@@ -134,6 +134,13 @@ const Message messages[] = {
       {F, "uniform vec4 u; float f(); void main() { gl_FragColor = u * f(); }"}},
      false,
      "Symbol u is defined with at least 2 different types.\n"},
+    {{{F, "mat4 f(); void main() { gl_FragColor = f()[3]; }"}, {F, "void f() { }"}},
+     false,
+     "Function f( is defined with at least 2 different types.\n"},
+    {{{F, "struct S { float a; } s; float f() { return s.a; }"},
+      {F, "struct S { mat4 a, b; } s; float f(); void main() { gl_FragColor = s.b[3] * f(); }"}},
+     false,
+     "Symbol s is defined with at least 2 different types.\n"},
     {{{V, ""}}, false, "ERROR: Not all shaders have valid object code.\n"},
 };
 

@@ -55,7 +55,10 @@ struct BodySearch {
 
   bool leavesCounterAlone(TIntermNode* node) const {
     if (!node) return true;
-    if (node->getAsLoopNode() || node->getAsBranchNode()) return false;
+    if (node->getAsBranchNode()) return false;
+    if (TIntermLoop* loop = node->getAsLoopNode())
+      return leavesCounterAlone(loop->getTest()) && leavesCounterAlone(loop->getTerminal()) &&
+             leavesCounterAlone(loop->getBody());
     if (TIntermBinary* binary = node->getAsBinaryNode())
       return !(writes(binary->getOp()) && isCounter(binary->getLeft())) && leavesCounterAlone(binary->getLeft()) &&
              leavesCounterAlone(binary->getRight());

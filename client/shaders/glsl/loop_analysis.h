@@ -12,7 +12,8 @@ struct UnrollableLoop {
   glslang::TIntermSymbol* counter;
   std::int32_t start, count, step;
 };
-// A loop that counts an integer from a constant to a constant, and whose body leaves the counter alone. `before` is the
+// A loop that counts an integer from a constant to a constant, that nothing leaves early, and whose body leaves the
+// counter alone. `before` is the
 // statement in front of the loop.
 bool LoopCanBeUnrolled(TIntermNode* before, glslang::TIntermLoop* loop, UnrollableLoop& result);
 

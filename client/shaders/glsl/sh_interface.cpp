@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <exception>
+#include <iterator>
 #include <mutex>
+#include <new>
 
 #include "client/shaders/glsl/compile.h"
 #include "client/shaders/glsl/linker.h"
@@ -35,6 +37,15 @@ int guarded(TInfoSink& sink, Work work) {
     } catch (...) {
     }
     return 0;
+  }
+}
+
+template <class Handle, class... Arguments>
+ShHandle construct(Arguments... arguments) {
+  try {
+    return static_cast<TShHandleBase*>(new Handle(arguments...));
+  } catch (const std::bad_alloc&) {
+    return nullptr;
   }
 }
 
@@ -72,15 +83,15 @@ int ShFinalize() {
 }
 
 ShHandle ShConstructCompiler(int language, int) {
-  return isStage(language) ? static_cast<TShHandleBase*>(new TZOXCompiler(static_cast<ShLanguage>(language))) : nullptr;
+  return isStage(language) ? construct<TZOXCompiler>(static_cast<ShLanguage>(language)) : nullptr;
 }
 
 ShHandle ShConstructLinker(int executable, int) {
   const bool known = executable == SH_BOTH_STAGES || executable == SH_FRAGMENT_ONLY || executable == SH_VERTEX_ONLY;
-  return known ? static_cast<TShHandleBase*>(new TZOXLinker) : nullptr;
+  return known ? construct<TZOXLinker>() : nullptr;
 }
 
-ShHandle ShConstructUniformMap() { return static_cast<TShHandleBase*>(new TUniformLinkedMap); }
+ShHandle ShConstructUniformMap() { return construct<TUniformLinkedMap>(); }
 
 void ShDestruct(ShHandle handle) { delete base(handle); }
 
@@ -98,18 +109,18 @@ int ShCompile(ShHandle handle, const char* const* strings, int count, const ShCo
 int ShLink(ShHandle handle, const ShHandle* handles, int count) {
   TZOXLinker* const linker = linkerOf(handle);
   if (!linker || count <= 0) return 0;
-  std::vector<TZOXCompiler*> compilers;
-  for (int i = 0; i < count; ++i) {
-    compilers.push_back(handles[i] ? base(handles[i])->getAsCompiler() : nullptr);
-    if (!compilers.back()) return 0;
-  }
+  const std::span<const ShHandle> shaders(handles, static_cast<std::size_t>(count));
+  const auto compilerOf = [](ShHandle shader) { return shader ? base(shader)->getAsCompiler() : nullptr; };
+  if (!std::ranges::all_of(shaders, compilerOf)) return 0;
   linker->infoSink.info.clear();
-  if (std::ranges::any_of(compilers, [](const TZOXCompiler* c) { return !c->haveValidObjectCode; })) {
-    linker->infoSink.info = "ERROR: Not all shaders have valid object code.\n";
-    return 0;
-  }
   const std::lock_guard lock(gate());
-  return guarded(linker->infoSink, [&] { return linker->link(compilers); });
+  return guarded(linker->infoSink, [&] {
+    std::vector<TZOXCompiler*> compilers;
+    std::ranges::transform(shaders, std::back_inserter(compilers), compilerOf);
+    if (std::ranges::all_of(compilers, &TZOXCompiler::haveValidObjectCode)) return linker->link(compilers);
+    linker->infoSink.info = "ERROR: Not all shaders have valid object code.\n";
+    return false;
+  });
 }
 
 const char* ShGetInfoLog(ShHandle handle) {

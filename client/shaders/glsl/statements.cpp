@@ -1,5 +1,7 @@
 // Statements, functions and calls. The shader language has structured blocks, but no return: a return that something
 // could follow sets a flag, and what follows stands in a block that the flag closes.
+#include <utility>
+
 #include "client/shaders/glsl/generator.h"
 #include "client/shaders/glsl/loop_analysis.h"
 
@@ -136,6 +138,7 @@ Operand CodeGenerator::functionCall(TIntermAggregate* node) {
   Operand result;
   if (node->getBasicType() != EbtVoid) {
     result = GetNewTemp(node);
+    call.resultRegisters = result.type.GetRegisterUsed();
     Operand returned = parameter(0, result.type);
     returned.symbol->number = -1;
     move(result, returned);
@@ -246,27 +249,35 @@ void CodeGenerator::TraverseLoopNode(TIntermLoop* node, TIntermNode* before) {
   flow(IL_ENDIF);
 }
 
-// The body once for each pass, with the counter as a constant.
+// The body once for each pass, with the counter as a constant. Not when a loop inside stays: one is as bad as two.
 bool CodeGenerator::unroll(TIntermLoop* node, TIntermNode* before) {
-  constexpr std::size_t maxInstructions = 2048;
+  constexpr std::size_t maxUnrolled = 2048;
   UnrollableLoop loop;
-  if (!LoopCanBeUnrolled(before, node, loop)) return false;
+  if (keptLoops_.contains(node) || !LoopCanBeUnrolled(before, node, loop)) return false;
   const std::size_t start = code().size(), calls = function_->calls.size();
+  const bool hadLoop = std::exchange(target_.hasLoop, false);
+  const auto isShort = [&](std::int32_t passes) {
+    return (code().size() - start) * static_cast<std::size_t>(loop.count) / static_cast<std::size_t>(passes) <=
+           maxUnrolled;
+  };
   unrolled_.push_back({loop.counter->getId(), loop.start});
-  for (std::int32_t pass = 0; pass < loop.count && !stopped_; ++pass) {
+  bool fits = true;
+  for (std::int32_t pass = 1; pass <= loop.count && fits && !stopped_; ++pass) {
     statement(node->getBody());
     unrolled_.back().value += loop.step;
-    const std::size_t grown = code().size() - start;
-    if (grown * static_cast<std::size_t>(loop.count) / static_cast<std::size_t>(pass + 1) <= maxInstructions) continue;
-    unrolled_.pop_back();
-    code().resize(start);
-    function_->calls.resize(calls);
-    return false;
+    fits = isShort(pass) && !target_.hasLoop;
   }
   const std::int32_t end = unrolled_.back().value;
   unrolled_.pop_back();
-  assign(TraverseSymbolNode(loop.counter), scalar(static_cast<float>(end)));
-  return true;
+  target_.hasLoop = hadLoop;
+  if (fits) {
+    assign(TraverseSymbolNode(loop.counter), scalar(static_cast<float>(end)));
+    return true;
+  }
+  keptLoops_.insert(node);
+  code().resize(start);
+  function_->calls.resize(calls);
+  return false;
 }
 
 }  // namespace glsl

@@ -50,6 +50,11 @@ struct SymbolType {
   std::int32_t GetRegisterUsed() const;
   std::int32_t GetPackedRegisterUsed() const;
   SymbolType element() const;  // of an array, or a matrix's column
+  // Whether two declarations of one name can mean the same; arrays may differ in size.
+  bool matches(const SymbolType& other) const {
+    return dimension == other.dimension && structRegisters == other.structRegisters &&
+           structPackedRegisters == other.structPackedRegisters;
+  }
 };
 
 // The kind of register that a value lives in.

@@ -29,7 +29,7 @@ bool CheckTypeAddUnique(SymbolMap& map, const Symbol& symbol, TInfoSink& sink) {
   const auto [entry, added] = map.try_emplace(symbol.name, LinkedSymbol{&symbol, symbol.type, symbol.elementsUsed});
   if (added) return true;
   LinkedSymbol& known = entry->second;
-  if (known.type.dimension != symbol.type.dimension) {
+  if (!known.type.matches(symbol.type)) {
     sink.info += "Symbol " + symbol.name + " is defined with at least 2 different types.\n";
     return false;
   }
@@ -43,7 +43,7 @@ bool TZOXLinker::CheckUniformMatch(LinkedStage& vertex, LinkedStage& fragment) {
   for (auto& [name, v] : vertex.uniforms) {
     const auto f = fragment.uniforms.find(name);
     if (f == fragment.uniforms.end()) continue;
-    if (v.type.dimension == f->second.type.dimension) {
+    if (v.type.matches(f->second.type)) {
       adoptLarger(v, f->second);
       continue;
     }

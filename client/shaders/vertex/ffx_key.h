@@ -32,11 +32,33 @@ enum : std::uint8_t {
   FFX_COPY_SECONDARY = 0x1,  // flags[3]
   FFX_FOG_MODE = 0x6,        // 1 GL_EXP, 2 GL_EXP2, 3 GL_LINEAR
   FFX_FOG_COORDINATE = 0x8,
+  FFX_PASS_THROUGH = 0x10,  // not the key of a state: vertices come transformed
   FFX_PN_TRIANGLES = 0x20,
   FFX_SUMMED_AMBIENT = 0x40,
+  FFX_SOURCE_UNIT3 = 0x80,
 
   FFX_FOG_SET = 0x7,  // fogRouting: the texture set that carries the fog coordinate
   FFX_FOG_PER_FRAGMENT = 0x8,
+};
+
+// How a vertex comes in and goes out. Registers are counted over what is there, so every absence shifts the others.
+enum : std::uint16_t {
+  FFX_LAYOUT_SECONDARY = 0x1,  // outputs
+  FFX_LAYOUT_BACK = 0x2,
+  FFX_LAYOUT_POINT_SIZE = 0x4,
+  FFX_LAYOUT_FOG_COORDINATE = 0x8,  // the source of fog, wherever it is worked out
+  FFX_LAYOUT_ARRAYS = 0x10,
+  FFX_LAYOUT_NORMAL = 0x20,  // inputs
+  FFX_LAYOUT_FOG = 0x40,
+  FFX_LAYOUT_SOURCE_UNIT2 = 0x80,
+  FFX_LAYOUT_FOG_SET = 0xF00,  // one more than the set that a fragment program takes it in
+  FFX_LAYOUT_POSITION_SET = 0xF000,
+
+  FFX_TEXTURE_COMPLETE = 0x1,  // texture[unit]
+  FFX_TEXTURE_MATRIX = 0x2,
+  FFX_TEXTURE_MODES = 0x3FFC,  // three bits each for S, T, R, Q
+  FFX_TEXTURE_OUTPUT = 0x4000,
+  FFX_TEXTURE_INPUT = 0x8000,
 };
 
 // Compared byte for byte by the program cache.
@@ -44,9 +66,9 @@ struct FfxProgramKey {
   std::uint8_t flags[4];
   std::uint8_t textureUnits;
   std::uint8_t fogRouting;
-  std::uint8_t unused[2];
+  std::uint16_t layout;
   std::uint16_t texture[8];
-  std::uint32_t unusedWord;
+  std::uint32_t objectSpace;  // lights are brought to the object
   std::uint32_t materialSources;
   std::uint16_t lights[8];
 };
@@ -54,3 +76,4 @@ struct FfxProgramKey {
 static_assert(sizeof(FfxProgramKey) == 48);
 
 inline void setFfxBit(std::uint8_t& byte, std::uint8_t bit, bool on) { byte = on ? byte | bit : byte & ~bit; }
+inline void setFfxBit(std::uint16_t& word, std::uint16_t bit, bool on) { word = on ? word | bit : word & ~bit; }

@@ -1,0 +1,61 @@
+// Vectors in the vertex engine's memory that no program owns: the clip planes, and what points are clipped by.
+#include <algorithm>
+
+#include "client/chip/packets.h"
+#include "client/chip/transform_path.h"
+#include "client/shaders/vertex/engine_registers.h"
+#include "client/shaders/vertex/ffx_derived.h"
+
+extern "C" {
+std::int32_t __glClipCheckFrustum(ContextRecord* ctx, SoftwareVertex* vertex);
+std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex);
+}
+
+namespace {
+
+void writeVector(ContextRecord* ctx, std::uint32_t index, const float (&vector)[4]) {
+  PacketWriter out(ctx, 7);
+  if (!out) return;
+  out.reg(REG_ENGINE_INDEX, index).word(portHeader(REG_ENGINE_DATA, 4));
+  for (const float value : vector) out.word(std::bit_cast<std::uint32_t>(value));
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
+  const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
+  TransformAttribs& planes = ctx->attribs.transform;
+  TransformRecord* projection = ctx->vertex.transform.projection;
+  if (enabled) {
+    if (projection->updateInverse) {
+      __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
+      ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
+      projection->updateInverse = 0;
+    }
+    for (int i = 0; i < maxClipPlanes; ++i)
+      projection->inverseTranspose.xf4(planes.clipClipPlanes[i], planes.eyeClipPlanes[i],
+                                       &projection->inverseTranspose);
+  }
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t changed = ctx->dirty.dirtyClipPlanes & CLIP_PLANES_ALL;
+  shadow.change(REG_CLIP_CONTROL, changed, enabled);
+  if (changed & enabled) shadow.hwDirty |= HW_CLIP_PLANES;
+  shadow.hwDirty |= HW_CLIP_CONTROL;
+  ctx->dirty.dirtyClipPlanes = 0;
+  ctx->procs.clipCheck = enabled ? __glClipCheckAll : __glClipCheckFrustum;
+}
+
+void __TavikTCLWriteUserClipPlaneData(ContextRecord* ctx) {
+  for (std::uint32_t i = 0; i < maxClipPlanes; ++i)
+    if (ctx->attribs.enables.clipPlaneEnables >> i & 1)
+      writeVector(ctx, ctx->chipContext.clipPlaneBase + i, ctx->attribs.transform.clipClipPlanes[i]);
+}
+
+void __TavikTCLWritePointSpriteData(ContextRecord* ctx) {
+  float vector[4];
+  ffxPointVector(ctx, vector);
+  writeVector(ctx, ctx->chipContext.pointSpriteBase, vector);
+}
+}

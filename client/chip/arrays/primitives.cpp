@@ -1,0 +1,59 @@
+#include "client/chip/arrays/primitives.h"
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+
+namespace {
+
+enum : std::uint32_t { POINTS = 1, LINES = 2, LINE_STRIP = 3, TRIANGLES = 4, FAN = 5, STRIP = 6, LINE_LOOP = 12 };
+
+bool fills(const PolygonAttribs& polygon) { return polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL; }
+
+int lineEmulation(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return EMULATION_NONE;
+  if (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) return EMULATION_STIPPLE;
+  if (!enabled[ENABLE_LINE_SMOOTH]) return EMULATION_NONE;
+  // Several samples smooth lines by themselves.
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (drawable && drawable->multisampled()) return EMULATION_NONE;
+  return ctx->options.smoothLineEmulation ? EMULATION_STIPPLE : EMULATION_NONE;
+}
+
+int emulationOf(const ContextRecord* ctx, std::uint32_t code) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  switch (code) {
+    case LINES:
+    case LINE_STRIP:
+    case LINE_LOOP:
+      return lineEmulation(ctx);
+    case TRIANGLES:
+    case FAN:
+    case STRIP:
+    case 13:
+    case 14:
+    case 15:
+      return enabled[ENABLE_POLYGON_STIPPLE] && !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] && fills(ctx->attribs.polygon) &&
+                     ctx->misc.raster.stippleHasHoles
+                 ? EMULATION_STIPPLE
+                 : EMULATION_NONE;
+    default:
+      return ctx->attribs.point.attenuated || enabled[ENABLE_POINT_SPRITE] ? EMULATION_POINTS : EMULATION_NONE;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+const std::uint32_t __TavikTCLprimToHwTable[10] = {1, 2, 12, 3, 4, 6, 5, 13, 14, 15};
+const std::uint32_t MinCountTable[10] = {1, 2, 2, 2, 3, 3, 3, 4, 4, 3};
+const std::uint32_t FixCountTable[10] = {~0u, ~1u, ~0u, ~0u, ~0u, ~0u, ~0u, ~3u, ~1u, ~0u};
+
+int __TavikTCLPrimEmulationMode(ContextRecord* ctx, std::uint32_t code) {
+  ctx->chipContext.path.triangleListOrFan = code == TRIANGLES || code == FAN;
+  const int mode = emulationOf(ctx, code);
+  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_PRIMITIVE_CLASS, false);
+  ctx->vertexPrograms.ffxKey.flags[0] |= static_cast<std::uint8_t>(mode);
+  return mode;
+}
+}

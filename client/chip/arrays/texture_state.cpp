@@ -1,0 +1,83 @@
+// Which texture units take coordinates from a vertex, and how they come about, for the programs of the vertex engine.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/shaders/vertex/ffx_derived.h"
+
+namespace {
+
+constexpr std::uint32_t genBits[] = {TEXTURE_GEN_S, TEXTURE_GEN_T, TEXTURE_GEN_R, TEXTURE_GEN_Q};
+
+std::uint32_t modeCode(GLenum mode) {
+  constexpr std::uint8_t codes[8] = {1, 2, 3, 0, 0, 4, 5, 0};
+  return codes[(mode & 0x10) >> 2 | (mode & 3)];
+}
+
+bool isReflected(GLenum mode) { return mode == GL_NORMAL_MAP || mode == GL_REFLECTION_MAP; }
+
+bool isRectangle(const ContextRecord* ctx, int unit) {
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  return texture && texture->targetIndex == TEXTURE_RECTANGLE;
+}
+
+void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::uint16_t& word) {
+  word &= ~FFX_TEXTURE_MODES;
+  if (!(enables & TEXTURE_GEN_ALL)) return;
+  TransformPath& path = ctx->chipContext.path;
+  const TexGenRecord* gen = ctx->attribs.texture.unit[unit].gen;
+  bool eyeLinear = false;
+  for (unsigned i = 0; i < 4; ++i) {
+    if (!(enables & genBits[i])) continue;
+    word |= static_cast<std::uint16_t>(modeCode(gen[i].mode) << (2 + 3 * i));
+    eyeLinear |= gen[i].mode == GL_EYE_LINEAR;
+  }
+  const bool reflected =
+      isReflected(gen[0].mode) || isReflected(gen[1].mode) || (enables & TEXTURE_GEN_R && isReflected(gen[2].mode));
+  const bool sphere = gen[0].mode == GL_SPHERE_MAP || gen[1].mode == GL_SPHERE_MAP;
+  path.normalMap |= reflected;
+  path.sphereMap |= sphere;
+  path.texgenNeedsEye |= reflected || sphere || eyeLinear;
+  if (reflected || sphere) ctx->vertexPrograms.ffxKey.flags[0] |= FFX_TEXGEN_NEEDS_EYE;
+}
+
+}  // namespace
+
+extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
+  FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
+  FfxState& state = ctx->vertexPrograms.ffx;
+  TransformPath& path = ctx->chipContext.path;
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  const bool programmable = flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader;
+  if (flags[ENABLE_FRAGMENT_PROGRAM] && !(ctx->dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) &&
+      !(ctx->dirty.dirtyA & DIRTY_TEXGEN) && !(ctx->dirty.dirtyMatrix & MATRIX_TEXTURE))
+    return;
+
+  const bool neededNormal = ffxTexgenNeedsNormal(ctx);
+  path.textured = path.multitextured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
+  key.flags[0] &= ~FFX_TEXGEN_NEEDS_EYE;
+  const std::uint32_t read = ffxProgramTextureSets(ctx);
+  key.textureUnits = static_cast<std::uint8_t>(read);
+  state.textureMatrices = state.activeUnitCount = 0;
+  const int units = std::min(programmable ? ctx->limits.textureCoords : ctx->misc.enables.textureUnitsInUse, 8);
+  for (int unit = 0; unit < 8; ++unit) {
+    const std::uint32_t enables = ctx->attribs.enables.effectiveTextureEnables[unit];
+    const bool active = unit < units && (programmable ? read >> unit & 1 : (enables & TEXTURE_ENABLE_TARGETS) != 0);
+    std::uint16_t& word = key.texture[unit];
+    if (!active) {
+      word &= ~(FFX_TEXTURE_MATRIX | FFX_TEXTURE_MODES);
+      continue;
+    }
+    const bool matrix = ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || isRectangle(ctx, unit);
+    setFfxBit(word, FFX_TEXTURE_MATRIX, matrix);
+    state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
+    deriveGeneration(ctx, unit, enables, word);
+    path.textured = true;
+    path.multitextured = unit > 0;
+    state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);
+  }
+  // Where they need the normal in eye space, lighting takes it from there too.
+  if (flags[ENABLE_LIGHTING] && ffxTexgenNeedsNormal(ctx) != neededNormal) {
+    queueGroup(ctx, DIRTY_LIGHTING);
+    ctx->dirty.stateChanged = 1;
+  }
+}

@@ -1,0 +1,450 @@
+// Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where
+// the state asks for other entry points or for the processor, those take over.
+#include "client/chip/arrays/validation.h"
+#include "client/chip/immediate/entries.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable.h"
+#include "client/entry/managed_surface.h"
+#include "client/shaders/vertex/ffx_state.h"
+#include "client/state/shared_objects.h"
+
+OPTIONAL(__glValidateLighting)
+OPTIONAL(__glValidateLightingModelView)
+OPTIONAL(__glValidateTexGenModelView)
+OPTIONAL(__glZOXLazyMipmapRemoval)
+
+extern "C" {
+void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
+void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
+[[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
+[[gnu::weak]] void __TavikAAStippleValidate(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
+[[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
+[[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
+[[gnu::weak]] void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx);
+[[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
+}
+
+namespace {
+
+// Validation begins anew when a step has found more to do.
+enum class Result { done, again };
+
+std::uint32_t allCoordinateUnits(const ContextRecord* ctx) { return (1u << ctx->limits.textureCoords) - 1; }
+
+void runGroups(ContextRecord* ctx) {
+  // The routines may queue more.
+  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
+  ctx->groups.clear();
+}
+
+void clearMasks(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.dirtyA = dirty.dirtyB = dirty.dirtyMatrix = 0;
+  dirty.stateChanged = 0;
+  ctx->groups.clear();
+}
+
+void clearAll(ContextRecord* ctx) {
+  clearMasks(ctx);
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
+  dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
+}
+
+void emit(ContextRecord* ctx, bool global) {
+  if (global) __TavikSetGlobalStateOptHW(ctx);
+  __TavikUpdateHWState(ctx);
+}
+
+void updateFormat(ContextRecord* ctx) {
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+}
+
+void pickArrays(ContextRecord* ctx) {
+  if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
+}
+
+void markChangedGroup(ContextRecord* ctx, DirtyA group) {
+  queueGroup(ctx, group);
+  ctx->dirty.stateChanged = 1;
+}
+
+// --- Matrices ---
+
+void multiplyMatrices(ContextRecord* ctx) {
+  const TransformState& transform = ctx->vertex.transform;
+  const Matrix* projection = &transform.projection->matrix;
+  Matrix corrected;
+  if (transform.viewportCorrected) {
+    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
+    projection = &corrected;
+  }
+  for (int unit = 0; unit < maxVertexUnits; unit++) {
+    if (!(transform.vertexUnitMask >> unit & 1)) continue;
+    TransformRecord* modelview = transform.modelview[unit];
+    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
+    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
+  }
+  const float* m = transform.projection->matrix.m;
+  ctx->chipContext.path.projectionAffine = m[3] == 0 && m[7] == 0 && m[11] == 0 && m[15] == 1;
+  setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
+}
+
+void markClipPlanes(ContextRecord* ctx) {
+  ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+  queueGroup(ctx, DIRTY_CLIP_PLANES);
+}
+
+// Programs with the matrices among their constants load those again.
+void markProgramMatrices(ContextRecord* ctx) {
+  if (!ctx->glsl.vertexShader) return;
+  markChangedGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
+}
+
+void passMatricesAlone(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  markProgramMatrices(ctx);
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) markClipPlanes(ctx);
+  const bool lit = ctx->attribs.enables.flags[ENABLE_LIGHTING] && dirty.dirtyMatrix & MATRIX_MODELVIEW;
+  if (dirty.dirtyMatrix & MATRIX_MODELVIEW && ctx->chipContext.path.eyeNeeded) {
+    callOptional(__glValidateTexGenModelView, ctx);
+    callOptional(__glValidateLightingModelView, ctx);
+  }
+  if (lit) __TavikTCLUpdateLightingModelView(ctx);
+  runGroups(ctx);
+  if (lit) updateFormat(ctx);
+  emit(ctx, false);
+  clearMasks(ctx);
+}
+
+// --- What the state asks of the vertices ---
+
+void countBlendUnits(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformState& transform = ctx->vertex.transform;
+  path.blendUnits = path.blendWeights = 0;
+  path.blendStreams = 1;
+  if (!enabled[ENABLE_VERTEX_BLEND]) return;
+  path.blendUnits = static_cast<std::uint32_t>(std::popcount(transform.vertexUnitMask & 15));
+  path.blendWeights = path.blendUnits - (path.blendUnits && enabled[ENABLE_WEIGHT_SUM_UNITY]);
+  for (int unit = 0; unit < maxVertexUnits; unit++)
+    if (transform.vertexUnitStream[unit] == 1) path.blendStreams = 2;
+}
+
+bool needsEyeSpace(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformPath& path = ctx->chipContext.path;
+  const bool fogDepth =
+      ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH &&
+      (ctx->glsl.readsFogCoord || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || enabled[ENABLE_FOG_IN_EFFECT]);
+  return ctx->attribs.enables.clipPlaneEnables || enabled[ENABLE_LIGHTING] || fogDepth ||
+         ctx->attribs.point.attenuated || path.normalMap || path.sphereMap || path.texgenNeedsEye;
+}
+
+bool replacesCoordinates(const ContextRecord* ctx) {
+  for (const auto& unit : ctx->attribs.texture.unit)
+    if (unit.env.coordReplace) return true;
+  return false;
+}
+
+void deriveVertexNeeds(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  countBlendUnits(ctx);
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  path.polygonNotFilled = polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL;
+  const PointAttribs& point = ctx->attribs.point;
+  path.pointsNeedSize = point.aliasedSize >= 2 || point.attenuated || replacesCoordinates(ctx);
+  if (const bool eye = needsEyeSpace(ctx); eye != path.eyeNeeded) {
+    path.eyeNeeded = eye;
+    if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) markChangedGroup(ctx, DIRTY_VERTEX_BLEND);
+  }
+}
+
+// Curved surfaces gather their vertices. True: the context has entered or left that mode.
+bool switchCurvedSurfaces(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  if (!(ctx->dirty.dirtyA & DIRTY_PN_TRIANGLES)) return false;
+  const bool on = __glZOXTCLInitHosVertexCache && ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] &&
+                  ctx->vertex.pnTriangles.tessellationLevel > 0;
+  path.pnTessellation = on;
+  setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
+  if (on) path.normalOutputs = true, path.pnOutputCount = 2;
+  if (on == path.vertexCacheMode) return false;
+  path.vertexCacheMode = on;
+  ctx->dispatch.currentDispatch->pickState |= 4;
+  if (on)
+    __glZOXTCLInitHosVertexCache(ctx);
+  else
+    __TavikTCLUpdateCurrentState(ctx);
+  return true;
+}
+
+void pickFogProc(ContextRecord* ctx) {
+  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
+      !ctx->chipContext.path.vertexCacheMode)
+    ctx->chip.writeFogCoord = __TavikTCLWriteFogCoord;
+}
+
+void updateKeys(ContextRecord* ctx) {
+  if (ctx->dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
+  if (ctx->dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
+}
+
+// --- Textures ---
+
+void decideTextureUnits(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
+    if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+      ctx->chipContext.constantsStale = true;
+    } else {
+      queueGroup(ctx, DIRTY_TEXTURE_ENV);
+      dirty.stateChanged = 1;
+    }
+    if (dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) {
+      dirty.stateChanged = 1;
+      dirty.dirtyTextureUnits |= allCoordinateUnits(ctx);
+    }
+    queueGroup(ctx, DIRTY_TEXTURE);
+  }
+  if (!(dirty.dirtyA & DIRTY_TEXTURE)) return;
+  const std::uint32_t units = dirty.changedTextureUnits | dirty.dirtyTextureUnits;
+  for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
+    if (units >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
+}
+
+void makeResident(ContextRecord* ctx) {
+  bool used = false;
+  for (const TextureUnitBinding& unit : ctx->texture.unit) used |= unit.enabled;
+  ctx->texture.resident = !used || (ctx->chip.makeTexturesResident && ctx->chip.makeTexturesResident(ctx));
+  if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
+}
+
+Result loadImages(ContextRecord* ctx) {
+  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  for (int unit = 0; unit < units; unit++) {
+    TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture) continue;
+    callOptional(__glZOXLazyMipmapRemoval, ctx, texture);
+    if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
+      ctx->texture.manager.makeResident(ctx, texture);
+    if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT) {
+      ctx->dirty.set(DIRTY_FULL_PICK);
+      return Result::again;
+    }
+    if (ctx->chip.flushTexelCache) ctx->chip.flushTexelCache(ctx);
+  }
+  ctx->dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
+  return Result::done;
+}
+
+Result loadTextures(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  const std::uint32_t units = dirty.dirtyTextureUnits | dirty.changedTextureUnits;
+  for (int unit = 0; unit < ctx->limits.textureSlots; unit++) {
+    if (!(units >> unit & 1)) continue;
+    const TextureObject* texture = ctx->texture.unit[unit].current;
+    if (texture && limitsLevels(texture)) {
+      dirty.set(DIRTY_PROCS);
+      dirty.set(DIRTY_FULL_PICK);
+    } else {
+      dirty.changedTextureUnits |= 1u << unit;
+    }
+  }
+  if (dirty.dirtyTextureUnits) {
+    makeResident(ctx);
+    if (!ctx->texture.resident) dirty.set(DIRTY_FULL_PICK);
+  }
+  return dirty.dirtyB & DIRTY_FULL_PICK ? Result::again : Result::done;
+}
+
+// --- The passes ---
+
+// The generic pipeline draws, and asks at each validation whether the chip can again.
+void leavePath(ContextRecord* ctx) {
+  updateKeys(ctx);
+  clearMasks(ctx);
+  ctx->dispatch.currentDispatch->pickState = 1;
+  __TavikTCLResetProcTable(ctx);
+  __glZOXDirtyAllHWState(ctx);
+  ctx->procs.validate(ctx);
+  if (!ctx->glsl.vertexShader) ctx->procs.validate = __TavikTCLFFXValidatePunt;
+}
+
+void leaveColorsUnclamped(ContextRecord* ctx) {
+  if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
+  if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
+}
+
+// Everything is chosen again, the software's procedures too.
+void passFull(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.dirtyA |= dirty.deferredA;
+  dirty.dirtyB |= dirty.deferredB;
+  dirty.dirtyB &= ~DIRTY_FULL_PICK;
+  if (dirty.dirtyA & 0x7F00 || dirty.dirtyB & 0x3C) dirty.set(DIRTY_PROCS);
+  __glGenericPickPhase1Procs(ctx);
+  makeResident(ctx);
+  if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
+  __glGenericPickPhase2Procs(ctx);
+  if (ctx->path.softwareRaster) {
+    __TavikTCLPunt(ctx);
+    clearMasks(ctx);
+    __TavikInitHardwareStateMachineNonTCL(ctx);
+    return;
+  }
+  leaveColorsUnclamped(ctx);
+  pickFogProc(ctx);
+  pickArrays(ctx);
+  updateKeys(ctx);
+  runGroups(ctx);
+  if (!ctx->options.ilVertexShader) updateFormat(ctx);
+  emit(ctx, true);
+  clearAll(ctx);
+  dirty.deferredA = dirty.deferredB = 0;
+}
+
+void deriveLighting(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.vertexShader) markProgramMatrices(ctx);
+  if (enabled[ENABLE_LIGHTING]) {
+    callOptional(__glValidateLighting, ctx);
+    for (int light = 0; light < ctx->limits.lights; light++) {
+      ctx->dirty.dirtyLight[light] = LIGHT_ALL;
+      ctx->dirty.dirtyLightSpot[light] = LIGHT_SPOT_ALL;
+    }
+    ctx->procs.pickColorMaterialProcs(ctx);
+  } else if (enabled[ENABLE_COLOR_MATERIAL]) {
+    ctx->procs.pickColorMaterialProcs(ctx);
+  } else {
+    ctx->procs.applyColor = __glZOXApplyColor;
+  }
+  ctx->procs.applySecondary = __glZOXApplySecondary;
+}
+
+Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
+  DirtyMasks& dirty = ctx->dirty;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  TransformPath& path = ctx->chipContext.path;
+  if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
+  if (path.eyeNeeded && (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)) {
+    callOptional(__glValidateTexGenModelView, ctx);
+    if (dirty.dirtyMatrix & MATRIX_MODELVIEW && enabled[ENABLE_LIGHTING] && !(dirty.dirtyA & DIRTY_LIGHTING)) {
+      callOptional(__glValidateLightingModelView, ctx);
+      __TavikTCLUpdateLightingModelView(ctx);
+    }
+  }
+  if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
+  constexpr std::uint32_t arrayReasons =
+      DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
+  if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
+    pickArrays(ctx);
+    dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
+    if (!dirty.dirtyA && !dirty.dirtyB) return Result::done;
+  } else if (dirty.dirtyA & arrayReasons || modeSwitched || dirty.dirtyTextureUnits) {
+    pickArrays(ctx);
+  }
+  if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
+  if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
+  if (dirty.dirtyA & DIRTY_FOG) {
+    pickFogProc(ctx);
+    __ZOXTCLFFXValidateffxKeyFog(ctx);
+  }
+  if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
+    if (loadImages(ctx) == Result::again) return Result::again;
+    if (!dirty.dirtyA && !dirty.dirtyB) return Result::done;
+  }
+  dirty.deferredA |= dirty.dirtyA;
+  dirty.deferredB |= dirty.dirtyB;
+  if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
+  runGroups(ctx);
+  constexpr std::uint32_t formatReasons = 0x4A928;
+  if ((dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits) && !ctx->options.ilVertexShader)
+    updateFormat(ctx);
+  if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
+  emit(ctx, true);
+  clearAll(ctx);
+  return Result::done;
+}
+
+// Programs with a vertex shader need no fixed-function program. True: another validate procedure has done the rest.
+bool changeVertexProcessing(ContextRecord* ctx) {
+  TransformPath& path = ctx->chipContext.path;
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !path.glslLatch && __TavikTCLVSValidate) {
+    ctx->procs.validate = __TavikTCLVSValidate;
+    __TavikTCLVSValidate(ctx);
+    return true;
+  }
+  if (ctx->glsl.vertexShader == path.glslLatch) return false;
+  path.glslLatch = ctx->glsl.vertexShader;
+  __TavikInitHardwareStateMachineTCL(ctx);
+  __glMarkAllStateDirty(ctx);
+  if (path.glslLatch) {
+    if (__TavikGLSLVertexShaderUpdateVertexFormat)
+      ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
+    if (__TavikGLSLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
+    ctx->procs.validate = __TavikTCLValidate;
+    return false;
+  }
+  ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
+  if (__TavikTCLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
+  if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
+  path.formatChanged = true;
+  ctx->procs.validate = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
+  ctx->procs.validate(ctx);
+  return true;
+}
+
+Result validateOnce(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyMatrices(ctx);
+  if (!dirty.stateChanged && !(dirty.dirtyB & DIRTY_FULL_PICK)) {
+    runGroups(ctx);
+    emit(ctx, true);
+    clearAll(ctx);
+    return Result::done;
+  }
+  if (dirty.dirtyA == DIRTY_TRANSFORM && !dirty.dirtyB && !(dirty.dirtyMatrix & (MATRIX_TEXTURE | MATRIX_COLOR))) {
+    passMatricesAlone(ctx);
+    return Result::done;
+  }
+  decideTextureUnits(ctx);
+  constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
+  if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
+    __TavikValidateMultisample(ctx);
+  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && __TavikAAStippleValidate) __TavikAAStippleValidate(ctx);
+  if (__TavikTCLPunt(ctx)) {
+    leavePath(ctx);
+    return Result::done;
+  }
+  if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
+  deriveVertexNeeds(ctx);
+  const bool modeSwitched = switchCurvedSurfaces(ctx);
+  __TavikTCLPickProcs(ctx);
+  if (dirty.dirtyB & DIRTY_FULL_PICK) {
+    passFull(ctx);
+    return Result::done;
+  }
+  return passIncremental(ctx, modeSwitched);
+}
+
+}  // namespace
+
+extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
+  if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
+  __glZOXValidateDelayedEnables(ctx);
+  if (changeVertexProcessing(ctx)) return;
+  // Each further round follows from something that the one before has settled, so there are few.
+  for (int round = 0; round < 4; round++)
+    if (validateOnce(ctx) == Result::done) return;
+  ctx->dirty.set(DIRTY_FULL_PICK);
+  ctx->texture.resident = false;
+  leavePath(ctx);
+}

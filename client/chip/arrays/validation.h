@@ -1,0 +1,18 @@
+// Validation while the chip transforms, and the choice of the entry points that go with the state.
+#pragma once
+
+#include "client/core/forward.h"
+
+// Does it keep the chip from choosing among all levels? Then the software samples it.
+bool limitsLevels(const TextureObject* texture);
+
+extern "C" {
+void __TavikTCLValidate(ContextRecord* ctx);
+int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
+void __TavikTCLPickProcTable(ContextRecord* ctx);
+void __TavikTCLResetProcTable(ContextRecord* ctx);
+void __TavikTCLPickProcs(ContextRecord* ctx);
+void __TavikTCLILPickProcs(ContextRecord* ctx);
+void __TavikTCLUpdateVertexFormat(ContextRecord* ctx);
+void __TavikTCLUpdateCurrentState(ContextRecord* ctx);
+}

@@ -1,0 +1,126 @@
+// Which attributes a vertex has on its way into the engine, and what leaves it for the rasteriser.
+#include "client/chip/arrays/validation.h"
+#include "client/chip/immediate/entries.h"
+
+namespace {
+
+enum : std::uint32_t {
+  INPUT_POSITION_COLOR = 0x5,
+  INPUT_NORMAL = 0x2,
+  INPUT_LIGHTING = 0x3F,
+  INPUT_TWO_SIDES = 0x3FF,
+  INPUT_SECONDARY = 0x8,
+  INPUT_TEXTURE = 0x400,
+  INPUT_FOG = 0x40000,
+  INPUT_WEIGHTS = 0x80000,
+
+  OUTPUT_POSITION_COLOR = 0x3,
+  OUTPUT_SECONDARY = 0x4,
+  OUTPUT_BACK = 0x1C,
+  OUTPUT_POINT_SIZE = 0x10000,
+};
+
+std::uint32_t inputsOf(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformPath& path = ctx->chipContext.path;
+  const bool lighting = enabled[ENABLE_LIGHTING];
+  std::uint32_t inputs = INPUT_POSITION_COLOR;
+  if (path.pnTessellation || path.normalMap || path.sphereMap) inputs |= INPUT_NORMAL;
+  if (lighting) inputs = ctx->attribs.lighting.twoSide ? INPUT_TWO_SIDES : INPUT_LIGHTING;
+  const bool fogRead =
+      enabled[ENABLE_FOG_IN_EFFECT] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord;
+  if (lighting || (fogRead && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT)) inputs |= INPUT_FOG;
+  if (enabled[ENABLE_VERTEX_BLEND]) {
+    inputs |= INPUT_WEIGHTS;
+    if (path.blendUnits > 1) inputs |= lighting ? 7 * INPUT_WEIGHTS : 3 * INPUT_WEIGHTS;
+  }
+  return inputs;
+}
+
+bool secondaryRead(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+         enabled[ENABLE_FRAGMENT_READS_SECONDARY];
+}
+
+std::uint32_t colorsOf(const ContextRecord* ctx) {
+  std::uint32_t outputs = OUTPUT_POSITION_COLOR;
+  const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
+  if (secondaryRead(ctx) || (lighting && ctx->attribs.lighting.separateSpecular)) outputs |= OUTPUT_SECONDARY;
+  if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
+  if (ctx->chipContext.path.pointSizeOutput) outputs |= OUTPUT_POINT_SIZE;
+  return outputs;
+}
+
+struct TextureSets {
+  std::uint32_t read, routed;  // what the application passes, and what carries something else
+};
+
+TextureSets texturesOf(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  TextureSets sets{};
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    sets.read = fragmentTextureSets(ctx);
+    const VaryingRouting routing = varyingRouting(ctx);
+    if (routing.fog && !routing.fogInSecondary()) sets.routed |= 1u << routing.fogSet;
+    if (routing.position) sets.routed |= 1u << routing.positionSet;
+    return sets;
+  }
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
+  for (int unit = 0; unit < units; unit++)
+    if (ctx->texture.unit[unit].enabled) sets.read |= 1u << unit;
+  const std::uint8_t fog = ctx->vertexPrograms.ffxKey.fogRouting;
+  if (fog & FFX_FOG_PER_FRAGMENT) sets.routed |= 1u << (fog & FFX_FOG_SET);
+  return sets;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);
+  std::uint32_t inputs = inputsOf(ctx);
+  const std::uint32_t colors = colorsOf(ctx);
+  if (!ctx->attribs.enables.flags[ENABLE_LIGHTING] && colors & OUTPUT_SECONDARY) inputs |= INPUT_SECONDARY;
+  const TextureSets sets = texturesOf(ctx);
+  std::uint32_t textures = 0;
+  for (std::uint32_t set = 0; set < maxTextureCoords; set++) {
+    if (sets.read >> set & 1) inputs |= INPUT_TEXTURE << set;
+    if ((sets.read | sets.routed) >> set & 1) textures |= 4u << 3 * set;
+  }
+  RegisterShadow& shadow = chip.shadow;
+  bool changed = shadow.change(REG_VERTEX_INPUTS, ~0u, inputs);
+  changed |= shadow.change(REG_VERTEX_OUTPUT_0, ~0u, colors);
+  changed |= shadow.change(REG_VERTEX_OUTPUT_1, ~0u, textures);
+  changed |= shadow.change(REG_QUISK_411C, ~0u, textures);
+  if (!changed && !chip.path.formatChanged) return;
+  chip.path.formatChanged = false;
+  shadow.hwDirty |= HW_VERTEX_FORMAT;
+  __TavikValidateProgStreamControl(ctx);
+  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
+}
+
+// Every attribute's value, for those that the next primitive does not bring.
+void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
+  using namespace immediate;
+  __TavikUpdateDeferredState(ctx);
+  const CurrentAttributes& current = ctx->attribs.current;
+  PacketWriter out(ctx, 70);
+  if (!out) return;
+  const auto row = [&out](std::uint32_t address, const float* values, std::uint32_t count) {
+    out.word(registerHeader(address, count));
+    for (std::uint32_t i = 0; i < count; i++) out.word(std::bit_cast<std::uint32_t>(values[i]));
+  };
+  row(REG_NORMAL, current.streamNormal[0], 3);
+  row(REG_STREAM_NORMAL, current.streamNormal[1], 3);
+  row(REG_COLOR, current.color, 4);
+  row(REG_SECONDARY_COLOR, current.secondaryColor, 4);
+  for (std::uint32_t unit = 0; unit < maxTextureCoords; unit++)
+    row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
+  for (std::uint32_t i = 0; i < 4; i++) row(REG_WEIGHT + 4 * i, &current.weight[i], 1);
+  out.reg(REG_EDGE_FLAG, current.edgeFlag ? 1 : 0);
+  out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord) & 0x7FFFFFFF);
+}
+}

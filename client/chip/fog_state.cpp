@@ -1,0 +1,99 @@
+// Fog as a factor of each vertex or of each fragment, the colours of texture environments, and what the software
+// transform's lighting asks of the pixel shader.
+#include <algorithm>
+#include <bit>
+
+#include "client/chip/pixel_state.h"
+#include "client/core/context.h"
+#include "client/shaders/fragment/constants.h"
+
+extern "C" {
+// Each makes the pixel shader that the present state asks for, by who writes it.
+[[gnu::weak]] int __TavikILProgramPixelShader(ContextRecord* ctx, int force);
+[[gnu::weak]] void __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXFPCompileCurrentProgram(ContextRecord* ctx, void* program);
+[[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
+}
+
+namespace {
+
+void remakePixelShader(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (!enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    if (__TavikILProgramPixelShader) __TavikILProgramPixelShader(ctx, 0);
+  } else if (ctx->glsl.fragmentShader) {
+    if (__TavikGLSLFSCompileCurrentShader) __TavikGLSLFSCompileCurrentShader(ctx);
+  } else if (enabled[ENABLE_FRAGMENT_PROGRAM]) {
+    if (__glZOXFPCompileCurrentProgram) __glZOXFPCompileCurrentProgram(ctx, nullptr);
+  } else if (__glZOXFSCompileCurrentShader) {
+    __glZOXFSCompileCurrentShader(ctx);
+  }
+}
+
+// The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.
+void routeFog(ContextRecord* ctx, int set) {
+  std::uint8_t& routing = ctx->vertexPrograms.ffxKey.fogRouting;
+  const auto wanted = static_cast<std::uint8_t>(set < 0 ? 0 : FFX_FOG_PER_FRAGMENT | set);
+  if (routing == wanted) return;
+  routing = wanted;
+  queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  ctx->chipContext.path.formatChanged = true;
+}
+
+void setVertexFog(RegisterShadow& shadow, bool on) {
+  shadow.change(REG_FOG_MODE, 7, on);
+  shadow.change(REG_RASTER_SELECT, 7, on);
+  if (!on) return;
+  // The factor is 1 where there is no fog; the chip wants the fog's share.
+  shadow[REG_FOG_RANGE] = std::bit_cast<std::uint32_t>(-1.0f);
+  shadow[REG_FOG_RANGE + 4] = std::bit_cast<std::uint32_t>(1.0f);
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx) {
+  const int units = std::min(ctx->limits.textureCoords, 8);
+  for (int unit = 0; unit < units; unit++)
+    if (!ctx->texture.unit[unit].enabled) return unit;
+  return -1;
+}
+
+void __TavikUpdateFogState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  shadow.hwDirty |= HW_FOG;
+  if (!enabled[ENABLE_FOG_IN_EFFECT]) {
+    setVertexFog(shadow, false);
+    routeFog(ctx, -1);
+  } else {
+    const bool perFragment = ctx->attribs.hints.fog == GL_NICEST && !ctx->glsl.vertexShader &&
+                             !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !enabled[ENABLE_FRAGMENT_PROGRAMMABLE];
+    const int set = perFragment ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
+    setVertexFog(shadow, set < 0);
+    routeFog(ctx, set);
+    for (std::uint32_t i = 0; i < 3; i++) {
+      const std::uint32_t color = ctx->attribs.fog.colorBytes[i];
+      shadow.change(REG_FOG_COLOR + 4 * i, 0x3FF, color << 2 | color >> 6);
+    }
+  }
+  remakePixelShader(ctx);
+}
+
+void __TavikUpdateLightingState(ContextRecord* ctx) { remakePixelShader(ctx); }
+
+void __TavikUpdateEnvColorState(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return;
+  const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureUnits, 8});
+  for (int unit = 0; unit < units; unit++) {
+    const float* color = ctx->attribs.texture.unit[unit].env.color;
+    std::uint32_t* words = &chip.shadow[REG_CONSTANT_COLORS + 16 * static_cast<std::uint32_t>(unit)];
+    for (int i = 0; i < 4; i++)
+      words[i] = chip.flags & CHIP_QUISK ? std::bit_cast<std::uint32_t>(color[i])
+                                         : FloatToS16E7(std::bit_cast<std::uint32_t>(color[i]));
+  }
+  chip.shadow.hwDirty |= HW_CONSTANT_COLORS;
+}
+}

@@ -1,0 +1,171 @@
+// glBegin and glEnd: the packet that opens a primitive and the one that closes it.
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/immediate/entries.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/entry/device.h"
+#include "client/state/errors.h"
+
+using namespace immediate;
+
+namespace {
+
+constexpr std::uint32_t primitiveRoom = 2048;  // dwords: what glBegin wants to see free, so that few primitives break
+
+// The validators choose other fixed-function programs for vertices that come as register writes.
+void startInlineRoute(ContextRecord* ctx, std::uint32_t code) {
+  TransformPath& path = ctx->chipContext.path;
+  path.route = ROUTE_INLINE;
+  path.programColorMaterial = 0;
+  path.emulationMode = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, code));
+}
+
+// True: another glBegin is in the table now, and it does the rest.
+bool validateForBegin(ContextRecord* ctx, GLenum mode, std::uint32_t code) {
+  TransformPath& path = ctx->chipContext.path;
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  if (ctx->dirty.validateNeeded) {
+    ctx->dirty.validateNeeded = 0;
+    startInlineRoute(ctx, code);
+    ctx->procs.validate(ctx);
+    table.Begin(mode);
+    return true;
+  }
+  const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, code));
+  const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  if (emulation == path.emulationMode && (programmed || path.route == ROUTE_INLINE)) return false;
+  path.validatingFromDraw = true;
+  startInlineRoute(ctx, code);
+  ctx->procs.validate(ctx);
+  path.validatingFromDraw = false;
+  if (table.Begin == __glim_TavikTCLBegin) return false;
+  table.Begin(mode);
+  return true;
+}
+
+// The engine and the fetcher may still be set up for a draw from arrays.
+void loadInlineSetup(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  TransformPath& path = chip.path;
+  if (chip.vertexUnitCountAlt && !path.inlineControl) {
+    path.inlineControl = true;
+    chip.shadow.change(REG_VAP_CONTROL, 0xF00, chip.vertexUnitCountAlt << 8);
+    if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+  }
+  if (!path.inlineStreamsPending) return;
+  StreamControlList& streams = chip.streams;
+  streams.control = reinterpret_cast<const std::uint16_t*>(&chip.shadow[REG_STREAM_CONTROL]);
+  streams.swizzle = reinterpret_cast<const std::uint16_t*>(&chip.shadow[REG_STREAM_SWIZZLE]);
+  streams.count = streams.immediateCount;
+  __TavikPSCWrite(ctx);
+  path.inlineStreamsPending = path.arrayStreamsLoaded = false;
+}
+
+bool drawsQuadsAsFans(const ContextRecord* ctx, GLenum mode) {
+  return mode == GL_QUADS && __glDevice->options2 & DEVICE_QUADS_TO_FANS && ctx->attribs.polygon.frontMode == GL_FILL;
+}
+
+void open(ContextRecord* ctx, std::uint32_t code) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.primitive = commands.write + 1;
+  commands.write = writeRegister(commands.write, REG_PRIMITIVE, code);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TavikTCLBegin(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  ChipContext& chip = ctx->chipContext;
+  if (chip.path.arrayStreamsLoaded) chip.path.inlineStreamsPending = true;
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  std::uint32_t code = __TavikTCLprimToHwTable[mode];
+  if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
+  if (validateForBegin(ctx, mode, code)) return;
+  loadInlineSetup(ctx);
+  if (ctx->chip.stippleValidatePrim && (chip.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+    ctx->chip.stippleValidatePrim(ctx, mode);
+  ctx->vertex.cache.primitive = mode;
+  ctx->vertex.cache.count = 0;
+  if (chip.commands.roomLeft() < primitiveRoom) __glZOXSubmitBM(ctx);
+  ctx->dirty.inBeginEnd = 1;
+  if (drawsQuadsAsFans(ctx, mode)) {
+    DispatchTable* table = ctx->dispatch.currentDispatch;
+    chip.path.savedVertex3fv = table->Vertex3fv;
+    table->Vertex3fv = __glim_TavikTCLVertex3fv_QUADS_TO_TFANS;
+    __glSetCurrentDispatch(ctx, table);
+    code = __TavikTCLprimToHwTable[GL_TRIANGLE_FAN];
+  }
+  open(ctx, code);
+}
+
+void __glim_TavikTCLEnd() {
+  ContextRecord* ctx = currentContext();
+  CommandBuffer& commands = ctx->chipContext.commands;
+  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  ctx->dirty.inBeginEnd = 0;
+  DispatchTable* table = ctx->dispatch.currentDispatch;
+  if (table->Vertex3fv == __glim_TavikTCLVertex3fv_QUADS_TO_TFANS) {
+    table->Vertex3fv = ctx->chipContext.path.savedVertex3fv;
+    __glSetCurrentDispatch(ctx, table);
+  }
+  if (!commands.primitive) return;  // the context had no buffer left in the middle
+  std::uint32_t* start = commands.primitive - 1;
+  if (commands.write == commands.primitive + 1) {
+    commands.write = start;
+    commands.primitive = nullptr;
+    return;
+  }
+  TransformPath& path = ctx->chipContext.path;
+  if (ctx->vertex.cache.primitive == GL_LINE_LOOP && path.firstVertexSaved) {
+    // A first vertex with many attributes would not fit behind the buffer's end.
+    if (commands.roomLeft() < path.firstVertexDwords) {
+      __TavikHandleBrokenPrimitive(ctx);
+      start = commands.primitive - 1;
+    }
+    __TavikTCLWriteFirstVertex(ctx);
+    path.firstVertexSaved = false;
+  }
+  commands.primitive = nullptr;
+  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++)
+    commands.write = writeRegister(commands.write, REG_PAD, 0);
+  commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, 0);
+  __TavikZFillPassRecordDraw(ctx, start, static_cast<std::uint32_t>(commands.write - start));
+  if (commands.write > commands.hardEnd) __glZOXSubmitBM(ctx);
+}
+
+// The chip draws a fan faster than a quadrangle.
+void __glim_TavikTCLVertex3fv_QUADS_TO_TFANS(const GLfloat* v) {
+  ContextRecord* ctx = currentContext();
+  CommandBuffer& commands = ctx->chipContext.commands;
+  VertexCacheRecord& cache = ctx->vertex.cache;
+  if (cache.count && cache.count % 4 == 0) {
+    commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, 0);
+    if (commands.write + 6 >= commands.hardEnd) {
+      ctx->dirty.inBeginEnd = 0;
+      commands.primitive = nullptr;
+      __glZOXSubmitBM(ctx);
+      ctx->dirty.inBeginEnd = 1;
+    }
+    open(ctx, __TavikTCLprimToHwTable[GL_TRIANGLE_FAN]);
+  }
+  cache.count++;
+  const float position[] = {v[0], v[1], v[2]};
+  writeFloats(ctx, positionHeader(3), position);
+  advance(ctx, 4);
+}
+
+void __TavikTCLUseVertexCounter(ContextRecord* ctx, int on) {
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  const bool plain = table.Vertex3fv == __glim_TavikTCLVertex3fv,
+             counting = table.Vertex3fv == __glim_TavikTCLVertex3fv_vcount;
+  if (on ? plain : counting) {
+#define FORM(form) table.Vertex##form = on ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
+    VERTEX_FORMS(FORM)
+#undef FORM
+    if (ctx->dispatch.currentDispatch == &table) __glSetCurrentDispatch(ctx, &table);
+  }
+  ctx->chipContext.path.countsVertices = on != 0;
+}
+}

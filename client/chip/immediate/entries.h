@@ -1,0 +1,94 @@
+// GL entry points of the chip's immediate mode. Each writes the packet of its attribute or vertex straight into the
+// command buffer; the pickers put them into the dispatch table while the chip transforms the vertices.
+#pragma once
+
+#include "client/chip/packets.h"
+#include "client/core/current_context.h"
+
+struct AttributeArray;
+
+extern "C" {
+#define GL_ENTRY(slot, name, result, parameters, ...) [[gnu::weak]] result __glim_TavikTCL##name parameters;
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+
+#define VERTEX_FORMS(FORM)                                                                                          \
+  FORM(2d)                                                                                                          \
+  FORM(2dv) FORM(2f) FORM(2fv) FORM(2i) FORM(2iv) FORM(2s) FORM(2sv) FORM(3d) FORM(3dv) FORM(3f) FORM(3fv) FORM(3i) \
+      FORM(3iv) FORM(3s) FORM(3sv) FORM(4d) FORM(4dv) FORM(4f) FORM(4fv) FORM(4i) FORM(4iv) FORM(4s) FORM(4sv)
+#define COLOR_FORMS(FORM)                                                                                              \
+  FORM(3b)                                                                                                             \
+  FORM(3bv) FORM(3d) FORM(3dv) FORM(3f) FORM(3fv) FORM(3i) FORM(3iv) FORM(3s) FORM(3sv) FORM(3ub) FORM(3ubv) FORM(3ui) \
+      FORM(3uiv) FORM(3us) FORM(3usv) FORM(4b) FORM(4bv) FORM(4d) FORM(4dv) FORM(4f) FORM(4fv) FORM(4i) FORM(4iv)      \
+          FORM(4s) FORM(4sv) FORM(4ub) FORM(4ubv) FORM(4ui) FORM(4uiv) FORM(4us) FORM(4usv)
+
+// The same, but that they count the vertices of a primitive which may have to go on in another buffer; and colours that
+// the programs' constants follow.
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVertex##form##_vcount;
+VERTEX_FORMS(FORM)
+#undef FORM
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Color##form)> __glim_TavikTCLColorMatColor##form;
+COLOR_FORMS(FORM)
+#undef FORM
+void __glim_TavikTCLVertex3fv_QUADS_TO_TFANS(const GLfloat* v);
+void __glim_TavikTCLColor4fvFastPathDoom3(const GLfloat* v);
+
+void __TavikTCLUseVertexCounter(ContextRecord* ctx, int on);
+void __TavikTCLWriteFogCoord(ContextRecord* ctx, float coordinate);
+void __TavikHandleBrokenPrimitive(ContextRecord* ctx);
+void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
+void __TavikTCLWriteMaterialData(ContextRecord* ctx);
+}
+
+namespace immediate {
+
+constexpr std::uint32_t REG_PRIMITIVE = 0x2084, REG_PAD = 0x24A0, REG_PRIMITIVE_END = 0x24AC, REG_COLOR = 0x2460,
+                        REG_COLOR_BYTES = 0x249C, REG_SECONDARY_COLOR = 0x2330, REG_SECONDARY_BYTES = 0x2474,
+                        REG_NORMAL = 0x2310, REG_TEX_COORD = 0x23A0, REG_FOG_COORD = 0x2424, REG_EDGE_FLAG = 0x245C,
+                        REG_WEIGHT = 0x2430, REG_STREAM_POSITION = 0x2440, REG_STREAM_NORMAL = 0x2450;
+
+constexpr std::uint32_t positionHeader(int size) {
+  return size == 2 ? registerHeader(0x2490, 2) : size == 3 ? registerHeader(0x24A0, 3) : registerHeader(0x2300, 4);
+}
+
+// What the chip's immediate mode does with a component. Signed integers are odd multiples of half a step, so that both
+// ends are reached; the constants of the 32-bit ones lie four steps above the nearest floats.
+template <class Type>
+inline float normalised(Type value) {
+  const auto bits = [](std::uint32_t word) { return static_cast<double>(std::bit_cast<float>(word)); };
+  if constexpr (std::is_floating_point_v<Type>) {
+    return static_cast<float>(value);
+  } else if constexpr (sizeof(Type) == 1) {
+    return static_cast<float>(std::is_signed_v<Type> ? value * bits(0x3C008081) + bits(0x3B808081)
+                                                     : value * bits(0x3B808081));
+  } else if constexpr (sizeof(Type) == 2) {
+    return static_cast<float>(std::is_signed_v<Type> ? value * bits(0x38000080) + bits(0x37800080)
+                                                     : value * bits(0x37800080));
+  } else {
+    return static_cast<float>(std::is_signed_v<Type> ? value * bits(0x30000004) + bits(0x2F800004)
+                                                     : value * bits(0x2F800004));
+  }
+}
+
+// Attributes are written first and the room is looked at afterwards: behind the buffer's end there is always enough for
+// the largest.
+inline void advance(ContextRecord* ctx, std::uint32_t dwords) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.write += dwords;
+  if (commands.write < commands.hardEnd) [[likely]]
+    return;
+  if (ctx->dirty.inBeginEnd)
+    __TavikHandleBrokenPrimitive(ctx);
+  else
+    __glZOXSubmitBM(ctx);
+}
+
+template <std::size_t count>
+inline std::uint32_t* writeFloats(ContextRecord* ctx, std::uint32_t header, const float (&values)[count]) {
+  std::uint32_t* packet = ctx->chipContext.commands.write;
+  packet[0] = header;
+  std::memcpy(packet + 1, values, sizeof values);
+  return packet;
+}
+
+}  // namespace immediate

@@ -1,0 +1,145 @@
+// glMaterial: the records of both faces, and packets for what changed.
+#include "client/chip/immediate/entries.h"
+#include "client/state/errors.h"
+
+using namespace immediate;
+
+extern "C" [[gnu::weak]] void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx);
+
+namespace {
+
+constexpr std::uint32_t REG_MATERIAL = 0x2320, faceStep = 0x40, REG_SHININESS = 0x2428;
+
+struct Component {
+  GLenum name;
+  float (MaterialRecord::*first)[4];
+  float (MaterialRecord::*second)[4];  // GL_AMBIENT_AND_DIFFUSE sets two
+  std::uint32_t offset, dwords;        // in the chip's block; alpha counts in the diffuse colour alone
+  std::uint32_t parts;
+};
+constexpr Component components[] = {
+    {GL_EMISSION, &MaterialRecord::emission, nullptr, 0x00, 3, MATERIAL_EMISSION},
+    {GL_AMBIENT, &MaterialRecord::ambient, nullptr, 0x10, 3, MATERIAL_AMBIENT},
+    {GL_DIFFUSE, &MaterialRecord::diffuse, nullptr, 0x20, 4, MATERIAL_DIFFUSE},
+    {GL_SPECULAR, &MaterialRecord::specular, nullptr, 0x30, 3, MATERIAL_SPECULAR},
+    {GL_AMBIENT_AND_DIFFUSE, &MaterialRecord::ambient, &MaterialRecord::diffuse, 0x10, 8,
+     MATERIAL_AMBIENT | MATERIAL_DIFFUSE},
+};
+
+void markMaterial(ContextRecord* ctx) {
+  markGroup(ctx, DIRTY_MATERIAL);
+  ctx->dirty.stateChanged = 1;
+}
+
+// Programs take the material from constants of theirs.
+void tellPrograms(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (enabled[ENABLE_FRAGMENT_PROGRAM]) {
+    markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+    ctx->dirty.stateChanged = 1;
+    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
+  }
+  if (ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) markMaterial(ctx);
+}
+
+// False: the change waits for the next validation, for the chip fetches its vertices.
+bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
+  if (ctx->chipContext.path.route == ROUTE_INLINE) return true;
+  ctx->dirty.dirtyMaterialParts |= parts;
+  markMaterial(ctx);
+  return false;
+}
+
+void finishPackets(ContextRecord* ctx, std::uint32_t* end) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.write = end;
+  if (end > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
+}
+
+struct Faces {
+  MaterialRecord* record[2];
+  int first, count;  // 0 is the front
+};
+
+bool findFaces(ContextRecord* ctx, GLenum face, Faces& faces) {
+  LightingAttribs& lighting = ctx->attribs.lighting;
+  faces = {{&lighting.front, &lighting.back}, face == GL_BACK, face == GL_FRONT_AND_BACK ? 2 : 1};
+  return face == GL_FRONT || face == GL_BACK || face == GL_FRONT_AND_BACK;
+}
+
+void setShininess(ContextRecord* ctx, const Faces& faces, float value) {
+  if (!(value >= 0 && value <= 128)) return __glSetError(GL_INVALID_VALUE);
+  for (int i = 0; i < faces.count; i++) faces.record[faces.first + i]->shininess = value;
+  if (writesNow(ctx, MATERIAL_SHININESS)) {
+    const std::uint32_t words[] = {std::bit_cast<std::uint32_t>(value), std::bit_cast<std::uint32_t>(value)};
+    finishPackets(ctx,
+                  writeRegisters(ctx->chipContext.commands.write, REG_SHININESS + 4 * faces.first, words, faces.count));
+  }
+  tellPrograms(ctx);
+}
+
+void setColor(ContextRecord* ctx, const Faces& faces, const Component& component, const float* color) {
+  for (int i = 0; i < faces.count; i++) {
+    MaterialRecord& record = *faces.record[faces.first + i];
+    std::memcpy(record.*component.first, color, 16);
+    if (component.second) std::memcpy(record.*component.second, color, 16);
+  }
+  if (writesNow(ctx, component.parts)) {
+    std::uint32_t words[8];
+    std::memcpy(words, color, 16);
+    std::memcpy(words + 4, color, 16);
+    std::uint32_t* out = ctx->chipContext.commands.write;
+    for (int i = 0; i < faces.count; i++)
+      out =
+          writeRegisters(out, REG_MATERIAL + faceStep * (faces.first + i) + component.offset, words, component.dwords);
+    finishPackets(ctx, out);
+  }
+  tellPrograms(ctx);
+}
+
+template <class Type>
+void setMaterial(GLenum face, GLenum name, const Type* params) {
+  ContextRecord* ctx = currentContext();
+  Faces faces;
+  if (!findFaces(ctx, face, faces)) return __glSetError(GL_INVALID_ENUM);
+  if (name == GL_SHININESS) return setShininess(ctx, faces, static_cast<float>(params[0]));
+  if (name == GL_COLOR_INDEXES) return;
+  for (const Component& component : components) {
+    if (component.name != name) continue;
+    const float color[] = {normalised(params[0]), normalised(params[1]), normalised(params[2]), normalised(params[3])};
+    return setColor(ctx, faces, component, color);
+  }
+  __glSetError(GL_INVALID_ENUM);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TavikTCLMaterialfv(GLenum face, GLenum name, const GLfloat* params) { setMaterial(face, name, params); }
+void __glim_TavikTCLMaterialiv(GLenum face, GLenum name, const GLint* params) { setMaterial(face, name, params); }
+void __glim_TavikTCLMaterialf(GLenum face, GLenum name, GLfloat param) {
+  name == GL_SHININESS ? setMaterial(face, name, &param) : __glSetError(GL_INVALID_ENUM);
+}
+void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
+  name == GL_SHININESS ? setMaterial(face, name, &param) : __glSetError(GL_INVALID_ENUM);
+}
+
+// The whole block, for the fixed-function programs.
+void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (!enabled[ENABLE_LIGHTING] || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
+    if (enabled[ENABLE_VERTEX_SHADER] && __TavikTCLVSUpdateCurrentState) __TavikTCLVSUpdateCurrentState(ctx);
+    return;
+  }
+  PacketWriter out(ctx, 36);
+  if (!out) return;
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  out.word(registerHeader(REG_MATERIAL, 32));
+  for (const MaterialRecord* face : {&lighting.front, &lighting.back})
+    for (const auto* color : {&face->emission, &face->ambient, &face->diffuse, &face->specular})
+      for (const float part : *color) out.word(std::bit_cast<std::uint32_t>(part));
+  out.regs(REG_SHININESS, {std::bit_cast<std::uint32_t>(lighting.front.shininess),
+                           std::bit_cast<std::uint32_t>(lighting.back.shininess)});
+}
+}

@@ -1,0 +1,206 @@
+// A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there
+// whole, of a long one the vertices that its next triangle or line needs.
+#include <algorithm>
+
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/immediate/entries.h"
+
+using namespace immediate;
+
+namespace {
+
+constexpr std::ptrdiff_t shortPrimitive = 256;  // dwords
+
+bool isPosition(std::uint32_t word) {
+  return word == positionHeader(2) || word == positionHeader(3) || word == positionHeader(4);
+}
+std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
+
+// Keeps `count` words beside the buffer. False: there is no memory for them.
+bool keep(ContextRecord* ctx, std::uint32_t*& memory, std::uint32_t& capacity, const std::uint32_t* words,
+          std::uint32_t count) {
+  if (count > capacity) {
+    auto* larger = static_cast<std::uint32_t*>(ctx->imports.malloc(count * sizeof(std::uint32_t)));
+    if (!larger) return false;
+    ctx->imports.free(memory);
+    memory = larger;
+    capacity = count;
+  }
+  std::copy_n(words, count, memory);
+  return true;
+}
+
+void submitOpen(ContextRecord* ctx) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.primitive = nullptr;
+  ctx->dirty.inBeginEnd = 0;
+  __glZOXSubmitBM(ctx);
+  ctx->dirty.inBeginEnd = 1;
+}
+
+void append(CommandBuffer& commands, const std::uint32_t* words, std::uint32_t count) {
+  commands.write = std::copy_n(words, count, commands.write);
+}
+
+void reopen(CommandBuffer& commands, GLenum mode) {
+  commands.primitive = commands.write + 1;
+  commands.write = writeRegister(commands.write, REG_PRIMITIVE, __TavikTCLprimToHwTable[mode]);
+}
+
+void close(ContextRecord* ctx, std::uint32_t value) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++)
+    commands.write = writeRegister(commands.write, REG_PAD, 0);
+  commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, value);
+}
+
+// Ends the part that is written and goes on without any vertex.
+void cutHere(ContextRecord* ctx, GLenum mode) {
+  close(ctx, 2);
+  submitOpen(ctx);
+  reopen(ctx->chipContext.commands, mode);
+}
+
+void moveWhole(ContextRecord* ctx, std::uint32_t* start, std::uint32_t dwords) {
+  ChipContext& chip = ctx->chipContext;
+  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, start, dwords))
+    return cutHere(ctx, ctx->vertex.cache.primitive);
+  chip.commands.write = start;
+  submitOpen(ctx);
+  // A context without a buffer drops the primitive.
+  if (!chip.commands.buffer) return;
+  chip.commands.primitive = chip.commands.write + 1;
+  append(chip.commands, chip.path.restart, dwords);
+}
+
+// Where the last vertices end. `ends[v % 4]` belongs to vertex v; of vertex 0 it is where the first one begins.
+struct VertexEnds {
+  std::uint32_t* ends[4];
+  std::uint32_t count = 0;
+  std::uint32_t* first = nullptr;  // the first vertex, for primitives that come back to it
+  std::uint32_t firstDwords = 0;
+
+  std::uint32_t* after(std::uint32_t vertex) const { return ends[vertex % 4]; }
+  void add(std::uint32_t* end) { ends[++count % 4] = end; }
+};
+
+// The last four vertices, when the count of all is known. A data word may look like a position's header: only four
+// packets that lie end to end count.
+bool findBackwards(VertexEnds& found, std::uint32_t* from, std::uint32_t* end, std::uint32_t count) {
+  std::uint32_t* ends[4];
+  unsigned seen = 0;
+  for (std::uint32_t* word = end - 1; word >= from && seen < 4; word--)
+    if (isPosition(*word)) ends[seen++] = behind(word);
+  if (seen < 4 || count < 4) return false;
+  unsigned positions = 0;
+  std::uint32_t* packet = ends[3];
+  for (; packet < end; packet = behind(packet)) positions += isPosition(*packet);
+  if (packet != end || positions != 3) return false;
+  for (std::uint32_t i = 0; i < 4; i++) found.ends[(count - i) % 4] = ends[i];
+  found.count = count;
+  return true;
+}
+
+VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uint32_t* end) {
+  const GLenum mode = ctx->vertex.cache.primitive;
+  VertexEnds found;
+  std::fill_n(found.ends, 4, begin);
+  if (mode == GL_POINTS) return found;
+  std::uint32_t* packet = begin;
+  if (mode == GL_LINE_LOOP || mode == GL_TRIANGLE_FAN || mode == GL_POLYGON) {
+    while (packet < end && !found.first) {
+      if (isPosition(*packet)) found.first = begin;
+      packet = behind(packet);
+    }
+    if (found.first) {
+      found.firstDwords = static_cast<std::uint32_t>(packet - begin);
+      found.add(packet);
+    }
+  }
+  const bool counted = ctx->dispatch.immediateDispatch.Vertex3fv == __glim_TavikTCLVertex3fv_vcount;
+  if (counted && findBackwards(found, packet, end, static_cast<std::uint32_t>(ctx->vertex.cache.count))) return found;
+  for (; packet < end; packet = behind(packet))
+    if (isPosition(*packet)) found.add(behind(packet));
+  return found;
+}
+
+struct CarryRule {
+  std::uint32_t keep, drop;  // vertices that the next buffer needs, and those that the old one must not have
+  GLenum mode;
+};
+
+CarryRule carryRule(GLenum mode, std::uint32_t count) {
+  switch (mode) {
+    case GL_LINES:
+      return {count % 2, count % 2, mode};
+    case GL_LINE_LOOP:
+      return {1, 0, GL_LINE_STRIP};
+    case GL_TRIANGLES:
+      return {count % 3, count % 3, mode};
+    case GL_TRIANGLE_STRIP:  // it must go on with an even triangle, or the winding changes
+      return {2 + count % 2, count % 2, mode};
+    case GL_QUADS:
+      return {count % 4, count % 4, mode};
+    case GL_QUAD_STRIP:
+      return {2 + count % 2, count % 2, mode};
+    default:
+      return {1, 0, mode};
+  }
+}
+
+bool saveFirstVertex(ContextRecord* ctx, const VertexEnds& found) {
+  TransformPath& path = ctx->chipContext.path;
+  if (path.firstVertexSaved || !found.first) return true;
+  if (!keep(ctx, path.firstVertex, path.firstVertexCapacity, found.first, found.firstDwords)) return false;
+  path.firstVertexDwords = found.firstDwords;
+  return path.firstVertexSaved = true;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  CommandBuffer& commands = chip.commands;
+  if (!commands.primitive) return __glZOXSubmitBM(ctx);
+  std::uint32_t* const start = commands.primitive - 1;
+  std::uint32_t* const end = commands.write;
+  const auto dwords = static_cast<std::uint32_t>(end - start);
+  if (dwords <= shortPrimitive) return moveWhole(ctx, start, dwords);
+
+  VertexCacheRecord& cache = ctx->vertex.cache;
+  const VertexEnds found = findVertices(ctx, commands.primitive + 1, end);
+  if (!found.count) return cutHere(ctx, cache.primitive);
+  const CarryRule rule = carryRule(cache.primitive, found.count);
+  if (rule.keep >= found.count) return moveWhole(ctx, start, dwords);
+
+  if (!saveFirstVertex(ctx, found)) return cutHere(ctx, cache.primitive);
+  if (cache.primitive == GL_LINE_LOOP) *commands.primitive = __TavikTCLprimToHwTable[GL_LINE_STRIP];
+  cache.count = static_cast<int>(rule.keep);
+  if (!rule.keep) {
+    cutHere(ctx, rule.mode);
+    return __TavikTCLUseVertexCounter(ctx, 1);
+  }
+  std::uint32_t* const carried = found.after(found.count - rule.keep);
+  const auto carriedDwords = static_cast<std::uint32_t>(end - carried);
+  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, carried, carriedDwords)) return cutHere(ctx, rule.mode);
+  if (rule.drop) commands.write = found.after(found.count - rule.drop);
+  close(ctx, 1);
+  submitOpen(ctx);
+  if (!commands.buffer) return;
+  reopen(commands, rule.mode);
+  if (cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON) {
+    __TavikTCLWriteFirstVertex(ctx);
+    chip.path.firstVertexSaved = false;
+  }
+  append(commands, chip.path.restart, carriedDwords);
+  __TavikTCLUseVertexCounter(ctx, 1);
+}
+
+void __TavikTCLWriteFirstVertex(ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  append(ctx->chipContext.commands, path.firstVertex, path.firstVertexDwords);
+  ctx->vertex.cache.count++;
+}
+}

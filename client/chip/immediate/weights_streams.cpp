@@ -1,0 +1,113 @@
+// Vertex blending: weights, and positions and normals of further vertex streams.
+#include "client/chip/immediate/entries.h"
+#include "client/state/errors.h"
+
+using namespace immediate;
+
+namespace {
+
+void finish(ContextRecord* ctx, std::uint32_t* end) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  commands.write = end;
+  if (end > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
+}
+
+template <class Type>
+void setWeights(GLint size, const Type* weights) {
+  ContextRecord* ctx = currentContext();
+  const int units = ctx->limits.vertexUnits;
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  if (size < 0 || size > units || (unity && size == units)) return __glSetError(GL_INVALID_VALUE);
+  // With the sum fixed, the last unit gets what the others leave.
+  const int last = unity ? ctx->vertex.transform.activeVertexUnits - 1 : units;
+  float sum = 0;
+  float* stored = ctx->attribs.current.weight;
+  std::uint32_t* out = ctx->chipContext.commands.write;
+  for (int i = 0; i < size; i++) {
+    stored[i] = normalised(weights[i]);
+    if (i >= last) continue;
+    sum += stored[i];
+    out = writeRegister(out, REG_WEIGHT + 4 * static_cast<std::uint32_t>(i), std::bit_cast<std::uint32_t>(stored[i]));
+  }
+  if (unity && last >= 0) stored[last] = 1 - sum;
+  finish(ctx, out);
+}
+
+// The stream's number; below 0 with an error.
+int streamOf(const ContextRecord* ctx, GLenum stream) {
+  const GLenum number = stream - GL_VERTEX_STREAM0_ZOX;
+  if (number < static_cast<GLenum>(ctx->limits.vertexStreams) && number < maxVertexStreams)
+    return static_cast<int>(number);
+  __glSetError(GL_INVALID_ENUM);
+  return -1;
+}
+
+template <int size, class Type>
+void setStreamPosition(ContextRecord* ctx, int stream, const Type* v) {
+  float* stored = ctx->attribs.current.streamPosition[stream];
+  stored[2] = 0, stored[3] = 1;
+  for (int i = 0; i < size; i++) stored[i] = static_cast<float>(v[i]);
+  std::uint32_t words[4];
+  std::memcpy(words, stored, sizeof words);
+  finish(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_POSITION, words, size));
+}
+
+template <class Type>
+void setStreamNormal(ContextRecord* ctx, int stream, const Type* n) {
+  float* stored = ctx->attribs.current.streamNormal[stream];
+  for (int i = 0; i < 3; i++) stored[i] = normalised(n[i]);
+  std::uint32_t words[3];
+  std::memcpy(words, stored, sizeof words);
+  finish(ctx, writeRegisters(ctx->chipContext.commands.write, REG_STREAM_NORMAL, words, 3));
+}
+
+}  // namespace
+
+#define WEIGHTS(suffix, type) \
+  void __glim_TavikTCLWeight##suffix##vARB(GLint size, const type* weights) { setWeights(size, weights); }
+
+// Stream 0 is the vertex itself.
+#define STREAM(name, plain, size, suffix, type, parameters, values, set)               \
+  void __glim_TavikTCL##name##size##suffix##ZOX parameters {                           \
+    ContextRecord* ctx = currentContext();                                             \
+    const int number = streamOf(ctx, stream);                                          \
+    const type v[] = values;                                                           \
+    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v); \
+    if (number > 0) set(ctx, number, v);                                               \
+  }                                                                                    \
+  void __glim_TavikTCL##name##size##suffix##vZOX(GLenum stream, const type* v) {       \
+    ContextRecord* ctx = currentContext();                                             \
+    const int number = streamOf(ctx, stream);                                          \
+    if (number == 0) return ctx->dispatch.immediateDispatch.plain##size##suffix##v(v); \
+    if (number > 0) set(ctx, number, v);                                               \
+  }
+#define LIST(...) \
+  { __VA_ARGS__ }
+#define POSITIONS(suffix, type)                                                                                    \
+  STREAM(VertexStream, Vertex, 2, suffix, type, (GLenum stream, type x, type y), LIST(x, y), setStreamPosition<2>) \
+  STREAM(VertexStream, Vertex, 3, suffix, type, (GLenum stream, type x, type y, type z), LIST(x, y, z),            \
+         setStreamPosition<3>)                                                                                     \
+  STREAM(VertexStream, Vertex, 4, suffix, type, (GLenum stream, type x, type y, type z, type w), LIST(x, y, z, w), \
+         setStreamPosition<4>)
+#define NORMALS(suffix, type) \
+  STREAM(NormalStream, Normal, 3, suffix, type, (GLenum stream, type x, type y, type z), LIST(x, y, z), setStreamNormal)
+
+extern "C" {
+WEIGHTS(b, GLbyte)
+WEIGHTS(s, GLshort)
+WEIGHTS(i, GLint)
+WEIGHTS(f, GLfloat)
+WEIGHTS(d, GLdouble)
+WEIGHTS(ub, GLubyte)
+WEIGHTS(us, GLushort)
+WEIGHTS(ui, GLuint)
+POSITIONS(s, GLshort)
+POSITIONS(i, GLint)
+POSITIONS(f, GLfloat)
+POSITIONS(d, GLdouble)
+NORMALS(b, GLbyte)
+NORMALS(s, GLshort)
+NORMALS(i, GLint)
+NORMALS(f, GLfloat)
+NORMALS(d, GLdouble)
+}

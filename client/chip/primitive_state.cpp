@@ -1,0 +1,118 @@
+// Polygons, lines and points: modes, offsets and sizes, in steps of the chip's sub-pixel grid.
+#include <bit>
+
+#include "client/chip/geometry_state.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+
+namespace {
+
+std::uint32_t wordOf(float value) { return std::bit_cast<std::uint32_t>(value); }
+
+std::uint32_t modeCode(GLenum mode) { return mode == GL_POINT ? 0 : mode == GL_LINE ? 1 : 2; }
+
+bool offsetEnabled(const ContextRecord* ctx, GLenum mode) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[mode == GL_POINT  ? ENABLE_POLYGON_OFFSET_POINT
+                 : mode == GL_LINE ? ENABLE_POLYGON_OFFSET_LINE
+                                   : ENABLE_POLYGON_OFFSET_FILL];
+}
+
+std::uint32_t grid(const ContextRecord* ctx) { return ctx->entry.draw->chip.subpixelGrid; }
+
+// Half an extent of so many pixels.
+std::uint32_t halfOf(const ContextRecord* ctx, int pixels) {
+  return grid(ctx) * static_cast<std::uint32_t>(pixels) >> 1;
+}
+
+bool sizesVary(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) return enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
+  return ctx->attribs.point.attenuated;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikUpdatePolygonState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
+  const bool changed = filled ? shadow.change(REG_POLYGON_MODE, 3, 0)
+                              : shadow.change(REG_POLYGON_MODE, 0x3F3,
+                                              1 | modeCode(polygon.frontMode) << 4 | modeCode(polygon.backMode) << 7);
+  if (changed) shadow.hwDirty |= HW_POLYGON_MODE;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
+  __TavikComputeViewportRegs(ctx);
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  std::uint32_t enables = 0;
+  if (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) {
+    enables = static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.frontMode)) |
+              static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.backMode)) << 1;
+    // A 16-bit buffer's step is 256 of the chip's own.
+    const float units = polygon.offsetUnits * (ctx->entry.draw->modes->depthSize == 16 ? 1024.0f : 4.0f);
+    const std::uint32_t words[] = {wordOf(polygon.offsetFactor * static_cast<float>(grid(ctx))), wordOf(units)};
+    for (std::uint32_t i = 0; i < 4; i++)
+      if (shadow.change(REG_POLYGON_OFFSET + 4 * i, ~0u, words[i & 1])) shadow.hwDirty |= HW_POLYGON_OFFSET;
+  }
+  if (shadow.change(REG_POLYGON_OFFSET_ENABLE, 7, enables)) shadow.hwDirty |= HW_POLYGON_OFFSET;
+}
+
+void __TavikUpdateLineState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const LineAttribs& line = ctx->attribs.line;
+  const float steps = static_cast<float>(grid(ctx));
+  if (ctx->entry.draw->multisampled())
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * line.width) >> 1);
+  else
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 2 << 16 | halfOf(ctx, line.aliasedWidth));
+  const float stippleStep = 1 / (steps * static_cast<float>(line.stippleRepeat) * 16);
+  shadow.change(REG_LINE_STIPPLE, ~3u, wordOf(stippleStep));
+  shadow.hwDirty |= HW_LINE;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdatePointState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const PointAttribs& point = ctx->attribs.point;
+  const bool varies = sizesVary(ctx), sprite = enabled[ENABLE_POINT_SPRITE];
+  ctx->chipContext.path.pointSizeOutput = varies;
+  const std::uint32_t half = halfOf(ctx, varies ? static_cast<int>(point.size + 0.5f) : point.aliasedSize);
+  shadow[REG_POINT_SIZE] = half | half << 16;
+  int least = point.aliasedMin, most = point.aliasedMax;
+  if (enabled[ENABLE_POINT_SMOOTH]) {
+    least = static_cast<int>(point.effectiveMin) + !varies;
+    most = static_cast<int>(point.effectiveMax) + !varies;
+  }
+  shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
+  shadow[REG_CLIP_CONTROL] &= ~0xC000u;
+  const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
+  const float coordinates[] = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
+  for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
+  if (!sprite) {
+    shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, 7);
+    if (shadow.change(REG_RASTER_SELECT, 0x10, 0)) shadow.hwDirty |= HW_POLYGON_MODE;
+  }
+  shadow.hwDirty |= HW_POINT | HW_CLIP_CONTROL | HW_POINT_VERTEX;
+  __TavikUpdatePolygonOffsetState(ctx);
+}
+
+void __TavikUpdateCullState(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool clockwise = (polygon.frontFace == GL_CW) == ctx->entry.yInverted;
+  std::uint32_t faces = 0;
+  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE])
+    faces = polygon.cullFace == GL_FRONT ? 1 : polygon.cullFace == GL_BACK ? 2 : 3;
+  if (ctx->chipContext.options.cullAll) faces = 3;
+  shadow.change(REG_CULL, 7, faces | static_cast<std::uint32_t>(clockwise) << 2);
+  shadow.hwDirty |= HW_CULL;
+}
+void __TavikTCLUpdateCullingState(ContextRecord* ctx) { __TavikUpdateCullState(ctx); }
+}

@@ -1,0 +1,181 @@
+// Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
+#include "client/chip/stream_control.h"
+
+#include "client/chip/packets.h"
+#include "client/shaders/vertex/ffx_state.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+constexpr std::uint16_t lastStream = 1 << 13, unusedInput = 22;
+constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
+
+// Sources of x, y, z and w: 0 to 3 a component, 4 zero, 5 one.
+constexpr std::uint16_t swizzleBySize[5] = {0x0B08, 0x0B08, 0x0B08, 0x0A88, 0x0688};
+constexpr std::uint16_t allComponents = 0xF000;
+
+struct StreamFormat {
+  std::uint8_t type, dwords;
+  bool isSigned;
+};
+
+StreamFormat formatOf(GLenum type, int size) {
+  if (size < 1 || size > 4) return {};
+  const auto dwords = static_cast<std::uint8_t>(size);
+  switch (type) {
+    case GL_BYTE:
+    case GL_UNSIGNED_BYTE:
+      return {4, 1, type == GL_BYTE};
+    case GL_SHORT:
+    case GL_UNSIGNED_SHORT:
+      return {static_cast<std::uint8_t>(size < 3 ? 6 : 7), static_cast<std::uint8_t>(size < 3 ? 1 : 2),
+              type == GL_SHORT};
+    case GL_INT:
+    case GL_UNSIGNED_INT:
+    case GL_FLOAT:
+    case GL_DOUBLE:
+      return {static_cast<std::uint8_t>(size - 1), dwords, true};
+    default:
+      return {};
+  }
+}
+
+void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_t value) {
+  const std::uint32_t shift = stream & 1 ? 16 : 0;
+  shadow.change(row + 4 * (static_cast<std::uint32_t>(stream) / 2), 0xFFFFu << shift, value << shift);
+}
+
+std::uint32_t textureSets(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return fragmentTextureSets(ctx);
+  std::uint32_t sets = 0;
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
+  for (int unit = 0; unit < units; unit++)
+    if (ctx->texture.unit[unit].enabled) sets |= 1u << unit;
+  return sets;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size, int normalise) {
+  StreamControlList& streams = ctx->chipContext.streams;
+  if (streams.arrayCount >= maxStreams) return 0;
+  const StreamFormat format = formatOf(type, size);
+  const std::uint32_t input = streams.inputOf[attribute];
+  streams.arrayControl[streams.arrayCount] =
+      static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | (normalise != 0) << 15);
+  streams.arraySwizzle[streams.arrayCount] = static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
+                                                                        (input == unusedInput ? 0 : allComponents));
+  streams.arrayCount++;
+  return format.dwords;
+}
+
+int __TavikVarraySetLastPSC(ContextRecord* ctx) {
+  StreamControlList& streams = ctx->chipContext.streams;
+  if (!streams.arrayCount) return 0;
+  const std::uint32_t last = streams.arrayCount - 1;
+  streams.arrayControl[last] |= lastStream;
+  return static_cast<int>(last / 2);
+}
+
+int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
+                     int last) {
+  const std::uint32_t input = ctx->chipContext.streams.inputOf[attribute];
+  const auto bit = [](int on, int place) { return static_cast<std::uint32_t>(on != 0) << place; };
+  const std::uint32_t low = static_cast<std::uint32_t>(dataType | skip << 4) & 0xFF;
+  const std::uint32_t high = input | bit(isSigned, 6) | bit(normalise, 7) | bit(last, 5);
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  putHalf(shadow, REG_STREAM_CONTROL, stream, low | high << 8);
+  const bool used = input != unusedInput;
+  putHalf(shadow, REG_STREAM_SWIZZLE, stream, used ? swizzleBySize[4] | allComponents : 0);
+  return used ? 240 : 0;
+}
+
+// The streams of the immediate mode, as the present state asks for them.
+void __TavikValidateProgStreamControl(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  StreamControlList& streams = chip.streams;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool lighting = enabled[ENABLE_LIGHTING];
+  for (std::int32_t& stream : streams.streamOf) stream = -1;
+  int count = 0;
+  const auto add = [&](int attribute) {
+    if (count >= maxStreams) return;
+    streams.streamOf[attribute] = count;
+    __TavikSetPscReg(ctx, count, floatsOf(4), 0, count, 0, 0, 0);
+    count++;
+  };
+  add(STREAM_POSITION);
+  if (lighting || chip.path.pnTessellation || chip.path.normalMap || chip.path.sphereMap) add(STREAM_NORMAL);
+  add(STREAM_COLOR);
+  if (lighting) {
+    for (int i = 0; i < 3; i++) add(STREAM_LIGHT_COLORS + i);
+    if (ctx->attribs.lighting.twoSide)
+      for (int i = 0; i < 4; i++) add(STREAM_BACK_COLORS + i);
+  } else if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+             enabled[ENABLE_FRAGMENT_READS_SECONDARY]) {
+    add(STREAM_LIGHT_COLORS);
+  }
+  const std::uint32_t sets = textureSets(ctx);
+  for (int unit = 0; unit < maxTextureCoords; unit++)
+    if (sets >> unit & 1) add(STREAM_TEX_COORDS + unit);
+  const bool fogCoordinate = ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
+                             (enabled[ENABLE_FOG] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord);
+  if (fogCoordinate) {
+    streams.streamOf[STREAM_FOG_FLAG] = count;
+    add(STREAM_FOG_COORD);
+  } else if (lighting) {
+    add(STREAM_LIGHT_EXTRA);
+  }
+  if (enabled[ENABLE_VERTEX_BLEND]) {
+    add(STREAM_WEIGHTS);
+    if (chip.path.blendUnits >= 2) add(STREAM_WEIGHTS + 1);
+    if (lighting) add(STREAM_WEIGHTS + 2);
+  }
+  const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
+  chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStream << (last & 1 ? 16 : 0);
+  streams.immediateCount = static_cast<std::uint32_t>(count);
+  chip.shadow[REG_VERTEX_SIZE] = 4 * streams.immediateCount & 0x7F;
+  chip.path.inlineStreamsPending = true;
+}
+
+void __TavikPSCWrite(ContextRecord* ctx) {
+  const StreamControlList& streams = ctx->chipContext.streams;
+  const std::uint32_t words = (streams.count + 1) / 2;
+  if (!words || !streams.control) return;
+  PacketWriter out(ctx, 2 * words + 2);
+  if (!out) return;
+  for (const auto& [address, list] :
+       {std::pair{REG_STREAM_CONTROL, streams.control}, {REG_STREAM_SWIZZLE, streams.swizzle}}) {
+    out.word(registerHeader(address, words));
+    for (std::uint32_t i = 0; i < words; i++)
+      out.word(list[2 * i] | (2 * i + 1 < streams.count ? static_cast<std::uint32_t>(list[2 * i + 1]) << 16 : 0));
+  }
+}
+
+// How many vertices the engine works on at once, by the vectors that the program reads, writes and keeps.
+void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t inputs, std::uint32_t outputs,
+                                 std::uint32_t temporaries) {
+  ChipContext& chip = ctx->chipContext;
+  const bool quisk = chip.flags & CHIP_QUISK;
+  const std::uint32_t slots = quisk ? 128 : 72, limit = quisk ? 6 : 5;
+  const auto fitting = [slots](std::uint32_t vectors) { return vectors ? slots / vectors : slots; };
+  const std::uint32_t most = chip.flags & CHIP_SELVO ? 8 : 10;
+  const std::uint32_t batch = std::min(std::min<std::uint32_t>(fitting(inputs), fitting(outputs)), most);
+  const std::uint32_t second = temporaries ? std::min(fitting(temporaries), limit) : limit;
+  if (chip.shadow.change(REG_VAP_CONTROL, 0xFF, batch | second << 4)) chip.vertexControlDirty = true;
+  if (!chip.vertexControlDirty) return;
+  PacketWriter out(ctx, 4);
+  if (!out) return;
+  out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+  chip.vertexControlDirty = false;
+}
+}
+
+extern "C" void __TavikUpdateVertexFormat(ContextRecord* ctx) {
+  if (ctx->chipContext.passThrough)
+    (ctx->options.hardwareTransform ? __TavikTCLSetupPassthroughMode : __TavikSetupVAPPassthroughMode)(ctx);
+  ctx->chipContext.shadow.hwDirty |= HW_VERTEX_FORMAT;
+}

@@ -1,0 +1,26 @@
+// Numbers of program texts. The C library's readers follow the application's locale, and some of those write 1,5.
+#pragma once
+
+#include <algorithm>
+#include <charconv>
+#include <limits>
+#include <string_view>
+
+// `text` holds digits with at most one point and one exponent. What is too large is infinite, what is too small is 0.
+inline double decimalValue(std::string_view text) {
+  double value = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc::result_out_of_range) return value;
+  // The place of the first digit that counts tells which of the two it is.
+  const std::size_t e = text.find_first_of("eE");
+  double place = 0;
+  if (e != text.npos) {
+    const bool negative = e + 1 < text.size() && text[e + 1] == '-';
+    for (const char c : text.substr(e + 1))
+      if (c >= '0' && c <= '9') place = place * 10 + (c - '0');
+    if (negative) place = -place;
+  }
+  const std::string_view digits = text.substr(0, e);
+  const std::size_t first = digits.find_first_not_of("0."), point = std::min(digits.find('.'), digits.size());
+  place += static_cast<double>(point) - static_cast<double>(first);
+  return place > 0 ? std::numeric_limits<double>::infinity() : 0;
+}

@@ -1,0 +1,17 @@
+// The vertex engine's memory port and the registers that say where a program lies.
+#pragma once
+
+#include <cstdint>
+
+enum EngineRegister : std::uint32_t {
+  REG_ENGINE_INDEX = 0x2200,  // where the next data goes
+  REG_ENGINE_DATA = 0x2208,
+  REG_CODE_CONTROL_0 = 0x22D0,  // first instruction, last that writes the position, last
+  REG_CONSTANT_CONTROL = 0x22D4,
+  REG_CODE_CONTROL_1 = 0x22D8,  // last that reads an input
+  REG_FLOW_KINDS = 0x22DC,
+};
+
+constexpr std::uint32_t codeControl0(std::uint32_t first, std::uint32_t position, std::uint32_t last) {
+  return (first & 0x3FF) | (position & 0x3FF) << 10 | (last & 0x3FF) << 20;
+}

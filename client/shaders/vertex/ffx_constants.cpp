@@ -1,0 +1,342 @@
+// Which constants the present state needs, and their values.
+#include "client/shaders/vertex/ffx_constants.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "client/core/context.h"
+#include "client/shaders/vertex/ffx.h"
+#include "client/shaders/vertex/ffx_cache.h"
+#include "client/shaders/vertex/ffx_derived.h"
+
+namespace {
+
+struct Vector {
+  float v[4];
+};
+
+bool isMatrix(std::uint32_t kind) { return kind <= FFX_K_TEXTURE; }
+
+Vector replicated(float value) { return {{value, value, value, value}}; }
+Vector product(const float a[4], const float b[4], float w) { return {{a[0] * b[0], a[1] * b[1], a[2] * b[2], w}}; }
+Vector copied(const float v[4]) { return {{v[0], v[1], v[2], v[3]}}; }
+
+// Registers in the order in which they are asked for.
+class SlotWriter {
+ public:
+  SlotWriter(std::int32_t* slots, FfxConstantMap* map) : slots_(slots), map_(map) {
+    std::fill_n(slots, FFX_CONSTANT_ITEMS, -1);
+    map->count = 0;
+  }
+  void add(std::uint32_t kind, std::uint32_t argument = 0) {
+    slots_[ffxConstantItem(kind, argument)] = static_cast<std::int32_t>(next);
+    next += isMatrix(kind) ? 4 : 1;
+    if (map_->count < FfxConstantMap::capacity) map_->entries[map_->count++] = {kind, argument};
+  }
+  std::uint32_t next = 0;
+
+ private:
+  std::int32_t* slots_;
+  FfxConstantMap* map_;
+};
+
+void addTransform(const ContextRecord* ctx, SlotWriter& slots) {
+  const TransformState& transform = ctx->vertex.transform;
+  const bool eye = ctx->chipContext.path.eyeNeeded;
+  const bool blends = ffxBlends(ctx);
+  for (std::uint32_t unit = 0; unit < (blends ? maxVertexUnits : 1); ++unit) {
+    if (blends && !(transform.vertexUnitMask >> unit & 1)) continue;
+    // A blended vertex is multiplied by the matrix, whatever it is.
+    if (blends || transform.modelview[unit]->mvp.type != MATRIX_IDENTITY) slots.add(FFX_K_MVP, unit);
+    if (!eye) continue;
+    slots.add(FFX_K_MODELVIEW, unit);
+    slots.add(FFX_K_NORMAL, unit);
+  }
+  if (blends) slots.add(FFX_K_PROJECTION);
+}
+
+void addTextures(const ContextRecord* ctx, SlotWriter& slots) {
+  const FfxState& state = ctx->vertexPrograms.ffx;
+  constexpr std::uint32_t genBits[] = {TEXTURE_GEN_S, TEXTURE_GEN_T, TEXTURE_GEN_R, TEXTURE_GEN_Q};
+  for (std::uint32_t i = 0; i < state.activeUnitCount; ++i) {
+    const std::uint32_t unit = state.activeUnits[i];
+    for (std::uint32_t k = 0; k < 4; ++k) {
+      const GLenum mode = ctx->attribs.texture.unit[unit].gen[k].mode;
+      if (ctx->attribs.enables.effectiveTextureEnables[unit] & genBits[k] &&
+          (mode == GL_EYE_LINEAR || mode == GL_OBJECT_LINEAR))
+        slots.add(FFX_K_TEXGEN, 4 * unit + k);
+    }
+    if (state.textureMatrices >> unit & 1) slots.add(FFX_K_TEXTURE, unit);
+  }
+}
+
+bool ofMaterial(const FfxState& state, std::uint32_t face, FfxProperty property) {
+  return state.sources[face][property] >= FFX_FRONT_MATERIAL;
+}
+
+// The product with the material in one constant where the material is one; else, on some face, the light's colour.
+void addLightColor(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light, FfxProperty property,
+                   std::uint32_t productKind, std::uint32_t colorKind) {
+  const bool constants = ctx->chipContext.path.route == ROUTE_STREAMS;
+  bool complete = true;
+  for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
+    if (constants && ofMaterial(ctx->vertexPrograms.ffx, face, property))
+      slots.add(productKind, 2 * light + face);
+    else
+      complete = false;
+  }
+  if (!complete) slots.add(colorKind, light);
+}
+
+void addLight(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light) {
+  const FfxLight& derived = ctx->vertexPrograms.ffx.lights[light];
+  const LightRecord& record = ctx->attribs.lighting.lights[light];
+  if (derived.ambient == FFX_COLORED) slots.add(FFX_K_LIGHT_AMBIENT, light);
+  if (derived.diffuse == FFX_COLORED)
+    addLightColor(ctx, slots, light, FFX_DIFFUSE, FFX_K_LIT_DIFFUSE, FFX_K_LIGHT_DIFFUSE);
+  if (derived.specular == FFX_COLORED)
+    addLightColor(ctx, slots, light, FFX_SPECULAR, FFX_K_LIT_SPECULAR, FFX_K_LIGHT_SPECULAR);
+  slots.add(FFX_K_LIGHT_VECTOR, light);
+  slots.add(FFX_K_LIGHT_HALF, light);
+  if (record.eyePosition[3] == 0) return;
+  if (derived.attenuated) slots.add(derived.constantOnly ? FFX_K_CONSTANT_ATTENUATION : FFX_K_LIGHT_ATTENUATION, light);
+  if (record.spotCutoff == 180) return;
+  slots.add(FFX_K_SPOT_CUTOFF, light);
+  if (record.spotExponent != 0) slots.add(FFX_K_SPOT_EXPONENT, light);
+}
+
+void addLighting(const ContextRecord* ctx, SlotWriter& slots) {
+  const FfxState& state = ctx->vertexPrograms.ffx;
+  bool summed = false;
+  for (std::uint32_t light = 0; light < lightCount; ++light) {
+    if (!(ctx->attribs.enables.lightEnables >> light & 1) || !state.lights[light].inUse()) continue;
+    addLight(ctx, slots, light);
+    summed |= state.lights[light].ambient == FFX_SUMMED;
+  }
+  if (ctx->chipContext.path.route == ROUTE_STREAMS) {
+    for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
+      const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
+      if (emission) slots.add(FFX_K_EMISSION, face);
+      if (ambient) slots.add(FFX_K_AMBIENT, face);
+      if (ofMaterial(state, face, FFX_DIFFUSE)) slots.add(FFX_K_DIFFUSE, face);
+      if (ofMaterial(state, face, FFX_SPECULAR)) slots.add(FFX_K_SPECULAR, face);
+      if (emission || ambient) slots.add(FFX_K_SCENE, face);
+      if (state.sources[face][FFX_SHININESS] > 1) slots.add(FFX_K_SHININESS, face);
+    }
+  }
+  slots.add(FFX_K_MODEL_AMBIENT);
+  if (summed) slots.add(FFX_K_SUMMED_AMBIENT);
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+const float* matrixOf(ContextRecord* ctx, std::uint32_t kind, std::uint32_t unit) {
+  const TransformState& transform = ctx->vertex.transform;
+  switch (kind) {
+    case FFX_K_MVP:
+      return transform.modelview[unit]->mvp.m;
+    case FFX_K_MODELVIEW:
+      return transform.modelview[unit]->matrix.m;
+    case FFX_K_NORMAL:
+      if (transform.modelview[unit]->updateInverse) __glComputeEyeInObject(ctx, transform.modelview[unit]);
+      return transform.modelview[unit]->inverseTranspose.m;
+    case FFX_K_PROJECTION:
+      return transform.projection->matrix.m;
+    default:
+      return transform.texture[unit]->matrix.m;
+  }
+}
+
+// The coordinates of a rectangle texture count texels.
+void scaleToTexture(const ContextRecord* ctx, std::uint32_t unit, float m[16]) {
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  if (!texture || texture->targetIndex != TEXTURE_RECTANGLE || !texture->levels) return;
+  const float size[] = {static_cast<float>(texture->levels[0].width), static_cast<float>(texture->levels[0].height)};
+  for (int row = 0; row < 2; ++row)
+    for (int column = 0; column < 4 && size[row] > 0; ++column) m[4 * column + row] /= size[row];
+}
+
+Vector fogFactors(const FogAttribs& fog) {
+  const float scale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 0;
+  if (fog.mode == GL_LINEAR) return {{0, fog.end * scale, -scale, 0}};
+  return {{0, 0, fog.mode == GL_EXP2 ? -fog.density * fog.density : -fog.density, 0}};
+}
+
+Vector lightVector(ContextRecord* ctx, const float vector[4]) {
+  const FfxState& state = ctx->vertexPrograms.ffx;
+  if (!state.objectSpace || !ctx->attribs.enables.flags[ENABLE_RESCALE_NORMAL]) return copied(vector);
+  const float scale = ffxRescaleFactor(ctx);
+  return {{scale * vector[0], scale * vector[1], scale * vector[2], 1}};
+}
+
+Vector lightValue(ContextRecord* ctx, std::uint32_t kind, std::uint32_t argument) {
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  const bool perFace = kind == FFX_K_LIT_DIFFUSE || kind == FFX_K_LIT_SPECULAR;
+  const std::uint32_t index = perFace ? argument / 2 : argument;
+  const LightRecord& light = lighting.lights[index];
+  const FfxLight& derived = ctx->vertexPrograms.ffx.lights[index];
+  const MaterialRecord& material = argument % 2 ? lighting.back : lighting.front;
+  switch (kind) {
+    case FFX_K_LIGHT_AMBIENT:
+      return copied(light.ambient);
+    case FFX_K_LIGHT_DIFFUSE:
+      return copied(light.diffuse);
+    case FFX_K_LIGHT_SPECULAR:
+      return copied(light.specular);
+    case FFX_K_LIGHT_VECTOR:
+      return lightVector(ctx, derived.vector);
+    case FFX_K_LIGHT_HALF:
+      return lightVector(ctx, derived.half);
+    case FFX_K_LIGHT_ATTENUATION:
+      return {{light.quadraticAttenuation, light.linearAttenuation, light.constantAttenuation, 0}};
+    case FFX_K_SPOT_CUTOFF:
+      return replicated(std::cos(light.spotCutoff * std::numbers::pi_v<float> / 180));
+    case FFX_K_CONSTANT_ATTENUATION:
+      return replicated(1 / light.constantAttenuation);
+    case FFX_K_SPOT_EXPONENT:
+      return replicated(light.spotExponent);
+    case FFX_K_LIT_DIFFUSE:
+      return product(material.diffuse, light.diffuse, material.diffuse[3]);
+    default:
+      return product(material.specular, light.specular, 1);
+  }
+}
+
+Vector value(ContextRecord* ctx, std::uint32_t kind, std::uint32_t argument) {
+  const AttribState& attribs = ctx->attribs;
+  const LightingAttribs& lighting = attribs.lighting;
+  const MaterialRecord& material = argument ? lighting.back : lighting.front;
+  const float* summed = ctx->vertexPrograms.ffx.summedAmbient;
+  switch (kind) {
+    case FFX_K_EMISSION:
+      return copied(material.emission);
+    case FFX_K_AMBIENT:
+      return copied(material.ambient);
+    case FFX_K_DIFFUSE:
+      return copied(material.diffuse);
+    case FFX_K_SPECULAR:
+      return copied(material.specular);
+    case FFX_K_SCENE: {
+      Vector scene = product(lighting.modelAmbient, material.ambient, 1);
+      for (int i = 0; i < 3; ++i) scene.v[i] += material.emission[i];
+      return scene;
+    }
+    case FFX_K_SHININESS:
+      return replicated(material.shininess);
+    case FFX_K_MODEL_AMBIENT:
+      return copied(lighting.modelAmbient);
+    case FFX_K_SUMMED_AMBIENT:
+      return {{summed[0], summed[1], summed[2], 0}};
+    case FFX_K_FOG:
+      return fogFactors(attribs.fog);
+    case FFX_K_POINT: {
+      Vector point;
+      ffxPointVector(ctx, point.v);
+      return point;
+    }
+    case FFX_K_ATTENUATION: {
+      const float* constantFirst = attribs.point.attenuation;
+      return {{constantFirst[2], constantFirst[1], constantFirst[0], 0}};
+    }
+    case FFX_K_POINT_CLAMP:
+      if (attribs.enables.flags[ENABLE_POINT_SMOOTH])
+        return {{attribs.point.effectiveMin, attribs.point.effectiveMax, 0, 0}};
+      return {{static_cast<float>(attribs.point.aliasedMin), static_cast<float>(attribs.point.aliasedMax), 0, 0}};
+    case FFX_K_RESCALE:
+      return replicated(ffxRescaleFactor(ctx));
+    case FFX_K_TEXGEN: {
+      const TexGenRecord& gen = attribs.texture.unit[argument / 4].gen[argument % 4];
+      return copied(gen.mode == GL_OBJECT_LINEAR ? gen.objectPlane : gen.eyePlane);
+    }
+    default:
+      return lightValue(ctx, kind, argument);
+  }
+}
+
+}  // namespace
+
+int ffxConstantItem(std::uint32_t kind, std::uint32_t argument) {
+  const int a = static_cast<int>(argument);
+  constexpr int first[] = {FFX_C_MVP, FFX_C_MODELVIEW, FFX_C_NORMAL, FFX_C_PROJECTION, FFX_C_TEXTURE};
+  constexpr int ofLight[] = {FFX_L_AMBIENT,      FFX_L_DIFFUSE,     FFX_L_SPECULAR,    FFX_L_VECTOR,
+                             FFX_L_HALF,         FFX_L_ATTENUATION, FFX_L_SPOT_CUTOFF, FFX_L_CONSTANT_ATTENUATION,
+                             FFX_L_SPOT_EXPONENT};
+  constexpr int ofFace[] = {FFX_C_MATERIAL, FFX_C_MATERIAL + 1, FFX_C_MATERIAL + 2, FFX_C_SPECULAR, FFX_C_SCENE};
+  constexpr int single[] = {FFX_C_MODEL_AMBIENT, FFX_C_FOG,         FFX_C_POINT,
+                            FFX_C_ATTENUATION,   FFX_C_POINT_CLAMP, FFX_C_RESCALE};
+  if (kind <= FFX_K_TEXTURE) return first[kind] + a;
+  if (kind <= FFX_K_SPOT_EXPONENT) return ffxLight(a, ofLight[kind - FFX_K_LIGHT_AMBIENT]);
+  if (kind <= FFX_K_SCENE) return ffxMaterial(a, ofFace[kind - FFX_K_EMISSION]);
+  if (kind == FFX_K_SHININESS) return FFX_C_SHININESS + a;
+  if (kind <= FFX_K_RESCALE) return single[kind - FFX_K_MODEL_AMBIENT];
+  if (kind == FFX_K_TEXGEN) return FFX_C_TEXGEN + a;
+  if (kind == FFX_K_SUMMED_AMBIENT) return FFX_C_SUMMED_AMBIENT;
+  return ffxLight(a / 2, (kind == FFX_K_LIT_DIFFUSE ? FFX_L_MATERIAL_DIFFUSE : FFX_L_MATERIAL_SPECULAR) + a % 2);
+}
+
+void ffxPointVector(const ContextRecord* ctx, float vector[4]) {
+  const auto half = [](float scale) { return scale != 0 ? 1 / (2 * scale) : 0; };
+  vector[0] = half(ctx->attribs.viewport.scale[0]);
+  vector[1] = half(ctx->attribs.viewport.scale[1]);
+  vector[2] = ctx->attribs.point.size;
+  vector[3] = std::hypot(vector[0], vector[1]);
+}
+
+float ffxRescaleFactor(ContextRecord* ctx) {
+  const float* m = matrixOf(ctx, FFX_K_NORMAL, 0);
+  const float length = std::sqrt(m[2] * m[2] + m[6] * m[6] + m[10] * m[10]);
+  return length != 0 ? 1 / length : 1;
+}
+
+std::uint32_t ffxAssignConstantSlots(ContextRecord* ctx, std::int32_t slots[FFX_CONSTANT_ITEMS], FfxConstantMap* map) {
+  SlotWriter writer(slots, map);
+  addTransform(ctx, writer);
+  addTextures(ctx, writer);
+  if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) addLighting(ctx, writer);
+  if (ffxFogPerVertex(ctx)) writer.add(FFX_K_FOG);
+  if (ctx->chipContext.path.emulationMode == 2) {
+    writer.add(FFX_K_POINT);
+    writer.add(FFX_K_ATTENUATION);
+    writer.add(FFX_K_POINT_CLAMP);
+  }
+  if (ctx->vertexPrograms.ffx.rescaleNormal) writer.add(FFX_K_RESCALE);
+  return writer.next;
+}
+
+void ffxCopyMatrixConstant(int columns, float* constants, const float matrix[16], int index) {
+  float* to = constants + 4 * index;
+  for (int i = 0; i < 16; ++i) to[i] = columns ? matrix[i] : matrix[i % 4 * 4 + i / 4];
+}
+
+void ffxCopyVectorConstant(float* constants, const float vector[4], int index) {
+  std::copy_n(vector, 4, constants + 4 * index);
+}
+
+extern "C" {
+
+FfxConstantMap* __ZOXTCLFFXAllocConstantMap(ContextRecord* ctx) {
+  return static_cast<FfxConstantMap*>(ctx->imports.malloc(sizeof(FfxConstantMap)));
+}
+
+void __ZOXTCLFFXUpdateConstantCache(ContextRecord* ctx, FfxCacheEntry* entry) {
+  if (!entry->constants) return;
+  const FfxBackendProcs& ffx = ctx->chip.ffx;
+  const FfxConstantMap& map = *entry->constantMap;
+  for (std::uint32_t i = 0; i < map.count; ++i) {
+    const auto [kind, argument] = map.entries[i];
+    const int index = entry->program->constants[ffxConstantItem(kind, argument)];
+    if (kind == FFX_K_TEXTURE) {
+      float matrix[16];
+      std::copy_n(matrixOf(ctx, kind, argument), 16, matrix);
+      scaleToTexture(ctx, argument, matrix);
+      ffx.copyMatrixConstant(0, entry->constants, matrix, index);
+    } else if (isMatrix(kind)) {
+      ffx.copyMatrixConstant(kind != FFX_K_NORMAL && ctx->vertexPrograms.ffx.columns, entry->constants,
+                             matrixOf(ctx, kind, argument), index);
+    } else {
+      ffx.copyVectorConstant(entry->constants, value(ctx, kind, argument).v, index);
+    }
+  }
+}
+}

@@ -1,0 +1,22 @@
+// What the fixed-function programs follow from, in questions that more than one place asks.
+#pragma once
+
+#include "client/core/forward.h"
+
+bool ffxBlends(const ContextRecord* ctx);
+bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
+// Fog is worked out for each vertex, not for each fragment.
+bool ffxFogPerVertex(const ContextRecord* ctx);
+// Somebody reads the secondary colour, whether lighting makes one or not.
+bool ffxSecondaryRead(const ContextRecord* ctx);
+// Texture sets that the program of the fragment stage reads; 0 without one.
+std::uint32_t ffxProgramTextureSets(const ContextRecord* ctx);
+// What GL_RESCALE_NORMAL multiplies normals by.
+float ffxRescaleFactor(ContextRecord* ctx);
+// Half the extent of a pixel in clip space, the size of points, half the diagonal of a pixel.
+void ffxPointVector(const ContextRecord* ctx, float vector[4]);
+
+// Brings the bits up to date that nobody keeps while state changes.
+void ffxCompleteKey(ContextRecord* ctx);
+// Stream n goes to input n.
+void ffxRouteInputs(ContextRecord* ctx);

@@ -1,0 +1,248 @@
+// glVertexPointer and its kin. What depends on the format is looked up here, so that no draw has to ask.
+#include "client/dispatch/gl_routines.h"
+#include "client/state/buffer_references.h"
+#include "client/state/setter.h"
+#include "client/vertex/array_formats.h"
+#include "client/vertex/buffer_mapping.h"
+
+namespace {
+
+struct PointerRule {
+  const ArrayCallTable* calls;
+  const ArrayFetchTable* copies;
+  int callSize;  // 0: by the array's size
+  GLenum sizeError = GL_INVALID_VALUE;
+};
+
+void markArrays(ContextRecord* ctx) { markGroup(ctx, DIRTY_VERTEX_ARRAYS); }
+
+// The formats that the software pipeline compiles without looking.
+void updateFastFormats(VertexArrayState& arrays, int index) {
+  const VertexArrayDescriptor& array = arrays.arrays[index];
+  const bool fast = index < ARRAY_NORMAL      ? array.type == GL_FLOAT && array.size == 3
+                    : index == ARRAY_COLOR    ? array.type == GL_UNSIGNED_BYTE && array.size == 4
+                    : index < ARRAY_TEX_COORD ? false
+                                              : array.type == GL_FLOAT && array.size == 2;
+  arrays.fastFormatMask = (arrays.fastFormatMask & ~(1u << index)) | static_cast<std::uint32_t>(fast) << index;
+}
+
+void pointIntoBuffer(ContextRecord* ctx, VertexArrayDescriptor& array, ObjectBuffer* buffer, const void* pointer) {
+  const bool direct = array.directFetch;
+  const auto offset = reinterpret_cast<std::uintptr_t>(pointer);
+  array.bufferOffset = offset;
+  array.directFetch =
+      ctx->vertex.arrays.directFormat[arrayFormat(array.type, array.size)] && array.stride % 4 == 0 && offset % 4 == 0;
+  if (array.buffer != buffer) __glZOXUseObjectBufferForArray(ctx, &array, buffer);
+  __glSetupVertexBufferObjectPointer(ctx, &array, buffer);
+  if (direct != static_cast<bool>(array.directFetch)) markArrays(ctx);
+}
+
+// A new address alone is no change of state while the chip transforms: each draw reads it.
+void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
+  if (array.buffer) __glZOXUseObjectBufferForArray(ctx, &array, nullptr);
+  array.gpuAddress = 0;
+  array.address = pointer;
+  array.directFetch = 0;
+  ctx->path.arrayAddressChanged = true;
+  if (index < ARRAY_NORMAL) ctx->path.vertexArrayAddressChanged = true;
+  if (!ctx->path.softwareTransform) return;
+  updateFastFormats(ctx->vertex.arrays, index);
+  markArrays(ctx);
+}
+
+void point(ContextRecord* ctx, int index, const void* pointer) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  const SharedBuffersLock lock(ctx);
+  ObjectBuffer* buffer = arrays.bufferBindings[BUFFER_ARRAY];
+  const bool bound = buffer && buffer->name;
+  if (bound != (arrays.arrays[index].bufferName != 0)) markArrays(ctx);
+  if (bound)
+    pointIntoBuffer(ctx, arrays.arrays[index], buffer, pointer);
+  else
+    pointIntoMemory(ctx, index, pointer);
+}
+
+// Takes a new format when GL and the tables have it.
+bool setFormat(ContextRecord* ctx, int index, const PointerRule& rule, int size, GLenum type, GLsizei stride) {
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
+  if (array.type == type && array.userStride == stride && array.size == size) return true;
+  const auto refuse = [](GLenum error) { return __glSetError(error), false; };
+  if (stride < 0) return refuse(GL_INVALID_VALUE);
+  if (type < GL_BYTE || type > GL_DOUBLE) return refuse(GL_INVALID_ENUM);
+  if (size < 1 || size > 4) return refuse(rule.sizeError);
+  const ArrayCallProc call = (*rule.calls)[arrayFormat(type, rule.callSize ? rule.callSize : size)];
+  // No call takes such elements: a type that GL has for other arrays, or a size that it has for none.
+  if (!call) {
+    const bool otherSize = (*rule.calls)[arrayFormat(GL_FLOAT, rule.callSize ? rule.callSize : size)] == nullptr;
+    return refuse(otherSize ? rule.sizeError : GL_INVALID_ENUM);
+  }
+  array.callProc = call;
+  array.copyProc = (*rule.copies)[arrayFormat(type, size)];
+  array.size = size;
+  array.type = type;
+  array.userStride = stride;
+  array.stride = stride ? stride : size * __vaTypeSize[type - GL_BYTE];
+  markArrays(ctx);
+  return true;
+}
+
+void setPointer(int first, int VertexArrayState::*active, const PointerRule& rule, int size, GLenum type,
+                GLsizei stride, const void* pointer, GLsizei count = 0) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (count < 0) return __glSetError(GL_INVALID_VALUE);
+  const int index = first + (active ? ctx->vertex.arrays.*active : 0);
+  PointerRule own = rule;
+  if (index == ARRAY_VERTEX + 1) own.calls = &__vaVertexStreamCallTable;
+  if (!setFormat(ctx, index, own, size, type, stride)) return;
+  ctx->vertex.arrays.arrays[index].count = count;
+  point(ctx, index, pointer);
+}
+
+constexpr PointerRule positions = {&__vaVertexCallTable, &__vaGenericCopyTable, 0},
+                      normals = {&__vaNormalCallTable, &__vaNormalCopyTable, 0},
+                      colors = {&__vaPrimaryCallTable, &__vaColorCopyTable, 0},
+                      secondaryColors = {&__vaSecondaryCallTable, &__vaColorCopyTable, 3},
+                      coordinates = {&__vaTexCoordCallTable, &__vaGenericCopyTable, 0},
+                      fogCoordinates = {&__vaFogCoordCallTable, &__vaFogCoordCopyTable, 0},
+                      weights = {&__vaWeightCallTable, &__vaWeightCopyTable, 1, GL_INVALID_ENUM};
+
+}  // namespace
+
+extern "C" {
+
+void __glim_VertexPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_VERTEX, &VertexArrayState::clientActiveStream, positions, size, type, stride, pointer);
+}
+void __glim_NormalPointer(GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_NORMAL, &VertexArrayState::clientActiveStream, normals, 3, type, stride, pointer);
+}
+void __glim_ColorPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_COLOR, nullptr, colors, size, type, stride, pointer);
+}
+void __glim_TexCoordPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_TEX_COORD, static_cast<int VertexArrayState::*>(&VertexArrayState::clientActiveTexture), coordinates,
+             size, type, stride, pointer);
+}
+// GL has three components here; a fourth is skipped.
+void __glim_SecondaryColorPointerEXT(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  if (size != 3 && size != 4) return contextOutsideBegin() ? __glSetError(GL_INVALID_VALUE) : void();
+  if (size == 4 && stride == 0 && type >= GL_BYTE && type <= GL_DOUBLE) stride = 4 * __vaTypeSize[type - GL_BYTE];
+  setPointer(ARRAY_SECONDARY_COLOR, nullptr, secondaryColors, 3, type, stride, pointer);
+}
+void __glim_FogCoordPointerEXT(GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_FOG_COORD, nullptr, fogCoordinates, 1, type, stride, pointer);
+}
+void __glim_WeightPointerARB(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  setPointer(ARRAY_WEIGHT, nullptr, weights, size, type, stride, pointer);
+}
+
+void __glim_EdgeFlagPointer(GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (stride < 0) return __glSetError(GL_INVALID_VALUE);
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[ARRAY_EDGE_FLAG];
+  array.callProc = callEdgeFlag;
+  array.userStride = stride;
+  array.stride = stride ? stride : 1;
+  array.count = 0;
+  markArrays(ctx);
+  point(ctx, ARRAY_EDGE_FLAG, pointer);
+}
+
+void __glim_ElementPointerZOX(GLenum type, const void* pointer) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT)
+    return __glSetError(GL_INVALID_ENUM);
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  if (array.type != type || !array.stride) {
+    array.size = 1;
+    array.type = type;
+    array.stride = array.userStride = __vaTypeSize[type - GL_BYTE];
+    markArrays(ctx);
+  }
+  point(ctx, ARRAY_ELEMENT, pointer);
+}
+
+void __glim_IndexPointer(GLenum type, GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (stride < 0) return __glSetError(GL_INVALID_VALUE);
+  if (type != GL_UNSIGNED_BYTE && type != GL_SHORT && type != GL_INT && type != GL_FLOAT && type != GL_DOUBLE)
+    return __glSetError(GL_INVALID_ENUM);
+  IndexArray& array = ctx->vertex.arrays.indexArray;
+  array.pointer = pointer;
+  array.type = type;
+  array.stride = stride;
+  array.gpuAddress = 0;
+  array.buffer = nullptr;
+  array.count = 0;
+}
+
+void __glim_VertexPointerEXT(GLint size, GLenum type, GLsizei stride, GLsizei count, const void* pointer) {
+  setPointer(ARRAY_VERTEX, &VertexArrayState::clientActiveStream, positions, size, type, stride, pointer, count);
+}
+void __glim_NormalPointerEXT(GLenum type, GLsizei stride, GLsizei count, const void* pointer) {
+  setPointer(ARRAY_NORMAL, &VertexArrayState::clientActiveStream, normals, 3, type, stride, pointer, count);
+}
+void __glim_ColorPointerEXT(GLint size, GLenum type, GLsizei stride, GLsizei count, const void* pointer) {
+  setPointer(ARRAY_COLOR, nullptr, colors, size, type, stride, pointer, count);
+}
+void __glim_TexCoordPointerEXT(GLint size, GLenum type, GLsizei stride, GLsizei count, const void* pointer) {
+  setPointer(ARRAY_TEX_COORD, static_cast<int VertexArrayState::*>(&VertexArrayState::clientActiveTexture), coordinates,
+             size, type, stride, pointer, count);
+}
+void __glim_IndexPointerEXT(GLenum type, GLsizei stride, GLsizei count, const void* pointer) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (count < 0) return __glSetError(GL_INVALID_VALUE);
+  __glim_IndexPointer(type, stride, pointer);
+  ctx->vertex.arrays.indexArray.count = count;
+}
+void __glim_EdgeFlagPointerEXT(GLsizei stride, GLsizei count, const GLboolean* pointer) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (count < 0) return __glSetError(GL_INVALID_VALUE);
+  __glim_EdgeFlagPointer(stride, pointer);
+  ctx->vertex.arrays.arrays[ARRAY_EDGE_FLAG].count = count;
+}
+
+void __glim_InterleavedArrays(GLenum format, GLsizei stride, const void* pointer) {
+  struct Row {
+    std::uint8_t texture, color, normal, vertex;  // sizes; 0: no such array
+    bool colorBytes;
+    std::uint8_t colorAt, normalAt, vertexAt, size;
+  };
+  constexpr Row rows[] = {
+      {0, 0, 0, 2, false, 0, 0, 0, 8},    {0, 0, 0, 3, false, 0, 0, 0, 12},    {0, 4, 0, 2, true, 0, 0, 4, 12},
+      {0, 4, 0, 3, true, 0, 0, 4, 16},    {0, 3, 0, 3, false, 0, 0, 12, 24},   {0, 0, 3, 3, false, 0, 0, 12, 24},
+      {0, 4, 3, 3, false, 0, 16, 28, 40}, {2, 0, 0, 3, false, 0, 0, 8, 20},    {4, 0, 0, 4, false, 0, 0, 16, 32},
+      {2, 4, 0, 3, true, 8, 0, 12, 24},   {2, 3, 0, 3, false, 8, 0, 20, 32},   {2, 0, 3, 3, false, 0, 8, 20, 32},
+      {2, 4, 3, 3, false, 8, 24, 36, 48}, {4, 4, 3, 4, false, 16, 32, 44, 60},
+  };
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (stride < 0) return __glSetError(GL_INVALID_VALUE);
+  if (format < GL_V2F || format > GL_T4F_C4F_N3F_V4F) return __glSetError(GL_INVALID_ENUM);
+  const Row& row = rows[format - GL_V2F];
+  if (stride == 0) stride = row.size;
+  const DispatchTable& gl = ctx->dispatch.immediateDispatch;
+  const auto* data = static_cast<const std::uint8_t*>(pointer);
+  const auto enable = [&gl](GLenum array, bool on) { (on ? gl.EnableClientState : gl.DisableClientState)(array); };
+  for (const GLenum array :
+       {GL_EDGE_FLAG_ARRAY, GL_FOG_COORDINATE_ARRAY, GL_WEIGHT_ARRAY_ARB, GL_SECONDARY_COLOR_ARRAY})
+    enable(static_cast<GLenum>(array), false);
+  enable(GL_TEXTURE_COORD_ARRAY, row.texture);
+  if (row.texture) gl.TexCoordPointer(row.texture, GL_FLOAT, stride, data);
+  if (row.color) gl.ColorPointer(row.color, row.colorBytes ? GL_UNSIGNED_BYTE : GL_FLOAT, stride, data + row.colorAt);
+  enable(GL_COLOR_ARRAY, row.color);
+  enable(GL_INDEX_ARRAY, false);
+  enable(GL_NORMAL_ARRAY, row.normal);
+  if (row.normal) gl.NormalPointer(GL_FLOAT, stride, data + row.normalAt);
+  enable(GL_VERTEX_ARRAY, true);
+  gl.VertexPointer(row.vertex, GL_FLOAT, stride, data + row.vertexAt);
+  markArrays(ctx);
+}
+}

@@ -1,0 +1,69 @@
+#include "client/vertex/buffer_mapping.h"
+
+#include "client/core/context.h"
+
+namespace {
+
+// A buffer serves several arrays of one draw: mapped by the first, unmapped by the last to let go.
+template <class Visit>
+void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  for (int i = 0; i < ARRAY_COUNT; i++) {
+    const bool enabled = i < ARRAY_VARIANT    ? arrays.enableMask >> i & 1
+                         : i >= ARRAY_GENERIC ? arrays.genericMask >> (i - ARRAY_GENERIC) & 1
+                                              : arrays.variantMask >> (i - ARRAY_VARIANT) & 1;
+    if (enabled && arrays.arrays[i].buffer) visit(arrays.arrays[i]);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer) {
+  if (!buffer) return;
+  if (!buffer->storage.video) __glMakeObjectBufferResident(ctx, buffer);
+  array->gpuAddress = 0;
+  array->address = nullptr;
+  if (buffer->storage.video) {
+    const SurfaceAddresses addresses = ctx->imports.surfaceAddresses(buffer->storage.video);
+    array->gpuAddress = addresses.gpu + static_cast<std::uint32_t>(buffer->dataOffset) +
+                        static_cast<std::uint32_t>(array->bufferOffset);
+  }
+  if (buffer->storage.systemCopy && (!buffer->storage.video || ctx->options.keepSystemCopy))
+    array->address = buffer->storage.systemCopy + buffer->dataOffset + array->bufferOffset;
+}
+
+const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array) {
+  if (!array->buffer || !array->buffer->name) return array->address;
+  const auto* data = static_cast<const std::uint8_t*>(__glMapObjectBuffer(ctx, array->buffer));
+  array->address = data ? data + array->bufferOffset : nullptr;
+  return array->address;
+}
+
+void __glUnmapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array) {
+  if (!array->buffer || !array->buffer->name) return;
+  if (array->buffer->mapped) __glUnmapObjectBuffer(ctx, array->buffer);
+  array->address = nullptr;
+}
+
+void __glMapVboElementArrayIndices(ContextRecord* ctx) {
+  ObjectBuffer* elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  if (elements && elements->name) __glMapObjectBuffer(ctx, elements);
+}
+
+void __glUnmapVboElementArrayIndices(ContextRecord* ctx) {
+  ObjectBuffer* elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  if (elements && elements->name && elements->mapped) __glUnmapObjectBuffer(ctx, elements);
+}
+
+void __glMapVertexBufferObjects(ContextRecord* ctx) {
+  forEnabledBuffers(ctx, [ctx](VertexArrayDescriptor& array) { __glMapVertexBufferObject(ctx, &array); });
+  __glMapVboElementArrayIndices(ctx);
+}
+
+void __glUnmapVertexBufferObjects(ContextRecord* ctx) {
+  forEnabledBuffers(ctx, [ctx](VertexArrayDescriptor& array) { __glUnmapVertexBufferObject(ctx, &array); });
+  __glUnmapVboElementArrayIndices(ctx);
+}
+}

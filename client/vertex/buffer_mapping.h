@@ -1,0 +1,16 @@
+// Arrays and indices in buffer objects, for whoever reads them with the processor.
+#pragma once
+
+#include "client/vertex/arrays.h"
+
+extern "C" {
+// Where the array's data lies for the chip and, when there is a copy, for the processor.
+void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer);
+// Null: there is no memory to read.
+const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
+void __glUnmapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
+void __glMapVboElementArrayIndices(ContextRecord* ctx);
+void __glUnmapVboElementArrayIndices(ContextRecord* ctx);
+void __glMapVertexBufferObjects(ContextRecord* ctx);
+void __glUnmapVertexBufferObjects(ContextRecord* ctx);
+}

@@ -3,8 +3,6 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <iostream>
-#include <map>
 #include <memory>
 #include <random>
 #include <sstream>
@@ -263,7 +261,7 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
   constexpr std::uint32_t capacity = 256;
   std::vector<std::byte> area(PSO2QueryContextSize(capacity));
   std::mt19937 seeds(9);
-  std::map<std::uint32_t, int> refusals;
+  int refusals = 0;
   int failures = 0;
   for (int i = 0; i < 2000 && failures < 3; ++i) {
     const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
@@ -276,10 +274,9 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
           if (!(std::fabs(v) < 1e6)) return {};
       Code after(capacity);
       after[0].header.capacity = capacity;
-      std::ranges::fill(area, std::byte{});
       if (const std::uint32_t error =
               PSO2Optimise(candidate.data(), &constants, after.data(), area.data(), area.size(), capacity)) {
-        ++refusals[error];
+        ++refusals;
         return {};
       }
       after.resize(after[0].header.count + 1);
@@ -295,7 +292,8 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
     ADD_FAILURE() << "seed " << seed << ": " << second(code);
     ++failures;
   }
-  for (const auto& [error, count] : refusals) std::cerr << std::hex << error << ": " << std::dec << count << "\n";
+  // Some patterns are beyond it, and then the first optimiser's program stays; they must be rare.
+  EXPECT_LT(refusals, 100);
 }
 
 int allocationsLeft;
@@ -323,6 +321,40 @@ TEST(OptimiserContext, SurvivesFailedAllocations) {
     tavikPSOptDestroy(context);
     if (!error) break;
     EXPECT_EQ(error, PSOPT_NO_MEMORY);
+  }
+}
+
+TEST_F(Optimiser, RewritesTheChipsWords) {
+  for (std::uint32_t seed = 0; seed < 50; ++seed) {
+    Code code = RandomPairs(seed).make();
+    if (optimise(PSOPT_CLEAN, code)) continue;
+    const TesterResult expected = run(code);
+    InterpolatorBlock inputs = {};
+    TavikMicrocodeImage image = {};
+    TavikMicrocodeRecord record = {.texture = image.texture,
+                                   .rgbAddress = image.rgbAddress,
+                                   .alphaAddress = image.alphaAddress,
+                                   .rgb = image.rgb,
+                                   .alpha = image.alpha};
+    if (tavikPSOptTavikPacker(code.data(), &inputs, &record)) continue;
+    image.configuration = record.configuration;
+    image.size = record.size;
+    std::copy_n(record.level, 4, image.level);
+    PSOptImageInfo before, after;
+    EXPECT_EQ(tavikPixelShaderOptimizer(0, &inputs, &image, nullptr, nullptr, &before), 0u);
+    EXPECT_EQ(before.pairs, code[0].header.aluSlots);
+    EXPECT_EQ(before.textures, code[0].header.texCount);
+    ASSERT_EQ(tavikPixelShaderOptimizer(PSOPT_DEFAULT, &inputs, &image, &constants, context, &after), 0u) << seed;
+    EXPECT_LE(after.pairs, before.pairs);
+    std::copy_n(image.level, 4, record.level);
+    record.configuration = image.configuration;
+    NeutralInstruction* back = nullptr;
+    ASSERT_EQ(tavikPSOptUnpacker(&inputs, &record, &back, context), 0u);
+    const Code found(back, back + back->header.count + 1);
+    std::free(back);
+    // The words do not tell which channels a texture instruction reads, and the tester would see the others.
+    if (std::ranges::find(found, std::uint32_t{NEUTRAL_TEXTURE}, &NeutralInstruction::kind) != found.end()) continue;
+    EXPECT_EQ(difference(expected, run(found)), "") << seed;
   }
 }
 

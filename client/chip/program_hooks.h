@@ -89,7 +89,7 @@ struct FragmentProgramHooks {
   void (*destroyFragmentShaderData)(ContextRecord* ctx, ProgramPrivateData* record);
   void (*initProgramState)(ContextRecord* ctx);
   void (*freeProgramState)(ContextRecord* ctx);
-  void (*compileProgram)(ContextRecord* ctx, void* program);
+  int (*compileProgram)(ContextRecord* ctx, int force);  // 0: the chip cannot run it
   void (*destroyPrivateData)(ContextRecord* ctx, ProgramPrivateData* record);
 };
 

@@ -10,13 +10,10 @@
 #include <new>
 
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/entry/drawable_buffers.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/locks.h"
-
-OPTIONAL(tnxX11PBufferSetMipMapLevel)
 
 namespace {
 
@@ -77,18 +74,6 @@ void installProcs(GLDrawable& gl) {
   gl.unmapSurface = tnx_x11_VmmUnmapSurface;
   gl.getQSConnection = tnxX11DrawableGetQSConnection;
   gl.copyMemory = std::memcpy;
-}
-
-void setFace(DrawablePrivate& drawable, int index) {
-  GLDrawable& gl = drawable.gl;
-  DrawableFace& face = drawable.faces[index];
-  gl.face = index;
-  gl.front = &face.front;
-  gl.back = &face.back;
-  gl.accum = &face.accum;
-  gl.depth = &face.depth;
-  gl.stencil = &face.stencil;
-  gl.aux = face.aux;
 }
 
 // Others choose their packets by this record, so it changes only when the chip does.
@@ -182,6 +167,18 @@ void copyFaces(DrawablePrivate& drawable) {
 
 }  // namespace
 
+void setFace(DrawablePrivate& drawable, int index) {
+  GLDrawable& gl = drawable.gl;
+  DrawableFace& face = drawable.faces[index];
+  gl.face = index;
+  gl.front = &face.front;
+  gl.back = &face.back;
+  gl.accum = &face.accum;
+  gl.depth = &face.depth;
+  gl.stencil = &face.stencil;
+  gl.aux = face.aux;
+}
+
 extern "C" {
 
 DrawablePrivate* tnxX11CreateDrawablePrivate(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable* utilDrawable,
@@ -210,7 +207,7 @@ void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
   if (gl.chip.hooks.destroyShaders) gl.chip.hooks.destroyShaders(&gl);
   if (gl.cubeMap) setFace(*drawable, 0);
   tnxX11FreeBuffers(drawable);
-  if (drawable->pbuffer) drawable->pbuffer->drawable = nullptr;
+  if (drawable->pbuffer) tnxX11ForgetPbuffer(drawable->screen, drawable->pbuffer);
   std::free(drawable->clips);
   delete drawable;
 }
@@ -262,7 +259,7 @@ void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
     setFace(*drawable, face);
   }
   if (!changes) return;
-  if (drawable->pbuffer && tnxX11PBufferSetMipMapLevel) tnxX11PBufferSetMipMapLevel(drawable, 0);
+  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, 0);
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
 }
 

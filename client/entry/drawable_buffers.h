@@ -34,6 +34,8 @@ CMMSurface* tnxX11AllocDepthSurface(GLDrawable* drawable, const DrawBuf* buffer,
 void tnxX11ReleaseCMMSurface(GLDrawable* drawable, CMMSurface* surface);
 }
 
+// Which face of a cube map is drawn to; others have the first one only.
+void setFace(DrawablePrivate& drawable, int index);
 // Sets up an empty buffer.
 void resetDrawBuf(DrawBuf* buffer, std::uint32_t bits);
 int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples in a pixel's width

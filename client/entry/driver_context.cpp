@@ -166,6 +166,9 @@ void tnxX11DestroyContext(DRIUtilContext* util) {
 }
 
 int tnxX11DestroyHWContext(DRIContextNode* node) {
+  // The lock of the shared buffers comes before the hardware lock.
+  freeClientAttributeState(node->context);
+  __glFreeObjectBufferState(node->context);
   const NodeLock lock(node);
   detach(node);
   takePostedUpdates(node);

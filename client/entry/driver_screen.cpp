@@ -8,7 +8,6 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
-#include "client/core/optional.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/frame_rate.h"
 #include "client/entry/hash_entries.h"
@@ -17,8 +16,6 @@
 #include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
-
-OPTIONAL(tnxX11FreePbufferSurfaces)
 
 namespace {
 
@@ -98,7 +95,7 @@ void destroyPbuffers(ScreenPrivate* screen) {
   for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
     XSync(display, False);
     if (windowExists(display, id)) XDestroyWindow(display, id);
-    callOptional(tnxX11FreePbufferSurfaces, screen, pbuffer);
+    tnxX11FreePbufferSurfaces(screen, pbuffer);
     std::free(pbuffer);
   }
   drmHashDestroy(screen->pbuffers);

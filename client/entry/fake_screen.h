@@ -30,6 +30,7 @@ struct FakeScreen : FakeRing {
     utilContext.screen = &util;
     node.util = &utilContext;
     node.context = ctx.get();
+    ctx->imports = tnxX11Imports;
     ctx->imports.node = &node;
     ctx->entry.qs = &qs;
     ctx->path.destroying = true;  // nothing is submitted

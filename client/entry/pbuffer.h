@@ -47,6 +47,7 @@ struct Pbuffer {
   TextureObject* textures[pbufferBufferCount];       // stand for the buffers
   TextureObject* savedTextures[pbufferBufferCount];  // what the unit had before; null: not bound
   std::uint32_t definedMask;                         // buffers whose texture levels exist
+  bool destroyed;  // by the program; its drawable is still in use
 };
 
 extern "C" {
@@ -67,4 +68,5 @@ int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level);
 int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int buffer);
 void tnxX11RemovePBufferTexReferences(ContextRecord* ctx);
 void tnxX11FreePbufferSurfaces(ScreenPrivate* screen, Pbuffer* pbuffer);
+void tnxX11ForgetPbuffer(ScreenPrivate* screen, Pbuffer* pbuffer);  // its drawable is gone
 }

@@ -119,7 +119,7 @@ int removeResident(ContextRecord* ctx, TextureObject* texture) {
   while (tnxX11SurfaceLockCount(surface)) tnxX11UnlockSurface(ctx, surface, ctx->chipContext.commands.tracker);
   tnxX11FreeManagedSurface(ctx, surface);
   setResidency(texture, TEXTURE_NOT_RESIDENT);
-  texture->levelsOnChip = 0;
+  texture->levelsOnChip = texture->mappings = 0;
   return 1;
 }
 

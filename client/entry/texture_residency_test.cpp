@@ -1,3 +1,6 @@
+#include <utility>
+
+#include "client/dispatch/gl_routines.h"
 #include "client/entry/fake_screen.h"
 #include "client/texture/texel_format.h"
 
@@ -103,6 +106,32 @@ TEST_F(Textures, ofOddSizesMayNeedSoftware) {
     EXPECT_EQ(__glZOXPuntNPOTtextureToSW(ctx.get(), texture), software) << width << ' ' << height;
     free(texture);
   }
+}
+
+TEST_F(Textures, stayWhereTheyAreMapped) {
+  TextureObject* texture = create(TEXTURE_3D, 16, 16, 2);
+  ctx->chip.copy3DToCache = __glZOXCopy2DTextureToCache;
+  ctx->texture.unit[0].bound[TEXTURE_3D] = texture;
+  for (int i = 0; i < 2; i++) {
+    texture->levels[i].depth = 1;
+    texture->levels[i].image = tnxx11Malloc(16 * 16 * 4);
+  }
+  const auto map = [this](int level) {
+    void* address = this;
+    __glim_MapTexture3DZOX(level, &address);
+    return address;
+  };
+  EXPECT_EQ(map(12), nullptr);
+  EXPECT_EQ(std::exchange(ctx->misc.error, 0), GLenum{GL_INVALID_VALUE});
+  EXPECT_EQ(map(2), nullptr);
+  EXPECT_EQ(std::exchange(ctx->misc.error, 0), GLenum{GL_INVALID_OPERATION});
+  const auto* first = static_cast<std::uint8_t*>(map(0));
+  ASSERT_TRUE(first);
+  EXPECT_EQ(static_cast<std::uint8_t*>(map(1)) - first, 16 * 16 * 4);
+  const int locks = tnxX11SurfaceLockCount(texture->surface);
+  for (int i = 0; i < 3; i++) __glim_UnmapTexture3DZOX(0);
+  EXPECT_EQ(tnxX11SurfaceLockCount(texture->surface), locks - 2);
+  free(texture);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "client/core/optional.h"
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
+#include "client/state/buffer_references.h"
 
 extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
 
@@ -36,7 +37,7 @@ constexpr SharedChanges bufferChanges = {
     // Who deletes a buffer holds the lock of the buffers. The owner of a busy context may not take that one here, so he
     // looks for deleted buffers at his next validation.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      if (!ctx->imports.node->bound) {
+      if (!ctx->imports.node->bound && holdsBuffersLock(ctx)) {
         __glUnbindBuffer(ctx, static_cast<GLuint>(name));
         return;
       }

@@ -55,6 +55,7 @@ void change(Bytes& expected, std::mt19937& random) {
 }
 
 struct Buffers : testing::Test {
+  const int threads = XInitThreads();
   const Program program;
   const GLXContext context = program.createContext();
 
@@ -121,6 +122,12 @@ TEST_F(Buffers, areSharedByThreads) {
       glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
       glDeleteBuffersARB(1, &name);
       glClear(GL_COLOR_BUFFER_BIT);
+      if (random() % 8) continue;
+      const GLXContext third = program.createContext(context);
+      EXPECT_TRUE(glXMakeCurrent(program.display, window, third));
+      glBindBufferARB(GL_ARRAY_BUFFER, 1 + random() % 4);
+      EXPECT_TRUE(glXMakeCurrent(program.display, window, second));
+      glXDestroyContext(program.display, third);
     }
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     glXMakeCurrent(program.display, None, nullptr);

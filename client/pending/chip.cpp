@@ -53,7 +53,6 @@ PENDING void __TavikLoadPixelShaderProgram(ContextRecord*, CompiledPixelShader*)
 PENDING void __TavikILProgramPixelShader(ContextRecord*, int) {}
 PENDING std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader*, int) { return out; }
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
-PENDING GLenum __glZOXFPGetFogState(ContextRecord*) { return 0; }
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}

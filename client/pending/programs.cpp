@@ -1,6 +1,11 @@
-// Stands in for fragment programs: there is none that anything could follow from.
-#include "client/core/forward.h"
+// Stands in for vertex programs: a text is read, so that its author learns what is wrong with it, and then refused.
 #include "client/pending/pending.h"
-#include "client/shaders/arb/arb_program_state.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/arb/vertex_text.h"
+#include "client/state/errors.h"
 
-extern "C" PENDING void __glSetupFragmentProgramDerivedState(ContextRecord*) {}
+extern "C" PENDING void __glVertexProgramString(ContextRecord* ctx, GLenum, std::string_view text) {
+  PPStream stream;
+  __glParseVertexProgramString(ctx, text, false, stream);
+  __glSetError(GL_INVALID_OPERATION);
+}

@@ -3,6 +3,7 @@
 #include <thread>
 
 constexpr std::uint32_t writer = 0x80000000;
+static thread_local const std::atomic<std::uint32_t>* heldWord;  // one at a time
 
 static bool isCounted(const ObjectBuffer* buffer) { return buffer && buffer->name; }
 
@@ -23,18 +24,27 @@ SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lock
   if (!word_) return;
   spinUntil([this] { return !(word_->fetch_or(writer, std::memory_order_acquire) & writer); });
   spinUntil([this] { return word_->load(std::memory_order_acquire) == writer; });  // the readers leave
+  heldWord = word_;
 }
 
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx, std::try_to_lock_t) : ctx_(ctx), word_(lockWord(ctx)) {
   std::uint32_t nobody = 0;
   held_ = !word_ || word_->compare_exchange_strong(nobody, writer, std::memory_order_acquire);
-  if (held_) ctx->objects.bufferLocks++;
+  if (!held_) return;
+  ctx->objects.bufferLocks++;
+  if (word_) heldWord = word_;
 }
 
 SharedBuffersLock::~SharedBuffersLock() {
   if (!held_) return;
   ctx_->objects.bufferLocks--;
-  if (word_) word_->store(0, std::memory_order_release);
+  if (!word_) return;
+  heldWord = nullptr;
+  word_->store(0, std::memory_order_release);
+}
+
+bool holdsBuffersLock(const ContextRecord* ctx) {
+  return ctx->objects.bufferShare && ctx->objects.bufferShare->lock == heldWord;
 }
 
 SharedBuffersReadLock::SharedBuffersReadLock(ContextRecord* ctx) : word_(lockWord(ctx)) {

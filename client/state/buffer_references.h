@@ -23,6 +23,9 @@ class SharedBuffersLock {
   bool held_ = true;
 };
 
+// Does this thread hold the lock of the buffers that the context, perhaps a sleeping one, shares?
+bool holdsBuffersLock(const ContextRecord* ctx);
+
 // For who only looks: several may at once, and none of them can take a reference.
 class SharedBuffersReadLock {
  public:

@@ -65,6 +65,7 @@ struct TextureObject : NamedObject {
   int faceCount;
   int levelCount;  // that the images given so far call for
   int levelsOnChip;
+  int mappings;  // by the program; each holds a lock on the surface
   TextureLevelProc createLevel;
   bool mipmapsPending;               // the base level has changed since the others were made
   bool levelsMade[maxTextureFaces];  // below the base level, for generated mipmaps

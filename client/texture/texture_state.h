@@ -15,6 +15,7 @@ struct TextureState {
   TextureUnitBinding unit[textureUnitSlots];
   TextureObject* defaults[textureTargetCount];
   NameArray* names;
+  NameArray* pbufferNames;  // of the objects that stand for pbuffers; one for the process
   TextureManager manager;
   bool resident;  // every texture in use is where the chip can read it
   bool floatTextures;

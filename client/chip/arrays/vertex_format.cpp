@@ -1,6 +1,7 @@
 // Which attributes a vertex has on its way into the engine, and what leaves it for the rasteriser.
 #include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
+#include "client/shaders/vertex/ffx_derived.h"
 
 namespace {
 
@@ -46,7 +47,9 @@ bool secondaryRead(const ContextRecord* ctx) {
 std::uint32_t colorsOf(const ContextRecord* ctx) {
   std::uint32_t outputs = OUTPUT_POSITION_COLOR;
   const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
-  if (secondaryRead(ctx) || (lighting && ctx->attribs.lighting.separateSpecular)) outputs |= OUTPUT_SECONDARY;
+  // The fog factor of a vertex travels with its secondary colour.
+  if (secondaryRead(ctx) || ffxFogPerVertex(ctx) || (lighting && ctx->attribs.lighting.separateSpecular))
+    outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
   if (ctx->chipContext.path.pointSizeOutput) outputs |= OUTPUT_POINT_SIZE;
   return outputs;
@@ -83,7 +86,7 @@ void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
   if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);
   std::uint32_t inputs = inputsOf(ctx);
   const std::uint32_t colors = colorsOf(ctx);
-  if (!ctx->attribs.enables.flags[ENABLE_LIGHTING] && colors & OUTPUT_SECONDARY) inputs |= INPUT_SECONDARY;
+  if (!ctx->attribs.enables.flags[ENABLE_LIGHTING] && secondaryRead(ctx)) inputs |= INPUT_SECONDARY;
   const TextureSets sets = texturesOf(ctx);
   std::uint32_t textures = 0;
   for (std::uint32_t set = 0; set < maxTextureCoords; set++) {

@@ -4,12 +4,20 @@
 #include "client/core/forward.h"
 
 struct FragmentProgramObject;
-struct VertexProgramObject;
+struct ProgramEntry;
+struct ProgramNameTable;
+
+constexpr int maxFragmentEnvParameters = 64, maxVertexEnvParameters = 256;
 
 struct ArbProgramState {
-  VertexProgramObject* currentVertexObject;
-  FragmentProgramObject* currentFragmentObject;
+  ProgramNameTable* programTable;  // of all contexts that share it; null only while a context is made or freed
+  std::uint32_t contextSlot;       // in the table
+  ProgramEntry *currentVertex, *currentFragment;  // the bound programs; the context holds a reference on each
+  float vertexEnvParameters[maxVertexEnvParameters][4];
+  float fragmentEnvParameters[maxFragmentEnvParameters][4];
+
   bool vertexWritesSecondaryColor;                 // the vertex program or shader in use does
+  bool programChanged;                             // what the chip has was made from another fragment program
   std::uint32_t fragmentTexCoords, fragmentUnits;  // what the current fragment program reads and samples
   bool fragmentNeedsFog;
 

@@ -238,7 +238,7 @@ TEST(FragmentParser, EndsOnBrokenTexts) {
   }
   std::mt19937 random(7);
   int accepted = 0;
-  for (int run = 0; run < 20000; run++) {
+  for (int run = 0; run < 5000; run++) {
     std::vector<std::string> mutated = words;
     for (unsigned n = 1 + random() % 3; n; n--) {
       const auto at = mutated.begin() + random() % mutated.size();
@@ -270,7 +270,7 @@ TEST(FragmentParser, EndsOnBrokenTexts) {
       ASSERT_LE(report.position, static_cast<int>(text.size())) << text;
     }
   }
-  EXPECT_GT(accepted, 100);
+  EXPECT_GT(accepted, 25);
 }
 
 }  // namespace

@@ -142,6 +142,19 @@ struct ParsedFragmentProgram {
   std::uint32_t instructionCount() const { return aluInstructionCount + texInstructionCount; }
 };
 
+struct NativeProgramCounts {
+  bool underLimits = true;  // the chip runs it
+  std::uint32_t aluInstructions = 0, texInstructions = 0, texIndirections = 0;
+  std::uint32_t attributes = 0, parameters = 0, temporaries = 0;
+};
+
+// What a program name stands for, shared by contexts. Each context compiles the program for itself.
+struct FragmentProgramObject {
+  ParsedFragmentProgram parsed;
+  NativeProgramCounts native;
+  std::vector<ProgramPrivateData*> compiled;  // by context slot; null: not compiled there, or out of date
+};
+
 // Why a text was refused.
 struct ProgramTextReport {
   std::int32_t position = -1;  // byte of the text; -1: accepted

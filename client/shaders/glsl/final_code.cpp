@@ -157,10 +157,8 @@ bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int unifor
                          .destination = {IL_REG_COLOR_OUT, -1, 0, ilWriteAll},
                          .sources = {{.modifier = ilReplicate(IL_0)}}});
   const bool hasLoop = std::ranges::any_of(code.code, [](const LinkedInstruction& i) { return i.opcode() == IL_LOOP; });
-  if (!hasLoop && code.code.size() <= maxFlattened) {
-    flatten(code);
-    shorten(code);
-  }
+  if (!hasLoop && code.code.size() <= maxFlattened) flatten(code);
+  shorten(code);
   const std::vector<Words> literals = packLiterals(code, uniformRegisters);
   const std::int32_t temporaries = numberTemporaries(code);
   result.constants = uniformRegisters + static_cast<int>(literals.size());

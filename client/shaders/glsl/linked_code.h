@@ -52,7 +52,7 @@ struct StageCode {
 bool assemble(const LinkedStage& stage, StageCode& result);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage);
-// Drops moves that nobody needs. Only for code without flow.
+// Drops moves that nobody needs.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register, behind the uniforms. Returns the registers' contents.
 std::vector<Words> packLiterals(StageCode& stage, int firstRegister);

@@ -1,5 +1,5 @@
-// Takes out the moves that functions, variables and outputs leave behind: the chip has room for few instructions. Only
-// for code without flow, where what stands earlier has happened earlier.
+// Takes out the moves that functions, variables and outputs leave behind: the chip has room for few instructions. Where
+// flow begins, ends or leaves, nothing is known of what has happened and everything may be needed.
 #include <algorithm>
 #include <optional>
 
@@ -32,6 +32,8 @@ std::uint32_t componentsWritten(std::uint32_t modifier) {
   for (unsigned c = 0; c < 4; ++c) written |= (ilWriteControl(modifier, c) != IL_KEEP) << c;
   return written;
 }
+
+bool isFlow(const LinkedInstruction& i) { return !i.parts().destinations && i.opcode() != IL_KILL; }
 
 class Shortener {
  public:
@@ -70,6 +72,7 @@ class Shortener {
   struct Copy {
     LinkedOperand from;
     std::uint32_t version = 0;  // of `from`, when it was copied
+    std::uint32_t block = 0;    // the part without flow in which that was
     std::uint32_t select = 0;
     bool negated = false, known = false;
   };
@@ -78,6 +81,7 @@ class Shortener {
     std::vector<std::array<Copy, 4>> copies(count_);
     std::vector<std::uint32_t> versions(count_);
     for (LinkedInstruction& i : stage_.code) {
+      block_ += isFlow(i);
       for (LinkedOperand& source : i.read())
         if (const auto better = original(source, copies, versions); better && fits(i, source, *better))
           source = *better;
@@ -96,8 +100,12 @@ class Shortener {
       const std::uint32_t written = componentsWritten(i.destination.modifier);
       for (unsigned c = 0; c < 4; ++c)
         if (written >> c & 1)
-          copies[to][c] = {from, from.isTemporary() ? versions[index(from)] : 0, ilSelectOf(from.modifier, c),
-                           ilNegated(from.modifier, c), copy};
+          copies[to][c] = {from,
+                           from.isTemporary() ? versions[index(from)] : 0,
+                           block_,
+                           ilSelectOf(from.modifier, c),
+                           ilNegated(from.modifier, c),
+                           copy};
     }
   }
 
@@ -113,7 +121,7 @@ class Shortener {
       bool negated = ilNegated(source.modifier, lane);
       if (select <= IL_W) {
         const Copy& copy = copies[index(source)][select];
-        if (!copy.known || (positive && copy.negated) ||
+        if (!copy.known || copy.block != block_ || (positive && copy.negated) ||
             (copy.from.isTemporary() && versions[index(copy.from)] != copy.version))
           return std::nullopt;
         if (found && !sameRegister(*found, copy.from)) return std::nullopt;
@@ -139,28 +147,33 @@ class Shortener {
   // ---- What nobody reads ----
 
   void dropUnread() {
-    std::vector<std::uint8_t> needed(count_);
+    // What a register's components are needed for later, as far as the block that was looked at last tells.
+    struct Need {
+      std::uint32_t components = 0, block = 0;
+    };
+    std::vector<Need> needs(count_);
+    const std::vector<std::int32_t> reads = countReads();
+    std::uint32_t block = 0;
+    const auto needed = [&](std::size_t r) -> std::uint32_t& {
+      if (needs[r].block != block) needs[r] = {reads[r] ? 15u : 0u, block};
+      return needs[r].components;
+    };
     std::vector<bool> dropped(stage_.code.size());
     for (std::size_t at = stage_.code.size(); at-- > 0;) {
-      LinkedInstruction& i = stage_.code[at];
+      const LinkedInstruction& i = stage_.code[at];
+      block += isFlow(i);
       if (i.parts().destinations && isPlain(i.destination)) {
-        std::uint8_t& components = needed[index(i.destination)];
+        std::uint32_t& components = needed(index(i.destination));
         const std::uint32_t written = componentsWritten(i.destination.modifier);
-        if (!(components & written)) {
-          dropped[at] = true;
-          continue;
-        }
-        components = static_cast<std::uint8_t>(components & ~written);
+        dropped[at] = !(components & written);
+        if (dropped[at]) continue;
+        components &= ~written;
       }
-      const auto read = [&](std::int32_t unit, std::size_t r, std::uint32_t components) {
-        needed[first_[static_cast<std::size_t>(unit)] + r] |= static_cast<std::uint8_t>(components);
-      };
       const auto address = [&](const LinkedOperand& o) {
-        if (o.address >= 0) read(o.address, 0, 1);
+        if (o.address >= 0) needed(first_[static_cast<std::size_t>(o.address)]) |= 1;
       };
       for (const LinkedOperand& source : i.read()) {
-        if (source.isTemporary())
-          read(source.unit, static_cast<std::size_t>(source.number), componentsRead(source.modifier));
+        if (source.isTemporary()) needed(index(source)) |= componentsRead(source.modifier);
         address(source);
       }
       if (i.parts().destinations) address(i.destination);
@@ -171,21 +184,31 @@ class Shortener {
     stage_.code.resize(kept);
   }
 
+  std::vector<std::int32_t> countReads() const {
+    std::vector<std::int32_t> reads(count_);
+    const auto address = [&](const LinkedOperand& o) {
+      if (o.address >= 0) ++reads[first_[static_cast<std::size_t>(o.address)]];
+    };
+    for (const LinkedInstruction& i : stage_.code) {
+      for (const LinkedOperand& source : i.read()) {
+        if (source.isTemporary()) ++reads[index(source)];
+        address(source);
+      }
+      if (i.parts().destinations) address(i.destination);
+    }
+    return reads;
+  }
+
   // ---- Outputs ----
 
   // A register that is only moved into an output can be that output.
   void writeOutputsDirectly() {
-    std::vector<std::int32_t> reads(count_);
+    const std::vector<std::int32_t> reads = countReads();
     std::vector<const LinkedInstruction*> outputs(count_);
     const std::vector<LinkedInstruction> code = std::move(stage_.code);
     stage_.code.clear();
-    for (const LinkedInstruction& i : code) {
-      for (const LinkedOperand& source : i.read()) {
-        if (source.isTemporary()) ++reads[index(source)];
-        if (source.address >= 0) ++reads[first_[static_cast<std::size_t>(source.address)]];
-      }
+    for (const LinkedInstruction& i : code)
       if (isOutputMove(i)) outputs[index(i.sources[0])] = &i;
-    }
     for (const LinkedInstruction& i : code) {
       const auto outputOf = [&](const LinkedOperand& o) {
         return isPlain(o) && reads[index(o)] == 1 ? outputs[index(o)] : nullptr;
@@ -209,6 +232,7 @@ class Shortener {
   std::vector<bool> moves_;  // by unit: an address reaches its registers
   std::vector<std::size_t> first_;
   std::size_t count_ = 0;
+  std::uint32_t block_ = 0;
 };
 
 }  // namespace

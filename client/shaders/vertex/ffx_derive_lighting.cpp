@@ -34,9 +34,11 @@ void toObject(ContextRecord* ctx, float v[4]) {
 
 void deriveVectors(ContextRecord* ctx, const LightRecord& record, FfxLight& light) {
   std::copy_n(record.eyePosition, 4, light.vector);
-  light.wIsOne = record.eyePosition[3] == 1;
+  light.wIsOne = record.eyePosition[3] != 0;
   light.half[3] = 0;
-  if (record.eyePosition[3] != 0) {
+  if (light.wIsOne) {
+    // A position that were not divided by its w would stretch the distances that dim the light.
+    for (float& coordinate : light.vector) coordinate /= record.eyePosition[3];
     std::transform(record.spotDirection, record.spotDirection + 3, light.half, std::negate<>());
     normalize(light.half);
     return;

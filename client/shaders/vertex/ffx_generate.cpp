@@ -27,8 +27,8 @@ void takeInputs(FfxProgram* program) {
   // An inline vertex has the fog coordinate and the shininess of both sides in one vector: y, z and w.
   std::int32_t& fog = program->inputs[FFX_IN_FOG];
   std::int32_t& shininess = program->inputs[FFX_IN_SHININESS];
+  if (!arrays) fog = shininess = std::max(fog, shininess);
   program->inputs[FFX_IN_FOG_COMPONENT] = fog >= 0 ? 1 : -1;
-  if (!arrays && shininess < 0) shininess = fog;
 }
 
 void transformPosition(FfxProgram* program) {

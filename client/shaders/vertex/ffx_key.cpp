@@ -60,7 +60,7 @@ void ffxCompleteKey(ContextRecord* ctx) {
   setFfxBit(key.layout, FFX_LAYOUT_FOG_COORDINATE, ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE);
   setFfxBit(key.layout, FFX_LAYOUT_ARRAYS, arrays);
   setFfxBit(key.layout, FFX_LAYOUT_NORMAL, inputs[STREAM_NORMAL] >= 0);
-  setFfxBit(key.layout, FFX_LAYOUT_FOG, inputs[STREAM_FOG_COORD] >= 0);
+  setFfxBit(key.layout, FFX_LAYOUT_FOG, inputs[STREAM_FOG_COORD] >= 0 || inputs[STREAM_LIGHT_EXTRA] >= 0);
   setFfxBit(key.layout, FFX_LAYOUT_SOURCE_UNIT2, ffxBlends(ctx) && sources[2]);
   setFfxBit(key.flags[3], FFX_SOURCE_UNIT3, ffxBlends(ctx) && sources[3]);
   if (routing.fog && !routing.fogInSecondary()) key.layout |= static_cast<std::uint16_t>((routing.fogSet + 1) << 8);

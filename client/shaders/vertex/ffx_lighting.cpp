@@ -364,8 +364,7 @@ int FFX_EndLighting(FfxProgram* program, int lights) {
 
     FfxSource alpha;
     bool ignored;
-    // Back faces bring their own secondary colour, and the fog with it.
-    if (w.hardware() && fog && program->outputs[FFX_OUT_FOG] == program->outputs[FFX_OUT_SECONDARY]) {
+    if (w.hardware() && fog && program->outputs[FFX_OUT_FOG] == program->outputs[output]) {
       if (w.state.fogPassedThrough) {
         FFX_TRY(ffxFogDistance(w, alpha));
       } else {

@@ -1,0 +1,73 @@
+// Where the mipmap levels of a pbuffer lie that is a texture as well.
+#include <algorithm>
+#include <bit>
+
+#include "client/chip/hook_routines.h"
+#include "client/entry/draw_buf.h"
+
+namespace {
+
+struct Size {
+  std::uint32_t width, height;
+  std::uint32_t texels() const { return width * height; }
+};
+
+// Smaller levels take as much room as this.
+Size smallestLevel(std::uint32_t tileFlags, std::uint32_t bytes) {
+  if (tileFlags & TILE_MICRO_SQUARE) return {4, 4};
+  if (tileFlags & TILE_MICRO) return {bytes <= 2 ? 8u : bytes == 4 ? 4u : 2u, bytes == 1 ? 4u : 2u};
+  return {32 / bytes, 1};
+}
+
+Size atLeast(Size size, Size smallest) {
+  return {std::max(size.width, smallest.width), std::max(size.height, smallest.height)};
+}
+
+constexpr std::uint32_t cubeFaces = 6;
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t __TavikCalcTotalTextureSize(std::uint32_t bytes, std::uint32_t tileFlags, int cube, int mipmapped,
+                                          int width, int height) {
+  Size size{static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
+  const Size smallest = smallestLevel(tileFlags, bytes);
+  std::uint32_t total = 0;
+  for (int levels = mipmapped ? std::bit_width(size.width | size.height) : 1; levels--;) {
+    total += atLeast(size, smallest).texels() * bytes * (cube ? cubeFaces : 1);
+    size = {(size.width + 1) / 2, (size.height + 1) / 2};
+  }
+  return total;
+}
+
+void __TavikCalcMipMapParams(const MipMapLayoutRequest* request, MipMapLayout* layout) {
+  const std::uint32_t bytes = request->bytesPerPixel, faces = request->cube ? cubeFaces : 1;
+  Size smallest = smallestLevel(request->tileFlags, bytes);
+  const auto levelSize = [&](int level) {
+    return Size{static_cast<std::uint32_t>(request->width) >> level,
+                static_cast<std::uint32_t>(request->height) >> level};
+  };
+  *layout = {};
+  layout->tileFlags = request->tileFlags & ~(request->cube ? std::uint32_t{TILE_MACRO} : 0u);
+  constexpr std::uint32_t macroTile = 2048;
+  for (int level = 0; level <= request->level; level++) {
+    const std::uint32_t room = atLeast(levelSize(level), smallest).texels() * bytes * faces;
+    if (room <= macroTile) layout->tileFlags &= ~std::uint32_t{TILE_MACRO};
+    if (level < request->level) layout->colorOffset += room;
+  }
+  if (layout->tileFlags & TILE_MACRO) smallest = {smallest.width * 8, smallest.height * 8};
+  const Size size = atLeast(levelSize(request->level), smallest);
+  const auto roundUp = [](std::uint32_t value, std::uint32_t unit) { return (value + unit - 1) / unit * unit; };
+  const std::uint32_t width = roundUp(size.width, smallest.width), height = roundUp(size.height, smallest.height);
+  layout->width = static_cast<std::int32_t>(width);
+  layout->height = layout->colorHeight = layout->depthHeight = static_cast<std::int32_t>(height);
+  layout->colorPitch = layout->depthPitch = width;
+  layout->depthOffset = layout->colorOffset;
+  if (!request->cube) return;
+  for (std::uint32_t face = 0; face < cubeFaces; face++)
+    layout->colorFaceOffsets[face] = layout->depthFaceOffsets[face] =
+        layout->colorOffset + face * width * height * bytes;
+}
+
+}  // extern "C"

@@ -1,0 +1,121 @@
+// Pbuffers that are textures as well are drawn level by level and face by face.
+#include <algorithm>
+#include <bit>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/entry/drawable_buffers.h"
+#include "client/entry/locks.h"
+#include "client/entry/pbuffer.h"
+
+namespace {
+
+class ScreenLock {
+ public:
+  explicit ScreenLock(ScreenPrivate* screen) : screen_(screen) { tnxX11DRMLockScreen(screen_, nullptr); }
+  ~ScreenLock() { tnxX11DRMUnlockScreen(screen_); }
+  ScreenLock(const ScreenLock&) = delete;
+  ScreenLock& operator=(const ScreenLock&) = delete;
+
+ private:
+  ScreenPrivate* screen_;
+};
+
+struct LevelPlace {
+  std::uint32_t offset, pitch;
+  std::int32_t height;
+};
+
+void showLevel(DrawBuf* buffer, const MipMapLayout& layout, const LevelPlace& place) {
+  buffer->levelOffset = place.offset;
+  buffer->width = layout.width;
+  buffer->height = layout.height;
+  buffer->samplePitch = buffer->pitchPixels = place.pitch;
+  buffer->alignedHeight = place.height;
+  buffer->pitch = place.pitch * buffer->bitsPerPixel / 8;
+}
+
+void showLevel(DrawablePrivate& drawable, const MipMapLayout& layout, int faceIndex) {
+  GLDrawable& gl = drawable.gl;
+  setFace(drawable, faceIndex);
+  const GLModes& modes = drawable.modes;
+  const bool cube = gl.cubeMap;
+  const LevelPlace color{cube ? layout.colorFaceOffsets[faceIndex] : layout.colorOffset, layout.colorPitch,
+                         layout.colorHeight};
+  const LevelPlace depth{cube ? layout.depthFaceOffsets[faceIndex] : layout.depthOffset, layout.depthPitch,
+                         layout.depthHeight};
+  const auto showColor = [&](DrawBuf* buffer) {
+    showLevel(buffer, layout, color);
+    buffer->tileFlags = layout.tileFlags;
+  };
+  showColor(gl.front);
+  if (modes.doubleBuffer) showColor(gl.back);
+  if (modes.accumBits()) showColor(gl.accum);
+  for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); i++) showColor(&gl.aux[i]);
+  if (modes.depthSize) showLevel(gl.depth, layout, depth);
+  if (modes.stencilSize && !gl.stencil->partner) showLevel(gl.stencil, layout, depth);
+}
+
+// The contexts take the buffers in with their next hardware lock. What the calling one has written was for the old
+// ones.
+template <class Change>
+void changeTarget(DrawablePrivate& drawable, Change change) {
+  ContextRecord* ctx = currentContext();
+  for (DRIContextNode* node = drawable.contexts; node; node = node->nextOfDrawable)
+    if (node->context == ctx) __glZOXSubmitBM(ctx);
+  const ScreenLock lock(drawable.screen);
+  change();
+  for (DRIContextNode* node = drawable.contexts; node; node = node->nextOfDrawable) {
+    node->drawableChanged = true;
+    if (node->context == ctx) {
+      __glMakeCurrentBuffers(ctx);
+      markGroup(ctx, DIRTY_BUFFERS);
+    }
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+// Under the hardware lock, like every change of a drawable's size.
+int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level) {
+  Pbuffer& pbuffer = *drawable->pbuffer;
+  GLDrawable& gl = drawable->gl;
+  if (!gl.renderTexture) return 0;
+  const int last =
+      pbuffer.mipmap ? std::bit_width(static_cast<unsigned>(std::max(pbuffer.width, pbuffer.height))) - 1 : 0;
+  if (level < 0 || level > last || !gl.chip.hooks.calcMipMapParams) return 0;
+  const int face = gl.face;
+  const MipMapLayoutRequest request{pbuffer.width, pbuffer.height, gl.front->bytesPerPixel,
+                                    level,         gl.cubeMap,     gl.front->tileFlags};
+  MipMapLayout layout;
+  gl.chip.hooks.calcMipMapParams(&request, &layout);
+  pbuffer.level = level;
+  gl.width = drawable->width = layout.width;
+  gl.height = drawable->height = layout.height;
+  gl.x = layout.x;
+  gl.y = layout.y;
+  for (int i = gl.cubeMap ? cubeFaceCount - 1 : 0; i >= 0; i--) showLevel(*drawable, layout, i);
+  setFace(*drawable, face);
+  return 1;
+}
+
+void tnxX11PBufferDrawableAttrib(Pbuffer* pbuffer, const int* list) {
+  DrawablePrivate* drawable = pbuffer->drawable;
+  for (; *list && drawable; list += 2) {
+    const int value = list[1];
+    if (*list == PBUFFER_MIPMAP_LEVEL) {
+      int done = 0;
+      changeTarget(*drawable, [&] { done = tnxX11PBufferSetMipMapLevel(drawable, value); });
+      if (!done) return;
+    }
+    if (*list != PBUFFER_CUBE_FACE) continue;
+    const int face = value - PBUFFER_FACE_POSITIVE_X;
+    if (face < 0 || face >= cubeFaceCount) return;
+    pbuffer->face = value;
+    if (drawable->gl.cubeMap) changeTarget(*drawable, [&] { setFace(*drawable, face); });
+  }
+}
+
+}  // extern "C"

@@ -1,0 +1,219 @@
+// A pbuffer's buffer in a texture's place. The texture keeps its name and its images; another object stands for it,
+// whose texels are the buffer's memory.
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable.h"
+#include "client/entry/hash_entries.h"
+#include "client/entry/locks.h"
+#include "client/entry/managed_surface.h"
+#include "client/entry/pbuffer.h"
+#include "client/entry/screen.h"
+
+OPTIONAL(__glBindTexture)
+OPTIONAL(__glCreateMipMaps)
+
+namespace {
+
+constexpr int noTarget = -1;
+
+int targetIndexOf(const Pbuffer& pbuffer) {
+  switch (pbuffer.textureTarget) {
+    case PBUFFER_TEXTURE_1D:
+      return TEXTURE_1D;
+    case PBUFFER_TEXTURE_2D:
+      return TEXTURE_2D;
+    case PBUFFER_TEXTURE_CUBE:
+      return TEXTURE_CUBE_MAP;
+    default:
+      return noTarget;
+  }
+}
+
+// What a texture is made as when its texels have the buffer's format; 0: none can.
+GLint internalFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
+  const struct {
+    std::uint32_t format;
+    GLint rgb, rgba;
+  } rows[] = {{FORMAT_1555, GL_RGB, GL_RGBA},
+              {FORMAT_565, GL_RGB, GL_RGBA},
+              {FORMAT_8888, GL_BGR, GL_BGRA},
+              {FORMAT_4444, GL_RGB, GL_RGBA},
+              {FORMAT_16161616, GL_RGB16, GL_RGBA16},
+              {FORMAT_HALF_4, GL_RGB16F_ARB, GL_RGBA16F_ARB},
+              {FORMAT_FLOAT_4, GL_RGB32F_ARB, GL_RGBA32F_ARB},
+              {32, 0x883A, 0x883A},
+              {33, 0x8838, 0x8838},
+              {34, 0x883B, 0x883B},
+              {35, 0x8839, 0x8839}};
+  for (const auto& row : rows)
+    if (row.format == buffer.format) return pbuffer.textureFormat == PBUFFER_TEXTURE_RGB ? row.rgb : row.rgba;
+  return 0;
+}
+
+// The front and the back buffer have two names each, one for each eye.
+DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
+  GLDrawable& gl = pbuffer.drawable->gl;
+  if (index < 2) return gl.front;
+  if (index < 4) return pbuffer.modes.doubleBuffer ? gl.back : nullptr;
+  return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
+}
+
+TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPbuffers) {
+  __glBindTexture(ctx, target, name, ofPbuffers);
+  return ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[target];
+}
+
+void markUnit(ContextRecord* ctx, int unit) {
+  markGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.dirtyTextureUnits |= 1u << unit;
+}
+
+// Bound to the unit, without images yet.
+TextureObject* createTexture(ContextRecord* ctx, int target) {
+  static std::atomic<GLuint> lastName;  // these names are nobody else's
+  TextureObject* texture = bindTexture(ctx, target, ++lastName, 1);
+  if (!texture || texture->name != lastName || !__glZOXTextureCreateObject(ctx, texture)) return nullptr;
+  texture->surface->residency = TEXTURE_RENDER_TARGET;
+  texture->complete = true;
+  return texture;
+}
+
+void copySampling(ContextRecord* ctx, TextureObject* to, TextureObject* from) {
+  if (ctx->chip.copyTexParams) ctx->chip.copyTexParams(to, from);
+  const int anisotropyLog2 = to->parameters.anisotropyLog2;
+  to->parameters = from->parameters;
+  to->parameters.anisotropyLog2 = anisotropyLog2;
+}
+
+bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, GLint internalFormat) {
+  const int faces = texture->faceCount > 1 ? texture->faceCount : 1;
+  for (int face = faces > 1 ? 1 : 0; face < faces; face++) {
+    texture->levels = texture->faces[face];
+    if (!texture->createLevel ||
+        !texture->createLevel(ctx, texture, 0, internalFormat, pbuffer.width, pbuffer.height, 1, 0, texture->dimension))
+      return false;
+    if (pbuffer.mipmap) callOptional(__glCreateMipMaps, ctx, texture, 0);
+    if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
+  }
+  return true;
+}
+
+void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
+  if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->tileFlags);
+  if (ctx->chip.initPBufferMipMapOffsets)
+    ctx->chip.initPBufferMipMapOffsets(ctx, texture, &pbuffer.drawable->gl, buffer);
+  if (ctx->chip.updateMipLevels) ctx->chip.updateMipLevels(texture);
+}
+
+// Of a texture that a pbuffer covered.
+void letGo(ContextRecord* ctx, TextureObject* covered) {
+  if (covered->name)
+    __glNamesUnlockData(ctx, covered);
+  else
+    covered->refCount--;
+}
+
+int findUnit(const ContextRecord* ctx, int target, const TextureObject* texture) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    if (ctx->texture.unit[unit].bound[target] == texture) return unit;
+  return noTarget;
+}
+
+}  // namespace
+
+extern "C" {
+
+// All that can go wrong is looked at before anything is bound.
+int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
+  ContextRecord* ctx = currentContext();
+  const int target = targetIndexOf(*pbuffer), index = bufferName - PBUFFER_BUFFER_0;
+  if (ctx == &tnxX11NoContext || target == noTarget || index < 0 || index >= pbufferBufferCount || !pbuffer->drawable ||
+      !__glBindTexture)
+    return 0;
+  const int unit = ctx->attribs.texture.activeUnit;
+  TextureObject* const covered = ctx->texture.unit[unit].bound[target];
+  TextureObject*& texture = pbuffer->textures[index];
+  if (texture && covered == texture) return 1;
+  DrawBuf* buffer = findBuffer(*pbuffer, index);
+  const GLint internalFormat = buffer ? internalFormatOf(*pbuffer, *buffer) : 0;
+  if (pbuffer->savedTextures[index] || !internalFormat || !covered) return 0;
+
+  const HardwareLockGuard lock(ctx);
+  covered->refCount++;  // it comes back
+  TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
+  const bool isNew = !texture;
+  const std::uint32_t bit = 1u << index;
+  if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, internalFormat))
+    pbuffer->definedMask |= bit;
+  if (!bound || !(pbuffer->definedMask & bit)) {
+    bindTexture(ctx, target, covered->name, 0);
+    letGo(ctx, covered);
+    return 0;
+  }
+  texture = bound;
+  copySampling(ctx, texture, covered);
+  if (buffer->changedFaces & bit || isNew) pointAtBuffer(ctx, *pbuffer, texture, buffer);
+  buffer->changedFaces &= ~bit;
+  pbuffer->savedTextures[index] = covered;
+  covered->replacement = texture;
+  markUnit(ctx, unit);
+  return 1;
+}
+
+int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
+  const int target = targetIndexOf(*pbuffer);
+  if (target == noTarget) return 0;
+  TextureObject*& saved = pbuffer->savedTextures[index];
+  if (!saved) return 1;
+  TextureObject* texture = pbuffer->textures[index];
+  const int unit = findUnit(ctx, target, texture);
+  if (unit == noTarget) return 0;
+  const HardwareLockGuard lock(ctx);
+  TextureObject* const covered = std::exchange(saved, nullptr);
+  covered->replacement = nullptr;
+  const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
+  bindTexture(ctx, target, covered->name, 0);
+  ctx->attribs.texture.activeUnit = active;
+  copySampling(ctx, covered, texture);
+  letGo(ctx, covered);
+  markUnit(ctx, unit);
+  return 1;
+}
+
+int tnxX11PBufferReleaseTexImage(Pbuffer* pbuffer, int bufferName) {
+  const int index = bufferName - PBUFFER_BUFFER_0;
+  if (index < 0 || index >= pbufferBufferCount) return 0;
+  return PBufferReleaseFromTexture(currentContext(), pbuffer, index);
+}
+
+void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer) {
+  ContextRecord* ctx = currentContext();
+  for (int index = 0; index < pbufferBufferCount; index++) {
+    if (pbuffer->savedTextures[index]) PBufferReleaseFromTexture(ctx, pbuffer, index);
+    TextureObject* texture = std::exchange(pbuffer->textures[index], nullptr);
+    if (texture && ctx->texture.pbufferNames) __glNamesDeleteName(ctx, ctx->texture.pbufferNames, texture->name);
+  }
+  pbuffer->definedMask = 0;
+}
+
+// The context's textures are about to go, and with them what its pbuffer textures would give back.
+void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
+  if (!ctx->imports.node) return;
+  const ProcessLockGuard lock;
+  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(ctx->imports.node->util->screen->driverPrivate()->pbuffers)) {
+    const int target = targetIndexOf(*pbuffer);
+    for (int index = 0; target != noTarget && index < pbufferBufferCount; index++) {
+      if (!pbuffer->savedTextures[index] || findUnit(ctx, target, pbuffer->textures[index]) == noTarget) continue;
+      TextureObject* const covered = std::exchange(pbuffer->savedTextures[index], nullptr);
+      covered->replacement = nullptr;
+      letGo(ctx, covered);
+    }
+  }
+}
+
+}  // extern "C"

@@ -1,0 +1,95 @@
+// Drawing that no window shows.
+#include <GL/gl.h>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+struct Pbuffers : testing::Test {
+  const Program program;
+  GLXFBConfig config = nullptr;
+  GLXContext context = nullptr;
+
+  Pbuffers() {
+    int count = 0;
+    const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DEPTH_SIZE, 16, None};
+    GLXFBConfig* configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+    if (!count) return;
+    config = configs[0];
+    context = glXCreateNewContext(program.display, config, GLX_RGBA_TYPE, nullptr, True);
+    XFree(configs);
+  }
+  void SetUp() override { ASSERT_TRUE(context); }
+
+  GLXPbuffer create(int width, int height, bool largest = false) const {
+    const int attributes[] = {GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, GLX_LARGEST_PBUFFER, largest, None};
+    return glXCreatePbuffer(program.display, config, attributes);
+  }
+  unsigned query(GLXPbuffer pbuffer, int attribute) const {
+    unsigned value = 0;
+    glXQueryDrawable(program.display, pbuffer, attribute, &value);
+    return value;
+  }
+};
+
+int ignoreError(Display*, XErrorEvent*) { return 0; }
+
+TEST_F(Pbuffers, areCutToTheLargestOnRequest) {
+  const auto previous = XSetErrorHandler(ignoreError);
+  EXPECT_FALSE(create(4000, 1000));
+  EXPECT_FALSE(create(0, 10));
+  XSetErrorHandler(previous);
+  const GLXPbuffer pbuffer = create(4000, 1000, true);
+  ASSERT_TRUE(pbuffer);
+  EXPECT_EQ(query(pbuffer, GLX_WIDTH), 2048u);
+  EXPECT_EQ(query(pbuffer, GLX_HEIGHT), 1000u);
+  EXPECT_EQ(query(pbuffer, GLX_LARGEST_PBUFFER), 1u);
+  glXDestroyPbuffer(program.display, pbuffer);
+}
+
+// The maker's attributes for pbuffers that are textures as well.
+TEST_F(Pbuffers, mayBeTextures) {
+  enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, flat = 0x980A };
+  const auto createFor = [this](int targetValue, int width, int height) {
+    const int attributes[] = {
+        GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, format, rgb, target, targetValue, mipmap, 1, None};
+    return glXCreatePbuffer(program.display, config, attributes);
+  };
+  const auto previous = XSetErrorHandler(ignoreError);
+  EXPECT_FALSE(createFor(cube, 64, 32));
+  EXPECT_FALSE(createFor(flat, 64, 30));
+  XSetErrorHandler(previous);
+  for (const int kind : {cube, flat}) {
+    const GLXPbuffer pbuffer = createFor(kind, 64, 64);
+    ASSERT_TRUE(pbuffer);
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyPbuffer(program.display, pbuffer);
+  }
+}
+
+// Each takes megabytes of the chip's memory, which has to come back; the last one goes while it is drawn to.
+TEST_F(Pbuffers, comeAndGo) {
+  for (int round = 0; round < 16; round++) {
+    const GLXPbuffer pbuffer = create(1024, 1024);
+    ASSERT_TRUE(pbuffer) << round;
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    GLint box[4];
+    glGetIntegerv(GL_VIEWPORT, box);
+    EXPECT_EQ(box[2], 1024);
+    glClearColor(1, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glFinish();
+    EXPECT_EQ(glXGetCurrentDrawable(), pbuffer);
+    if (round % 2) glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyPbuffer(program.display, pbuffer);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFinish();
+    glXMakeCurrent(program.display, None, nullptr);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,55 @@
+#include "client/shaders/arb/parsed_stream.h"
+
+#include <algorithm>
+#include <bit>
+#include <unordered_map>
+
+bool PPStreamResolveBranches(PPStream& stream) {
+  std::unordered_map<std::string_view, std::uint32_t> labels;
+  for (const PPLabel& label : stream.labels) labels.emplace(label.name, label.instruction);
+  for (PPOperation& operation : stream.operations) {
+    if (operation.label.empty()) continue;
+    const auto found = labels.find(operation.label);
+    if (found == labels.end()) return false;
+    operation.operation |= BRANCH_TARGET(found->second);
+  }
+  return true;
+}
+
+PPStreamBlock PPStreamGetStream(const PPStream& stream) {
+  PPStreamBlock block(PP_SECTIONS);
+  const auto begin = [&](PPSection section, std::size_t count) {
+    block[section] =
+        SECTION_COUNT(static_cast<std::uint32_t>(count)) | SECTION_OFFSET(static_cast<std::uint32_t>(block.size()));
+  };
+  const auto write = [&](PPSection section, const std::vector<std::uint32_t>& words) {
+    begin(section, words.size());
+    block.insert(block.end(), words.begin(), words.end());
+  };
+  block[PP_TEMPORARIES] = SECTION_COUNT(stream.temporaries);
+  block[PP_ADDRESS_REGISTERS] = SECTION_COUNT(stream.addressRegisters);
+  write(PP_ATTRIBUTES, stream.attributes);
+  write(PP_PARAMETERS, stream.parameters);
+  write(PP_OUTPUTS, stream.outputs);
+  write(PP_PARAMETER_ARRAYS, stream.parameterArrays);
+  write(PP_OPTIONS, stream.options);
+
+  begin(PP_INSTRUCTIONS, stream.operations.size());
+  std::uint32_t last = 0;
+  for (const PPOperation& operation : stream.operations) {
+    last = SOURCE_COUNT.of(operation.operation);
+    block.push_back(operation.operation);
+    block.push_back(operation.destination);
+    block.insert(block.end(), operation.source, operation.source + last);
+  }
+  begin(PP_RASTER_OPERATIONS, 0);
+  begin(PP_LABELS, 0);
+
+  // Whoever walks the instructions backwards finds the last one's length behind it.
+  block.push_back(PREVIOUS_COUNT(last));
+  block.resize((block.size() + 3) & ~std::size_t{3});
+  begin(PP_CONSTANTS, stream.constants.size());
+  for (const auto& constant : stream.constants)
+    for (const float v : constant) block.push_back(std::bit_cast<std::uint32_t>(v));
+  return block;
+}

@@ -1,0 +1,331 @@
+// The GL functions of program objects.
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/context_updates.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/state/program_parameters.h"
+#include "client/state/setter.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+using Parameter = std::array<float, 4>;
+
+constexpr FragmentProgramLimits vertexLimits = {.instructions = 1024,
+                                                .nativeInstructions = 256,
+                                                .temporaries = 256,
+                                                .nativeTemporaries = 32,
+                                                .parameters = 256,
+                                                .nativeParameters = 256,
+                                                .attributes = 32,
+                                                .nativeAttributes = 16,
+                                                .localParameters = maxVertexEnvParameters,
+                                                .envParameters = maxVertexEnvParameters};
+
+// The context, unless the call is one that GL refuses at once.
+ContextRecord* contextFor(GLenum target) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || target == GL_VERTEX_PROGRAM_ARB || target == GL_FRAGMENT_PROGRAM_ARB) return ctx;
+  __glSetError(GL_INVALID_ENUM);
+  return nullptr;
+}
+
+ProgramEntry* current(const ContextRecord* ctx, GLenum target) {
+  return target == GL_FRAGMENT_PROGRAM_ARB ? ctx->arbPrograms.currentFragment : ctx->arbPrograms.currentVertex;
+}
+
+void tellOthers(ContextRecord* ctx, ContextUpdate update, const ProgramEntry* entry) {
+  if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, update, reinterpret_cast<std::uintptr_t>(entry));
+}
+
+enum ParameterSet { ENV, LOCAL };
+
+// The place of a parameter, or null after GL's error.
+float* parameterAt(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint index) {
+  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
+  const FragmentProgramLimits& limits = fragment ? ctx->fragmentPrograms.limits : vertexLimits;
+  if (index >= static_cast<GLuint>(set == ENV ? limits.envParameters : limits.localParameters)) {
+    __glSetError(GL_INVALID_VALUE);
+    return nullptr;
+  }
+  if (set == LOCAL) return current(ctx, target)->localParameters[index].data();
+  return fragment ? ctx->arbPrograms.fragmentEnvParameters[index] : ctx->arbPrograms.vertexEnvParameters[index];
+}
+
+template <ParameterSet set>
+void setParameter(GLenum target, GLuint index, const Parameter& value) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  std::optional<SharedObjects> shared;
+  if (set == LOCAL) shared.emplace(ctx);
+  float* stored = parameterAt(ctx, target, set, index);
+  if (!stored) return;
+  if (target == GL_VERTEX_PROGRAM_ARB) {
+    if (std::memcmp(stored, value.data(), sizeof value) == 0) return;
+    std::ranges::copy(value, stored);
+    if (__glVertexProgramParameterChanged) __glVertexProgramParameterChanged(ctx, set == LOCAL, index);
+  } else {
+    if (std::equal(value.begin(), value.end(), stored)) return;
+    std::ranges::copy(value, stored);
+    refreshProgramParameters(ctx);
+  }
+}
+
+template <ParameterSet set, class Value>
+void getParameter(GLenum target, GLuint index, Value* params) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  std::optional<SharedObjects> shared;
+  if (set == LOCAL) shared.emplace(ctx);
+  if (const float* stored = parameterAt(ctx, target, set, index)) std::copy_n(stored, 4, params);
+}
+
+template <class Value>
+Parameter gathered(Value x, Value y, Value z, Value w) {
+  return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z), static_cast<float>(w)};
+}
+
+// -1: the name is not known.
+std::int64_t fragmentQuery(const ProgramEntry& entry, const FragmentProgramLimits& limits, GLenum pname) {
+  const FragmentProgramObject& object = *entry.fragment;
+  const ParsedFragmentProgram& parsed = object.parsed;
+  const NativeProgramCounts& native = object.native;
+  switch (pname) {
+    case GL_PROGRAM_ALU_INSTRUCTIONS_ARB:
+      return parsed.aluInstructionCount;
+    case GL_PROGRAM_TEX_INSTRUCTIONS_ARB:
+      return parsed.texInstructionCount;
+    case GL_PROGRAM_TEX_INDIRECTIONS_ARB:
+      return parsed.texIndirections;
+    case GL_PROGRAM_NATIVE_ALU_INSTRUCTIONS_ARB:
+      return native.aluInstructions;
+    case GL_PROGRAM_NATIVE_TEX_INSTRUCTIONS_ARB:
+      return native.texInstructions;
+    case GL_PROGRAM_NATIVE_TEX_INDIRECTIONS_ARB:
+      return native.texIndirections;
+    case GL_MAX_PROGRAM_ALU_INSTRUCTIONS_ARB:
+      return limits.aluInstructions;
+    case GL_MAX_PROGRAM_TEX_INSTRUCTIONS_ARB:
+      return limits.texInstructions;
+    case GL_MAX_PROGRAM_TEX_INDIRECTIONS_ARB:
+      return limits.texIndirections;
+    case GL_MAX_PROGRAM_NATIVE_ALU_INSTRUCTIONS_ARB:
+      return limits.nativeAluInstructions;
+    case GL_MAX_PROGRAM_NATIVE_TEX_INSTRUCTIONS_ARB:
+      return limits.nativeTexInstructions;
+    case GL_MAX_PROGRAM_NATIVE_TEX_INDIRECTIONS_ARB:
+      return limits.nativeTexIndirections;
+    case GL_PROGRAM_INSTRUCTIONS_ARB:
+      return parsed.instructionCount();
+    case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB:
+      return native.aluInstructions + native.texInstructions;
+    case GL_PROGRAM_TEMPORARIES_ARB:
+      return parsed.temporaryCount;
+    case GL_PROGRAM_NATIVE_TEMPORARIES_ARB:
+      return native.temporaries;
+    case GL_PROGRAM_PARAMETERS_ARB:
+      return static_cast<std::int64_t>(parsed.parameters.size());
+    case GL_PROGRAM_NATIVE_PARAMETERS_ARB:
+      return native.parameters;
+    case GL_PROGRAM_ATTRIBS_ARB:
+      return static_cast<std::int64_t>(parsed.attributes.size());
+    case GL_PROGRAM_NATIVE_ATTRIBS_ARB:
+      return native.attributes;
+    case GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB:
+      return native.underLimits;
+    default:
+      return -1;
+  }
+}
+
+std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
+  const ProgramEntry& entry = *current(ctx, target);
+  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
+  const FragmentProgramLimits& limits = fragment ? ctx->fragmentPrograms.limits : vertexLimits;
+  const int addressRegisters = !fragment;
+  switch (pname) {
+    case GL_PROGRAM_FORMAT_ARB:
+      return entry.format;
+    case GL_PROGRAM_BINDING_ARB:
+      return entry.name;
+    case GL_MAX_PROGRAM_INSTRUCTIONS_ARB:
+      return limits.instructions;
+    case GL_MAX_PROGRAM_NATIVE_INSTRUCTIONS_ARB:
+      return limits.nativeInstructions;
+    case GL_MAX_PROGRAM_TEMPORARIES_ARB:
+      return limits.temporaries;
+    case GL_MAX_PROGRAM_NATIVE_TEMPORARIES_ARB:
+      return limits.nativeTemporaries;
+    case GL_MAX_PROGRAM_PARAMETERS_ARB:
+      return limits.parameters;
+    case GL_MAX_PROGRAM_NATIVE_PARAMETERS_ARB:
+      return limits.nativeParameters;
+    case GL_MAX_PROGRAM_ATTRIBS_ARB:
+      return limits.attributes;
+    case GL_MAX_PROGRAM_NATIVE_ATTRIBS_ARB:
+      return limits.nativeAttributes;
+    case GL_MAX_PROGRAM_ADDRESS_REGISTERS_ARB:
+    case GL_MAX_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB:
+      return addressRegisters;
+    case GL_MAX_PROGRAM_LOCAL_PARAMETERS_ARB:
+      return limits.localParameters;
+    case GL_MAX_PROGRAM_ENV_PARAMETERS_ARB:
+      return limits.envParameters;
+    case GL_PROGRAM_ADDRESS_REGISTERS_ARB:
+    case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB:
+      return 0;
+    default:
+      break;
+  }
+  if (fragment) return fragmentQuery(entry, limits, pname);
+  // Nothing of a vertex program counts before it can be loaded.
+  static const ProgramEntry none{.fragment = std::make_unique<FragmentProgramObject>()};
+  return std::min<std::int64_t>(fragmentQuery(none, {}, pname), 0);
+}
+
+ProgramEntry* createProgram(ContextRecord* ctx, GLenum target, GLuint name) {
+  const ProgramNameTable* table = ctx->arbPrograms.programTable;
+  auto entry = std::make_unique<ProgramEntry>();
+  entry->name = name;
+  entry->target = target;
+  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
+  entry->localParameters.resize((fragment ? table->defaultFragment : table->defaultVertex)->localParameters.size());
+  if (fragment) entry->fragment = std::make_unique<FragmentProgramObject>();
+  ctx->arbPrograms.programTable->entries.emplace(name, entry.get());
+  return entry.release();
+}
+
+void deleteProgram(ContextRecord* ctx, GLuint name) {
+  ProgramNameTable* table = ctx->arbPrograms.programTable;
+  const auto found = table->entries.find(name);
+  if (found == table->entries.end()) return;
+  ProgramEntry* entry = found->second;
+  table->entries.erase(found);
+  const bool fragment = entry->target == GL_FRAGMENT_PROGRAM_ARB;
+  if (current(ctx, entry->target) == entry) bindProgram(ctx, fragment ? table->defaultFragment : table->defaultVertex);
+  if (fragment) retireCompiled(ctx, *entry->fragment);
+  tellOthers(ctx, fragment ? FRAGMENT_PROGRAM_DELETED : VERTEX_PROGRAM_DELETED, entry);
+  releaseProgram(ctx, entry);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_ProgramStringARB(GLenum target, GLenum format, GLsizei len, const void* string) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  ctx->arbPrograms.errorPosition = -1;
+  setProgramErrorString(ctx, "");
+  if (len <= 0) return __glSetError(GL_INVALID_OPERATION);
+  if (format != GL_PROGRAM_FORMAT_ASCII_ARB) return __glSetError(GL_INVALID_ENUM);
+  const std::string_view text{static_cast<const char*>(string), static_cast<std::size_t>(len)};
+  const SharedObjects shared(ctx);
+  try {
+    if (target == GL_VERTEX_PROGRAM_ARB)
+      __glVertexProgramString(ctx, format, text);
+    else if (target == GL_FRAGMENT_PROGRAM_ARB)
+      __glFragmentProgramString(ctx, format, text);
+    else
+      __glSetError(GL_INVALID_ENUM);
+  } catch (const std::bad_alloc&) {
+    __glSetError(GL_OUT_OF_MEMORY);
+  }
+}
+
+void __glim_BindProgramARB(GLenum target, GLuint program) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  const ProgramNameTable* table = ctx->arbPrograms.programTable;
+  if (!program)
+    return bindProgram(ctx, target == GL_FRAGMENT_PROGRAM_ARB ? table->defaultFragment : table->defaultVertex);
+  const auto found = table->entries.find(program);
+  if (found != table->entries.end() && found->second->target != target) return __glSetError(GL_INVALID_OPERATION);
+  try {
+    bindProgram(ctx, found != table->entries.end() ? found->second : createProgram(ctx, target, program));
+  } catch (const std::bad_alloc&) {
+    __glSetError(GL_OUT_OF_MEMORY);
+  }
+}
+
+void __glim_DeleteProgramsARB(GLsizei n, const GLuint* programs) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  for (GLsizei i = 0; i < n; i++) deleteProgram(ctx, programs[i]);
+}
+
+void __glim_GenProgramsARB(GLsizei n, GLuint* programs) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  ProgramNameTable* table = ctx->arbPrograms.programTable;
+  for (GLsizei i = 0; i < n; i++) {
+    while (!table->nextName || table->entries.contains(table->nextName)) table->nextName++;
+    programs[i] = table->nextName++;
+  }
+}
+
+GLboolean __glim_IsProgramARB(GLuint program) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return GL_FALSE;
+  const SharedObjects shared(ctx);
+  return ctx->arbPrograms.programTable->entries.contains(program);
+}
+
+#define PARAMETER_CALLS(Name, set)                                                                                     \
+  void __glim_Program##Name##Parameter4fARB(GLenum target, GLuint index, GLfloat x, GLfloat y, GLfloat z, GLfloat w) { \
+    setParameter<set>(target, index, {x, y, z, w});                                                                    \
+  }                                                                                                                    \
+  void __glim_Program##Name##Parameter4dARB(GLenum target, GLuint index, GLdouble x, GLdouble y, GLdouble z,           \
+                                            GLdouble w) {                                                              \
+    setParameter<set>(target, index, gathered(x, y, z, w));                                                            \
+  }                                                                                                                    \
+  void __glim_Program##Name##Parameter4fvARB(GLenum target, GLuint index, const GLfloat* v) {                          \
+    setParameter<set>(target, index, {v[0], v[1], v[2], v[3]});                                                        \
+  }                                                                                                                    \
+  void __glim_Program##Name##Parameter4dvARB(GLenum target, GLuint index, const GLdouble* v) {                         \
+    setParameter<set>(target, index, gathered(v[0], v[1], v[2], v[3]));                                                \
+  }                                                                                                                    \
+  void __glim_GetProgram##Name##ParameterfvARB(GLenum target, GLuint index, GLfloat* params) {                         \
+    getParameter<set>(target, index, params);                                                                          \
+  }                                                                                                                    \
+  void __glim_GetProgram##Name##ParameterdvARB(GLenum target, GLuint index, GLdouble* params) {                        \
+    getParameter<set>(target, index, params);                                                                          \
+  }
+PARAMETER_CALLS(Env, ENV)
+PARAMETER_CALLS(Local, LOCAL)
+
+void __glim_GetProgramivARB(GLenum target, GLenum pname, GLint* params) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  if (pname == GL_PROGRAM_LENGTH_ARB) {
+    *params = current(ctx, target)->length;
+    return;
+  }
+  const std::int64_t value = query(ctx, target, pname);
+  if (value < 0) return __glSetError(GL_INVALID_ENUM);
+  *params = static_cast<GLint>(value);
+}
+
+void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  if (pname != GL_PROGRAM_STRING_ARB) return __glSetError(GL_INVALID_ENUM);
+  const SharedObjects shared(ctx);
+  const std::string& text = current(ctx, target)->text;
+  std::ranges::copy(text, static_cast<char*>(string));
+}
+
+// One application sets its parameters many times a frame. The test of the index is all that stands between it and the
+// rest of the context.
+void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* params) {
+  __glim_ProgramEnvParameter4fvARB(target, index, params);
+}
+
+}  // extern "C"

@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <utility>
+
+#include "client/shaders/arb/text_grammar.h"
+
+namespace {
+
+struct BuiltInMacro {
+  const char* name;
+  std::vector<std::string> parameters;
+  const char* body;
+};
+const BuiltInMacro builtInMacros[] = {
+    {"MVMULT",
+     {"dst", "mat", "vec"},
+     "DP4 dst.x, mat[0], vec;\nDP4 dst.y, mat[1], vec;\nDP4 dst.z, mat[2], vec;\nDP4 dst.w, mat[3], vec;"},
+    {"TMVMULT",
+     {"dst", "mat", "vec", "tmp"},
+     "MUL tmp, mat[0], vec.x;\nMAD tmp, mat[1], vec.y, tmp;\nMAD tmp, mat[2], vec.z, tmp;\n"
+     "MAD dst, mat[3], vec.w, tmp;\n"},
+};
+
+constexpr std::size_t longestArgument = 255;
+
+}  // namespace
+
+const char* programErrorText(int code) {
+  switch (code) {
+#define TEXT(number, name, text) \
+  case number:                   \
+    return text;
+    PP_ERRORS(TEXT)
+#undef TEXT
+    default:
+      return "";
+  }
+}
+
+TextParser::TextParser(std::string_view text, const PPLimits& limits, bool transposeRows, PPStream& stream)
+    : parts_(text, true), limits_(limits), transposeRows_(transposeRows), stream_(stream) {
+  for (const BuiltInMacro& macro : builtInMacros) scope_.macros[macro.name] = {macro.body, macro.parameters};
+}
+
+const TextPart* TextParser::next(bool expand) {
+  const TextPart* part = parts_.read();
+  if (!part || !expand) return part;
+  const auto macro = scope_.macros.find(std::string(part->text));
+  if (macro == scope_.macros.end() || !macro->second.parameters.empty()) return part;
+  parts_.replaceLast(macro->second.replacement);
+  return parts_.read();
+}
+
+TextPart TextParser::must(bool expand) {
+  const TextPart* part = next(expand);
+  if (!part) throw PP_ERROR_TEXT_END;
+  return *part;
+}
+
+bool TextParser::take(std::string_view text) {
+  const TextPart* part = next(false);
+  if (part && *part == text) return true;
+  if (part) parts_.putBack();
+  return false;
+}
+
+void TextParser::expect(std::string_view text, PPErrorCode otherwise) {
+  if (!(must(false) == text)) throw otherwise;
+}
+
+bool TextParser::takeWord(std::string_view text) {
+  const TextPart* part = next(true);
+  if (part && *part == text) return true;
+  if (part) parts_.putBack();
+  return false;
+}
+
+std::int64_t TextParser::integer() {
+  const std::optional<std::int64_t> n = wholeInteger(must().text);
+  if (!n) throw PP_ERROR_NUMBER;
+  if (*n < 0) throw PP_ERROR_INDEX;
+  return *n;
+}
+
+std::int64_t TextParser::bracketed() {
+  expect("[", PP_ERROR_ARRAY);
+  const std::int64_t n = integer();
+  expect("]", PP_ERROR_ARRAY);
+  return n;
+}
+
+std::int64_t TextParser::bracketedOrZero() {
+  if (!take("[")) return 0;
+  parts_.putBack();
+  return bracketed();
+}
+
+std::uint32_t TextParser::below(std::int64_t n, std::int64_t limit, PPErrorCode otherwise) {
+  if (n >= limit) throw otherwise;
+  return static_cast<std::uint32_t>(n);
+}
+
+PPReport TextParser::report(int code, const char* macro) const {
+  const TextPart* hint = parts_.last();
+  std::string message = macro ? "Error in macro " + std::string(macro) + " on line " : "Error on line ";
+  message += std::to_string((hint ? hint->line : 0) + 1) + ": " + programErrorText(code) + " (hint: '";
+  if (hint) message += hint->text;
+  return {code, static_cast<std::int32_t>(parts_.nextOffset()), message + "')"};
+}
+
+PPReport TextParser::parse() {
+  try {
+    program();
+    return {};
+  } catch (const PPErrorCode code) {
+    if (code != PP_MACRO_ERROR) return report(code, nullptr);
+    macroReport_.position = static_cast<std::int32_t>(parts_.nextOffset());
+    return macroReport_;
+  }
+}
+
+void TextParser::program() {
+  const TextPart* header = next(false);
+  version2_ = header && *header == "!!ARBvp2.0";
+  if (!version2_ && !(header && *header == "!!ARBvp1.0")) throw PP_ERROR_VERSION;
+  while (take("OPTION")) option();
+  for (;;) {
+    const Statement result = statement();
+    if (result == TEXT_ENDS) throw PP_ERROR_TEXT_END;
+    if (result == NO_STATEMENT) break;
+  }
+  expect("END", PP_ERROR_STATEMENT);
+  if (next(false)) throw PP_ERROR_AFTER_END;
+  if (version2_ && !PPStreamResolveBranches(stream_)) throw PP_ERROR_NO_LABEL;
+}
+
+// The position comes from the same four rows that fixed function uses.
+void TextParser::option() {
+  if (!(must(false) == "ARB_position_invariant")) throw PP_ERROR_OPTION;
+  stream_.options.push_back(OPTION_CODE(0));
+  stream_.attributes.push_back(BOUND_SLOT(static_cast<std::uint32_t>(stream_.attributes.size())) |
+                               ATTRIBUTE_KIND(ATTRIBUTE_POSITION));
+  for (std::uint32_t row = 0; row < 4; row++)
+    bindParameter(PARAMETER_MATRIX_ROW, MATRIX_ROW(row) | MATRIX_MODIFIER(transposeRows_));
+  expect(";", PP_ERROR_NO_SEMICOLON);
+}
+
+// The body is read like a text of its own, with the arguments in the parameters' places.
+void TextParser::expandMacro(const TextPart& name) {
+  const std::string macroName(name.text);
+  const TextMacro macro = scope_.macros.at(macroName);
+  std::vector<std::string> arguments(1);
+  for (TextPart part = must(false); !(part == ";"); part = must(false)) {
+    if (part == ",") {
+      arguments.emplace_back();
+      continue;
+    }
+    std::string& argument = arguments.back();
+    if (!argument.empty()) argument += ' ';
+    argument += part.text;
+    if (argument.size() > longestArgument) throw PP_ERROR_DECLARATION;
+  }
+  if (arguments.size() != macro.parameters.size()) throw PP_ERROR_ARGUMENTS;
+
+  std::string body;
+  TextParts words(macro.replacement, false);
+  std::uint32_t line = 0;
+  while (const TextPart* word = words.read()) {
+    for (; line < word->line; line++) body += '\n';
+    const auto parameter = std::ranges::find(macro.parameters, word->text);
+    body += parameter == macro.parameters.end()
+                ? std::string(word->text)
+                : arguments[static_cast<std::size_t>(parameter - macro.parameters.begin())];
+    body += ' ';
+  }
+  TextParts outer = std::exchange(parts_, TextParts(body, false));
+  TextScope outerScope = scope_;
+  try {
+    Statement result;
+    do result = statement();
+    while (result == DONE);
+    if (result == NO_STATEMENT) {
+      must(false);
+      throw PP_ERROR_STATEMENT;
+    }
+  } catch (const PPErrorCode code) {
+    if (code != PP_MACRO_ERROR) macroReport_ = report(code, macroName.c_str());
+    macroReport_.code = PP_MACRO_ERROR;
+    parts_ = std::move(outer);
+    throw PP_MACRO_ERROR;
+  }
+  parts_ = std::move(outer);
+  scope_ = std::move(outerScope);
+}
+
+PPReport PPParserParse(std::string_view text, const PPLimits& limits, bool transposeRows, PPStream& stream) {
+  return TextParser(text, limits, transposeRows, stream).parse();
+}

@@ -1,0 +1,407 @@
+#include <algorithm>
+
+#include "client/shaders/arb/text_grammar.h"
+
+namespace {
+
+enum OperandForm : std::uint8_t { VECTORS, SCALARS, SWIZZLED, ADDRESS_SCALAR, ADDRESS, ADDRESS_NAME, BRANCH, RETURN };
+
+struct MnemonicRow {
+  const char* name;
+  std::uint32_t opcode;
+  std::uint32_t sources;
+  OperandForm form = VECTORS;
+  bool version2 = false;
+};
+
+constexpr MnemonicRow vpOpsList[] = {
+    {"MOV", 0, 1},
+    {"LIT", 1, 1},
+    {"ABS", 2, 1},
+    {"FRC", 3, 1},
+    {"FLR", 4, 1},
+    {"RCP", 6, 1, SCALARS},
+    {"RSQ", 7, 1, SCALARS},
+    {"EX2", 9, 1, SCALARS},
+    {"EXP", 10, 1, SCALARS},
+    {"LG2", 11, 1, SCALARS},
+    {"LOG", 12, 1, SCALARS},
+    {"ADD", 16, 2},
+    {"SUB", 17, 2},
+    {"MUL", 18, 2},
+    {"DP3", 19, 2},
+    {"DP4", 20, 2},
+    {"DPH", 21, 2},
+    {"DST", 22, 2},
+    {"MIN", 23, 2},
+    {"MAX", 24, 2},
+    {"XPD", 25, 2},
+    {"SLT", 31, 2},
+    {"SGE", 28, 2},
+    {"POW", 34, 2, SCALARS},
+    {"MAD", 37, 3},
+    {"SWZ", 38, 2, SWIZZLED},
+    {"ARL", 42, 1, ADDRESS_SCALAR},
+    {"SSG", 5, 1, VECTORS, true},
+    {"COS", 15, 1, SCALARS, true},
+    {"RCC", 8, 1, SCALARS, true},
+    {"SEQ", 27, 2, VECTORS, true},
+    {"SFL", 33, 2, VECTORS, true},
+    {"SGT", 29, 2, VECTORS, true},
+    {"SLE", 30, 2, VECTORS, true},
+    {"SNE", 32, 2, VECTORS, true},
+    {"STR", 26, 2, VECTORS, true},
+    {"ARR", 43, 1, ADDRESS, true},
+    {"ARA", 44, 1, ADDRESS_NAME, true},
+    {"BRA", 45, 0, BRANCH, true},
+    {"CAL", 46, 0, BRANCH, true},
+    {"RET", 47, 0, RETURN, true},
+};
+
+constexpr std::string_view vpDclList[] = {"program", "result", "state",  "vertex", "OPTION", "ADDRESS",
+                                          "TEMP",    "PARAM",  "ATTRIB", "OUTPUT", "ALIAS",  "END"};
+
+constexpr std::uint32_t identitySelect = 0xE4;
+constexpr std::string_view components = "xyzw";
+
+const MnemonicRow& rowOf(std::uint32_t opcode) { return *std::ranges::find(vpOpsList, opcode, &MnemonicRow::opcode); }
+
+}  // namespace
+
+// ---- Declarations
+
+// A fourth letter C makes an instruction update the condition codes; flow control has none.
+bool TextParser::instructionName(std::string_view name, std::uint32_t& opcode, bool& updatesCondition) const {
+  updatesCondition = version2_ && name.size() == 4 && name[3] == 'C';
+  if (name.size() != 3 && !updatesCondition) return false;
+  for (const MnemonicRow& row : vpOpsList) {
+    if (name.substr(0, 3) != row.name || (row.version2 && !version2_)) continue;
+    if (updatesCondition && (row.form == BRANCH || row.form == RETURN)) continue;
+    opcode = row.opcode;
+    return true;
+  }
+  return false;
+}
+
+TextParser::Statement TextParser::statement() {
+  const TextPart* read = next(false);
+  if (!read) return TEXT_ENDS;
+  const TextPart part = *read;
+  std::uint32_t opcode = 0;
+  bool updatesCondition = false;
+  if (part == "ADDRESS") return declareAddresses(), DONE;
+  if (part == "TEMP") return declareTemporaries(), DONE;
+  if (part == "PARAM") return declareParameter(), DONE;
+  if (part == "ATTRIB") return declareBinding(TEXT_ATTRIBUTE), DONE;
+  if (part == "OUTPUT") return declareBinding(TEXT_OUTPUT), DONE;
+  if (part == "ALIAS") return declareAlias(), DONE;
+  if (instructionName(part.text, opcode, updatesCondition)) return instruction(opcode, updatesCondition), DONE;
+  if (version2_ && take(":")) {
+    const std::string name(part.text);
+    if (!labels_.insert(name).second) throw PP_ERROR_LABEL_TAKEN;
+    stream_.labels.push_back({name, static_cast<std::uint32_t>(stream_.operations.size())});
+    return DONE;
+  }
+  if (scope_.macros.contains(std::string(part.text))) return expandMacro(part), DONE;
+  if (part == "OPTION") throw PP_ERROR_LATE_OPTION;
+  parts_.putBack();
+  return NO_STATEMENT;
+}
+
+void TextParser::testName(std::string_view name) const {
+  std::uint32_t opcode;
+  bool updatesCondition;
+  if (std::ranges::find(vpDclList, name) != std::end(vpDclList) || instructionName(name, opcode, updatesCondition))
+    throw PP_ERROR_NAME;
+}
+
+TextIdentifier& TextParser::declare(const TextPart& name, TextIdentifier identifier) {
+  testName(name.text);
+  const auto [place, added] = scope_.identifiers.emplace(name.text, identifier);
+  if (!added) throw PP_ERROR_NAME_TAKEN;
+  return place->second;
+}
+
+void TextParser::declareAddresses() {
+  std::int64_t& count = scope_.addressRegisters;
+  for (;;) {
+    // The number has one bit; beyond the limit it no longer matters, the text is refused at its semicolon.
+    declare(must(false), {TEXT_ADDRESS, static_cast<std::uint32_t>(count++) & 1});
+    const TextPart part = must(false);
+    if (part == ";") break;
+    if (!(part == ",")) throw PP_ERROR_NO_COMMA;
+  }
+  if (count > limits_.addressRegisters) throw PP_ERROR_ADDRESS_LIMIT;
+  stream_.addressRegisters = std::max(stream_.addressRegisters, static_cast<std::uint32_t>(count));
+}
+
+void TextParser::declareTemporaries() {
+  std::int64_t& count = scope_.temporaries;
+  for (;;) {
+    TextIdentifier& identifier =
+        declare(must(false), {TEXT_TEMPORARY, static_cast<std::uint32_t>(std::min(count, std::int64_t{1} << 30))});
+    if (take("[")) {
+      identifier.isArray = true;
+      identifier.size = integer();
+      expect("]", PP_ERROR_ARRAY);
+    }
+    count += identifier.size;
+    const TextPart part = must(false);
+    if (part == ";") break;
+    if (!(part == ",")) throw PP_ERROR_NO_COMMA;
+  }
+  if (count > limits_.temporaries) throw PP_ERROR_TEMPORARY_LIMIT;
+  stream_.temporaries = std::max(stream_.temporaries, static_cast<std::uint32_t>(count));
+}
+
+void TextParser::declareParameter() {
+  const TextPart name = must(false);
+  TextIdentifier& identifier = declare(name, {TEXT_PARAMETER, static_cast<std::uint32_t>(stream_.parameters.size())});
+  std::int64_t size = 0;
+  if (take("[")) {
+    identifier.isArray = true;
+    if (!take("]")) {
+      size = integer();
+      expect("]", PP_ERROR_ARRAY);
+    }
+  }
+  expect("=", PP_ERROR_DECLARATION);
+  identifier.size = parameters(identifier.isArray);
+  if (size && size != identifier.size) throw PP_ERROR_ELEMENTS;
+  expect(";", PP_ERROR_DECLARATION);
+}
+
+void TextParser::declareBinding(TextFile file) {
+  const std::size_t slot = file == TEXT_OUTPUT ? stream_.outputs.size() : stream_.attributes.size();
+  declare(must(false), {file, static_cast<std::uint32_t>(slot)});
+  expect("=", PP_ERROR_DECLARATION);
+  file == TEXT_OUTPUT ? bindOutput() : bindAttribute();
+  expect(";", PP_ERROR_DECLARATION);
+}
+
+// The value's own aliases are resolved here and now, so its length is the most that a use can add to the text.
+void TextParser::declareAlias() {
+  const std::string name(must(false).text);
+  expect("=", PP_ERROR_DECLARATION);
+  std::string value;
+  for (TextPart part = must(); !(part == ";"); part = must()) {
+    value.append(part.text) += ' ';
+    if (value.size() > 255) throw PP_ERROR_DECLARATION;
+  }
+  if (value.empty()) throw PP_ERROR_DECLARATION;
+  scope_.macros.try_emplace(name, TextMacro{value, {}});
+}
+
+// ---- Instructions
+
+void TextParser::instruction(std::uint32_t opcode, bool updatesCondition) {
+  const MnemonicRow& row = rowOf(opcode);
+  PPOperation operation;
+  switch (row.form) {
+    case BRANCH:
+      operation.label = must(false).text;
+      operation.destination = condition();
+      break;
+    case RETURN:
+      operation.destination = condition();
+      break;
+    case ADDRESS_SCALAR:
+    case ADDRESS:
+    case ADDRESS_NAME:
+      operation.destination = addressDestination();
+      break;
+    default:
+      operation.destination = destination();
+  }
+  for (std::uint32_t i = 0; i < row.sources; i++) {
+    expect(",", PP_ERROR_NO_COMMA);
+    bool scalar = false;
+    if (row.form == SWIZZLED)
+      operation.source[i] = i ? extendedSwizzle() : plainOperand(scalar);
+    else if (row.form == ADDRESS_NAME)
+      operation.source[i] = REGISTER(addressRegister());
+    else
+      operation.source[i] = operand(scalar);
+    if (!scalar && (row.form == SCALARS || (row.form == ADDRESS_SCALAR && !version2_))) throw PP_ERROR_NOT_SCALAR;
+  }
+  expect(";", PP_ERROR_NO_SEMICOLON);
+  const auto index = static_cast<std::int64_t>(stream_.operations.size());
+  if (index >= limits_.instructions) throw PP_ERROR_INSTRUCTION_LIMIT;
+  const std::uint32_t previous = index ? SOURCE_COUNT.of(stream_.operations.back().operation) : 0;
+  operation.operation = OPCODE(opcode) | UPDATES_CONDITION(updatesCondition) | SOURCE_COUNT(row.sources) |
+                        PREVIOUS_COUNT(previous) | INSTRUCTION_INDEX(static_cast<std::uint32_t>(index));
+  stream_.operations.push_back(std::move(operation));
+}
+
+std::uint32_t TextParser::destination() {
+  const TextPart part = must();
+  const auto found = scope_.identifiers.find(std::string(part.text));
+  std::uint32_t word;
+  if (found != scope_.identifiers.end()) {
+    const TextIdentifier& identifier = found->second;
+    if (identifier.file != TEXT_TEMPORARY && identifier.file != TEXT_OUTPUT) throw PP_ERROR_DESTINATION;
+    std::uint32_t element = 0;
+    const bool indexed = take("[");
+    if (indexed != identifier.isArray) throw indexed ? PP_ERROR_NOT_ARRAY : PP_ERROR_IS_ARRAY;
+    if (indexed) {
+      element = below(integer(), identifier.size, PP_ERROR_INDEX);
+      expect("]", PP_ERROR_ARRAY);
+    }
+    word = REGISTER(identifier.base + element) | DESTINATION_FILE(static_cast<std::uint32_t>(identifier.file));
+  } else {
+    if (!(part == "result")) throw PP_ERROR_NO_DESTINATION;
+    parts_.putBack();
+    word = REGISTER(static_cast<std::uint32_t>(stream_.outputs.size())) | DESTINATION_FILE(TEXT_OUTPUT);
+    bindOutput();
+  }
+  word |= take(".") ? writeMask() : WRITE_MASK(15);
+  return word | condition();
+}
+
+std::uint32_t TextParser::addressDestination() {
+  const TextPart part = must();
+  const auto found = scope_.identifiers.find(std::string(part.text));
+  if (found == scope_.identifiers.end()) throw PP_ERROR_NO_DESTINATION;
+  if (found->second.file != TEXT_ADDRESS) throw PP_ERROR_NOT_ADDRESS;
+  const std::uint32_t word = REGISTER(found->second.base);
+  if (version2_) {
+    const std::uint32_t mask = take(".") ? writeMask() : WRITE_MASK(15);
+    return word | mask | condition();
+  }
+  expect(".", PP_ERROR_MASK);
+  expect("x", PP_ERROR_MASK);
+  return word | WRITE_MASK(8);
+}
+
+std::uint32_t TextParser::writeMask() {
+  std::uint32_t mask = 0;
+  for (const char letter : must(false).text) {
+    const std::size_t place = components.find(letter);
+    const std::uint32_t bit = place == components.npos ? 0 : 8u >> place;
+    if (!bit || mask & bit) throw PP_ERROR_MASK;
+    mask |= bit;
+  }
+  return WRITE_MASK(mask);
+}
+
+std::uint32_t TextParser::condition() {
+  if (!version2_ || !take("(")) return 0;
+  constexpr std::string_view names[] = {"TR", "EQ", "GE", "GT", "LE", "LT", "NE", "FL"};
+  const auto* name = std::ranges::find(names, must(false).text);
+  if (name == std::end(names)) throw PP_ERROR_CONDITION;
+  std::uint32_t word = CONDITION(static_cast<std::uint32_t>(name - names));
+  if (take(".")) word |= CONDITION_SELECT(selection(must(false).text, PP_ERROR_CONDITION));
+  expect(")", PP_ERROR_CONDITION);
+  return word;
+}
+
+// One letter stands for all four.
+std::uint32_t TextParser::selection(std::string_view letters, PPErrorCode otherwise) const {
+  if (letters.size() != 1 && letters.size() != 4) throw otherwise;
+  std::uint32_t select = 0;
+  for (std::size_t i = 0; i < 4; i++) {
+    const std::size_t place = components.find(letters[i % letters.size()]);
+    if (place == components.npos) throw otherwise;
+    select |= static_cast<std::uint32_t>(place) << 2 * i;
+  }
+  return select;
+}
+
+std::uint32_t TextParser::operand(bool& scalar) {
+  const bool negate = takeWord("-");
+  if (!negate) takeWord("+");
+  std::uint32_t word = plainOperand(scalar) | NEGATE(negate);
+  if (!take(".")) return word;
+  const TextPart letters = must(false);
+  word &= ~SOURCE_SELECT(0xFF);
+  word |= SOURCE_SELECT(selection(letters.text, PP_ERROR_SWIZZLE));
+  scalar = letters.text.size() == 1;
+  return word;
+}
+
+std::uint32_t TextParser::plainOperand(bool& scalar) {
+  const TextPart part = must();
+  const auto found = scope_.identifiers.find(std::string(part.text));
+  if (found != scope_.identifiers.end()) {
+    const TextIdentifier& identifier = found->second;
+    if (identifier.file == TEXT_OUTPUT || identifier.file == TEXT_ADDRESS) throw PP_ERROR_SOURCE;
+    const std::uint32_t word = SOURCE_FILE(static_cast<std::uint32_t>(identifier.file)) | SOURCE_SELECT(identitySelect);
+    const bool indexed = take("[");
+    if (indexed != identifier.isArray) throw indexed ? PP_ERROR_NOT_ARRAY : PP_ERROR_IS_ARRAY;
+    return word | (indexed ? arrayElement(identifier) : REGISTER(identifier.base));
+  }
+  const bool number = wholeNumber(part.text).has_value();
+  parts_.putBack();
+  if (part == "vertex") {
+    const std::uint32_t word = REGISTER(static_cast<std::uint32_t>(stream_.attributes.size()));
+    bindAttribute();
+    return word | SOURCE_FILE(TEXT_ATTRIBUTE) | SOURCE_SELECT(identitySelect);
+  }
+  if (!number && !(part == "{") && !(part == "program") && !(part == "state")) {
+    must(false);
+    throw PP_ERROR_NO_SOURCE;
+  }
+  scalar = number;
+  const std::uint32_t word = REGISTER(static_cast<std::uint32_t>(stream_.parameters.size()));
+  parameters(false);
+  return word | SOURCE_FILE(TEXT_PARAMETER) | SOURCE_SELECT(number ? 0 : identitySelect);
+}
+
+std::uint32_t TextParser::arrayElement(const TextIdentifier& array) {
+  const TextPart first = must();
+  std::uint32_t word;
+  if (wholeInteger(first.text)) {
+    parts_.putBack();
+    word = REGISTER(array.base + below(integer(), array.size, PP_ERROR_INDEX));
+  } else {
+    parts_.putBack();
+    word = REGISTER(array.base) | RELATIVE(1) | RELATIVE_REGISTER(addressRegister());
+    expect(".", PP_ERROR_SWIZZLE);
+    const TextPart component = must(false);
+    const std::size_t place = component.text.size() == 1 ? components.find(component.text[0]) : components.npos;
+    if (place == components.npos || (place && !version2_)) throw PP_ERROR_SWIZZLE;
+    word |= RELATIVE_COMPONENT(static_cast<std::uint32_t>(place));
+    if (const std::optional<std::int64_t> offset = wholeInteger(must().text)) {
+      const std::int64_t reach = version2_ ? 256 : 64;
+      if (*offset < -reach || *offset >= reach) throw PP_ERROR_OFFSET;
+      word |= RELATIVE_OFFSET(static_cast<std::uint32_t>(*offset));
+    } else {
+      parts_.putBack();
+    }
+  }
+  expect("]", PP_ERROR_ARRAY);
+  return word;
+}
+
+std::uint32_t TextParser::addressRegister() {
+  const auto found = scope_.identifiers.find(std::string(must().text));
+  if (found == scope_.identifiers.end()) throw PP_ERROR_NO_SOURCE;
+  if (found->second.file != TEXT_ADDRESS) throw PP_ERROR_NOT_ADDRESS;
+  return found->second.base;
+}
+
+// Four bits a component: 0 to 3 the letters, 4 more when negated; 8 one, 9 zero, 10 minus one.
+std::uint32_t TextParser::extendedSwizzle() {
+  std::uint32_t select = 0;
+  for (std::uint32_t i = 0; i < 4; i++) {
+    if (i) expect(",", PP_ERROR_EXTENDED_SWIZZLE);
+    std::string_view text = must().text;
+    const bool minus = text.starts_with('-'), sign = minus || text.starts_with('+');
+    if (sign) text = text.size() > 1 ? text.substr(1) : must().text;
+    if (text.size() != 1) throw PP_ERROR_EXTENDED_SWIZZLE;
+    const std::size_t place = components.find(text[0]);
+    std::uint32_t code;
+    if (text[0] == '0')
+      code = 9;
+    else if (text[0] == '1')
+      code = minus ? 10 : 8;
+    else if (std::string_view("rgba").find(text[0]) != std::string_view::npos)
+      throw PP_ERROR_SWIZZLE;
+    else if (place == components.npos)
+      throw PP_ERROR_EXTENDED_SWIZZLE;
+    else
+      code = static_cast<std::uint32_t>(place) + (minus ? 4 : 0);
+    select |= code << 4 * i;
+  }
+  return EXTENDED_SELECT(select);
+}

@@ -1,0 +1,23 @@
+// ARB fragment programs in the shader language.
+#pragma once
+
+#include "client/core/forward.h"
+#include "client/shaders/il/tokens.h"
+
+struct ParsedFragmentProgram;
+struct ProgramPrivateData;
+
+// The context is only asked for memory.
+void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream);
+
+// Of this context alone: its chip state and its interpreter may name the record.
+void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record);
+
+// Finds what a program that was handed over as tokens uses; false for tokens that are no fragment program.
+bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed);
+
+extern "C" {
+// Compiles the bound fragment program for this context, unless that was done before and `force` is 0, brings its
+// parameters up to date and makes it the chip's when fragment programs are on. 0: the chip cannot run it.
+int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force);
+}

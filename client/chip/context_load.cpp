@@ -76,10 +76,9 @@ bool writeSetup(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   const RegisterShadow& shadow = chip.shadow;
   GLDrawable* drawable = ctx->entry.draw;
-  if (ctx->path.softwareTransform) {
-    chip.shadow[REG_VAP_STATUS] |= 0x100;
-    chip.passThrough = true;
-  }
+  // Past the vertex engine only where it is never used: vertices that come transformed have a program there.
+  chip.shadow.change(REG_VAP_STATUS, 0x100, ctx->options.hardwareTransform ? 0 : 0x100);
+  if (ctx->path.softwareTransform) chip.passThrough = true;
   PacketWriter out(ctx, packetHookRoom + 4 + roomOf(setupRows) + sampleRoom + 12 + roomOf(formatRows) +
                             roomOf(vertexRows) + 3 + 2 + 2 + 6 + 2 + roomOf(engineRows));
   if (!out) return false;

@@ -5,13 +5,13 @@
 
 #include "client/chip/pixel_state.h"
 #include "client/core/context.h"
+#include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/constants.h"
 
 extern "C" {
 // Each makes the pixel shader that the present state asks for, by who writes it.
 [[gnu::weak]] int __TavikILProgramPixelShader(ContextRecord* ctx, int force);
 [[gnu::weak]] void __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXFPCompileCurrentProgram(ContextRecord* ctx, void* program);
 [[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
 }
 
@@ -24,7 +24,7 @@ void remakePixelShader(ContextRecord* ctx) {
   } else if (ctx->glsl.fragmentShader) {
     if (__TavikGLSLFSCompileCurrentShader) __TavikGLSLFSCompileCurrentShader(ctx);
   } else if (enabled[ENABLE_FRAGMENT_PROGRAM]) {
-    if (__glZOXFPCompileCurrentProgram) __glZOXFPCompileCurrentProgram(ctx, nullptr);
+    __glZOXFPCompileCurrentProgram(ctx, 0);
   } else if (__glZOXFSCompileCurrentShader) {
     __glZOXFSCompileCurrentShader(ctx);
   }

@@ -5,6 +5,7 @@
 #include "client/chip/device_ids.h"
 #include "client/dispatch/dispatch_table.h"
 #include "client/pending/pending.h"
+#include "client/shaders/arb/program_table.h"
 #include "client/state/device_offers.h"
 
 namespace {
@@ -15,6 +16,7 @@ const AsicInfo& asic() { return __glDevice->asic; }
 
 bool always(const ContextRecord*) { return true; }
 bool hasFragmentPrograms(const ContextRecord*) { return asic().chipClass == 3; }
+bool hasVertexPrograms(const ContextRecord*) { return !isPending(__glVertexProgramString); }
 bool hasVertexEngine(const ContextRecord*) { return asic().has(SUPPORT_TRANSFORM); }
 bool isWorkstation(const ContextRecord*) { return asic().workstation; }
 bool hasImaging(const ContextRecord*) { return offersImaging(); }
@@ -59,7 +61,7 @@ bool hasFloatTextures(const ContextRecord* ctx) { return ctx->texture.floatTextu
   EXTENSION(GL_ARB_transpose_matrix, always, LoadTransposeMatrixfARB)                                       \
   EXTENSION(GL_ARB_vertex_blend, always, VertexBlendARB)                                                    \
   EXTENSION(GL_ARB_vertex_buffer_object, allows<&Options::vertexBufferObject>, BufferDataARB)               \
-  EXTENSION(GL_ARB_vertex_program, always, ProgramStringARB)                                                \
+  EXTENSION(GL_ARB_vertex_program, hasVertexPrograms, ProgramStringARB)                                     \
   EXTENSION(GL_ARB_vertex_shader, allows<&Options::glslVertexShader>, CompileShaderARB)                     \
   EXTENSION(GL_ARB_window_pos, always, WindowPos3fARB)                                                      \
   EXTENSION(GL_ZOX_draw_buffers, hasFragmentPrograms, DrawBuffersZOX)                                       \

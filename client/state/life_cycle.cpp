@@ -60,6 +60,7 @@
   STEP(tnxX11ReleaseSurfaceManager)      \
   STEP(__glFreeLUTCache)                 \
   STEP(freeTransformState)               \
+  STEP(__glZOXTCLHosControlFree)         \
   STEP(__glFreeVertexCacheState)
 
 #define ROUTINE(name) OPTIONAL(name)

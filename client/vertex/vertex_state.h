@@ -3,6 +3,7 @@
 
 #include "client/vertex/arrays.h"
 #include "client/vertex/current.h"
+#include "client/vertex/curved_grid.h"
 #include "client/vertex/derived_lighting.h"
 #include "client/vertex/evaluator.h"
 #include "client/vertex/feedback.h"
@@ -18,6 +19,7 @@ struct VertexState {
   FeedbackState feedback;
   SelectionState selection;
   PNTriangleState pnTriangles;
+  HosControl curved;
   VertexCacheRecord cache;  // immediate mode
   VertexCacheProcs cacheProcs;
   SoftwareVertex* provoking;  // whose colour a flat primitive takes

@@ -9,72 +9,79 @@ namespace {
 constexpr bool isDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; }
 
+struct TableWord {
+  const char* word;
+  std::uint32_t token;
+  std::int32_t value;
+};
+
 // Each opcode stands here twice, with and without _SAT.
 #define OPCODE(name, kind) \
   {#name, TOKEN_##kind, FP_##name}, { #name "_SAT", TOKEN_##kind, saturatingOpcode(FP_##name) }
 #define KEYWORD(name) {#name, TOKEN_IDENTIFIER, WORD_##name},
-constexpr FragmentTableWord unsorted[] = {OPCODE(ABS, VECTOR),
-                                          OPCODE(ADD, VECTOR_PAIR),
-                                          OPCODE(CMP, TRINARY),
-                                          OPCODE(COS, SCALAR),
-                                          OPCODE(DP3, VECTOR_PAIR),
-                                          OPCODE(DP4, VECTOR_PAIR),
-                                          OPCODE(DPH, VECTOR_PAIR),
-                                          OPCODE(DST, VECTOR_PAIR),
-                                          OPCODE(EX2, SCALAR),
-                                          OPCODE(FLR, VECTOR),
-                                          OPCODE(FRC, VECTOR),
-                                          {"KIL", TOKEN_KIL, FP_KIL},
-                                          OPCODE(LG2, SCALAR),
-                                          OPCODE(LIT, VECTOR),
-                                          OPCODE(LRP, TRINARY),
-                                          OPCODE(MAD, TRINARY),
-                                          OPCODE(MAX, VECTOR_PAIR),
-                                          OPCODE(MIN, VECTOR_PAIR),
-                                          OPCODE(MOV, VECTOR),
-                                          OPCODE(MUL, VECTOR_PAIR),
-                                          OPCODE(POW, SCALAR_PAIR),
-                                          OPCODE(RCP, SCALAR),
-                                          OPCODE(RSQ, SCALAR),
-                                          OPCODE(SCS, SCALAR),
-                                          OPCODE(SGE, VECTOR_PAIR),
-                                          OPCODE(SIN, SCALAR),
-                                          OPCODE(SLT, VECTOR_PAIR),
-                                          OPCODE(SUB, VECTOR_PAIR),
-                                          OPCODE(SWZ, SWZ),
-                                          OPCODE(TEX, TEXTURE),
-                                          OPCODE(TXB, TEXTURE),
-                                          OPCODE(TXP, TEXTURE),
-                                          OPCODE(XPD, VECTOR_PAIR),
-                                          {"ARB_fog_exp", TOKEN_OPTION_NAME, OPTION_FOG_EXP},
-                                          {"ARB_fog_exp2", TOKEN_OPTION_NAME, OPTION_FOG_EXP2},
-                                          {"ARB_fog_linear", TOKEN_OPTION_NAME, OPTION_FOG_LINEAR},
-                                          {"ARB_precision_hint_fastest", TOKEN_OPTION_NAME, OPTION_FASTEST},
-                                          {"ARB_precision_hint_nicest", TOKEN_OPTION_NAME, OPTION_NICEST},
-                                          {"ARB_fragment_program_shadow", TOKEN_OPTION_NAME, OPTION_SHADOW},
-                                          {"ZOX_draw_buffers", TOKEN_OPTION_NAME, OPTION_DRAW_BUFFERS},
-                                          {"ALIAS", TOKEN_ALIAS, 0},
-                                          {"END", TOKEN_END, 0},
-                                          {"OPTION", TOKEN_OPTION, 0},
-                                          {"TEMP", TOKEN_DECLARATION, DECLARE_TEMP},
-                                          {"ATTRIB", TOKEN_DECLARATION, DECLARE_ATTRIB},
-                                          {"PARAM", TOKEN_DECLARATION, DECLARE_PARAM},
-                                          {"OUTPUT", TOKEN_DECLARATION, DECLARE_OUTPUT},
-                                          {"1D", TOKEN_TARGET, FP_TARGET_1D},
-                                          {"2D", TOKEN_TARGET, FP_TARGET_2D},
-                                          {"3D", TOKEN_TARGET, FP_TARGET_3D},
-                                          {"CUBE", TOKEN_TARGET, FP_TARGET_CUBE},
-                                          {"RECT", TOKEN_TARGET, FP_TARGET_RECT},
-                                          {"SHADOW1D", TOKEN_TARGET, FP_TARGET_SHADOW1D},
-                                          {"SHADOW2D", TOKEN_TARGET, FP_TARGET_SHADOW2D},
-                                          {"SHADOWRECT", TOKEN_TARGET, FP_TARGET_SHADOWRECT},
-                                          FRAGMENT_KEYWORDS(KEYWORD)};
 
-constexpr bool before(const FragmentTableWord& a, std::string_view b) { return a.word < b; }
+constexpr TableWord unsorted[] = {OPCODE(ABS, VECTOR),
+                                  OPCODE(ADD, VECTOR_PAIR),
+                                  OPCODE(CMP, TRINARY),
+                                  OPCODE(COS, SCALAR),
+                                  OPCODE(DP3, VECTOR_PAIR),
+                                  OPCODE(DP4, VECTOR_PAIR),
+                                  OPCODE(DPH, VECTOR_PAIR),
+                                  OPCODE(DST, VECTOR_PAIR),
+                                  OPCODE(EX2, SCALAR),
+                                  OPCODE(FLR, VECTOR),
+                                  OPCODE(FRC, VECTOR),
+                                  {"KIL", TOKEN_KIL, FP_KIL},
+                                  OPCODE(LG2, SCALAR),
+                                  OPCODE(LIT, VECTOR),
+                                  OPCODE(LRP, TRINARY),
+                                  OPCODE(MAD, TRINARY),
+                                  OPCODE(MAX, VECTOR_PAIR),
+                                  OPCODE(MIN, VECTOR_PAIR),
+                                  OPCODE(MOV, VECTOR),
+                                  OPCODE(MUL, VECTOR_PAIR),
+                                  OPCODE(POW, SCALAR_PAIR),
+                                  OPCODE(RCP, SCALAR),
+                                  OPCODE(RSQ, SCALAR),
+                                  OPCODE(SCS, SCALAR),
+                                  OPCODE(SGE, VECTOR_PAIR),
+                                  OPCODE(SIN, SCALAR),
+                                  OPCODE(SLT, VECTOR_PAIR),
+                                  OPCODE(SUB, VECTOR_PAIR),
+                                  OPCODE(SWZ, SWZ),
+                                  OPCODE(TEX, TEXTURE),
+                                  OPCODE(TXB, TEXTURE),
+                                  OPCODE(TXP, TEXTURE),
+                                  OPCODE(XPD, VECTOR_PAIR),
+                                  {"ARB_fog_exp", TOKEN_OPTION_NAME, OPTION_FOG_EXP},
+                                  {"ARB_fog_exp2", TOKEN_OPTION_NAME, OPTION_FOG_EXP2},
+                                  {"ARB_fog_linear", TOKEN_OPTION_NAME, OPTION_FOG_LINEAR},
+                                  {"ARB_precision_hint_fastest", TOKEN_OPTION_NAME, OPTION_FASTEST},
+                                  {"ARB_precision_hint_nicest", TOKEN_OPTION_NAME, OPTION_NICEST},
+                                  {"ARB_fragment_program_shadow", TOKEN_OPTION_NAME, OPTION_SHADOW},
+                                  {"ZOX_draw_buffers", TOKEN_OPTION_NAME, OPTION_DRAW_BUFFERS},
+                                  {"ALIAS", TOKEN_ALIAS, 0},
+                                  {"END", TOKEN_END, 0},
+                                  {"OPTION", TOKEN_OPTION, 0},
+                                  {"TEMP", TOKEN_DECLARATION, DECLARE_TEMP},
+                                  {"ATTRIB", TOKEN_DECLARATION, DECLARE_ATTRIB},
+                                  {"PARAM", TOKEN_DECLARATION, DECLARE_PARAM},
+                                  {"OUTPUT", TOKEN_DECLARATION, DECLARE_OUTPUT},
+                                  {"1D", TOKEN_TARGET, FP_TARGET_1D},
+                                  {"2D", TOKEN_TARGET, FP_TARGET_2D},
+                                  {"3D", TOKEN_TARGET, FP_TARGET_3D},
+                                  {"CUBE", TOKEN_TARGET, FP_TARGET_CUBE},
+                                  {"RECT", TOKEN_TARGET, FP_TARGET_RECT},
+                                  {"SHADOW1D", TOKEN_TARGET, FP_TARGET_SHADOW1D},
+                                  {"SHADOW2D", TOKEN_TARGET, FP_TARGET_SHADOW2D},
+                                  {"SHADOWRECT", TOKEN_TARGET, FP_TARGET_SHADOWRECT},
+                                  FRAGMENT_KEYWORDS(KEYWORD)};
 
-constexpr auto sorted = [] {
+constexpr bool before(const TableWord& a, std::string_view b) { return a.word < b; }
+
+constexpr auto tokenTable = [] {
   auto table = std::to_array(unsorted);
-  std::ranges::sort(table, {}, [](const FragmentTableWord& w) { return std::string_view(w.word); });
+  std::ranges::sort(table, {}, [](const TableWord& w) { return std::string_view(w.word); });
   return table;
 }();
 
@@ -82,16 +89,13 @@ void readWord(FragmentLexer& lexer) {
   while (lexer.cursor < lexer.text.size() && (isLetter(lexer.text[lexer.cursor]) || isDigit(lexer.text[lexer.cursor])))
     lexer.cursor++;
   const std::string_view word = lexer.word();
-  const auto* found = std::lower_bound(sorted.begin(), sorted.end(), word, before);
-  const bool known = found != sorted.end() && found->word == word;
+  const auto* found = std::lower_bound(tokenTable.begin(), tokenTable.end(), word, before);
+  const bool known = found != tokenTable.end() && found->word == word;
   lexer.token = known ? found->token : std::uint32_t{TOKEN_IDENTIFIER};
   lexer.value = known ? found->value : 0;
 }
 
 }  // namespace
-
-const FragmentTableWord* const tokenTable = sorted.data();
-const std::uint32_t tokenTableSize = sorted.size();
 
 // A line break counts once something follows it.
 void FragmentLexer::skipBlanks() {

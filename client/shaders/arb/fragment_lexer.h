@@ -84,15 +84,4 @@ struct FragmentLexer {
   void readNumber();
 };
 
-struct FragmentTableWord {
-  const char* word;
-  std::uint32_t token;
-  std::int32_t value;
-};
-
-extern "C" {
-extern const FragmentTableWord* const tokenTable;  // sorted by bytes
-extern const std::uint32_t tokenTableSize;
-}
-
 void __glFPNextToken(FragmentLexer& lexer);  // throws RefusedText

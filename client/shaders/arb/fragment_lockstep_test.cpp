@@ -6,6 +6,7 @@
 
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/program_table.h"
+#include "client/shaders/arb/text_parser.h"
 #include "client/shaders/fragment/lockstep.h"
 
 namespace {
@@ -324,7 +325,13 @@ std::string randomProgram(std::mt19937& random) {
 
 TEST_F(Roads, AgreeOnRandomPrograms) {
   std::mt19937 random(5);
-  for (int i = 0; i < 2000 && !HasFailure(); i++) compare(randomProgram(random), false);
+  const PPLimits limits = {.envParameters = 32, .localParameters = 32, .textureCoords = 8, .textureUnits = 16};
+  for (int i = 0; i < 2000 && !HasFailure(); i++) {
+    const std::string text = randomProgram(random);
+    compare(text, false);
+    PPStream stream;  // the other parser reads the same language
+    EXPECT_EQ(PPParserParse(text, PP_FRAGMENT, limits, false, stream).message, "") << text;
+  }
 }
 
 }  // namespace

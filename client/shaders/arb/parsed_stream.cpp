@@ -53,3 +53,40 @@ PPStreamBlock PPStreamGetStream(const PPStream& stream) {
     for (const float v : constant) block.push_back(std::bit_cast<std::uint32_t>(v));
   return block;
 }
+
+void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block) {
+  const auto section = [&](PPSection which) { return block.begin() + SECTION_OFFSET.of(block[which]); };
+  const auto append = [&](PPSection which, std::vector<std::uint32_t>& words) {
+    words.insert(words.end(), section(which), section(which) + SECTION_COUNT.of(block[which]));
+  };
+  stream.temporaries = std::max(stream.temporaries, SECTION_COUNT.of(block[PP_TEMPORARIES]));
+  stream.addressRegisters = std::max(stream.addressRegisters, SECTION_COUNT.of(block[PP_ADDRESS_REGISTERS]));
+  append(PP_ATTRIBUTES, stream.attributes);
+  append(PP_PARAMETERS, stream.parameters);
+  append(PP_OUTPUTS, stream.outputs);
+  append(PP_PARAMETER_ARRAYS, stream.parameterArrays);
+  append(PP_OPTIONS, stream.options);
+  auto word = section(PP_INSTRUCTIONS);
+  for (std::uint32_t i = SECTION_COUNT.of(block[PP_INSTRUCTIONS]); i; i--) {
+    PPOperation& operation = stream.operations.emplace_back();
+    operation.operation = *word++;
+    operation.destination = *word++;
+    for (std::uint32_t k = 0; k < SOURCE_COUNT.of(operation.operation); k++) operation.source[k] = *word++;
+  }
+  word = section(PP_CONSTANTS);
+  for (std::uint32_t i = SECTION_COUNT.of(block[PP_CONSTANTS]); i; i--)
+    for (float& v : stream.constants.emplace_back()) v = std::bit_cast<float>(*word++);
+}
+
+bool PPStreamCompare(const PPStream& a, const PPStream& b) {
+  return a.temporaries == b.temporaries && a.addressRegisters == b.addressRegisters && a.parameters == b.parameters &&
+         a.parameterArrays == b.parameterArrays && a.attributes == b.attributes && a.outputs == b.outputs &&
+         a.operations == b.operations && a.constants == b.constants && a.options == b.options;
+}
+
+std::size_t PPStreamGetTexOperationCount(const PPStream& stream) {
+  return static_cast<std::size_t>(std::ranges::count_if(stream.operations, [](const PPOperation& operation) {
+    const std::uint32_t opcode = OPCODE.of(operation.operation);
+    return opcode >= 39 && opcode <= 41;
+  }));
+}

@@ -2,6 +2,7 @@
 // program of it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string>
@@ -27,7 +28,8 @@ inline constexpr WordField ARRAY_FIRST{16, 8}, ARRAY_LAST{24, 8}, OPTION_CODE{24
 
 // Instructions
 inline constexpr WordField SOURCE_COUNT{0, 2}, PREVIOUS_COUNT{2, 2}, INSTRUCTION_INDEX{4, 10}, BRANCH_TARGET{14, 10};
-inline constexpr WordField UPDATES_CONDITION{24, 1}, OPCODE{26, 6};
+inline constexpr WordField UPDATES_CONDITION{24, 1}, SATURATES{25, 1}, OPCODE{26, 6};
+inline constexpr WordField TEXTURE_TARGET{24, 3}, TEXTURE_UNIT{27, 5};
 inline constexpr WordField CONDITION{7, 3}, CONDITION_SELECT{10, 8}, DESTINATION_FILE{18, 2}, WRITE_MASK{20, 4};
 inline constexpr WordField REGISTER{24, 8};
 inline constexpr WordField RELATIVE{0, 1}, RELATIVE_REGISTER{1, 1}, RELATIVE_COMPONENT{2, 2}, RELATIVE_OFFSET{4, 9};
@@ -54,12 +56,14 @@ enum ParameterKind : std::uint32_t {
   PARAMETER_MODEL_AMBIENT,
   PARAMETER_EYE_PLANE,
   PARAMETER_OBJECT_PLANE,
-  PARAMETER_CLIP_PLANE = 10,
+  PARAMETER_TEXENV_COLOR,
+  PARAMETER_CLIP_PLANE,
   PARAMETER_FOG_COLOR,
   PARAMETER_FOG_PARAMS,
   PARAMETER_POINT_SIZE,
   PARAMETER_POINT_ATTENUATION,
-  PARAMETER_MATRIX_ROW = 16,
+  PARAMETER_DEPTH_RANGE,
+  PARAMETER_MATRIX_ROW,
   PARAMETER_CONSTANT,
 };
 
@@ -70,11 +74,17 @@ enum OutputKind : std::uint32_t {
   OUTPUT_COLOR,
   OUTPUT_SECONDARY,
   OUTPUT_OF_TEXCOORD,
+  OUTPUT_DEPTH,
 };
 
 struct PPOperation {
   std::uint32_t operation = 0, destination = 0, source[3] = {};
   std::string label;  // where a branch goes
+
+  bool operator==(const PPOperation& other) const {
+    return operation == other.operation && destination == other.destination &&
+           std::equal(source, source + 3, other.source);
+  }
 };
 
 struct PPLabel {
@@ -113,3 +123,11 @@ using PPStreamBlock = std::vector<std::uint32_t>;
 // False: a branch names a label that does not exist.
 bool PPStreamResolveBranches(PPStream& stream);
 PPStreamBlock PPStreamGetStream(const PPStream& stream);
+// Appends what a block holds. Labels are gone by then: branches have their targets.
+void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block);
+
+// Do two programs do the same? What their labels are called does not count.
+bool PPStreamCompare(const PPStream& a, const PPStream& b);
+std::size_t PPStreamGetTexOperationCount(const PPStream& stream);
+// Two attribute, parameter or output words that stand for one value.
+constexpr bool sameBinding(std::uint32_t a, std::uint32_t b) { return (a ^ b) >> 8 == 0; }

@@ -15,6 +15,12 @@ std::string hundred(const std::string& head, const std::string& instructions) {
   return text + "END\n";
 }
 
+// An application that loads its programs while it runs must not lose a frame over them.
+void millisecond(benchmark::State& state) {
+  for (auto _ : state) state.SetIterationTime(0.001);
+}
+BENCHMARK(millisecond)->Name("text of 100 instructions/a millisecond")->UseManualTime()->Iterations(10);
+
 void fragmentText(benchmark::State& state) {
   const ProgramContext context;
   const std::string text = hundred("!!ARBfp1.0\nTEMP a, b;\nPARAM p[] = { program.env[0..7] };\n",
@@ -30,7 +36,7 @@ void fragmentText(benchmark::State& state) {
     ilRelease(stream, context.get());
   }
 }
-BENCHMARK(fragmentText);
+BENCHMARK(fragmentText)->Name("text of 100 instructions/fragment program, to tokens");
 
 void vertexText(benchmark::State& state) {
   const std::string text = hundred("!!ARBvp1.0\nTEMP a, b;\nPARAM p[] = { program.env[0..7] };\n",
@@ -38,11 +44,20 @@ void vertexText(benchmark::State& state) {
   const PPLimits limits = {.envParameters = 256};
   for (auto _ : state) {
     PPStream stream;
-    if (PPParserParse(text, limits, false, stream).code) state.SkipWithError("refused");
+    if (PPParserParse(text, PP_VERTEX, limits, false, stream).code) state.SkipWithError("refused");
     benchmark::DoNotOptimize(PPStreamGetStream(stream));
   }
 }
-BENCHMARK(vertexText);
+BENCHMARK(vertexText)->Name("text of 100 instructions/vertex program, to words");
+
+void bind(benchmark::State& state) {
+  const ProgramContext context;
+  const auto count = static_cast<GLuint>(state.range(0));
+  for (GLuint name = 1; name <= count; name++) glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, name);
+  GLuint name = 0;
+  for (auto _ : state) glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 1 + name++ % count);
+}
+BENCHMARK(bind)->Name("change of a program/binding one of")->Arg(2)->Arg(2000);
 
 void environmentParameter(benchmark::State& state) {
   const ProgramContext context;
@@ -52,14 +67,6 @@ void environmentParameter(benchmark::State& state) {
     glProgramEnvParameter4fvARB(GL_FRAGMENT_PROGRAM_ARB, 3, value);
   }
 }
-BENCHMARK(environmentParameter);
-
-void bindingAmongTwoThousand(benchmark::State& state) {
-  const ProgramContext context;
-  for (GLuint name = 1; name <= 2000; name++) glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, name);
-  GLuint name = 0;
-  for (auto _ : state) glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 1 + name++ % 2000);
-}
-BENCHMARK(bindingAmongTwoThousand);
+BENCHMARK(environmentParameter)->Name("change of a program/setting a parameter");
 
 }  // namespace

@@ -55,12 +55,7 @@ float* parameterAt(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint i
   return fragment ? ctx->arbPrograms.fragmentEnvParameters[index] : ctx->arbPrograms.vertexEnvParameters[index];
 }
 
-template <ParameterSet set>
-void setParameter(GLenum target, GLuint index, const Parameter& value) {
-  ContextRecord* ctx = contextFor(target);
-  if (!ctx) return;
-  std::optional<SharedObjects> shared;
-  if (set == LOCAL) shared.emplace(ctx);
+void storeParameter(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint index, const Parameter& value) {
   float* stored = parameterAt(ctx, target, set, index);
   if (!stored) return;
   if (target == GL_VERTEX_PROGRAM_ARB) {
@@ -72,6 +67,15 @@ void setParameter(GLenum target, GLuint index, const Parameter& value) {
     std::ranges::copy(value, stored);
     refreshProgramParameters(ctx);
   }
+}
+
+template <ParameterSet set>
+void setParameter(GLenum target, GLuint index, const Parameter& value) {
+  ContextRecord* ctx = contextFor(target);
+  if (!ctx) return;
+  std::optional<SharedObjects> shared;
+  if (set == LOCAL) shared.emplace(ctx);
+  storeParameter(ctx, target, set, index, value);
 }
 
 template <ParameterSet set, class Value>
@@ -322,10 +326,11 @@ void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
   std::ranges::copy(text, static_cast<char*>(string));
 }
 
-// One application sets its parameters many times a frame. The test of the index is all that stands between it and the
-// rest of the context.
-void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* params) {
-  __glim_ProgramEnvParameter4fvARB(target, index, params);
+// For one application, which never calls it between glBegin and glEnd. The index is tested all the same: behind the
+// parameters lies the rest of the context.
+void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v) {
+  if (target == GL_VERTEX_PROGRAM_ARB || target == GL_FRAGMENT_PROGRAM_ARB)
+    storeParameter(currentContext(), target, ENV, index, {v[0], v[1], v[2], v[3]});
 }
 
 }  // extern "C"

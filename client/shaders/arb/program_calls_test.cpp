@@ -76,12 +76,49 @@ TEST(ProgramObjects, KeepTheirTextWhenAnotherIsRefused) {
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_ENUM});
 }
 
+TEST(ProgramObjects, ForgetContextsThatLeave) {
+  const ProgramContext first;
+  glBindProgramARB(fragment, 1);
+  load(plain);
+  const ProgramNameTable& table = *first->arbPrograms.programTable;
+  for (int i = 0; i < 3; i++) {
+    const ProgramContext second;
+    __glShareProgramObjects(second.get(), first.get());
+    glBindProgramARB(fragment, 1);
+    EXPECT_EQ(loaded(), i < 2 ? plain : "!!ARBfp1.0 END");
+    EXPECT_TRUE(__glZOXFPCompileCurrentProgram(second.get(), 0));
+    EXPECT_EQ(table.entries.at(1)->fragment->compiled.size(), 2u);
+    if (i == 1) load("!!ARBfp1.0 END");  // leaves the first one with a program that is out of date
+    if (i == 2) glDeleteProgramsARB(1, &table.entries.at(1)->name);
+  }
+  first.makeCurrent();
+  EXPECT_EQ(table.slots.size(), 2u);
+  EXPECT_FALSE(glIsProgramARB(1));
+  EXPECT_EQ(ask(GL_PROGRAM_BINDING_ARB), 1);  // still bound here, and still whole
+  EXPECT_EQ(loaded(), "!!ARBfp1.0 END");
+}
+
 TEST(ProgramObjects, SayWhatIsWrongWithAVertexProgram) {
   const ProgramContext test;
   load("!!ARBvp1.0\nMOV result.position, q;\nEND", vertex);
   EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
   EXPECT_EQ(test->arbPrograms.errorPosition, 33);
   EXPECT_STREQ(test->arbPrograms.errorString, "Error on line 2: undefined source identifier (hint: 'q')");
+}
+
+TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
+  const ProgramContext test;
+  load(plain);
+  std::string text = "!!ARBfp1.0 TEMP a; MOV a, fragment.color;";
+  for (int i = 0; i < 60; i++) text += "MAD a, a, fragment.texcoord[0], a.wzyx; MAX a, a, fragment.color.secondary;";
+  text += "MOV result.color, a; END";
+  load(text);
+  EXPECT_EQ(test.error(), GLenum{GL_INVALID_OPERATION});
+  EXPECT_EQ(test->arbPrograms.errorPosition, static_cast<int>(text.size()));
+  EXPECT_TRUE(std::string(test->arbPrograms.errorString)
+                  .starts_with("Fragment program exceeded native resources:\n  Temporaries          - "));
+  EXPECT_EQ(loaded(), plain);
+  EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
 }
 
 TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
@@ -120,6 +157,8 @@ TEST(ProgramObjects, HaveParameters) {
     EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
     for (const GLuint index : {last + 1, ~0u}) {
       glProgramEnvParameter4fvARB(target, index, f);
+      EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});
+      __glim_ProgramEnvParameter4fvARBFastPathDoom3(target, index, f);
       EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});
       glProgramLocalParameter4fvARB(target, index, f);
       EXPECT_EQ(test.error(), GLenum{GL_INVALID_VALUE});

@@ -54,6 +54,7 @@ extern "C" {
 // Both get the lock's protection from their caller and raise GL's errors.
 void __glFragmentProgramString(ContextRecord* ctx, GLenum format, std::string_view text);
 void __glVertexProgramString(ContextRecord* ctx, GLenum format, std::string_view text);
+void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v);
 // Of the area that runs vertex programs; absent without it.
 [[gnu::weak]] void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);
 [[gnu::weak]] void __glFreeVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);

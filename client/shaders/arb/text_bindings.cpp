@@ -150,7 +150,19 @@ void TextParser::stateElement(bool array) {
     }
     return bindParameter(PARAMETER_LIGHT, light | LIGHT_PROPERTY(what));
   }
-  if (item == "texgen") {
+  if (fragment_ && item == "texenv") {
+    // The word has five bits for the unit.
+    const std::uint32_t unit = below(bracketedOrZero(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
+    dot();
+    property({"color"});
+    return bindParameter(PARAMETER_TEXENV_COLOR, TEXTURE_UNIT(unit));
+  }
+  if (fragment_ && item == "depth") {
+    dot();
+    property({"range"});
+    return bindParameter(PARAMETER_DEPTH_RANGE, 0);
+  }
+  if (!fragment_ && item == "texgen") {
     const std::uint32_t unit = below(bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
     dot();
     const ParameterKind kind = property({"eye", "object"}) ? PARAMETER_OBJECT_PLANE : PARAMETER_EYE_PLANE;
@@ -161,13 +173,14 @@ void TextParser::stateElement(bool array) {
     if (place == std::string_view::npos) throw PP_ERROR_COORDINATE;
     return bindParameter(kind, TEXGEN_UNIT(unit) | TEXGEN_COORDINATE(static_cast<std::uint32_t>(place)));
   }
-  if (item == "clip") {
+  if (!fragment_ && item == "clip") {
     const std::uint32_t plane = below(bracketed(), limits_.clipPlanes, PP_ERROR_CLIP_PLANE_LIMIT);
     dot();
     property({"plane"});
     return bindParameter(PARAMETER_CLIP_PLANE, PARAMETER_INDEX(plane));
   }
-  const bool known = item == "material" || item == "lightmodel" || item == "fog" || item == "point" || item == "matrix";
+  const bool known = item == "material" || item == "lightmodel" || item == "fog" || item == "matrix" ||
+                     (!fragment_ && item == "point");
   if (!known) throw PP_ERROR_DECLARATION;
   dot();
   if (item == "matrix") return matrixRows(array);
@@ -217,7 +230,7 @@ void TextParser::matrixRows(bool array) {
 // ---- Attributes and outputs
 
 void TextParser::bindAttribute() {
-  if (!(must() == "vertex")) throw PP_ERROR_DECLARATION;
+  if (!(must() == (fragment_ ? "fragment" : "vertex"))) throw PP_ERROR_DECLARATION;
   expect(".", PP_ERROR_DECLARATION);
   const std::string item(must().text);
   std::uint32_t kind = 0, fields = 0;
@@ -227,8 +240,6 @@ void TextParser::bindAttribute() {
   };
   if (item == "position") {
     kind = ATTRIBUTE_POSITION;
-  } else if (item == "normal") {
-    kind = ATTRIBUTE_NORMAL;
   } else if (item == "fogcoord") {
     kind = ATTRIBUTE_FOGCOORD;
   } else if (item == "color") {
@@ -241,6 +252,10 @@ void TextParser::bindAttribute() {
     }
   } else if (item == "texcoord") {
     numbered(ATTRIBUTE_TEXCOORD, bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
+  } else if (fragment_) {
+    throw PP_ERROR_DECLARATION;
+  } else if (item == "normal") {
+    kind = ATTRIBUTE_NORMAL;
   } else if (item == "weight") {
     numbered(ATTRIBUTE_WEIGHT, bracketedOrZero(), limits_.vertexUnits, PP_ERROR_VERTEX_UNIT_LIMIT);
   } else if (item == "attrib") {
@@ -266,7 +281,10 @@ void TextParser::bindOutput() {
   expect(".", PP_ERROR_DECLARATION);
   const std::string item(must().text);
   std::uint32_t kind = 0, fields = 0;
-  if (item == "position") {
+  if (fragment_) {
+    if (item != "color" && item != "depth") throw PP_ERROR_DECLARATION;
+    kind = item == "color" ? OUTPUT_COLOR : OUTPUT_DEPTH;
+  } else if (item == "position") {
     kind = OUTPUT_POSITION;
   } else if (item == "fogcoord") {
     kind = OUTPUT_FOGCOORD;

@@ -1,4 +1,4 @@
-// The grammar of ARB vertex programs, one procedure for each rule. A rule that finds no way on throws, and the part
+// The grammar of ARB program texts, one procedure for each rule. A rule that finds no way on throws, and the part
 // read last is what the message names.
 #pragma once
 
@@ -19,6 +19,7 @@
   X(11, ARRAY, "malformed array specifier") \
   X(12, MASK, "malformed destination mask") \
   X(13, SWIZZLE, "malformed source swizzle") \
+  X(14, TEXTURE, "malformed source texture") \
   X(15, EXTENDED_SWIZZLE, "malformed extended swizzle code") \
   X(16, CONDITION, "invalid condition mask") \
   X(17, COORDINATE, "invalid texture coordinate plane") \
@@ -42,6 +43,8 @@
   X(36, OFFSET, "out of range indirect offset") \
   X(37, ELEMENTS, "incorrect array component count") \
   X(38, ARGUMENTS, "incorrect argument count for macro") \
+  X(39, OPTION_PAIR, "conflicting option specification") \
+  X(40, TARGET, "conflicting texture target") \
   X(42, TEXT_END, "unexpected end of program") \
   X(43, ENV_LIMIT, "program env limit exceeded") \
   X(44, LOCAL_LIMIT, "program local limit exceeded") \
@@ -86,9 +89,14 @@ struct TextScope {
   std::int64_t addressRegisters = 0, temporaries = 0;
 };
 
+struct InstructionName {
+  std::uint32_t opcode;
+  bool updatesCondition, saturates;
+};
+
 class TextParser {
  public:
-  TextParser(std::string_view text, const PPLimits& limits, bool transposeRows, PPStream& stream);
+  TextParser(std::string_view text, PPKind kind, const PPLimits& limits, bool transposeRows, PPStream& stream);
   PPReport parse();
 
  private:
@@ -109,8 +117,9 @@ class TextParser {
   // Statements
   void program();
   void option();
+  void fragmentOption(std::string_view name);
   Statement statement();
-  bool instructionName(std::string_view name, std::uint32_t& opcode, bool& updatesCondition) const;
+  std::optional<InstructionName> instructionName(std::string_view name) const;
   void declareAddresses();
   void declareTemporaries();
   void declareParameter();
@@ -121,16 +130,18 @@ class TextParser {
   void expandMacro(const TextPart& name);
 
   // Instructions
-  void instruction(std::uint32_t opcode, bool updatesCondition);
+  void instruction(const InstructionName& name);
   std::uint32_t destination();
   std::uint32_t addressDestination();
   std::uint32_t writeMask();
   std::uint32_t condition();
+  int component(char letter, char beside) const;
   std::uint32_t selection(std::string_view letters, PPErrorCode otherwise) const;
   std::uint32_t operand(bool& scalar);
   std::uint32_t plainOperand(bool& scalar);
   std::uint32_t arrayElement(const TextIdentifier& array);
   std::uint32_t extendedSwizzle();
+  std::uint32_t textureOperand();
   std::uint32_t addressRegister();
 
   // Bindings; each appends to the stream
@@ -148,9 +159,10 @@ class TextParser {
   TextParts parts_;
   TextScope scope_;
   const PPLimits& limits_;
-  const bool transposeRows_;
+  const bool fragment_, transposeRows_;
   PPStream& stream_;
   bool version2_ = false;
   std::unordered_set<std::string> labels_;
+  std::unordered_map<std::uint32_t, std::uint32_t> textureTargets_;  // by unit
   PPReport macroReport_;
 };

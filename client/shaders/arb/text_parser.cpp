@@ -36,8 +36,12 @@ const char* programErrorText(int code) {
   }
 }
 
-TextParser::TextParser(std::string_view text, const PPLimits& limits, bool transposeRows, PPStream& stream)
-    : parts_(text, true), limits_(limits), transposeRows_(transposeRows), stream_(stream) {
+TextParser::TextParser(std::string_view text, PPKind kind, const PPLimits& limits, bool transposeRows, PPStream& stream)
+    : parts_(text, true),
+      limits_(limits),
+      fragment_(kind == PP_FRAGMENT),
+      transposeRows_(transposeRows),
+      stream_(stream) {
   for (const BuiltInMacro& macro : builtInMacros) scope_.macros[macro.name] = {macro.body, macro.parameters};
 }
 
@@ -120,8 +124,8 @@ PPReport TextParser::parse() {
 
 void TextParser::program() {
   const TextPart* header = next(false);
-  version2_ = header && *header == "!!ARBvp2.0";
-  if (!version2_ && !(header && *header == "!!ARBvp1.0")) throw PP_ERROR_VERSION;
+  version2_ = header && *header == (fragment_ ? "!!ARBfp2.0" : "!!ARBvp2.0");
+  if (!version2_ && !(header && *header == (fragment_ ? "!!ARBfp1.0" : "!!ARBvp1.0"))) throw PP_ERROR_VERSION;
   while (take("OPTION")) option();
   for (;;) {
     const Statement result = statement();
@@ -133,15 +137,34 @@ void TextParser::program() {
   if (version2_ && !PPStreamResolveBranches(stream_)) throw PP_ERROR_NO_LABEL;
 }
 
-// The position comes from the same four rows that fixed function uses.
 void TextParser::option() {
-  if (!(must(false) == "ARB_position_invariant")) throw PP_ERROR_OPTION;
+  const TextPart name = must(false);
+  if (fragment_) {
+    fragmentOption(name.text);
+    return expect(";", PP_ERROR_NO_SEMICOLON);
+  }
+  // The position comes from the same four rows that fixed function uses.
+  if (!(name == "ARB_position_invariant")) throw PP_ERROR_OPTION;
   stream_.options.push_back(OPTION_CODE(0));
   stream_.attributes.push_back(BOUND_SLOT(static_cast<std::uint32_t>(stream_.attributes.size())) |
                                ATTRIBUTE_KIND(ATTRIBUTE_POSITION));
   for (std::uint32_t row = 0; row < 4; row++)
     bindParameter(PARAMETER_MATRIX_ROW, MATRIX_ROW(row) | MATRIX_MODIFIER(transposeRows_));
   expect(";", PP_ERROR_NO_SEMICOLON);
+}
+
+// One kind of fog and one hint at most; the same one may be named again.
+void TextParser::fragmentOption(std::string_view name) {
+  constexpr std::string_view names[] = {"ARB_fog_exp", "ARB_fog_exp2", "ARB_fog_linear", "ARB_precision_hint_fastest",
+                                        "ARB_precision_hint_nicest"};
+  const auto* found = std::ranges::find(names, name);
+  if (found == std::end(names)) throw PP_ERROR_OPTION;
+  const std::uint32_t code = 1 + static_cast<std::uint32_t>(found - names);
+  for (const std::uint32_t word : stream_.options) {
+    const std::uint32_t other = OPTION_CODE.of(word);
+    if (other != code && (other <= 3) == (code <= 3)) throw PP_ERROR_OPTION_PAIR;
+  }
+  stream_.options.push_back(OPTION_CODE(code));
 }
 
 // The body is read like a text of its own, with the arguments in the parameters' places.
@@ -192,6 +215,7 @@ void TextParser::expandMacro(const TextPart& name) {
   scope_ = std::move(outerScope);
 }
 
-PPReport PPParserParse(std::string_view text, const PPLimits& limits, bool transposeRows, PPStream& stream) {
-  return TextParser(text, limits, transposeRows, stream).parse();
+PPReport PPParserParse(std::string_view text, PPKind kind, const PPLimits& limits, bool transposeRows,
+                       PPStream& stream) {
+  return TextParser(text, kind, limits, transposeRows, stream).parse();
 }

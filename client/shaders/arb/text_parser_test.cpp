@@ -13,12 +13,15 @@ constexpr PPLimits limits = {.envParameters = 128,
                              .localParameters = 128,
                              .programMatrices = 32,
                              .textureCoords = 8,
+                             .textureUnits = 16,
                              .vertexUnits = 4,
                              .clipPlanes = 6,
                              .lights = 8,
                              .vertexAttributes = 16};
 
-PPReport parse(const std::string& text, PPStream& stream) { return PPParserParse(text, limits, false, stream); }
+PPReport parse(const std::string& text, PPStream& stream) {
+  return PPParserParse(text, PP_VERTEX, limits, false, stream);
+}
 PPReport parse(const std::string& text) {
   PPStream stream;
   return parse(text, stream);
@@ -163,6 +166,8 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(move.source[0], RELATIVE(1) | RELATIVE_OFFSET(0x1FE) | NEGATE(1) | SOURCE_FILE(2) | SOURCE_SELECT(0x1B));
   EXPECT_EQ(stream.operations[2].source[1], EXTENDED_SELECT(0xA984));
   EXPECT_EQ(stream.attributes.size(), 5u);  // one for each use
+  EXPECT_TRUE(sameBinding(stream.attributes[1], stream.attributes[2]));
+  EXPECT_FALSE(sameBinding(stream.attributes[0], stream.attributes[1]));
 
   const PPStreamBlock block = PPStreamGetStream(stream);
   EXPECT_EQ(block[PP_TEMPORARIES], 0x10u);
@@ -172,6 +177,13 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(block[end], PREVIOUS_COUNT(2));
   EXPECT_EQ(SECTION_OFFSET.of(block[PP_CONSTANTS]), (end / 4 + 1) * 4);
   EXPECT_EQ(block.size(), SECTION_OFFSET.of(block[PP_CONSTANTS]) + 8);
+
+  PPStream again;
+  PPStreamAttachStream(again, block);
+  EXPECT_TRUE(PPStreamCompare(stream, again));
+  EXPECT_EQ(PPStreamGetStream(again), block);
+  again.operations[1].source[0] ^= 1;
+  EXPECT_FALSE(PPStreamCompare(stream, again));
 }
 
 TEST(VertexText, OfTheSecondVersionBranches) {
@@ -186,6 +198,42 @@ TEST(VertexText, OfTheSecondVersionBranches) {
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP a; MOV a (XX), a; END").code, 16);
   EXPECT_EQ(parse("!!ARBvp1.0 TEMP MOVC; END").code, 0);
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP MOVC; END").code, 18);
+}
+
+TEST(FragmentText, HasAGrammarOfItsOwn) {
+  const auto read = [](const std::string& body, PPStream& stream) {
+    return PPParserParse("!!ARBfp1.0 TEMP t; " + body + " END", PP_FRAGMENT, limits, false, stream).code;
+  };
+  PPStream stream;
+  ASSERT_EQ(read("PARAM p[] = { state.texenv[2].color, state.depth.range }; TEX_SAT t.rg, fragment.texcoord[1],"
+                 "texture[3], RECT; KIL -t.a; MOV result.color, t.bgra; MOV result.depth.z, t;",
+                 stream),
+            0);
+  EXPECT_EQ(PPStreamGetTexOperationCount(stream), 1u);
+  const PPOperation& sample = stream.operations[0];
+  EXPECT_EQ(SATURATES.of(sample.operation), 1u);
+  EXPECT_EQ(sample.source[1], TEXTURE_TARGET(2) | TEXTURE_UNIT(3));
+  EXPECT_EQ(WRITE_MASK.of(sample.destination), 0b1100u);
+  EXPECT_EQ(SOURCE_SELECT.of(stream.operations[2].source[0]), 0b11000110u);
+  const std::pair<const char*, int> refused[] = {
+      {"MOV t.xg, t;", 12},
+      {"MOV t, t.xyza;", 13},
+      {"TEX t, t, texture[0], 4D;", 14},
+      {"TEX t, t, texture[2], 2D; TEX t, t, texture[2], 3D;", 40},
+      {"TEX t, t, texture[16], 2D;", 53},
+      {"MOV t, vertex.color;", 26},
+      {"ADDRESS a;", 6},
+      {"TEMP KIL;", 18},
+      {"TEMP MOV_SAT;", 18},
+  };
+  for (const auto& [body, code] : refused) {
+    PPStream broken;
+    EXPECT_EQ(read(body, broken), code) << body;
+  }
+  EXPECT_EQ(PPParserParse("!!ARBfp1.0 OPTION ARB_fog_exp; OPTION ARB_fog_exp; OPTION ARB_fog_linear; END", PP_FRAGMENT,
+                          limits, false, stream = {})
+                .code,
+            39);
 }
 
 TEST(VertexText, HasNumbersOfAnyForm) {

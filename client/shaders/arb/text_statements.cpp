@@ -1,20 +1,35 @@
 #include <algorithm>
+#include <span>
 
 #include "client/shaders/arb/text_grammar.h"
 
 namespace {
 
-enum OperandForm : std::uint8_t { VECTORS, SCALARS, SWIZZLED, ADDRESS_SCALAR, ADDRESS, ADDRESS_NAME, BRANCH, RETURN };
+enum OperandForm : std::uint8_t {
+  VECTORS,
+  SCALARS,
+  SWIZZLED,
+  TEXTURED,
+  KILLING,
+  ADDRESS_SCALAR,
+  ADDRESS,
+  ADDRESS_NAME,
+  BRANCH,
+  RETURN,
+};
+
+// Which programs know an instruction.
+enum ProgramKinds : std::uint8_t { VERTEX = 1, VERTEX2 = 2, FRAGMENT = 4, ALL = 7 };
 
 struct MnemonicRow {
   const char* name;
   std::uint32_t opcode;
   std::uint32_t sources;
   OperandForm form = VECTORS;
-  bool version2 = false;
+  std::uint8_t kinds = ALL;
 };
 
-constexpr MnemonicRow vpOpsList[] = {
+constexpr MnemonicRow mnemonics[] = {
     {"MOV", 0, 1},
     {"LIT", 1, 1},
     {"ABS", 2, 1},
@@ -23,9 +38,9 @@ constexpr MnemonicRow vpOpsList[] = {
     {"RCP", 6, 1, SCALARS},
     {"RSQ", 7, 1, SCALARS},
     {"EX2", 9, 1, SCALARS},
-    {"EXP", 10, 1, SCALARS},
+    {"EXP", 10, 1, SCALARS, VERTEX},
     {"LG2", 11, 1, SCALARS},
-    {"LOG", 12, 1, SCALARS},
+    {"LOG", 12, 1, SCALARS, VERTEX},
     {"ADD", 16, 2},
     {"SUB", 17, 2},
     {"MUL", 18, 2},
@@ -41,61 +56,77 @@ constexpr MnemonicRow vpOpsList[] = {
     {"POW", 34, 2, SCALARS},
     {"MAD", 37, 3},
     {"SWZ", 38, 2, SWIZZLED},
-    {"ARL", 42, 1, ADDRESS_SCALAR},
-    {"SSG", 5, 1, VECTORS, true},
-    {"COS", 15, 1, SCALARS, true},
-    {"RCC", 8, 1, SCALARS, true},
-    {"SEQ", 27, 2, VECTORS, true},
-    {"SFL", 33, 2, VECTORS, true},
-    {"SGT", 29, 2, VECTORS, true},
-    {"SLE", 30, 2, VECTORS, true},
-    {"SNE", 32, 2, VECTORS, true},
-    {"STR", 26, 2, VECTORS, true},
-    {"ARR", 43, 1, ADDRESS, true},
-    {"ARA", 44, 1, ADDRESS_NAME, true},
-    {"BRA", 45, 0, BRANCH, true},
-    {"CAL", 46, 0, BRANCH, true},
-    {"RET", 47, 0, RETURN, true},
+    {"ARL", 42, 1, ADDRESS_SCALAR, VERTEX},
+    {"SSG", 5, 1, VECTORS, VERTEX2},
+    {"COS", 15, 1, SCALARS, VERTEX2 | FRAGMENT},
+    {"RCC", 8, 1, SCALARS, VERTEX2},
+    {"SEQ", 27, 2, VECTORS, VERTEX2},
+    {"SFL", 33, 2, VECTORS, VERTEX2},
+    {"SGT", 29, 2, VECTORS, VERTEX2},
+    {"SLE", 30, 2, VECTORS, VERTEX2},
+    {"SNE", 32, 2, VECTORS, VERTEX2},
+    {"STR", 26, 2, VECTORS, VERTEX2},
+    {"ARR", 43, 1, ADDRESS, VERTEX2},
+    {"ARA", 44, 1, ADDRESS_NAME, VERTEX2},
+    {"BRA", 45, 0, BRANCH, VERTEX2},
+    {"CAL", 46, 0, BRANCH, VERTEX2},
+    {"RET", 47, 0, RETURN, VERTEX2},
+    {"SIN", 14, 1, SCALARS, FRAGMENT},
+    {"SCS", 13, 1, SCALARS, FRAGMENT},
+    {"CMP", 36, 3, VECTORS, FRAGMENT},
+    {"LRP", 35, 3, VECTORS, FRAGMENT},
+    {"TEX", 39, 2, TEXTURED, FRAGMENT},
+    {"TXB", 41, 2, TEXTURED, FRAGMENT},
+    {"TXP", 40, 2, TEXTURED, FRAGMENT},
+    {"KIL", 48, 1, KILLING, FRAGMENT},
 };
 
 constexpr std::string_view vpDclList[] = {"program", "result", "state",  "vertex", "OPTION", "ADDRESS",
                                           "TEMP",    "PARAM",  "ATTRIB", "OUTPUT", "ALIAS",  "END"};
+constexpr std::string_view fpDclList[] = {"program", "result", "state",  "fragment", "texture", "OPTION",
+                                          "TEMP",    "PARAM",  "ATTRIB", "OUTPUT",   "ALIAS",   "END"};
 
 constexpr std::uint32_t identitySelect = 0xE4;
-constexpr std::string_view components = "xyzw";
 
-const MnemonicRow& rowOf(std::uint32_t opcode) { return *std::ranges::find(vpOpsList, opcode, &MnemonicRow::opcode); }
+const MnemonicRow& rowOf(std::uint32_t opcode) { return *std::ranges::find(mnemonics, opcode, &MnemonicRow::opcode); }
 
 }  // namespace
 
 // ---- Declarations
 
-// A fourth letter C makes an instruction update the condition codes; flow control has none.
-bool TextParser::instructionName(std::string_view name, std::uint32_t& opcode, bool& updatesCondition) const {
-  updatesCondition = version2_ && name.size() == 4 && name[3] == 'C';
-  if (name.size() != 3 && !updatesCondition) return false;
-  for (const MnemonicRow& row : vpOpsList) {
-    if (name.substr(0, 3) != row.name || (row.version2 && !version2_)) continue;
-    if (updatesCondition && (row.form == BRANCH || row.form == RETURN)) continue;
-    opcode = row.opcode;
-    return true;
+// A fourth letter C makes an instruction of the second version update the condition codes; flow control has none. In
+// fragment programs _SAT may follow.
+std::optional<InstructionName> TextParser::instructionName(std::string_view name) const {
+  InstructionName found{};
+  if (fragment_ && name.ends_with("_SAT")) {
+    found.saturates = true;
+    name.remove_suffix(4);
   }
-  return false;
+  found.updatesCondition = version2_ && name.size() == 4 && name[3] == 'C';
+  if (name.size() != 3 && !found.updatesCondition) return {};
+  const unsigned kinds = fragment_ ? unsigned{FRAGMENT} : version2_ ? VERTEX | VERTEX2 : unsigned{VERTEX};
+  for (const MnemonicRow& row : mnemonics) {
+    if (name.substr(0, 3) != row.name || !(row.kinds & kinds)) continue;
+    if ((found.updatesCondition || found.saturates) &&
+        (row.form == BRANCH || row.form == RETURN || row.form == KILLING))
+      continue;
+    found.opcode = row.opcode;
+    return found;
+  }
+  return {};
 }
 
 TextParser::Statement TextParser::statement() {
   const TextPart* read = next(false);
   if (!read) return TEXT_ENDS;
   const TextPart part = *read;
-  std::uint32_t opcode = 0;
-  bool updatesCondition = false;
-  if (part == "ADDRESS") return declareAddresses(), DONE;
+  if (!fragment_ && part == "ADDRESS") return declareAddresses(), DONE;
   if (part == "TEMP") return declareTemporaries(), DONE;
   if (part == "PARAM") return declareParameter(), DONE;
   if (part == "ATTRIB") return declareBinding(TEXT_ATTRIBUTE), DONE;
   if (part == "OUTPUT") return declareBinding(TEXT_OUTPUT), DONE;
   if (part == "ALIAS") return declareAlias(), DONE;
-  if (instructionName(part.text, opcode, updatesCondition)) return instruction(opcode, updatesCondition), DONE;
+  if (const auto name = instructionName(part.text)) return instruction(*name), DONE;
   if (version2_ && take(":")) {
     const std::string name(part.text);
     if (!labels_.insert(name).second) throw PP_ERROR_LABEL_TAKEN;
@@ -109,10 +140,8 @@ TextParser::Statement TextParser::statement() {
 }
 
 void TextParser::testName(std::string_view name) const {
-  std::uint32_t opcode;
-  bool updatesCondition;
-  if (std::ranges::find(vpDclList, name) != std::end(vpDclList) || instructionName(name, opcode, updatesCondition))
-    throw PP_ERROR_NAME;
+  const std::span<const std::string_view> reserved = fragment_ ? fpDclList : vpDclList;
+  if (std::ranges::find(reserved, name) != reserved.end() || instructionName(name)) throw PP_ERROR_NAME;
 }
 
 TextIdentifier& TextParser::declare(const TextPart& name, TextIdentifier identifier) {
@@ -194,8 +223,8 @@ void TextParser::declareAlias() {
 
 // ---- Instructions
 
-void TextParser::instruction(std::uint32_t opcode, bool updatesCondition) {
-  const MnemonicRow& row = rowOf(opcode);
+void TextParser::instruction(const InstructionName& name) {
+  const MnemonicRow& row = rowOf(name.opcode);
   PPOperation operation;
   switch (row.form) {
     case BRANCH:
@@ -204,6 +233,8 @@ void TextParser::instruction(std::uint32_t opcode, bool updatesCondition) {
       break;
     case RETURN:
       operation.destination = condition();
+      break;
+    case KILLING:
       break;
     case ADDRESS_SCALAR:
     case ADDRESS:
@@ -214,10 +245,12 @@ void TextParser::instruction(std::uint32_t opcode, bool updatesCondition) {
       operation.destination = destination();
   }
   for (std::uint32_t i = 0; i < row.sources; i++) {
-    expect(",", PP_ERROR_NO_COMMA);
+    if (row.form != KILLING) expect(",", PP_ERROR_NO_COMMA);
     bool scalar = false;
     if (row.form == SWIZZLED)
       operation.source[i] = i ? extendedSwizzle() : plainOperand(scalar);
+    else if (row.form == TEXTURED && i)
+      operation.source[i] = textureOperand();
     else if (row.form == ADDRESS_NAME)
       operation.source[i] = REGISTER(addressRegister());
     else
@@ -228,8 +261,9 @@ void TextParser::instruction(std::uint32_t opcode, bool updatesCondition) {
   const auto index = static_cast<std::int64_t>(stream_.operations.size());
   if (index >= limits_.instructions) throw PP_ERROR_INSTRUCTION_LIMIT;
   const std::uint32_t previous = index ? SOURCE_COUNT.of(stream_.operations.back().operation) : 0;
-  operation.operation = OPCODE(opcode) | UPDATES_CONDITION(updatesCondition) | SOURCE_COUNT(row.sources) |
-                        PREVIOUS_COUNT(previous) | INSTRUCTION_INDEX(static_cast<std::uint32_t>(index));
+  operation.operation = OPCODE(name.opcode) | UPDATES_CONDITION(name.updatesCondition) | SATURATES(name.saturates) |
+                        SOURCE_COUNT(row.sources) | PREVIOUS_COUNT(previous) |
+                        INSTRUCTION_INDEX(static_cast<std::uint32_t>(index));
   stream_.operations.push_back(std::move(operation));
 }
 
@@ -275,11 +309,11 @@ std::uint32_t TextParser::addressDestination() {
 
 std::uint32_t TextParser::writeMask() {
   std::uint32_t mask = 0;
-  for (const char letter : must(false).text) {
-    const std::size_t place = components.find(letter);
-    const std::uint32_t bit = place == components.npos ? 0 : 8u >> place;
-    if (!bit || mask & bit) throw PP_ERROR_MASK;
-    mask |= bit;
+  const std::string_view letters = must(false).text;
+  for (const char letter : letters) {
+    const int place = component(letter, letters[0]);
+    if (place < 0 || mask & 8u >> place) throw PP_ERROR_MASK;
+    mask |= 8u >> place;
   }
   return WRITE_MASK(mask);
 }
@@ -295,13 +329,21 @@ std::uint32_t TextParser::condition() {
   return word;
 }
 
+// The place of a letter, or -1. Fragment programs have a second set of names, but not beside the first.
+int TextParser::component(char letter, char beside) const {
+  constexpr std::string_view positions = "xyzw", colours = "rgba";
+  const bool colour = fragment_ && colours.find(beside) != colours.npos;
+  const std::size_t place = (colour ? colours : positions).find(letter);
+  return place == positions.npos ? -1 : static_cast<int>(place);
+}
+
 // One letter stands for all four.
 std::uint32_t TextParser::selection(std::string_view letters, PPErrorCode otherwise) const {
   if (letters.size() != 1 && letters.size() != 4) throw otherwise;
   std::uint32_t select = 0;
   for (std::size_t i = 0; i < 4; i++) {
-    const std::size_t place = components.find(letters[i % letters.size()]);
-    if (place == components.npos) throw otherwise;
+    const int place = component(letters[i % letters.size()], letters[0]);
+    if (place < 0) throw otherwise;
     select |= static_cast<std::uint32_t>(place) << 2 * i;
   }
   return select;
@@ -332,7 +374,7 @@ std::uint32_t TextParser::plainOperand(bool& scalar) {
   }
   const bool number = wholeNumber(part.text).has_value();
   parts_.putBack();
-  if (part == "vertex") {
+  if (part == (fragment_ ? "fragment" : "vertex")) {
     const std::uint32_t word = REGISTER(static_cast<std::uint32_t>(stream_.attributes.size()));
     bindAttribute();
     return word | SOURCE_FILE(TEXT_ATTRIBUTE) | SOURCE_SELECT(identitySelect);
@@ -357,9 +399,9 @@ std::uint32_t TextParser::arrayElement(const TextIdentifier& array) {
     parts_.putBack();
     word = REGISTER(array.base) | RELATIVE(1) | RELATIVE_REGISTER(addressRegister());
     expect(".", PP_ERROR_SWIZZLE);
-    const TextPart component = must(false);
-    const std::size_t place = component.text.size() == 1 ? components.find(component.text[0]) : components.npos;
-    if (place == components.npos || (place && !version2_)) throw PP_ERROR_SWIZZLE;
+    const TextPart letter = must(false);
+    const int place = letter.text.size() == 1 ? component(letter.text[0], 'x') : -1;
+    if (place < 0 || (place && !version2_)) throw PP_ERROR_SWIZZLE;
     word |= RELATIVE_COMPONENT(static_cast<std::uint32_t>(place));
     if (const std::optional<std::int64_t> offset = wholeInteger(must().text)) {
       const std::int64_t reach = version2_ ? 256 : 64;
@@ -383,25 +425,40 @@ std::uint32_t TextParser::addressRegister() {
 // Four bits a component: 0 to 3 the letters, 4 more when negated; 8 one, 9 zero, 10 minus one.
 std::uint32_t TextParser::extendedSwizzle() {
   std::uint32_t select = 0;
+  char first = 0;
   for (std::uint32_t i = 0; i < 4; i++) {
     if (i) expect(",", PP_ERROR_EXTENDED_SWIZZLE);
     std::string_view text = must().text;
     const bool minus = text.starts_with('-'), sign = minus || text.starts_with('+');
     if (sign) text = text.size() > 1 ? text.substr(1) : must().text;
     if (text.size() != 1) throw PP_ERROR_EXTENDED_SWIZZLE;
-    const std::size_t place = components.find(text[0]);
     std::uint32_t code;
-    if (text[0] == '0')
+    if (text[0] == '0') {
       code = 9;
-    else if (text[0] == '1')
+    } else if (text[0] == '1') {
       code = minus ? 10 : 8;
-    else if (std::string_view("rgba").find(text[0]) != std::string_view::npos)
-      throw PP_ERROR_SWIZZLE;
-    else if (place == components.npos)
-      throw PP_ERROR_EXTENDED_SWIZZLE;
-    else
+    } else {
+      if (std::string_view("xyzwrgba").find(text[0]) == std::string_view::npos) throw PP_ERROR_EXTENDED_SWIZZLE;
+      if (!first) first = text[0];
+      const int place = component(text[0], first);
+      if (place < 0) throw PP_ERROR_SWIZZLE;
       code = static_cast<std::uint32_t>(place) + (minus ? 4 : 0);
+    }
     select |= code << 4 * i;
   }
   return EXTENDED_SELECT(select);
+}
+
+// An image unit has one target in the whole program.
+std::uint32_t TextParser::textureOperand() {
+  expect("texture", PP_ERROR_TEXTURE);
+  const std::uint32_t unit = below(bracketedOrZero(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
+  expect(",", PP_ERROR_NO_COMMA);
+  constexpr std::string_view names[] = {"CUBE", "3D", "RECT", "2D", "1D"};
+  const auto* name = std::ranges::find(names, must(false).text);
+  if (name == std::end(names)) throw PP_ERROR_TEXTURE;
+  const auto target = static_cast<std::uint32_t>(name - names);
+  const auto [place, added] = textureTargets_.emplace(unit, target);
+  if (!added && place->second != target) throw PP_ERROR_TARGET;
+  return TEXTURE_TARGET(target) | TEXTURE_UNIT(unit);
 }

@@ -6,7 +6,7 @@
 
 bool __glParseVertexProgramString(ContextRecord* ctx, std::string_view text, bool transposeRows, PPStream& stream) {
   const Limits& limits = ctx->limits;
-  const PPReport report = PPParserParse(text,
+  const PPReport report = PPParserParse(text, PP_VERTEX,
                                         {.envParameters = maxVertexEnvParameters,
                                          .localParameters = maxVertexEnvParameters,
                                          .programMatrices = limits.programMatrices,

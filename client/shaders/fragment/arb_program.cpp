@@ -11,6 +11,7 @@
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/il/check.h"
 #include "client/shaders/vertex/varying_sets.h"
+#include "client/state/errors.h"
 #include "client/state/shared_objects.h"
 
 namespace {
@@ -271,7 +272,7 @@ void reportNativeCounts(ContextRecord* ctx, const NativeProgramCounts& native) {
 bool compile(ContextRecord* ctx, FragmentProgramObject& object, ProgramPrivateData*& slot) {
   const ParsedFragmentProgram& parsed = object.parsed;
   slot = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, ctx->chip.il.privateDataSize(ctx)));
-  if (!slot) return false;
+  if (!slot) return __glSetError(GL_OUT_OF_MEMORY), false;
   ILTokenStream stream{};
   if (parsed.tokens.empty())
     translateFragmentProgram(ctx, parsed, stream);

@@ -53,6 +53,7 @@ void ffxCompleteKey(ContextRecord* ctx) {
   const VaryingRouting routing = varyingRouting(ctx);
   const int* sources = ctx->vertex.transform.vertexUnitStream;
 
+  setFfxBit(key.flags[0], FFX_MVP_IDENTITY, ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
   key.layout = 0;
   setFfxBit(key.layout, FFX_LAYOUT_SECONDARY, colors & 0x4);
   setFfxBit(key.layout, FFX_LAYOUT_BACK, colors & 0x18);

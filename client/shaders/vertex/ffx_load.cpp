@@ -155,8 +155,14 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
   }
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __TavikTCLUpdateLightingModelView(ctx);
 
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
   FfxCacheEntry& entry = *ctx->vertexPrograms.ffx.cache.current;
+  ctx->dirty.dirtyMatrix = 0;
+  if (ILVertexProgram* il = entry.program->il) {
+    ctx->chip.ffx.loadConstants(ctx, &entry);
+    ctx->chip.il.loadVertexConstants(ctx, il);
+    return 1;
+  }
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
   if (entry.onlyMvp) {
     writeMvp(ctx);
   } else if (entry.constants) {
@@ -170,7 +176,6 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
       ffxWriteConstants(ctx, ctx->vertexPrograms.ffx.constantStart + slot, entry.constants + 4 * slot, matrix ? 4 : 1);
     }
   }
-  ctx->dirty.dirtyMatrix = 0;
   return 1;
 }
 

@@ -14,6 +14,7 @@
 #include "client/chip/drawing_context.h"
 #include "client/chip/hook_routines.h"
 #include "client/shaders/vertex/ffx_cache.h"
+#include "client/shaders/vertex/ffx_curved.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/lockstep.h"
 
@@ -190,6 +191,8 @@ struct FixedFunction : testing::TestWithParam<bool> {
   FixedFunction() {
     ctx->options.hardwareTransform = true;
     ctx->options.ilVertexShader = GetParam();
+    __glDevice->asic.pciDeviceId = 0x4E44;
+    __glZOXGetSpecificAsicSupport(0x4E44, 0, __glDevice->asic.support);
     __TavikChipSpecificSettings(ctx);
     __TavikInitContext(ctx);
     ctx->chip.adjustPixelShaderInput = nullptr;
@@ -214,6 +217,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
     __glMultMatrix(&modelview.mvp, &modelview.matrix, &ctx->vertex.transform.projection->matrix);
     __glGenericPickMatrixProcs(ctx, &modelview.mvp);
+    ctx->path.softwareTransform = false;
     chip.path.route = route;
     chip.path.eyeNeeded = true;
     chip.path.pointSizeOutput = chip.path.emulationMode == 2;
@@ -237,6 +241,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     for (int unit = 0; unit < 8; ++unit)
       if (sets >> unit & 1) streams[STREAM_TEX_COORDS + unit] = next++;
     streams[STREAM_FOG_COORD] = next++;
+    chip.streams.arrayCount = static_cast<std::uint32_t>(next);
   }
 
   std::vector<PvsVector> inputsOf(const Vertex& vertex, VertexRoute route) {
@@ -524,6 +529,112 @@ TEST_P(FixedFunction, FollowsTheGLInAnyMixture) {
     const VertexRoute route = random() % 2 ? ROUTE_INLINE : ROUTE_STREAMS;
     tryState(chosen, vertex, route);
     tryState(chosen, ordinary, route);
+  }
+}
+
+// While only the model-view matrix moves, the chip gets the constants that follow from it and nothing else.
+TEST_P(FixedFunction, LoadsMatricesAtOnce) {
+  std::vector<std::byte> memory(1 << 20);
+  chip::Chip chip({.deviceId = 0x4E44, .videoMemory = memory, .threads = 1});
+  CommandBuffer& commands = ctx->chipContext.commands;
+  const auto execute = [&] {
+    EXPECT_TRUE(chip.execute({commands.begin, commands.write}));
+    const auto words = commands.write - commands.begin;
+    commands.write = commands.begin;
+    return words;
+  };
+  for (const bool eyePlanes : {false, true}) {
+    SCOPED_TRACE(eyePlanes);
+    if (eyePlanes) texgen(1, GL_EYE_LINEAR, {GL_S, GL_T});
+    glTranslatef(1, 2, 3);
+    settle(ROUTE_INLINE);
+    validated();
+    const auto whole = execute();
+    ctx->dirty.dirtyMatrix = ctx->dirty.stateChanged = 0;
+    commands.flushMark = commands.begin - 1;
+    glRotatef(50, 1, 0, 1);
+    EXPECT_EQ(ctx->dirty.dirtyMatrix, 0u);
+    EXPECT_LT(execute(), whole);
+    const V expected = times(ctx->vertex.transform.projection->matrix.m,
+                             times(ctx->vertex.transform.modelview[0]->matrix.m, ordinary.position));
+    const std::uint32_t first = chip.readRegister(0x22D4) & 0xFF;
+    for (std::size_t i = 0; i < 4; ++i)
+      EXPECT_NEAR(dot4(vec(chip.vertex->constants[first + i].data()), ordinary.position), expected[i], 1e-4);
+  }
+}
+
+// The cubic patch through three corners with normals, by its ten control points.
+V curvedPoint(const V (&p)[3], const V (&n)[3], const V& w) {
+  const auto towards = [&](int i, int j) {
+    const V edge = p[j] + -1 * p[i];
+    return (1 / 3.0) * (2 * p[i] + p[j] + -dot3(edge, n[i]) * n[i]);
+  };
+  V result = {}, sum = {}, corners = {};
+  for (int i = 0; i < 3; ++i) {
+    result = result + w[i] * w[i] * w[i] * p[i];
+    corners = corners + p[i];
+    for (int j = 0; j < 3; ++j) {
+      if (i == j) continue;
+      result = result + 3 * w[i] * w[i] * w[j] * towards(i, j);
+      sum = sum + towards(i, j);
+    }
+  }
+  return result + 6 * w[0] * w[1] * w[2] * (0.25 * sum + (-1 / 6.0) * corners);
+}
+
+TEST_P(FixedFunction, CurvesTriangles) {
+  if (GetParam()) return;  // the shader language has no such programs
+  const V p[3] = {{0, 0, 0, 1}, {2, 0, 0.5, 1}, {0.5, 1.5, 0, 1}};
+  const V n[3] = {unit({-0.3, -0.2, 1, 0}), unit({0.4, 0, 1, 0}), unit({0, 0.5, 1, 0})};
+  ctx->chipContext.path.pnTessellation = true;
+  PNTriangleState& surface = ctx->vertex.pnTriangles;
+  for (const bool cubic : {true, false}) {
+    for (const bool quadratic : {true, false}) {
+      SCOPED_TRACE(std::to_string(cubic) + std::to_string(quadratic));
+      surface.tessellationLevel = 3;
+      surface.pointMode = cubic ? GL_PN_TRIANGLES_POINT_MODE_CUBIC_ZOX : GL_PN_TRIANGLES_POINT_MODE_LINEAR_ZOX;
+      surface.normalMode =
+          quadratic ? GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX : GL_PN_TRIANGLES_NORMAL_MODE_LINEAR_ZOX;
+      ctx->dirty.dirtyPNTriangleParts = PN_TRIANGLES_ALL;
+      __TavikTCLUpdatePointNormalTriangleState(ctx);
+      settle(ROUTE_STREAMS);
+      const FfxCacheEntry* entry = validated();
+      ASSERT_TRUE(entry && entry->program->curvedValid);
+      const HosShaderControl& record = *entry->program->curved;
+
+      const int streams = static_cast<int>(record.streamCount), segments = 4;
+      std::vector<PvsVector> temporaries(pvsTemporaries), outputs(pvsOutputs), constants(256);
+      std::copy_n(ctx->vertex.curved.currentGrid, 4 * record.prologueConstants, constants[record.constantBase].v);
+      for (int j = 0, sample = 0; j <= segments; ++j) {
+        for (int l = 0; l <= segments - j; ++l, ++sample) {
+          const V w = {(segments - j - l) / 4.0, l / 4.0, j / 4.0, 0};
+          std::vector<PvsVector> inputs(22);
+          for (int corner = 0; corner < 3; ++corner) {
+            for (int i = 0; i < 4; ++i) {
+              const auto to = [&](std::uint32_t stream) -> float& {
+                return inputs[stream + static_cast<std::uint32_t>(corner * streams)].v[i];
+              };
+              to(record.positionStream) = static_cast<float>(p[corner][i]);
+              to(record.normalStream) = static_cast<float>(n[corner][i]);
+              to(2) = static_cast<float>(corner);
+            }
+          }
+          inputs[static_cast<std::size_t>(3 * streams)].v[0] = record.samples[sample];
+          PvsRegisters registers = {temporaries, inputs, constants, outputs, {}, {}, 0};
+          ASSERT_TRUE(pvsRun({record.code, record.prologueLength}, registers));
+          const V flat = w[0] * p[0] + w[1] * p[1] + w[2] * p[2];
+          expectNear("point", cubic ? curvedPoint(p, n, w) : flat, vec(inputs[record.positionStream].v));
+          EXPECT_NEAR(inputs[2].v[0], w[1] + 2 * w[2], 1e-4);
+          const V normal = vec(inputs[record.normalStream].v);
+          expectNear("length", {1}, {dot3(normal, normal)}, 1);
+          if (j == 0 && 2 * l == segments && quadratic) {  // across the middle of an edge
+            expectNear("edge", {0}, {dot3(normal, p[1] + -1 * p[0])}, 1);
+          } else if (!quadratic) {
+            expectNear("normal", unit(w[0] * n[0] + w[1] * n[1] + w[2] * n[2]), normal, 3);
+          }
+        }
+      }
+    }
   }
 }
 

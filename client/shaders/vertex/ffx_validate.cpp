@@ -162,6 +162,7 @@ void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
   ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;
   ffxRouteInputs(ctx);
+  __glZOXTCLHosControlInit(ctx);
 }
 
 void __ZOXTCLWriteFFXData(ContextRecord* ctx) {

@@ -206,20 +206,22 @@ class Scheduler {
   // Both inputs must have their number in the same channel, since the unit computes channel by channel.
   bool preparePresub(PSO2Instruction& i) {
     int channel = -1;
-    bool mixed = false;
+    bool hasVector = false;
     for (unsigned slot = 0; slot < 2; ++slot) {
       if (!pso2IsPresubInput(i, slot)) continue;
-      int here = -1;
-      if (pso2Has(i, slot) && i.source[slot]->target & pso2Packed)
-        here = std::countr_zero(unsigned{pso2Channels(*i.source[slot])});
-      if (slot && here != channel) mixed = true;
-      if (here >= 0) channel = here;
+      if (!pso2Has(i, slot) || !(i.source[slot]->target & pso2Packed)) {
+        hasVector = true;
+        continue;
+      }
+      const int here = std::countr_zero(unsigned{pso2Channels(*i.source[slot])});
+      if (channel >= 0 && here != channel) return fail(0x80003);
+      channel = here;
     }
     if (channel < 0) return true;
     for (std::uint32_t& select : i.select) {
       if (!isPso2Presub(select)) continue;
-      // An input that is a whole vector has every channel, also the one that the operand reads already.
-      if (mixed && pso2ChannelsOf(select) != 1u << channel) return fail(0x80003);
+      // A vector has the number that is wanted only where the operand reads it already.
+      if (hasVector && pso2ChannelsOf(select) != 1u << channel) return fail(0x80003);
       select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(channel));
     }
     i.flags &= static_cast<std::uint8_t>(~(pso2RgbPresub | pso2AlphaPresub));

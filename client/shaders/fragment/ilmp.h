@@ -30,3 +30,11 @@ struct MPPassList {
 };
 
 using MPValidateShaderFn = unsigned (*)(void** user, unsigned* tokens, unsigned count);  // 0: the chip can run it
+
+extern "C" {
+// Null when no way was found to cut the program. Keys of constants are 0x10000 and the program's own number; of
+// samplers its own number, or 0x80000000 and the buffer that an earlier pass has written; of interpolators 0xF0000 and
+// its own number. 0x80000000 alone is the scale from positions to buffer coordinates, or the position itself.
+MPPassList* MPMultipassILStream(const std::uint32_t* tokens, MPValidateShaderFn validate, void** user);
+void MPFreePassInstructions(MPPassList* list);
+}

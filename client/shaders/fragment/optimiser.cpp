@@ -3,9 +3,12 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <tuple>
 #include <utility>
 
 #include "client/shaders/fragment/passes.h"
+#include "client/shaders/fragment/pso2.h"
+#include "client/shaders/fragment/tester.h"
 
 namespace {
 
@@ -99,6 +102,43 @@ std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
   return error;
 }
 
+// What the second optimiser and the tester need; both use the work area from its start, one after the other.
+std::size_t areaForSecond(std::uint32_t flags, const PSOptContext& context) {
+  if (!(flags & PSOPT_SECOND)) return 0;
+  return std::max(PSO2QueryContextSize(context.programCapacity), flags & PSOPT_SELF_TEST ? sizeof(TesterState) : 0);
+}
+
+// Returns the better one of the two programs, ready for the packer.
+NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& context, const KnownConstants* constants,
+                                  const ProgramLimits& limits) {
+  NeutralInstruction *classic = context.workProgram, *second = context.altProgram;
+  const auto test = [&](const NeutralInstruction* program, TesterResult& result) {
+    return PSO2TesterRunShader(program, constants, 0.5f, &result, context.workArea, context.workAreaSize);
+  };
+  bool useSecond = flags & PSOPT_SECOND;
+  if (useSecond) {
+    const bool checks = flags & PSOPT_SELF_TEST;
+    TesterResult expected, found;
+    const bool known = checks && test(classic, expected);
+    const std::uint32_t capacity = second->header.capacity;
+    std::fill_n(second, capacity, NeutralInstruction{});
+    second->header.capacity = capacity;
+    useSecond =
+        !PSO2Optimise(classic, constants, second, context.workArea, context.workAreaSize, context.programCapacity);
+    // A program that cannot be tested counts as one that differs.
+    if (useSecond && checks) useSecond = known && test(second, found) && PSO2TesterCompareResults(&expected, &found);
+  }
+  tidyProgram(classic);
+  if (!useSecond) return classic;
+  tidyProgram(second);
+  const auto worth = [&](NeutralInstruction* program) {
+    tavikPSOptUpdateStats(program);
+    const NeutralHeader& stats = program->header;
+    return std::tuple(brokenLimit(stats, limits) != 0, stats.cost, stats.maxTemp, stats.indirections);
+  };
+  return worth(second) <= worth(classic) ? second : classic;
+}
+
 std::uint32_t copyOut(const NeutralInstruction* result, NeutralInstruction** output, const PSOptContext& context) {
   const std::uint32_t count = result->header.count;
   if (!*output) {
@@ -135,7 +175,7 @@ std::uint32_t tavikPSOptDestroy(PSOptContext* context) {
 }
 
 std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction* input, NeutralInstruction** output,
-                                  const KnownConstants* constants, const ProgramLimits*, PSOptContext* context) {
+                                  const KnownConstants* constants, const ProgramLimits* limits, PSOptContext* context) {
   if (!context || context->magic != psOptMagic || !output) return PSOPT_BAD_ARGUMENT;
   if (!flags) return *output == input ? 0 : copyOut(input, output, *context);
 
@@ -149,6 +189,8 @@ std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction*
   tavikPSOptUpdateStats(program);
   if (const std::uint32_t error = tavikPSOptReserveRename(*context, namesNeeded(program->header))) return error;
 
+  if (!reserveWorkArea(*context, areaForSecond(flags, *context))) return PSOPT_NO_MEMORY;
+
   constexpr KnownConstants unknown = {};
   DependGraph graph = {.records = context->depList, .workArea = context->workArea};
   tavikPSOptInitDependNeutral(&graph, program);
@@ -157,6 +199,5 @@ std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction*
   if (!error) error = state.clean();
   if (!error) error = tavikPSOptUpdateProgramNeutral(&graph, program, &outFlags);
   if (error) return error;
-  tidyProgram(program);
-  return copyOut(program, output, *context);
+  return copyOut(chooseProgram(flags, *context, state.constants, *limits), output, *context);
 }

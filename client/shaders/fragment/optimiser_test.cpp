@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "client/shaders/fragment/lockstep.h"
+#include "client/shaders/fragment/pso2.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 
@@ -213,13 +214,16 @@ class Optimiser : public ::testing::Test {
     ++compared;
     Code after = code;
     if (const std::uint32_t error = optimise(flags, after)) return error == PSOPT_NOTHING_LEFT ? "" : "refused";
-    const TesterResult found = run(after);
+    const std::string found = difference(before, run(after));
+    return found.empty() ? found : found + "in\n" + text(after);
+  }
+  static std::string difference(const TesterResult& before, const TesterResult& after) {
     for (unsigned i = 0; i < 4; ++i)
       for (unsigned c = 0; c < 4; ++c) {
-        const double a = before.output[i][c], b = found.output[i][c];
+        const double a = before.output[i][c], b = after.output[i][c];
         if (!(std::fabs(a - b) <= 1e-6 * std::fmax(1, std::fabs(a))))
           return "output " + std::to_string(i) + "." + "xyzw"[c] + " " + std::to_string(a) + " became " +
-                 std::to_string(b) + " in\n" + text(after);
+                 std::to_string(b) + " ";
       }
     return {};
   }
@@ -253,6 +257,45 @@ TEST_F(Optimiser, RandomPairsWithEveryFlag) {
   EXPECT_GT(compared, 15000);
 }
 
+TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
+  constexpr std::uint32_t capacity = 256;
+  std::vector<std::byte> area(PSO2QueryContextSize(capacity));
+  std::mt19937 seeds(9);
+  int refusals = 0;
+  int failures = 0;
+  for (int i = 0; i < 2000 && failures < 3; ++i) {
+    const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
+    Code code = RandomPairs(seed).make();
+    const auto second = [&](Code candidate) -> std::string {
+      if (optimise(PSOPT_CLEAN, candidate)) return {};
+      const TesterResult before = run(candidate);
+      for (const auto& target : before.output)
+        for (const double v : target)
+          if (!(std::fabs(v) < 1e6)) return {};
+      Code after(capacity);
+      after[0].header.capacity = capacity;
+      if (const std::uint32_t error =
+              PSO2Optimise(candidate.data(), &constants, after.data(), area.data(), area.size(), capacity)) {
+        ++refusals;
+        return {};
+      }
+      after.resize(after[0].header.count + 1);
+      const std::string found = difference(before, run(after));
+      return found.empty() ? found : found + "from\n" + text(candidate) + "to\n" + text(after);
+    };
+    if (second(code).empty()) continue;
+    for (std::size_t at = code.size(); --at > 4;) {
+      Code fewer = code;
+      fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(at));
+      if (!second(fewer).empty()) code = fewer;
+    }
+    ADD_FAILURE() << "seed " << seed << ": " << second(code);
+    ++failures;
+  }
+  // Some patterns are beyond it, and then the first optimiser's program stays; they must be rare.
+  EXPECT_LT(refusals, 100);
+}
+
 int allocationsLeft;
 
 TEST(OptimiserContext, SurvivesFailedAllocations) {
@@ -278,6 +321,40 @@ TEST(OptimiserContext, SurvivesFailedAllocations) {
     tavikPSOptDestroy(context);
     if (!error) break;
     EXPECT_EQ(error, PSOPT_NO_MEMORY);
+  }
+}
+
+TEST_F(Optimiser, RewritesTheChipsWords) {
+  for (std::uint32_t seed = 0; seed < 50; ++seed) {
+    Code code = RandomPairs(seed).make();
+    if (optimise(PSOPT_CLEAN, code)) continue;
+    const TesterResult expected = run(code);
+    InterpolatorBlock inputs = {};
+    TavikMicrocodeImage image = {};
+    TavikMicrocodeRecord record = {.texture = image.texture,
+                                   .rgbAddress = image.rgbAddress,
+                                   .alphaAddress = image.alphaAddress,
+                                   .rgb = image.rgb,
+                                   .alpha = image.alpha};
+    if (tavikPSOptTavikPacker(code.data(), &inputs, &record)) continue;
+    image.configuration = record.configuration;
+    image.size = record.size;
+    std::copy_n(record.level, 4, image.level);
+    PSOptImageInfo before, after;
+    EXPECT_EQ(tavikPixelShaderOptimizer(0, &inputs, &image, nullptr, nullptr, &before), 0u);
+    EXPECT_EQ(before.pairs, code[0].header.aluSlots);
+    EXPECT_EQ(before.textures, code[0].header.texCount);
+    ASSERT_EQ(tavikPixelShaderOptimizer(PSOPT_DEFAULT, &inputs, &image, &constants, context, &after), 0u) << seed;
+    EXPECT_LE(after.pairs, before.pairs);
+    std::copy_n(image.level, 4, record.level);
+    record.configuration = image.configuration;
+    NeutralInstruction* back = nullptr;
+    ASSERT_EQ(tavikPSOptUnpacker(&inputs, &record, &back, context), 0u);
+    const Code found(back, back + back->header.count + 1);
+    std::free(back);
+    // The words do not tell which channels a texture instruction reads, and the tester would see the others.
+    if (std::ranges::find(found, std::uint32_t{NEUTRAL_TEXTURE}, &NeutralInstruction::kind) != found.end()) continue;
+    EXPECT_EQ(difference(expected, run(found)), "") << seed;
   }
 }
 

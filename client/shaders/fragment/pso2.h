@@ -10,7 +10,7 @@
 struct KnownConstants;
 
 // `output` is zero but for its capacity. Returns 0 or the code of the first failure. The work area must hold
-// PSO2QueryContextSize(capacity) zeroed bytes, `capacity` being the instructions that a program buffer holds.
+// PSO2QueryContextSize(capacity) bytes, `capacity` being the instructions that a program buffer holds.
 extern "C" std::uint32_t PSO2Optimise(const NeutralInstruction* input, const KnownConstants* constants,
                                       NeutralInstruction* output, std::byte* workArea, std::size_t workLength,
                                       std::uint32_t capacity);
@@ -46,25 +46,11 @@ struct PSO2Instruction {
   std::uint16_t vectorCount, scalarCount;
 };
 
-struct PSO2Context;
-
-struct PSO2TemplateMatch {
-  PSO2Instruction* anchor;
-  std::int32_t kind;
-  std::int32_t involvedCount;
-  PSO2Instruction* involved[8];
-  std::int32_t score, excluded;
-  int (*rewrite)(PSO2Context* context, PSO2TemplateMatch* match);
-  PSO2Instruction* bound[8];
-  PSO2TemplateMatch *groupNext, *groupHead;
-};
-
 struct PSO2Context {
   const NeutralInstruction* program;
   const KnownConstants* constants;
   std::uint32_t error;
-  std::int32_t capacityUnit, slotCapacity, instructionCapacity, successorCapacity, templateCapacity, registerCount,
-      outputCapacity;
+  std::int32_t capacityUnit, slotCapacity, instructionCapacity, successorCapacity, registerCount, outputCapacity;
   std::int32_t mapRegisters;
   PSO2Instruction* (*registerMap)[4];  // last writer of each channel
   PSO2Instruction* instructions;
@@ -80,10 +66,4 @@ struct PSO2Context {
   std::int32_t nextAlphaRegister, nextInputRegister;
   PSO2Successor* successorPool;
   std::int32_t successorCount;
-  PSO2TemplateMatch* templateList;
-  std::int32_t templateCount, templateChanges;
-  // Pattern variables of the template being tried
-  std::int32_t boundFlags[8];
-  PSO2Instruction* bound[8];
-  std::uint16_t boundConstants[16];
 };

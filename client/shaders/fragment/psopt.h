@@ -37,8 +37,6 @@ struct DependRecord;
 struct PSOptContext {
   void* (*allocHook)(std::size_t bytes);
   void (*freeHook)(void* block);
-  InterpolatorBlock* routingImage;  // of the entry for finished programs
-  TavikMicrocodeImage* programImage;
   NeutralInstruction* workProgram;  // the classic passes' program
   NeutralInstruction* altProgram;   // the second optimiser's result
   DependRecord* depList;            // one for each instruction
@@ -61,6 +59,15 @@ std::uint32_t tavikPSOptDestroy(PSOptContext* context);
 std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction* input, NeutralInstruction** output,
                                   const KnownConstants* constants, const ProgramLimits* limits, PSOptContext* context);
 }
+
+struct PSOptImageInfo {
+  std::uint32_t levels, inputs, textures, pairs;
+  std::uint32_t units, unit[16];  // texture units in the order of their first use
+};
+// For a program in the chip's words, which it rewrites in place unless it fails. Flags 0 only fill `info`.
+extern "C" std::uint32_t tavikPixelShaderOptimizer(std::uint32_t flags, InterpolatorBlock* inputs,
+                                                   TavikMicrocodeImage* image, const KnownConstants* constants,
+                                                   PSOptContext* context, PSOptImageInfo* info);
 
 // ---- Dependency records --------------------------------------------------------------------------------------------
 

@@ -1,0 +1,103 @@
+// Questions about the second optimiser's instructions.
+#include <algorithm>
+#include <cmath>
+
+#include "client/shaders/fragment/pso2_graph.h"
+
+int PSO2IAllocateSources(const PSO2Instruction* first, const PSO2Instruction* second, std::uint16_t rgbPorts[3],
+                         std::uint16_t alphaPorts[3]) {
+  constexpr int unset = -1;
+  int ports[2][3] = {{unset, unset, unset}, {unset, unset, unset}};
+  int operations[2] = {unset, unset};
+  const PSO2Instruction* const both[] = {first, second == first ? nullptr : second};
+  for (const PSO2Instruction* i : both) {
+    if (!i || !pso2UsesPresub(*i)) continue;
+    const unsigned set = i->flags & pso2AlphaPresub ? 1 : 0;
+    if (operations[set] != unset && operations[set] != static_cast<int>(pso2PresubOf(*i))) return 0;
+    operations[set] = static_cast<int>(pso2PresubOf(*i));
+    for (unsigned slot = 0; slot < 2; ++slot) {
+      if (!pso2IsPresubInput(*i, slot)) continue;
+      int& port = ports[set][slot];
+      if (port != unset && port != i->constantRef[slot]) return 0;
+      port = i->constantRef[slot];
+    }
+  }
+  for (const PSO2Instruction* i : both) {
+    if (!i) continue;
+    for (unsigned s = 0; s < 3; ++s) {
+      const int slot = pso2SlotOf(i->select[s]);
+      if (slot < 0) continue;
+      const int reg = i->constantRef[slot];
+      for (unsigned set = 0; set < 2; ++set) {
+        if (!(pso2ChannelsOf(i->select[s]) & (set ? 8 : 7))) continue;
+        int* port = std::find(ports[set], ports[set] + 3, reg);
+        if (port == ports[set] + 3) port = std::find(ports[set], ports[set] + 3, unset);
+        if (port == ports[set] + 3) return 0;
+        *port = reg;
+      }
+    }
+  }
+  for (unsigned p = 0; p < 3; ++p) {
+    rgbPorts[p] = ports[0][p] == unset ? neutralUnusedSource : static_cast<std::uint16_t>(ports[0][p]);
+    alphaPorts[p] = ports[1][p] == unset ? neutralUnusedSource : static_cast<std::uint16_t>(ports[1][p]);
+  }
+  return 1;
+}
+
+int PSO2IMeetsDependencies(const PSO2Instruction* rgb, const PSO2Instruction* alpha) {
+  for (const PSO2Instruction* i : {rgb, alpha})
+    for (unsigned slot = 0; i && slot < 4; ++slot)
+      if (pso2Has(*i, slot) && !(i->source[slot]->marks & PSO2_SCHEDULED)) return 0;
+  std::uint16_t ports[2][3];
+  return PSO2IAllocateSources(rgb, alpha, ports[0], ports[1]);
+}
+
+int PSO2IScalarDestination(const PSO2Instruction* instruction) {
+  if (isPso2Texture(*instruction) || instruction->outputs & 7) return 0;
+  return std::has_single_bit(pso2ResultChannels(*instruction));
+}
+
+int PSO2IScalarOperation(const PSO2Instruction* instruction) {
+  return PSO2IScalarDestination(instruction) && isPso2Alu(*instruction) && !isPso2RgbOnly(*instruction);
+}
+
+int PSO2IMOVInput(const PSO2Instruction* instruction) {
+  const std::uint32_t* s = instruction->select;
+  if (instruction->opcode != PSO2_MAD) return -1;
+  if (s[0] == pso2Zero || s[1] == pso2Zero) return 2;
+  if (s[2] != pso2Zero) return -1;
+  return s[1] == pso2One ? 0 : s[0] == pso2One ? 1 : -1;
+}
+
+int PSO2IOutputShifts(const PSO2Instruction* instruction) {
+  const int code = instruction->writeControl & 7;
+  return code < 4 ? code : 3 - code;
+}
+
+std::uint32_t PSO2IShiftsToOMOD(int shifts) { return static_cast<std::uint32_t>(shifts < 0 ? 3 - shifts : shifts); }
+
+int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift) {
+  const std::uint32_t s = instruction->select[select];
+  if (isPso2Constant(s)) {
+    *shift = s == pso2Half ? -1 : 0;
+    return s != pso2Zero;
+  }
+  const int slot = pso2SlotOf(s);
+  if (slot < 0 || pso2Has(*instruction, static_cast<unsigned>(slot))) return 0;
+  const unsigned constant = instruction->constantRef[slot] & 0x7FFF;
+  if (!context->constants || !context->constants->has(constant)) return 0;
+  const unsigned first = static_cast<unsigned>(std::countr_zero(pso2ChannelsOf(s) | 8));
+  const float common = context->constants->value[constant][first];
+  for (unsigned c = 0; c < 4; ++c)
+    if (pso2ChannelsOf(s) >> c & 1 && context->constants->value[constant][c] != common) return 0;
+  int exponent;
+  if (std::fabs(std::frexp(common, &exponent)) != 0.5f || exponent < -3 || exponent > 4) return 0;
+  *shift = exponent - 1;
+  return common < 0 ? -1 : 1;
+}
+
+int PSO2ISuccessorCount(const PSO2Instruction* instruction) {
+  int count = 0;
+  for (const PSO2Successor* s = instruction->successors; s; s = s->next) ++count;
+  return count;
+}

@@ -314,9 +314,10 @@ bool tavikPSOptForwardOutputs(const DependGraph& graph) {
 }  // namespace
 
 std::uint32_t tavikPSOptPropagateValues(const PassState& state) {
+  constexpr int rounds = 64;  // a few will do; the time for a shader must have an end all the same
   const DependGraph& graph = *state.graph;
-  for (bool changed = true; changed;) {
-    changed = false;
+  for (int round = 0; round < rounds; ++round) {
+    bool changed = false;
     Values values(state);
     for (std::uint32_t i = 0; i < graph.count; ++i) changed |= values.visit(graph.records[i]);
     if (!changed) changed = tavikPSOptForwardOutputs(graph);

@@ -63,12 +63,7 @@ class Lookup {
     }
     mixed |= !producer && channels & 7 && channels & 8;
     if (mixed && !(producer = gather(select, named))) return false;
-    if (!producer) {  // never written: any value will do
-      if (!(producer = PSO2GetNewInstruction(context_))) return false;
-      producer->opcode = PSO2_MAD;
-      std::fill_n(producer->select, 3, pso2Zero);
-      pso2SetWriteMask(*producer, channels);
-    }
+    if (!producer && !(producer = zero(channels))) return false;
     return take(select, presubInput, producer, 0);
   }
 
@@ -96,6 +91,16 @@ class Lookup {
     return true;
   }
 
+  // What a register has that nobody has written.
+  PSO2Instruction* zero(unsigned channels) {
+    PSO2Instruction* i = PSO2GetNewInstruction(context_);
+    if (!i) return nullptr;
+    i->opcode = PSO2_MAD;
+    std::fill_n(i->select, 3, pso2Zero);
+    pso2SetWriteMask(*i, channels);
+    return i;
+  }
+
   PSO2Instruction* gather(std::uint32_t& select, unsigned named) {
     PSO2Instruction* g = PSO2GetNewInstruction(context_);
     if (!g) return nullptr;
@@ -107,12 +112,15 @@ class Lookup {
       const unsigned from = reversed && c < 3 ? arrangements[PSO2_WZY][c] : c;
       if (!(pso2ChannelsOf(select) >> from & 1) || (reversed && c == 3)) continue;
       const std::uint16_t reg = from == 3 ? alpha_[named] : rgb_[named];
+      PSO2Instruction* producer = PSO2RegisterLookup(context_, reg, from);
       if (reg & neutralConstant)
         pso2SetConstant(*g, c, reg);
-      else if (PSO2Instruction* producer = PSO2RegisterLookup(context_, reg, from))
+      else if (producer)
+        pso2SetSource(*g, c, producer);
+      else if ((producer = zero(1u << from)))
         pso2SetSource(*g, c, producer);
       else
-        continue;
+        return nullptr;
       g->select[c] = 1u << c | pso2Replicate(from);
       channels |= 1u << c;
     }

@@ -35,6 +35,17 @@ const Program programs[] = {
      "tex r1, r1|tex r2, r2|tex r3, r3|add r0, r0, r1|add r2, r2, r3|add r0, r0, r2|mul r0, r0, c4.x|mov out0, r0|end"},
 };
 
+// As long as what the second generation's chips still take.
+std::string longProgram() {
+  std::string text = "fragment|dcl#1ff t0|dcl#1ff t1|dclsampler#a00|tex r0, t0|mov r1, t1|mov r2, t0|";
+  for (unsigned i = 0; i < 120; ++i) {
+    const std::string a = std::to_string(i % 3), b = std::to_string((i + 1) % 3);
+    text += "mad r" + a + ".xyz, r" + b + ", c0, r" + a + "|dp3 r3.x, r" + a + ", r" + b + "|rsq r3.w, r3.x|mul r" + b +
+            ", r" + b + ", r3.wwww|";
+  }
+  return text + "mov out0, r0|end";
+}
+
 void copyTokens(benchmark::State& state) {
   const auto tokens = ilAssemble(programs[1].text);
   std::vector<std::uint32_t> copy(tokens.size());
@@ -85,6 +96,11 @@ const int registered = [] {
                                    translate, program.text, flags);
     }
   }
+  static const std::string text = longProgram();
+  for (const std::uint32_t all :
+       {std::uint32_t{PSOPT_CLEAN}, std::uint32_t{PSOPT_DEFAULT}, PSOPT_DEFAULT | PSOPT_SECOND})
+    benchmark::RegisterBenchmark(("fragment program/480 instructions/flags " + std::to_string(all)).c_str(), translate,
+                                 text.c_str(), all);
   return 0;
 }();
 

@@ -11,9 +11,6 @@
 #include "client/shaders/fragment/compiled.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
-// Nobody knows yet what a program reads: it gets all.
-PENDING std::uint32_t fragmentTextureSets(const ContextRecord*) { return 0xFF; }
-
 extern "C" {
 
 #define NOTHING_TO_DO(routine) \

@@ -42,6 +42,13 @@ void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::
 
 }  // namespace
 
+std::uint32_t fragmentTextureSets(const ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
+  if (!flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return 0;
+  return flags[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
+}
+
 extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
   FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
   FfxState& state = ctx->vertexPrograms.ffx;
@@ -55,7 +62,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
   const bool neededNormal = ffxTexgenNeedsNormal(ctx);
   path.textured = path.multitextured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
   key.flags[0] &= ~FFX_TEXGEN_NEEDS_EYE;
-  const std::uint32_t read = ffxProgramTextureSets(ctx);
+  const std::uint32_t read = fragmentTextureSets(ctx);
   key.textureUnits = static_cast<std::uint8_t>(read);
   state.textureMatrices = state.activeUnitCount = 0;
   const int units = std::min(programmable ? ctx->limits.textureCoords : ctx->misc.enables.textureUnitsInUse, 8);

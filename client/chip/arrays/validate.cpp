@@ -290,7 +290,8 @@ void passFull(ContextRecord* ctx) {
   makeResident(ctx);
   if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
   __glGenericPickPhase2Procs(ctx);
-  if (ctx->path.softwareRaster) {
+  // Without that test the flag is left from the generic path, and says nothing of this one.
+  if (ctx->path.softwareRaster && ctx->chip.puntSW) {
     __TavikTCLPunt(ctx);
     clearMasks(ctx);
     __TavikInitHardwareStateMachineNonTCL(ctx);

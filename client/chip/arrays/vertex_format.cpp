@@ -77,6 +77,27 @@ TextureSets texturesOf(const ContextRecord* ctx) {
   return sets;
 }
 
+// Every attribute's value, for those that the next primitive does not bring.
+void writeCurrentAttributes(ContextRecord* ctx) {
+  using namespace immediate;
+  const CurrentAttributes& current = ctx->attribs.current;
+  PacketWriter out(ctx, 70);
+  if (!out) return;
+  const auto row = [&out](std::uint32_t address, const float* values, std::uint32_t count) {
+    out.word(registerHeader(address, count));
+    for (std::uint32_t i = 0; i < count; i++) out.word(std::bit_cast<std::uint32_t>(values[i]));
+  };
+  row(REG_NORMAL, current.streamNormal[0], 3);
+  row(REG_STREAM_NORMAL, current.streamNormal[1], 3);
+  row(REG_COLOR, current.color, 4);
+  row(REG_SECONDARY_COLOR, current.secondaryColor, 4);
+  for (std::uint32_t unit = 0; unit < maxTextureCoords; unit++)
+    row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
+  for (std::uint32_t i = 0; i < 4; i++) row(REG_WEIGHT + 4 * i, &current.weight[i], 1);
+  out.reg(REG_EDGE_FLAG, current.edgeFlag ? 1 : 0);
+  out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord) & 0x7FFFFFFF);
+}
+
 }  // namespace
 
 extern "C" {
@@ -105,25 +126,9 @@ void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
 }
 
-// Every attribute's value, for those that the next primitive does not bring.
 void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
-  using namespace immediate;
   __TavikUpdateDeferredState(ctx);
-  const CurrentAttributes& current = ctx->attribs.current;
-  PacketWriter out(ctx, 70);
-  if (!out) return;
-  const auto row = [&out](std::uint32_t address, const float* values, std::uint32_t count) {
-    out.word(registerHeader(address, count));
-    for (std::uint32_t i = 0; i < count; i++) out.word(std::bit_cast<std::uint32_t>(values[i]));
-  };
-  row(REG_NORMAL, current.streamNormal[0], 3);
-  row(REG_STREAM_NORMAL, current.streamNormal[1], 3);
-  row(REG_COLOR, current.color, 4);
-  row(REG_SECONDARY_COLOR, current.secondaryColor, 4);
-  for (std::uint32_t unit = 0; unit < maxTextureCoords; unit++)
-    row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
-  for (std::uint32_t i = 0; i < 4; i++) row(REG_WEIGHT + 4 * i, &current.weight[i], 1);
-  out.reg(REG_EDGE_FLAG, current.edgeFlag ? 1 : 0);
-  out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord) & 0x7FFFFFFF);
+  writeCurrentAttributes(ctx);
+  __TavikTCLWriteMaterialData(ctx);  // the ambient colour lies where the secondary one has just gone
 }
 }

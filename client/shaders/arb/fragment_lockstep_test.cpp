@@ -199,7 +199,7 @@ struct Roads : testing::Test {
   void compare(const std::string& text, bool chip) {
     ParsedFragmentProgram parsed;
     const ProgramTextReport report =
-        parseFragmentProgram(text, context->fragmentPrograms.limits, context->limits, parsed);
+        __glParseFragmentProgram(text, context->fragmentPrograms.limits, context->limits, parsed);
     ASSERT_TRUE(parsed.valid) << report.message << " at " << report.position << "\n" << text;
     const FragmentResult expected = evaluate(context.get(), parsed);
     ILTokenStream stream{};

@@ -19,7 +19,7 @@ constexpr FragmentProgramLimits small = {.instructions = 160,
 constexpr Limits limits = {.textureUnits = 4, .textureCoords = 8, .textureImageUnits = 16, .drawBuffers = 4};
 
 ProgramTextReport parse(const std::string& text, ParsedFragmentProgram& parsed) {
-  return parseFragmentProgram(text, small, limits, parsed);
+  return __glParseFragmentProgram(text, small, limits, parsed);
 }
 
 std::string repeat(const std::string& text, int times) {

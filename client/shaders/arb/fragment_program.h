@@ -166,5 +166,5 @@ struct ProgramTextReport {
 constexpr std::size_t programReportSize = 160;
 
 // Replaces `parsed` by what the text says; `parsed.valid` tells whether it was accepted. Throws std::bad_alloc.
-ProgramTextReport parseFragmentProgram(std::string_view text, const FragmentProgramLimits& program,
-                                       const Limits& limits, ParsedFragmentProgram& parsed);
+ProgramTextReport __glParseFragmentProgram(std::string_view text, const FragmentProgramLimits& program,
+                                           const Limits& limits, ParsedFragmentProgram& parsed);

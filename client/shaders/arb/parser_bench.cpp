@@ -28,7 +28,7 @@ void fragmentText(benchmark::State& state) {
                                    "DP3 a.w, b, fragment.texcoord[1];\nRSQ a.x, a.w;\n");
   for (auto _ : state) {
     ParsedFragmentProgram parsed;
-    parseFragmentProgram(text, context->fragmentPrograms.limits, context->limits, parsed);
+    __glParseFragmentProgram(text, context->fragmentPrograms.limits, context->limits, parsed);
     if (!parsed.valid) state.SkipWithError("refused");
     ILTokenStream stream{};
     translateFragmentProgram(context.get(), parsed, stream);

@@ -247,8 +247,8 @@ TEST(FragmentPrograms, FollowTheState) {
   };
   for (const StateCase& c : cases) {
     ParsedFragmentProgram parsed;
-    parseFragmentProgram("!!ARBfp1.0 PARAM p = " + std::string(c.binding) + "; END", test->fragmentPrograms.limits,
-                         test->limits, parsed);
+    __glParseFragmentProgram("!!ARBfp1.0 PARAM p = " + std::string(c.binding) + "; END", test->fragmentPrograms.limits,
+                             test->limits, parsed);
     ASSERT_EQ(parsed.parameters.size(), 1u) << c.binding;
     float value[4] = {};
     EXPECT_TRUE(__glUpdateFragmentProgramParameter(test.get(), parsed.parameters[0], value)) << c.binding;

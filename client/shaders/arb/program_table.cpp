@@ -23,7 +23,7 @@ ProgramEntry* newDefault(const ContextRecord* ctx, GLenum target) {
 }
 
 void loadEmptyProgram(ContextRecord* ctx, ProgramEntry* entry) {
-  parseFragmentProgram("!!ARBfp1.0\nEND\n", ctx->fragmentPrograms.limits, ctx->limits, entry->fragment->parsed);
+  __glParseFragmentProgram("!!ARBfp1.0\nEND\n", ctx->fragmentPrograms.limits, ctx->limits, entry->fragment->parsed);
 }
 
 void takeSlot(ContextRecord* ctx, ProgramNameTable* table) {

@@ -34,7 +34,7 @@ Columns columns(const Matrix& matrix) { return std::to_array(matrix.m); }
 constexpr Columns identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // of a stack that nobody has used
 
 // A singular matrix has none, and `m` stays.
-bool invert(Columns& m) {
+bool __glFPInvertMatrix(Columns& m) {
   double work[4][8] = {};
   for (std::size_t r = 0; r < 4; r++) {
     for (std::size_t c = 0; c < 4; c++) work[r][c] = m[4 * c + r];
@@ -59,8 +59,8 @@ bool invert(Columns& m) {
   return true;
 }
 
-Vector matrixRow(Columns m, std::int32_t modifier, std::uint32_t row) {
-  if (modifier == MATRIX_INVERSE || modifier == MATRIX_INVTRANS) invert(m);
+Vector __glFPMatrixRow(Columns m, std::int32_t modifier, std::uint32_t row) {
+  if (modifier == MATRIX_INVERSE || modifier == MATRIX_INVTRANS) __glFPInvertMatrix(m);
   if (modifier == MATRIX_TRANSPOSE || modifier == MATRIX_INVTRANS)
     return {m[4 * row], m[4 * row + 1], m[4 * row + 2], m[4 * row + 3]};
   return {m[row], m[row + 4], m[row + 8], m[row + 12]};
@@ -136,7 +136,7 @@ bool __glUpdateFragmentProgramParameter(ContextRecord* ctx, const ProgramBinding
       break;
   }
   const auto row = [&](BindingType first, const Columns& matrix) {
-    return store(matrixRow(matrix, binding.index2, binding.type - first));
+    return store(__glFPMatrixRow(matrix, binding.index2, binding.type - first));
   };
   if (binding.type >= BIND_PROGRAM_ROW && binding.type < BIND_ENV)
     return row(BIND_PROGRAM_ROW, transform.program[index] ? columns(transform.program[index]->matrix) : identity);

@@ -9,8 +9,6 @@ bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
 bool ffxFogPerVertex(const ContextRecord* ctx);
 // Somebody reads the secondary colour, whether lighting makes one or not.
 bool ffxSecondaryRead(const ContextRecord* ctx);
-// Texture sets that the program of the fragment stage reads; 0 without one.
-std::uint32_t ffxProgramTextureSets(const ContextRecord* ctx);
 // What GL_RESCALE_NORMAL multiplies normals by.
 float ffxRescaleFactor(ContextRecord* ctx);
 // Half the extent of a pixel in clip space, the size of points, half the diagonal of a pixel.

@@ -37,13 +37,6 @@ bool ffxTexgenNeedsNormal(const ContextRecord* ctx) {
   return ctx->chipContext.path.normalMap || ctx->chipContext.path.sphereMap;
 }
 
-std::uint32_t ffxProgramTextureSets(const ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
-  if (!flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return 0;
-  return flags[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
-}
-
 void ffxCompleteKey(ContextRecord* ctx) {
   FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
   const ChipContext& chip = ctx->chipContext;

@@ -234,7 +234,7 @@ class Optimiser : public ::testing::Test {
 };
 
 TEST_F(Optimiser, RandomPairsWithEveryFlag) {
-  std::vector<std::uint32_t> flags = {0x3FF, 0x7FF};
+  std::vector<std::uint32_t> flags = {0x3FF, 0x7FF, 0x107FF};
   for (std::uint32_t bit = 1; bit <= 0x400; bit <<= 1) flags.push_back(bit | (bit == 4 ? 0x10 : 0));
   std::mt19937 seeds(5);
   int failures = 0;
@@ -321,6 +321,21 @@ TEST(OptimiserContext, SurvivesFailedAllocations) {
     tavikPSOptDestroy(context);
     if (!error) break;
     EXPECT_EQ(error, PSOPT_NO_MEMORY);
+  }
+}
+
+TEST_F(Optimiser, WritesOnlyWhatFitsTheCallersBuffer) {
+  Code code = RandomPairs(1).make(), whole = code;
+  code[0].header.count = static_cast<std::uint32_t>(code.size() - 1);
+  ASSERT_EQ(optimise(PSOPT_DEFAULT, whole), 0u);
+  for (const std::uint32_t missing : {1u, 0u}) {
+    Code buffer(whole.size() - missing);
+    buffer[0].header.capacity = static_cast<std::uint32_t>(buffer.size());
+    NeutralInstruction* place = buffer.data();
+    EXPECT_EQ(tavikPSOptOptimizer(PSOPT_DEFAULT, code.data(), &place, &constants, &ferronLimits, context),
+              missing ? PSOPT_NO_MEMORY : 0u);
+    EXPECT_EQ(buffer[0].header.count, missing ? 0 : whole.size() - 1);
+    EXPECT_EQ(buffer[0].header.capacity, buffer.size());
   }
 }
 

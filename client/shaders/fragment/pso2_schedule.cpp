@@ -89,7 +89,7 @@ class Scheduler {
     const int band = (smallest + largest) / levels;
     for (PSO2Instruction* i : order_)
       if (isOpen(*i) && i->depth >= band * ((i->phaseLow - 1) / 2 + 1))
-        i->phaseLow = static_cast<std::uint8_t>(i->phaseHigh | 1) > i->phaseHigh ? i->phaseHigh - 1 : i->phaseHigh;
+        i->phaseLow = static_cast<std::uint8_t>((i->phaseHigh - 1) | 1);  // odd, as all texture phases are
     // What they read may have to move with them.
     for (std::size_t n = order_.size(); n-- > 0;)
       forSources(*order_[n], [&](PSO2Instruction& p, unsigned) {
@@ -112,7 +112,7 @@ class Scheduler {
         const bool taken = pso2Has(gather, k) && gather.source[k] == &p;
         fits &= PSO2IScalarDestination(&p) ? taken == (k == slot) : taken == (pso2WriteMask(p) >> k & 1);
       }
-      if (!fits || (slot == 3) != (pso2WriteMask(p) == 8 && slot == 3)) return;
+      if (!fits || (slot == 3 && pso2WriteMask(p) != 8)) return;
       p.registerHint = reg;
       if (PSO2IScalarDestination(&p)) p.channelHint = static_cast<std::uint8_t>(slot);
     });

@@ -259,7 +259,7 @@ TEST_F(Optimiser, RandomPairsWithEveryFlag) {
 
 TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
   constexpr std::uint32_t capacity = 256;
-  std::vector<std::byte> area(PSO2QueryContextSize(capacity));
+  std::vector<std::byte> area(PSO2QueryContextSize(capacity), std::byte{0xA5});
   std::mt19937 seeds(9);
   int refusals = 0;
   int failures = 0;

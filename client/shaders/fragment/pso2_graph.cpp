@@ -199,8 +199,9 @@ std::size_t PSO2QueryContextSize(std::uint32_t capacity) {
 int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t length, std::uint32_t capacity) {
   *context = {};
   if (length < PSO2QueryContextSize(capacity)) return 0;
-  std::memset(workArea, 0, length);
   carve(*context, workArea, capacity);
+  // Everything else is written before it is read.
+  std::memset(context->registerMap, 0, registersEach * capacity * sizeof *context->registerMap);
   const auto times = [&](std::size_t each) { return static_cast<std::int32_t>(each * capacity); };
   context->capacityUnit = context->outputCapacity = times(1);
   context->slotCapacity = times(slotsEach);

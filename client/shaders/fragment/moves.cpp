@@ -33,7 +33,7 @@ unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned
 
 // Whether every operand that reads channel `c` of the register can as well read the alpha channel of another one.
 // Rewrites the record on the way; one that fails is of no use any more.
-bool readFromAlpha(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg) {
+bool ReplaceOperand(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg) {
   if (record.recordKind != DEPEND_ALU) return false;
   for (DependHalf& half : record.half)
     for (std::uint32_t& o : half.operand) {
@@ -95,7 +95,7 @@ std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
     const auto name = static_cast<std::uint16_t>(graph.tempCount);
     const std::uint16_t reg = rgb.dest;
     if (!changeReaders(graph, at, reg, channel, readers,
-                       [&](std::uint32_t, DependRecord& r) { return readFromAlpha(r, reg, channel, name); }))
+                       [&](std::uint32_t, DependRecord& r) { return ReplaceOperand(r, reg, channel, name); }))
       continue;
     ++state.graph->tempCount;
     alpha.dest = name;

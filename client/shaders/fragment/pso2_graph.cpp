@@ -43,7 +43,7 @@ class Lookup {
          const std::uint16_t (&alpha)[3])
       : context_(context), instruction_(instruction), rgb_(rgb), alpha_(alpha) {}
 
-  bool resolve(std::uint32_t& select, bool presubInput) {
+  bool PSO2ResolveSelect(std::uint32_t& select, bool presubInput) {
     const auto named = static_cast<unsigned>(pso2SlotOf(select));
     const std::uint32_t channels = pso2ChannelsOf(select);
     const std::uint16_t reg = channels & 8 && !(channels & 7) ? alpha_[named] : rgb_[named];
@@ -62,7 +62,7 @@ class Lookup {
       first = false;
     }
     mixed |= !producer && channels & 7 && channels & 8;
-    if (mixed && !(producer = gather(select, named))) return false;
+    if (mixed && !(producer = PSO2CreateGather(select, named))) return false;
     if (!producer && !(producer = zero(channels))) return false;
     return take(select, presubInput, producer, 0);
   }
@@ -101,7 +101,7 @@ class Lookup {
     return i;
   }
 
-  PSO2Instruction* gather(std::uint32_t& select, unsigned named) {
+  PSO2Instruction* PSO2CreateGather(std::uint32_t& select, unsigned named) {
     PSO2Instruction* g = PSO2GetNewInstruction(context_);
     if (!g) return nullptr;
     g->opcode = PSO2_GATHER;
@@ -258,11 +258,11 @@ int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const 
     for (unsigned slot = 0; slot < (presubReadsB(operation) ? 2 : 1); ++slot) {
       std::uint32_t input =
           1u << slot | pso2Read(presubChannels, std::has_single_bit(presubChannels) ? PSO2_REPLICATE : PSO2_XYZ);
-      if (!lookup.resolve(input, true)) return 0;
+      if (!lookup.PSO2ResolveSelect(input, true)) return 0;
     }
   }
   for (unsigned s = 0; s < count; ++s)
-    if (pso2SlotOf(i.select[s]) >= 0 && !lookup.resolve(i.select[s], false)) return 0;
+    if (pso2SlotOf(i.select[s]) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
   return 1;
 }
 

@@ -38,11 +38,11 @@ class Scheduler {
       i->registerHint = 0;
       i->channelHint = noChannel;
     }
-    computePhases();
-    if (!balancePhases()) return false;
-    for (PSO2Instruction* i : order_) hintRegisters(*i);
-    for (PSO2Instruction* i : order_) orderSources(*i);
-    return scheduleTree();
+    PSO2ComputeDepths();
+    if (!PSO2BalancePhases()) return false;
+    for (PSO2Instruction* i : order_) PSO2AssignRegisterHints(*i);
+    for (PSO2Instruction* i : order_) PSO2OrderSources(*i);
+    return PSO2ScheduleTree();
   }
 
  private:
@@ -51,7 +51,7 @@ class Scheduler {
   // ---- Levels of texture instructions ------------------------------------------------------------------------------
 
   // Phases are counted from the program's end: even ones are for pairs, odd ones for textures.
-  void computePhases() {
+  void PSO2ComputeDepths() {
     for (std::size_t n = order_.size(); n-- > 0;) {
       const PSO2Instruction& i = *order_[n];
       forSources(i, [&](PSO2Instruction& p, unsigned) {
@@ -75,7 +75,7 @@ class Scheduler {
   }
 
   // A texture instruction that fits several levels goes to the one that its depth in the program suggests.
-  bool balancePhases() {
+  bool PSO2BalancePhases() {
     const int levels = c_.phaseCount / 2;
     if (!levels) return true;
     if (levels > 4) return fail(0x100003);
@@ -101,7 +101,7 @@ class Scheduler {
   // ---- Order and registers that spare moves ------------------------------------------------------------------------
 
   // What a gather collects is best written to one register from the start.
-  void hintRegisters(PSO2Instruction& gather) {
+  void PSO2AssignRegisterHints(PSO2Instruction& gather) {
     if (gather.opcode != PSO2_GATHER) return;
     const auto reg = static_cast<std::int16_t>(pso2Has(gather, 3) || gather.constantRef[3] ? c_.nextInputRegister++
                                                                                            : c_.nextVectorRegister++);
@@ -119,7 +119,7 @@ class Scheduler {
   }
 
   // The branch with the most work goes first.
-  void orderSources(PSO2Instruction& i) {
+  void PSO2OrderSources(PSO2Instruction& i) {
     const auto add = [](std::uint16_t& sum, unsigned n) {
       sum = static_cast<std::uint16_t>(std::min<unsigned>(sum + n, 0xFFFF));
     };
@@ -139,7 +139,7 @@ class Scheduler {
                      [&](std::uint8_t a, std::uint8_t b) { return work(a) > work(b); });
   }
 
-  bool scheduleTree() {
+  bool PSO2ScheduleTree() {
     std::vector<std::pair<PSO2Instruction*, unsigned>> open = {{c_.root, 0}};
     while (!open.empty()) {
       auto& [i, next] = open.back();
@@ -148,7 +148,7 @@ class Scheduler {
         if (pso2Has(*i, slot) && !(i->source[slot]->marks & PSO2_SCHEDULED)) open.emplace_back(i->source[slot], 0);
         continue;
       }
-      if (!(i->marks & PSO2_SCHEDULED) && !scheduleInstruction(*i)) return false;
+      if (!(i->marks & PSO2_SCHEDULED) && !PSO2ScheduleInstruction(*i)) return false;
       open.pop_back();
     }
     return true;
@@ -177,10 +177,10 @@ class Scheduler {
   }
 
   // The first slot after everything that the instruction reads.
-  int earliestSlot(const PSO2Instruction& i) {
+  int PSO2EarliestSlot(const PSO2Instruction& i) {
     int earliest = 0;
     forSources(i, [&](const PSO2Instruction& p, unsigned) {
-      earliest = std::max(earliest, p.marks & PSO2_NO_SLOT ? earliestSlot(p) : slotOf(&p) + 1);
+      earliest = std::max(earliest, p.marks & PSO2_NO_SLOT ? PSO2EarliestSlot(p) : slotOf(&p) + 1);
     });
     return earliest;
   }
@@ -188,7 +188,7 @@ class Scheduler {
   // ---- One instruction ---------------------------------------------------------------------------------------------
 
   // Sources become registers. A number may have landed in another channel than the one it was written for.
-  bool prepare(PSO2Instruction& i) {
+  bool PSO2PrepareForPlacement(PSO2Instruction& i) {
     for (unsigned slot = 0; slot < 4; ++slot) {
       if (!pso2Has(i, slot)) continue;
       const PSO2Instruction& p = *i.source[slot];
@@ -229,18 +229,18 @@ class Scheduler {
     return true;
   }
 
-  bool scheduleInstruction(PSO2Instruction& i) {
+  bool PSO2ScheduleInstruction(PSO2Instruction& i) {
     if (i.opcode == PSO2_COLLECTOR) {
       i.marks |= PSO2_SCHEDULED | PSO2_NO_SLOT;
       return true;
     }
-    if (!prepare(i)) return false;
+    if (!PSO2PrepareForPlacement(i)) return false;
     if (isPso2Input(i)) {
       i.marks |= PSO2_SCHEDULED | PSO2_NO_SLOT;
       return giveRegister(i, static_cast<std::uint16_t>(c_.nextInputRegister++), 15);
     }
     if (i.opcode == PSO2_GATHER) return placeGather(i);
-    const int earliest = earliestSlot(i);
+    const int earliest = PSO2EarliestSlot(i);
     if (isPso2Texture(i)) return placeTexture(i, earliest);
     return placeWithDot(i) || placeAlu(i, earliest);
   }
@@ -322,7 +322,7 @@ class Scheduler {
     PSO2Instruction fourth = i;
     pso2ClearSlot(fourth, source);
     fourth.select[2] = pso2Zero;
-    if (earliestSlot(fourth) > slot || !PSO2IMeetsDependencies(&dot, &fourth)) return false;
+    if (PSO2EarliestSlot(fourth) > slot || !PSO2IMeetsDependencies(&dot, &fourth)) return false;
     i = fourth;
     i.opcode = PSO2_DP4_HALF;
     dot.opcode = PSO2_DP4;
@@ -507,7 +507,7 @@ class Scheduler {
       move->phaseLow = gather.phaseLow;
       move->registerHint = static_cast<std::int16_t>(reg);
       if (single) move->channelHint = static_cast<std::uint8_t>(k);
-      if (!placeAlu(*move, earliestSlot(*move))) return false;
+      if (!placeAlu(*move, PSO2EarliestSlot(*move))) return false;
       for (unsigned other = k; other < 4; ++other)
         if (together >> other & 1) pso2SetSource(gather, other, move);
     }

@@ -94,10 +94,12 @@ class Templates {
     order_ = pso2Order(&c_);
     for (PSO2Instruction* i : order_) i->marks &= ~touchedMark;
     using Template = bool (Templates::*)(PSO2Instruction&);
-    constexpr Template byScore[] = {
-        &Templates::duplicate,      &Templates::movePropagation, &Templates::constantShift, &Templates::dotProductScale,
-        &Templates::addFold,        &Templates::producerShift,   &Templates::interpolation, &Templates::blend,
-        &Templates::gatherRotation, &Templates::constantProduct, &Templates::consumerShift, &Templates::negatedScale};
+    constexpr Template byScore[] = {&Templates::PSO2ApplyDuplicate,       &Templates::PSO2ApplyMovePropagation,
+                                    &Templates::PSO2ApplyConstantShift,   &Templates::PSO2ApplyDotProductScale,
+                                    &Templates::PSO2ApplyAddFold,         &Templates::PSO2ApplyConstantShiftToProducer,
+                                    &Templates::PSO2ApplyLerpPresubtract, &Templates::PSO2ApplyBlendPresubtract,
+                                    &Templates::PSO2ApplyGatherRotation,  &Templates::PSO2ApplyConstantProduct,
+                                    &Templates::PSO2ApplyConsumerShift,   &Templates::PSO2ApplyNegatedScale};
     bool changed = false;
     for (const Template attempt : byScore)
       for (PSO2Instruction* i : order_)
@@ -133,7 +135,7 @@ class Templates {
       if (pso2Has(reader, slot) && reader.source[slot] == &old) reader.source[slot] = &now;
   }
 
-  bool duplicate(PSO2Instruction& v0) {
+  bool PSO2ApplyDuplicate(PSO2Instruction& v0) {
     if (v0.opcode == PSO2_COLLECTOR || v0.opcode == PSO2_KIL) return false;
     const auto same = [&](const PSO2Instruction* i) {
       return i != &v0 && i->opcode == v0.opcode && !i->outputs && i->unitIndex == v0.unitIndex &&
@@ -151,7 +153,7 @@ class Templates {
   }
 
   // Whoever reads a move reads its source, and its output goes to who computed it.
-  bool movePropagation(PSO2Instruction& v0) {
+  bool PSO2ApplyMovePropagation(PSO2Instruction& v0) {
     const int moved = PSO2IMOVInput(&v0);
     if (moved < 0 || hasStage(v0) || pso2UsesPresub(v0) || (moved < 2 && v0.modifier[1 - moved])) return false;
     const Operand x = operandOf(v0, static_cast<unsigned>(moved));
@@ -192,7 +194,7 @@ class Templates {
   }
 
   // x times a power of two needs no factor.
-  bool constantShift(PSO2Instruction& v0) {
+  bool PSO2ApplyConstantShift(PSO2Instruction& v0) {
     if (!isPlainMad(v0) || v0.select[2] != pso2Zero) return false;
     for (unsigned k = 0; k < 2; ++k) {
       Operand x = operandOf(v0, 1 - k);
@@ -210,7 +212,7 @@ class Templates {
   }
 
   // With something to add, whoever computed x can still scale it.
-  bool producerShift(PSO2Instruction& v0) {
+  bool PSO2ApplyConstantShiftToProducer(PSO2Instruction& v0) {
     if (!isPlainMad(v0) || v0.select[2] == pso2Zero) return false;
     for (unsigned k = 0; k < 2; ++k) {
       Operand x = operandOf(v0, 1 - k);
@@ -229,7 +231,7 @@ class Templates {
   }
 
   // Every reader multiplies by the same power of two.
-  bool consumerShift(PSO2Instruction& v0) {
+  bool PSO2ApplyConsumerShift(PSO2Instruction& v0) {
     if (!isPso2Alu(v0) || v0.outputs || clamps(v0) || !v0.successors) return false;
     int common = 0;
     const auto factor = [&](const PSO2Instruction& reader, int& shift) {
@@ -260,7 +262,7 @@ class Templates {
   }
 
   // A dot product of which one reader wants twice as much, as reflections do.
-  bool dotProductScale(PSO2Instruction& v0) {
+  bool PSO2ApplyDotProductScale(PSO2Instruction& v0) {
     if (v0.opcode != PSO2_DP3 || hasStage(v0) || v0.outputs || PSO2ISuccessorCount(&v0) != 2) return false;
     PSO2Instruction *v1 = v0.successors->instruction, *v2 = v0.successors->next->instruction;
     if (PSO2IOutputShifts(v1) != 1) std::swap(v1, v2);
@@ -277,7 +279,7 @@ class Templates {
   }
 
   // r = a b; s = r + c.
-  bool addFold(PSO2Instruction& v0) {
+  bool PSO2ApplyAddFold(PSO2Instruction& v0) {
     if (!isPlainMad(v0)) return false;
     unsigned one = 0;
     while (one < 2 && (v0.select[one] != pso2One || v0.modifier[one])) ++one;
@@ -305,7 +307,7 @@ class Templates {
   }
 
   // (a - c) b + c: the presubtract unit makes the difference.
-  bool interpolation(PSO2Instruction& v0) {
+  bool PSO2ApplyLerpPresubtract(PSO2Instruction& v0) {
     const Operand c = operandOf(v0, 2);
     if (!isPlainMad(v0) || !c.reads(PSO2_XYZ) || c.modifier) return false;
     for (unsigned d = 0; d < 2; ++d) {
@@ -326,7 +328,7 @@ class Templates {
   }
 
   // a b + (1 - a b) c is (1 - c) a b + c.
-  bool blend(PSO2Instruction& v0) {
+  bool PSO2ApplyBlendPresubtract(PSO2Instruction& v0) {
     if (!isPlainMad(v0) || hasStage(v0) || v0.select[2] != pso2One || v0.modifier[2] || !isFolded(&v0)) return false;
     Operand a = operandOf(v0, 0), b = operandOf(v0, 1);
     if (!a.reads(PSO2_XYZ) || !b.reads(PSO2_XYZ) || (a.modifier ^ b.modifier) != NEUTRAL_NEGATE ||
@@ -348,7 +350,7 @@ class Templates {
   }
 
   // A gather whose only reader turns it makes it the right way round.
-  bool gatherRotation(PSO2Instruction& v0) {
+  bool PSO2ApplyGatherRotation(PSO2Instruction& v0) {
     if (v0.opcode != PSO2_GATHER || PSO2ISuccessorCount(&v0) != 1 || pso2SlotOf(v0.select[3]) >= 0) return false;
     PSO2Instruction& v1 = *v0.successors->instruction;
     std::uint32_t arrangement = 0;
@@ -382,7 +384,7 @@ class Templates {
   }
 
   // (x k1) k2 is x (k1 k2), and a product of numbers finds a place more easily than one of vectors.
-  bool constantProduct(PSO2Instruction& v0) {
+  bool PSO2ApplyConstantProduct(PSO2Instruction& v0) {
     const auto isNumber = [](const Operand& o) {
       return o.constant && o.reads(PSO2_REPLICATE) && !(o.modifier & NEUTRAL_ABSOLUTE);
     };
@@ -410,7 +412,7 @@ class Templates {
   }
 
   // 1 - 2x and 1 - x: every reader's presubtract unit can do it.
-  bool negatedScale(PSO2Instruction& v0) {
+  bool PSO2ApplyNegatedScale(PSO2Instruction& v0) {
     if (!isPlainMad(v0) || hasStage(v0) || v0.outputs || v0.select[2] != pso2One || v0.modifier[2]) return false;
     for (unsigned k = 0; k < 2; ++k) {
       const Operand x = operandOf(v0, 1 - k);

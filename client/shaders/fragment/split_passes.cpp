@@ -78,7 +78,7 @@ class Splitter {
   }
 
   bool MarkPasses() {
-    findDominators();
+    BuildPDT();
     SubDivide(root_);
     // Cutting one pass can change what another one holds.
     for (int attempt = 0; attempt < 11; ++attempt)
@@ -258,7 +258,7 @@ class Splitter {
   }
 
   // A result's dominator is the last instruction through which all of its readers are reached from the root.
-  void findDominators() {
+  void BuildPDT() {
     nodes_[root_].dominator = root_;
     std::vector<bool> reached(root_ + 1);
     reached[root_] = true;

@@ -391,6 +391,12 @@ TEST(OptimiserPasses, SavePairs) {
       {"mul r0, t0, t1|add r0, r0, r0|mul out0, r0, t2", PSOPT_DOUBLING | PSOPT_FORWARD_MOVES, 3, 2},
       {"mov r0.xyz, t0.x|mul out0.xyz, r0, t1", PSOPT_FORWARD_MOVES, 2, 1},
       {"def c9, 2, 2, 2, 2|mad r0, t0, c9, -c9.1|mul out0, r0, t1", PSOPT_SIGNED_EXPAND | PSOPT_KNOWN_CONSTANTS, 2, 1},
+      {"sub r0, t0, t1|mad out0.xyz, r0, t2, t1", PSOPT_SECOND, 2, 1},
+      {"mul r0, t0, t1|mul r1, t0, t1|rsq r2.w, t2.x|mad out0.xyz, r0, r1, r2.wwww", PSOPT_SECOND, 4, 2},
+      {"def c9, 4, 4, 4, 4|mul r0, t0, c9|add out0.xyz, r0, t1", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
+      {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},
+      {"mul r0.xyz, t0, t1|sub r1.xyz, r1.1, r0|mul r1.xyz, r1, t2|add out0.xyz, r0, r1", PSOPT_SECOND, 4, 2},
+      {"dp3 r0.xyz, t0, t1|add r1.xyz, r0, r0|add r2.xyz, r0, t2|mul out0.xyz, r1, r2", PSOPT_SECOND, 4, 3},
   };
   TestContext context;
   for (const Case& c : cases) {

@@ -94,9 +94,10 @@ class Templates {
     order_ = pso2Order(&c_);
     for (PSO2Instruction* i : order_) i->marks &= ~touchedMark;
     using Template = bool (Templates::*)(PSO2Instruction&);
+    // Products are folded into sums before their factors become scales, which would stand in the way.
     constexpr Template byScore[] = {&Templates::PSO2ApplyDuplicate,       &Templates::PSO2ApplyMovePropagation,
-                                    &Templates::PSO2ApplyConstantShift,   &Templates::PSO2ApplyDotProductScale,
-                                    &Templates::PSO2ApplyAddFold,         &Templates::PSO2ApplyConstantShiftToProducer,
+                                    &Templates::PSO2ApplyAddFold,         &Templates::PSO2ApplyConstantShift,
+                                    &Templates::PSO2ApplyDotProductScale, &Templates::PSO2ApplyConstantShiftToProducer,
                                     &Templates::PSO2ApplyLerpPresubtract, &Templates::PSO2ApplyBlendPresubtract,
                                     &Templates::PSO2ApplyGatherRotation,  &Templates::PSO2ApplyConstantProduct,
                                     &Templates::PSO2ApplyConsumerShift,   &Templates::PSO2ApplyNegatedScale};
@@ -267,7 +268,8 @@ class Templates {
     PSO2Instruction *v1 = v0.successors->instruction, *v2 = v0.successors->next->instruction;
     if (PSO2IOutputShifts(v1) != 1) std::swap(v1, v2);
     if (PSO2IMOVInput(v1) != 0 || PSO2IOutputShifts(v1) != 1 || clamps(*v1) || v1->outputs || pso2UsesPresub(*v1) ||
-        v1->modifier[0] || v1->modifier[1] || !operandOf(*v1, 0).reads(PSO2_REPLICATE))
+        v1->modifier[0] || v1->modifier[1] ||
+        (!operandOf(*v1, 0).reads(PSO2_REPLICATE) && !operandOf(*v1, 0).reads(PSO2_XYZ)))
       return false;
     if (!isPlainMad(*v2) || operandOf(*v2, 0).producer != &v0 || v2->select[1] != pso2One ||
         operandOf(*v2, 2).producer == &v0 || !takeReaders(*v1, {&v0, v1, v2}))

@@ -1,5 +1,5 @@
-// The library that brings a chip up: finds out what it is, what memory and clocks it has, and sets it up for its host. It
-// asks the host for everything through callbacks and knows no operating system.
+// The library that brings a chip up: finds out what it is, what memory and clocks it has, and sets it up for its host.
+// It asks the host for everything through callbacks and knows no operating system.
 //
 // The host owns the context and reads some of its fields by their place, so the layout is fixed.
 #pragma once

@@ -1,6 +1,8 @@
 // What the chips can do, and the settings that change it.
 #pragma once
 
+#include <initializer_list>
+
 #include "display/dolm/dolm.h"
 
 enum DolmCapability : int {

@@ -45,12 +45,18 @@ std::uint32_t waitUntil(DolmContext* context, Idle idle) {
 }  // namespace
 
 std::uint32_t DolmRegisters::read(std::uint32_t offset) const { return DolmReadZOXRegister(context, offset / 4); }
-void DolmRegisters::write(std::uint32_t offset, std::uint32_t value) const { DolmWriteZOXRegister(context, offset / 4, value); }
+void DolmRegisters::write(std::uint32_t offset, std::uint32_t value) const {
+  DolmWriteZOXRegister(context, offset / 4, value);
+}
 std::uint32_t DolmRegisters::pll(std::uint32_t reg) const { return DolmLumoPllReadUlong(context, reg); }
 void DolmRegisters::setPll(std::uint32_t reg, std::uint32_t value) const { DolmLumoPllWriteUlong(context, reg, value); }
 std::uint32_t DolmRegisters::agp(std::uint32_t offset) const { return ZOX_Read_AGP(context, offset / 4); }
-void DolmRegisters::setAgp(std::uint32_t offset, std::uint32_t value) const { ZOX_Write_AGP(context, offset / 4, value); }
-std::uint32_t DolmRegisters::express(std::uint32_t reg) const { return ulRead_PciExpressMmReg(context->asic.registers, reg); }
+void DolmRegisters::setAgp(std::uint32_t offset, std::uint32_t value) const {
+  ZOX_Write_AGP(context, offset / 4, value);
+}
+std::uint32_t DolmRegisters::express(std::uint32_t reg) const {
+  return ulRead_PciExpressMmReg(context->asic.registers, reg);
+}
 void DolmRegisters::setExpress(std::uint32_t reg, std::uint32_t value) const {
   vWrite_PciExpressMmReg(context->asic.registers, reg, value);
 }
@@ -142,7 +148,8 @@ void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t v
   DolmWriteZOXRegister(context, regFrameBufferData / 4, value);
 }
 
-std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count, void* buffer) {
+std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,
+                            void* buffer) {
   std::uint32_t done;
   return context->routines.readPci ? context->routines.readPci(0, slot, reg, buffer, count, &done) : DOLM_FAILURE;
 }
@@ -206,7 +213,7 @@ std::uint32_t ulFindSystemDeviceInfo(DolmContext* context, std::uint32_t baseCla
 std::uint32_t Dolm_Sorvan_WaitForIdle(DolmContext* context, volatile std::uint32_t* registers) {
   return waitUntil(context, [=] { return !(ulReadMmRegisterUlong(registers, regEngineStatus / 4) >> 31); });
 }
-std::uint32_t Dolm_Sorvan_WaitForMcIdle(DolmContext* context, volatile std::uint32_t* registers) {
+std::uint32_t Dolm_Sorvan_WaitForMCIdle(DolmContext* context, volatile std::uint32_t* registers) {
   const DolmRegisters io(context);
   const std::uint32_t idle = io.has(CAP_TAVIK_MEMORY) && !io.has(CAP_INTEGRATED) ? 0x10 : 4;
   return waitUntil(context, [=] { return (ulReadMmRegisterUlong(registers, regMemoryStatus / 4) & idle) != 0; });
@@ -214,7 +221,8 @@ std::uint32_t Dolm_Sorvan_WaitForMcIdle(DolmContext* context, volatile std::uint
 
 namespace {
 
-enum : std::uint32_t { I2C_DONE = 1, I2C_NO_ANSWER = 2, I2C_HALTED = 4, I2C_START = 0x100, I2C_STOP = 0x200, I2C_RECEIVE = 0x400, I2C_GO = 0x1000 };
+constexpr std::uint32_t I2C_DONE = 1, I2C_NO_ANSWER = 2, I2C_HALTED = 4, I2C_START = 0x100, I2C_STOP = 0x200,
+                        I2C_RECEIVE = 0x400, I2C_GO = 0x1000;
 
 struct Transaction {
   std::uint32_t address, length;
@@ -251,7 +259,8 @@ std::uint32_t runRequest(DolmContext* context, const DolmI2CRequest& request) {
     return transfer(context, {request.writeAddress, request.writeLength, true, true, true, request.writeData, nullptr});
   if (request.operation != 1) return DOLM_SUCCESS;
   if (request.writeLength) {
-    const Transaction select = {request.writeAddress, request.writeLength, true, true, false, request.writeData, nullptr};
+    const Transaction select = {
+        request.writeAddress, request.writeLength, true, true, false, request.writeData, nullptr};
     if (const std::uint32_t result = transfer(context, select)) return result;
     io.setBits(regI2CControl0, I2C_DONE);
   }
@@ -272,7 +281,8 @@ std::uint32_t Dolm_Sorvan_WriteReadI2C(DolmContext* context, DolmI2CRequest* req
   if (request->mode != 1 && request->mode != 4) return 103;
   // These devices are the host's own.
   const std::uint32_t address = request->operation == 1 ? request->readAddress : request->writeAddress;
-  if (request->mode == 1 && address >= 0xC0 && address <= 0xC7 && (address & 1) == (request->operation == 1)) return 102;
+  if (request->mode == 1 && address >= 0xC0 && address <= 0xC7 && (address & 1) == (request->operation == 1))
+    return 102;
   const DolmRegisters io(context);
   const std::uint32_t control0 = io.read(regI2CControl0), control1 = io.read(regI2CControl1);
   io.write(regI2CControl1, 0xFF020000);

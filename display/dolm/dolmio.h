@@ -1,5 +1,5 @@
-// Every access to the hardware. Registers are numbered by byte offset here and by word in the routines with a name of the
-// library's own.
+// Every access to the hardware. Registers are numbered by byte offset here and by word in the routines with a name of
+// the library's own.
 #pragma once
 
 #include "display/dolm/dolmcap.h"
@@ -12,13 +12,17 @@ class DolmRegisters {
   std::uint32_t read(std::uint32_t offset) const;
   void write(std::uint32_t offset, std::uint32_t value) const;
   // Keeps the bits of `keep` and sets those of `set`.
-  void change(std::uint32_t offset, std::uint32_t keep, std::uint32_t set) const { write(offset, (read(offset) & keep) | set); }
+  void change(std::uint32_t offset, std::uint32_t keep, std::uint32_t set) const {
+    write(offset, (read(offset) & keep) | set);
+  }
   void setBits(std::uint32_t offset, std::uint32_t bits) const { change(offset, ~0u, bits); }
   void clearBits(std::uint32_t offset, std::uint32_t bits) const { change(offset, ~bits, 0); }
 
   std::uint32_t pll(std::uint32_t reg) const;
   void setPll(std::uint32_t reg, std::uint32_t value) const;
-  void changePll(std::uint32_t reg, std::uint32_t keep, std::uint32_t set) const { setPll(reg, (pll(reg) & keep) | set); }
+  void changePll(std::uint32_t reg, std::uint32_t keep, std::uint32_t set) const {
+    setPll(reg, (pll(reg) & keep) | set);
+  }
 
   std::uint32_t agp(std::uint32_t offset) const;  // the bridge's register where the chip sits behind one
   void setAgp(std::uint32_t offset, std::uint32_t value) const;
@@ -55,7 +59,8 @@ void ZOX_Write_AGP(DolmContext* context, std::uint32_t index, std::uint32_t valu
 std::uint32_t ZOX_Write_AGP_BusCntl(DolmContext* context, std::uint32_t index, std::uint32_t value);
 std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset);
 void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value);
-std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count, void* buffer);
+std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,
+                            void* buffer);
 std::uint32_t WritePCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,
                              const void* data);
 std::uint32_t DolmReadPCIConfigData(DolmContext* context, std::uint32_t reg, std::uint32_t count, void* buffer);
@@ -68,5 +73,5 @@ std::uint32_t ulFindSystemDeviceInfo(DolmContext* context, std::uint32_t baseCla
                                      std::uint32_t interface, PciHeader* header);
 std::uint32_t Dolm_Sorvan_WriteReadI2C(DolmContext* context, DolmI2CRequest* request);
 std::uint32_t Dolm_Sorvan_WaitForIdle(DolmContext* context, volatile std::uint32_t* registers);
-std::uint32_t Dolm_Sorvan_WaitForMcIdle(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t Dolm_Sorvan_WaitForMCIdle(DolmContext* context, volatile std::uint32_t* registers);
 }

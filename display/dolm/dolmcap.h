@@ -102,7 +102,10 @@ void DolmUnSetCaps(DolmAsicRecord* record, int capability);
 std::uint32_t DolmCapsEnabled(const DolmAsicRecord* record, int capability);
 std::uint32_t Dolm_PreInit_AsicCaps(DolmContext* context, DolmAsicRecord* record);
 std::uint32_t DolmInitCapTable(DolmContext* context);
+std::uint32_t Sorvan_FindAsicRevID(DolmContext* context);
+void DolmInit_Current_AsicCaps(DolmAsicRecord* record, const DolmRow* row);
 std::uint32_t DolmSetAsicCapTable(DolmContext* context, DolmAsicRecord* record);
+// Writes family, device id, revision key, ordinal and the four words of the bitmap.
 std::uint32_t DolmQuerySpecificAsicCaps(std::uint64_t* out, std::uint32_t deviceId, std::uint32_t revisionKey);
 void DolmReadinRegistrySetting(DolmContext* context, const DolmInitInfo* info);
 std::uint32_t DolmCheckNorthAndSouthBridgeInfo(DolmContext* context);

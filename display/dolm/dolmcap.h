@@ -34,11 +34,13 @@ enum DolmCapability : int {
   CAP_AUXWIN = 150,
   CAP_FERRON = 154,
   CAP_TUNING = 155,
+  CAP_TAMIR = 156,  // an integrated chipset that checks coherency
   CAP_ALT_TILING = 157,
   CAP_CONFIG_RESET = 160,
   CAP_169 = 169,
   CAP_WIDE_BARS = 170,
   CAP_WORKSTATION_LISTED = 171,
+  CAP_HEMLO = 173,  // another integrated chipset
 };
 
 // DolmContext::disabled and enabled

@@ -5,8 +5,8 @@
 #include "client/shaders/fragment/neutral.h"
 
 extern "C" {
-// Marks the bound fragment program when `program`, which the optimiser has made of it, is one that the driver knows, and
-// takes the mark away when it is not. Only for drawables whose options ask for it. 1: known.
+// Marks the bound fragment program when `program`, which the optimiser has made of it, is one that the driver knows,
+// and takes the mark away when it is not. Only for drawables whose options ask for it. 1: known.
 int __TavikDetectKnownShaders(ContextRecord* context, const NeutralInstruction* program);
 int __TavikCompareKnownShader(const NeutralInstruction* program);
 }

@@ -65,9 +65,9 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
     // A program that cannot be tested counts as one that differs.
     if (useSecond && checks) useSecond = known && test(second, found) && PSO2TesterCompareResults(&expected, &found);
   }
-  tidyProgram(classic);
+  tavikPSOptRenameRegsNeutral(classic);
   if (!useSecond) return classic;
-  tidyProgram(second);
+  tavikPSOptRenameRegsNeutral(second);
   const auto worth = [&](NeutralInstruction* program) {
     tavikPSOptUpdateStats(program);
     const NeutralHeader& stats = program->header;

@@ -122,7 +122,7 @@ void optimise(ContextRecord* context, std::uint32_t flags, Program& program, con
     PSOptContext* shared = optimiser();
     if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }
-  if (!result) return tidyProgram(program.get());
+  if (!result) return tavikPSOptRenameRegsNeutral(program.get());
   program.reset(result);
   tavikPSOptUpdateStats(result);
   __TavikDetectKnownShaders(context, result);

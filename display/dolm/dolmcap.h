@@ -109,6 +109,8 @@ void DolmInit_Current_AsicCaps(DolmAsicRecord* record, const DolmRow* row);
 std::uint32_t DolmSetAsicCapTable(DolmContext* context, DolmAsicRecord* record);
 // Writes family, device id, revision key, ordinal and the four words of the bitmap.
 std::uint32_t DolmQuerySpecificAsicCaps(std::uint64_t* out, std::uint32_t deviceId, std::uint32_t revisionKey);
+std::uint32_t dolmSetting(DolmContext* context, const char* name, std::uint32_t defaultValue);
+void DolmUpdateCurrentAsicCAPS(DolmContext* context);
 void DolmReadinRegistrySetting(DolmContext* context, const DolmInitInfo* info);
 std::uint32_t DolmCheckNorthAndSouthBridgeInfo(DolmContext* context);
 std::uint32_t DolmCheckASICInfo(DolmContext* context);

@@ -70,8 +70,7 @@ Outcome tune(Filter& filter, const TextureObject* texture, float bias, const Tun
     filter.limitRatio(row.cap);
     return {std::clamp(d0 * mip, 0.0f, 3.0f), d0 * row.spread, d0 * row.bias, d0 * row.field};
   }
-  if (filter.thorough)
-    return {std::clamp(d0 * (0.7f * mip - float(4 - filter.level) * 0.5f), 0.0f, 3.0f)};
+  if (filter.thorough) return {std::clamp(d0 * (0.7f * mip - float(4 - filter.level) * 0.5f), 0.0f, 3.0f)};
   if (!filter.anisotropic || filter.ratio <= 3) return out;
   out.sharpness *= 1.5f;
   const GLenum min = texture->parameters.minFilter;
@@ -124,10 +123,9 @@ void __TavikTuneAnisoFilterFerron(ContextRecord* ctx, TextureObject* texture, in
 
 void tuneAnisotropy(ContextRecord* ctx, int unit) {
   TextureObject* texture = ctx->texture.unit[unit].current;
-  const float bias =
-      ctx->attribs.texture.unit[unit].env.lodBias + texture->parameters.lodBias + ctx->options.lodBias;
-  const auto tuner = ctx->chipContext.flags & CHIP_FERRON                    ? __TavikTuneAnisoFilterFerron
-                     : __glDevice->asic.has(SUPPORT_ANISOTROPY_2)          ? __TavikTuneAnisoFilterB
-                                                                             : __TavikTuneAnisoFilter;
+  const float bias = ctx->attribs.texture.unit[unit].env.lodBias + texture->parameters.lodBias + ctx->options.lodBias;
+  const auto tuner = ctx->chipContext.flags & CHIP_FERRON         ? __TavikTuneAnisoFilterFerron
+                     : __glDevice->asic.has(SUPPORT_ANISOTROPY_2) ? __TavikTuneAnisoFilterB
+                                                                  : __TavikTuneAnisoFilter;
   tuner(ctx, texture, unit, bias);
 }

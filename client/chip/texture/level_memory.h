@@ -20,7 +20,7 @@ struct LevelSize {
 
 // The place of a level in its face.
 int levelIndex(const TextureObject* texture, const TextureLevel* level);
-bool isLargeBlock(const TexelFormat* format);  // 16 bytes for 4 by 4 texels
+bool isLargeBlock(const TexelFormat* format);            // 16 bytes for 4 by 4 texels
 std::uint32_t levelTileFlags(std::uint32_t offsetWord);  // as TileFlags
 // Bytes of one slice or face.
 std::uint32_t sliceBytes(const TextureLevel& level, LevelSize smallest);

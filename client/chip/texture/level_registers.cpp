@@ -102,7 +102,7 @@ std::uint32_t macroMode(const ChipOptions& options, const TextureLevel& level, s
                              &tile.height);
     tile = {tile.width * 8, tile.height * 8};
   }
-  return level.width >= tile.width && level.height >= tile.height ? LEVEL_MACRO : 0;
+  return level.width >= tile.width && level.height >= tile.height ? std::uint32_t{LEVEL_MACRO} : 0;
 }
 
 void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel& level, std::uint32_t& format) {
@@ -182,10 +182,10 @@ void __TavikRecoverTexObject(TextureObject* texture) {
 
 void __TavikUpdateTilingFromFlags(TextureObject* texture, std::uint32_t flags) {
   TextureChipState& chip = *texture->chip;
-  const std::uint32_t tiling = (flags & TILE_MACRO ? std::uint32_t{LEVEL_MACRO} : 0) |
-                               (flags & TILE_MICRO          ? std::uint32_t{LEVEL_MICRO}
-                                : flags & TILE_MICRO_SQUARE ? std::uint32_t{LEVEL_SQUARE}
-                                                            : 0);
+  const std::uint32_t tiling =
+      (flags & TILE_MACRO ? std::uint32_t{LEVEL_MACRO} : 0) | (flags & TILE_MICRO          ? std::uint32_t{LEVEL_MICRO}
+                                                               : flags & TILE_MICRO_SQUARE ? std::uint32_t{LEVEL_SQUARE}
+                                                                                           : 0);
   for (std::uint32_t& offset : chip.levelOffset) offset = (offset & ~LEVEL_FLAG_BITS) | tiling;
   chip.offset = chip.levelOffset[0];
 }

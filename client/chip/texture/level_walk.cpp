@@ -51,7 +51,8 @@ int __TavikCopy3DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
   for (int index = range.first; index <= range.last; ++index) {
     TextureLevel& level = texture->levels[index];
     const std::uint32_t onChip = sliceBytes(level, smallest);
-    const std::size_t inSystem = std::size_t(level.width) * std::size_t(level.height) * std::size_t(level.texelBits) / 8;
+    const std::size_t inSystem =
+        std::size_t(level.width) * std::size_t(level.height) * std::size_t(level.texelBits) / 8;
     void* const image = level.image;
     const Place start = next;
     start.give(level);

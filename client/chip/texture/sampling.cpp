@@ -1,8 +1,9 @@
 // How a texture is sampled: filters, wraps, border colour and level-of-detail bias.
+#include "client/chip/texture/sampling.h"
+
 #include <algorithm>
 
 #include "client/chip/hook_routines.h"
-#include "client/chip/texture/sampling.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"

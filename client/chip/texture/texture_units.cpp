@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
 #include "client/chip/pixel_state.h"
 #include "client/chip/texture/anisotropy.h"
 #include "client/chip/texture/sampling.h"
@@ -173,9 +174,9 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
       const int unit = std::countr_zero(left);
       if (hooked && shadow.textureHandles[unit])
         out.at(announce(ctx, out.position(), 5, shadow.textureHandles[unit], std::uint32_t(unit)));
-      for (const std::uint32_t address : {REG_TEXTURE_FILTER_0, REG_TEXTURE_FILTER_1, REG_TEXTURE_FORMAT_0,
-                                          REG_TEXTURE_FORMAT_1, REG_TEXTURE_OFFSET, REG_TEXTURE_BORDER,
-                                          REG_TEXTURE_4580, REG_TEXTURE_FORMAT_2})
+      for (const std::uint32_t address :
+           {REG_TEXTURE_FILTER_0, REG_TEXTURE_FILTER_1, REG_TEXTURE_FORMAT_0, REG_TEXTURE_FORMAT_1, REG_TEXTURE_OFFSET,
+            REG_TEXTURE_BORDER, REG_TEXTURE_4580, REG_TEXTURE_FORMAT_2})
         out.reg(address + 4 * (std::uint32_t(unit) + base), unitRegister(shadow, address, unit));
     }
   }

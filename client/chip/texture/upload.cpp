@@ -7,8 +7,8 @@
 #include "client/chip/blit_registers.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/chip/tiled_address.h"
 #include "client/chip/texture_units.h"
+#include "client/chip/tiled_address.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
@@ -36,8 +36,8 @@ constexpr std::uint32_t headerDwords = 16, mostDataDwords = 16384;
 // As many rows as the command buffer takes, in whole groups when they are short.
 int rowsThatFit(ContextRecord* ctx, std::uint32_t rowBytes, int left) {
   const auto count = [&] {
-    const auto free = std::uint32_t(std::min<std::size_t>(ctx->chipContext.commands.roomLeft(),
-                                                          mostDataDwords + headerDwords + packetHookRoom));
+    const auto free = std::uint32_t(
+        std::min<std::size_t>(ctx->chipContext.commands.roomLeft(), mostDataDwords + headerDwords + packetHookRoom));
     const std::uint32_t header = headerDwords + packetHookRoom;
     int rows = free > header ? int((free - header) * 4 / rowBytes) : 0;
     if (rowBytes < 64 && rows < left) rows &= ~15;
@@ -121,8 +121,8 @@ int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel*
   const bool reachable = pool != POOL_HIDDEN && level->cpuAddress;
   if (reachable && (pool == POOL_AGP || ctx->chipContext.options.cpuUploads || upload.width > widestBlit))
     return __TavikLoadTextureDirect(ctx, texture, level, &upload);
-  return (upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt)(ctx, texture, level,
-                                                                                           &upload);
+  return (upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt)(
+      ctx, texture, level, &upload);
 }
 
 int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
@@ -140,8 +140,7 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
     PacketWriter out(ctx, headerDwords + packetHookRoom + dwords);
     if (!out) return 0;
     ctx->chipContext.zFill.record(ZFILL_UPLOAD, out.position(), dwords + headerDwords);
-    if (texture->surface)
-      out.at(announce(ctx, out.position(), 12, texture->surface->handle, 0, 3, level->chipAddress));
+    if (texture->surface) out.at(announce(ctx, out.position(), 12, texture->surface->handle, 0, 3, level->chipAddress));
     out.reg(REG_BLIT_CONTROL, 0x53CC30FF | pixelTypeOf(upload->pixelBytes) << 8);
     out.regs(REG_DESTINATION, {level->chipAddress, upload->pitch}).reg(REG_DESTINATION_TILES, tiles);
     out.regs(REG_BLIT_CLIP, {0, upload->pitch / upload->pixelBytes, 0, std::uint32_t(upload->levelHeight)});
@@ -180,9 +179,8 @@ int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, Texture
     const std::uint32_t pitchPixels = upload->pitch / upload->pixelBytes;
     for (int j = 0; j < upload->height; ++j)
       for (int i = 0; i < upload->width; ++i)
-        if (std::uint8_t* to =
-                __TavikComputeTiledAddr(base, upload->pixelBytes, pitchPixels, tileFlags,
-                                        std::uint32_t(upload->x + i), std::uint32_t(upload->y + j)))
+        if (std::uint8_t* to = __TavikComputeTiledAddr(base, upload->pixelBytes, pitchPixels, tileFlags,
+                                                       std::uint32_t(upload->x + i), std::uint32_t(upload->y + j)))
           std::memcpy(to, upload->row(j) + std::size_t(i) * upload->pixelBytes, upload->pixelBytes);
   }
   __TavikFlushTexelCache(ctx);

@@ -92,6 +92,9 @@ TEST(Recovery, HungEngineIsReset) {
   EXPECT_TRUE(board.read(0x1C) & 1 << 29);
   EXPECT_EQ(DOLMDornaRecoveryEnd(&context, 0), 0u);
   EXPECT_TRUE(context.flags & FLAG_NO_STATUS);
+  board.stuck = false;
+  EXPECT_EQ(Dolm_Powerup(&context), 0u);  // the chip may have come round by itself
+  board.stuck = true;
 
   context.routines.runSynchronised = [](void*, std::uint32_t, std::uint32_t (*routine)(DolmContext*),
                                         DolmContext* context) {

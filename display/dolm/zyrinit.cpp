@@ -32,29 +32,25 @@ void setPads(DolmContext* context, const DolmRegisters& io) {
     pads[0] = pads[1] = 0;
   else if (ids == 0x06551039 && (revision == 0 || revision == 0x10) && !cap101)
     pads[1] = 0x33;
-  constexpr const char* names[2] = {"OptimalPamac0", "OptimalPamac1"};
-  for (std::uint32_t i = 0; i < 2; i++) {
-    if (context->routines.getSetting) context->routines.getSetting(context, names[i], pads[i], &pads[i]);
-    io.setAgp(0xA94 + 4 * i, pads[i]);
-  }
+  io.setAgp(0xA94, dolmSetting(context, "OptimalPamac0", pads[0]));
+  io.setAgp(0xA98, dolmSetting(context, "OptimalPamac1", pads[1]));
 }
 
-void setUpAgp3(DolmContext* context, const DolmRegisters& io) {
+void setUpAgp(DolmContext* context, const DolmRegisters& io) {
   constexpr std::uint32_t regCalibration = 0x168, calibration = 0x95190A19;
   const std::uint32_t ids = north(context);
-  if (io.has(104) || io.has(130)) {
+  if (context->agpMajor > 2) {
     const std::uint32_t now = io.agp(regCalibration);
-    if ((now & 0x1F) == 0x1F || !(now & 0x1F00)) io.setAgp(regCalibration, calibration);
-    if (ids == 0x31891106) {
-      io.changeAgp(0xA98, ~0xFFu, 0x88);
+    const bool uncalibrated = (now & 0x1F) == 0x1F || !(now & 0x1F00);
+    if (ids == 0x31891106) io.changeAgp(0xA98, ~0xFFu, 0x88);
+    if (((io.has(104) || io.has(130)) && uncalibrated) || ids == 0x31891106 || (io.has(104) && ids == 0x06551039))
       io.setAgp(regCalibration, calibration);
-    }
-    if (io.has(104) && ids == 0x06551039) io.setAgp(regCalibration, calibration);
   } else if (io.has(183)) {
     setPads(context, io);
   }
   if (io.has(144)) io.changeAgp(0xAA0, ~0x16000u, 0);
   if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regCalibration, 0x7FFFFFFF, 0);
+  if (ids == 0x71908086) io.setAgp(regCalibration, 0x9F1F120F);
 }
 
 }  // namespace
@@ -130,8 +126,7 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
       io.changeAgp(0x34, ~0x8000u, 0x4080);
       io.agp(0x34);
     }
-    if (context->agpMajor > 2) setUpAgp3(context, io);
-    if (north(context) == 0x71908086) io.setAgp(0x168, 0x9F1F120F);
+    setUpAgp(context, io);
   }
   if (behindExpress(io)) {
     io.setExpress(0x90, io.express(0x90) & ~3u);
@@ -193,7 +188,7 @@ std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t
   return DolmSetOptimalNB(context);
 }
 
-// The memory of some chips cannot follow the engine clock at half speed while it is programmed.
+// The engine runs at full speed while the chip is being set up.
 void TurnOff_HalfSpeed(DolmContext* context) {
   const DolmRegisters io(context);
   if (!io.has(94) || !(io.pll(0x35) & 0x10000)) return;

@@ -1,6 +1,6 @@
 // Sets a chip up for the host that it sits in: bus interface, engine and AGP or PCI Express settings. Nothing here can
 // fail but the chipset's configuration; an engine that stays busy shows in FLAG_NO_STATUS.
-#include "display/dolm/pci_space.h"
+#include "display/dolm/bridges.h"
 #include "display/dolm/zyr.h"
 
 namespace {
@@ -14,17 +14,10 @@ void setLatencies(DolmContext* context, const DolmRegisters& io) {
   if (const std::uint32_t latency = context->controls[CONTROL_LATENCY]) io.write(0x154, latency);
 }
 
-// The makers' own north bridges of these ids calibrate the AGP pads in a way of their own.
-bool ownCalibration(std::uint32_t ids) {
-  const std::uint32_t device = ids >> 16;
-  return (ids & 0xFFFF) == 0x1002 && (device == 0x5950 || (device >= 0x5830 && device <= 0x5833) ||
-                                      (device >= 0x5A30 && device <= 0x5A33) || (device >= 0x7830 && device <= 0x7833));
-}
-
 void setPads(DolmContext* context, const DolmRegisters& io) {
   const std::uint32_t ids = north(context), revision = context->north.revision;
   const bool cap101 = io.has(101);
-  if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (ownCalibration(ids) ? 0 : 0x2000));
+  if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (isOwnNorthBridge(ids) ? 0 : 0x2000));
   std::uint32_t pads[2] = {0x300, 0x300};
   if (ids == 0x31891106 && revision == 0 && !cap101)
     pads[0] = 0, pads[1] = 0x11;

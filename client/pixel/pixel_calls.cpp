@@ -1,6 +1,4 @@
 // glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
-#include <utility>
-
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/drawable.h"
@@ -97,28 +95,6 @@ bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVe
   return ctx->misc.renderMode == GL_RENDER;
 }
 
-// While the samples of the back buffer have not been resolved since the last swap, the picture is in the front one.
-class FrontForBack {
- public:
-  FrontForBack(ContextRecord* ctx, GLenum format) : ctx_(ctx) {
-    GLDrawable* drawable = ctx->entry.draw;
-    const CommandBuffer& commands = ctx->chipContext.commands;
-    exchanged_ = drawable && drawable->multisampled() && commands.write == commands.flushMark &&
-                 ctx->attribs.pixel.readBuffer == GL_BACK && format != GL_DEPTH_COMPONENT && drawable->resolve &&
-                 drawable->front && drawable->resolve->mask.state == MASK_FAST_CLEARED;
-    if (exchanged_) std::swap(*drawable->front, *drawable->resolve);
-  }
-  ~FrontForBack() {
-    if (exchanged_) std::swap(*ctx_->entry.draw->front, *ctx_->entry.draw->resolve);
-  }
-  FrontForBack(const FrontForBack&) = delete;
-  FrontForBack& operator=(const FrontForBack&) = delete;
-
- private:
-  ContextRecord* ctx_;
-  bool exchanged_;
-};
-
 bool liesOutside(const GLDrawable* drawable, int x, int y, int width, int height) {
   return std::int64_t{x} + width < 0 || x > drawable->width || std::int64_t{y} + height < 0 || y > drawable->height;
 }
@@ -175,7 +151,6 @@ void __glim_ReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum f
   if (!contextOutsideBegin() || !ctx->entry.draw || liesOutside(ctx->entry.draw, x, y, width, height)) return;
   if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.ReadPixels(x, y, width, height, format, type, pixels);
   if (!__glCheckReadPixelArgs(ctx, width, height, format, type)) return;
-  const FrontForBack front(ctx, format);
   ctx->procs.readPixels(ctx, x, y, width, height, format, type, pixels);
 }
 }

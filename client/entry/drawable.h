@@ -37,6 +37,7 @@ struct DrawableOptions {
   bool skipTwoGpu;
   bool loadSampleTable;
   bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast
+  bool alphaNormalMaps;  // one application's normal maps have x in the alpha channel
   bool hiddenMultisample;  // samples lie where the processor cannot reach them: no drawing in software then
   std::int32_t swapInterval;
 };

@@ -36,7 +36,6 @@ NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
 NOTHING_TO_DO(__ZOXTCLWriteFFXData)
 NOTHING_TO_DO(__glZOXAppendOptsToRendererString)
-NOTHING_TO_DO(__glZOXDestroyInternalShaders)
 NOTHING_TO_DO(__glZOXTCLCleanupTIMMO)
 NOTHING_TO_DO(__glZOXTCLFreeVertexCache)
 NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
@@ -47,12 +46,11 @@ PENDING void __TavikLoadCachedPSProgToHwRegs(ContextRecord*, std::uint32_t) {}
 PENDING int __TavikLoadLargePSProgToHwRegs(ContextRecord*, int) { return 0; }
 PENDING void __TavikClearUSProgram(ContextRecord*, CompiledPixelShader* shader) { releaseMicrocode(*shader); }
 PENDING void __TavikLoadPixelShaderProgram(ContextRecord*, CompiledPixelShader*) {}
-PENDING void __TavikILProgramPixelShader(ContextRecord*, int) {}
+PENDING int __TavikCheckToSeeIfUSProgExists(ContextRecord*) { return 1; }
+PENDING void __TavikAdjustPixelShaderConstants(ContextRecord*) {}
 PENDING std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader*, int) { return out; }
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
-PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
-PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
 
 // No texture unit is on.

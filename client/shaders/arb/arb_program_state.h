@@ -17,7 +17,6 @@ struct ArbProgramState {
   float fragmentEnvParameters[maxFragmentEnvParameters][4];
 
   bool vertexWritesSecondaryColor;                 // the vertex program or shader in use does
-  std::uint8_t vertexMissingTexCoords;             // bit for bit, those that it does not
   bool programChanged;                             // what the chip has was made from another fragment program
   std::uint32_t fragmentTexCoords, fragmentUnits;  // what the current fragment program reads and samples
   bool fragmentNeedsFog;

@@ -17,10 +17,10 @@ ILOperand coordinate(int unit, std::uint32_t modifier = ilIdentitySelect) {
   return ilSource(IL_REG_TEXCOORD, static_cast<std::uint32_t>(unit), modifier);
 }
 
-// Texture coordinates that the vertex program in use does not write.
-std::uint8_t missingCoordinates(const ContextRecord* ctx) {
-  if (ctx->glsl.vertexShader) return ctx->glsl.missingTexCoords;
-  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM] ? ctx->arbPrograms.vertexMissingTexCoords : 0;
+// Does the vertex program in use leave the unit without a coordinate?
+bool coordinateMissing(const ContextRecord* ctx, int unit) {
+  const std::uint8_t* written = ctx->vertexPrograms.texCoordsWritten;
+  return written && !written[unit];
 }
 
 bool readsSecondary(const ContextRecord* ctx) {
@@ -37,7 +37,9 @@ void __glZOXFFAddDclInstructions(const FfxPixelProgram& p) {
     p.emit(ofUnit(IL_DCLSAMPLER, unit), {});  // with the type of the bound texture
   }
   if (fogPerFragment(p.ctx)) p.emit(declareInput, {ilSource(IL_REG_FOG, 0)});
-  if (!missingCoordinates(p.ctx)) return;
+  bool missing = false;
+  for (int unit = 0; unit < p.units(); ++unit) missing |= coordinateMissing(p.ctx, unit);
+  if (!missing) return;
   p.emit(IL_DEF, {ilSource(IL_REG_CONST, missingCoordinateConstant)});
   for (const float value : {0.0f, 0.0f, 0.0f, 1.0f}) ilAppend(*p.stream, p.ctx, std::bit_cast<std::uint32_t>(value));
 }
@@ -87,7 +89,7 @@ void __glZOXFFProgramShaderInput(const FfxPixelProgram& p) {
     ILOperand at = coordinate(unit, projected);
     if (moved >> unit & 1)
       at = ilSource(IL_REG_TEMP, p.movedCoordinate(unit), projected);
-    else if (missingCoordinates(p.ctx) >> unit & 1 && !(sprites && p.environment(unit).coordReplace))
+    else if (coordinateMissing(p.ctx, unit) && !(sprites && p.environment(unit).coordReplace))
       at = ilSource(IL_REG_CONST, missingCoordinateConstant, projected);
     const ILOperand texel = ilDestination(IL_REG_TEMP, p.texel(unit));
     p.emit(ofUnit(IL_TEX, unit) | compareAsTexture, {texel, at});

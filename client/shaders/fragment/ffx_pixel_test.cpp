@@ -312,8 +312,8 @@ TEST_F(FfxPixel, BumpMapsMoveTheirTargetsCoordinate) {
 TEST_F(FfxPixel, CoordinatesThatNobodyWritesAreTheDefault) {
   useUnits(2);
   env(0).mode = env(1).mode = GL_REPLACE;
-  context->attribs.enables.flags.set(ENABLE_VERTEX_PROGRAM, true);
-  context->arbPrograms.vertexMissingTexCoords = 2;
+  constexpr std::uint8_t written[interpolatorCount] = {15};
+  context->vertexPrograms.texCoordsWritten = written;
   check("unit 1 without a coordinate", lockstepTexel(1, 0, 0, 0, 0));
 }
 

@@ -35,7 +35,8 @@ void __TavikAdjustPixelShaderConstants(ContextRecord* ctx);
 // 0: off, 2 or 3: the components of the coordinate that the emulation reads.
 void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode);
 std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader* shader, int layout);
-void __glZOXProgramNullPixelShader(ContextRecord* ctx, int noColorBuffer, int mask);
+// The colour as it comes; `clamped`: within 0 and 1. What it was first made with holds.
+void __glZOXProgramNullPixelShader(ContextRecord* ctx, int clamped, int mask);
 void __glZOXDestroyInternalShaders(ContextRecord* ctx);
 void __glZOXDestroyDrawablePrivateShaders(GLDrawable* drawable);
 void __TavikAAStippleDestroy(ContextRecord* ctx);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/shaders/fragment/compiled.h"
+#include "client/shaders/fragment/internal_shaders.h"
 
 struct StippleRecord;
 
@@ -45,6 +46,8 @@ struct PixelShaderState {
   std::uint64_t constantsInUse;
   std::uint32_t upperConstants[fragmentConstants - 32][4];
   std::uint32_t routes;  // routing words
+
+  ProgramPrivateData* internal[CONTEXT_SHADER_COUNT];  // null until first wanted
 
   StippleRecord* stipple;            // the emulation in force
   std::int32_t primitiveClass = -1;  // the primitive type that the routing is set for; -1: look again

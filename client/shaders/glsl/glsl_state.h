@@ -15,7 +15,6 @@ struct GlslState {
   // What the program in use takes over and needs; all off without one.
   bool vertexShader, fragmentShader;
   bool writesSecondaryColor;                                                      // its vertex shader does
-  std::uint8_t missingTexCoords;                                                  // bit for bit, those that it does not
   bool readsSecondaryColor, readsFogCoord, readsPosition, writesDepth, discards;  // its fragment shader does
   std::uint32_t fragmentUnits;                                                    // the texture units that it samples
   bool derivedStateChanged;

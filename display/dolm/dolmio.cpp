@@ -44,9 +44,9 @@ std::uint32_t waitUntil(DolmContext* context, Idle idle) {
 
 }  // namespace
 
-std::uint32_t DolmRegisters::read(std::uint32_t offset) const { return DolmReadZOXRegister(context, offset / 4); }
+std::uint32_t DolmRegisters::read(std::uint32_t offset) const { return ulReadMmRegisterUlong(registers, offset / 4); }
 void DolmRegisters::write(std::uint32_t offset, std::uint32_t value) const {
-  DolmWriteZOXRegister(context, offset / 4, value);
+  vWriteMmRegisterUlong(registers, offset / 4, value);
 }
 std::uint32_t DolmRegisters::pll(std::uint32_t reg) const { return DolmLumoPllReadUlong(context, reg); }
 void DolmRegisters::setPll(std::uint32_t reg, std::uint32_t value) const { DolmLumoPllWriteUlong(context, reg, value); }
@@ -54,11 +54,9 @@ std::uint32_t DolmRegisters::agp(std::uint32_t offset) const { return ZOX_Read_A
 void DolmRegisters::setAgp(std::uint32_t offset, std::uint32_t value) const {
   ZOX_Write_AGP(context, offset / 4, value);
 }
-std::uint32_t DolmRegisters::express(std::uint32_t reg) const {
-  return ulRead_PciExpressMmReg(context->asic.registers, reg);
-}
+std::uint32_t DolmRegisters::express(std::uint32_t reg) const { return ulRead_PciExpressMmReg(registers, reg); }
 void DolmRegisters::setExpress(std::uint32_t reg, std::uint32_t value) const {
-  vWrite_PciExpressMmReg(context->asic.registers, reg, value);
+  vWrite_PciExpressMmReg(registers, reg, value);
 }
 void DolmRegisters::wait(std::uint32_t microseconds) const { DolmDelayMicroSeconds(context, microseconds); }
 
@@ -235,7 +233,7 @@ std::uint32_t transfer(DolmContext* context, const Transaction& t) {
   const DolmRegisters io(context);
   if (t.withAddress) io.write(regI2CData, t.address);
   for (std::uint32_t i = 0; t.out && i < t.length; i++) io.write(regI2CData, t.out[i]);
-  const std::uint32_t addressCount = io.has(142) ? 0xF00 : 0x70;
+  const std::uint32_t addressCount = i2cAddressField(io);
   io.change(regI2CControl1, ~(0xF | addressCount), t.length | (t.withAddress ? addressCount & -addressCount : 0));
   io.change(regI2CControl0, ~(I2C_START | I2C_STOP | I2C_RECEIVE),
             (t.start ? I2C_START : 0) | (t.stop ? I2C_STOP : 0) | (t.in ? I2C_RECEIVE : 0));

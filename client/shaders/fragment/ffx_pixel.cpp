@@ -31,8 +31,7 @@ void translate(ContextRecord* ctx, CompiledPixelShader& shader, bool stippled) {
 
 // Was it made for the texture unit that the emulation has now?
 bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader) {
-  return shader.compiledStippled &&
-         static_cast<int>(shader.owner->work.stippleSampler) == ctx->chipContext.stippleUnit;
+  return shader.compiledStippled && static_cast<int>(shader.owner->work.stippleSampler) == ctx->chipContext.stippleUnit;
 }
 
 }  // namespace

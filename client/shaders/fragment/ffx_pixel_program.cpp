@@ -1,8 +1,7 @@
-#include "client/shaders/fragment/ffx_pixel.h"
-
 #include <bit>
 
 #include "client/entry/drawable.h"
+#include "client/shaders/fragment/ffx_pixel.h"
 #include "client/shaders/vertex/ffx_key.h"
 
 namespace {
@@ -111,9 +110,7 @@ void __glZOXFFAddExportInst(const FfxPixelProgram& p) {
 
 }  // namespace
 
-bool fogPerFragment(const ContextRecord* ctx) {
-  return ctx->vertexPrograms.ffxKey.fogRouting & FFX_FOG_PER_FRAGMENT;
-}
+bool fogPerFragment(const ContextRecord* ctx) { return ctx->vertexPrograms.ffxKey.fogRouting & FFX_FOG_PER_FRAGMENT; }
 
 void writeFfxPixelProgram(ContextRecord* ctx, ILTokenStream& stream) {
   FfxPixelProgram p = {.ctx = ctx, .stream = &stream};

@@ -189,12 +189,12 @@ class FfxPixel : public ::testing::Test {
     FragmentResult wanted = {.colours = {colour}};
     const auto report = [&](const char* who, FragmentResult found) {
       found.colours[0] = clamped(found.colours[0]);
-      EXPECT_EQ(difference(wanted, found, 1.0 / 2048), "") << what << " by " << who << "\n" << ilDisassemble(stream.program());
+      EXPECT_EQ(difference(wanted, found, 1.0 / 2048), "") << what << " by " << who << "\n"
+                                                           << ilDisassemble(stream.program());
     };
     if (byInterpreter) report("the interpreter", interpret(context.get(), stream.program(), inputs));
-    const std::pair<chip::Generation, const char*> chips[] = {{chip::Generation::tavik, "Tavik"},
-                                                              {chip::Generation::ferron, "Ferron"},
-                                                              {chip::Generation::quisk, "Quisk"}};
+    const std::pair<chip::Generation, const char*> chips[] = {
+        {chip::Generation::tavik, "Tavik"}, {chip::Generation::ferron, "Ferron"}, {chip::Generation::quisk, "Quisk"}};
     for (const auto& [generation, name] : chips) {
       TranslatedProgram program(context.get(), stream.program(), generation, options | FS_RECTANGLES_UNSCALED);
       report(name, program.runOnChip(inputs));
@@ -236,12 +236,20 @@ TEST_F(FfxPixel, ClassicModes) {
 }
 
 TEST_F(FfxPixel, Combiners) {
-  constexpr GLenum functions[] = {GL_REPLACE,          GL_MODULATE,     GL_ADD,
-                                  GL_ADD_SIGNED,       GL_INTERPOLATE,  GL_SUBTRACT,
-                                  GL_MODULATE_ADD_ZOX, GL_MODULATE_SIGNED_ADD_ZOX, GL_MODULATE_SUBTRACT_ZOX,
-                                  GL_DOT3_RGB,         GL_DOT3_RGBA,    GL_DOT3_RGB_EXT,
+  constexpr GLenum functions[] = {GL_REPLACE,
+                                  GL_MODULATE,
+                                  GL_ADD,
+                                  GL_ADD_SIGNED,
+                                  GL_INTERPOLATE,
+                                  GL_SUBTRACT,
+                                  GL_MODULATE_ADD_ZOX,
+                                  GL_MODULATE_SIGNED_ADD_ZOX,
+                                  GL_MODULATE_SUBTRACT_ZOX,
+                                  GL_DOT3_RGB,
+                                  GL_DOT3_RGBA,
+                                  GL_DOT3_RGB_EXT,
                                   GL_DOT3_RGBA_EXT};
-  constexpr GLenum sources[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS, GL_TEXTURE0,
+  constexpr GLenum sources[] = {GL_TEXTURE,  GL_CONSTANT, GL_PRIMARY_COLOR, GL_PREVIOUS,           GL_TEXTURE0,
                                 GL_TEXTURE2, GL_ZERO,     GL_ONE,           GL_SECONDARY_COLOR_ZOX};
   constexpr GLenum operands[] = {GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_SRC_COLOR, GL_ONE_MINUS_SRC_COLOR};
   constexpr float scales[] = {1, 2, 4};
@@ -277,13 +285,11 @@ TEST_F(FfxPixel, FogIsMixedInForEachFragment) {
   context->attribs.fog.end = 2;
   context->attribs.fog.color[1] = 0.75f;
   const float d = inputs.fog[0];
-  const std::pair<FSOption, float> modes[] = {{FS_FOG_LINEAR, (2 - d) / 1.75f},
-                                              {FS_FOG_EXP, std::exp(-0.5f * d)},
-                                              {FS_FOG_EXP2, std::exp(-0.25f * d * d)}};
+  const std::pair<FSOption, float> modes[] = {
+      {FS_FOG_LINEAR, (2 - d) / 1.75f}, {FS_FOG_EXP, std::exp(-0.5f * d)}, {FS_FOG_EXP2, std::exp(-0.25f * d * d)}};
   for (const auto& [option, factor] : modes) {
     Vector4 colour = expected();
-    for (unsigned i = 0; i < 3; ++i)
-      colour[i] = factor * colour[i] + (1 - factor) * context->attribs.fog.color[i];
+    for (unsigned i = 0; i < 3; ++i) colour[i] = factor * colour[i] + (1 - factor) * context->attribs.fog.color[i];
     check("fog " + std::to_string(option), colour, false, option);
   }
 }

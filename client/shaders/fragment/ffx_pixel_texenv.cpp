@@ -108,7 +108,7 @@ ILOperand with(ILOperand operand, std::uint32_t modifierBits) {
 struct Combiner {
   GLenum function;
   ILOpcode opcode;
-  std::uint8_t order[3];                            // operands of the instruction, in GL's numbers
+  std::uint8_t order[3];                                // operands of the instruction, in GL's numbers
   std::uint32_t firstModifier = 0, secondModifier = 0;  // added to GL's operands 0 and 1
 };
 constexpr Combiner combiners[] = {

@@ -28,6 +28,7 @@ constexpr Token x = ilWriteMask(1), y = ilWriteMask(2), z = ilWriteMask(4), w = 
 #define HEADER ilVersionToken, ilFragmentHeader
 #define SAMPLE_UNIT_0 HEADER, sampler(0), declare, coordinate(0), sample(0), r(0), coordinate(0)
 
+// clang-format off
 constexpr Token passThrough[] = {HEADER, declare, color, IL_MOV, out, color, IL_END};
 constexpr Token passThroughClamped[] = {HEADER, declare, color, IL_COLORCLAMP, out, color, IL_END};
 
@@ -70,6 +71,7 @@ constexpr Token drawMapped[] = {HEADER, sampler(0), sampler(1), sampler(2), samp
                                 IL_MOV, out, r(4),
                                 IL_END};
 
+// clang-format on
 #undef SAMPLE_UNIT_0
 #undef HEADER
 

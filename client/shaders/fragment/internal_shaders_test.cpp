@@ -36,7 +36,10 @@ const std::pair<ContextShader, Formula> formulas[] = {
     {INTERNAL_ACCUM_CLEAR, [](auto&, auto& c) { return c[18]; }},
     {INTERNAL_ACCUM_LOAD, [](auto& t, auto& c) { return mad(t, c[18], {}); }},
     {INTERNAL_ACCUM_MULT, [](auto& t, auto& c) { return mad(t, c[18], {}); }},
-    {INTERNAL_ACCUM_ADD, [](auto& t, auto& c) { return mad(t, {1, 1, 1, 1}, c[18]); }},
+    {INTERNAL_ACCUM_ADD,
+     [](auto& t, auto& c) {
+       return mad(t, {1, 1, 1, 1}, c[18]);
+     }},
     {INTERNAL_ACCUM_RETURN, [](auto& t, auto& c) { return mad(t, c[18], {}); }},
     {INTERNAL_DRAW_PIXELS, [](auto& t, auto& c) { return mad(t, c[21], c[22]); }},
     {INTERNAL_DRAW_IMAGING,

@@ -85,7 +85,8 @@ std::uint32_t fogOption(GLenum mode) {
 
 std::uint32_t targetOption(const ContextRecord* ctx) {
   // Where the chip does not copy the first output into further buffers, the program does.
-  return ctx->chipContext.extraTargets && __glDevice->options2 & DEVICE_SEPARATE_TARGETS ? std::uint32_t{FS_REPLICATE} : 0;
+  return ctx->chipContext.extraTargets && __glDevice->options2 & DEVICE_SEPARATE_TARGETS ? std::uint32_t{FS_REPLICATE}
+                                                                                         : 0;
 }
 
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/dolm/dolmsteps.h"
+#include "display/dolm/memory_sizing.h"
 
 namespace {
 
@@ -244,6 +244,6 @@ std::uint32_t QUARZ_NoBiosInitializeAdapter(DolmContext* context, volatile std::
   }
   context->disabled = (context->disabled & ~DISABLE_FULL_INIT) | setting;
   if (result || !DolmCapsEnabled(&context->asic, CAP_TAVIK_MEMORY)) return result;
-  return TavikQuarz_ulNoBiosMemoryConfigAndSize(context, registers) ? DOLM_SUCCESS : DOLM_BAD_ARGUMENT;
+  return memoryResult(context, TavikQuarz_ulNoBiosMemoryConfigAndSize(context, registers));
 }
 }

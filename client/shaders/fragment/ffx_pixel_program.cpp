@@ -70,7 +70,7 @@ GLenum baseFormat(const TextureObject* texture) {
 // A normal map in unit 0 whose dot product unit 1 takes, and nothing else.
 bool hasAlphaNormalMap(const FfxPixelProgram& p) {
   const GLDrawable* drawable = p.ctx->entry.draw;
-  if (!drawable || !drawable->options.alphaNormalMaps) return false;
+  if (!drawable || !drawable->options.knownShaders) return false;
   for (int unit = 2; unit < p.units(); ++unit)
     if (p.texture(unit)) return false;
   return p.texture(0) && p.texture(1) && baseFormat(p.texture(0)) == GL_RGBA && baseFormat(p.texture(1)) == GL_RGB &&

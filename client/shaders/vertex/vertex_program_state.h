@@ -19,6 +19,7 @@ struct VertexProgramState {
   PvsOptimizerRecord* optimizer;    // null: programs are loaded as they are
   bool ilSuspended;                 // programs of the shader language are not activated
   bool normalNeeded;                // by the chip's own drawing, whatever GL asks for
+  const std::uint8_t* texCoordsWritten;  // by the shader in effect: components of each set; null: all there are
   std::int8_t fogSet, positionSet;  // texture sets in which the fragment program in use takes the two
 };
 

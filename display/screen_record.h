@@ -22,9 +22,9 @@ struct TmdsPll {
 
 struct MolenScreenPrivate {
   XPciTag PciTag;
-  int Chipset;  // PCI device id
-  unsigned long BIOSAddr;
-  unsigned long configuredBIOSAddr;  // what the card or the configuration says, 0: nothing
+  int Chipset;                       // PCI device id
+  unsigned long BIOSAddr;            // the card's own ROM at first, then where its BIOS was found
+  unsigned long configuredBIOSAddr;  // by the configuration file, 0: nothing
   volatile std::uint32_t* MMIO;
   std::uint8_t* VBIOS;  // 64 KiB
   std::uint32_t SavedModeFlags;
@@ -34,7 +34,7 @@ struct MolenScreenPrivate {
   int ChipFamily;
   int BIOSInfoOffset;
   int tvEncoder;
-  bool hasTvDongle;
+  bool hasTvDongle;  // the board's TV signal goes through one: display detection knows
 
   // The flat panel's timing, from the BIOS.
   int panelXres, panelYres, HOverPlus, HSyncWidth, HBlank, VOverPlus, VSyncWidth, VBlank;

@@ -8,7 +8,6 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/pending/pending.h"
-#include "client/shaders/fragment/compiled.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
 extern "C" {
@@ -17,14 +16,10 @@ extern "C" {
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikAAStippleDestroy)
 NOTHING_TO_DO(__TavikCheckForTexCachePartitioning)
-NOTHING_TO_DO(__TavikDeleteAllUSProgs)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
-NOTHING_TO_DO(__TavikLoadAllCachedPSProgInstToHwRegs)
-NOTHING_TO_DO(__TavikLoadCurrentPixelShader)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
 NOTHING_TO_DO(__TavikPixelMapDestroy)
-NOTHING_TO_DO(__TavikPixelShaderInitialize)
 NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
@@ -39,16 +34,8 @@ NOTHING_TO_DO(__glZOXAppendOptsToRendererString)
 NOTHING_TO_DO(__glZOXTCLCleanupTIMMO)
 NOTHING_TO_DO(__glZOXTCLFreeVertexCache)
 NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
-NOTHING_TO_DO(DirtyAllPixelShaders)
 
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
-PENDING void __TavikLoadCachedPSProgToHwRegs(ContextRecord*, std::uint32_t) {}
-PENDING int __TavikLoadLargePSProgToHwRegs(ContextRecord*, int) { return 0; }
-PENDING void __TavikClearUSProgram(ContextRecord*, CompiledPixelShader* shader) { releaseMicrocode(*shader); }
-PENDING void __TavikLoadPixelShaderProgram(ContextRecord*, CompiledPixelShader*) {}
-PENDING int __TavikCheckToSeeIfUSProgExists(ContextRecord*) { return 1; }
-PENDING void __TavikAdjustPixelShaderConstants(ContextRecord*) {}
-PENDING std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader*, int) { return out; }
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}

@@ -80,6 +80,9 @@ TEST(EntryPoints, RefuseWhatDoesNotFit) {
   host.init.flags = dolmInitFlags;
   EXPECT_EQ(DOLMInitialize(&host.context, &host.init), 0u);
   EXPECT_EQ(DOLMInitialize(&host.context, &host.init), 4u);
+
+  host.callbacks.routines.readOwnPci = [](auto...) -> std::uint32_t { return 1; };
+  EXPECT_EQ(host.early(), 1u);
 }
 
 TEST(EntryPoints, FailingStepIsNamed) {

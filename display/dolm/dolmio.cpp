@@ -137,13 +137,35 @@ std::uint32_t ZOX_Write_AGP_BusCntl(DolmContext* context, std::uint32_t index, s
   return DolmCapsEnabled(&context->asic, CAP_BRIDGE) ? ulRead_BrindleMmReg(context->asic.registers, index) : 0;
 }
 
-std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset) {
+std::uint32_t Sorvan_ReadFBData(DolmContext* context, std::uint32_t offset) {
   DolmWriteZOXRegister(context, regFrameBufferIndex / 4, offset | 0x80000000);
   return DolmReadZOXRegister(context, regFrameBufferData / 4);
 }
-void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
+void Sorvan_WriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
   DolmWriteZOXRegister(context, regFrameBufferIndex / 4, offset | 0x80000000);
   DolmWriteZOXRegister(context, regFrameBufferData / 4, value);
+}
+
+// The names under which a host reaches these.
+std::uint32_t DolmReadPLL(DolmContext* context, std::uint32_t reg) { return DolmLumoPllReadUlong(context, reg); }
+void DolmWritePLL(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  DolmLumoPllWriteUlong(context, reg, value);
+}
+std::uint32_t DolmAsicReadPll(DolmContext* context, std::uint32_t reg) { return DolmReadPLL(context, reg); }
+void DolmAsicWritePll(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  DolmWritePLL(context, reg, value);
+}
+std::uint32_t DolmReadMC(DolmContext* context, std::uint32_t reg) {
+  return MCRegisterRead(context->asic.registers, reg);
+}
+void DolmWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  MCRegisterWrite(context->asic.registers, reg, value);
+}
+std::uint32_t DolmAsicReadMC(DolmContext* context, std::uint32_t reg) { return DolmReadMC(context, reg); }
+void DolmAsicWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value) { DolmWriteMC(context, reg, value); }
+std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset) { return Sorvan_ReadFBData(context, offset); }
+void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
+  Sorvan_WriteFBData(context, offset, value);
 }
 
 std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,
@@ -229,7 +251,7 @@ struct Transaction {
   std::uint8_t* in;
 };
 
-std::uint32_t transfer(DolmContext* context, const Transaction& t) {
+std::uint32_t Sorvan_I2C_Primitive(DolmContext* context, const Transaction& t) {
   const DolmRegisters io(context);
   if (t.withAddress) io.write(regI2CData, t.address);
   for (std::uint32_t i = 0; t.out && i < t.length; i++) io.write(regI2CData, t.out[i]);
@@ -254,19 +276,20 @@ std::uint32_t runRequest(DolmContext* context, const DolmI2CRequest& request) {
   const DolmRegisters io(context);
   if (request.writeLength > block) return DOLM_TOO_SMALL;
   if (request.operation == 2)
-    return transfer(context, {request.writeAddress, request.writeLength, true, true, true, request.writeData, nullptr});
+    return Sorvan_I2C_Primitive(
+        context, {request.writeAddress, request.writeLength, true, true, true, request.writeData, nullptr});
   if (request.operation != 1) return DOLM_SUCCESS;
   if (request.writeLength) {
     const Transaction select = {
         request.writeAddress, request.writeLength, true, true, false, request.writeData, nullptr};
-    if (const std::uint32_t result = transfer(context, select)) return result;
+    if (const std::uint32_t result = Sorvan_I2C_Primitive(context, select)) return result;
     io.setBits(regI2CControl0, I2C_DONE);
   }
   for (std::uint32_t done = 0; done < request.readCount; done += block) {
     const std::uint32_t length = std::min(request.readCount - done, block);
     const bool first = done == 0, last = done + length == request.readCount;
     const Transaction part = {request.readAddress, length, first, first, last, nullptr, request.readBuffer + done};
-    if (const std::uint32_t result = transfer(context, part)) return result;
+    if (const std::uint32_t result = Sorvan_I2C_Primitive(context, part)) return result;
     if (!last) io.setBits(regI2CControl0, I2C_DONE);
   }
   return DOLM_SUCCESS;

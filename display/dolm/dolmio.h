@@ -62,6 +62,16 @@ void vWrite_BrindleMmReg(volatile std::uint32_t* aperture, std::uint32_t index, 
 std::uint32_t ZOX_Read_AGP(DolmContext* context, std::uint32_t index);
 void ZOX_Write_AGP(DolmContext* context, std::uint32_t index, std::uint32_t value);
 std::uint32_t ZOX_Write_AGP_BusCntl(DolmContext* context, std::uint32_t index, std::uint32_t value);
+std::uint32_t Sorvan_ReadFBData(DolmContext* context, std::uint32_t offset);
+void Sorvan_WriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value);
+std::uint32_t DolmReadPLL(DolmContext* context, std::uint32_t reg);
+void DolmWritePLL(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmAsicReadPll(DolmContext* context, std::uint32_t reg);
+void DolmAsicWritePll(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmReadMC(DolmContext* context, std::uint32_t reg);
+void DolmWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmAsicReadMC(DolmContext* context, std::uint32_t reg);
+void DolmAsicWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value);
 std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset);
 void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value);
 std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,

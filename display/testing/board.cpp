@@ -10,6 +10,7 @@
 
 Board* Board::current = nullptr;
 int gMolenEntityIndex = 0;
+MolenCrtcState gCRTC1, gCRTC2;
 
 namespace {
 
@@ -95,12 +96,14 @@ Board::Board(const BoardSetup& setup) : setup(setup), bios(imageFor(setup)) {
   record.PciTag = chipTag;
   record.Chipset = setup.deviceId;
   record.BIOSAddr = 0xC0000;
+  record.HasCRTC2 = true;
   record.MMIO = mapRegisters();
   entity.FbAddr = 0xE0000000;
   screen.driverRecord = &record;
 }
 
 Board::~Board() {
+  gCRTC1 = gCRTC2 = {};
   std::free(record.dolm.asic.image);
   std::free(record.dolm.pool);
   std::free(record.VBIOS);
@@ -165,6 +168,13 @@ std::uint32_t Board::read(std::uint32_t offset) {
       const std::uint32_t reg = chip->readRegister(bridgeIndex);
       return !bridgeChip ? 0 : reg == 0 ? 0x5A : bridge[reg];
     }
+    // The comparators of the analogue outputs, while a test level is on them.
+    case 0x58:
+      return (chip->readRegister(offset) & ~0x80u) | (crtOnFirstDac ? 0x80 : 0);
+    case 0x88C:
+      if (const std::uint32_t value = chip->readRegister(offset); (value & 0x13) == 0x13)
+        return (value & 0x3FFFFFDF) | tvBits | (crtOnSecondDac ? 0x20 : 0);
+      break;
     case 0x150:
       return stuck ? 0 : 0x14;
     case 0x1A4:
@@ -308,11 +318,40 @@ void xf86free(void* memory) {
   std::free(memory);
 }
 
+int xf86IsOptionSet(const XOption*, int token) { return Board::now().options.contains(token); }
+int xf86GetOptValInteger(const XOption*, int token, int* value) {
+  const auto option = Board::now().options.find(token);
+  if (option == Board::now().options.end()) return 0;
+  *value = option->second;
+  return 1;
+}
+int xf86GetOptValULong(const XOption* options, int token, unsigned long* value) {
+  int number = 0;
+  const int given = xf86GetOptValInteger(options, token, &number);
+  *value = static_cast<unsigned long>(number);
+  return given;
+}
+int xf86ReturnOptValBool(const XOption* options, int token, int defaultValue) {
+  xf86GetOptValInteger(options, token, &defaultValue);
+  return defaultValue;
+}
+const char* xf86GetOptValString(const XOption*, int) { return nullptr; }
+
+void MolenQueryConnectedDisplays(XScreen*) {
+  gCRTC1.display = &Board::now().displays[0];
+  gCRTC2.display = &Board::now().displays[1];
+}
+void IGPQueryConnectedDisplays(XScreen* screen, int, int, int, const char*) { MolenQueryConnectedDisplays(screen); }
+int SORVANGetTVInfo(XScreen*) { return 1; }
+void Tavik_Multiplex(XScreen*, int) {}
+
 int xf86ReadBIOS(unsigned long base, unsigned long offset, unsigned char* buffer, int length) {
   const Board& board = Board::now();
   const int available = std::min(length, board.biosBytesServed - static_cast<int>(offset));
-  if (base != 0xC0000 || available <= 0) return 0;
-  std::memcpy(buffer, &board.bios.bytes[offset], static_cast<std::size_t>(available));
+  const bool own = base == board.ownRom || (base == 0xC0000 && !board.systemBios);
+  if ((!own && base != 0xC0000) || available <= 0) return 0;
+  const BiosImage& image = own ? board.bios : *board.systemBios;
+  std::memcpy(buffer, &image.bytes[offset], static_cast<std::size_t>(available));
   return available;
 }
 void* xf86MapVidMem(int, int, unsigned long, unsigned long size) { return std::calloc(1, size); }

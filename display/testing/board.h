@@ -7,10 +7,12 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "display/Molen_dolm.h"
+#include "display/displays.h"
 #include "display/testing/bios_image.h"
 #include "platform/chip/chip.h"
 
@@ -59,12 +61,24 @@ class Board {
   void setConfig(XPciTag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes = 4);
   std::uint32_t getConfig(XPciTag tag, std::uint32_t reg, std::uint32_t bytes = 4);
 
+  // What hangs on its analogue outputs.
+  bool crtOnFirstDac = false, crtOnSecondDac = false;
+  std::uint32_t tvBits = 0;
+
+  // Its BIOS lies at 0xC0000, or in its own ROM when that of another card lies there.
+  unsigned long ownRom = 0;
+  std::optional<BiosImage> systemBios;
+
   // What may be wrong with it.
   bool stuck = false;  // the engine stays busy, and the memory controller too
   bool memoryAnswers = true;
   bool bridgeChip = false;  // AGP registers lie in a chip between the bus and this one
   bool i2cHalted = false;
   int biosBytesServed = 0x10000;
+
+  // What the configuration file says, by token, and what display detection finds.
+  std::map<int, int> options;
+  MolenDisplayDescriptor displays[2] = {{.MonitorType = DISPLAY_CRT}, {.MonitorType = DISPLAY_NONE}};
 
   std::vector<std::string> log;
   std::vector<Transfer> transfers;

@@ -1,8 +1,8 @@
 // The fragment program that the driver writes for GL's fixed function: samples, texture environments, colour sum. Fog
 // that is worked out for each fragment is put behind it by the translator.
 //
-// Whatever changes the program must show in the key by which it is found again: state/fragment_key.h, and the key of
-// each texture unit.
+// Whatever changes the program must show in the key by which it is found again: state/fragment_key.h, the key of each
+// texture unit, or ffxPixelKey.
 #pragma once
 
 #include "client/core/context.h"
@@ -42,6 +42,9 @@ struct FfxPixelProgram {
 
 // Fog is worked out for each fragment, from a coordinate in a texture set.
 bool fogPerFragment(const ContextRecord* ctx);
+
+// What neither the global key nor those of the units say.
+void ffxPixelKey(const ContextRecord* ctx, std::uint32_t (&key)[2]);
 
 // Writes the whole program for the state.
 void writeFfxPixelProgram(ContextRecord* ctx, ILTokenStream& stream);

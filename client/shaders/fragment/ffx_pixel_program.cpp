@@ -112,6 +112,19 @@ void __glZOXFFAddExportInst(const FfxPixelProgram& p) {
 
 bool fogPerFragment(const ContextRecord* ctx) { return ctx->vertexPrograms.ffxKey.fogRouting & FFX_FOG_PER_FRAGMENT; }
 
+void ffxPixelKey(const ContextRecord* ctx, std::uint32_t (&key)[2]) {
+  const FfxPixelProgram p = {.ctx = const_cast<ContextRecord*>(ctx), .stream = nullptr};
+  const bool sprites = ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
+  key[0] = fogPerFragment(ctx) | readsSecondary(ctx) << 1;
+  for (int unit = 0; unit < p.units(); ++unit) {
+    const TexEnvRecord& env = p.environment(unit);
+    if (coordinateMissing(ctx, unit)) key[0] |= (sprites && env.coordReplace ? 0x10000u : 0x100u) << unit;
+    // The units' keys have no code for this source.
+    for (int i = 0; i < 3; ++i)
+      if (p.texture(unit) && env.sourceRGB[i] == GL_SECONDARY_COLOR_ZOX) key[1] |= 1u << (3 * unit + i);
+  }
+}
+
 void writeFfxPixelProgram(ContextRecord* ctx, ILTokenStream& stream) {
   FfxPixelProgram p = {.ctx = ctx, .stream = &stream};
   ilAppend(stream, ctx, ilVersionToken);

@@ -473,6 +473,7 @@ TEST(OptimiserPasses, SavePairs) {
       {"def c9, 4, 4, 4, 4|mul r0, t0, c9|add out0.xyz, r0, t1", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
       {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},
       {"mul r0.xyz, t0, t1|sub r1.xyz, r1.1, r0|mul r1.xyz, r1, t2|add out0.xyz, r0, r1", PSOPT_SECOND, 4, 2},
+      {"add r0.xyz, t0, t0|mul r1.xyz, t1, t2|mad out0.xyz, r0, r1, t2", PSOPT_SECOND, 3, 2},
       {"dp3 r0.xyz, t0, t1|add r1.xyz, r0, r0|add r2.xyz, r0, t2|mul out0.xyz, r1, r2", PSOPT_SECOND, 4, 3},
   };
   TestContext context;

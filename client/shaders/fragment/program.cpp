@@ -153,11 +153,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   __TavikLoadDerivedConstants(ctx);
 
   __TavikLoadPixelShaderProgram(ctx, shader);
-  std::uint32_t& dirty = ctx->chipContext.shadow.hwDirty;
-  if (dirty & HW_PIXEL_ALL) {
-    __TavikLoadCachedPSProgToHwRegs(ctx, dirty);
-    dirty &= ~HW_PIXEL_ALL;
-  }
+  sendPixelShader(ctx, 0);
   return 0;
 }
 

@@ -15,7 +15,6 @@ extern "C" {
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikAAStippleDestroy)
-NOTHING_TO_DO(__TavikCheckForTexCachePartitioning)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
@@ -39,11 +38,6 @@ PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
-
-// No texture unit is on.
-PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_ENABLE, 0);
-}
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }

@@ -8,13 +8,13 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/pending/pending.h"
+#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
 extern "C" {
 
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
-NOTHING_TO_DO(__TavikAAStippleDestroy)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
@@ -46,3 +46,7 @@ PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::ui
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
 }
 }
+
+// Without textures the processor draws smooth and stippled primitives.
+PENDING TextureObject* __TavikAAStippleCreateTexture(ContextRecord*, StippleRecord&) { return nullptr; }
+PENDING void fillStippleTexture(ContextRecord*, StippleRecord&) {}

@@ -57,9 +57,7 @@ void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeed
 TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& record);
 void fillStippleTexture(ContextRecord* ctx, StippleRecord& record);
 
-// Null, unless the record in force is for such primitives.
-const StippleRecord* stippleForPoints(const ContextRecord* ctx);
-const StippleRecord* stippleForSmoothLines(const ContextRecord* ctx);
+const StippleRecord* stippleInForce(const ContextRecord* ctx);  // null: everything is drawn as ever
 // What a texture unit samples: its own texture or that of the emulation.
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit);
 

@@ -4,6 +4,7 @@
 #include "client/core/forward.h"
 
 struct CompiledPixelShader;
+struct InputAdjustState;
 struct OutputLayoutBlock;
 struct PixelShaderState;
 
@@ -55,6 +56,9 @@ void __TavikAAStippleDestroy(ContextRecord* ctx);
 void sendPixelShader(ContextRecord* ctx, std::uint32_t groups);
 // Do colours stay within 0 and 1 in the buffer that is drawn to?
 bool clampsColors(const ContextRecord* ctx);
+
+// For shaders whose vertices are always the same.
+void routeInputs(OutputLayoutBlock& output, const InputAdjustState& vertex, bool quisk);
 
 // Frees the tokens that a cached shader was made of, with their record. Programs of the application keep theirs.
 void releaseShaderRecord(ContextRecord* ctx, CompiledPixelShader& shader);

@@ -107,6 +107,7 @@ struct TextureObject : NamedObject {
   bool trilinearAnalysed;
 
   TextureObject* replacement;                                                       // a pbuffer is bound in its place
+  TextureObject* standsFor;                                                         // and back
   TextureObject* (*writable)(ContextRecord* ctx, TextureObject* object, int unit);  // which object to change instead
 
   // What the pickers choose for the software rasteriser.

@@ -67,8 +67,7 @@ TEST_F(Fragments, haveTheVerticesColour) {
   glEnd();
   show();
   for (const int x : {0, 20, 63})
-    for (const int y : {0, 31, 63})
-      expect(x, y, {(float(x) + 0.5f) / size, (float(y) + 0.5f) / size, 1}, "ramp");
+    for (const int y : {0, 31, 63}) expect(x, y, {(float(x) + 0.5f) / size, (float(y) + 0.5f) / size, 1}, "ramp");
 }
 
 TEST_F(Fragments, getTheSecondColourWhenAskedTo) {

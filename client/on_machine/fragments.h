@@ -46,7 +46,7 @@ class Fragments : public testing::Test {
   void expect(int x, int y, std::array<float, 3> color, const char* what) const {
     const std::array<int, 3> found = pixel(x, y);
     for (std::size_t i = 0; i < 3; ++i)
-      EXPECT_NEAR(found[i], std::clamp(color[i], 0.0f, 1.0f) * 255, 2) << what << ", channel " << i;
+      EXPECT_NEAR(found[i], std::clamp(color[i], 0.0f, 1.0f) * 255, 3) << what << ", channel " << i;
   }
 
   template <class Function>

@@ -72,7 +72,7 @@ struct CompiledPixelShader {
   std::uint32_t shadowFail[fragmentSamplers];
   bool constantsCopied;
   bool quiskFormat;
-  bool compiledStippled;
+  std::uint8_t stippledFor;  // one more than the texture unit that the stippled layout samples; 0: it was never made
   std::uint32_t stippleMode;
 
   // Of the cache that finds shaders for fixed-function state

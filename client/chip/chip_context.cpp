@@ -124,8 +124,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   ctx->dirty.validateNeeded = 1;
   chip.constantsStale = true;
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
-  const BufferRecord* color = ctx->procs.drawBufferRecord[0];
-  __glZOXProgramNullPixelShader(ctx, !color || !color->surface || !color->surface->renderable, 15);
+  __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
   if (ctx->misc.sharing && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
 }
 
@@ -143,6 +142,7 @@ void __TavikDestroyContext(ContextRecord* ctx) {
   ctx->imports.free(std::exchange(ctx->vertexPrograms.ffx.cache.buckets, nullptr));
   for (ColorTableRecord& table : ctx->pixel.colorTable) __TavikColorTableDestroy(ctx, &table);
   __glZOXDestroyInternalShaders(ctx);
+  __TavikPixelShaderDestroy(ctx);
   ctx->imports.free(chip.pump.begin);
   chip.pump = {};
 }

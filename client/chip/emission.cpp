@@ -176,10 +176,10 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
   __TavikWriteTextureUnitRegisters(ctx, shadow.texDirty);
   if (shadow.hwDirty) {
     if (!writeGroups(ctx)) return;
-    if (shadow.hwDirty & HW_PIXEL_ALL) __TavikLoadCachedPSProgToHwRegs(ctx, shadow.hwDirty);
+    if (shadow.hwDirty & HW_PIXEL_ALL) sendPixelShader(ctx, 0);
     if (shadow.hwDirty & HW_POINT_SPRITE) __TavikTCLWritePointSpriteData(ctx);
     if (shadow.hwDirty & HW_CLIP_PLANES) __TavikTCLWriteUserClipPlaneData(ctx);
-    shadow.hwDirty = 0;
+    shadow.hwDirty &= HW_PIXEL_ALL;
   }
   shadow.texDirty = 0;
 }

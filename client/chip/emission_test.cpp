@@ -31,7 +31,7 @@ TEST(Emission, OneGroupIsWrittenAlone) {
 TEST(Emission, EndsAtALineOfTheBuffer) {
   DrawingContext context;
   for (std::uint32_t group = 1; group; group <<= 1) {
-    if (group == HW_POINT_SPRITE) continue;
+    if (group & (HW_POINT_SPRITE | HW_PIXEL_ALL)) continue;
     context->chipContext.shadow.hwDirty = group;
     __TavikUpdateHWState(context.get());
     EXPECT_EQ(reinterpret_cast<std::uintptr_t>(context->chipContext.commands.write) % 64, 0u);

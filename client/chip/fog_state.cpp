@@ -5,28 +5,10 @@
 
 #include "client/chip/pixel_state.h"
 #include "client/core/context.h"
-#include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/pixel_shader.h"
 
-extern "C" {
-// Each makes the pixel shader that the present state asks for, by who writes it.
-[[gnu::weak]] int __TavikILProgramPixelShader(ContextRecord* ctx, int force);
-[[gnu::weak]] void __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
-}
-
-void remakePixelShader(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    if (__TavikILProgramPixelShader) __TavikILProgramPixelShader(ctx, 0);
-  } else if (ctx->glsl.fragmentShader) {
-    if (__TavikGLSLFSCompileCurrentShader) __TavikGLSLFSCompileCurrentShader(ctx);
-  } else if (enabled[ENABLE_FRAGMENT_PROGRAM]) {
-    __glZOXFPCompileCurrentProgram(ctx, 0);
-  } else if (__glZOXFSCompileCurrentShader) {
-    __glZOXFSCompileCurrentShader(ctx);
-  }
-}
+void remakePixelShader(ContextRecord* ctx) { __TavikLoadCurrentPixelShader(ctx); }
 
 namespace {
 
@@ -78,10 +60,10 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
       shadow.change(REG_FOG_COLOR + 4 * i, 0x3FF, color << 2 | color >> 6);
     }
   }
-  remakePixelShader(ctx);
+  __TavikLoadCurrentPixelShader(ctx);
 }
 
-void __TavikUpdateLightingState(ContextRecord* ctx) { remakePixelShader(ctx); }
+void __TavikUpdateLightingState(ContextRecord* ctx) { __TavikLoadCurrentPixelShader(ctx); }
 
 void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;

@@ -66,7 +66,9 @@ enum ChipRegister : std::uint32_t {
 
   // Rasteriser
   REG_RASTER_COUNT = 0x4300,
+  REG_ROUTE_COUNT = 0x4304,
   REG_RASTER_BLOCK = 0x4310,  // 8 words
+  REG_ROUTES = 0x4330,        // up to 16
   REG_HIZ_ENABLE = 0x43A4,
   REG_EDGE_RULE = 0x43A8,
   REG_SCISSOR = 0x43E0,  // top left, bottom right
@@ -83,7 +85,20 @@ enum ChipRegister : std::uint32_t {
   REG_TEXTURE_BORDER = 0x45C0,
 
   // Fragments
+  REG_PROGRAM = 0x4600,
+  REG_PROGRAM_SIZE = 0x4604,
+  REG_PROGRAM_BASE = 0x4608,
+  REG_PROGRAM_LEVELS = 0x4610,  // 4 words
+  REG_PROGRAM_TEXTURE = 0x4620,
   REG_OUTPUT_FORMAT = 0x46A4,  // 4 words
+  REG_PROGRAM_DEPTH = 0x46B4,
+  REG_PROGRAM_PAGE = 0x46B8,  // Ferron: of the stores and the constants
+  REG_PROGRAM_HIGH = 0x46BC,
+  REG_PROGRAM_RGB_ADDRESS = 0x46C0,
+  REG_PROGRAM_ALPHA_ADDRESS = 0x47C0,
+  REG_PROGRAM_RGB = 0x48C0,
+  REG_PROGRAM_ALPHA = 0x49C0,
+  REG_PROGRAM_EXTENSION = 0x4AC0,
   REG_FOG_MODE = 0x4BC0,
   REG_FOG_COLOR = 0x4BC8,  // 3 words
   REG_ALPHA_TEST = 0x4BD4,

@@ -111,4 +111,22 @@ TEST_F(Pixels, areCopiedOverThemselves) {
   EXPECT_EQ(read(17, 8)[0], 210);
 }
 
+TEST_F(Pixels, areSetByBitmaps) {
+  const GLubyte letter[] = {0x80, 0x40, 0xC1,
+                            0x00};  // nine bits in two rows: 1 0 0 0 0 0 0 0 0, then 1 1 0 0 0 0 0 1 0
+  glColor3f(0, 1, 0);
+  glWindowPos2i(20, 12);
+  glBitmap(9, 2, 1, 0, 11, 3, letter);
+  glBitmap(9, 2, 0, 0, 0, 0, letter);
+  for (const auto& [x, y] : {std::pair{20, 12}, {31, 15}}) {
+    const int left = x == 20 ? 19 : 31;
+    EXPECT_EQ(read(left, y), green);
+    EXPECT_EQ(read(left + 1, y), (Color{0, 0, 0, 255}));
+    EXPECT_EQ(read(left, y + 1), green);
+    EXPECT_EQ(read(left + 1, y + 1), green);
+    EXPECT_EQ(read(left + 7, y + 1), green);
+    EXPECT_EQ(read(left + 8, y + 1), (Color{0, 0, 0, 255}));
+  }
+}
+
 }  // namespace

@@ -8,22 +8,17 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/pending/pending.h"
-#include "client/shaders/fragment/compiled.h"
+#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
 extern "C" {
 
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
-NOTHING_TO_DO(__TavikAAStippleDestroy)
-NOTHING_TO_DO(__TavikDeleteAllUSProgs)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
-NOTHING_TO_DO(__TavikLoadAllCachedPSProgInstToHwRegs)
-NOTHING_TO_DO(__TavikLoadCurrentPixelShader)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
 NOTHING_TO_DO(__TavikPixelMapDestroy)
-NOTHING_TO_DO(__TavikPixelShaderInitialize)
 NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
@@ -35,25 +30,14 @@ NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
 NOTHING_TO_DO(__ZOXTCLWriteFFXData)
 NOTHING_TO_DO(__glZOXAppendOptsToRendererString)
-NOTHING_TO_DO(__glZOXDestroyInternalShaders)
 NOTHING_TO_DO(__glZOXTCLCleanupTIMMO)
 NOTHING_TO_DO(__glZOXTCLFreeVertexCache)
 NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
-NOTHING_TO_DO(DirtyAllPixelShaders)
 
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
-PENDING void __TavikLoadCachedPSProgToHwRegs(ContextRecord*, std::uint32_t) {}
-PENDING int __TavikLoadLargePSProgToHwRegs(ContextRecord*, int) { return 0; }
-PENDING void __TavikClearUSProgram(ContextRecord*, CompiledPixelShader* shader) { releaseMicrocode(*shader); }
-PENDING void __TavikLoadPixelShaderProgram(ContextRecord*, CompiledPixelShader*) {}
-PENDING void __TavikILProgramPixelShader(ContextRecord*, int) {}
-PENDING std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader*, int) { return out; }
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
-PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
-PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
-
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }
@@ -62,3 +46,7 @@ PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::ui
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
 }
 }
+
+// Without textures the processor draws smooth and stippled primitives.
+PENDING TextureObject* __TavikAAStippleCreateTexture(ContextRecord*, StippleRecord&) { return nullptr; }
+PENDING void fillStippleTexture(ContextRecord*, StippleRecord&) {}

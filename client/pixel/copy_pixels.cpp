@@ -10,13 +10,6 @@
 
 namespace {
 
-// Where the copy goes, as far as the chip cares.
-PixelRectangle destinationOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
-  const float* raster = ctx->attribs.current.rasterPosition.window;
-  return {int(raster[0] - ctx->entry.originX), ctx->entry.draw->height - int(raster[1] - ctx->entry.originY) - 1,
-          info->width, info->height};
-}
-
 PixelRectangle sourceOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
   const int y = int(info->readY - ctx->entry.originY);
   return {int(info->readX - ctx->entry.originX), ctx->entry.yInverted ? ctx->entry.readHeight - y - 1 : y, info->width,
@@ -63,22 +56,8 @@ void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
 
 extern "C" {
 
-// The chip must have finished, and must have written its buffers as the processor reads them.
 void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
-  const GLenum format = info->dst.format;
-  const EnableFlags enabled = ctx->attribs.enables.flags;
-  const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
-                         enabled[ENABLE_STENCIL_TEST];
-  if (usesDepth && hasCompressedDepth(ctx)) {
-    makeDepthReadable(ctx, sourceOf(ctx, info));
-    makeDepthReadable(ctx, destinationOf(ctx, info));
-    if (format == GL_DEPTH_COMPONENT && ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
-  } else {
-    if (ctx->entry.draw && ctx->entry.draw->multisampled() && ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
-    if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
-  }
-  __glZOXSubmitBM(ctx);
-  __glZOXWaitForTimestamp(ctx);
+  prepareBuffers(ctx, info->dst.format, {sourceOf(ctx, info), atRasterPosition(ctx, info->width, info->height)});
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {

@@ -1,5 +1,7 @@
-// Before the processor touches depth or stencil values.
+// Before the processor touches buffers that the chip has drawn to.
 #pragma once
+
+#include <initializer_list>
 
 #include "client/core/forward.h"
 
@@ -11,3 +13,7 @@ struct PixelRectangle {
 bool hasCompressedDepth(const ContextRecord* ctx);
 // Writes the values of the rectangle, in GL's window coordinates, as the processor reads them.
 void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle);
+// The chip has finished, and what is written in these rectangles with pixels of this format is as the processor reads
+// it.
+void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles);
+PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height);

@@ -14,26 +14,6 @@ namespace {
 constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RASTER_POLYGON_STIPPLE |
                                        RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK;
 
-// The chip has finished, and its buffers are as the processor writes them.
-void prepareBuffers(ContextRecord* ctx, int width, int height, GLenum format) {
-  const EnableFlags enabled = ctx->attribs.enables.flags;
-  const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
-                         enabled[ENABLE_STENCIL_TEST];
-  if (usesDepth && hasCompressedDepth(ctx)) {
-    const PixelModeAttribs& modes = ctx->attribs.pixel;
-    const float* raster = ctx->attribs.current.rasterPosition.window;
-    makeDepthReadable(
-        ctx, {int(raster[0] - ctx->entry.originX), ctx->entry.draw->height - 1 - int(raster[1] - ctx->entry.originY),
-              int(float(width) * modes.zoomX + 0.5f), int(float(height) * modes.zoomY + 0.5f)});
-    if (format == GL_DEPTH_COMPONENT && ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
-  } else {
-    if (ctx->entry.draw && ctx->entry.draw->multisampled() && ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
-    if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
-  }
-  __glZOXSubmitBM(ctx);
-  __glZOXWaitForTimestamp(ctx);
-}
-
 bool isUnit(float zoom) { return zoom == 1 || zoom == -1; }
 
 // Does every pixel land in one buffer, as it is?
@@ -76,7 +56,10 @@ extern "C" void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei
   if (!ctx->path.softwareRaster && !programs && ctx->chip.drawPixels &&
       ctx->chip.drawPixels(ctx, width, height, format, type, pixels, packed))
     return;
-  prepareBuffers(ctx, width, height, format);
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  prepareBuffers(
+      ctx, format,
+      {atRasterPosition(ctx, int(float(width) * modes.zoomX + 0.5f), int(float(height) * modes.zoomY + 0.5f))});
   const DirectDraw direct = !programs && isPlain(ctx, type) ? chooseDirect(ctx, format) : nullptr;
   if (!direct) return __glSlowPickDrawPixels(ctx, width, height, format, type, pixels, packed);
   PixelSpanInfo info;

@@ -3,6 +3,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/drawable.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/validate_first.h"
 #include "client/state/setter.h"
 
 extern "C" {
@@ -15,21 +16,6 @@ OPTIONAL(__glFeedbackCopyPixels)
 namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
-
-bool anyDelayed(const DelayedSet& set) { return set.capabilities | set.clientState | set.textureUnits; }
-
-// True: state has changed, and the call has to look again at who does it.
-bool validateFirst(ContextRecord* ctx) {
-  DirtyMasks& dirty = ctx->dirty;
-  if (!dirty.validateNeeded) {
-    if (!anyDelayed(dirty.delayedEnables.enabled) && !anyDelayed(dirty.delayedEnables.disabled)) return false;
-    dirty.set(DIRTY_FULL_PICK);
-    markChanged(ctx);
-  }
-  dirty.validateNeeded = 0;
-  ctx->procs.validate(ctx);
-  return true;
-}
 
 bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
 

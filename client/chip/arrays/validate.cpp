@@ -5,6 +5,7 @@
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
+#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
 
@@ -17,7 +18,6 @@ extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
-[[gnu::weak]] void __TavikAAStippleValidate(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
@@ -420,7 +420,7 @@ Result validateOnce(ContextRecord* ctx) {
   constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
   if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
     __TavikValidateMultisample(ctx);
-  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && __TavikAAStippleValidate) __TavikAAStippleValidate(ctx);
+  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) __TavikAAStippleValidate(ctx);
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;

@@ -56,6 +56,7 @@ struct CompiledLayout {
 struct PixelShaderKey {
   std::uint32_t global;  // fixedFragmentKey
   std::uint32_t unit[fragmentSamplers][2];
+  std::uint32_t more[2];  // see ffxPixelKey
 };
 
 struct CompiledPixelShader {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/shaders/fragment/compiled.h"
+#include "client/shaders/fragment/internal_shaders.h"
 
 struct StippleRecord;
 
@@ -33,6 +34,7 @@ struct PixelShaderState {
   CompiledPixelShader* current;         // what draws use
   CompiledPixelShader* currentProgram;  // the application's, whether draws use it or not
   CompiledPixelShader* constantsOwner;  // whose constants the chip has; null: they are loaded again
+  const CompiledLayout* imageLayout;    // which of its layouts the image of the registers describes
   CompiledPixelShader* storeOwner;      // whose code was written last
   ProgramPrivateData* record;           // whose state-dependent constants are in place
   bool stippled;                        // the stippled layout of every program is in use
@@ -46,6 +48,18 @@ struct PixelShaderState {
   std::uint32_t upperConstants[fragmentConstants - 32][4];
   std::uint32_t routes;  // routing words
 
+  std::uint32_t lastTextureFormat, lastAuxiliaryFormat;  // of the vertices when the routing was last worked out
+
+  ProgramPrivateData* internal[CONTEXT_SHADER_COUNT];  // null until first wanted
+
   StippleRecord* stipple;            // the emulation in force
+  StippleRecord* stippleRecords;     // the latest first
+  std::uint8_t spriteSets;           // bit for bit, those that points get new coordinates in
   std::int32_t primitiveClass = -1;  // the primitive type that the routing is set for; -1: look again
 };
+
+// `drawBuffers`: the mask of those that the first shader is for.
+void startCache(PixelShaderCache& cache, std::uint32_t drawBuffers);
+
+// The application's program, if it is to draw as it stands.
+CompiledPixelShader* programShaderInUse(const ContextRecord* ctx);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "client/shaders/fragment/lockstep.h"
+#include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
@@ -13,8 +14,15 @@ namespace {
 
 class FragmentRecord : public ::testing::Test {
  protected:
-  FragmentRecord() { context->chipContext.pixelShader = &state; }
-  ~FragmentRecord() override { context->chipContext.pixelShader = nullptr; }
+  FragmentRecord() {
+    context->chipContext.rsBlockRegister = REG_RASTER_BLOCK;
+    __TavikPixelShaderInitialize(context.get());
+  }
+  ~FragmentRecord() override {
+    __TavikDeleteAllUSProgs(context.get());
+    __glZOXDestroyInternalShaders(context.get());
+    __TavikPixelShaderDestroy(context.get());
+  }
 
   ProgramPrivateData* record(const std::string& text) {
     auto* made =
@@ -26,8 +34,9 @@ class FragmentRecord : public ::testing::Test {
     return __TavikCompileILProgram(context.get(), nullptr, record, &record->stream);
   }
 
+  PixelShaderState& state() { return *context->chipContext.pixelShader; }
+
   TestContext context;
-  PixelShaderState state = {};
 };
 
 TEST_F(FragmentRecord, LongProgramsReachEveryBankOfTheChip) {
@@ -64,7 +73,7 @@ TEST_F(FragmentRecord, RefusedProgramsChangeNothing) {
   ProgramPrivateData* good = record("fragment|mov out0, c0|end");
   EXPECT_EQ(compile(good), 0);
   __TavikActivateILProgram(context.get(), good);
-  ASSERT_EQ(state.current, &good->shader);
+  ASSERT_EQ(state().current, &good->shader);
 
   ProgramPrivateData* broken = record("fragment|mov r0, c0|end");
   ProgramPrivateData* branching = record("fragment|if c0|endif|mov out0, c0|end");
@@ -72,22 +81,22 @@ TEST_F(FragmentRecord, RefusedProgramsChangeNothing) {
   EXPECT_EQ(compile(branching), -1);
   EXPECT_FALSE(branching->native.underLimits);
   __TavikActivateILProgram(context.get(), branching);
-  EXPECT_EQ(state.current, &good->shader);
+  EXPECT_EQ(state().current, &good->shader);
   std::uint32_t packet;
   EXPECT_EQ(__TavikEmitPixelShaderRegisters(&packet, &branching->shader.layout[LAYOUT_PLAIN], 0), &packet);
 
   for (ProgramPrivateData* program : {good, broken, branching}) __TavikFPDestroyPrivateData(context.get(), program);
-  EXPECT_EQ(state.current, nullptr);
-  EXPECT_EQ(state.record, nullptr);
+  EXPECT_EQ(state().current, state().cache.shaders[1].get());  // fixed function again
+  EXPECT_EQ(state().currentProgram, nullptr);
 }
 
 TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
   ProgramPrivateData* program = record("fragment|dcl#3ff wpos0|mov out0, wpos0|end");
   ASSERT_EQ(compile(program), 0);
   const auto activate = [&] {
-    program->shader.constantsCopied = true;  // as the loader leaves it
+    const std::size_t before = context.packets().size();
     __TavikActivateILProgram(context.get(), program);
-    return !program->shader.constantsCopied;
+    return context.packets().size() > before;
   };
   EXPECT_TRUE(activate());
   EXPECT_FALSE(activate());
@@ -103,7 +112,7 @@ TEST_F(FragmentRecord, TheStippledLayoutKeepsNumbersAndFog) {
   const std::uint16_t third = program->scan.constantRegister[3], twentieth = program->scan.constantRegister[20];
   EXPECT_EQ(third, neutralConstant + 3);
   program->options |= FS_FOG_EXP;  // as for a program that asks for it
-  state.stippled = true;
+  state().stippled = true;
   context->chipContext.stippleUnit = 2;
   __TavikActivateILProgram(context.get(), program);
   EXPECT_GT(program->shader.layout[LAYOUT_STIPPLED].aluCount, 0u);

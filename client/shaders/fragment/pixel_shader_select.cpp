@@ -1,0 +1,112 @@
+// Which pixel shader draws: the application's program, or what the fixed-function state asks for.
+#include <algorithm>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/fragment/arb_program.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/fragment/program.h"
+#include "client/state/shared_objects.h"
+
+extern "C" {
+// Of areas that may be absent.
+[[gnu::weak]] void __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXFSRecompileShaders(ContextRecord* ctx);
+[[gnu::weak]] void __TavikGLSLRecompileShaders(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXCompileDrawPixelsBasicShader(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXCompileDrawPixelsImagingShader(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXCompileDrawPixelsMapped1_4Prog(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXCompileDrawPixelsDepthShader(ContextRecord* ctx);
+}
+
+namespace {
+
+bool programmable(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader;
+}
+
+void recompileArbPrograms(ContextRecord* ctx) {
+  ProgramNameTable* table = ctx->arbPrograms.programTable;
+  if (!table) return;
+  const std::size_t slot = ctx->arbPrograms.contextSlot;
+  const auto mark = [slot](const ProgramEntry* entry) {
+    if (!entry || !entry->fragment || entry->fragment->compiled.size() <= slot) return;
+    if (ProgramPrivateData* record = entry->fragment->compiled[slot]) record->recompile = true;
+  };
+  for (const auto& [name, entry] : table->entries) mark(entry);
+  mark(table->defaultFragment);
+  mark(table->emptyFragment);
+}
+
+}  // namespace
+
+bool clampsColors(const ContextRecord* ctx) {
+  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
+  return !color || !color->isFloat;
+}
+
+CompiledPixelShader* programShaderInUse(const ContextRecord* ctx) {
+  const PixelShaderState& state = *ctx->chipContext.pixelShader;
+  if (!programmable(ctx) || !state.currentProgram) return nullptr;
+  const bool changed = !ctx->glsl.fragmentShader && ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] &&
+                       ctx->arbPrograms.programChanged;
+  return changed ? nullptr : state.currentProgram;
+}
+
+extern "C" {
+
+void __TavikPixelShaderInitialize(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  if (!chip.pixelShader) chip.pixelShader = new PixelShaderState{};
+  PixelShaderState& state = *chip.pixelShader;
+  const std::uint32_t drawBuffers = std::max(ctx->attribs.colorBuffer.drawnBufferMask, 1u);
+  if (state.cache.shaders.empty()) startCache(state.cache, drawBuffers);
+  // What it does with colours follows the buffers that it draws to first.
+  if (ctx->entry.draw) __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
+  state.primitiveClass = -1;
+  unLoadAllUSprogs(ctx);
+  if (!state.current) state.current = state.cache.shaders[0].get();
+  state.constantsInUse = 0;
+  for (const auto compile : {__glZOXCompileDrawPixelsBasicShader, __glZOXCompileDrawPixelsImagingShader,
+                             __glZOXCompileDrawPixelsMapped1_4Prog, __glZOXCompileDrawPixelsDepthShader})
+    if (compile) compile(ctx);
+}
+
+void __TavikPixelShaderDestroy(ContextRecord* ctx) { delete std::exchange(ctx->chipContext.pixelShader, nullptr); }
+
+void DirtyAllPixelShaders(ContextRecord* ctx) {
+  if (!ctx->chipContext.pixelShader) return;
+  __TavikDeleteAllUSProgs(ctx);
+  __TavikPixelShaderInitialize(ctx);
+  __glZOXDestroyInternalShaders(ctx);
+  const SharedObjects shared(ctx);
+  recompileArbPrograms(ctx);
+  if (__glZOXFSRecompileShaders) __glZOXFSRecompileShaders(ctx);
+  if (__TavikGLSLRecompileShaders) __TavikGLSLRecompileShaders(ctx);
+}
+
+void __TavikReloadCurrentPixelShader(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state) return;
+  CompiledPixelShader* program = programShaderInUse(ctx);
+  __TavikLoadPixelShaderProgram(ctx, program ? program : state->current);
+}
+
+void __TavikLoadCurrentPixelShader(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state) return;
+  if (!programmable(ctx)) {
+    __TavikILProgramPixelShader(ctx, 0);
+    __TavikLoadPixelShaderProgram(ctx, state->current);
+  } else if (ctx->glsl.fragmentShader) {
+    if (__TavikGLSLFSCompileCurrentShader) __TavikGLSLFSCompileCurrentShader(ctx);
+  } else if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) {
+    __glZOXFPCompileCurrentProgram(ctx, 0);
+  } else if (__glZOXFSCompileCurrentShader) {
+    __glZOXFSCompileCurrentShader(ctx);
+  }
+}
+}

@@ -6,12 +6,18 @@
 
 namespace {
 
-struct WithSmoothLines {
-  WithSmoothLines() { setenv("lnx_SmoothLineEmulation", "1", 1); }
-  ~WithSmoothLines() { unsetenv("lnx_SmoothLineEmulation"); }
+struct WithOptions {
+  WithOptions() {
+    setenv("lnx_SmoothLineEmulation", "1", 1);
+    setenv("lnx_PointSprites", "1", 1);
+  }
+  ~WithOptions() {
+    unsetenv("lnx_SmoothLineEmulation");
+    unsetenv("lnx_PointSprites");
+  }
 };
 
-class Stipples : WithSmoothLines, public Fragments {
+class Stipples : WithOptions, public Fragments {
  protected:
   bool drawn(int x, int y) const { return pixel(x, y)[0] > 127; }
   // In pixels.
@@ -124,6 +130,72 @@ TEST_F(Stipples, coverTexturedPolygons) {
   show();
   expect(3, 3, {200 / 255.0f, 100 / 255.0f, 50 / 255.0f}, "texture");
   expect(5, 3, {0, 0, 0}, "hole");
+}
+
+// Each kind has its own way through the rasteriser, which a change of primitive must bring about.
+TEST_F(Stipples, takeTurnsWithEverythingElse) {
+  constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glPointSize(8);
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(1, 0x0F0F);
+  const auto draw = [](GLenum type, std::initializer_list<std::array<float, 4>> vertices) {
+    glBegin(type);
+    for (const auto& [s, t, x, y] : vertices) {
+      glTexCoord2f(s, t);
+      glVertex2f(x, y);
+    }
+    glEnd();
+  };
+  const std::array<float, 3> red = {1, 0, 0}, green = {0, 1, 0}, blue = {0, 0, 1}, none = {0, 0, 0};
+  for (const bool smooth : {false, true}) {
+    (smooth ? glEnable : glDisable)(GL_POINT_SMOOTH);
+    glDisable(GL_POINT_SPRITE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int round = 0; round < 2; ++round) {
+      const float y = 30.0f * float(round);
+      draw(GL_QUADS, {{0, 0, 0, y}, {1, 0, 10, y}, {1, 1, 10, y + 10}, {0, 1, 0, y + 10}});
+      draw(GL_POINTS, {{0.75f, 0.25f, 20, y + 5}});
+      draw(GL_LINES, {{0.25f, 0.75f, 30, y + 5.5f}, {0.25f, 0.75f, 46, y + 5.5f}});
+      glEnable(GL_POINT_SPRITE);
+      draw(GL_POINTS, {{0, 0, 56, y + 6}});
+      if (round) glDisable(GL_POINT_SPRITE);
+    }
+    show();
+    for (const int y : {0, 30}) {
+      expect(2, y + 2, red, "quad");
+      expect(7, y + 2, green, "quad");
+      expect(2, y + 7, blue, "quad");
+      expect(32, y + 5, blue, "line");
+      expect(36, y + 5, none, "between dashes");
+      expect(54, y + 7, red, "sprite");
+      expect(54, y + 4, blue, "sprite");
+    }
+    expect(20, 5, green, "point");
+    expect(16, 1, smooth ? none : green, "its corner");
+    expect(18, 37, red, "point as a sprite");
+  }
+}
+
+TEST_F(Stipples, endWithTheSprites) {
+  constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glEnable(GL_POINT_SPRITE);
+  glBegin(GL_POINTS);
+  glVertex2i(60, 60);
+  glEnd();
+  glDisable(GL_POINT_SPRITE);
+  glTexCoord2f(0.75f, 0);
+  quad();
+  show();
+  expect(5, 5, {0, 1, 0}, "quad");
 }
 
 }  // namespace

@@ -5,12 +5,13 @@
 
 struct GLSLObjectManager;
 struct GLSLProgramObject;
+struct GLSLChipPrograms;
 
 struct GlslState {
   GLSLObjectManager* manager;
   GLSLProgramObject* currentProgram;  // null: none in use
-  std::int32_t currentIndex;
   std::uint32_t currentHandle;
+  GLSLChipPrograms* chipPrograms;  // what this context has made of programs for the chip; null: nothing yet
 
   // What the program in use takes over and needs; all off without one.
   bool vertexShader, fragmentShader;

@@ -13,6 +13,7 @@
 #include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
 #include "client/pixel/pixel_span.h"
+#include "client/texture/texture_marks.h"
 
 namespace {
 
@@ -67,14 +68,16 @@ DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
 }
 
+void markBinding(ContextRecord* ctx, int unit, int target) {
+  if (unitTextures(ctx, unit))
+    markUnitTexture(ctx, unit);
+  else if (target == TEXTURE_2D)
+    handOver2D(ctx, unit);
+}
+
 TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPbuffers) {
   __glBindTexture(ctx, target, name, ofPbuffers);
   return ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[target];
-}
-
-void markUnit(ContextRecord* ctx, int unit) {
-  markGroup(ctx, DIRTY_TEXTURE);
-  ctx->dirty.dirtyTextureUnits |= 1u << unit;
 }
 
 // Bound to the unit, without images yet.
@@ -111,8 +114,12 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
 
 void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
   if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->tileFlags);
-  if (ctx->chip.initPBufferMipMapOffsets)
-    ctx->chip.initPBufferMipMapOffsets(ctx, texture, &pbuffer.drawable->gl, buffer);
+  // The chip is told of a cube map's first face, and finds the others from there.
+  for (int face = texture->faceCount - 1; face >= (texture->faceCount > 1 ? 1 : 0); face--) {
+    texture->levels = texture->faces[face];
+    if (ctx->chip.initPBufferMipMapOffsets)
+      ctx->chip.initPBufferMipMapOffsets(ctx, texture, &pbuffer.drawable->gl, buffer);
+  }
   if (ctx->chip.updateMipLevels) ctx->chip.updateMipLevels(texture);
 }
 
@@ -188,7 +195,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   buffer->changedFaces &= ~bit;
   pbuffer->savedTextures[index] = covered;
   cover(texture, covered, pbuffer, index);
-  markUnit(ctx, unit);
+  markBinding(ctx, unit, target);
   return 1;
 }
 
@@ -208,7 +215,7 @@ int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
   ctx->attribs.texture.activeUnit = active;
   copySampling(ctx, covered, texture);
   letGo(ctx, covered);
-  markUnit(ctx, unit);
+  markBinding(ctx, unit, target);
   return 1;
 }
 

@@ -1,4 +1,5 @@
 // Programs in the shading language: their objects, their uniforms, and what they draw.
+#define GL_GLEXT_PROTOTYPES
 #include <array>
 #include <cstring>
 #include <string>
@@ -141,10 +142,10 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
 }
 
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
-  const GLhandleARB handle = link(
-      nullptr,
-      "uniform float f; uniform vec3 v[3]; uniform mat2 m; uniform bool b; uniform float unused;"
-      "void main() { gl_FragColor = vec4(v[0] + v[1] + v[2], f) + vec4(m[0], m[1]) + vec4(b ? 1.0 : 0.0); }");
+  const GLhandleARB handle =
+      link(nullptr,
+           "uniform float f; uniform vec3 v[3]; uniform mat2 m; uniform bool b; uniform float unused;"
+           "void main() { gl_FragColor = vec4(v[0] + v[1] + v[2], f) + vec4(m[0], m[1]) + vec4(b ? 1.0 : 0.0); }");
   glUseProgramObjectARB(handle);
   const auto at = [=](const char* name) { return glGetUniformLocationARB(handle, name); };
   const GLfloat vectors[] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, matrix[] = {1, 2, 3, 4};

@@ -26,6 +26,9 @@ struct GlslState {
       maxFragmentUniformComponents;
 };
 
+// Before validation: samplers that have other units now, and uniforms that follow GL's state.
+void refreshProgramInUse(ContextRecord* ctx);
+
 extern "C" {
 int __glslInitObjectManager(ContextRecord* ctx);  // 0: out of memory
 void __glslFreeObjectManager(ContextRecord* ctx);

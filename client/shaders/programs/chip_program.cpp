@@ -203,7 +203,6 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
   __glslZOXSetupFragmentShaderData(ctx, &program);
   translateFragment(ctx, program, data);
   __glslZOXSetupFragmentShaderDerivedState(ctx);
-  ctx->glsl.secondValidation = true;
 }
 
 // The engine's inputs in the order in which a vertex has them, and what of GL goes there.
@@ -227,6 +226,19 @@ constexpr AttributeInput attributeInputs[] = {{"gl_Vertex", 0, STREAM_POSITION},
                                               {"gl_FogCoord", 18, STREAM_FOG_COORD}};
 
 }  // namespace
+
+void refreshProgramInUse(ContextRecord* ctx) {
+  GLSLChipProgramData* const data = currentData(ctx);
+  if (!data) return;
+  GLSLProgramObject& program = *ctx->glsl.currentProgram;
+  if (program.link.samplersChanged) {
+    const SharedObjects shared(ctx);
+    __TavikGLSLApplySamplerUnits(ctx, program, *data);
+  }
+  if (program.link.builtIns.empty() || !ctx->dirty.stateChanged) return;
+  if (program.has(SH_VERTEX)) queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  if (program.has(SH_FRAGMENT)) queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+}
 
 extern "C" {
 

@@ -111,6 +111,7 @@ void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
 extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
+  ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
   ColorBufferRecord* selected[4];
   const int count = selectBuffers(ctx, selected);
   if (count == 0 || count > ctx->limits.drawBuffers) {

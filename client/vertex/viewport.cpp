@@ -138,11 +138,14 @@ void __glUpdateViewport(ContextRecord* ctx) {
 void __glUpdateViewportTransform(ContextRecord* ctx) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   TransformState& transform = ctx->vertex.transform;
-  const int x0 = viewport.x + int(ctx->entry.originX);
-  const int y0 = ctx->entry.drawHeight - (viewport.y + viewport.height) + int(ctx->entry.originY);
-  transform.viewportBox = {x0, y0, x0 + viewport.width, y0 + viewport.height};
-  const float box[4] = {float(x0), float(y0), float(x0 + viewport.width), float(y0 + viewport.height)};
+  const std::int64_t x0 = viewport.x + std::int64_t(ctx->entry.originX);
+  const std::int64_t y0 =
+      ctx->entry.drawHeight - (std::int64_t{viewport.y} + viewport.height) + std::int64_t(ctx->entry.originY);
+  const std::int64_t box[4] = {x0, y0, x0 + viewport.width, y0 + viewport.height};
   std::copy_n(box, 4, transform.viewportBoxF);
+  // A program may place it anywhere: what does not fit lies far outside of every window all the same.
+  const auto fit = [](std::int64_t place) { return int(std::clamp<std::int64_t>(place, INT32_MIN, INT32_MAX)); };
+  transform.viewportBox = {fit(box[0]), fit(box[1]), fit(box[2]), fit(box[3])};
   if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
   const int currentUnit = transform.currentVertexUnit;
   transform.currentVertexUnit = 0;

@@ -144,27 +144,38 @@ ILValue cubeDifference(TextureObject* texture, const ILValue& a, const ILValue& 
   return {difference[0], difference[1], 0, 0};
 }
 
-// The change of the instruction's first source over one pixel in x or y; with a texture, of its coordinates.
-ILValue derivative(ILVirtualMachine* m, const ILStep& step, TextureObject* texture, bool inX) {
-  float(ILVirtualMachine::*const kept)[4] = inX ? &ILVirtualMachine::xDerivative : &ILVirtualMachine::yDerivative;
-  ILVirtualMachine* const n = inX ? m->xNeighbour : m->yNeighbour;
-  if (!n) {  // a neighbour itself: it uses what its fragment's machine has found
-    const auto& d = m->*kept;
-    return {d[0], d[1], d[2], d[3]};
-  }
-  if (!n->started) __glStartILNeighbourVM(m->context, n, m, inX);
+// The instruction's first source in the neighbour less the same here; with a cube map, of its coordinates on the face.
+ILValue changeTo(ILVirtualMachine* n, ILVirtualMachine* m, const ILStep& step, TextureObject* cubeMap) {
+  if (!n->started) __glStartILNeighbourVM(m->context, n, m, n == m->xNeighbour);
   bringAlong(n, m);
   const ILValue a = __glFetchILSource(m, step.src[0]), b = __glFetchILSource(n, step.src[0]);
-  ILValue d = {b.x - a.x, b.y - a.y, b.z - a.z, b.w - a.w};
-  if (texture && texture->targetIndex == TEXTURE_CUBE_MAP)
-    d = cubeDifference(texture, a, b);
-  else if (!inX)
-    d = {-d.x, -d.y, -d.z, -d.w};  // rows run downwards
-  for (ILVirtualMachine* machine : {m->xNeighbour, m->yNeighbour}) {
-    const double lanes[4] = {d.x, d.y, d.z, d.w};
-    std::copy_n(lanes, 4, machine->*kept);
-  }
+  if (cubeMap) return cubeDifference(cubeMap, a, b);
+  return {b.x - a.x, b.y - a.y, b.z - a.z, b.w - a.w};
+}
+
+// Neighbours have none themselves: they use what their fragment's machine has found.
+ILValue keep(ILVirtualMachine* m, float (ILVirtualMachine::*derivative)[4], const ILValue& d) {
+  const double lanes[4] = {d.x, d.y, d.z, d.w};
+  for (ILVirtualMachine* machine : {m->xNeighbour, m->yNeighbour}) std::copy_n(lanes, 4, machine->*derivative);
   return d;
+}
+
+TextureObject* cubeMapOf(TextureObject* texture) {
+  return texture && texture->targetIndex == TEXTURE_CUBE_MAP ? texture : nullptr;
+}
+
+// The change of the instruction's first source over one pixel.
+ILValue __glILDerivativeX(ILVirtualMachine* m, const ILStep& step, TextureObject* texture) {
+  if (const auto& d = m->xDerivative; !m->xNeighbour) return {d[0], d[1], d[2], d[3]};
+  return keep(m, &ILVirtualMachine::xDerivative, changeTo(m->xNeighbour, m, step, cubeMapOf(texture)));
+}
+
+ILValue __glILDerivativeY(ILVirtualMachine* m, const ILStep& step, TextureObject* texture) {
+  if (const auto& d = m->yDerivative; !m->yNeighbour) return {d[0], d[1], d[2], d[3]};
+  TextureObject* const cubeMap = cubeMapOf(texture);
+  ILValue d = changeTo(m->yNeighbour, m, step, cubeMap);
+  if (!cubeMap) d = {-d.x, -d.y, -d.z, -d.w};  // rows run downwards
+  return keep(m, &ILVirtualMachine::yDerivative, d);
 }
 
 // ---- Textures ------------------------------------------------------------------------------------------------------
@@ -178,7 +189,7 @@ double size(const Vector& v) { return std::sqrt(v.s * v.s + v.t * v.t + v.r * v.
 // Texels that go by from one pixel to the next.
 double __glILRho(ILVirtualMachine* m, const ILStep& step, TextureObject* texture, const ILSampler& sampler) {
   if (m->runMode != IL_RUN_SPAN && m->runMode != IL_RUN_LINE) return 1;
-  const ILValue dx = derivative(m, step, texture, true), dy = derivative(m, step, texture, false);
+  const ILValue dx = __glILDerivativeX(m, step, texture), dy = __glILDerivativeY(m, step, texture);
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
   const bool texels = sampler.coordinateKind == 2;
   const auto inTexels = [&](const ILValue& d) -> Vector {
@@ -295,8 +306,9 @@ void ilDeclareSampler(ILVirtualMachine* m, std::uint32_t token) {
 ILValue ilDerivative(ILVirtualMachine* m, const ILStep& step) {
   if (!m->fragmentMode) return {};
   const std::uint32_t opcode = ilOpcodeOf(step.token);
-  if (opcode != IL_FWIDTH) return derivative(m, step, nullptr, opcode == IL_DSX);
-  const ILValue x = derivative(m, step, nullptr, true), y = derivative(m, step, nullptr, false);
+  if (opcode == IL_DSX) return __glILDerivativeX(m, step, nullptr);
+  if (opcode == IL_DSY) return __glILDerivativeY(m, step, nullptr);
+  const ILValue x = __glILDerivativeX(m, step, nullptr), y = __glILDerivativeY(m, step, nullptr);
   return {std::fabs(x.x) + std::fabs(y.x), std::fabs(x.y) + std::fabs(y.y), std::fabs(x.z) + std::fabs(y.z),
           std::fabs(x.w) + std::fabs(y.w)};
 }

@@ -7,8 +7,10 @@
 struct TexelFormat;
 struct TextureChipState;
 
-// Reads the texel at i, j, k of a level into R, G, B, A; writes only the channels that the format has.
-using TexelFetchProc = void (*)(const TextureLevel* level, TextureObject* texture, int i, int j, int k, float texel[4]);
+// Reads the texel in slice z, row y, column x of a level into R, G, B, A; writes only the channels that the format has.
+// The texel before the first one is a border's. Depth is compared with the reference, if the texture says so.
+using TexelFetchProc = void (*)(ContextRecord* ctx, const TextureLevel* level, const TextureObject* texture, int z,
+                                int y, int x, float reference, float texel[4]);
 // Samples at normalised coordinates with a level of detail.
 using TextureFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, float lambda, float s, float t, float r,
                                    float texel[4]);
@@ -30,9 +32,9 @@ struct TexelBox {
 
 struct TextureLevel {
   void* image;       // null: the level is empty
-  void* savedImage;  // what a trial compression started from
-  void* normalCopy;
-  std::size_t imageSize;
+  void* savedImage;  // of a texture that the driver compressed unasked: the image as it came, in savedFormat
+  void* normalCopy;  // of a cube map's face: the texels as signed normals, 10 or 11 bits to a coordinate
+  std::size_t imageSize, savedImageSize;
   int width, height, depth;  // with the border
   int innerWidth, innerHeight, innerDepth;
   float innerWidthF, innerHeightF, innerDepthF;
@@ -40,8 +42,12 @@ struct TextureLevel {
   int border;
   GLenum internalFormat;  // as asked for; 1 while empty
   GLenum baseFormat;
-  const TexelFormat* format;
+  GLenum sourceInternalFormat;  // of the saved image
+  const TexelFormat* format;    // null: empty, or a proxy of what cannot be made
+  const TexelFormat* savedFormat;
   TexelFetchProc fetch;
+  std::uint8_t averageColor[4];  // in the units of the stored channels
+  bool averageColorValid;
 
   // The chip's copy
   TextureUploadProc upload;  // null: there is nothing to bring there
@@ -54,6 +60,14 @@ struct TextureLevel {
 
 constexpr int maxTextureLevels = 12;
 constexpr int maxTextureFaces = 7;  // a cube map's images are in faces 1 to 6
+
+// How well the last image went through the compressor.
+struct DxtcCompressionStats {
+  float offAxisError, fitError;  // per block with two colours
+  std::int32_t offAxisBlocks, poorFitBlocks, rampBlocks, twoColourBlocks;
+  std::int32_t gradientPercent;  // of regions that are smooth but not even
+  std::uint32_t altSplitPoints;  // the chip's colours between two others lie at 3/8 and 5/8
+};
 
 struct TextureObject : NamedObject {
   int targetIndex;  // TextureTargetIndex
@@ -72,16 +86,31 @@ struct TextureObject : NamedObject {
   bool uploadAgain;                  // the chip's copy no longer fits the levels
   TexParameters parameters;
   float priority;
-  GLenum internalFormat;
-  const TexelFormat* format;
-  std::uint8_t baseFormatCode;  // as in the unit's key
-  bool complete;                // whatever the levels say: a buffer stands behind the texture
+  GLenum internalFormat;                  // as last asked for
+  GLenum requestedType, requestedFormat;  // of the program's pixels; the format is the first one's
+  const TexelFormat* format;              // of the level that was made last
+  std::uint8_t baseFormatCode;            // as in the unit's key
+  bool complete;                          // whatever the levels say: a buffer stands behind the texture
+  bool baseComplete, mipmapComplete;      // found out already; every change of levels clears both
+  bool averagesClose;                     // from each level to the next
   bool hardwareExcluded;
-  bool forceCompressed;
+  bool forceCompressed;                // by the driver: the levels keep their saved images
+  std::uint32_t uncompressibleLevels;  // one bit each: with a border, or of odd sizes
+  bool normalCube;                     // the faces have normal copies
+  std::uint32_t normalCubeOffset;      // of the copies, in the texture's memory
+  DxtcCompressionStats compression;
+
+  // What the images are like, for cheaper filters. Once analysed, a texture is not analysed again.
+  std::int32_t anisoAnalysis;  // 1 to 4: anisotropy of 8, 4, 2 or 1 will do
+  bool anisoAnalysed;
+  float trilinearAnalysis;  // 255: not known
+  bool trilinearAnalysed;
+
   TextureObject* replacement;                                                       // a pbuffer is bound in its place
   TextureObject* (*writable)(ContextRecord* ctx, TextureObject* object, int unit);  // which object to change instead
 
   // What the pickers choose for the software rasteriser.
+  GLenum samplingFormat;  // base format of the base level; for depth, what the depth mode makes of it
   int highestLevel;
   float magnifyBelow;  // the level of detail at which magnification ends: 0 or 0.5
   TextureFilterProc minFilter, magFilter;
@@ -94,6 +123,9 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
+void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint ignored);
+void __glDisposeTexObj(ContextRecord* ctx, NamedObject* object);
+void __glCheckTexObj(ContextRecord* ctx, NamedObject* object);
 void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat, int width,
                              int height, int depth, int border, int dimension);
 void* __glTextureCreateProxyLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,

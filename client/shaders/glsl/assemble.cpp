@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t maxInstructions = 200'000;
 constexpr std::size_t maxCallDepth = 250;
 
-ILRegisterType registerType(SymbolFreq freq) {
+ILRegisterType GetRegType(SymbolFreq freq) {
   switch (freq) {
     case FREQ_ATTRIBUTE:
       return IL_REG_INPUT;
@@ -56,10 +56,10 @@ class Assembler {
     // The shader that was attached last comes first.
     for (auto scope = stage_.globalScopes.rbegin(); scope != stage_.globalScopes.rend(); ++scope) {
       Instance instance = {*scope};
-      emit(instance);
+      patchCode(instance);
     }
     Instance main = {stage_.callGraph.getFunctions()[0]};
-    emit(main);
+    patchCode(main);
     for (const auto& [name, symbol] : stage_.globals)
       if (symbol.symbol->output != FREQ_GLOBAL) writeOutput(name, symbol);
     if (kill_) result_.code.push_back({.token = IL_KILL, .sources = {global(*kill_, 0, ilIdentitySelect)}});
@@ -85,7 +85,7 @@ class Assembler {
 
   void writeOutput(const std::string& name, const LinkedSymbol& copy) {
     const Symbol& symbol = *copy.symbol;
-    ILRegisterType type = registerType(symbol.output);
+    ILRegisterType type = GetRegType(symbol.output);
     std::int32_t first = 0;
     if (symbol.output == FREQ_BUILT_IN_VARYING) {
       type = sBuiltInVaryings[symbol.number].type;
@@ -165,7 +165,7 @@ class Assembler {
         return {IL_REG_TEMP, entry->second, offset, reference.modifier};
       }
       default:
-        return {registerType(symbol.freq), -1, offset, reference.modifier};
+        return {GetRegType(symbol.freq), -1, offset, reference.modifier};
     }
   }
 
@@ -189,12 +189,12 @@ class Assembler {
     for (std::size_t i = 0; i < call.samplers.size() && i < called.function->parameters.size(); ++i)
       if (call.samplers[i].symbol) called.samplers[called.function->parameters[i]] = sampler(caller, call.samplers[i]);
     if (++depth_ > maxCallDepth) tooLong_ = true;
-    emit(called);
+    patchCode(called);
     --depth_;
     called.callees.clear();
   }
 
-  void emit(Instance& at) {
+  void patchCode(Instance& at) {
     for (const Instruction& instruction : at.function->code) {
       if (result_.code.size() >= maxInstructions) tooLong_ = true;
       if (tooLong_) return;

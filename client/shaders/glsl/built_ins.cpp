@@ -55,7 +55,7 @@ Operand CodeGenerator::TraverseAggregateNode(TIntermAggregate* node) {
     case EOpFtransform:
       return ftransform();
     default:
-      return isConstructor(node->getOp()) ? construct(node) : builtIn(node);
+      return isConstructor(node->getOp()) ? Construct(node) : builtIn(node);
   }
 }
 
@@ -106,7 +106,7 @@ Operand CodeGenerator::builtIn(TIntermAggregate* node) {
       t.saturate = true;
       AddVectorOp(ilOpcodeToken(IL_DIV, IL_ZERO_LARGE), t, {t, range});
       t.saturate = false;
-      AddVectorOp(IL_MAD, result, {t, scalar(-2), scalar(3)});
+      AddVectorOp(IL_MAD, result, {t, GetConstOperand(-2), GetConstOperand(3)});
       AddVectorOp(IL_MUL, result, {result, t});
       return AddVectorOp(IL_MUL, result, {result, t});
     }
@@ -137,7 +137,7 @@ Operand CodeGenerator::AddAtanOp(const Operand& result, const Operand& value) {
   const Operand quotient = AddVectorOp(IL_MIN, GetNewTemp(type), {size, constantOperand(IL_1)});
   AddVectorOp(IL_DIV, quotient, {quotient, larger});
   AddScalarOp(IL_ATAN, result, {quotient});
-  const Operand rest = AddVectorOp(IL_SUB, quotient, {scalar(halfPi), result});
+  const Operand rest = AddVectorOp(IL_SUB, quotient, {GetConstOperand(halfPi), result});
   constexpr std::uint32_t compareWithOne = 2;
   AddSelectOp(IL_GT, compareWithOne, result, size, rest, result);
   const Operand sign = AddVectorOp(IL_SGN, size, {value});
@@ -150,14 +150,19 @@ Operand CodeGenerator::AddAtanOp(const Operand& result, const Operand& y, const 
   const Operand height = AddVectorOp(IL_ABS, GetNewTemp(type), {y}), width = AddVectorOp(IL_ABS, GetNewTemp(type), {x});
   const Operand larger = AddVectorOp(IL_MAX, GetNewTemp(type), {height, width});
   const Operand quotient = AddVectorOp(IL_MIN, GetNewTemp(type), {height, width});
-  AddVectorOp(IL_MAX, larger, {larger, scalar(nearZero)});  // the origin lies at the angle 0
+  AddVectorOp(IL_MAX, larger, {larger, GetConstOperand(nearZero)});  // the origin lies at the angle 0
   AddVectorOp(IL_DIV, quotient, {quotient, larger});
   AddScalarOp(IL_ATAN, result, {quotient});
-  const Operand steep = AddVectorOp(IL_SUB, height, {height, width});
-  const Operand mirrored = quotient;
-  AddVectorOp(IL_SUB, mirrored, {scalar(halfPi), result});
+  return AddAtanQuadrantSelect(result, y, x, AddVectorOp(IL_SUB, height, {height, width}));
+}
+
+// `steep`: above zero where the point is higher than wide.
+Operand CodeGenerator::AddAtanQuadrantSelect(const Operand& result, const Operand& y, const Operand& x,
+                                             const Operand& steep) {
+  const Operand mirrored = GetNewTemp(result.type);
+  AddVectorOp(IL_SUB, mirrored, {GetConstOperand(halfPi), result});
   AddSelectOp(IL_GT, 0, result, steep, mirrored, result);
-  AddVectorOp(IL_SUB, mirrored, {scalar(pi), result});
+  AddVectorOp(IL_SUB, mirrored, {GetConstOperand(pi), result});
   AddSelectOp(IL_LT, 0, result, x, mirrored, result);
   Operand below = result;
   below.negate = true;
@@ -210,16 +215,22 @@ Operand CodeGenerator::AddSamplerTextureOp(TIntermAggregate* node) {
   const bool shadow = dimension == DIMENSION_SAMPLER_1D_SHADOW || dimension == DIMENSION_SAMPLER_2D_SHADOW;
   constexpr std::uint32_t levelControl = 1u << 9, alwaysCompare = 1u << 10;
 
-  const Operand result = GetNewTemp(DIMENSION_VEC4);
-  Instruction lookup{
-      ilOpcodeToken(third ? IL_TEXLOD : IL_TEX, (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0))};
-  lookup.destination = reference(result, destinationModifier(result));
+  if (sampler.symbol->type.isArray && !sampler.relativeAddress)
+    sampler.symbol->AddArrayElementUsed(sampler.registerOffset);
+  const std::uint32_t control = (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0);
+  return AddNewStyleTextureOp(ilOpcodeToken(third ? IL_TEXLOD : IL_TEX, control), projective, sampler, coordinates,
+                              level);
+}
+
+Operand CodeGenerator::AddNewStyleTextureOp(std::uint32_t token, bool projective, const Operand& sampler,
+                                            const Operand& coordinates, const Operand& level) {
   constexpr std::uint32_t divideByW = 3u << ilDivideShift;
+  const Operand result = GetNewTemp(DIMENSION_VEC4);
+  Instruction lookup{token};
+  lookup.destination = reference(result, destinationModifier(result));
   lookup.sources[0] = reference(coordinates, sourceModifier(coordinates) | (projective ? divideByW : 0));
   lookup.sources[1] = reference(level, sourceModifier(level));
   lookup.sources[2] = reference(sampler, 0);
-  if (sampler.symbol->type.isArray && !sampler.relativeAddress)
-    sampler.symbol->AddArrayElementUsed(sampler.registerOffset);
   code().push_back(lookup);
   return result;
 }

@@ -26,7 +26,7 @@ float floatOf(const TConstUnion& value) {
 
 Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, const TType& type) {
   std::vector<std::uint8_t> registers;
-  const SymbolType shape = typeOf(type);
+  const SymbolType shape = GetTypeFromTType(type);
   if (isLarge(shape) && !reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
   appendRegisters(type, registers);
   // The list can be longer than the type asks for.
@@ -52,7 +52,7 @@ Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, cons
   return operandOn(symbol);
 }
 
-Operand CodeGenerator::scalar(float value) {
+Operand CodeGenerator::GetConstOperand(float value) {
   Symbol* const symbol = newSymbol(FREQ_LITERAL, {});
   symbol->values = {Words{std::bit_cast<std::uint32_t>(value)}};
   return operandOn(symbol);

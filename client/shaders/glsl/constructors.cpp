@@ -44,8 +44,8 @@ void CodeGenerator::appendComponents(const Operand& value, std::size_t limit, st
   }
 }
 
-// Puts up to four components into one register: into `destination`, or where they happen to stand together already.
-Operand CodeGenerator::gather(const Operand* destination, std::span<Operand> components) {
+// Literals of one register become one literal; 0.0 and 1.0 need none.
+void CodeGenerator::FoldConstants(std::span<Operand> components) {
   Words numbers = {};
   bool hasNumbers = false;
   for (std::size_t i = 0; i < components.size(); ++i) {
@@ -65,7 +65,11 @@ Operand CodeGenerator::gather(const Operand* destination, std::span<Operand> com
     for (std::size_t i = 0; i < components.size(); ++i)
       if (isLiteral(components[i])) components[i] = component(operandOn(all), static_cast<int>(i));
   }
+}
 
+// Puts up to four components into one register: into `destination`, or where they happen to stand together already.
+Operand CodeGenerator::gather(const Operand* destination, std::span<Operand> components) {
+  FoldConstants(components);
   const SymbolType type = {static_cast<SymbolDimension>(components.size() - 1)};
   Operand target;
   bool done[4] = {};
@@ -104,16 +108,16 @@ Operand CodeGenerator::constructStruct(TIntermAggregate* node) {
   const std::vector<Operand> values = arguments(node);
   for (std::size_t i = 0; i < values.size() && !stopped_; ++i) {
     Operand member = result;
-    member.type = typeOf(*members[i].type);
+    member.type = GetTypeFromTType(*members[i].type);
     member.width = static_cast<std::uint8_t>(componentsOf(member.type.dimension));
-    member.registerOffset = registersBefore(members, static_cast<int>(i));
+    member.registerOffset = GetStructRegisterUsed(members, static_cast<int>(i));
     move(member, values[i]);
   }
   return result;
 }
 
-Operand CodeGenerator::construct(TIntermAggregate* node) {
-  const SymbolType type = typeOf(node->getType());
+Operand CodeGenerator::Construct(TIntermAggregate* node) {
+  const SymbolType type = GetTypeFromNode(node);
   const std::vector<Operand> values = arguments(node);
   if (stopped_ || values.empty()) return placeholder(node);
   const int rows = componentsOf(type.dimension), columns = isMatrix(type.dimension) ? rows : 1;
@@ -132,12 +136,15 @@ Operand CodeGenerator::construct(TIntermAggregate* node) {
     internalError("Only 1-float, n-vector, and n^2 floats matrix constructors are supported.");
     return placeholder(node);
   }
-  if (columns == 1) return gather(nullptr, components);
+  return columns == 1 ? gather(nullptr, components) : ConstructMatrix(type, components);
+}
 
+Operand CodeGenerator::ConstructMatrix(const SymbolType& type, std::span<Operand> components) {
   const Operand matrix = GetNewTemp(type);
-  for (int i = 0; i < columns; ++i) {
+  const int rows = componentsOf(type.dimension);
+  for (int i = 0; i < rows; ++i) {
     const Operand column = GetSubElement(matrix, i);
-    gather(&column, std::span(components).subspan(static_cast<std::size_t>(i * rows), static_cast<std::size_t>(rows)));
+    gather(&column, components.subspan(static_cast<std::size_t>(i * rows), static_cast<std::size_t>(rows)));
   }
   return matrix;
 }

@@ -17,7 +17,7 @@ bool isStorage(const Operand& operand) {
 
 }  // namespace
 
-void CodeGenerator::ifCondition(ILRelation relation, const Operand& value) {
+void CodeGenerator::AddIfConditionOp(ILRelation relation, const Operand& value) {
   // A comparison that was made for this block alone is made by the block.
   if (relation == IL_GT && value.symbol && value.symbol->freq == FREQ_TEMPORARY && !value.negate && !code().empty() &&
       ilOpcodeOf(code().back().token) == IL_SET && code().back().destination.symbol == value.symbol) {

@@ -142,6 +142,13 @@ bool writesFragment(const LinkedStage& stage) {
   });
 }
 
+// The chip draws nothing without a colour.
+void WriteDummyFragmentOutput(StageCode& stage) {
+  stage.code.push_back({.token = IL_MOV,
+                        .destination = {IL_REG_COLOR_OUT, -1, 0, ilWriteAll},
+                        .sources = {{.modifier = ilReplicate(IL_0)}}});
+}
+
 }  // namespace
 
 bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int uniformRegisters, TInfoSink& sink,
@@ -152,14 +159,11 @@ bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int unifor
     return false;
   }
   const bool fragment = language == SH_FRAGMENT;
-  if (fragment && !writesFragment(stage))
-    code.code.push_back({.token = IL_MOV,
-                         .destination = {IL_REG_COLOR_OUT, -1, 0, ilWriteAll},
-                         .sources = {{.modifier = ilReplicate(IL_0)}}});
+  if (fragment && !writesFragment(stage)) WriteDummyFragmentOutput(code);
   const bool hasLoop = std::ranges::any_of(code.code, [](const LinkedInstruction& i) { return i.opcode() == IL_LOOP; });
   if (!hasLoop && code.code.size() <= maxFlattened) flatten(code);
   shorten(code);
-  const std::vector<Words> literals = packLiterals(code, uniformRegisters);
+  const std::vector<Words> literals = CollapseInlineConstants(code, uniformRegisters);
   const std::int32_t temporaries = numberTemporaries(code);
   result.constants = uniformRegisters + static_cast<int>(literals.size());
   if (temporaries > registerNumbers || result.constants > registerNumbers) {

@@ -100,7 +100,7 @@ Operand CodeGenerator::varyingIn(Symbol* symbol) {
 Operand CodeGenerator::TraverseSymbolNode(TIntermSymbol* node) {
   const long long id = node->getId();
   for (const Unrolled& counter : unrolled_)
-    if (counter.id == id) return scalar(static_cast<float>(counter.value));
+    if (counter.id == id) return GetConstOperand(static_cast<float>(counter.value));
   // Parameters without a name all have the id 0.
   if (const auto known = symbolMap_.find(id); id && known != symbolMap_.end()) return varyingIn(known->second);
 
@@ -108,7 +108,7 @@ Operand CodeGenerator::TraverseSymbolNode(TIntermSymbol* node) {
   const TStorageQualifier storage = tree.getQualifier().storage;
   if (storage == EvqConst && node->getConstArray().size()) return TraverseConstantNode(node->getConstArray(), tree);
 
-  const SymbolType type = typeOf(tree);
+  const SymbolType type = GetTypeFromTType(tree);
   const bool fragment = target_.language == SH_FRAGMENT;
   const auto global = [&](SymbolFreq output) {
     Symbol* const copy = interfaceSymbol(FREQ_GLOBAL, type, node);

@@ -37,21 +37,26 @@ class CodeGenerator {
   Symbol* newSymbol(SymbolFreq freq, const SymbolType& type, std::string name = {});
   Operand GetNewTemp(const SymbolType& type) { return operandOn(newSymbol(FREQ_TEMPORARY, type)); }
   Operand GetNewTemp(SymbolDimension dimension) { return GetNewTemp(SymbolType{dimension}); }
-  Operand GetNewTemp(const glslang::TIntermTyped* node) { return GetNewTemp(typeOf(node->getType())); }
+  Operand GetNewTemp(const glslang::TIntermTyped* node) { return GetNewTemp(GetTypeFromNode(node)); }
   Operand CreateBuiltInSymbol(const char* name, SymbolFreq freq, SymbolDimension dimension, int arbType);
   Operand varyingIn(Symbol* symbol);
   Symbol* interfaceSymbol(SymbolFreq freq, const SymbolType& type, const glslang::TIntermSymbol* node);
 
   // ---- Types (types.cpp) ----
-  SymbolType typeOf(const glslang::TType& type);
-  std::int32_t registersBefore(const glslang::TTypeList& members, int count);
+  SymbolType GetTypeFromTType(const glslang::TType& type);
+  SymbolType GetTypeFromNode(const glslang::TIntermTyped* node) { return GetTypeFromTType(node->getType()); }
+  std::int32_t GetStructRegisterUsed(const glslang::TTypeList& members, int count);
   void buildUniformInfo(const glslang::TTypeList& members, Symbol& symbol);
   void appendRegisters(const glslang::TType& type, std::vector<std::uint8_t>& components);
 
   // ---- Emission (emission.cpp) ----
   std::vector<Instruction>& code() { return function_->code; }
   void flow(std::uint32_t token) { code().push_back({token}); }
-  void ifCondition(ILRelation relation, const Operand& value);  // against 0.0
+  void AddCallOp(std::uint32_t site) {
+    flow(IL_CALL);
+    code().back().call = site;
+  }
+  void AddIfConditionOp(ILRelation relation, const Operand& value);  // against 0.0
   // One instruction for each register of the destination; sources of one register stay.
   Operand AddVectorOp(std::uint32_t token, const Operand& destination, std::initializer_list<Operand> sources);
   // For instructions that read one component: one for each component of the destination.
@@ -90,7 +95,7 @@ class CodeGenerator {
 
   // ---- Constants (constants.cpp) ----
   Operand TraverseConstantNode(const glslang::TConstUnionArray& values, const glslang::TType& type);
-  Operand scalar(float value);
+  Operand GetConstOperand(float value);
 
   // ---- Operators (operators.cpp) ----
   Operand TraverseBinaryNode(glslang::TIntermBinary* node);
@@ -103,6 +108,8 @@ class CodeGenerator {
   Operand AddMatrixTimesMatrixOp(const Operand& result, const Operand& left, const Operand& right);
   Operand logical(glslang::TIntermBinary* node);
   Operand TraverseUnaryNode(glslang::TIntermUnary* node);
+  Operand AddComponentWiseVectorOp(std::uint32_t token, const Operand& result, const Operand& vector);
+  Operand AddNoiseOp(const Operand& result, const Operand& value);
   Operand increment(glslang::TIntermUnary* node, bool valueNeeded);
 
   // ---- Selecting parts (selection.cpp) ----
@@ -110,12 +117,15 @@ class CodeGenerator {
   Operand constantIndex(Operand base, std::int32_t index);
   Operand variableIndex(glslang::TIntermBinary* node);
   Operand member(glslang::TIntermBinary* node);
+  static Operand ApplySwizzle(const Operand& base, std::span<const int> selection);
   Operand swizzle(glslang::TIntermBinary* node);
 
   // ---- Constructors (constructors.cpp) ----
-  Operand construct(glslang::TIntermAggregate* node);
+  Operand Construct(glslang::TIntermAggregate* node);
+  Operand ConstructMatrix(const SymbolType& type, std::span<Operand> components);
   Operand constructStruct(glslang::TIntermAggregate* node);
   void appendComponents(const Operand& value, std::size_t limit, std::vector<Operand>& components);
+  void FoldConstants(std::span<Operand> components);
   Operand gather(const Operand* destination, std::span<Operand> components);
 
   // ---- Built-in functions (built_ins.cpp) ----
@@ -124,9 +134,12 @@ class CodeGenerator {
   Operand builtIn(glslang::TIntermAggregate* node);
   Operand AddAtanOp(const Operand& result, const Operand& value);
   Operand AddAtanOp(const Operand& result, const Operand& y, const Operand& x);
+  Operand AddAtanQuadrantSelect(const Operand& result, const Operand& y, const Operand& x, const Operand& steep);
   Operand refract(const Operand& result, const Operand& i, const Operand& n, const Operand& eta);
   Operand ftransform();
   Operand AddSamplerTextureOp(glslang::TIntermAggregate* node);
+  Operand AddNewStyleTextureOp(std::uint32_t token, bool projective, const Operand& sampler, const Operand& coordinates,
+                               const Operand& level);
   Operand compare(ILRelation relation, const Operand& result, const Operand& left, const Operand& right) {
     return AddVectorOp(ilOpcodeToken(IL_SET, relation), result, {left, right});
   }
@@ -134,6 +147,8 @@ class CodeGenerator {
   // ---- Statements (statements.cpp) ----
   void statement(TIntermNode* node);
   void sequence(std::span<TIntermNode* const> nodes);
+  void AddEarlyReturnIf();
+  void AddEarlyReturnEndIf();
   void functionDefinition(glslang::TIntermAggregate* node);
   Operand functionCall(glslang::TIntermAggregate* node);
   bool samplerArgument(TIntermNode* node, CallSite& call);

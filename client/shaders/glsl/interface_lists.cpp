@@ -32,6 +32,22 @@ std::int32_t samplerType(SymbolDimension dimension) {
   return types[dimension - DIMENSION_SAMPLER_1D];
 }
 
+std::vector<const UniformMember*> sortedMembers(const Symbol& symbol) {
+  std::vector<const UniformMember*> members;
+  for (const UniformMember& member : symbol.members) members.push_back(&member);
+  std::ranges::sort(members, {}, &UniformMember::name);
+  return members;
+}
+
+// One structure, whose registers begin at `first`.
+template <class Add>
+void buildStructUniforms(const std::string& prefix, const std::vector<const UniformMember*>& members,
+                         std::int32_t first, const Add& add) {
+  for (const UniformMember* m : members)
+    add(prefix + m->name, m->type, m->isArrayElement, m->size, m->size,
+        m->arrayName.empty() ? "" : prefix + m->arrayName, {m->place.number + first, m->place.component});
+}
+
 }  // namespace
 
 void TZOXLinker::CreateAttributeList(const SymbolMap& attributes) {
@@ -67,16 +83,10 @@ void TZOXLinker::CreateUniformList(const SymbolMap& vertex, const SymbolMap& fra
       elements = std::min(*std::ranges::max_element(s.elementsUsed.list()) + 1, type.count);
     const std::int32_t each = type.element().GetPackedRegisterUsed();
     if (type.dimension == DIMENSION_STRUCT) {
-      std::vector<const UniformMember*> members;
-      for (const UniformMember& member : symbol.members) members.push_back(&member);
-      std::ranges::sort(members, {}, &UniformMember::name);
-      for (int e = 0; e < elements; ++e) {
-        const std::string prefix = type.isArray ? elementName(name, e) : std::string(name);
-        for (const UniformMember* m : members)
-          add(prefix + m->name, m->type, m->isArrayElement, m->size, m->size,
-              m->arrayName.empty() ? "" : prefix + m->arrayName,
-              {m->place.number + e * type.structPackedRegisters, m->place.component});
-      }
+      const std::vector<const UniformMember*> members = sortedMembers(symbol);
+      for (int e = 0; e < elements; ++e)
+        buildStructUniforms(type.isArray ? elementName(name, e) : std::string(name), members,
+                            e * type.structPackedRegisters, add);
     } else if (type.isArray) {
       for (int e = 0; e < elements; ++e)
         add(elementName(name, e), symbol.arbType, true, elements - e, type.count, e ? "" : std::string(name),

@@ -55,7 +55,7 @@ void flatten(StageCode& stage);
 // Drops moves that nobody needs.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register, behind the uniforms. Returns the registers' contents.
-std::vector<Words> packLiterals(StageCode& stage, int firstRegister);
+std::vector<Words> CollapseInlineConstants(StageCode& stage, int firstRegister);
 // Gives temporaries that are not needed at the same time the same registers. Returns how many there are.
 std::int32_t numberTemporaries(StageCode& stage);
 

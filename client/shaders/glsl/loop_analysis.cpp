@@ -119,6 +119,43 @@ bool EvaluateCompare(std::int64_t value, TOperator op, std::int64_t limit) {
   }
 }
 
+// What the loop's last expression does to the counter.
+void EvaluateTerminal(std::int64_t& value, TOperator op, std::int32_t step) {
+  switch (op) {
+    case EOpPostIncrement:
+    case EOpPreIncrement:
+      ++value;
+      break;
+    case EOpPostDecrement:
+    case EOpPreDecrement:
+      --value;
+      break;
+    case EOpAddAssign:
+      value += step;
+      break;
+    case EOpSubAssign:
+      value -= step;
+      break;
+    default:
+      break;
+  }
+}
+
+// False: more passes than code should hold.
+bool EvalulateLoopValues(TOperator comparison, TOperator terminal, std::int32_t limit, std::int32_t step,
+                         UnrollableLoop& result) {
+  constexpr std::int32_t maxPasses = 1024;
+  std::int64_t value = result.start;
+  EvaluateTerminal(value, terminal, step);
+  result.step = static_cast<std::int32_t>(value - result.start);
+  value = result.start;
+  for (result.count = 0; EvaluateCompare(value, comparison, limit); ++result.count) {
+    if (result.count == maxPasses) return false;
+    EvaluateTerminal(value, terminal, step);
+  }
+  return true;
+}
+
 TOperator mirrored(TOperator op) {
   switch (op) {
     case EOpLessThan:
@@ -141,7 +178,7 @@ bool isComparison(TOperator op) {
 
 }  // namespace
 
-bool hasEarlyReturn(TIntermNode* body) {
+bool FunctionHasEarlyReturn(TIntermNode* body) {
   ReturnSearch search;
   search.walk(body, true);
   return search.early;
@@ -164,26 +201,18 @@ bool LoopCanBeUnrolled(TIntermNode* before, TIntermLoop* loop, UnrollableLoop& r
     return false;
   }
 
+  TOperator terminal;
+  std::int32_t step = 0;
   if (TIntermUnary* unary = loop->getTerminal()->getAsUnaryNode()) {
-    if (!body.isCounter(unary->getOperand()) || !writes(unary->getOp())) return false;
-    const bool up = unary->getOp() == EOpPostIncrement || unary->getOp() == EOpPreIncrement;
-    result.step = up ? 1 : -1;
+    terminal = unary->getOp();
+    if (!body.isCounter(unary->getOperand()) || !writes(terminal)) return false;
   } else {
     TIntermBinary* const binary = loop->getTerminal()->getAsBinaryNode();
-    if (!binary || !body.isCounter(binary->getLeft()) || !integerConstant(binary->getRight(), result.step))
-      return false;
-    if (binary->getOp() == EOpSubAssign)
-      result.step = -result.step;
-    else if (binary->getOp() != EOpAddAssign)
-      return false;
+    if (!binary || !body.isCounter(binary->getLeft()) || !integerConstant(binary->getRight(), step)) return false;
+    terminal = binary->getOp();
+    if (terminal != EOpAddAssign && terminal != EOpSubAssign) return false;
   }
-  if (!body.leavesCounterAlone(loop->getBody())) return false;
-
-  constexpr std::int32_t maxPasses = 1024;
-  std::int64_t value = result.start;
-  for (result.count = 0; EvaluateCompare(value, comparison, limit); ++result.count, value += result.step)
-    if (result.count == maxPasses) return false;
-  return true;
+  return body.leavesCounterAlone(loop->getBody()) && EvalulateLoopValues(comparison, terminal, limit, step, result);
 }
 
 }  // namespace glsl

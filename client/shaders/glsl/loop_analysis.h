@@ -6,7 +6,7 @@
 namespace glsl {
 
 // Whether anything of a function can follow a return.
-bool hasEarlyReturn(TIntermNode* body);
+bool FunctionHasEarlyReturn(TIntermNode* body);
 
 struct UnrollableLoop {
   glslang::TIntermSymbol* counter;

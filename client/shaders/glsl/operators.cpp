@@ -156,7 +156,7 @@ Operand CodeGenerator::arithmetic(TOperator op, const TIntermTyped* node, const 
 // Half a unit away from zero: a quotient that is whole must not fall below itself by a rounding error.
 Operand CodeGenerator::integerDivision(const Operand& result, const Operand& left, const Operand& right) {
   AddVectorOp(IL_SGN, result, {left});
-  AddVectorOp(IL_MAD, result, {result, scalar(0.5f), left});
+  AddVectorOp(IL_MAD, result, {result, GetConstOperand(0.5f), left});
   AddVectorOp(ilOpcodeToken(IL_DIV, zeroIsLarge), result, {result, right});
   return AddVectorOp(IL_TRUNC, result, {result});
 }
@@ -226,7 +226,7 @@ Operand CodeGenerator::logical(TIntermBinary* node) {
   flow(IL_ENDIF);
   insertAt(after.position, [&] {
     AddVectorOp(IL_MOV, result, {constantOperand(isAnd ? IL_0 : IL_1)});
-    ifCondition(isAnd ? IL_GT : IL_LE, left);
+    AddIfConditionOp(isAnd ? IL_GT : IL_LE, left);
   });
   return result;
 }
@@ -247,6 +247,17 @@ Operand CodeGenerator::increment(TIntermUnary* node, bool valueNeeded) {
   const Operand updated = AddVectorOp(up ? IL_ADD : IL_SUB, GetNewTemp(node), {old, constantOperand(IL_1)});
   assign(variable, updated);
   return post ? old : variable;
+}
+
+// All components of one vector combined.
+Operand CodeGenerator::AddComponentWiseVectorOp(std::uint32_t token, const Operand& result, const Operand& vector) {
+  Operand value = component(vector, 0);
+  for (int i = 1; i < vector.width; ++i) value = AddVectorOp(token, result, {value, component(vector, i)});
+  return value;
+}
+
+Operand CodeGenerator::AddNoiseOp(const Operand& result, const Operand& value) {
+  return AddVectorOp(ilOpcodeToken(IL_NOISE, value.width - 1u), result, {value});
 }
 
 Operand CodeGenerator::TraverseUnaryNode(TIntermUnary* node) {
@@ -280,9 +291,9 @@ Operand CodeGenerator::TraverseUnaryNode(TIntermUnary* node) {
     case EOpConvFloatToInt:
       return AddVectorOp(IL_TRUNC, result, {value});
     case EOpRadians:
-      return AddVectorOp(IL_MUL, result, {value, scalar(0.017453292f)});
+      return AddVectorOp(IL_MUL, result, {value, GetConstOperand(0.017453292f)});
     case EOpDegrees:
-      return AddVectorOp(IL_MUL, result, {value, scalar(57.29578f)});
+      return AddVectorOp(IL_MUL, result, {value, GetConstOperand(57.29578f)});
     case EOpAtan:
       return AddAtanOp(result, value);
     case EOpLength:
@@ -298,13 +309,10 @@ Operand CodeGenerator::TraverseUnaryNode(TIntermUnary* node) {
       AddVectorOp(IL_DP4, sum, {ZeroUnusedCmp(value), value});
       return result;
     }
-    case EOpAll: {
-      Operand product = component(value, 0);
-      for (int i = 1; i < value.width; ++i) product = AddVectorOp(IL_MUL, result, {product, component(value, i)});
-      return product;
-    }
+    case EOpAll:
+      return AddComponentWiseVectorOp(IL_MUL, result, value);
     case EOpNoise:
-      return AddVectorOp(ilOpcodeToken(IL_NOISE, value.width - 1u), result, {value});
+      return AddNoiseOp(result, value);
     default:
       internalError("unexpected operator");
       return result;

@@ -31,7 +31,7 @@ int onlyComponent(std::uint32_t modifier) {
 
 }  // namespace
 
-std::vector<Words> packLiterals(StageCode& stage, int firstRegister) {
+std::vector<Words> CollapseInlineConstants(StageCode& stage, int firstRegister) {
   std::vector<Words> constants;
   std::unordered_map<Words, std::int32_t, WordsHash> vectors;
   std::unordered_map<std::uint32_t, RegisterPlace> scalars;

@@ -81,7 +81,7 @@ Operand CodeGenerator::variableIndex(TIntermBinary* node) {
   if (base.relativeAddress) outer = operandOn(base.relativeAddress);
   if (stride != 1)
     AddVectorOp(IL_MAD, address,
-                {index, scalar(static_cast<float>(stride)), outer.symbol ? outer : constantOperand(IL_0)});
+                {index, GetConstOperand(static_cast<float>(stride)), outer.symbol ? outer : constantOperand(IL_0)});
   else if (outer.symbol)
     AddVectorOp(IL_ADD, address, {index, outer});
   else
@@ -94,8 +94,8 @@ Operand CodeGenerator::variableIndex(TIntermBinary* node) {
 Operand CodeGenerator::member(TIntermBinary* node) {
   Operand base = TraverseNode(node->getLeft());
   const int index = indexOf(node->getRight());
-  base.registerOffset += registersBefore(*node->getLeft()->getType().getStruct(), index);
-  base.type = typeOf(node->getType());
+  base.registerOffset += GetStructRegisterUsed(*node->getLeft()->getType().getStruct(), index);
+  base.type = GetTypeFromNode(node);
   base.width = static_cast<std::uint8_t>(componentsOf(base.type.dimension));
   if (isSampler(base.type.dimension)) {
     internalError("samplers in structures are not supported");
@@ -104,16 +104,22 @@ Operand CodeGenerator::member(TIntermBinary* node) {
   return base;
 }
 
-Operand CodeGenerator::swizzle(TIntermBinary* node) {
-  const Operand base = ReadOperand(TraverseNode(node->getLeft()));
+Operand CodeGenerator::ApplySwizzle(const Operand& base, std::span<const int> selection) {
   Operand result = base;
   result.width = 0;
-  for (TIntermNode* selector : node->getRight()->getAsAggregate()->getSequence())
-    if (TIntermConstantUnion* constant = selector->getAsConstantUnion(); constant && result.width < 4)
-      result.select[result.width++] =
-          base.select[std::clamp(integerOf(constant->getConstArray()[0]), 0, base.width - 1)];
+  for (const int index : selection) result.select[result.width++] = base.select[std::clamp(index, 0, base.width - 1)];
   result.type = {static_cast<SymbolDimension>(result.width - 1)};
   return result;
+}
+
+Operand CodeGenerator::swizzle(TIntermBinary* node) {
+  const Operand base = ReadOperand(TraverseNode(node->getLeft()));
+  int selection[4];
+  std::size_t count = 0;
+  for (TIntermNode* selector : node->getRight()->getAsAggregate()->getSequence())
+    if (TIntermConstantUnion* constant = selector->getAsConstantUnion(); constant && count < 4)
+      selection[count++] = integerOf(constant->getConstArray()[0]);
+  return ApplySwizzle(base, {selection, count});
 }
 
 }  // namespace glsl

@@ -37,12 +37,16 @@ void CodeGenerator::sequence(std::span<TIntermNode* const> nodes) {
       statement(nodes[i]);
     // Inside a loop a return has left it.
     if (returns_ == before || currentLoop_ || i + 1 == nodes.size()) continue;
-    if (guarded) flow(IL_ENDIF);
-    ifCondition(IL_LE, operandOn(returnFlag_));
+    if (guarded) AddEarlyReturnEndIf();
+    AddEarlyReturnIf();
     guarded = true;
   }
-  if (guarded) flow(IL_ENDIF);
+  if (guarded) AddEarlyReturnEndIf();
 }
+
+// Between them stands what a return skips.
+void CodeGenerator::AddEarlyReturnIf() { AddIfConditionOp(IL_LE, operandOn(returnFlag_)); }
+void CodeGenerator::AddEarlyReturnEndIf() { flow(IL_ENDIF); }
 
 // ---- Functions ------------------------------------------------------------------------------------------------------
 
@@ -55,11 +59,11 @@ void CodeGenerator::functionDefinition(TIntermAggregate* node) {
   symbolMap_.clear();
   const std::uint32_t outerReturns = returns_;
 
-  if (node->getBasicType() != EbtVoid) function.result = newSymbol(FREQ_VARIABLE, typeOf(node->getType()));
+  if (node->getBasicType() != EbtVoid) function.result = newSymbol(FREQ_VARIABLE, GetTypeFromNode(node));
   if (!parts.empty())
     for (TIntermNode* parameter : parts[0]->getAsAggregate()->getSequence())
       function.parameters.push_back(TraverseSymbolNode(parameter->getAsSymbolNode()).symbol);
-  returnFlag_ = hasEarlyReturn(body) ? newSymbol(FREQ_VARIABLE, {}) : nullptr;
+  returnFlag_ = FunctionHasEarlyReturn(body) ? newSymbol(FREQ_VARIABLE, {}) : nullptr;
   if (returnFlag_) AddVectorOp(IL_MOV, operandOn(returnFlag_), {constantOperand(IL_0)});
   statement(body);
 
@@ -129,11 +133,9 @@ Operand CodeGenerator::functionCall(TIntermAggregate* node) {
   };
   for (std::size_t i = 0; i < arguments.size(); ++i)
     if (arguments[i].in && !arguments[i].sampler)
-      move(parameter(i, typeOf(nodes[i]->getAsTyped()->getType())), arguments[i].value);
+      move(parameter(i, GetTypeFromNode(nodes[i]->getAsTyped())), arguments[i].value);
   ++effects_;
-  Instruction instruction{IL_CALL};
-  instruction.call = site;
-  code().push_back(instruction);
+  AddCallOp(site);
 
   Operand result;
   if (node->getBasicType() != EbtVoid) {
@@ -144,7 +146,7 @@ Operand CodeGenerator::functionCall(TIntermAggregate* node) {
     move(result, returned);
   }
   for (std::size_t i = 0; i < arguments.size(); ++i)
-    if (arguments[i].out) assign(arguments[i].target, parameter(i, typeOf(nodes[i]->getAsTyped()->getType())));
+    if (arguments[i].out) assign(arguments[i].target, parameter(i, GetTypeFromNode(nodes[i]->getAsTyped())));
   function_->calls.push_back(std::move(call));
   return result;
 }
@@ -161,7 +163,7 @@ Operand CodeGenerator::TraverseSelectionNode(TIntermSelection* node) {
   }
   const Operand condition = Value(node->getCondition());
   if (isStatement) {
-    ifCondition(IL_GT, condition);
+    AddIfConditionOp(IL_GT, condition);
     statement(node->getTrueBlock());
     if (node->getFalseBlock()) {
       flow(IL_ELSE);
@@ -185,7 +187,7 @@ Operand CodeGenerator::TraverseSelectionNode(TIntermSelection* node) {
     move(result, holds);
     flow(IL_ELSE);
   });
-  insertAt(before.position, [&] { ifCondition(IL_GT, condition); });
+  insertAt(before.position, [&] { AddIfConditionOp(IL_GT, condition); });
   return result;
 }
 
@@ -221,7 +223,7 @@ void CodeGenerator::TraverseBranchNode(TIntermBranch* node) {
 void CodeGenerator::loopEnd(TIntermLoop* node) {
   if (!node) return;
   if (node->testFirst()) return statement(node->getTerminal());
-  ifCondition(IL_LE, Value(node->getTest()));
+  AddIfConditionOp(IL_LE, Value(node->getTest()));
   flow(IL_BREAK);
   flow(IL_ENDIF);
 }
@@ -235,7 +237,7 @@ void CodeGenerator::TraverseLoopNode(TIntermLoop* node, TIntermNode* before) {
   flow(IL_LOOP);
   const TConstUnion* const known = node->getTest() ? constantCondition(node->getTest()) : nullptr;
   if (node->testFirst() && node->getTest() && !(known && known->getBConst())) {
-    ifCondition(IL_LE, Value(node->getTest()));
+    AddIfConditionOp(IL_LE, Value(node->getTest()));
     flow(IL_BREAK);
     flow(IL_ENDIF);
   }
@@ -244,7 +246,7 @@ void CodeGenerator::TraverseLoopNode(TIntermLoop* node, TIntermNode* before) {
   flow(IL_ENDLOOP);
   currentLoop_ = outer;
   if (!outer || returns_ == returnsBefore) return;
-  ifCondition(IL_GT, operandOn(returnFlag_));
+  AddIfConditionOp(IL_GT, operandOn(returnFlag_));
   flow(IL_BREAK);
   flow(IL_ENDIF);
 }
@@ -271,7 +273,7 @@ bool CodeGenerator::unroll(TIntermLoop* node, TIntermNode* before) {
   unrolled_.pop_back();
   target_.hasLoop = hadLoop;
   if (fits) {
-    assign(TraverseSymbolNode(loop.counter), scalar(static_cast<float>(end)));
+    assign(TraverseSymbolNode(loop.counter), GetConstOperand(static_cast<float>(end)));
     return true;
   }
   keptLoops_.insert(node);

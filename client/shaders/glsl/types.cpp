@@ -40,7 +40,7 @@ int GetARBTypeFromTType(const TType& type) {
   return type.isVector() ? row.vector2 + type.getVectorSize() - 2 : row.scalar;
 }
 
-SymbolType CodeGenerator::typeOf(const TType& type) {
+SymbolType CodeGenerator::GetTypeFromTType(const TType& type) {
   SymbolType result;
   if (type.isMatrix())
     result.dimension = static_cast<SymbolDimension>(DIMENSION_MAT2 + type.getMatrixCols() - 2);
@@ -56,9 +56,9 @@ SymbolType CodeGenerator::typeOf(const TType& type) {
       result = known->second;
     } else {
       result.dimension = DIMENSION_STRUCT;
-      result.structRegisters = registersBefore(*members, static_cast<int>(members->size()));
+      result.structRegisters = GetStructRegisterUsed(*members, static_cast<int>(members->size()));
       UniformPacker packer(0);
-      for (const TTypeLoc& member : *members) packer.place(typeOf(*member.type));
+      for (const TTypeLoc& member : *members) packer.place(GetTypeFromTType(*member.type));
       result.structPackedRegisters = packer.end();
       structures_[members] = result;
     }
@@ -71,11 +71,11 @@ SymbolType CodeGenerator::typeOf(const TType& type) {
   return result;
 }
 
-std::int32_t CodeGenerator::registersBefore(const TTypeList& members, int count) {
+std::int32_t CodeGenerator::GetStructRegisterUsed(const TTypeList& members, int count) {
   std::int32_t registers = 0;
   for (int i = 0; i < count; ++i)
-    registers =
-        std::min(registers + typeOf(*members[static_cast<std::size_t>(i)].type).GetRegisterUsed(), registerLimit);
+    registers = std::min(registers + GetTypeFromTType(*members[static_cast<std::size_t>(i)].type).GetRegisterUsed(),
+                         registerLimit);
   return registers;
 }
 
@@ -83,7 +83,7 @@ void CodeGenerator::buildUniformInfo(const TTypeList& members, Symbol& symbol) {
   UniformPacker packer(0);
   for (const TTypeLoc& m : members) {
     const std::string name = std::string(".") + m.type->getFieldName().c_str();
-    const SymbolType type = typeOf(*m.type);
+    const SymbolType type = GetTypeFromTType(*m.type);
     const int arbType = GetARBTypeFromTType(*m.type);
     if (type.dimension != DIMENSION_STRUCT) {
       RegisterPlace place = packer.place(type);
@@ -119,7 +119,7 @@ void CodeGenerator::buildUniformInfo(const TTypeList& members, Symbol& symbol) {
 
 // The components in use of every register of a value, in order.
 void CodeGenerator::appendRegisters(const TType& type, std::vector<std::uint8_t>& components) {
-  const SymbolType shape = typeOf(type);
+  const SymbolType shape = GetTypeFromTType(type);
   for (std::int32_t e = 0; e < shape.count; ++e) {
     if (shape.dimension == DIMENSION_STRUCT) {
       for (const TTypeLoc& member : *type.getStruct()) appendRegisters(*member.type, components);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/core/imports.h"
 #include "client/shaders/vertex/optimizer_state.h"
 
 using pvsopt::Optimizer;
@@ -28,6 +29,13 @@ int copyInput(Optimizer& o) {
   return PVS_OPT_OK;
 }
 
+int run(Optimizer& o) {
+  if (o.flags & PVS_OPT_NO_SCHEDULING) return copyInput(o);
+  if (const int error = pvsopt::takeInput(o)) return error;
+  if (const int error = pvsopt::analyse(o)) return error;
+  return pvsopt::schedule(o);
+}
+
 }  // namespace
 
 PvsOptimizerRecord* PvsOptCreate(void* (*allocate)(std::size_t), void (*release)(void*)) {
@@ -43,10 +51,11 @@ int PvsOptimize(PvsOptimizerRecord* record) {
   Optimizer& o = *static_cast<Optimizer*>(record);
   if (o.inputCount > pvsopt::maxNodes) return PVS_OPT_TOO_LONG;
   if (!o.inputCount) return PVS_OPT_EMPTY;
-  if (o.flags & PVS_OPT_NO_SCHEDULING) return copyInput(o);
-  if (const int error = pvsopt::takeInput(o)) return error;
-  if (const int error = pvsopt::analyse(o)) return error;
-  return pvsopt::schedule(o);
+  const bool dump = o.flags & PVS_OPT_DUMP;
+  if (dump) PvsOpt_DumpShader(o.input, o.inputCount);
+  const int error = run(o);
+  if (dump && !error) PvsOpt_DumpShader(o.output, *o.outputCount);
+  return error;
 }
 
 void PvsOptDestroy(PvsOptimizerRecord* record) {
@@ -56,3 +65,11 @@ void PvsOptDestroy(PvsOptimizerRecord* record) {
   if (o->edges) o->release(o->edges);
   o->release(o);
 }
+
+void PvsOpt_DumpShader(const PvsInstruction* program, std::uint32_t count) {
+  // Keeps the debugger's view of the program, and the call itself, out of the optimiser's reach.
+  asm volatile("" : : "r"(program), "r"(count) : "memory");
+}
+
+void* pGenericCalloc(const ContextImports* table, std::size_t size) { return table->malloc(size); }
+void vGenericFree(const ContextImports* table, void* block) { table->free(block); }

@@ -6,8 +6,11 @@
 
 #include "client/shaders/vertex/pvs_instruction.h"
 
+struct ContextImports;
+
 enum PvsOptFlags : std::uint32_t {
   PVS_OPT_MACRO_MAD = 1u << 1,
+  PVS_OPT_DUMP = 1u << 3,  // shows the program to PvsOpt_DumpShader before and after
   PVS_OPT_VERIFY_STEPS = 1u << 4,
   PVS_OPT_VERIFY = 1u << 5,
   PVS_OPT_DUAL_ENCODING = 1u << 6,  // always set here: the code may hold dual operations
@@ -52,3 +55,9 @@ PvsOptimizerRecord* PvsOptCreate(void* (*allocate)(std::size_t), void (*release)
 // 0, or a PvsOptResult; then the output is worthless and the caller keeps its own program.
 int PvsOptimize(PvsOptimizerRecord* record);
 void PvsOptDestroy(PvsOptimizerRecord* record);
+// Does nothing: a place for a breakpoint.
+void PvsOpt_DumpShader(const PvsInstruction* program, std::uint32_t count);
+
+// The allocator for users of the optimiser that have a context's imports; blocks are zeroed.
+void* pGenericCalloc(const ContextImports* table, std::size_t size);
+void vGenericFree(const ContextImports* table, void* block);

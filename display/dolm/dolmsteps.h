@@ -1,0 +1,44 @@
+// The steps of the library's entry points, each in the file of its subject. All take the register aperture that the
+// host mapped; they answer with a DolmResult unless it says otherwise.
+#pragma once
+
+#include "display/dolm/dolmio.h"
+#include "display/dolm/vbios.h"
+
+extern "C" {
+// Set-up for the host, and its end.
+std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t Dolm_Sorvan_AsicShutDown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t flags);
+std::uint32_t Dolm_Sorvan_QueryGUIStatus(DolmContext* context, volatile std::uint32_t* registers);  // 1: busy
+void TurnOff_HalfSpeed(DolmContext* context);
+void TurnON_HalfSpeed(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t value);
+
+// Initialisation without running the BIOS.
+std::uint32_t LumodolmNoBiosInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t QUARZ_NoBiosInitializeAdapter(DolmContext* context, volatile std::uint32_t* registers);
+
+// Memory. Sizing answers the size, 0 when there is none.
+std::uint32_t TavikQuarz_ulNoBiosMemoryConfigAndSize(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t ReserveMCAddressRange(DolmContext* context, DolmRange* request, std::uint32_t flags);
+std::uint32_t QueryMCAddressRange(DolmContext* context, DolmRange* request, std::uint32_t id);
+
+// Clocks, resets, power.
+std::uint32_t DOLM_SetDynamicClock(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t mode);
+std::uint32_t DOLM_Sorvan_ResetAndInitGUI(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t DOLM_DornaRecoveryBegin(DolmContext* context, volatile std::uint32_t* registers);
+std::uint32_t DOLM_DornaRecoveryEnd(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t success);
+std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
+std::uint32_t Dolm_Sorvan_Powerup(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
+
+// The video BIOS. Tables are found by list (0 data, 1 commands, 2 the header itself) and index; whoever gets one while
+// the image is not in memory returns it with QUARZ_ReleaseTable.
+std::uint32_t QUARZ_CheckQuarzBiosSupport(DolmContext* context);  // 1: the BIOS has such tables
+std::uint8_t* QUARZ_GetTablePointer(DolmContext* context, std::uint32_t list, std::uint32_t index,
+                                    std::uint32_t maximumRevision);
+void QUARZ_ReleaseTable(DolmContext* context, std::uint8_t* table);
+std::uint32_t QUARZ_CheckForTarnexBoard(DolmContext* context);
+std::uint32_t QUARZ_QueryBIOSReserveFB(DolmContext* context, DolmReserve* request);
+std::uint32_t COM_QueryBIOSReserveFB(DolmContext* context, DolmReserve* request);
+std::uint32_t vGetRomBiosTableStructure(DolmContext* context, const LegacyHeader& header, std::uint32_t slot,
+                                        void* buffer, std::uint32_t size);
+}

@@ -1,0 +1,70 @@
+// The board's video BIOS, in both its layouts. The image comes from outside: every offset and length in it may be
+// wrong, so all of it is read through one reader that serves nothing beyond the image.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "display/dolm/dolm.h"
+
+constexpr std::uint32_t biosLargestImage = 0x10000, biosLongestTable = 0x2FFF;
+
+// Offsets into the image.
+enum : std::uint32_t {
+  BIOS_LENGTH = 2,  // in units of 512 bytes
+  BIOS_PCI_DATA = 0x18,
+  BIOS_HEADER = 0x48,
+  BIOS_TEXT = 0x94,
+};
+
+// Slots of the legacy header: each has the offset of a table, 0 when the board has none.
+enum LegacySlot : std::uint32_t {
+  LEGACY_REGISTERS = 12,
+  LEGACY_MEMORY_BLOCK = 20,
+  LEGACY_PLL_BLOCK = 48,
+  LEGACY_MEMORY_TYPES = 54,
+  LEGACY_PANEL = 64,
+  LEGACY_SPREAD_SPECTRUM = 66,
+  LEGACY_PLLS = 70,
+  LEGACY_MEMORY_SIZES = 72,
+  LEGACY_CHAINED_REGISTERS = 78,
+  LEGACY_RESERVES = 84,
+  LEGACY_COMPANION = 86,
+  LEGACY_TMDS = 88,
+  LEGACY_MISC = 94,
+  LEGACY_FAN = 102,
+};
+constexpr std::uint32_t legacyHeaderSize = 116;
+using LegacyHeader = std::uint8_t[legacyHeaderSize];
+
+// Reads from a copy in memory, or through the host of a context. What lies beyond the image reads as 0, and reads()
+// tells.
+class BiosReader {
+ public:
+  explicit BiosReader(std::span<const std::uint8_t> image) : image(image) {}
+  explicit BiosReader(DolmContext* context);
+
+  bool reads(std::uint32_t offset, void* buffer,
+             std::uint32_t size) const;  // false: not all of it, the buffer is cleared
+  std::uint8_t byte(std::uint32_t offset) const { return static_cast<std::uint8_t>(number(offset, 1)); }
+  std::uint16_t half(std::uint32_t offset) const { return static_cast<std::uint16_t>(number(offset, 2)); }
+  std::uint32_t word(std::uint32_t offset) const { return number(offset, 4); }
+
+ private:
+  std::uint32_t number(std::uint32_t offset, std::uint32_t size) const;
+
+  std::span<const std::uint8_t> image;
+  DolmContext* context = nullptr;
+};
+
+inline std::uint16_t biosHalf(const std::uint8_t* bytes) {
+  return static_cast<std::uint16_t>(bytes[0] | bytes[1] << 8);
+}
+inline std::uint32_t biosWord(const std::uint8_t* bytes) {
+  return biosHalf(bytes) | std::uint32_t{biosHalf(bytes + 2)} << 16;
+}
+
+// The offset in a slot, 0 when it is empty or beyond the header's length: the board has no such table.
+std::uint32_t legacyTable(const LegacyHeader& header, std::uint32_t slot);
+// False when the BIOS cannot be read.
+bool readLegacyHeader(DolmContext* context, LegacyHeader& header);

@@ -53,7 +53,6 @@ PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
-PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
 
 // No texture unit is on.
 PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t) {

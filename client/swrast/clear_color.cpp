@@ -112,13 +112,16 @@ extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
   ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
-  ColorBufferRecord* selected[4];
-  const int count = selectBuffers(ctx, selected);
-  if (count == 0 || count > ctx->limits.drawBuffers) {
-    clearOne(ctx, record);
-    return;
+  ColorBufferRecord* selected[4] = {record};
+  int count = selectBuffers(ctx, selected);
+  if (count == 0 || count > ctx->limits.drawBuffers) selected[0] = record, count = 1;
+  for (int i = 0; i < count; ++i) {
+    selected[i]->pick(ctx, selected[i]);  // validation leaves that out while the chip draws
+    if (selected[i]->clear == __glClearColorBuffers)
+      clearOne(ctx, selected[i]);
+    else
+      selected[i]->clear(ctx, selected[i]);
   }
-  for (int i = 0; i < count; ++i) clearOne(ctx, selected[i]);
 }
 
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {

@@ -67,6 +67,11 @@ void cutViewport(ContextRecord* ctx, int x, int& y, int& width, int& height, int
   markChanged(ctx);
 }
 
+// Counted from the drawable's other end, when its rows run downwards.
+float turned(const ContextRecord* ctx, float y) {
+  return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - y : y;
+}
+
 void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
   ViewportAttribs& viewport = ctx->attribs.viewport;
   const auto clamp = [](double z) { return z > 0 ? std::min(z, 1.0) : 0; };  // a NaN becomes 0
@@ -166,9 +171,8 @@ void __glUpdateDepthRange(ContextRecord* ctx) {
 
 float __glReturnWindowX(ContextRecord* ctx, float x) { return x - ctx->entry.originX; }
 
-float __glReturnWindowY(ContextRecord* ctx, float y) {
-  const float relative = y - ctx->entry.originY;
-  return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - relative : relative;
-}
+float __glReturnWindowY(ContextRecord* ctx, float y) { return turned(ctx, y - ctx->entry.originY); }
+
+float __glWindowYOf(const ContextRecord* ctx, float y) { return turned(ctx, y) + ctx->entry.originY; }
 
 }  // extern "C"

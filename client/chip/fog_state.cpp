@@ -15,8 +15,6 @@ extern "C" {
 [[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
 }
 
-namespace {
-
 void remakePixelShader(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (!enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
@@ -29,6 +27,8 @@ void remakePixelShader(ContextRecord* ctx) {
     __glZOXFSCompileCurrentShader(ctx);
   }
 }
+
+namespace {
 
 // The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.
 void routeFog(ContextRecord* ctx, int set) {

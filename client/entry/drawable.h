@@ -36,8 +36,9 @@ struct DrawableOptions {
   bool blitFlag;
   bool skipTwoGpu;
   bool loadSampleTable;
+  bool knownShaders;         // fragment programs are compared with those that the driver knows
   bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast
-  bool hiddenMultisample;  // samples lie where the processor cannot reach them: no drawing in software then
+  bool hiddenMultisample;    // samples lie where the processor cannot reach them: no drawing in software then
   std::int32_t swapInterval;
 };
 

@@ -18,6 +18,7 @@ constexpr FlagOption plainFlags[] = {
     {"PrivateBuffers", &DrawableOptions::privateBuffers},
     {"TrapOnError", &DrawableOptions::trapOnError},
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
+    {"KnownShaders", &DrawableOptions::knownShaders},
     {"LoadSampleTable", &DrawableOptions::loadSampleTable},
     {"KeepBufferPlacement", &DrawableOptions::keepBufferPlacement},
 };

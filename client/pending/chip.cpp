@@ -16,7 +16,6 @@ extern "C" {
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikAAStippleDestroy)
-NOTHING_TO_DO(__TavikCheckForTexCachePartitioning)
 NOTHING_TO_DO(__TavikDeleteAllUSProgs)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
@@ -54,10 +53,6 @@ PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
 
-// No texture unit is on.
-PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_ENABLE, 0);
-}
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }

@@ -48,11 +48,11 @@ using SpanProc = void (*)(ContextRecord* ctx, PixelSpanInfo* info, const void* i
 using SpanReadProc = void (*)(ContextRecord* ctx, PixelSpanInfo* info, void* out);
 using SpanRenderProc = void (*)(ContextRecord* ctx, PixelSpanInfo* info, const void* in);
 // Adds what the filter's rows make of one row of the image to the accumulators, from `accumulator` on.
-using ConvolveRowsProc = void (*)(ContextRecord* ctx, int row, const ConvolutionFilterRecord* filter, int firstFilterRow,
-                                  int lastFilterRow, int width, int height, const float* in, int accumulator,
-                                  float** accumulators);
+using ConvolveRowsProc = void (*)(ContextRecord* ctx, int row, const ConvolutionFilterRecord* filter,
+                                  int firstFilterRow, int lastFilterRow, int width, int height, const float* in,
+                                  int accumulator, float** accumulators);
 
-constexpr int maxSpanProcs = 13;
+constexpr int maxSpanProcs = 20;  // with every stage that there is
 
 // One end of a copy whose source and destination overlap.
 struct OverlapEnd {

@@ -100,6 +100,7 @@ struct PixelState {
 extern "C" {
 void __glInitPixelState(ContextRecord* ctx);
 void __glFreePixelState(ContextRecord* ctx);
+void __glInitDefaultPixelMap(ContextRecord* ctx, GLenum map);
 
 // The chip's copies
 void __TavikPixelMapAllocate(ContextRecord* ctx);

@@ -8,6 +8,7 @@ enum : std::uint32_t {
   KEY_FOG = 0x1,
   KEY_TWO_SIDE = 0x2,
   KEY_COLOR_SUM = 0x4,
+  KEY_CHOSEN_SHADER = 0x20,     // a driver's own, not one for the state
   KEY_DRAW_BUFFERS = 0x3FFFC0,  // drawnBufferMask
   KEY_DRAW_BUFFERS_SHIFT = 6,
   KEY_FOG_MODE = 0x1800000,  // 0 GL_LINEAR, 1 GL_EXP, 2 GL_EXP2

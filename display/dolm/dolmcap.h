@@ -34,11 +34,13 @@ enum DolmCapability : int {
   CAP_AUXWIN = 150,
   CAP_FERRON = 154,
   CAP_TUNING = 155,
+  CAP_TAMIR = 156,  // an integrated chipset that checks coherency
   CAP_ALT_TILING = 157,
   CAP_CONFIG_RESET = 160,
   CAP_169 = 169,
   CAP_WIDE_BARS = 170,
   CAP_WORKSTATION_LISTED = 171,
+  CAP_HEMLO = 173,  // another integrated chipset
 };
 
 // DolmContext::disabled and enabled
@@ -107,6 +109,8 @@ void DolmInit_Current_AsicCaps(DolmAsicRecord* record, const DolmRow* row);
 std::uint32_t DolmSetAsicCapTable(DolmContext* context, DolmAsicRecord* record);
 // Writes family, device id, revision key, ordinal and the four words of the bitmap.
 std::uint32_t DolmQuerySpecificAsicCaps(std::uint64_t* out, std::uint32_t deviceId, std::uint32_t revisionKey);
+std::uint32_t dolmSetting(DolmContext* context, const char* name, std::uint32_t defaultValue);
+void DolmUpdateCurrentAsicCAPS(DolmContext* context);
 void DolmReadinRegistrySetting(DolmContext* context, const DolmInitInfo* info);
 std::uint32_t DolmCheckNorthAndSouthBridgeInfo(DolmContext* context);
 std::uint32_t DolmCheckASICInfo(DolmContext* context);

@@ -44,9 +44,9 @@ std::uint32_t waitUntil(DolmContext* context, Idle idle) {
 
 }  // namespace
 
-std::uint32_t DolmRegisters::read(std::uint32_t offset) const { return DolmReadZOXRegister(context, offset / 4); }
+std::uint32_t DolmRegisters::read(std::uint32_t offset) const { return ulReadMmRegisterUlong(registers, offset / 4); }
 void DolmRegisters::write(std::uint32_t offset, std::uint32_t value) const {
-  DolmWriteZOXRegister(context, offset / 4, value);
+  vWriteMmRegisterUlong(registers, offset / 4, value);
 }
 std::uint32_t DolmRegisters::pll(std::uint32_t reg) const { return DolmLumoPllReadUlong(context, reg); }
 void DolmRegisters::setPll(std::uint32_t reg, std::uint32_t value) const { DolmLumoPllWriteUlong(context, reg, value); }
@@ -54,11 +54,9 @@ std::uint32_t DolmRegisters::agp(std::uint32_t offset) const { return ZOX_Read_A
 void DolmRegisters::setAgp(std::uint32_t offset, std::uint32_t value) const {
   ZOX_Write_AGP(context, offset / 4, value);
 }
-std::uint32_t DolmRegisters::express(std::uint32_t reg) const {
-  return ulRead_PciExpressMmReg(context->asic.registers, reg);
-}
+std::uint32_t DolmRegisters::express(std::uint32_t reg) const { return ulRead_PciExpressMmReg(registers, reg); }
 void DolmRegisters::setExpress(std::uint32_t reg, std::uint32_t value) const {
-  vWrite_PciExpressMmReg(context->asic.registers, reg, value);
+  vWrite_PciExpressMmReg(registers, reg, value);
 }
 void DolmRegisters::wait(std::uint32_t microseconds) const { DolmDelayMicroSeconds(context, microseconds); }
 
@@ -139,13 +137,35 @@ std::uint32_t ZOX_Write_AGP_BusCntl(DolmContext* context, std::uint32_t index, s
   return DolmCapsEnabled(&context->asic, CAP_BRIDGE) ? ulRead_BrindleMmReg(context->asic.registers, index) : 0;
 }
 
-std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset) {
+std::uint32_t Sorvan_ReadFBData(DolmContext* context, std::uint32_t offset) {
   DolmWriteZOXRegister(context, regFrameBufferIndex / 4, offset | 0x80000000);
   return DolmReadZOXRegister(context, regFrameBufferData / 4);
 }
-void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
+void Sorvan_WriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
   DolmWriteZOXRegister(context, regFrameBufferIndex / 4, offset | 0x80000000);
   DolmWriteZOXRegister(context, regFrameBufferData / 4, value);
+}
+
+// The names under which a host reaches these.
+std::uint32_t DolmReadPLL(DolmContext* context, std::uint32_t reg) { return DolmLumoPllReadUlong(context, reg); }
+void DolmWritePLL(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  DolmLumoPllWriteUlong(context, reg, value);
+}
+std::uint32_t DolmAsicReadPll(DolmContext* context, std::uint32_t reg) { return DolmReadPLL(context, reg); }
+void DolmAsicWritePll(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  DolmWritePLL(context, reg, value);
+}
+std::uint32_t DolmReadMC(DolmContext* context, std::uint32_t reg) {
+  return MCRegisterRead(context->asic.registers, reg);
+}
+void DolmWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value) {
+  MCRegisterWrite(context->asic.registers, reg, value);
+}
+std::uint32_t DolmAsicReadMC(DolmContext* context, std::uint32_t reg) { return DolmReadMC(context, reg); }
+void DolmAsicWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value) { DolmWriteMC(context, reg, value); }
+std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset) { return Sorvan_ReadFBData(context, offset); }
+void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value) {
+  Sorvan_WriteFBData(context, offset, value);
 }
 
 std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,
@@ -231,11 +251,11 @@ struct Transaction {
   std::uint8_t* in;
 };
 
-std::uint32_t transfer(DolmContext* context, const Transaction& t) {
+std::uint32_t Sorvan_I2C_Primitive(DolmContext* context, const Transaction& t) {
   const DolmRegisters io(context);
   if (t.withAddress) io.write(regI2CData, t.address);
   for (std::uint32_t i = 0; t.out && i < t.length; i++) io.write(regI2CData, t.out[i]);
-  const std::uint32_t addressCount = io.has(142) ? 0xF00 : 0x70;
+  const std::uint32_t addressCount = i2cAddressField(io);
   io.change(regI2CControl1, ~(0xF | addressCount), t.length | (t.withAddress ? addressCount & -addressCount : 0));
   io.change(regI2CControl0, ~(I2C_START | I2C_STOP | I2C_RECEIVE),
             (t.start ? I2C_START : 0) | (t.stop ? I2C_STOP : 0) | (t.in ? I2C_RECEIVE : 0));
@@ -256,19 +276,20 @@ std::uint32_t runRequest(DolmContext* context, const DolmI2CRequest& request) {
   const DolmRegisters io(context);
   if (request.writeLength > block) return DOLM_TOO_SMALL;
   if (request.operation == 2)
-    return transfer(context, {request.writeAddress, request.writeLength, true, true, true, request.writeData, nullptr});
+    return Sorvan_I2C_Primitive(
+        context, {request.writeAddress, request.writeLength, true, true, true, request.writeData, nullptr});
   if (request.operation != 1) return DOLM_SUCCESS;
   if (request.writeLength) {
     const Transaction select = {
         request.writeAddress, request.writeLength, true, true, false, request.writeData, nullptr};
-    if (const std::uint32_t result = transfer(context, select)) return result;
+    if (const std::uint32_t result = Sorvan_I2C_Primitive(context, select)) return result;
     io.setBits(regI2CControl0, I2C_DONE);
   }
   for (std::uint32_t done = 0; done < request.readCount; done += block) {
     const std::uint32_t length = std::min(request.readCount - done, block);
     const bool first = done == 0, last = done + length == request.readCount;
     const Transaction part = {request.readAddress, length, first, first, last, nullptr, request.readBuffer + done};
-    if (const std::uint32_t result = transfer(context, part)) return result;
+    if (const std::uint32_t result = Sorvan_I2C_Primitive(context, part)) return result;
     if (!last) io.setBits(regI2CControl0, I2C_DONE);
   }
   return DOLM_SUCCESS;

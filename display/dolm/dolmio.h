@@ -8,7 +8,8 @@ constexpr std::uint32_t dolmPatience = 2000000;  // reads of a status register b
 
 class DolmRegisters {
  public:
-  explicit DolmRegisters(DolmContext* context) : context(context) {}
+  explicit DolmRegisters(DolmContext* context) : DolmRegisters(context, context->asic.registers) {}
+  DolmRegisters(DolmContext* context, volatile std::uint32_t* registers) : context(context), registers(registers) {}
   std::uint32_t read(std::uint32_t offset) const;
   void write(std::uint32_t offset, std::uint32_t value) const;
   // Keeps the bits of `keep` and sets those of `set`.
@@ -37,7 +38,11 @@ class DolmRegisters {
 
  private:
   DolmContext* context;
+  volatile std::uint32_t* registers;
 };
+
+// The field of the I2C engine's register 0x94 that counts address bytes.
+inline std::uint32_t i2cAddressField(const DolmRegisters& io) { return io.has(142) ? 0xF00 : 0x70; }
 
 extern "C" {
 std::uint32_t ulReadMmRegisterUlong(volatile std::uint32_t* aperture, std::uint32_t index);
@@ -57,6 +62,16 @@ void vWrite_BrindleMmReg(volatile std::uint32_t* aperture, std::uint32_t index, 
 std::uint32_t ZOX_Read_AGP(DolmContext* context, std::uint32_t index);
 void ZOX_Write_AGP(DolmContext* context, std::uint32_t index, std::uint32_t value);
 std::uint32_t ZOX_Write_AGP_BusCntl(DolmContext* context, std::uint32_t index, std::uint32_t value);
+std::uint32_t Sorvan_ReadFBData(DolmContext* context, std::uint32_t offset);
+void Sorvan_WriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value);
+std::uint32_t DolmReadPLL(DolmContext* context, std::uint32_t reg);
+void DolmWritePLL(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmAsicReadPll(DolmContext* context, std::uint32_t reg);
+void DolmAsicWritePll(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmReadMC(DolmContext* context, std::uint32_t reg);
+void DolmWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value);
+std::uint32_t DolmAsicReadMC(DolmContext* context, std::uint32_t reg);
+void DolmAsicWriteMC(DolmContext* context, std::uint32_t reg, std::uint32_t value);
 std::uint32_t DolmReadFBData(DolmContext* context, std::uint32_t offset);
 void DolmWriteFBData(DolmContext* context, std::uint32_t offset, std::uint32_t value);
 std::uint32_t ReadPCIConfig(DolmContext* context, std::uint32_t slot, std::uint32_t reg, std::uint32_t count,

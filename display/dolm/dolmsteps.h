@@ -30,14 +30,23 @@ std::uint32_t DOLM_DornaRecoveryEnd(DolmContext* context, volatile std::uint32_t
 std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 std::uint32_t Dolm_Sorvan_Powerup(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved);
 
-// The video BIOS. Tables are found by list (0 data, 1 commands, 2 the header itself) and index; whoever gets one while
-// the image is not in memory returns it with QUARZ_ReleaseTable.
+// The video BIOS. Tables are found by list and index; whoever gets one returns it with QUARZ_ReleaseTable.
 std::uint32_t QUARZ_CheckQuarzBiosSupport(DolmContext* context);  // 1: the BIOS has such tables
+void DolmCheckRomlength_HeaderOffset(DolmContext* context, DolmAsicRecord* asic);
+std::uint32_t QUARZ_Load_RomImage(DolmContext* context, DolmAsicRecord* asic);
 std::uint8_t* QUARZ_GetTablePointer(DolmContext* context, std::uint32_t list, std::uint32_t index,
                                     std::uint32_t maximumRevision);
 void QUARZ_ReleaseTable(DolmContext* context, std::uint8_t* table);
+std::uint32_t QUARZ_CheckVBIOSTableRevision(DolmContext* context, std::uint32_t offset, std::uint32_t maximumRevision);
+std::uint32_t QUARZ_QueryTableRevision(DolmContext* context, DolmTableRequest* request);
+std::uint32_t QUARZ_ExecuteBIOSTable(DolmContext* context, DolmTableRequest* request);
+std::uint32_t QUARZ_CheckVBIOSInfo(DolmContext* context);
 std::uint32_t QUARZ_CheckForTarnexBoard(DolmContext* context);
+void QUARZ_CheckExtPwrConnect(DolmContext* context);
+std::uint32_t QUARZ_InitFanCntl(DolmContext* context);
+void QUARZ_Check_BIOSReserveFB_BLOCK(DolmContext* context);
 std::uint32_t QUARZ_QueryBIOSReserveFB(DolmContext* context, DolmReserve* request);
+std::uint32_t COM_CheckVBIOSInfo(DolmContext* context, DolmAsicRecord* asic);
 std::uint32_t COM_QueryBIOSReserveFB(DolmContext* context, DolmReserve* request);
 std::uint32_t vGetRomBiosTableStructure(DolmContext* context, const LegacyHeader& header, std::uint32_t slot,
                                         void* buffer, std::uint32_t size);

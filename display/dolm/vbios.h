@@ -37,6 +37,23 @@ enum LegacySlot : std::uint32_t {
 constexpr std::uint32_t legacyHeaderSize = 116;
 using LegacyHeader = std::uint8_t[legacyHeaderSize];
 
+// The tables of the other layout. Its header has this signature at byte 4, in either order of bytes.
+constexpr std::uint8_t quarzSignature[4] = {'Q', 'R', 'Z', 'T'};
+constexpr std::uint32_t quarzHeaderSize = 36;
+enum QuarzList : std::uint32_t { QUARZ_DATA = 0, QUARZ_COMMANDS = 1, QUARZ_HEADER = 2 };
+enum QuarzTable : std::uint32_t {
+  DATA_PRESENCE = 2,
+  DATA_FIRMWARE = 4,
+  DATA_LAST_CLOCK = 5,
+  DATA_PANEL = 6,
+  DATA_DISPLAYS = 9,
+  DATA_I2C_LINES = 10,
+  DATA_RESERVES = 11,
+  COMMAND_INITIALISE = 0,
+  COMMAND_FAN = 57,
+  COMMAND_POWER = 58,
+};
+
 // Reads from a copy in memory, or through the host of a context. What lies beyond the image reads as 0, and reads()
 // tells.
 class BiosReader {
@@ -63,6 +80,9 @@ inline std::uint16_t biosHalf(const std::uint8_t* bytes) {
 inline std::uint32_t biosWord(const std::uint8_t* bytes) {
   return biosHalf(bytes) | std::uint32_t{biosHalf(bytes + 2)} << 16;
 }
+
+// Every such table begins with its size, which bounds what is read of it.
+inline BiosReader quarzTable(const std::uint8_t* table) { return BiosReader({table, biosHalf(table)}); }
 
 // The offset in a slot, 0 when it is empty or beyond the header's length: the board has no such table.
 std::uint32_t legacyTable(const LegacyHeader& header, std::uint32_t slot);

@@ -152,6 +152,7 @@ struct NativeProgramCounts {
 struct FragmentProgramObject {
   ParsedFragmentProgram parsed;
   NativeProgramCounts native;
+  bool known = false;                         // __TavikDetectKnownShaders has recognised it
   std::vector<ProgramPrivateData*> compiled;  // by context slot; null: not compiled there, or out of date
 };
 

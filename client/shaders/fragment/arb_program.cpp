@@ -269,30 +269,35 @@ void reportNativeCounts(ContextRecord* ctx, const NativeProgramCounts& native) {
   setProgramErrorString(ctx, text);
 }
 
-bool compile(ContextRecord* ctx, FragmentProgramObject& object, ProgramPrivateData*& slot) {
-  const ParsedFragmentProgram& parsed = object.parsed;
-  slot = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, ctx->chip.il.privateDataSize(ctx)));
-  if (!slot) return __glSetError(GL_OUT_OF_MEMORY), false;
-  ILTokenStream stream{};
-  if (parsed.tokens.empty())
-    translateFragmentProgram(ctx, parsed, stream);
-  else
-    for (const std::uint32_t token : parsed.tokens) ilAppend(stream, ctx, token);
-
-  const int result = ctx->chip.il.compileFragment(ctx, &object, slot, &stream);
-  const NativeCounts& counts = slot->native;
+// What the chip says about a program: 0 it runs it, -1 it cannot, -2 the tokens are no program.
+int compileStream(ContextRecord* ctx, FragmentProgramObject& object, ProgramPrivateData* record,
+                  const ILTokenStream& stream) {
+  const int result = ctx->chip.il.compileFragment(ctx, &object, record, &stream);
+  const NativeCounts& counts = record->native;
   object.native = {.underLimits = result == 0,
                    .aluInstructions = counts.aluInstructions,
                    .texInstructions = counts.texInstructions,
                    .texIndirections = counts.texIndirections,
-                   .attributes = static_cast<std::uint32_t>(parsed.attributes.size()),
+                   .attributes = static_cast<std::uint32_t>(object.parsed.attributes.size()),
                    .parameters = counts.parameters,
                    .temporaries = counts.temporaries};
   if (result == -1) reportNativeCounts(ctx, object.native);
-  // Tokens that the chip cannot run are left to the interpreter.
-  if (result == 0 || (result == -1 && !parsed.tokens.empty())) return true;
-  discardCompiled(ctx, std::exchange(slot, nullptr));
-  return false;
+  return result;
+}
+
+bool compile(ContextRecord* ctx, FragmentProgramObject& object, ProgramPrivateData*& slot) {
+  slot = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, ctx->chip.il.privateDataSize(ctx)));
+  if (!slot) return __glSetError(GL_OUT_OF_MEMORY), false;
+  bool compiled;
+  if (object.parsed.tokens.empty()) {
+    ILTokenStream stream{};
+    translateFragmentProgram(ctx, object.parsed, stream);
+    compiled = compileStream(ctx, object, slot, stream) == 0;
+  } else {
+    compiled = __TavikILFSBackDoor(ctx, &object);
+  }
+  if (!compiled) discardCompiled(ctx, std::exchange(slot, nullptr));
+  return compiled;
 }
 
 void loadParameters(ContextRecord* ctx, const ParsedFragmentProgram& parsed, const ProgramPrivateData* record) {
@@ -364,6 +369,18 @@ bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
 }
 
 extern "C" {
+
+int __TavikILFSBackDoor(ContextRecord* ctx, FragmentProgramObject* object) {
+  ILTokenStream stream{};
+  for (const std::uint32_t token : object->parsed.tokens) ilAppend(stream, ctx, token);
+  return compileStream(ctx, *object, object->compiled[ctx->arbPrograms.contextSlot], stream) != -2;
+}
+
+void __TavikILFSBackDoorLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object) {
+  const std::size_t place = ctx->arbPrograms.contextSlot;
+  const ProgramPrivateData* record = place < object->compiled.size() ? object->compiled[place] : nullptr;
+  if (record) __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
+}
 
 int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   const SharedObjects shared(ctx);

@@ -4,6 +4,7 @@
 #include "client/core/forward.h"
 #include "client/shaders/il/tokens.h"
 
+struct FragmentProgramObject;
 struct ParsedFragmentProgram;
 struct ProgramPrivateData;
 
@@ -20,4 +21,10 @@ extern "C" {
 // Compiles the bound fragment program for this context, unless that was done before and `force` is 0, brings its
 // parameters up to date and makes it the chip's when fragment programs are on. 0: the chip cannot run it.
 int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force);
+
+// For programs that were handed over as tokens of the shader language. 0: they are none. What the chip cannot run of
+// the others is left to the interpreter.
+int __TavikILFSBackDoor(ContextRecord* ctx, FragmentProgramObject* object);
+// Such a program has no parameters but those that follow the viewport.
+void __TavikILFSBackDoorLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object);
 }

@@ -52,6 +52,12 @@ struct CompiledLayout {
   bool placed;
 };
 
+// The fixed-function state that a shader was made for.
+struct PixelShaderKey {
+  std::uint32_t global;  // fixedFragmentKey
+  std::uint32_t unit[fragmentSamplers][2];
+};
+
 struct CompiledPixelShader {
   CompiledLayout layout[2];
   // x, y, z, w; IEEE numbers for Quisk, the chip's S16E7 for the others
@@ -69,8 +75,8 @@ struct CompiledPixelShader {
   std::uint32_t stippleMode;
 
   // Of the cache that finds shaders for fixed-function state
-  std::uint32_t key[34];
-  std::uint16_t nextInBucket;
+  PixelShaderKey key;
+  CompiledPixelShader* nextInBucket;
   std::uint32_t targetCount;
   bool recompile;
 

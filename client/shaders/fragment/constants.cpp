@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
@@ -145,5 +147,8 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
 void __TavikLoadDerivedConstants(ContextRecord*) {}
 
 void __TavikILFSLoadConstants(ContextRecord* ctx) {
-  if (ctx->glsl.fragmentShader) __TavikGLSLFSLoadParameters(ctx, 0);
+  if (ctx->glsl.fragmentShader) return __TavikGLSLFSLoadParameters(ctx, 0);
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return;
+  const FragmentProgramObject& object = fragmentProgramInUse(ctx);
+  if (!object.parsed.tokens.empty()) __TavikILFSBackDoorLoadParameters(ctx, &object);
 }

@@ -338,7 +338,7 @@ NeutralInput writeInput(const DependRecord& record) {
   return input;
 }
 
-NeutralTexture writeTexture(const DependRecord& record, bool beginsPhase) {
+NeutralTexture writeTexture(const DependRecord& record) {
   const DependHalf& half = record.half[0];
   NeutralTexture tex = {};
   tex.kind = NEUTRAL_TEXTURE;
@@ -349,7 +349,6 @@ NeutralTexture writeTexture(const DependRecord& record, bool beginsPhase) {
     tex.texUnit = static_cast<std::uint8_t>(half.op >> 8);
   }
   tex.texNoWrite = static_cast<std::uint8_t>(~half.rgbSetReads[0] & 15);
-  tex.beginsPhase = beginsPhase;
   return tex;
 }
 
@@ -579,6 +578,16 @@ DependRecord dependRecordOf(const NeutralInstruction& instruction) {
   return record;
 }
 
+bool instructionOf(const DependRecord& record, NeutralInstruction& instruction) {
+  instruction = {};
+  if (record.recordKind == DEPEND_ALU) return writeAlu(record, instruction.alu);
+  if (record.recordKind == DEPEND_INPUT)
+    instruction.input = writeInput(record);
+  else
+    instruction.tex = writeTexture(record);
+  return true;
+}
+
 void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* program) {
   graph->count = program->header.count;
   graph->routeFlag = program->header.routeFlag;
@@ -600,18 +609,12 @@ std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralIn
   *outFlags = 0;
   bool beginsPhase = true;
   for (std::uint32_t i = 0; i < graph->count; ++i) {
-    const DependRecord& record = graph->records[i];
     NeutralInstruction& slot = program[i + 1];
-    slot = {};
-    if (record.recordKind == DEPEND_INPUT) {
-      slot.input = writeInput(record);
-    } else if (record.recordKind == DEPEND_TEXTURE) {
-      slot.tex = writeTexture(record, std::exchange(beginsPhase, false));
-    } else {
-      if (!writeAlu(record, slot.alu)) return PSOPT_BAD_PROGRAM;
-      *outFlags |= slot.alu.depthOut;
-      beginsPhase = true;
-    }
+    if (!instructionOf(graph->records[i], slot)) return PSOPT_BAD_PROGRAM;
+    if (slot.kind == NEUTRAL_TEXTURE) slot.tex.beginsPhase = std::exchange(beginsPhase, false);
+    if (slot.kind != NEUTRAL_ALU) continue;
+    *outFlags |= slot.alu.depthOut;
+    beginsPhase = true;
   }
   return 0;
 }

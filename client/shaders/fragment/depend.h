@@ -72,6 +72,8 @@ inline unsigned presubSlotReads(const DependRecord& record, unsigned i) {
 
 // A record as the instruction says it, not yet canonical.
 DependRecord dependRecordOf(const NeutralInstruction& instruction);
+// The way back; false when the chip has no code for something in it.
+bool instructionOf(const DependRecord& record, NeutralInstruction& instruction);
 void refreshDepend(DependRecord& record);
 void clearHalf(DependHalf& half);
 void releaseUnreadSlots(DependRecord& record);

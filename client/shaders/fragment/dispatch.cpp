@@ -6,7 +6,7 @@
 namespace {
 
 // Each result channel depends on nothing but the same channel of the sources.
-bool isComponentWise(std::uint32_t opcode) {
+bool __TavikFSIsComponentWise(std::uint32_t opcode) {
   switch (opcode) {
     case IL_ABS:
     case IL_ADD:
@@ -101,7 +101,7 @@ FSResult __TavikFSDispatchInstruction(const FSTranslation& t) {
                            .clamp = scan.clamp,
                            .scale = scan.scale};
   std::copy_n(scan.writeMode, 4, operation.writeMode);
-  const std::uint8_t channels = isComponentWise(scan.opcode) ? fsWriteMask(scan.writeMode) : 15;
+  const std::uint8_t channels = __TavikFSIsComponentWise(scan.opcode) ? fsWriteMask(scan.writeMode) : 15;
   std::uint16_t scratch = t.work.firstExpansion;
   for (unsigned i = 0; i < scan.sourceCount; ++i)
     if (const FSResult error = prepareSource(t, i, channels, scratch, operation)) return error;

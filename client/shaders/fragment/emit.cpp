@@ -426,7 +426,10 @@ class PairWriter {
   bool good_ = true;
 };
 
-constexpr std::uint32_t programSlots = 4094;  // the last slot of 4096 stays free
+// Which text a linear interpolation takes is known only with its operands.
+const PairSequence* longestSequenceOf(std::uint32_t opcode, std::uint32_t token) {
+  return opcode == IL_LRP ? &lrpModified : sequenceOf({.opcode = opcode, .token = token});
+}
 
 }  // namespace
 
@@ -467,19 +470,24 @@ std::uint8_t fsWriteMask(const std::uint8_t (&writeMode)[4]) {
 }
 
 NeutralInstruction* fsNextSlot(FSTranslateState& work) {
-  if (work.next >= programSlots) return nullptr;
+  if (work.next >= fsProgramSlots) return nullptr;
   NeutralInstruction* slot = work.program + work.next++;
   *slot = {};
   return slot;
 }
 
+unsigned __TavikFSOpExpansionSize(std::uint32_t opcode) {
+  const PairSequence* sequence = longestSequenceOf(opcode, 0);  // comparisons for equality are the longest
+  return sequence ? sequence->count : fsProgramSlots + 1;
+}
+
 FSNeeds fsNeeds(std::uint32_t opcode, std::uint32_t token) {
-  // Which text a linear interpolation takes is known only with its operands.
-  const PairSequence* sequence = opcode == IL_LRP ? &lrpModified : sequenceOf({.opcode = opcode, .token = token});
-  return sequence ? FSNeeds{true, sequence->scratch, sequence->derived} : FSNeeds{};
+  const PairSequence* sequence = longestSequenceOf(opcode, token);
+  return sequence ? FSNeeds{sequence->scratch, sequence->derived} : FSNeeds{};
 }
 
 FSResult __TavikFSEmitOperation(FSTranslateState& work, const FSScanState& scan, const FSOperation& operation) {
+  if (work.next + __TavikFSOpExpansionSize(operation.opcode) > fsProgramSlots) return FS_ALU_INSTRUCTIONS;
   const PairSequence* sequence = sequenceOf(operation);
   if (!sequence) return FS_UNSUPPORTED;
   FSOperation op = operation;
@@ -488,7 +496,6 @@ FSResult __TavikFSEmitOperation(FSTranslateState& work, const FSScanState& scan,
     op.clamp = true;
   }
 
-  if (work.next + sequence->count > programSlots) return FS_ALU_INSTRUCTIONS;
   for (unsigned i = 0; i < sequence->count; ++i) {
     const Pair& text = sequence->pairs[i];
     NeutralAlu pair = {};

@@ -62,13 +62,10 @@ void markOutputs(FSTranslateState& work) {
 }  // namespace
 
 FSResult __TavikFSEmitStippleSample(const FSTranslation& t) {
-  NeutralInstruction* slot = fsNextSlot(t.work);
-  if (!slot) return FS_ALU_INSTRUCTIONS;
-  slot->tex.kind = NEUTRAL_TEXTURE;
-  slot->tex.texOp = NEUTRAL_TEX_SAMPLE;
-  slot->tex.texUnit = static_cast<std::uint8_t>(t.work.stippleSampler);
-  slot->tex.texDst = slot->tex.texCoord = t.work.stippleRegister;
-  return FS_OK;
+  return __TavikFSAppendTextureInstruction(t.work, {.texDst = t.work.stippleRegister,
+                                                    .texCoord = t.work.stippleRegister,
+                                                    .texUnit = static_cast<std::uint8_t>(t.work.stippleSampler),
+                                                    .texOp = NEUTRAL_TEX_SAMPLE});
 }
 
 FSResult __TavikFSEmitPositionSetup(const FSTranslation& t) {

@@ -68,7 +68,7 @@ class Schedule {
 }  // namespace
 
 void gatherSamples(NeutralInstruction* program) {
-  tidyProgram(program, false);  // a register that is used again would keep things in their order
+  tavikPSOptRenameRegsNeutral(program, false);  // a register that is used again would keep things in their order
   tavikPSOptUpdateStats(program);
   struct Placed {
     Time time;

@@ -1,5 +1,6 @@
 // From a program's end to its beginning: what nobody needs goes, and what is left gets new register names.
 #include <algorithm>
+#include <bit>
 #include <iterator>
 
 #include "client/shaders/fragment/depend.h"
@@ -12,9 +13,9 @@ struct Register {
 
 class Squeeze {
  public:
-  // Every live range takes a name of its own; renaming packs them into the chip's registers later.
-  Squeeze(std::byte* area, std::uint32_t capacity)
-      : registers_(reinterpret_cast<Register*>(area)), capacity_(capacity) {
+  // Without a limit every live range takes a name of its own; renaming packs them into the chip's registers later.
+  Squeeze(std::byte* area, std::uint32_t capacity, std::uint32_t limit)
+      : registers_(reinterpret_cast<Register*>(area)), capacity_(capacity), limit_(limit) {
     std::fill_n(registers_, capacity, Register{});
   }
 
@@ -38,7 +39,7 @@ class Squeeze {
     }
     for (unsigned h = 0; h < 2; ++h) {
       DependHalf& half = record.half[h];
-      if (written[h]) registers_[half.dest].live &= static_cast<std::uint16_t>(~written[h]);
+      if (written[h]) release(registers_[half.dest], written[h]);
       half.dest = half.writeMask ? names[h] : 0;
       if (isLive(half) || record.recordKind == DEPEND_ALU) continue;
       std::ranges::fill(half.rgbSetReads, 0);
@@ -56,6 +57,21 @@ class Squeeze {
   std::uint32_t names() const { return next_; }
 
  private:
+  bool takeName(std::uint16_t& name) {
+    std::uint32_t first = next_;
+    if (limit_) first = static_cast<std::uint32_t>(std::countr_one(taken_));
+    if (first >= (limit_ ? limit_ : capacity_)) return false;
+    taken_ |= limit_ ? std::uint64_t{1} << first : 0;
+    next_ = std::max(next_, first + 1);
+    name = static_cast<std::uint16_t>(first);
+    return true;
+  }
+  void release(Register& reg, std::uint16_t channels) {
+    if (!reg.live) return;
+    reg.live &= static_cast<std::uint16_t>(~channels);
+    if (limit_ && !reg.live) taken_ &= ~(std::uint64_t{1} << reg.name);
+  }
+
   static void dropSelfCopy(DependRecord& record, unsigned h) {
     DependHalf& half = record.half[h];
     const std::uint32_t a = half.operand[0];
@@ -79,26 +95,24 @@ class Squeeze {
     if (reg & neutralConstant) return true;
     if (reg >= capacity_) return false;
     Register& from = registers_[reg];
-    if (!from.live) {
-      if (next_ == capacity_) return false;
-      from.name = static_cast<std::uint16_t>(next_++);
-    }
+    if (!from.live && !takeName(from.name)) return false;
     from.live |= static_cast<std::uint16_t>(channels);
     reg = from.name;
     return true;
   }
 
   Register* registers_;
-  std::uint32_t capacity_, next_ = 0;
+  std::uint32_t capacity_, limit_, next_ = 0;
+  std::uint64_t taken_ = 0;                     // names, where there are few
   std::uint16_t needed_[4] = {31, 15, 15, 15};  // output channels; depth belongs to the first
 };
 
 }  // namespace
 
-std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph) {
-  Squeeze squeeze(graph->workArea, context->workCapacity);
+std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph, std::uint32_t registers) {
+  Squeeze squeeze(graph->workArea, context->workCapacity, registers);
   for (std::uint32_t i = graph->count; i-- > 0;)
-    if (!squeeze.visit(graph->records[i])) return PSOPT_NO_MEMORY;
+    if (!squeeze.visit(graph->records[i])) return registers ? PSOPT_TEMPORARIES : PSOPT_NO_MEMORY;
   const auto dead = [](const DependRecord& record) { return !isLive(record.half[0]) && !isLive(record.half[1]); };
   DependRecord* end = std::remove_if(graph->records, graph->records + graph->count, dead);
   graph->count = static_cast<std::uint32_t>(end - graph->records);

@@ -89,11 +89,3 @@ std::uint32_t tavikPSOptUnpacker(const InterpolatorBlock* inputs, const TavikMic
 // Writes the routing words of the program's input assignments. Returns the instruction after them.
 const NeutralInstruction* writeInterpolators(const NeutralInstruction* program, InterpolatorBlock* inputs,
                                              std::uint32_t (*word)(const NeutralInput& input));
-
-// The same microcode as one block, which the optimiser's entry for finished programs reads and writes.
-struct TavikMicrocodeImage {
-  std::uint32_t configuration, size, level[4];
-  std::uint32_t texture[32];
-  std::uint32_t rgbAddress[64], alphaAddress[64], rgb[64], alpha[64];
-};
-static_assert(sizeof(TavikMicrocodeImage) == 294 * 4 && sizeof(InterpolatorBlock) == 17 * 4);

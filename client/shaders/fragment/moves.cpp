@@ -1,5 +1,6 @@
 // The passes that make single halves simpler, so that moves and small steps disappear.
 #include <algorithm>
+#include <bit>
 #include <vector>
 
 #include "client/shaders/fragment/depend.h"
@@ -31,10 +32,20 @@ unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned
 
 // ---- Single channels into alpha ------------------------------------------------------------------------------------
 
-// Whether every operand that reads channel `c` of the register can as well read the alpha channel of another one.
-// Rewrites the record on the way; one that fails is of no use any more.
-bool ReplaceOperand(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg) {
-  if (record.recordKind != DEPEND_ALU) return false;
+bool WritesSingleChannel(unsigned mask) { return std::has_single_bit(mask & 15); }
+
+// The first slot of the alpha set that nobody reads, or -1.
+int GetFreeAlphaAddress(const DependRecord& record) {
+  for (int slot = 0; slot < 3; ++slot)
+    if (!slotReads(record, static_cast<unsigned>(slot) + 3)) return slot;
+  return -1;
+}
+
+// Whether every operand that reads channel `c` of the register can as well read the alpha channel of another one, from
+// a free slot. Rewrites the record on the way; one that fails is of no use any more.
+bool ReplaceOperand(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg, int alphaSlot) {
+  if (record.recordKind != DEPEND_ALU || alphaSlot < 0) return false;
+  record.sourceReg[3 + alphaSlot] = alphaReg;
   for (DependHalf& half : record.half)
     for (std::uint32_t& o : half.operand) {
       if (isConstantOperand(o) || !(operandChannels(o) & channel) || !(o & OPERAND_RGB_SET)) continue;
@@ -45,11 +56,7 @@ bool ReplaceOperand(DependRecord& record, std::uint16_t reg, unsigned channel, s
       }
       if (record.sourceReg[operandSource(o)] != reg) continue;
       if (operandChannels(o) != channel) return false;
-      const std::uint32_t modifiers = o & OPERAND_MODIFIERS;
-      o = OPERAND_ZERO;
-      const int slot = claimSlot(record, alphaReg, 8);
-      if (slot < 0) return false;
-      o = operandOf(static_cast<unsigned>(slot), 8) | modifiers;
+      o = operandOf(static_cast<unsigned>(alphaSlot), 8) | (o & OPERAND_MODIFIERS);
     }
   refreshDepend(record);
   return true;
@@ -89,13 +96,14 @@ std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
     DependHalf &rgb = record.half[0], &alpha = record.half[1];
     if (record.recordKind != DEPEND_ALU || rgb.op != DEPEND_OTHER_HALF || rgb.outputMask || isLive(alpha)) continue;
     const unsigned channel = rgb.writeMask;
-    if (channel != 1 && channel != 2 && channel != 4) continue;
+    if (!WritesSingleChannel(channel)) continue;
     // A name of its own: nobody else has anything in its alpha channel.
     if (graph.tempCount >= state.context->workCapacity) break;
     const auto name = static_cast<std::uint16_t>(graph.tempCount);
     const std::uint16_t reg = rgb.dest;
-    if (!changeReaders(graph, at, reg, channel, readers,
-                       [&](std::uint32_t, DependRecord& r) { return ReplaceOperand(r, reg, channel, name); }))
+    if (!changeReaders(graph, at, reg, channel, readers, [&](std::uint32_t, DependRecord& r) {
+          return ReplaceOperand(r, reg, channel, name, GetFreeAlphaAddress(r));
+        }))
       continue;
     ++state.graph->tempCount;
     alpha.dest = name;
@@ -109,6 +117,51 @@ std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
   return changed ? state.clean() : 0;
 }
 
+namespace {
+
+struct MovedRegister {
+  std::uint16_t reg;
+  unsigned channels;  // 0: both sets are read, or no register
+
+  bool isAlpha() const { return channels & 8; }
+};
+// What a plain move copies.
+MovedRegister tavikPSOptMoveSourceRegister(const DependRecord& record, const DependHalf& move) {
+  const std::uint32_t o = move.operand[0];
+  const bool alpha = operandChannels(o) & 8;
+  if (alpha && operandChannels(o) & 7) return {};
+  return {record.sourceReg[operandSource(o) + (alpha ? 3 : 0)], operandChannels(o)};
+}
+
+// Whether nobody but the move at `at` sees what the half at `from` computes.
+bool tavikPSOptCanFoldScale(const DependGraph& graph, std::uint32_t from, std::uint32_t at, const DependHalf& half) {
+  if (half.flags & DEPEND_CLAMP || half.outputMask) return false;
+  if (operandsReading(graph.records[at], half.dest, half.writeMask) != 1) return false;
+  unsigned live = half.writeMask;
+  for (std::uint32_t i = from + 1; i < graph.count && live; ++i) {
+    if (i != at && UsesRegister(&graph.records[i], half.dest, live)) return false;
+    for (const DependHalf& writer : graph.records[i].half)
+      if (writer.writeMask && writer.dest == half.dest) live &= ~static_cast<unsigned>(writer.writeMask);
+  }
+  return true;
+}
+
+// Lets the half that computes what the move at `at` reads do the doubling.
+bool tavikPSOptDoubleProducerScale(const DependGraph& graph, std::uint32_t at, const MovedRegister& moved) {
+  std::uint32_t from = at;
+  while (from > 0 && !WritesRegister(&graph.records[from - 1], moved.reg, moved.channels)) --from;
+  if (!from || graph.records[from - 1].recordKind != DEPEND_ALU) return false;
+  DependRecord& producer = graph.records[--from];
+  DependHalf& half = producer.half[moved.isAlpha()];
+  if (half.dest != moved.reg || moved.channels & ~half.writeMask || half.scale > 4) return false;
+  if (!tavikPSOptCanFoldScale(graph, from, at, half)) return false;
+  half.scale *= 2;
+  refreshDepend(producer);
+  return true;
+}
+
+}  // namespace
+
 std::uint32_t tavikPSOptFoldDoublingMoves(const PassState& state) {
   const DependGraph& graph = *state.graph;
   bool changed = false;
@@ -117,31 +170,10 @@ std::uint32_t tavikPSOptFoldDoublingMoves(const PassState& state) {
     for (unsigned h = 0; h < 2 && record.recordKind == DEPEND_ALU; ++h) {
       DependHalf& move = record.half[h];
       if (!isPlainMove(move, 2) || halvesAreTied(record)) continue;
-      const std::uint32_t o = move.operand[0];
-      const bool alphaRead = operandChannels(o) & 8;
-      if (alphaRead && operandChannels(o) & 7) continue;
-      const std::uint16_t reg = record.sourceReg[operandSource(o) + (alphaRead ? 3 : 0)];
-      if (reg & neutralConstant) continue;
-      const unsigned reads = alphaRead ? 8u : move.rgbSetReads[operandSource(o)];
-      std::uint32_t from = at;
-      while (from > 0 && !WritesRegister(&graph.records[from - 1], reg, reads)) --from;
-      if (!from || graph.records[from - 1].recordKind != DEPEND_ALU) continue;
-      DependRecord& producer = graph.records[--from];
-      DependHalf& half = producer.half[alphaRead];
-      if (half.dest != reg || reads & ~half.writeMask || half.scale > 4 || half.flags & DEPEND_CLAMP || half.outputMask)
-        continue;
-      // Nobody else may see the doubled value.
-      bool alone = operandsReading(record, reg, half.writeMask) == 1;
-      unsigned live = half.writeMask;
-      for (std::uint32_t i = from + 1; alone && i < graph.count && live; ++i) {
-        alone = i == at || !UsesRegister(&graph.records[i], reg, live);
-        for (const DependHalf& writer : graph.records[i].half)
-          if (writer.writeMask && writer.dest == reg) live &= ~static_cast<unsigned>(writer.writeMask);
-      }
-      if (!alone) continue;
-      half.scale *= 2;
+      MovedRegister moved = tavikPSOptMoveSourceRegister(record, move);
+      if (!moved.isAlpha()) moved.channels = move.rgbSetReads[operandSource(move.operand[0])];
+      if (!moved.channels || moved.reg & neutralConstant || !tavikPSOptDoubleProducerScale(graph, at, moved)) continue;
       move.scale = 1;
-      refreshDepend(producer);
       refreshDepend(record);
       changed = true;
     }
@@ -189,11 +221,8 @@ std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
       const DependHalf move = record.half[h];
       const std::uint32_t o = move.operand[0];
       if (!isPlainMove(move, 1) || !move.writeMask || o & OPERAND_MODIFIERS) continue;
-      const bool alphaRead = operandChannels(o) & 8;
-      if (alphaRead && operandChannels(o) & 7) continue;
-      const std::uint16_t reg = record.sourceReg[operandSource(o) + (alphaRead ? 3 : 0)];
-      const unsigned reads = alphaRead ? 8u : operandChannels(o);
-      if (WritesRegister(&record, reg, reads)) continue;
+      const auto [reg, reads] = tavikPSOptMoveSourceRegister(record, move);
+      if (!reads || WritesRegister(&record, reg, reads)) continue;
       for (std::uint32_t i = at + 1; i < graph.count; ++i) {
         DependRecord& reader = graph.records[i];
         if (reader.recordKind == DEPEND_ALU && UsesRegister(&reader, move.dest, move.writeMask)) {
@@ -232,10 +261,18 @@ bool isSignedExpansion(const DependRecord& record, unsigned h, const KnownConsta
   return IsConstantTwo(constants, record.sourceReg[operandSource(k) + (alpha ? 3 : 0)], operandChannels(k));
 }
 
+// The unit of half `h` has nothing to do yet.
+bool PresubtractAvailable(const DependRecord& record, unsigned h) {
+  const std::uint32_t set = h ? OPERAND_ALPHA_SET : OPERAND_RGB_SET;
+  return std::ranges::none_of(record.half, [set](const DependHalf& half) {
+    return std::ranges::any_of(half.operand, [set](std::uint32_t o) { return o & set && isPresub(o); });
+  });
+}
+
 // Makes every operand that reads the expansion read the presubtract result of its source instead.
 bool SetPresubtractScaleBias(DependRecord& record, unsigned h, std::uint16_t expansion, unsigned written,
                              std::uint16_t source) {
-  if (record.recordKind != DEPEND_ALU) return false;
+  if (record.recordKind != DEPEND_ALU || !PresubtractAvailable(record, h)) return false;
   const std::uint32_t set = h ? OPERAND_ALPHA_SET : OPERAND_RGB_SET;
   std::uint16_t* slots = record.sourceReg + 3 * h;
   // The unit reads slot 0; whoever else has it moves to another one.
@@ -244,7 +281,6 @@ bool SetPresubtractScaleBias(DependRecord& record, unsigned h, std::uint16_t exp
   for (DependHalf& half : record.half)
     for (std::uint32_t& o : half.operand) {
       if (isConstantOperand(o) || !(o & set)) continue;
-      if (isPresub(o)) return false;
       const bool plain = (o & OPERAND_SETS) == set;
       if (slots[operandSource(o)] == expansion && operandChannels(o) & written) {
         if (!plain || operandRotation(o) || operandChannels(o) & ~written) return false;

@@ -251,7 +251,7 @@ void markHazards(NeutralInstruction* program);
 
 // Drops what has no effect and gives registers the chip's numbers, as few as it takes; then marks hazards. Not for
 // programs with flow control. Without `reuse`, every value gets a register of its own.
-void tidyProgram(NeutralInstruction* program, bool reuse = true);
+void tavikPSOptRenameRegsNeutral(NeutralInstruction* program, bool reuse = true);
 
 // Brings samples together in as few levels as their coordinates allow: everything is computed as early as it can be.
 void gatherSamples(NeutralInstruction* program);

@@ -38,9 +38,12 @@ struct FSOperation {
 // Channels with write mode 1, as a mask.
 std::uint8_t fsWriteMask(const std::uint8_t (&writeMode)[4]);
 
-// What an instruction needs besides its operands. `known`: there is a way to compute it at all.
+inline constexpr std::uint32_t fsProgramSlots = 4094;  // that are written; the last of 4096 stays free
+// The most pairs that an operation becomes. More than any program has room for: there is no way to compute it.
+unsigned __TavikFSOpExpansionSize(std::uint32_t opcode);
+
+// What an operation needs besides its operands.
 struct FSNeeds {
-  bool known = false;
   std::uint8_t scratch = 0;   // bit for each scratch register
   std::uint16_t derived = 0;  // bit for each DerivedConstant
 };

@@ -34,72 +34,9 @@ bool reserveWorkArea(PSOptContext& context, std::size_t size) {
   return true;
 }
 
-std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count) {
-  if (context.programCapacity >= count) return 0;
-  const std::uint32_t capacity = roundUp(count, 128);
-  void* blocks[] = {context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
-                    context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
-                    context.allocHook(capacity * sizeof(DependRecord) + bufferAlignment)};
-  if (std::ranges::find(blocks, nullptr) != std::end(blocks)) {
-    for (void* block : blocks)
-      if (block) context.freeHook(block);
-    return PSOPT_NO_MEMORY;
-  }
-  for (void* old :
-       {static_cast<void*>(context.workProgram), static_cast<void*>(context.altProgram), context.depListRaw})
-    if (old) context.freeHook(old);
-  for (unsigned i = 0; i < 2; ++i) {
-    auto* program = new (blocks[i]) NeutralInstruction();
-    program->header.capacity = capacity + 1;
-    (i ? context.altProgram : context.workProgram) = program;
-  }
-  context.depListRaw = blocks[2];
-  context.depList = aligned<DependRecord>(blocks[2]);
-  context.programCapacity = capacity;
-  return 0;
-}
-
-// For each register: what value propagation, the largest of the passes, keeps about it.
-constexpr std::size_t bytesForRegister = 96;
-
-std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers) {
-  if (context.workCapacity >= registers) return 0;
-  const std::uint32_t capacity = roundUp(registers, 64);
-  if (!reserveWorkArea(context, capacity * bytesForRegister)) return PSOPT_NO_MEMORY;
-  context.workCapacity = capacity;
-  return 0;
-}
-
-std::uint32_t create(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** out, std::uint32_t program,
-                     std::uint32_t registers) {
-  *out = nullptr;
-  void* block = alloc(sizeof(PSOptContext));
-  if (!block) return PSOPT_NO_MEMORY;
-  auto* context = new (block) PSOptContext{.allocHook = alloc, .freeHook = release, .magic = psOptMagic};
-  if (tavikPSOptReserveProgram(*context, program) || tavikPSOptReserveRename(*context, registers)) {
-    tavikPSOptDestroy(context);
-    return PSOPT_NO_MEMORY;
-  }
-  *out = context;
-  return 0;
-}
-
 // Live ranges begin at a write, or with a register that is never written.
 std::uint32_t namesNeeded(const NeutralHeader& stats) {
   return stats.maxTemp + 1u + stats.texCount + 2u * stats.aluCount + 2u * stats.inputCount;
-}
-
-std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
-  using Pass = std::uint32_t (*)(const PassState&);
-  constexpr std::pair<std::uint32_t, Pass> passes[] = {
-      {PSOPT_PROPAGATE, tavikPSOptPropagateValues},      {PSOPT_SCALAR_TO_ALPHA, tavikPSOptMoveScalarToAlpha},
-      {PSOPT_PAIR_NEIGHBOURS, tavikPSOptPairNeighbours}, {PSOPT_COISSUE, tavikPSOptCoissue},
-      {PSOPT_DOUBLING, tavikPSOptFoldDoublingMoves},     {PSOPT_FORWARD_MOVES, tavikPSOptForwardMoves},
-      {PSOPT_SIGNED_EXPAND, tavikPSOptFoldSignedExpand}};
-  std::uint32_t error = state.clean();
-  for (const auto& [flag, pass] : passes)
-    if (!error && flags & flag) error = pass(state);
-  return error;
 }
 
 // What the second optimiser and the tester need; both use the work area from its start, one after the other.
@@ -128,9 +65,9 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
     // A program that cannot be tested counts as one that differs.
     if (useSecond && checks) useSecond = known && test(second, found) && PSO2TesterCompareResults(&expected, &found);
   }
-  tidyProgram(classic);
+  tavikPSOptRenameRegsNeutral(classic);
   if (!useSecond) return classic;
-  tidyProgram(second);
+  tavikPSOptRenameRegsNeutral(second);
   const auto worth = [&](NeutralInstruction* program) {
     tavikPSOptUpdateStats(program);
     const NeutralHeader& stats = program->header;
@@ -154,7 +91,70 @@ std::uint32_t copyOut(const NeutralInstruction* result, NeutralInstruction** out
   return 0;
 }
 
+// For each register: what value propagation, the largest of the passes, keeps about it.
+constexpr std::size_t bytesForRegister = 96;
+
+std::uint32_t create(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** out, std::uint32_t program,
+                     std::uint32_t registers) {
+  *out = nullptr;
+  void* block = alloc(sizeof(PSOptContext));
+  if (!block) return PSOPT_NO_MEMORY;
+  auto* context = new (block) PSOptContext{.allocHook = alloc, .freeHook = release, .magic = psOptMagic};
+  if (tavikPSOptReserveProgram(*context, program) || tavikPSOptReserveRename(*context, registers)) {
+    tavikPSOptDestroy(context);
+    return PSOPT_NO_MEMORY;
+  }
+  *out = context;
+  return 0;
+}
+
 }  // namespace
+
+std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count) {
+  if (context.programCapacity >= count) return 0;
+  const std::uint32_t capacity = roundUp(count, 128);
+  void* blocks[] = {context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook(capacity * sizeof(DependRecord) + bufferAlignment)};
+  if (std::ranges::find(blocks, nullptr) != std::end(blocks)) {
+    for (void* block : blocks)
+      if (block) context.freeHook(block);
+    return PSOPT_NO_MEMORY;
+  }
+  for (void* old :
+       {static_cast<void*>(context.workProgram), static_cast<void*>(context.altProgram), context.depListRaw})
+    if (old) context.freeHook(old);
+  for (unsigned i = 0; i < 2; ++i) {
+    auto* program = new (blocks[i]) NeutralInstruction();
+    program->header.capacity = capacity + 1;
+    (i ? context.altProgram : context.workProgram) = program;
+  }
+  context.depListRaw = blocks[2];
+  context.depList = aligned<DependRecord>(blocks[2]);
+  context.programCapacity = capacity;
+  return 0;
+}
+
+std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers) {
+  if (context.workCapacity >= registers) return 0;
+  const std::uint32_t capacity = roundUp(registers, 64);
+  if (!reserveWorkArea(context, capacity * bytesForRegister)) return PSOPT_NO_MEMORY;
+  context.workCapacity = capacity;
+  return 0;
+}
+
+std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
+  using Pass = std::uint32_t (*)(const PassState&);
+  constexpr std::pair<std::uint32_t, Pass> passes[] = {
+      {PSOPT_PROPAGATE, tavikPSOptPropagateValues},      {PSOPT_SCALAR_TO_ALPHA, tavikPSOptMoveScalarToAlpha},
+      {PSOPT_PAIR_NEIGHBOURS, tavikPSOptPairNeighbours}, {PSOPT_COISSUE, tavikPSOptCoissue},
+      {PSOPT_DOUBLING, tavikPSOptFoldDoublingMoves},     {PSOPT_FORWARD_MOVES, tavikPSOptForwardMoves},
+      {PSOPT_SIGNED_EXPAND, tavikPSOptFoldSignedExpand}};
+  std::uint32_t error = state.clean();
+  for (const auto& [flag, pass] : passes)
+    if (!error && flags & flag) error = pass(state);
+  return error;
+}
 
 std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
   return create(alloc, release, context, 1040, 128);

@@ -3,11 +3,13 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <random>
 #include <sstream>
 #include <vector>
 
+#include "client/shaders/fragment/image_format.h"
 #include "client/shaders/fragment/lockstep.h"
 #include "client/shaders/fragment/pso2.h"
 #include "client/shaders/il/text.h"
@@ -339,38 +341,113 @@ TEST_F(Optimiser, WritesOnlyWhatFitsTheCallersBuffer) {
   }
 }
 
+struct Image {
+  InterpolatorBlock inputs = {};
+  TavikMicrocodeImage words = {};
+
+  TavikMicrocodeRecord record() {
+    TavikMicrocodeRecord record = {.configuration = words.configuration,
+                                   .size = words.size,
+                                   .texture = words.texture,
+                                   .rgbAddress = words.rgbAddress,
+                                   .alphaAddress = words.alphaAddress,
+                                   .rgb = words.rgb,
+                                   .alpha = words.alpha};
+    std::copy_n(words.level, 4, record.level);
+    return record;
+  }
+  // False for a program that is too large.
+  bool pack(Code& code) {
+    TavikMicrocodeRecord packed = record();
+    if (tavikPSOptTavikPacker(code.data(), &inputs, &packed)) return false;
+    words.configuration = packed.configuration;
+    words.size = packed.size;
+    std::copy_n(packed.level, 4, words.level);
+    return true;
+  }
+  Code unpack(PSOptContext* context) {
+    const TavikMicrocodeRecord packed = record();
+    NeutralInstruction* back = nullptr;
+    EXPECT_EQ(tavikPSOptUnpacker(&inputs, &packed, &back, context), 0u);
+    const Code code(back, back + back->header.count + 1);
+    std::free(back);
+    return code;
+  }
+};
+
+struct WideImage {
+  ExtendedInterpolatorBlock inputs = {};
+  ExtendedMicrocodeImage words = {};
+
+  explicit WideImage(const Image& image) {
+    inputs.control = image.inputs.control & 15;
+    for (unsigned i = 0; i < 16; ++i)
+      inputs.word[i] =
+          static_cast<std::uint32_t>(packFields(ExtendedWords::input, TavikWords::readInput(image.inputs.word[i])));
+    words.configuration = image.words.configuration;
+    words.size = image.words.size;
+    for (unsigned i = 0; i < TavikFormat::levelCount(image.words); ++i)
+      words.level[8 - TavikFormat::levelCount(image.words) + i] =
+          ExtendedFormat::levelWord(TavikFormat::levelOf(image.words, i));
+    for (unsigned i = 0; i < 32; ++i)
+      words.texture[i] = static_cast<std::uint32_t>(
+          packFields(ExtendedWords::texture, TavikWords::readTexture(image.words.texture[i])));
+    for (unsigned i = 0; i < 64; ++i) ExtendedWords::writePair(words, i, TavikWords::readPair(image.words, i));
+  }
+};
+
 TEST_F(Optimiser, RewritesTheChipsWords) {
-  for (std::uint32_t seed = 0; seed < 50; ++seed) {
+  int compared = 0;
+  for (std::uint32_t seed = 0; seed < 100; ++seed) {
+    SCOPED_TRACE(seed);
     Code code = RandomPairs(seed).make();
     if (optimise(PSOPT_CLEAN, code)) continue;
     const TesterResult expected = run(code);
-    InterpolatorBlock inputs = {};
-    TavikMicrocodeImage image = {};
-    TavikMicrocodeRecord record = {.texture = image.texture,
-                                   .rgbAddress = image.rgbAddress,
-                                   .alphaAddress = image.alphaAddress,
-                                   .rgb = image.rgb,
-                                   .alpha = image.alpha};
-    if (tavikPSOptTavikPacker(code.data(), &inputs, &record)) continue;
-    image.configuration = record.configuration;
-    image.size = record.size;
-    std::copy_n(record.level, 4, image.level);
+    Image image;
+    if (!image.pack(code)) continue;
     PSOptImageInfo before, after;
-    EXPECT_EQ(tavikPixelShaderOptimizer(0, &inputs, &image, nullptr, nullptr, &before), 0u);
+    EXPECT_EQ(tavikPixelShaderOptimizer(0, &image.inputs, &image.words, nullptr, nullptr, &before), 0u);
     EXPECT_EQ(before.pairs, code[0].header.aluSlots);
     EXPECT_EQ(before.textures, code[0].header.texCount);
-    ASSERT_EQ(tavikPixelShaderOptimizer(PSOPT_DEFAULT, &inputs, &image, &constants, context, &after), 0u) << seed;
+
+    // The same program in the wider format becomes the same words again, and optimised the same program.
+    WideImage wide(image);
+    Image narrowed;
+    ASSERT_EQ(tavikPSOptExpPack(&wide.inputs, &wide.words, &narrowed.inputs, &narrowed.words), 0u);
+    EXPECT_EQ(std::memcmp(&narrowed, &image, sizeof image), 0);
+    ASSERT_EQ(tavikPixelShaderOptimizer_EXP(PSOPT_DEFAULT, &wide.inputs, &wide.words, &constants, context, &after), 0u);
     EXPECT_LE(after.pairs, before.pairs);
-    std::copy_n(image.level, 4, record.level);
-    record.configuration = image.configuration;
-    NeutralInstruction* back = nullptr;
-    ASSERT_EQ(tavikPSOptUnpacker(&inputs, &record, &back, context), 0u);
-    const Code found(back, back + back->header.count + 1);
-    std::free(back);
+    ASSERT_EQ(tavikPSOptExpPack(&wide.inputs, &wide.words, &narrowed.inputs, &narrowed.words), 0u);
+
+    ASSERT_EQ(tavikPixelShaderOptimizer(PSOPT_DEFAULT, &image.inputs, &image.words, &constants, context, &after), 0u);
+    EXPECT_LE(after.pairs, before.pairs);
     // The words do not tell which channels a texture instruction reads, and the tester would see the others.
-    if (std::ranges::find(found, std::uint32_t{NEUTRAL_TEXTURE}, &NeutralInstruction::kind) != found.end()) continue;
-    EXPECT_EQ(difference(expected, run(found)), "") << seed;
+    if (after.textures) continue;
+    EXPECT_EQ(difference(expected, run(image.unpack(context))), "");
+    EXPECT_EQ(difference(expected, run(narrowed.unpack(context))), "");
+    ++compared;
   }
+  EXPECT_GT(compared, 20);
+}
+
+TEST(ExtendedImage, BecomesAnOrdinaryOneWhenItIsSmallEnough) {
+  Image image, packed;
+  image.words.configuration = 0;
+  WideImage wide(image);
+  const auto pack = [&] { return tavikPSOptExpPack(&wide.inputs, &wide.words, &packed.inputs, &packed.words); };
+  NeutralAlu pair = {.kind = NEUTRAL_ALU, .rgbSrc = {5, neutralConstant + 20, neutralUnusedSource}};
+  ExtendedWords::writePair(wide.words, 0, pair);
+  EXPECT_EQ(pack(), 0u);
+  EXPECT_EQ(packed.words.rgbAddress[0] & 0xFFF, 52u << 6 | 5u);
+  pair.rgbSrc[1] = neutralConstant + 40;
+  ExtendedWords::writePair(wide.words, 0, pair);
+  EXPECT_EQ(pack(), PSOPT_PACK_REGISTERS);
+  wide.words.level[7] = ExtendedFormat::levelWord({.firstPair = 0, .pairs = 65});
+  EXPECT_EQ(pack(), PSOPT_PACK_PAIRS);
+  wide.words.configuration = 4;
+  EXPECT_EQ(pack(), PSOPT_PACK_LEVELS);
+  wide.inputs.control = 16;
+  EXPECT_EQ(pack(), PSOPT_PACK_INPUTS);
 }
 
 // Pairs that are left of short programs, first only cleaned and then with the passes that are meant for them.
@@ -396,6 +473,7 @@ TEST(OptimiserPasses, SavePairs) {
       {"def c9, 4, 4, 4, 4|mul r0, t0, c9|add out0.xyz, r0, t1", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
       {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},
       {"mul r0.xyz, t0, t1|sub r1.xyz, r1.1, r0|mul r1.xyz, r1, t2|add out0.xyz, r0, r1", PSOPT_SECOND, 4, 2},
+      {"add r0.xyz, t0, t0|mul r1.xyz, t1, t2|mad out0.xyz, r0, r1, t2", PSOPT_SECOND, 3, 2},
       {"dp3 r0.xyz, t0, t1|add r1.xyz, r0, r0|add r2.xyz, r0, t2|mul out0.xyz, r1, r2", PSOPT_SECOND, 4, 3},
   };
   TestContext context;

@@ -52,25 +52,33 @@ std::uint32_t sourceAddresses(const std::uint16_t (&source)[3], std::uint8_t pre
   return word;
 }
 
+// An argument's code becomes the source that it reads, and what each channel gets of it. One that is above all codes
+// says both already.
+void ConvertRgbArgument(std::uint8_t& argument, std::uint32_t& channels) {
+  if (argument >= std::size(neutralRgbArguments)) return;
+  const NeutralArgument& a = neutralRgbArguments[argument];
+  argument = a.slot;
+  channels = a.channel[0] | a.channel[1] << 3 | a.channel[2] << 6;
+}
+void ConvertAlphaArgument(std::uint8_t& argument, std::uint32_t& channel) {
+  if (argument >= std::size(neutralAlphaArguments)) return;
+  const NeutralArgument& a = neutralAlphaArguments[argument];
+  argument = a.slot;
+  channel = a.channel[0];
+}
+
 // Source select, one select for each channel, modifier; 13 bits.
 std::uint32_t rgbArgument(const NeutralAlu& p, unsigned i) {
-  const std::uint8_t code = p.rgbArg[i];
-  std::uint32_t select = code, channels = p.rgbSwizzleSelects[i];
-  if (code < std::size(neutralRgbArguments)) {
-    const NeutralArgument& a = neutralRgbArguments[code];
-    select = a.slot;
-    channels = a.channel[0] | a.channel[1] << 3 | a.channel[2] << 6;
-  }
+  std::uint8_t select = p.rgbArg[i];
+  std::uint32_t channels = p.rgbSwizzleSelects[i];
+  ConvertRgbArgument(select, channels);
   return field(select, 0, 2) | field(channels, 2, 9) | field(p.rgbMod[i], 11, 2);
 }
 // The same with one channel; 7 bits.
 std::uint32_t alphaArgument(const NeutralAlu& p, unsigned i) {
-  const std::uint8_t code = p.alphaArg[i];
-  std::uint32_t select = code, channel = p.alphaSwizzleSelects[i];
-  if (code < std::size(neutralAlphaArguments)) {
-    select = neutralAlphaArguments[code].slot;
-    channel = neutralAlphaArguments[code].channel[0];
-  }
+  std::uint8_t select = p.alphaArg[i];
+  std::uint32_t channel = p.alphaSwizzleSelects[i];
+  ConvertAlphaArgument(select, channel);
   return field(select, 0, 2) | field(channel, 2, 3) | field(p.alphaMod[i], 5, 2);
 }
 

@@ -5,6 +5,7 @@
 
 #include "client/shaders/fragment/microcode.h"
 #include "client/shaders/fragment/psopt.h"
+#include "client/shaders/fragment/word_format.h"
 
 namespace {
 
@@ -16,29 +17,8 @@ constexpr std::uint32_t bits(std::uint32_t word, unsigned first, unsigned width)
 }
 constexpr std::uint32_t sixthBit(std::uint16_t reg) { return reg >> 5 & 1; }
 
-// Constants stand behind the first 32 registers; the extension word reaches the upper half of either.
-std::uint32_t sourceAddresses(const std::uint16_t (&source)[3]) {
-  std::uint32_t word = 0;
-  for (unsigned i = 0; i < 3; ++i)
-    word |= field((source[i] & 31u) | (isNeutralConstant(source[i]) ? 32u : 0u), 6 * i, 6);
-  return word;
-}
-
-std::uint32_t arguments(const std::uint8_t (&argument)[3], const std::uint8_t (&modifier)[3]) {
-  std::uint32_t word = 0;
-  for (unsigned i = 0; i < 3; ++i) word |= field(argument[i], 7 * i, 5) | field(modifier[i], 7 * i + 5, 2);
-  return word;
-}
-
 void writePair(const TavikMicrocodeRecord& code, std::uint32_t at, const NeutralAlu& p) {
-  code.rgbAddress[at] = sourceAddresses(p.rgbSrc) | field(p.rgbDst, 18, 5) | field(p.rgbWriteMask, 23, 3) |
-                        field(p.rgbOutMask, 26, 3) | field(p.rgbTarget, 29, 2);
-  code.alphaAddress[at] = sourceAddresses(p.alphaSrc) | field(p.alphaDst, 18, 5) | field(p.alphaWrite, 23, 1) |
-                          field(p.alphaOut, 24, 1) | field(p.alphaTarget, 25, 2) | field(p.depthOut, 27, 1);
-  code.rgb[at] = arguments(p.rgbArg, p.rgbMod) | field(p.rgbPresub, 21, 2) | field(p.rgbOp, 23, 4) |
-                 field(p.rgbScale, 27, 3) | field(p.rgbClamp, 30, 1) | field(p.hazardAfter, 31, 1);
-  code.alpha[at] = arguments(p.alphaArg, p.alphaMod) | field(p.alphaPresub, 21, 2) | field(p.alphaOp, 23, 4) |
-                   field(p.alphaScale, 27, 3) | field(p.alphaClamp, 30, 1);
+  TavikWords::writePair(code, at, p);
   if (!code.extension) return;
   std::uint32_t upper = sixthBit(p.rgbDst) << 3 | sixthBit(p.alphaDst) << 7;
   for (unsigned i = 0; i < 3; ++i) upper |= sixthBit(p.rgbSrc[i]) << i | sixthBit(p.alphaSrc[i]) << (4 + i);
@@ -51,21 +31,17 @@ void writeEmptyPair(const TavikMicrocodeRecord& code, std::uint32_t at) {
 }
 
 std::uint32_t textureWord(const NeutralTexture& t) {
-  return field(t.texCoord, 0, 5) | field(t.texDst, 6, 5) | field(t.texUnit, 11, 4) | field(t.texOp, 15, 3) |
-         sixthBit(t.texCoord) << 19 | sixthBit(t.texDst) << 20;
+  return static_cast<std::uint32_t>(packFields(TavikWords::texture, t)) | sixthBit(t.texCoord) << 19 |
+         sixthBit(t.texDst) << 20;
 }
 
-std::uint32_t inputWord(const NeutralInput& i) {
-  return field(i.routeTexSet, 0, 3) | field(i.routeTexEnable, 3, 3) | field(i.routeTexDest, 6, 5) |
-         field(i.routeColor, 11, 3) | field(i.routeColorMode, 14, 3) | field(i.routeColorDest, 17, 5) |
-         field(i.routeTexAdjust, 22, 1) | field(i.routeColorAdjust, 23, 2);
-}
+std::uint32_t inputWord(const NeutralInput& i) { return static_cast<std::uint32_t>(packFields(TavikWords::input, i)); }
 
 bool routes(const NeutralInput& input) { return input.routeTexEnable || input.routeColorMode; }
 
 std::span<NeutralInstruction> instructions(NeutralInstruction* program) { return {program + 1, program->header.count}; }
 
-void writeMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs, TavikMicrocodeRecord* code) {
+void WriteTavikMicrocode(NeutralInstruction* program, InterpolatorBlock* inputs, TavikMicrocodeRecord* code) {
   const NeutralInstruction* at = writeInterpolators(program, inputs, inputWord);
   const NeutralInstruction* const end = program + 1 + program->header.count;
 
@@ -162,81 +138,6 @@ void moveInputsDown(NeutralInstruction* program) {
 
 // ---- The way back --------------------------------------------------------------------------------------------------
 
-void readSources(std::uint32_t word, std::uint16_t (&source)[3]) {
-  for (unsigned i = 0; i < 3; ++i) {
-    const std::uint32_t address = bits(word, 6 * i, 6);
-    source[i] = static_cast<std::uint16_t>(address < 32 ? address : neutralConstant + address - 32);
-  }
-}
-
-void readArguments(std::uint32_t word, std::uint8_t (&argument)[3], std::uint8_t (&modifier)[3]) {
-  for (unsigned i = 0; i < 3; ++i) {
-    argument[i] = static_cast<std::uint8_t>(bits(word, 7 * i, 5));
-    modifier[i] = static_cast<std::uint8_t>(bits(word, 7 * i + 5, 2));
-  }
-}
-
-NeutralAlu readPair(const TavikMicrocodeRecord& code, std::uint32_t at) {
-  const auto byte = [](std::uint32_t word, unsigned first, unsigned width) {
-    return static_cast<std::uint8_t>(bits(word, first, width));
-  };
-  NeutralAlu p = {};
-  p.kind = NEUTRAL_ALU;
-  const std::uint32_t rgbAddress = code.rgbAddress[at], alphaAddress = code.alphaAddress[at];
-  readSources(rgbAddress, p.rgbSrc);
-  p.rgbDst = byte(rgbAddress, 18, 5);
-  p.rgbWriteMask = byte(rgbAddress, 23, 3);
-  p.rgbOutMask = byte(rgbAddress, 26, 3);
-  p.rgbTarget = byte(rgbAddress, 29, 2);
-  readSources(alphaAddress, p.alphaSrc);
-  p.alphaDst = byte(alphaAddress, 18, 5);
-  p.alphaWrite = byte(alphaAddress, 23, 1);
-  p.alphaOut = byte(alphaAddress, 24, 1);
-  p.alphaTarget = byte(alphaAddress, 25, 2);
-  p.depthOut = byte(alphaAddress, 27, 1);
-  const std::uint32_t rgb = code.rgb[at], alpha = code.alpha[at];
-  readArguments(rgb, p.rgbArg, p.rgbMod);
-  p.rgbPresub = byte(rgb, 21, 2);
-  p.rgbOp = byte(rgb, 23, 4);
-  p.rgbScale = byte(rgb, 27, 3);
-  p.rgbClamp = byte(rgb, 30, 1);
-  p.hazardAfter = byte(rgb, 31, 1);
-  readArguments(alpha, p.alphaArg, p.alphaMod);
-  p.alphaPresub = byte(alpha, 21, 2);
-  p.alphaOp = byte(alpha, 23, 4);
-  p.alphaScale = byte(alpha, 27, 3);
-  p.alphaClamp = byte(alpha, 30, 1);
-  return p;
-}
-
-NeutralTexture readTexture(std::uint32_t word, bool beginsPhase) {
-  NeutralTexture t = {};
-  t.kind = NEUTRAL_TEXTURE;
-  t.texCoord = static_cast<std::uint16_t>(bits(word, 0, 5));
-  t.texDst = static_cast<std::uint16_t>(bits(word, 6, 5));
-  t.texUnit = static_cast<std::uint8_t>(bits(word, 11, 4));
-  t.texOp = static_cast<std::uint8_t>(bits(word, 15, 3));
-  t.beginsPhase = beginsPhase;
-  return t;
-}
-
-NeutralInput readInput(std::uint32_t word) {
-  const auto byte = [word](unsigned first, unsigned width) {
-    return static_cast<std::uint8_t>(bits(word, first, width));
-  };
-  NeutralInput i = {};
-  i.kind = NEUTRAL_INPUT;
-  i.routeTexSet = byte(0, 3);
-  i.routeTexEnable = byte(3, 3);
-  i.routeTexDest = byte(6, 5);
-  i.routeColor = byte(11, 3);
-  i.routeColorMode = byte(14, 3);
-  i.routeColorDest = byte(17, 5);
-  i.routeTexAdjust = byte(22, 1);
-  i.routeColorAdjust = byte(23, 2);
-  return i;
-}
-
 struct Level {
   std::uint32_t firstPair, pairs, firstTexture, textures;
 };
@@ -267,7 +168,7 @@ std::uint32_t tavikPSOptTavikPacker(NeutralInstruction* program, InterpolatorBlo
                                     TavikMicrocodeRecord* code) {
   tavikPSOptUpdateStats(program);
   if (const std::uint32_t broken = brokenLimit(program->header, tavikLimits)) return broken;
-  writeMicrocode(program, inputs, code);
+  WriteTavikMicrocode(program, inputs, code);
   return 0;
 }
 
@@ -276,7 +177,7 @@ std::uint32_t tavikPSOptFerronPacker(NeutralInstruction* program, InterpolatorBl
   tavikPSOptUpdateStats(program);
   if (const std::uint32_t broken = brokenLimit(program->header, ferronLimits)) return broken;
   moveInputsDown(program);
-  writeMicrocode(program, inputs, code);
+  WriteTavikMicrocode(program, inputs, code);
   return 0;
 }
 
@@ -306,12 +207,14 @@ std::uint32_t tavikPSOptUnpacker(const InterpolatorBlock* inputs, const TavikMic
   header.statsValid = 0;
   header.routeFlag = static_cast<std::uint8_t>(bits(inputs->control, 4, 1));
   header.routeMode = static_cast<std::uint8_t>(bits(inputs->control, 5, 3));
-  for (std::uint32_t i = 0; i < inputs->count(); ++i) *++out = {}, out->input = readInput(inputs->word[i]);
+  for (std::uint32_t i = 0; i < inputs->count(); ++i) *++out = {}, out->input = TavikWords::readInput(inputs->word[i]);
   for (unsigned i = firstLevel; i < 4; ++i) {
     const Level level = readLevel(*code, i, i == firstLevel);
-    for (std::uint32_t t = 0; t < level.textures; ++t)
-      *++out = {}, out->tex = readTexture(code->texture[level.firstTexture + t], t == 0);
-    for (std::uint32_t p = 0; p < level.pairs; ++p) *++out = {.alu = readPair(*code, level.firstPair + p)};
+    for (std::uint32_t t = 0; t < level.textures; ++t) {
+      *++out = {}, out->tex = TavikWords::readTexture(code->texture[level.firstTexture + t]);
+      out->tex.beginsPhase = t == 0;
+    }
+    for (std::uint32_t p = 0; p < level.pairs; ++p) *++out = {.alu = TavikWords::readPair(*code, level.firstPair + p)};
   }
   return 0;
 }

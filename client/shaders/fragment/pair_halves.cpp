@@ -18,14 +18,20 @@ bool readsResult(const DependRecord& reader, const DependHalf& half) {
   return half.writeMask && UsesRegister(&reader, half.dest, half.writeMask);
 }
 
-// Whether the record cannot pass `moved`, which goes up with all that it reads and writes.
-bool isInTheWay(const DependRecord& record, const DependRecord& moved, unsigned h) {
+// Whether half `h` of the record `last` cannot go up to `first`: some record that it would pass reads or writes its
+// result, or writes what it reads.
+bool InputsClobberedInRange(const DependGraph& graph, std::uint32_t first, std::uint32_t last, unsigned h) {
+  const DependRecord& moved = graph.records[last];
   const DependHalf& half = moved.half[h];
-  if (readsResult(record, half) || (half.writeMask && WritesRegister(&record, half.dest, half.writeMask))) return true;
-  for (unsigned i = 0; i < 6; ++i)
-    if (const unsigned reads = slotReads(moved, i); reads && WritesRegister(&record, moved.sourceReg[i], reads))
+  const auto isInTheWay = [&](const DependRecord& record) {
+    if (readsResult(record, half) || (half.writeMask && WritesRegister(&record, half.dest, half.writeMask)))
       return true;
-  return false;
+    for (unsigned i = 0; i < 6; ++i)
+      if (const unsigned reads = slotReads(moved, i); reads && WritesRegister(&record, moved.sourceReg[i], reads))
+        return true;
+    return false;
+  };
+  return std::any_of(graph.records + first, graph.records + last, isInTheWay);
 }
 
 }  // namespace
@@ -60,9 +66,7 @@ std::uint32_t tavikPSOptCoissue(const PassState& state) {
     for (std::uint32_t i = at + 1; i < end; ++i) {
       DependRecord& partner = records[i];
       const unsigned h = used ^ 1;
-      if (onlyHalf(partner) != h) continue;
-      if (std::any_of(records + at, records + i, [&](const DependRecord& r) { return isInTheWay(r, partner, h); }))
-        continue;
+      if (onlyHalf(partner) != h || InputsClobberedInRange(*state.graph, at, i, h)) continue;
       if (!MergeCoissue(records[at], partner, h)) continue;
       changed = true;
       break;

@@ -10,8 +10,15 @@ struct PassState {
   const KnownConstants* constants;  // never null
 
   // After a pass that changed something.
-  std::uint32_t clean() const { return tavikPSOptKillAndSqueeze(context, graph); }
+  std::uint32_t clean() const { return tavikPSOptKillAndSqueeze(context, graph, 0); }
 };
+
+// Make room for so many instructions, and for so many registers in the tables of the passes.
+std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count);
+std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers);
+
+// All passes that the flags ask for, after a first cleaning.
+std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state);
 
 std::uint32_t tavikPSOptPropagateValues(const PassState& state);
 std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state);

@@ -46,8 +46,18 @@ struct PSO2Instruction {
   std::uint16_t vectorCount, scalarCount;
 };
 
+// All that the second optimiser knows about a chip: how its instructions are taken apart and made again.
+struct PSO2Machine {
+  bool (*importALUPair)(struct PSO2Context* context, const NeutralAlu& pair);
+  bool (*importTexture)(PSO2Context* context, const NeutralTexture& texture);
+  bool (*importInput)(PSO2Context* context, const NeutralInput& input);
+  int (*exportProgram)(PSO2Context* context, NeutralInstruction* output);
+};
+extern "C" const PSO2Machine tavikinterface;
+
 struct PSO2Context {
   const NeutralInstruction* program;
+  const PSO2Machine* machine;
   const KnownConstants* constants;
   std::uint32_t error;
   std::int32_t capacityUnit, slotCapacity, instructionCapacity, successorCapacity, registerCount, outputCapacity;

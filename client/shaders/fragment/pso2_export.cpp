@@ -63,6 +63,7 @@ bool translate(const Code (&codes)[Count], std::uint16_t opcode, std::uint8_t& c
 
 bool exportOperands(const PSO2Instruction& i, const Ports& rgbPorts, const Ports& alphaPorts, bool alpha,
                     std::uint8_t (&codes)[3], std::uint8_t (&modifiers)[3]) {
+  PSO2InstructionDebug(&i, 3);
   for (unsigned s = 0; s < 3; ++s) {
     const int code = tavikExportSelect(i, s, rgbPorts, alphaPorts, alpha);
     if (code == noCode) return false;
@@ -78,7 +79,7 @@ bool exportPair(const PSO2Instruction* rgb, const PSO2Instruction* alpha, Neutra
   std::ranges::fill(pair.rgbArg, NEUTRAL_RGB_ZERO);
   std::ranges::fill(pair.alphaArg, NEUTRAL_ALPHA_ZERO);
   for (const PSO2Instruction* i : {rgb, alpha})
-    if (i && pso2UsesPresub(*i))
+    if (i && PSO2ISrcp(i))
       (i->flags & pso2AlphaPresub ? pair.alphaPresub : pair.rgbPresub) = static_cast<std::uint8_t>(pso2PresubOf(*i));
   if (rgb) {
     if ((pso2Channels(*rgb) | rgb->outputs) & 0xF8) return false;

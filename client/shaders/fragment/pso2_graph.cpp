@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -50,19 +51,14 @@ class Lookup {
     if (reg & neutralConstant && pso2ArrangementOf(select) != PSO2_WZY && !(channels & 8 && channels & 7))
       return presubInput || !becomesInline(select, reg) ? take(select, presubInput, nullptr, reg) : true;
 
-    PSO2Instruction* producer = nullptr;
-    bool mixed = pso2ArrangementOf(select) == PSO2_WZY;
-    bool first = true;
-    for (unsigned c = 0; c < 4; ++c) {
-      if (!(channels >> c & 1)) continue;
-      const std::uint16_t from = c == 3 ? alpha_[named] : rgb_[named];
-      PSO2Instruction* found = from & neutralConstant ? nullptr : PSO2RegisterLookup(context_, from, c);
-      mixed |= from & neutralConstant || (!first && found != producer);
-      producer = found;
-      first = false;
-    }
-    mixed |= !producer && channels & 7 && channels & 8;
-    if (mixed && !(producer = PSO2CreateGather(select, named))) return false;
+    Entry entries[4] = {};
+    const bool reversed = pso2ArrangementOf(select) == PSO2_WZY;
+    bool mixed = reversed;
+    PSO2Instruction* producer = PSO2GatherProducers(named, channels, entries, mixed);
+    // No argument reads from both sets in this order; a gather turns it.
+    if (reversed) std::swap(entries[0], entries[3]), std::swap(entries[1], entries[2]);
+    if (mixed && !(producer = PSO2CreateGather(entries))) return false;
+    if (reversed) select = (select & 15) | pso2Read(pso2WriteMask(*producer), PSO2_XYZ);
     if (!producer && !(producer = zero(channels))) return false;
     return take(select, presubInput, producer, 0);
   }
@@ -101,31 +97,53 @@ class Lookup {
     return i;
   }
 
-  PSO2Instruction* PSO2CreateGather(std::uint32_t& select, unsigned named) {
+  // What one channel of a vector is made of.
+  struct Entry {
+    PSO2Instruction* producer;
+    std::uint16_t constant;
+    std::uint8_t channel;  // of either
+    bool used;
+  };
+
+  // Finds who has written these channels of a source. The one that it returns has written them all, unless they are
+  // `mixed`.
+  PSO2Instruction* PSO2GatherProducers(unsigned named, std::uint32_t channels, Entry (&entries)[4], bool& mixed) const {
+    PSO2Instruction* producer = nullptr;
+    bool first = true;
+    for (std::uint8_t c = 0; c < 4; ++c) {
+      if (!(channels >> c & 1)) continue;
+      const std::uint16_t reg = c == 3 ? alpha_[named] : rgb_[named];
+      const bool constant = isNeutralConstant(reg);
+      PSO2Instruction* found = constant ? nullptr : PSO2RegisterLookup(context_, reg, c);
+      entries[c] = {found, constant ? reg : std::uint16_t{0}, c, true};
+      mixed |= constant || (!first && found != producer);
+      producer = found;
+      first = false;
+    }
+    mixed |= !producer && channels & 7 && channels & 8;
+    return producer;
+  }
+
+  PSO2Instruction* PSO2CreateGather(const Entry (&entries)[4]) {
     PSO2Instruction* g = PSO2GetNewInstruction(context_);
     if (!g) return nullptr;
     g->opcode = PSO2_GATHER;
     std::fill_n(g->select, 4, pso2Zero);
-    const bool reversed = pso2ArrangementOf(select) == PSO2_WZY;
     std::uint32_t channels = 0;
     for (unsigned c = 0; c < 4; ++c) {
-      const unsigned from = reversed && c < 3 ? arrangements[PSO2_WZY][c] : c;
-      if (!(pso2ChannelsOf(select) >> from & 1) || (reversed && c == 3)) continue;
-      const std::uint16_t reg = from == 3 ? alpha_[named] : rgb_[named];
-      PSO2Instruction* producer = PSO2RegisterLookup(context_, reg, from);
-      if (reg & neutralConstant)
-        pso2SetConstant(*g, c, reg);
-      else if (producer)
-        pso2SetSource(*g, c, producer);
-      else if ((producer = zero(1u << from)))
+      const Entry& e = entries[c];
+      if (!e.used) continue;
+      PSO2Instruction* producer = e.producer;
+      if (e.constant)
+        pso2SetConstant(*g, c, e.constant);
+      else if (producer || (producer = zero(1u << e.channel)))
         pso2SetSource(*g, c, producer);
       else
         return nullptr;
-      g->select[c] = 1u << c | pso2Replicate(from);
+      g->select[c] = 1u << c | pso2Replicate(e.channel);
       channels |= 1u << c;
     }
     pso2SetWriteMask(*g, channels);
-    if (reversed) select = (select & 15) | pso2Read(channels ? channels : 7, PSO2_XYZ);
     return g;
   }
 
@@ -263,12 +281,16 @@ int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const 
   }
   for (unsigned s = 0; s < count; ++s)
     if (pso2SlotOf(i.select[s]) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
+  PSO2InstructionDebug(instruction, 1);
   return 1;
 }
 
-std::vector<PSO2Instruction*> pso2Order(PSO2Context* context) {
-  for (std::int32_t i = 0; i < context->instructionCount; ++i)
-    context->instructions[i].marks &= ~static_cast<std::uint32_t>(PSO2_WALKED);
+void PSO2ClearWalkedMarkers(PSO2Context* context, std::uint32_t marks) {
+  for (std::int32_t i = 0; i < context->instructionCount; ++i) context->instructions[i].marks &= ~marks;
+}
+
+std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context) {
+  PSO2ClearWalkedMarkers(context, PSO2_WALKED);
   struct Visit {
     PSO2Instruction* instruction;
     unsigned next;
@@ -293,25 +315,35 @@ std::vector<PSO2Instruction*> pso2Order(PSO2Context* context) {
   return order;
 }
 
+std::vector<PSO2Instruction*> PSO2DAGWalkPre(PSO2Context* context) {
+  std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
+  std::ranges::reverse(order);
+  return order;
+}
+
+int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader) {
+  // Whoever reads it through several slots is added several times running.
+  PSO2Successor*& head = instruction->successors;
+  if (head && head->instruction == reader) return 1;
+  if (context->successorCount == context->successorCapacity) return !PSO2Error(context, 0x40003);
+  PSO2Successor* entry = context->successorPool + context->successorCount++;
+  *entry = {reader, head};
+  head = entry;
+  return 1;
+}
+
 int PSO2CreateSuccessorList(PSO2Context* context) {
   context->successorCount = 0;
-  const std::vector<PSO2Instruction*> order = pso2Order(context);
+  const std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
   for (PSO2Instruction* i : order) i->successors = nullptr;
   for (PSO2Instruction* i : order)
-    for (unsigned slot = 0; slot < 4; ++slot) {
-      if (!pso2Has(*i, slot)) continue;
-      PSO2Successor*& head = i->source[slot]->successors;
-      if (head && head->instruction == i) continue;  // they come one after the other
-      if (context->successorCount == context->successorCapacity) return !PSO2Error(context, 0x40003);
-      PSO2Successor* entry = context->successorPool + context->successorCount++;
-      *entry = {i, head};
-      head = entry;
-    }
+    for (unsigned slot = 0; slot < 4; ++slot)
+      if (pso2Has(*i, slot) && !PSO2AddSuccessor(context, i->source[slot], i)) return 0;
   return 1;
 }
 
 int PSO2CalculateChainLength(PSO2Context* context) {
-  for (PSO2Instruction* i : pso2Order(context)) {
+  for (PSO2Instruction* i : PSO2DAGWalkPost(context)) {
     i->chainLength = 0;
     for (unsigned slot = 0; slot < 4; ++slot)
       if (pso2Has(*i, slot)) i->chainLength = std::max(i->chainLength, i->source[slot]->chainLength);

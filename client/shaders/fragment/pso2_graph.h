@@ -73,10 +73,12 @@ enum PSO2Mark : std::uint32_t { PSO2_WALKED = 1, PSO2_WALKED_TOO = 2, PSO2_SCHED
 
 constexpr bool pso2Has(const PSO2Instruction& i, unsigned slot) { return i.flags >> slot & 1; }
 constexpr unsigned pso2PresubOf(const PSO2Instruction& i) { return i.flags >> 4 & 3; }
-constexpr bool pso2UsesPresub(const PSO2Instruction& i) { return i.flags & (pso2RgbPresub | pso2AlphaPresub); }
-constexpr bool pso2IsPresubInput(const PSO2Instruction& i, unsigned slot) {
-  return pso2UsesPresub(i) && (slot == 0 || (slot == 1 && presubReadsB(static_cast<std::uint8_t>(pso2PresubOf(i)))));
+// Whether it reads a presubtract result, and whether a slot is one of that unit's inputs.
+constexpr bool PSO2ISrcp(const PSO2Instruction* i) { return i->flags & (pso2RgbPresub | pso2AlphaPresub); }
+constexpr bool PSO2ISrcpSrcinput(const PSO2Instruction* i, unsigned slot) {
+  return PSO2ISrcp(i) && (slot == 0 || (slot == 1 && presubReadsB(static_cast<std::uint8_t>(pso2PresubOf(*i)))));
 }
+constexpr bool PSO2IOutputModifiers(const PSO2Instruction* i) { return i->writeControl & 15; }  // scale or clamp
 constexpr std::uint8_t pso2WriteMask(const PSO2Instruction& i) { return i.writeControl >> 4; }
 constexpr void pso2SetWriteMask(PSO2Instruction& i, unsigned mask) {
   i.writeControl = static_cast<std::uint8_t>((i.writeControl & 15) | mask << 4);
@@ -98,6 +100,8 @@ extern "C" {
 int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t length, std::uint32_t capacity);
 std::uint32_t PSO2Error(PSO2Context* context, std::uint32_t code);
 PSO2Instruction* PSO2GetNewInstruction(PSO2Context* context);
+// What holds for an instruction once it is connected, placed (level 2) and written (3): nothing reads an empty slot.
+void PSO2InstructionDebug(const PSO2Instruction* instruction, int level);
 PSO2Instruction* PSO2RegisterLookup(PSO2Context* context, std::uint16_t reg, unsigned channel);
 int PSO2RegisterUpdate(PSO2Context* context, PSO2Instruction* instruction, std::uint16_t reg, unsigned channels);
 // Connects the first `count` operands to what the program has computed so far; `wanted` channels of the result for
@@ -105,6 +109,9 @@ int PSO2RegisterUpdate(PSO2Context* context, PSO2Instruction* instruction, std::
 int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const std::uint16_t (&rgb)[3],
                       const std::uint16_t (&alpha)[3], unsigned count, const std::uint8_t (&wanted)[3],
                       std::uint8_t rgbPresub, std::uint8_t alphaPresub);
+// Takes the marks from every instruction there is.
+void PSO2ClearWalkedMarkers(PSO2Context* context, std::uint32_t marks);
+int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader);
 int PSO2CreateSuccessorList(PSO2Context* context);
 int PSO2CalculateChainLength(PSO2Context* context);
 
@@ -120,7 +127,10 @@ int PSO2IOutputShifts(const PSO2Instruction* instruction);
 std::uint32_t PSO2IShiftsToOMOD(int shifts);
 // The power of two that a constant operand is: its sign, with the power in `shift`; 0 for any other.
 int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift);
+// The first operand that has this value in every channel it reads, or -1.
+int PSO2IFindConstantValue(const PSO2Context* context, const PSO2Instruction* instruction, float value);
 int PSO2ISuccessorCount(const PSO2Instruction* instruction);
+int PSO2IUsedOnce(const PSO2Instruction* instruction);
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 
@@ -130,5 +140,6 @@ int PSO2Schedule(PSO2Context* context);
 int tavikExportProgram(PSO2Context* context, NeutralInstruction* output);
 }
 
-// Everything that the root needs, producers before those that read them. Empty after an error.
-std::vector<PSO2Instruction*> pso2Order(PSO2Context* context);
+// Everything that the root needs, producers before those that read them, or the other way round.
+std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context);
+std::vector<PSO2Instruction*> PSO2DAGWalkPre(PSO2Context* context);

@@ -1,8 +1,17 @@
 // Questions about the second optimiser's instructions.
 #include <algorithm>
+#include <cassert>
 #include <cmath>
+#include <optional>
 
 #include "client/shaders/fragment/pso2_graph.h"
+
+void PSO2InstructionDebug([[maybe_unused]] const PSO2Instruction* instruction, [[maybe_unused]] int level) {
+  assert(level < 2 || instruction->marks & PSO2_SCHEDULED);
+  for ([[maybe_unused]] const std::uint32_t select : instruction->select)
+    assert(pso2SlotOf(select) < 0 || pso2Has(*instruction, static_cast<unsigned>(pso2SlotOf(select))) ||
+           isNeutralConstant(instruction->constantRef[pso2SlotOf(select)]));
+}
 
 int PSO2IAllocateSources(const PSO2Instruction* first, const PSO2Instruction* second, std::uint16_t rgbPorts[3],
                          std::uint16_t alphaPorts[3]) {
@@ -11,12 +20,12 @@ int PSO2IAllocateSources(const PSO2Instruction* first, const PSO2Instruction* se
   int operations[2] = {unset, unset};
   const PSO2Instruction* const both[] = {first, second == first ? nullptr : second};
   for (const PSO2Instruction* i : both) {
-    if (!i || !pso2UsesPresub(*i)) continue;
+    if (!i || !PSO2ISrcp(i)) continue;
     const unsigned set = i->flags & pso2AlphaPresub ? 1 : 0;
     if (operations[set] != unset && operations[set] != static_cast<int>(pso2PresubOf(*i))) return 0;
     operations[set] = static_cast<int>(pso2PresubOf(*i));
     for (unsigned slot = 0; slot < 2; ++slot) {
-      if (!pso2IsPresubInput(*i, slot)) continue;
+      if (!PSO2ISrcpSrcinput(i, slot)) continue;
       int& port = ports[set][slot];
       if (port != unset && port != i->constantRef[slot]) return 0;
       port = i->constantRef[slot];
@@ -76,24 +85,41 @@ int PSO2IOutputShifts(const PSO2Instruction* instruction) {
 
 std::uint32_t PSO2IShiftsToOMOD(int shifts) { return static_cast<std::uint32_t>(shifts < 0 ? 3 - shifts : shifts); }
 
-int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift) {
+namespace {
+
+// What a constant operand has in every channel that it reads.
+std::optional<float> constantOf(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select) {
   const std::uint32_t s = instruction->select[select];
-  if (isPso2Constant(s)) {
-    *shift = s == pso2Half ? -1 : 0;
-    return s != pso2Zero;
-  }
+  if (isPso2Constant(s)) return s == pso2Zero ? 0 : s == pso2One ? 1 : 0.5f;
   const int slot = pso2SlotOf(s);
-  if (slot < 0 || pso2Has(*instruction, static_cast<unsigned>(slot))) return 0;
+  if (slot < 0 || pso2Has(*instruction, static_cast<unsigned>(slot))) return {};
   const unsigned constant = instruction->constantRef[slot] & 0x7FFF;
-  if (!context->constants || !context->constants->has(constant)) return 0;
+  if (!context->constants || !context->constants->has(constant)) return {};
   const unsigned first = static_cast<unsigned>(std::countr_zero(pso2ChannelsOf(s) | 8));
   const float common = context->constants->value[constant][first];
   for (unsigned c = 0; c < 4; ++c)
-    if (pso2ChannelsOf(s) >> c & 1 && context->constants->value[constant][c] != common) return 0;
+    if (pso2ChannelsOf(s) >> c & 1 && context->constants->value[constant][c] != common) return {};
+  return common;
+}
+
+}  // namespace
+
+int PSO2IFindConstantValue(const PSO2Context* context, const PSO2Instruction* instruction, float value) {
+  for (unsigned s = 0; s < 3; ++s)
+    if (constantOf(context, instruction, s) == value) return static_cast<int>(s);
+  return -1;
+}
+
+int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift) {
+  const std::optional<float> value = constantOf(context, instruction, select);
   int exponent;
-  if (std::fabs(std::frexp(common, &exponent)) != 0.5f || exponent < -3 || exponent > 4) return 0;
+  if (!value || std::fabs(std::frexp(*value, &exponent)) != 0.5f || exponent < -3 || exponent > 4) return 0;
   *shift = exponent - 1;
-  return common < 0 ? -1 : 1;
+  return *value < 0 ? -1 : 1;
+}
+
+int PSO2IUsedOnce(const PSO2Instruction* instruction) {
+  return instruction->successors && !instruction->successors->next;
 }
 
 int PSO2ISuccessorCount(const PSO2Instruction* instruction) {

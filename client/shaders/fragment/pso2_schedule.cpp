@@ -31,15 +31,19 @@ class Scheduler {
     c_.nextInputRegister = 10000;
     c_.packChannels = 7;
     if (!PSO2CreateSuccessorList(&c_) || !PSO2CalculateChainLength(&c_)) return false;
-    order_ = pso2Order(&c_);
+    order_ = PSO2DAGWalkPost(&c_);
     for (PSO2Instruction* i : order_) {
       i->depth = 0;
       i->phaseLow = i->phaseHigh = 0;
       i->registerHint = 0;
       i->channelHint = noChannel;
     }
-    PSO2ComputeDepths();
+    const std::vector<PSO2Instruction*> readersFirst = PSO2DAGWalkPre(&c_);
+    for (const PSO2Instruction* i : readersFirst) PSO2ComputeDepths(*i);
+    ++c_.phaseCount;
+    for (PSO2Instruction* i : order_) PSO2SetPhaseHigh(*i);
     if (!PSO2BalancePhases()) return false;
+    for (const PSO2Instruction* i : readersFirst) PSO2PropagatePhase(*i);
     for (PSO2Instruction* i : order_) PSO2AssignRegisterHints(*i);
     for (PSO2Instruction* i : order_) PSO2OrderSources(*i);
     return PSO2ScheduleTree();
@@ -50,28 +54,26 @@ class Scheduler {
 
   // ---- Levels of texture instructions ------------------------------------------------------------------------------
 
-  // Phases are counted from the program's end: even ones are for pairs, odd ones for textures.
-  void PSO2ComputeDepths() {
-    for (std::size_t n = order_.size(); n-- > 0;) {
-      const PSO2Instruction& i = *order_[n];
-      forSources(i, [&](PSO2Instruction& p, unsigned) {
-        const int phase = i.phaseLow + isPso2Texture(i) + isPso2Texture(p);
-        p.depth = std::max<std::uint16_t>(p.depth, i.depth + (i.opcode != PSO2_COLLECTOR));
-        p.phaseLow = static_cast<std::uint8_t>(std::clamp<int>(phase, p.phaseLow, 250));
-        c_.phaseCount = std::max<std::int32_t>(c_.phaseCount, p.phaseLow);
-        c_.maxDepth = std::max<std::int32_t>(c_.maxDepth, p.depth);
-        if (isPso2Alu(p)) c_.aluPhaseMax = std::max<std::int32_t>(c_.aluPhaseMax, p.phaseLow);
-      });
-    }
-    ++c_.phaseCount;
-    for (PSO2Instruction* i : order_) {
-      int high = i->flags & 15 || isPso2Input(*i) ? c_.phaseCount : c_.phaseCount - 1;
-      forSources(*i, [&](const PSO2Instruction& p, unsigned) {
-        high = std::min(high, p.phaseHigh - isPso2Texture(*i) - isPso2Texture(p) - isPso2Input(p));
-      });
-      if (isPso2Alu(*i)) high = std::min<int>(high, c_.aluPhaseMax);
-      i->phaseHigh = static_cast<std::uint8_t>(std::max<int>(high, i->phaseLow));
-    }
+  // Phases are counted from the program's end: even ones are for pairs, odd ones for textures. Sources cannot be later
+  // than this.
+  void PSO2ComputeDepths(const PSO2Instruction& i) {
+    forSources(i, [&](PSO2Instruction& p, unsigned) {
+      const int phase = i.phaseLow + isPso2Texture(i) + isPso2Texture(p);
+      p.depth = std::max<std::uint16_t>(p.depth, i.depth + (i.opcode != PSO2_COLLECTOR));
+      p.phaseLow = static_cast<std::uint8_t>(std::clamp<int>(phase, p.phaseLow, 250));
+      c_.phaseCount = std::max<std::int32_t>(c_.phaseCount, p.phaseLow);
+      c_.maxDepth = std::max<std::int32_t>(c_.maxDepth, p.depth);
+      if (isPso2Alu(p)) c_.aluPhaseMax = std::max<std::int32_t>(c_.aluPhaseMax, p.phaseLow);
+    });
+  }
+  // Nor can an instruction be earlier than its sources.
+  void PSO2SetPhaseHigh(PSO2Instruction& i) {
+    int high = i.flags & 15 || isPso2Input(i) ? c_.phaseCount : c_.phaseCount - 1;
+    forSources(i, [&](const PSO2Instruction& p, unsigned) {
+      high = std::min(high, p.phaseHigh - isPso2Texture(i) - isPso2Texture(p) - isPso2Input(p));
+    });
+    if (isPso2Alu(i)) high = std::min<int>(high, c_.aluPhaseMax);
+    i.phaseHigh = static_cast<std::uint8_t>(std::max<int>(high, i.phaseLow));
   }
 
   // A texture instruction that fits several levels goes to the one that its depth in the program suggests.
@@ -90,12 +92,14 @@ class Scheduler {
     for (PSO2Instruction* i : order_)
       if (isOpen(*i) && i->depth >= band * ((i->phaseLow - 1) / 2 + 1))
         i->phaseLow = static_cast<std::uint8_t>((i->phaseHigh - 1) | 1);  // odd, as all texture phases are
-    // What they read may have to move with them.
-    for (std::size_t n = order_.size(); n-- > 0;)
-      forSources(*order_[n], [&](PSO2Instruction& p, unsigned) {
-        while (p.phaseLow < order_[n]->phaseLow) p.phaseLow += 2;
-      });
     return true;
+  }
+
+  // What a texture instruction reads may have to move with it.
+  static void PSO2PropagatePhase(const PSO2Instruction& i) {
+    forSources(i, [&](PSO2Instruction& p, unsigned) {
+      while (p.phaseLow < i.phaseLow) p.phaseLow += 2;
+    });
   }
 
   // ---- Order and registers that spare moves ------------------------------------------------------------------------
@@ -200,7 +204,7 @@ class Scheduler {
         if (pso2SlotOf(select) == static_cast<int>(slot) && !isPso2Texture(i))
           select = (select & ~pso2ReadMask) | pso2Replicate(channel);
     }
-    return !pso2UsesPresub(i) || preparePresub(i);
+    return !PSO2ISrcp(&i) || preparePresub(i);
   }
 
   // Both inputs must have their number in the same channel, since the unit computes channel by channel.
@@ -208,7 +212,7 @@ class Scheduler {
     int channel = -1;
     bool hasVector = false;
     for (unsigned slot = 0; slot < 2; ++slot) {
-      if (!pso2IsPresubInput(i, slot)) continue;
+      if (!PSO2ISrcpSrcinput(&i, slot)) continue;
       if (!pso2Has(i, slot) || !(i.source[slot]->target & pso2Packed)) {
         hasVector = true;
         continue;
@@ -315,9 +319,9 @@ class Scheduler {
     if (slot < 0 || i.modifier[2]) return false;
     PSO2Instruction& dot = *c_.rgbSlots[slot];
     const auto source = static_cast<unsigned>(pso2SlotOf(i.select[2]));
-    if (dot.opcode != PSO2_DP3 || dot.writeControl & 15 || dot.outputs || PSO2ISuccessorCount(&dot) != 1) return false;
+    if (dot.opcode != PSO2_DP3 || dot.writeControl & 15 || dot.outputs || !PSO2IUsedOnce(&dot)) return false;
     if (pso2SlotOf(i.select[0]) == static_cast<int>(source) || pso2SlotOf(i.select[1]) == static_cast<int>(source) ||
-        pso2IsPresubInput(i, source))
+        PSO2ISrcpSrcinput(&i, source))
       return false;
     PSO2Instruction fourth = i;
     pso2ClearSlot(fourth, source);
@@ -331,11 +335,11 @@ class Scheduler {
 
   bool placeAlu(PSO2Instruction& i, int earliest) {
     // The unit of the pair before has not finished what this one's presubtract unit would read.
-    if (earliest && pso2UsesPresub(i)) {
+    if (earliest && PSO2ISrcp(&i)) {
       const PSO2Instruction *rgb = c_.rgbSlots[earliest - 1], *alpha = c_.alphaSlots[earliest - 1];
       bool waits = false;
       forSources(i, [&](const PSO2Instruction& p, unsigned slot) {
-        waits |= pso2IsPresubInput(i, slot) && !isPso2Texture(p) && (&p == rgb || &p == alpha);
+        waits |= PSO2ISrcpSrcinput(&i, slot) && !isPso2Texture(p) && (&p == rgb || &p == alpha);
       });
       if (waits && ++earliest > c_.slotCount && !insertSlot(c_.slotCount)) return false;
     }
@@ -389,7 +393,7 @@ class Scheduler {
       if (isPso2Texture(reader))
         wantedChannel_ = static_cast<std::uint8_t>(std::countr_zero(pso2ChannelsOf(reader.select[0])));
       for (unsigned slot = 0; slot < 2; ++slot) {
-        if (!pso2Has(reader, slot) || reader.source[slot] != &i || !pso2IsPresubInput(reader, slot) ||
+        if (!pso2Has(reader, slot) || reader.source[slot] != &i || !PSO2ISrcpSrcinput(&reader, slot) ||
             !presubReadsB(static_cast<std::uint8_t>(pso2PresubOf(reader))))
           continue;
         for (const std::uint32_t select : reader.select)
@@ -432,6 +436,7 @@ class Scheduler {
         if (!isPso2Constant(select) && pso2ArrangementOf(select) != PSO2_REPLICATE &&
             !pso2Narrow(select, pso2ResultChannels(i)))
           return fail(0x80003);
+    PSO2InstructionDebug(&i, 2);
     if (!mask) return giveRegister(i, 0, 0);
     const bool sameEverywhere = PSO2IScalarOperation(&i) || (i.opcode >= PSO2_DP3 && i.opcode <= PSO2_D2A);
     if (which == RGB_SIDE && !(sameEverywhere && std::has_single_bit(mask))) {
@@ -461,6 +466,25 @@ class Scheduler {
   }
 
   // ---- Gathers -----------------------------------------------------------------------------------------------------
+
+  // A placed move of some of a gather's channels, which all lie in one register, to their places in `reg`. Null after
+  // an error.
+  PSO2Instruction* PSO2CreateCopy(const PSO2Instruction& gather, unsigned first, unsigned channels, unsigned from,
+                                  std::uint16_t reg) {
+    PSO2Instruction* move = PSO2GetNewInstruction(&c_);
+    if (!move) return nullptr;
+    const bool single = std::has_single_bit(channels);
+    pso2MakeMove(*move, single ? pso2Replicate(from) : pso2Read(channels, PSO2_XYZ));
+    unsigned slot = 0;  // a source for each producer, though all are read from one register
+    for (unsigned c = first; c < 4; ++c)
+      if (channels >> c & 1 && pso2Has(gather, c)) pso2SetSource(*move, slot++, gather.source[c]);
+    move->constantRef[0] = gather.constantRef[first];
+    pso2SetWriteMask(*move, channels);
+    move->phaseLow = gather.phaseLow;
+    move->registerHint = static_cast<std::int16_t>(reg);
+    if (single) move->channelHint = static_cast<std::uint8_t>(first);
+    return placeAlu(*move, PSO2EarliestSlot(*move)) ? move : nullptr;
+  }
 
   bool placeGather(PSO2Instruction& gather) {
     struct Entry {
@@ -495,19 +519,8 @@ class Scheduler {
         if (entries[other].used && entries[other].channel == other && entries[other].reg == entries[k].reg)
           together |= 1u << other;
       done |= together;
-      PSO2Instruction* move = PSO2GetNewInstruction(&c_);
+      PSO2Instruction* move = PSO2CreateCopy(before, k, together, entries[k].channel, reg);
       if (!move) return false;
-      const bool single = std::has_single_bit(together);
-      pso2MakeMove(*move, single ? pso2Replicate(entries[k].channel) : pso2Read(together, PSO2_XYZ));
-      unsigned slot = 0;  // a source for each producer, though all are read from one register
-      for (unsigned other = k; other < 4; ++other)
-        if (together >> other & 1 && pso2Has(before, other)) pso2SetSource(*move, slot++, before.source[other]);
-      move->constantRef[0] = entries[k].reg;
-      pso2SetWriteMask(*move, together);
-      move->phaseLow = gather.phaseLow;
-      move->registerHint = static_cast<std::int16_t>(reg);
-      if (single) move->channelHint = static_cast<std::uint8_t>(k);
-      if (!placeAlu(*move, PSO2EarliestSlot(*move))) return false;
       for (unsigned other = k; other < 4; ++other)
         if (together >> other & 1) pso2SetSource(gather, other, move);
     }

@@ -1,6 +1,8 @@
-// Small patterns of the second optimiser's graph that the chip can compute more cheaply. The best ones are tried first;
-// an instruction takes part in one change a round, since all that is known about its readers is from before the round.
+// Small patterns of the second optimiser's graph that the chip can compute more cheaply. Each has a routine that finds
+// it at an instruction and one that rewrites what was found. The best ones are tried first; an instruction takes part
+// in one change a round, since all that is known about its readers is from before the round.
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
 #include <utility>
 
@@ -75,59 +77,85 @@ bool compose(Operand& inner, const Operand& outer) {
          (pso2ArrangementOf(outer.select) == PSO2_XYZ && pso2Narrow(inner.select, pso2ChannelsOf(outer.select)));
 }
 
-bool hasStage(const PSO2Instruction& i) { return i.writeControl & 15; }
 bool clamps(const PSO2Instruction& i) { return i.writeControl & pso2Clamp; }
 void setShift(PSO2Instruction& i, int shift) {
   i.writeControl = static_cast<std::uint8_t>((i.writeControl & ~7u) | PSO2IShiftsToOMOD(shift));
 }
-bool isPlainMad(const PSO2Instruction& i) { return i.opcode == PSO2_MAD && !pso2UsesPresub(i); }
+bool canShift(int shift) { return shift >= -3 && shift <= 3; }
+bool isPlainMad(const PSO2Instruction& i) { return i.opcode == PSO2_MAD && !PSO2ISrcp(&i); }
 bool isFolded(const PSO2Instruction* i) {  // into its only reader
-  return i && isPso2Alu(*i) && !i->outputs && PSO2ISuccessorCount(i) == 1;
+  return i && isPso2Alu(*i) && !i->outputs && PSO2IUsedOnce(i);
 }
+
+template <class Test>
+bool allReaders(const PSO2Instruction& i, Test test) {
+  for (const PSO2Successor* s = i.successors; s; s = s->next)
+    if (!test(*s->instruction)) return false;
+  return true;
+}
+template <class Change>
+void forReaders(const PSO2Instruction& i, Change change) {
+  for (const PSO2Successor* s = i.successors; s; s = s->next) change(*s->instruction);
+}
+
+struct PSO2TemplateMatch {
+  PSO2Instruction* v[3];             // the instructions of the pattern; the first is where it was found
+  const PSO2Instruction* readersOf;  // all of whose readers change as well
+  Operand o[4];                      // what the rewritten instructions read
+  int number;                        // a power of two, an arrangement or a presubtract operation
+};
 
 class Templates {
  public:
   explicit Templates(PSO2Context* context) : c_(*context) {}
 
-  // Returns whether anything changed.
-  bool round() {
-    order_ = pso2Order(&c_);
-    for (PSO2Instruction* i : order_) i->marks &= ~touchedMark;
-    using Template = bool (Templates::*)(PSO2Instruction&);
+  // Applies what it finds. Returns whether anything changed.
+  bool PSO2FindTemplateMatches() {
+    order_ = PSO2DAGWalkPost(&c_);
+    PSO2ClearWalkedMarkers(&c_, touchedMark);
+    struct Template {
+      bool (Templates::*match)(PSO2Instruction&, PSO2TemplateMatch&) const;
+      void (Templates::*apply)(const PSO2TemplateMatch&) const;
+    };
     // Products are folded into sums before their factors become scales, which would stand in the way.
-    constexpr Template byScore[] = {&Templates::PSO2ApplyDuplicate,       &Templates::PSO2ApplyMovePropagation,
-                                    &Templates::PSO2ApplyAddFold,         &Templates::PSO2ApplyConstantShift,
-                                    &Templates::PSO2ApplyDotProductScale, &Templates::PSO2ApplyConstantShiftToProducer,
-                                    &Templates::PSO2ApplyLerpPresubtract, &Templates::PSO2ApplyBlendPresubtract,
-                                    &Templates::PSO2ApplyGatherRotation,  &Templates::PSO2ApplyConstantProduct,
-                                    &Templates::PSO2ApplyConsumerShift,   &Templates::PSO2ApplyNegatedScale};
+    using T = Templates;
+    constexpr Template byScore[] = {
+        {&T::PSO2CheckDuplicate, &T::PSO2ApplyDuplicate},
+        {&T::PSO2CheckMovePropagation, &T::PSO2ApplyMovePropagation},
+        {&T::matchAddFold, &T::PSO2ApplyAddFold},
+        {&T::PSO2MatchConstantShift, &T::PSO2ApplyConstantShift},
+        {&T::matchDotProductScale, &T::PSO2ApplyDotProductScale},
+        {&T::PSO2CheckLerpPresubtract, &T::PSO2ApplyLerpPresubtract},
+        {&T::matchBlend, &T::PSO2ApplyBlendPresubtract},
+        {&T::PSO2CheckGatherRotation, &T::PSO2ApplyGatherRotation},
+        {&T::matchConstantProduct, &T::PSO2ApplyConstantProduct},
+        {&T::PSO2MatchConsumerShift, &T::PSO2ApplyConsumerShift},
+        {&T::PSO2MatchNegatedScale, &T::applyNegatedScale},
+        {&T::PSO2MatchShiftSwap, &T::applyShiftSwap},
+    };
     bool changed = false;
-    for (const Template attempt : byScore)
-      for (PSO2Instruction* i : order_)
-        if (!(i->marks & touchedMark)) changed |= (this->*attempt)(*i);
+    for (const Template& t : byScore)
+      for (PSO2Instruction* i : order_) {
+        if (i->marks & touchedMark) continue;
+        PSO2TemplateMatch match = {.v = {i}};
+        if (!(this->*t.match)(*i, match) || !take(match)) continue;
+        (this->*t.apply)(match);
+        changed = true;
+      }
     return changed;
   }
 
  private:
-  // False when one of them has changed in this round already.
-  bool take(std::initializer_list<PSO2Instruction*> all) {
-    for (const PSO2Instruction* i : all)
-      if (i && i->marks & touchedMark) return false;
-    for (PSO2Instruction* i : all)
-      if (i) i->marks |= touchedMark;
-    return true;
-  }
-  bool takeReaders(PSO2Instruction& i, std::initializer_list<PSO2Instruction*> others) {
-    for (const PSO2Successor* s = i.successors; s; s = s->next)
-      if (s->instruction->marks & touchedMark) return false;
-    if (!take(others)) return false;
-    for (const PSO2Successor* s = i.successors; s; s = s->next) s->instruction->marks |= touchedMark;
-    return true;
-  }
-  template <class Test>
-  static bool allReaders(const PSO2Instruction& i, Test test) {
-    for (const PSO2Successor* s = i.successors; s; s = s->next)
-      if (!test(*s->instruction)) return false;
+  // False when something in the match has changed in this round already.
+  static bool take(const PSO2TemplateMatch& match) {
+    const auto isFree = [](const PSO2Instruction& i) { return !(i.marks & touchedMark); };
+    for (const PSO2Instruction* i : match.v)
+      if (i && !isFree(*i)) return false;
+    if (match.readersOf && !allReaders(*match.readersOf, isFree)) return false;
+    const auto mark = [](PSO2Instruction& i) { i.marks |= touchedMark; };
+    for (PSO2Instruction* i : match.v)
+      if (i) mark(*i);
+    if (match.readersOf) forReaders(*match.readersOf, mark);
     return true;
   }
 
@@ -136,7 +164,19 @@ class Templates {
       if (pso2Has(reader, slot) && reader.source[slot] == &old) reader.source[slot] = &now;
   }
 
-  bool PSO2ApplyDuplicate(PSO2Instruction& v0) {
+  // The power of two that one of the factors is, not one itself: False: it is none. `x` becomes the other factor with
+  // the sign that is left for it.
+  bool powerFactor(const PSO2Instruction& v0, unsigned k, int& shift, Operand& x) const {
+    const int sign = v0.modifier[k] & NEUTRAL_ABSOLUTE ? 0 : PSO2IConstantShifts(&c_, &v0, k, &shift);
+    if (!sign || operandOf(v0, k).is(pso2One)) return false;
+    x = operandOf(v0, 1 - k);
+    if ((sign < 0) != (v0.modifier[k] == NEUTRAL_NEGATE)) x.modifier ^= NEUTRAL_NEGATE;
+    return true;
+  }
+
+  // ---- The same computed twice -------------------------------------------------------------------------------------
+
+  bool PSO2CheckDuplicate(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     if (v0.opcode == PSO2_COLLECTOR || v0.opcode == PSO2_KIL) return false;
     const auto same = [&](const PSO2Instruction* i) {
       return i != &v0 && i->opcode == v0.opcode && !i->outputs && i->unitIndex == v0.unitIndex &&
@@ -145,143 +185,162 @@ class Templates {
              std::ranges::equal(i->select, v0.select) && std::ranges::equal(i->modifier, v0.modifier);
     };
     const auto found = std::ranges::find_if(order_, same);
-    if (found == order_.end() || !takeReaders(**found, {&v0, *found})) return false;
-    allReaders(**found, [&](PSO2Instruction& reader) {
-      readInstead(reader, **found, v0);
-      return true;
-    });
+    if (found == order_.end()) return false;
+    m.readersOf = m.v[1] = *found;
     return true;
   }
+  void PSO2ApplyDuplicate(const PSO2TemplateMatch& m) const {
+    forReaders(*m.v[1], [&](PSO2Instruction& reader) { readInstead(reader, *m.v[1], *m.v[0]); });
+  }
 
-  // Whoever reads a move reads its source, and its output goes to who computed it.
-  bool PSO2ApplyMovePropagation(PSO2Instruction& v0) {
+  // ---- Whoever reads a move reads its source, and its output goes to who computed it -------------------------------
+
+  bool PSO2CheckMovePropagation(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     const int moved = PSO2IMOVInput(&v0);
-    if (moved < 0 || hasStage(v0) || pso2UsesPresub(v0) || (moved < 2 && v0.modifier[1 - moved])) return false;
+    if (moved < 0 || PSO2IOutputModifiers(&v0) || PSO2ISrcp(&v0) || (moved < 2 && v0.modifier[1 - moved])) return false;
     const Operand x = operandOf(v0, static_cast<unsigned>(moved));
     const bool replicates = x.reads(PSO2_REPLICATE);
     if (x.modifier || (!replicates && !x.reads(PSO2_XYZ))) return false;
-    PSO2Instruction* p = x.producer;
+    const PSO2Instruction* p = x.producer;
     const unsigned shown = pso2ResultChannels({.outputs = v0.outputs});
     if (shown && (!p || !isPso2Alu(*p) || p->outputs || shown & ~pso2WriteMask(*p) ||
                   (replicates && shown != pso2ChannelsOf(x.select))))
       return false;
-    const auto canRead = [&](const PSO2Instruction& reader) {
+    m.readersOf = &v0;
+    m.v[1] = x.producer;
+    m.o[0] = x;
+    return allReaders(v0, [&](const PSO2Instruction& reader) {
       if (reader.opcode == PSO2_COLLECTOR) return true;
       if (isPso2Texture(reader)) return p && !replicates;
       for (unsigned slot = 0; slot < 2; ++slot)
-        if (replicates && pso2Has(reader, slot) && reader.source[slot] == &v0 && pso2IsPresubInput(reader, slot))
+        if (replicates && pso2Has(reader, slot) && reader.source[slot] == &v0 && PSO2ISrcpSrcinput(&reader, slot))
           return false;
       return true;
-    };
-    if (!allReaders(v0, canRead) || !takeReaders(v0, {&v0, p})) return false;
-    allReaders(v0, [&](PSO2Instruction& reader) {
+    });
+  }
+  void PSO2ApplyMovePropagation(const PSO2TemplateMatch& m) const {
+    const auto& [move, p, unused] = m.v;
+    const Operand& x = m.o[0];
+    forReaders(*move, [&](PSO2Instruction& reader) {
       for (unsigned slot = 0; slot < 4; ++slot) {
-        if (!pso2Has(reader, slot) || reader.source[slot] != &v0) continue;
+        if (!pso2Has(reader, slot) || reader.source[slot] != move) continue;
         if (p)
           pso2SetSource(reader, slot, p);
         else
           pso2SetConstant(reader, slot, x.constant);
         for (std::uint32_t& select : reader.select)
-          if (replicates && reader.opcode != PSO2_COLLECTOR && pso2SlotOf(select) == static_cast<int>(slot))
+          if (x.reads(PSO2_REPLICATE) && reader.opcode != PSO2_COLLECTOR &&
+              pso2SlotOf(select) == static_cast<int>(slot))
             select = (select & ~pso2ReadMask) | (x.select & pso2ReadMask);
       }
-      return true;
     });
-    if (shown) {
-      p->outputs = v0.outputs;
-      p->target = v0.target;
-    }
-    return true;
+    if (!move->outputs) return;
+    p->outputs = move->outputs;
+    p->target = move->target;
   }
 
-  // x times a power of two needs no factor.
-  bool PSO2ApplyConstantShift(PSO2Instruction& v0) {
-    if (!isPlainMad(v0) || v0.select[2] != pso2Zero) return false;
+  // ---- Powers of two are scales ------------------------------------------------------------------------------------
+
+  // With nothing to add, x times a power of two needs no factor. Otherwise whoever computed x can still scale it.
+  bool PSO2MatchConstantShift(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (!isPlainMad(v0)) return false;
+    const Operand addend = operandOf(v0, 2);
     for (unsigned k = 0; k < 2; ++k) {
-      Operand x = operandOf(v0, 1 - k);
       int shift;
-      const int sign = v0.modifier[k] & NEUTRAL_ABSOLUTE ? 0 : PSO2IConstantShifts(&c_, &v0, k, &shift);
-      if (!sign || !x.producer || operandOf(v0, k).is(pso2One)) continue;
-      const int total = shift + PSO2IOutputShifts(&v0);
-      if (total < -3 || total > 3 || !take({&v0})) return false;
-      if ((sign < 0) != (v0.modifier[k] == NEUTRAL_NEGATE)) x.modifier ^= NEUTRAL_NEGATE;
-      setOperands(v0, {x, inlineOperand(pso2One), inlineOperand(pso2Zero)});
-      setShift(v0, total);
-      return true;
+      Operand x;
+      if (!powerFactor(v0, k, shift, x) || !x.producer) continue;
+      PSO2Instruction* scaled = &v0;
+      if (!addend.is(pso2Zero)) {
+        scaled = x.producer;
+        if (!isFolded(scaled) || clamps(*scaled) || scaled == addend.producer) continue;
+      }
+      m.v[1] = scaled;
+      m.number = shift + PSO2IOutputShifts(scaled);
+      m.o[0] = x;
+      m.o[1] = addend;
+      return canShift(m.number);
     }
     return false;
   }
-
-  // With something to add, whoever computed x can still scale it.
-  bool PSO2ApplyConstantShiftToProducer(PSO2Instruction& v0) {
-    if (!isPlainMad(v0) || v0.select[2] == pso2Zero) return false;
-    for (unsigned k = 0; k < 2; ++k) {
-      Operand x = operandOf(v0, 1 - k);
-      const Operand addend = operandOf(v0, 2);
-      int shift;
-      const int sign = v0.modifier[k] & NEUTRAL_ABSOLUTE ? 0 : PSO2IConstantShifts(&c_, &v0, k, &shift);
-      if (!sign || operandOf(v0, k).is(pso2One) || !isFolded(x.producer) || clamps(*x.producer)) continue;
-      const int total = shift + PSO2IOutputShifts(x.producer);
-      if (x.producer == addend.producer || total < -3 || total > 3 || !take({&v0, x.producer})) return false;
-      if ((sign < 0) != (v0.modifier[k] == NEUTRAL_NEGATE)) x.modifier ^= NEUTRAL_NEGATE;
-      setOperands(v0, {x, inlineOperand(pso2One), addend});
-      setShift(*x.producer, total);
-      return true;
-    }
-    return false;
+  void PSO2ApplyConstantShift(const PSO2TemplateMatch& m) const {
+    setOperands(*m.v[0], {m.o[0], inlineOperand(pso2One), m.o[1]});
+    setShift(*m.v[1], m.number);
   }
 
   // Every reader multiplies by the same power of two.
-  bool PSO2ApplyConsumerShift(PSO2Instruction& v0) {
+  int factorOf(const PSO2Instruction& reader, const PSO2Instruction& v0, int& shift) const {
+    for (unsigned k = 0; k < 2; ++k)
+      if (operandOf(reader, 1 - k).producer == &v0 && operandOf(reader, k).producer != &v0 &&
+          operandOf(reader, 2).producer != &v0 && !reader.modifier[k] &&
+          PSO2IConstantShifts(&c_, &reader, k, &shift) == 1)
+        return static_cast<int>(k);
+    return -1;
+  }
+  bool PSO2MatchConsumerShift(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     if (!isPso2Alu(v0) || v0.outputs || clamps(v0) || !v0.successors) return false;
     int common = 0;
-    const auto factor = [&](const PSO2Instruction& reader, int& shift) {
-      for (unsigned k = 0; k < 2; ++k)
-        if (operandOf(reader, 1 - k).producer == &v0 && operandOf(reader, k).producer != &v0 &&
-            operandOf(reader, 2).producer != &v0 && !reader.modifier[k] &&
-            PSO2IConstantShifts(&c_, &reader, k, &shift) == 1)
-          return static_cast<int>(k);
-      return -1;
-    };
     const auto agrees = [&](const PSO2Instruction& reader) {
       int shift;
-      if (!isPlainMad(reader) || factor(reader, shift) < 0 || !shift || (common && common != shift)) return false;
+      if (!isPlainMad(reader) || factorOf(reader, v0, shift) < 0 || !shift || (common && common != shift)) return false;
       common = shift;
       return true;
     };
     if (!allReaders(v0, agrees)) return false;
-    const int total = common + PSO2IOutputShifts(&v0);
-    if (total < -3 || total > 3 || !takeReaders(v0, {&v0})) return false;
-    allReaders(v0, [&](PSO2Instruction& reader) {
+    m.readersOf = &v0;
+    m.number = common + PSO2IOutputShifts(&v0);
+    return canShift(m.number);
+  }
+  void PSO2ApplyConsumerShift(const PSO2TemplateMatch& m) const {
+    forReaders(*m.v[0], [&](PSO2Instruction& reader) {
       int shift;
-      const auto k = static_cast<unsigned>(factor(reader, shift));
+      const auto k = static_cast<unsigned>(factorOf(reader, *m.v[0], shift));
       setOperands(reader, {operandOf(reader, 1 - k), inlineOperand(pso2One), operandOf(reader, 2)});
-      return true;
     });
-    setShift(v0, total);
-    return true;
+    setShift(*m.v[0], m.number);
   }
 
   // A dot product of which one reader wants twice as much, as reflections do.
-  bool PSO2ApplyDotProductScale(PSO2Instruction& v0) {
-    if (v0.opcode != PSO2_DP3 || hasStage(v0) || v0.outputs || PSO2ISuccessorCount(&v0) != 2) return false;
+  bool matchDotProductScale(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (v0.opcode != PSO2_DP3 || PSO2IOutputModifiers(&v0) || v0.outputs || PSO2ISuccessorCount(&v0) != 2) return false;
     PSO2Instruction *v1 = v0.successors->instruction, *v2 = v0.successors->next->instruction;
     if (PSO2IOutputShifts(v1) != 1) std::swap(v1, v2);
-    if (PSO2IMOVInput(v1) != 0 || PSO2IOutputShifts(v1) != 1 || clamps(*v1) || v1->outputs || pso2UsesPresub(*v1) ||
+    if (PSO2IMOVInput(v1) != 0 || PSO2IOutputShifts(v1) != 1 || clamps(*v1) || v1->outputs || PSO2ISrcp(v1) ||
         v1->modifier[0] || v1->modifier[1] ||
         (!operandOf(*v1, 0).reads(PSO2_REPLICATE) && !operandOf(*v1, 0).reads(PSO2_XYZ)))
       return false;
-    if (!isPlainMad(*v2) || operandOf(*v2, 0).producer != &v0 || v2->select[1] != pso2One ||
-        operandOf(*v2, 2).producer == &v0 || !takeReaders(*v1, {&v0, v1, v2}))
-      return false;
-    v2->select[1] = pso2Half;
-    setShift(v0, 1);
-    v1->writeControl &= ~7u;  // a move now, which goes in the next round
-    return true;
+    m.readersOf = m.v[1] = v1;
+    m.v[2] = v2;
+    return isPlainMad(*v2) && operandOf(*v2, 0).producer == &v0 && v2->select[1] == pso2One &&
+           operandOf(*v2, 2).producer != &v0;
+  }
+  void PSO2ApplyDotProductScale(const PSO2TemplateMatch& m) const {
+    m.v[2]->select[1] = pso2Half;
+    setShift(*m.v[0], 1);
+    m.v[1]->writeControl &= ~7u;  // a move now, which goes in the next round
   }
 
+  // a b, of which one factor is a scaled move: the other one can be scaled as well, and the move is of no use then.
+  bool PSO2MatchShiftSwap(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (!isPlainMad(v0)) return false;
+    for (unsigned k = 0; k < 2; ++k) {
+      PSO2Instruction *p = operandOf(v0, k).producer, *q = operandOf(v0, 1 - k).producer;
+      if (p == q || !isFolded(p) || !isFolded(q) || clamps(*p) || clamps(*q)) continue;
+      if (PSO2IMOVInput(p) < 0 || !PSO2IOutputShifts(p) || PSO2IMOVInput(q) >= 0 || PSO2IOutputShifts(q)) continue;
+      m.v[1] = p;
+      m.v[2] = q;
+      return true;
+    }
+    return false;
+  }
+  void applyShiftSwap(const PSO2TemplateMatch& m) const {
+    setShift(*m.v[2], PSO2IOutputShifts(m.v[1]));
+    setShift(*m.v[1], 0);
+  }
+
+  // ---- Sums --------------------------------------------------------------------------------------------------------
+
   // r = a b; s = r + c.
-  bool PSO2ApplyAddFold(PSO2Instruction& v0) {
+  bool matchAddFold(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     if (!isPlainMad(v0)) return false;
     unsigned one = 0;
     while (one < 2 && (v0.select[one] != pso2One || v0.modifier[one])) ++one;
@@ -293,67 +352,118 @@ class Templates {
       if (!isFolded(v1) || v1 == v2 || !isPlainMad(*v1) || v1->select[2] != pso2Zero || clamps(*v1)) continue;
       Operand a = operandOf(*v1, 0), b = operandOf(*v1, 1);
       if (!compose(a, product) || !compose(b, product)) continue;
-      const int shift = PSO2IOutputShifts(v1);
-      if (shift && (hasStage(v0) || !isFolded(v2) || hasStage(*v2))) continue;
-      if (!take({&v0, v1, shift ? v2 : nullptr})) return false;
+      // A scaled product makes the sum a scaled one, and the addend has to make up for it.
+      m.number = PSO2IOutputShifts(v1);
+      if (m.number && (PSO2IOutputModifiers(&v0) || !isFolded(v2) || PSO2IOutputModifiers(v2))) continue;
       if (product.modifier & NEUTRAL_ABSOLUTE) a.modifier = b.modifier = NEUTRAL_ABSOLUTE;
       a.modifier ^= product.modifier & NEUTRAL_NEGATE;
-      setOperands(v0, {a, b, addend});
-      if (shift) {
-        setShift(v0, shift);
-        setShift(*v2, -shift);
-      }
+      m.v[1] = v1;
+      m.v[2] = m.number ? v2 : nullptr;
+      m.o[0] = a, m.o[1] = b, m.o[2] = addend;
       return true;
     }
     return false;
   }
+  void PSO2ApplyAddFold(const PSO2TemplateMatch& m) const {
+    setOperands(*m.v[0], {m.o[0], m.o[1], m.o[2]});
+    if (!m.number) return;
+    setShift(*m.v[0], m.number);
+    setShift(*m.v[2], -m.number);
+  }
 
-  // (a - c) b + c: the presubtract unit makes the difference.
-  bool PSO2ApplyLerpPresubtract(PSO2Instruction& v0) {
+  // ---- Work for the presubtract unit -------------------------------------------------------------------------------
+
+  // (a - c) b + c: the unit makes the difference.
+  bool PSO2CheckLerpPresubtract(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     const Operand c = operandOf(v0, 2);
     if (!isPlainMad(v0) || !c.reads(PSO2_XYZ) || c.modifier) return false;
     for (unsigned d = 0; d < 2; ++d) {
       const Operand difference = operandOf(v0, d), b = operandOf(v0, 1 - d);
       PSO2Instruction* v1 = difference.producer;
-      if (!isFolded(v1) || !isPlainMad(*v1) || hasStage(*v1) || !difference.reads(PSO2_XYZ) || difference.modifier ||
-          b.producer == v1)
+      if (!isFolded(v1) || !isPlainMad(*v1) || PSO2IOutputModifiers(v1) || !difference.reads(PSO2_XYZ) ||
+          difference.modifier || b.producer == v1)
         continue;
       const Operand a = operandOf(*v1, 0), minus = operandOf(*v1, 2);
       if (v1->select[1] != pso2One || v1->modifier[1] || !a.reads(PSO2_XYZ) || a.modifier || !minus.reads(PSO2_XYZ) ||
           minus.modifier != NEUTRAL_NEGATE || minus.producer != c.producer || minus.constant != c.constant)
         continue;
-      if (!take({&v0, v1})) return false;
-      setOperands(v0, {{difference.select | pso2Presub, 0, nullptr, 0}, b, c}, {c, a}, NEUTRAL_B_MINUS_A);
+      m.v[1] = v1;
+      m.o[0] = {difference.select | pso2Presub, 0, nullptr, 0};
+      m.o[1] = b, m.o[2] = c, m.o[3] = a;
       return true;
     }
     return false;
   }
+  void PSO2ApplyLerpPresubtract(const PSO2TemplateMatch& m) const {
+    setOperands(*m.v[0], {m.o[0], m.o[1], m.o[2]}, {m.o[2], m.o[3]}, NEUTRAL_B_MINUS_A);
+  }
 
   // a b + (1 - a b) c is (1 - c) a b + c.
-  bool PSO2ApplyBlendPresubtract(PSO2Instruction& v0) {
-    if (!isPlainMad(v0) || hasStage(v0) || v0.select[2] != pso2One || v0.modifier[2] || !isFolded(&v0)) return false;
+  bool matchBlend(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (!isPlainMad(v0) || PSO2IOutputModifiers(&v0) || v0.select[2] != pso2One || v0.modifier[2] || !isFolded(&v0))
+      return false;
     Operand a = operandOf(v0, 0), b = operandOf(v0, 1);
     if (!a.reads(PSO2_XYZ) || !b.reads(PSO2_XYZ) || (a.modifier ^ b.modifier) != NEUTRAL_NEGATE ||
         (a.modifier | b.modifier) != NEUTRAL_NEGATE)
       return false;
     a.modifier = b.modifier = 0;
     PSO2Instruction& v3 = *v0.successors->instruction;
-    if (!isPlainMad(v3) || hasStage(v3) || v3.select[2] != pso2Zero || !isFolded(&v3)) return false;
+    if (!isPlainMad(v3) || PSO2IOutputModifiers(&v3) || v3.select[2] != pso2Zero || !isFolded(&v3)) return false;
     const unsigned first = operandOf(v3, 0).producer == &v0 ? 0 : 1;
     const Operand rest = operandOf(v3, first), c = operandOf(v3, 1 - first);
     if (!rest.reads(PSO2_XYZ) || rest.modifier || !c.reads(PSO2_XYZ) || c.modifier || c.producer == &v0) return false;
     PSO2Instruction& v5 = *v3.successors->instruction;
     if (!isPlainMad(v5) || operandOf(v5, 2) != resultOf(v3, rest)) return false;
     const Operand a5 = operandOf(v5, 0), b5 = operandOf(v5, 1);
-    if (!((a5 == a && b5 == b) || (a5 == b && b5 == a)) || !take({&v0, &v3, &v5})) return false;
-    setOperands(v0, {a, b, inlineOperand(pso2Zero)});
-    setOperands(v5, {{c.select | pso2Presub, 0, nullptr, 0}, resultOf(v0, rest), c}, {c}, NEUTRAL_1_MINUS_A);
-    return true;
+    m.v[1] = &v3;
+    m.v[2] = &v5;
+    m.o[0] = a, m.o[1] = b, m.o[2] = c, m.o[3] = resultOf(v0, rest);
+    return (a5 == a && b5 == b) || (a5 == b && b5 == a);
+  }
+  void PSO2ApplyBlendPresubtract(const PSO2TemplateMatch& m) const {
+    const auto& [a, b, c, product] = m.o;
+    setOperands(*m.v[0], {a, b, inlineOperand(pso2Zero)});
+    setOperands(*m.v[2], {{c.select | pso2Presub, 0, nullptr, 0}, product, c}, {c}, NEUTRAL_1_MINUS_A);
   }
 
+  // 1 - 2x and 1 - x: every reader's unit can do it.
+  bool PSO2MatchNegatedScale(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (!isPlainMad(v0) || PSO2IOutputModifiers(&v0) || v0.outputs || v0.select[2] != pso2One || v0.modifier[2])
+      return false;
+    for (const float scale : {2.0f, -2.0f, 1.0f, -1.0f}) {
+      const int k = PSO2IFindConstantValue(&c_, &v0, scale);
+      if (k < 0 || k > 1 || v0.modifier[k] & NEUTRAL_ABSOLUTE) continue;
+      const Operand x = operandOf(v0, 1 - static_cast<unsigned>(k));
+      if (!x.reads(PSO2_XYZ) || x.modifier & NEUTRAL_ABSOLUTE) continue;
+      if ((scale < 0) == ((v0.modifier[k] ^ x.modifier) == NEUTRAL_NEGATE)) continue;  // 1 + x
+      m.readersOf = &v0;
+      m.o[0] = x;
+      m.number = std::abs(scale) == 2 ? NEUTRAL_1_MINUS_2A : NEUTRAL_1_MINUS_A;
+      return allReaders(v0, [&](const PSO2Instruction& reader) {
+        if (!isPso2Alu(reader) || PSO2ISrcp(&reader)) return false;
+        for (unsigned s = 0; s < 3; ++s)
+          if (const Operand o = operandOf(reader, s); o.producer == &v0 && !o.reads(PSO2_XYZ)) return false;
+        return true;
+      });
+    }
+    return false;
+  }
+  void applyNegatedScale(const PSO2TemplateMatch& m) const {
+    forReaders(*m.v[0], [&](PSO2Instruction& reader) {
+      Operand o[3];
+      for (unsigned s = 0; s < 3; ++s) {
+        o[s] = operandOf(reader, s);
+        if (o[s].producer == m.v[0]) o[s] = {o[s].select | pso2Presub, o[s].modifier, nullptr, 0};
+      }
+      setOperands(reader, {o[0], o[1], o[2]}, {m.o[0]}, static_cast<unsigned>(m.number));
+    });
+  }
+
+  // ---- Places ------------------------------------------------------------------------------------------------------
+
   // A gather whose only reader turns it makes it the right way round.
-  bool PSO2ApplyGatherRotation(PSO2Instruction& v0) {
-    if (v0.opcode != PSO2_GATHER || PSO2ISuccessorCount(&v0) != 1 || pso2SlotOf(v0.select[3]) >= 0) return false;
+  bool PSO2CheckGatherRotation(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
+    if (v0.opcode != PSO2_GATHER || !PSO2IUsedOnce(&v0) || pso2SlotOf(v0.select[3]) >= 0) return false;
     PSO2Instruction& v1 = *v0.successors->instruction;
     std::uint32_t arrangement = 0;
     for (unsigned s = 0; s < 3; ++s) {
@@ -363,12 +473,17 @@ class Templates {
       arrangement = found;
     }
     for (unsigned slot = 0; slot < 2; ++slot)
-      if (pso2Has(v1, slot) && v1.source[slot] == &v0 && pso2IsPresubInput(v1, slot)) return false;
-    if (!arrangement || !take({&v0, &v1})) return false;
+      if (pso2Has(v1, slot) && v1.source[slot] == &v0 && PSO2ISrcpSrcinput(&v1, slot)) return false;
+    m.v[1] = &v1;
+    m.number = static_cast<int>(arrangement);
+    return arrangement;
+  }
+  void PSO2ApplyGatherRotation(const PSO2TemplateMatch& m) const {
+    PSO2Instruction &v0 = *m.v[0], &v1 = *m.v[1];
     const PSO2Instruction before = v0;
     std::uint32_t made = 0;
     for (unsigned c = 0; c < 3; ++c) {
-      const unsigned from = (c + arrangement) % 3;
+      const unsigned from = (c + static_cast<unsigned>(m.number)) % 3;
       pso2ClearSlot(v0, c);
       v0.select[c] = before.select[from];
       if (pso2SlotOf(before.select[from]) < 0) continue;
@@ -382,11 +497,10 @@ class Templates {
     pso2SetWriteMask(v0, made);
     for (unsigned s = 0; s < 3; ++s)
       if (operandOf(v1, s).producer == &v0) v1.select[s] = (v1.select[s] & ~pso2ReadMask) | pso2Read(made, PSO2_XYZ);
-    return true;
   }
 
   // (x k1) k2 is x (k1 k2), and a product of numbers finds a place more easily than one of vectors.
-  bool PSO2ApplyConstantProduct(PSO2Instruction& v0) {
+  bool matchConstantProduct(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     const auto isNumber = [](const Operand& o) {
       return o.constant && o.reads(PSO2_REPLICATE) && !(o.modifier & NEUTRAL_ABSOLUTE);
     };
@@ -401,46 +515,20 @@ class Templates {
         const Operand k1 = operandOf(*v1, n);
         Operand x = operandOf(*v1, 1 - n);
         if (!isNumber(k1) || !x.producer || !x.reads(PSO2_XYZ)) continue;
-        if (!compose(x, inner) || !take({&v0, v1})) return false;
+        if (!compose(x, inner)) return false;
         x.modifier ^= inner.modifier;
-        const Operand addend = operandOf(v0, 2);
-        setOperands(*v1, {k1, k2, inlineOperand(pso2Zero)});
-        pso2SetWriteMask(*v1, 1);
-        setOperands(v0, {x, {pso2Replicate(0), 0, v1, 0}, addend});
+        m.v[1] = v1;
+        m.o[0] = x, m.o[1] = k1, m.o[2] = k2, m.o[3] = operandOf(v0, 2);
         return true;
       }
     }
     return false;
   }
-
-  // 1 - 2x and 1 - x: every reader's presubtract unit can do it.
-  bool PSO2ApplyNegatedScale(PSO2Instruction& v0) {
-    if (!isPlainMad(v0) || hasStage(v0) || v0.outputs || v0.select[2] != pso2One || v0.modifier[2]) return false;
-    for (unsigned k = 0; k < 2; ++k) {
-      const Operand x = operandOf(v0, 1 - k);
-      int shift;
-      const int sign = v0.modifier[k] & NEUTRAL_ABSOLUTE ? 0 : PSO2IConstantShifts(&c_, &v0, k, &shift);
-      if (!sign || shift < 0 || shift > 1 || !x.reads(PSO2_XYZ) || x.modifier & NEUTRAL_ABSOLUTE) continue;
-      if ((sign < 0) == ((v0.modifier[k] ^ x.modifier) == NEUTRAL_NEGATE)) continue;  // 1 + x
-      const auto canRead = [&](const PSO2Instruction& reader) {
-        if (!isPso2Alu(reader) || pso2UsesPresub(reader)) return false;
-        for (unsigned s = 0; s < 3; ++s)
-          if (const Operand o = operandOf(reader, s); o.producer == &v0 && !o.reads(PSO2_XYZ)) return false;
-        return true;
-      };
-      if (!allReaders(v0, canRead) || !takeReaders(v0, {&v0})) return false;
-      allReaders(v0, [&](PSO2Instruction& reader) {
-        Operand o[3];
-        for (unsigned s = 0; s < 3; ++s) {
-          o[s] = operandOf(reader, s);
-          if (o[s].producer == &v0) o[s] = {o[s].select | pso2Presub, o[s].modifier, nullptr, 0};
-        }
-        setOperands(reader, {o[0], o[1], o[2]}, {x}, shift ? NEUTRAL_1_MINUS_2A : NEUTRAL_1_MINUS_A);
-        return true;
-      });
-      return true;
-    }
-    return false;
+  void PSO2ApplyConstantProduct(const PSO2TemplateMatch& m) const {
+    const auto& [x, k1, k2, addend] = m.o;
+    setOperands(*m.v[1], {k1, k2, inlineOperand(pso2Zero)});
+    pso2SetWriteMask(*m.v[1], 1);
+    setOperands(*m.v[0], {x, {pso2Replicate(0), 0, m.v[1], 0}, addend});
   }
 
   PSO2Context& c_;
@@ -453,7 +541,7 @@ int PSO2TemplateTransformOptimiser(PSO2Context* context) {
   constexpr int rounds = 50;
   for (int i = 0; i < rounds; ++i) {
     if (!PSO2CreateSuccessorList(context)) return 0;
-    if (!Templates(context).round()) break;
+    if (!Templates(context).PSO2FindTemplateMatches()) break;
   }
   return 1;
 }

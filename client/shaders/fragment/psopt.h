@@ -60,15 +60,6 @@ std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction*
                                   const KnownConstants* constants, const ProgramLimits* limits, PSOptContext* context);
 }
 
-struct PSOptImageInfo {
-  std::uint32_t levels, inputs, textures, pairs;
-  std::uint32_t units, unit[16];  // texture units in the order of their first use
-};
-// For a program in the chip's words, which it rewrites in place unless it fails. Flags 0 only fill `info`.
-extern "C" std::uint32_t tavikPixelShaderOptimizer(std::uint32_t flags, InterpolatorBlock* inputs,
-                                                   TavikMicrocodeImage* image, const KnownConstants* constants,
-                                                   PSOptContext* context, PSOptImageInfo* info);
-
 // ---- Dependency records --------------------------------------------------------------------------------------------
 
 // What both halves call their operation.
@@ -151,5 +142,7 @@ void tavikPSOptInitDependNeutral(DependGraph* graph, const NeutralInstruction* p
 // An operand, operation or scale that the chip has no code for gives PSOPT_BAD_PROGRAM. `outFlags` 1: writes depth.
 std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralInstruction* program,
                                              std::uint32_t* outFlags);
-std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph);
+// Removes what nobody needs and names the registers anew. With `registers` 0, every value gets a name of its own; else
+// names come back when nobody reads the value any more, and the program fails when so many are not enough.
+std::uint32_t tavikPSOptKillAndSqueeze(PSOptContext* context, DependGraph* graph, std::uint32_t registers);
 }

@@ -124,7 +124,7 @@ bool place(Registers& registers, NeutralInput& input) {
 
 }  // namespace
 
-void tidyProgram(NeutralInstruction* program, bool reuse) {
+void tavikPSOptRenameRegsNeutral(NeutralInstruction* program, bool reuse) {
   const std::span<NeutralInstruction> code(program + 1, program->header.count);
   tavikPSOptUpdateStats(program);
   Registers registers(program->header.maxTemp + 1u, reuse);

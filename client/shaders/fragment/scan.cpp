@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <utility>
 
 #include "client/core/context.h"
@@ -150,8 +151,7 @@ FSResult checkOpcode(std::uint32_t token) {
     case IL_TEXLOD:
       return FS_OK;
     default:
-      // Which text it gets may depend on controls that are checked later.
-      return fsNeeds(opcode, 0).known ? FS_OK : FS_UNSUPPORTED;
+      return __TavikFSOpExpansionSize(opcode) <= fsProgramSlots ? FS_OK : FS_UNSUPPORTED;
   }
 }
 
@@ -330,7 +330,7 @@ FSSource decodeSource(const ILOperand& src) {
   return result;
 }
 
-void clearDecoded(FSScanState& scan) {
+void __TavikFSClearInstructionDecode(FSScanState& scan) {
   scan.opcode = scan.token = 0;
   scan.destinationType = noRegister;
   scan.destination = 0;
@@ -439,7 +439,12 @@ bool isPlain(const FSSource& s) { return !s.absolute && !s.sign && !s.invert && 
 bool isIdentity(const FSSource& s) {
   return s.select[0] == 0 && s.select[1] == 1 && s.select[2] == 2 && s.select[3] == 3;
 }
-bool isNegated(const FSSource& s) { return s.negate[0] || s.negate[1] || s.negate[2] || s.negate[3]; }
+
+// The texture unit knows no signs, an argument of a pair has one for red, green and blue and one for alpha.
+bool __TavikFSHasPlainNegates(const FSSource& s, bool forTexture) {
+  if (!forTexture) return s.negate[0] == s.negate[1] && s.negate[0] == s.negate[2];
+  return std::ranges::none_of(s.negate, std::identity());
+}
 
 }  // namespace
 
@@ -452,7 +457,7 @@ void __TavikFSInitScanState(FSScanState& scan) {
 }
 
 FSResult __TavikFSScanInstruction(FSScanState& scan, bool firstPass) {
-  clearDecoded(scan);
+  __TavikFSClearInstructionDecode(scan);
   return scan.error = scanInstruction(scan, firstPass);
 }
 
@@ -514,12 +519,13 @@ bool fsIsProjected(const FSScanState& scan) {
 bool fsCoordinateIsDirect(const FSScanState& scan, bool exact) {
   const FSSource s = fsCoordinate(scan, exact);
   if (scan.opcode != IL_KILL && scan.sampler[bits(scan.token, 16, 4)].rectangle) return false;
-  if (!isIdentity(s) || !isPlain(s) || isNegated(s) || (s.divide && !fsIsProjected(scan)) || s.type == IL_REG_CONST)
+  if (!isIdentity(s) || !isPlain(s) || !__TavikFSHasPlainNegates(s, true) || (s.divide && !fsIsProjected(scan)) ||
+      s.type == IL_REG_CONST)
     return false;
   if (scan.opcode != IL_TEXLOD) return true;
   const FSSource& bias = scan.source[1];
-  return bias.type == s.type && bias.number == s.number && isIdentity(bias) && isPlain(bias) && !isNegated(bias) &&
-         !bias.divide;
+  return bias.type == s.type && bias.number == s.number && isIdentity(bias) && isPlain(bias) &&
+         __TavikFSHasPlainNegates(bias, true) && !bias.divide;
 }
 
 bool fsMakeReadable(FSSource& source, std::uint8_t channels) {
@@ -534,13 +540,10 @@ bool fsMakeReadable(FSSource& source, std::uint8_t channels) {
   };
   const auto* order = std::ranges::find_if(orders, fits);
   if (order == std::end(orders)) return false;
-  int negate = -1;
-  for (unsigned i = 0; i < 3; ++i) {
-    if (!(channels >> i & 1)) continue;
-    if (negate >= 0 && negate != source.negate[i]) return false;
-    negate = source.negate[i];
-  }
+  const bool sign = channels & 7 && source.negate[std::countr_zero(channels)];
+  for (unsigned i = 0; i < 3; ++i)
+    if (!(channels >> i & 1)) source.negate[i] = sign;
+  if (!__TavikFSHasPlainNegates(source, false)) return false;
   std::copy_n(*order, 3, source.select);
-  std::fill_n(source.negate, 3, negate > 0);
   return true;
 }

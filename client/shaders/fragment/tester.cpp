@@ -27,52 +27,52 @@ double* registerOf(TesterState* state, std::uint32_t reg, std::uint32_t channel)
   return nullptr;
 }
 
-class Arguments {
- public:
-  Arguments(TesterState* state, const NeutralAlu& pair) : state_(state), pair_(pair) {}
+double source(TesterState* state, const NeutralAlu& pair, unsigned slot, unsigned c) {
+  return PSO2TesterReadRegister(state, c == 3 ? pair.alphaSrc[slot] : pair.rgbSrc[slot], c);
+}
 
-  // False for a code, modifier or presubtract operation that does not exist.
-  template <std::size_t Codes, std::size_t Channels>
-  bool read(const NeutralArgument (&codes)[Codes], std::uint8_t code, std::uint8_t modifier,
-            double (&value)[Channels]) {
-    if (code >= Codes || modifier > 3) {
-      state_->error = 1;
-      return false;
-    }
-    for (std::size_t i = 0; i < Channels; ++i) {
-      double v = channel(codes[code].slot, codes[code].channel[i]);
-      if (modifier & NEUTRAL_ABSOLUTE) v = std::fabs(v);
-      value[i] = modifier & NEUTRAL_NEGATE ? -v : v;
-    }
-    return true;
+// One channel of the presubtract unit's result.
+double PSO2TesterPresubtract(TesterState* state, const NeutralAlu& pair, unsigned c) {
+  const double a = source(state, pair, 0, c);
+  switch (c == 3 ? pair.alphaPresub : pair.rgbPresub) {
+    case NEUTRAL_1_MINUS_2A:
+      return 1 - 2 * a;
+    case NEUTRAL_B_MINUS_A:
+      return source(state, pair, 1, c) - a;
+    case NEUTRAL_A_PLUS_B:
+      return source(state, pair, 1, c) + a;
+    case NEUTRAL_1_MINUS_A:
+      return 1 - a;
+    default:
+      state->error = 1;
+      return 0;
   }
+}
 
- private:
-  double source(unsigned slot, unsigned c) {
-    return PSO2TesterReadRegister(state_, c == 3 ? pair_.alphaSrc[slot] : pair_.rgbSrc[slot], c);
-  }
-  double channel(unsigned slot, unsigned c) {
-    constexpr double constants[] = {0, 0.5, 1};
-    if (c >= NEUTRAL_ZERO) return constants[c - NEUTRAL_ZERO];
-    if (slot != neutralPresubtract) return source(slot, c);
-    switch (c == 3 ? pair_.alphaPresub : pair_.rgbPresub) {
-      case NEUTRAL_1_MINUS_2A:
-        return 1 - 2 * source(0, c);
-      case NEUTRAL_B_MINUS_A:
-        return source(1, c) - source(0, c);
-      case NEUTRAL_A_PLUS_B:
-        return source(1, c) + source(0, c);
-      case NEUTRAL_1_MINUS_A:
-        return 1 - source(0, c);
-      default:
-        state_->error = 1;
-        return 0;
-    }
-  }
+double channel(TesterState* state, const NeutralAlu& pair, const NeutralArgument& argument, unsigned i,
+               std::uint8_t modifier) {
+  constexpr double constants[] = {0, 0.5, 1};
+  const unsigned c = argument.channel[i];
+  double v = c >= NEUTRAL_ZERO                     ? constants[c - NEUTRAL_ZERO]
+             : argument.slot == neutralPresubtract ? PSO2TesterPresubtract(state, pair, c)
+                                                   : source(state, pair, argument.slot, c);
+  if (modifier & NEUTRAL_ABSOLUTE) v = std::fabs(v);
+  return modifier & NEUTRAL_NEGATE ? -v : v;
+}
 
-  TesterState* state_;
-  const NeutralAlu& pair_;
-};
+// These are false for a code or a modifier that does not exist.
+bool PSO2TesterRGBArgument(TesterState* state, const NeutralAlu& pair, unsigned index, double (&value)[3]) {
+  const std::uint8_t code = pair.rgbArg[index], modifier = pair.rgbMod[index];
+  if (code >= std::size(neutralRgbArguments) || modifier > 3) return !(state->error = 1);
+  for (unsigned i = 0; i < 3; ++i) value[i] = channel(state, pair, neutralRgbArguments[code], i, modifier);
+  return true;
+}
+bool PSO2TesterAlphaArgument(TesterState* state, const NeutralAlu& pair, unsigned index, double& value) {
+  const std::uint8_t code = pair.alphaArg[index], modifier = pair.alphaMod[index];
+  if (code >= std::size(neutralAlphaArguments) || modifier > 3) return !(state->error = 1);
+  value = channel(state, pair, neutralAlphaArguments[code], 0, modifier);
+  return true;
+}
 
 // False for an operation that does not exist.
 bool alphaResult(const NeutralAlu& pair, const double (&a)[3], double dot, double& result) {
@@ -208,15 +208,11 @@ int PSO2TesterRunTexture(TesterState* state, const NeutralTexture* instruction) 
 
 int PSO2TesterRunALU(TesterState* state, const NeutralAlu* instruction) {
   const NeutralAlu& p = *instruction;
-  Arguments arguments(state, p);
   double rgbArguments[3][3], alphaArguments[3];
-  for (unsigned i = 0; i < 3; ++i) {
-    double alpha[1];
-    if (!arguments.read(neutralRgbArguments, p.rgbArg[i], p.rgbMod[i], rgbArguments[i]) ||
-        !arguments.read(neutralAlphaArguments, p.alphaArg[i], p.alphaMod[i], alpha))
+  for (unsigned i = 0; i < 3; ++i)
+    if (!PSO2TesterRGBArgument(state, p, i, rgbArguments[i]) ||
+        !PSO2TesterAlphaArgument(state, p, i, alphaArguments[i]))
       return 0;
-    alphaArguments[i] = alpha[0];
-  }
 
   double rgb[3], alpha;
   if (!rgbResult(p, rgbArguments, alphaArguments[0] * alphaArguments[1], rgb) ||

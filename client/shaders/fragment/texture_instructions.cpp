@@ -46,28 +46,23 @@ FSResult __TavikFSPrepareTexCoord(const FSTranslation& t, std::uint16_t to) {
   return t.move(to, 8, w);
 }
 
-FSResult __TavikFSAppendTextureInstruction(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
-  NeutralInstruction* slot = fsNextSlot(t.work);
-  if (!slot) return FS_ALU_INSTRUCTIONS;
+// The instruction at hand, as the texture unit runs it.
+FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
   const FSScanState& scan = t.scan;
-  NeutralTexture& tex = slot->tex;
-  tex.kind = NEUTRAL_TEXTURE;
-  tex.texCoord = coordinate;
-  if (scan.opcode == IL_KILL) {
-    tex.texOp = NEUTRAL_TEX_KILL;
-    return FS_OK;
-  }
-  tex.texDst = result;
-  tex.texUnit = static_cast<std::uint8_t>(samplerOf(scan));
-  tex.texOp = scan.opcode == IL_TEXLOD ? NEUTRAL_TEX_BIASED
-              : fsIsProjected(scan)    ? NEUTRAL_TEX_PROJECTED
-                                       : NEUTRAL_TEX_SAMPLE;
+  if (scan.opcode == IL_KILL)
+    return __TavikFSAppendTextureInstruction(t.work, {.texCoord = coordinate, .texOp = NEUTRAL_TEX_KILL});
+  NeutralTexture tex = {.texDst = result,
+                        .texCoord = coordinate,
+                        .texUnit = static_cast<std::uint8_t>(samplerOf(scan)),
+                        .texOp = scan.opcode == IL_TEXLOD ? NEUTRAL_TEX_BIASED
+                                 : fsIsProjected(scan)    ? NEUTRAL_TEX_PROJECTED
+                                                          : NEUTRAL_TEX_SAMPLE};
   if (!t.work.exactCoordinates) {
     if (tex.texOp == NEUTRAL_TEX_SAMPLE) tex.texNoWrite |= 8;
     const std::uint8_t type = scan.sampler[tex.texUnit].type;
     if (type == 1 || type == 2) tex.texNoWrite |= 4;
   }
-  return FS_OK;
+  return __TavikFSAppendTextureInstruction(t.work, tex);
 }
 
 // What a depth texture's texel becomes, by the texture's comparison and depth mode.
@@ -121,6 +116,14 @@ FSResult __TavikFSResolveTextureResult(const FSTranslation& t, std::uint16_t res
 
 }  // namespace
 
+FSResult __TavikFSAppendTextureInstruction(FSTranslateState& work, const NeutralTexture& instruction) {
+  NeutralInstruction* slot = fsNextSlot(work);
+  if (!slot) return FS_ALU_INSTRUCTIONS;
+  slot->tex = instruction;
+  slot->kind = NEUTRAL_TEXTURE;
+  return FS_OK;
+}
+
 FSResult fsTranslateTexture(const FSTranslation& t) {
   const FSScanState& scan = t.scan;
   FSTranslateState& work = t.work;
@@ -137,7 +140,7 @@ FSResult fsTranslateTexture(const FSTranslation& t) {
     if (!resultIsDirect)
       result = scan.opcode == IL_TEXLOD ? static_cast<std::uint16_t>(coordinate + 1) : work.nextTextureResult++;
   }
-  if (const FSResult error = __TavikFSAppendTextureInstruction(t, coordinate, result)) return error;
+  if (const FSResult error = __TavikFSEmitTextureOp(t, coordinate, result)) return error;
   if (scan.opcode == IL_KILL) return FS_OK;
 
   std::uint8_t* written =

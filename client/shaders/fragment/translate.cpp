@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/shaders/fragment/known_shaders.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/vertex/varying_sets.h"
@@ -19,6 +20,39 @@ struct Release {
   void operator()(void* block) const { tnxx11Free(block); }
 };
 using Program = std::unique_ptr<NeutralInstruction, Release>;
+
+// ---- Beginning -----------------------------------------------------------------------------------------------------
+
+// All but what the caller has set.
+void __TavikFSInitWorkRecord(FSTranslateState& work, CompiledPixelShader& shader, const FSTranslateRequest& request) {
+  const std::uint32_t options = request.options;
+  work = {.shader = &shader,
+          .fogMode = static_cast<std::uint8_t>((options & FS_FOG_MASK) / FS_FOG_LINEAR),
+          .stippled = (options & FS_STIPPLED) != 0,
+          .exactCoordinates = (options & FS_EXACT_COORDINATES) != 0,
+          .replicateMask = options & FS_REPLICATE ? request.replicateMask : 0,
+          .stippleSampler = work.stippleSampler};
+  work.output = &shader.layout[work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN].output;
+
+  shader.usedConstants = 0;
+  shader.samplerConstants = shader.firstSamplerSlot = 0;
+  std::ranges::fill(shader.shadowWord, 0);
+  std::ranges::fill(shader.shadowFail, 0);
+  shader.recompile = false;
+  for (CompiledLayout& layout : shader.layout) {
+    layout.placed = false;
+    for (auto& set : layout.output.componentSelect)
+      for (std::uint32_t i = 0; i < 4; ++i) set[i] = i;
+  }
+}
+
+// The inputs have fixed places; what they route is known at the end.
+void __TavikFSInitNeutralProgram(FSTranslateState& work, NeutralInstruction* program) {
+  *program = {};
+  program->header.capacity = programSlots;
+  work.program = program;
+  work.next = 1 + interpolatorCount + work.stippled;
+}
 
 // ---- Resources -----------------------------------------------------------------------------------------------------
 
@@ -79,18 +113,19 @@ PSOptContext* optimiser() {
   return context;
 }
 
-void optimise(std::uint32_t flags, Program& program, const KnownConstants& known, const ProgramLimits& limits) {
+void optimise(ContextRecord* context, std::uint32_t flags, Program& program, const KnownConstants& known,
+              const ProgramLimits& limits) {
   static std::mutex mutex;
   NeutralInstruction* result = nullptr;
   {
     const std::lock_guard lock(mutex);
-    PSOptContext* context = optimiser();
-    if (!context || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, context)) result = nullptr;
+    PSOptContext* shared = optimiser();
+    if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }
-  if (result)
-    program.reset(result);
-  else
-    tidyProgram(program.get());
+  if (!result) return tavikPSOptRenameRegsNeutral(program.get());
+  program.reset(result);
+  tavikPSOptUpdateStats(result);
+  __TavikDetectKnownShaders(context, result);
 }
 
 // ---- Packing -------------------------------------------------------------------------------------------------------
@@ -193,17 +228,11 @@ class Translator {
 
   FSResult run() {
     prepare();
-    CompiledLayout& layout = shader_.layout[options_ & FS_STIPPLED ? LAYOUT_STIPPLED : LAYOUT_PLAIN];
+    CompiledLayout& layout = shader_.layout[t_.work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN];
     release(layout);
-    t_.work.output = &layout.output;
     Program program(allocate<NeutralInstruction>(programSlots));
     if (!program) return FS_NO_MEMORY;
-    *program = {};
-    program->header.capacity = programSlots;
-    t_.work.program = program.get();
-    // The inputs have fixed places; what they route is known at the end.
-    t_.work.next = 1 + interpolatorCount + t_.work.stippled;
-
+    __TavikFSInitNeutralProgram(t_.work, program.get());
     if (const FSResult error = write()) return error;
     KnownConstants known = {};
     __TavikFSLoadLiteralConstants(t_, known, isQuisk());
@@ -213,7 +242,7 @@ class Translator {
     const bool ferron = !context || context->chipContext.flags & (CHIP_FERRON | CHIP_QUISK);
     const ProgramLimits& limits = isQuisk() ? quiskLimits : ferron ? ferronLimits : tavikLimits;
     if (program->header.indirections > limits.indirections) gatherSamples(program.get());
-    optimise(optimiserFlags(), program, known, limits);
+    optimise(t_.scan.context, optimiserFlags(), program, known, limits);
     dropWithoutEffect(program.get());
     tavikPSOptUpdateStats(program.get());
     const FSResult error = isQuisk() ? packQuisk(program.get(), layout) : packTavik(program.get(), layout, ferron);
@@ -234,26 +263,8 @@ class Translator {
     scan.rectanglesUnscaled = options_ & FS_RECTANGLES_UNSCALED;
     scan.keepNumbers = options_ & FS_KEEP_CONSTANT_NUMBERS;
 
-    const std::uint32_t stippleSampler = t_.work.stippleSampler;
-    t_.work = {};
-    t_.work.shader = &shader_;
-    t_.work.stippleSampler = stippleSampler;
-    t_.work.fogMode = static_cast<std::uint8_t>((options_ & FS_FOG_MASK) / FS_FOG_LINEAR);
-    t_.work.stippled = options_ & FS_STIPPLED;
-    t_.work.exactCoordinates = options_ & FS_EXACT_COORDINATES;
-    if (options_ & FS_REPLICATE) t_.work.replicateMask = request_.replicateMask;
+    __TavikFSInitWorkRecord(t_.work, shader_, request_);
     if (t_.work.fogMode) scan.derivedNeeded |= 1 << DERIVED_FOG_COLOUR | 1 << DERIVED_FOG_PARAMETERS;
-
-    shader_.usedConstants = 0;
-    shader_.samplerConstants = shader_.firstSamplerSlot = 0;
-    std::ranges::fill(shader_.shadowWord, 0);
-    std::ranges::fill(shader_.shadowFail, 0);
-    shader_.recompile = false;
-    for (CompiledLayout& layout : shader_.layout) {
-      layout.placed = false;
-      for (auto& set : layout.output.componentSelect)
-        for (std::uint32_t i = 0; i < 4; ++i) set[i] = i;
-    }
   }
 
   std::uint32_t optimiserFlags() const {

@@ -48,6 +48,8 @@ FSResult __TavikFSEmitPositionSetup(const FSTranslation& t);
 // The instruction that stands decoded in the scan state.
 FSResult __TavikFSDispatchInstruction(const FSTranslation& t);
 FSResult fsTranslateTexture(const FSTranslation& t);
+// `instruction` need not say its kind.
+FSResult __TavikFSAppendTextureInstruction(FSTranslateState& work, const NeutralTexture& instruction);
 // Channels that the destination forces to 0 or 1.
 FSResult __TavikFSWriteConstantComponents(const FSTranslation& t, std::uint16_t destination);
 // Fog, stipple, copies to other targets; then marks which pairs write outputs.

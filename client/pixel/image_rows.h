@@ -1,0 +1,14 @@
+// The drivers that take an image through its procedures, row by row.
+#pragma once
+
+#include "client/pixel/pixel_span.h"
+
+extern "C" {
+void __glCopyImageWhole(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageWhole3D(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageOneProc(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageTwoProcs(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageManyProcs(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageConvolve(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyImageImages(ContextRecord* ctx, PixelSpanInfo* info, void (*copyImage)(ContextRecord*, PixelSpanInfo*));
+}

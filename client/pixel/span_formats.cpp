@@ -1,0 +1,122 @@
+// Pixel formats into red, green, blue and alpha, and back. Between the two, colours run from 0 to the largest value of
+// the draw buffer's channels; the twins named NS leave that out and work with 0 to 1.
+#include <algorithm>
+#include <cstring>
+
+#include "client/core/context.h"
+#include "client/pixel/span_procs.h"
+
+namespace {
+
+struct Color {
+  float channel[4];
+};
+
+constexpr float ones[4] = {1, 1, 1, 1};
+const float* scales(const ContextRecord* ctx) {
+  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
+  return record && record->scale[0] ? record->scale : ones;
+}
+const float* inverseScales(const ContextRecord* ctx) {
+  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
+  return record && record->scale[0] ? record->inverseScale : ones;
+}
+
+// convert(group) gives the colour of one pixel.
+template <int components>
+void expand(const PixelSpanInfo* info, const void* in, void* out, const float* scale, auto convert) {
+  const float* __restrict from = static_cast<const float*>(in);
+  float* __restrict to = static_cast<float*>(out);
+  for (int i = 0; i < info->width; ++i, from += components, to += 4) {
+    const Color color = convert(from);
+    for (int c = 0; c < 4; ++c) to[c] = color.channel[c] * scale[c];
+  }
+}
+
+// The channels that a format has, in its order. A factor of 1 changes nothing but what is no number at all, which the
+// twins must pass on as it is.
+template <bool scaled, int... channels>
+void reduce(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in, void* out) {
+  const float* scale = scaled ? inverseScales(ctx) : ones;
+  const float* __restrict from = static_cast<const float*>(in);
+  float* __restrict to = static_cast<float*>(out);
+  for (int i = 0; i < info->width; ++i, from += 4) {
+    if constexpr (scaled)
+      ((*to++ = from[channels] * scale[channels]), ...);
+    else
+      (std::memcpy(to++, from + channels, sizeof(float)), ...);
+  }
+}
+
+void scaleChannels(const PixelSpanInfo* info, const void* in, void* out, const float* scale) {
+  expand<4>(info, in, out, scale, [](const float* c) { return Color{c[0], c[1], c[2], c[3]}; });
+}
+
+float luminance(const float* color, const float* scale) {
+  return std::min(color[0] * scale[0] + color[1] * scale[1] + color[2] * scale[2], 1.0f);
+}
+
+}  // namespace
+
+#define SPAN(name, action) \
+  void name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) { action; }
+#define EXPAND_TO(name, components, scale, ...) \
+  SPAN(name, (expand<components>(info, in, out, scale, [](const float* c) { return Color{__VA_ARGS__}; })))
+#define EXPAND(name, components, ...)                   \
+  EXPAND_TO(name, components, scales(ctx), __VA_ARGS__) \
+  EXPAND_TO(name##NS, components, ones, __VA_ARGS__)
+#define REDUCE(name, ...)                                     \
+  SPAN(name, (reduce<true, __VA_ARGS__>(ctx, info, in, out))) \
+  SPAN(name##NS, (reduce<false, __VA_ARGS__>(ctx, info, in, out)))
+
+extern "C" {
+EXPAND(__glSpanExpandRed, 1, c[0], 0, 0, 1)
+EXPAND(__glSpanExpandGreen, 1, 0, c[0], 0, 1)
+EXPAND(__glSpanExpandBlue, 1, 0, 0, c[0], 1)
+EXPAND(__glSpanExpandAlpha, 1, 0, 0, 0, c[0])
+EXPAND(__glSpanExpandRGB, 3, c[0], c[1], c[2], 1)
+EXPAND(__glSpanExpandBGR, 3, c[2], c[1], c[0], 1)
+EXPAND(__glSpanExpandLuminance, 1, c[0], c[0], c[0], 1)
+EXPAND(__glSpanExpandLuminanceAlpha, 2, c[0], c[0], c[0], c[1])
+EXPAND(__glSpanExpandRedAlpha, 2, c[0], 0, 0, c[1])
+EXPAND(__glSpanExpandIntensity, 1, c[0], c[0], c[0], c[0])
+EXPAND_TO(__glSpanExpandRedGreen, 2, scales(ctx), c[0], c[1], 0, 0)  // alpha is 0 here only
+EXPAND_TO(__glSpanExpandRedGreenNS, 2, ones, c[0], c[1], 0, 1)
+
+EXPAND_TO(__glSpanScaleRGBA, 4, scales(ctx), c[0], c[1], c[2], c[3])
+EXPAND_TO(__glSpanScaleABGR, 4, scales(ctx), c[3], c[2], c[1], c[0])
+EXPAND_TO(__glSpanScaleBGRA, 4, scales(ctx), c[2], c[1], c[0], c[3])
+EXPAND_TO(__glSpanZeroFillAlpha, 4, ones, c[0], c[1], c[2], 0)
+SPAN(__glSpanPreReorderABGR, (reduce<false, 3, 2, 1, 0>(ctx, info, in, out)))
+SPAN(__glSpanPreReorderBGRA, (reduce<false, 2, 1, 0, 3>(ctx, info, in, out)))
+SPAN(__glSpanPreUnscaleRGBA, scaleChannels(info, in, out, inverseScales(ctx)))
+SPAN(__glSpanPostUnscaleRGBA, scaleChannels(info, in, out, inverseScales(ctx)))
+
+REDUCE(__glSpanReduceRed, 0)
+REDUCE(__glSpanReduceGreen, 1)
+REDUCE(__glSpanReduceBlue, 2)
+REDUCE(__glSpanReduceAlpha, 3)
+REDUCE(__glSpanReduceRGB, 0, 1, 2)
+REDUCE(__glSpanReduceBGR, 2, 1, 0)
+REDUCE(__glSpanReduceRedAlpha, 0, 3)
+REDUCE(__glSpanReduceRedGreen, 0, 1)
+REDUCE(__glSpanReorderABGR, 3, 2, 1, 0)
+REDUCE(__glSpanReorderBGRA, 2, 1, 0, 3)
+
+void __glSpanReduceLuminance(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
+  const float* scale = inverseScales(ctx);
+  const auto* from = static_cast<const float*>(in);
+  auto* to = static_cast<float*>(out);
+  for (int i = 0; i < info->width; ++i) to[i] = luminance(from + 4 * i, scale);
+}
+
+void __glSpanReduceLuminanceAlpha(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
+  const float* scale = inverseScales(ctx);
+  const auto* from = static_cast<const float*>(in);
+  auto* to = static_cast<float*>(out);
+  for (int i = 0; i < info->width; ++i, from += 4) {
+    *to++ = luminance(from, scale);
+    *to++ = from[3] * scale[3];
+  }
+}
+}

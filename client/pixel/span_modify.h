@@ -1,0 +1,12 @@
+// Tables of what pixel transfer makes of each byte. Without memory for them their valid flag stays off.
+#pragma once
+
+#include "client/pixel/pixel_state.h"
+
+float mapColor(const PixelMap& map, float value);  // the map must have an entry
+
+extern "C" {
+void __glBuildRGBAModifyTables(ContextRecord* ctx, PixelModifyState* modify);
+void __glBuildItoIModifyTables(ContextRecord* ctx, PixelModifyState* modify);
+void __glBuildItoRGBAModifyTables(ContextRecord* ctx, PixelModifyState* modify);
+}

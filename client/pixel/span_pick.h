@@ -1,0 +1,30 @@
+// How the list of a transfer's procedures is put together.
+#pragma once
+
+#include "client/pixel/pixel_span.h"
+
+struct SpanPick {
+  ContextRecord* ctx;
+  PixelSpanInfo* info;
+  PixelSpanRequest* request;
+  bool unit, magnify;  // the image keeps its width or shrinks; keeps it or grows
+  bool modify;         // glPixelTransfer changes something
+  bool imaging;        // and stages of the imaging subset follow
+
+  void add(SpanProc proc) {
+    if (proc) info->spanProcs[info->spanProcCount++] = proc;
+  }
+};
+
+bool isPackedType(GLenum type);
+bool isColorFormat(GLenum format);  // GL_INTENSITY is none
+
+void pickReadProc(SpanPick& pick, bool& packed);  // packed: it writes what the application wants
+void pickRenderProc(SpanPick& pick);
+
+extern "C" {
+void __glPickColorTableSpanProcs(ContextRecord* ctx, PixelSpanInfo* info);
+void __glPickConvolutionSpanProcs(ContextRecord* ctx, PixelSpanInfo* info);
+void __glPickColorMatrixSpanProcs(ContextRecord* ctx, PixelSpanInfo* info);
+int __glPickHistogramMinmaxSpanProcs(ContextRecord* ctx, PixelSpanInfo* info);  // 1: the transfer ends there
+}

@@ -1,0 +1,153 @@
+// Rows into the framebuffer. Each pixel of an image covers a rectangle of the window, and each pixel of the window gets
+// a fragment.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/pixel/span_framebuffer.h"
+#include "client/pixel/span_procs.h"
+#include "client/swrast/fragment_record.h"
+
+namespace {
+
+constexpr float ones[4] = {1, 1, 1, 1};
+
+const float* bufferScale(const ContextRecord* ctx) {
+  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
+  return record ? record->scale : ones;
+}
+
+// Calls begin(group) once for each group of a row and store(x, y) for each pixel that it covers.
+template <bool zoomed>
+void eachPixel(PixelSpanInfo* info, auto begin, auto store) {
+  const int endRow = int(info->y + info->zoomY);
+  for (int row = info->startRow; row != endRow && info->rows; row += info->rowAdd) {
+    --info->rows;
+    int column = info->startCol;
+    for (int i = 0; i < info->width && column != info->endCol; ++i) {
+      const int end = column + (zoomed ? info->pixelArray[i] : info->colAdd);
+      if (end != column) begin(i);
+      for (; column != end; column += info->colAdd) store(column, row);
+    }
+  }
+  info->startRow = endRow;
+}
+
+std::uint32_t depthCode(const ContextRecord* ctx, double depth) {
+  return std::uint32_t(truncateToInt64(double(ctx->entry.buffers.depth.scale) * depth));
+}
+
+void setColor(const ContextRecord* ctx, FragmentRecord& fragment, const float color[4]) {
+  std::copy_n(color, 4, fragment.colour);
+  for (int i = 0; i < 4; ++i)
+    if (ctx->procs.drawBufferRecord[i]) std::copy_n(color, 4, fragment.outputColour[i]);
+}
+
+// setGroup(fragment, i) gives the fragment what belongs to the group.
+template <bool zoomed>
+void renderFragments(ContextRecord* ctx, PixelSpanInfo* info, FragmentRecord& fragment, auto setGroup) {
+  fragment.facing = 1;
+  eachPixel<zoomed>(
+      info, [&](int i) { setGroup(fragment, i); },
+      [&](int x, int y) {
+        fragment.x = x;
+        fragment.y = y;
+        ctx->procs.drawPixelsStore(ctx, &fragment);
+      });
+}
+
+// color(group, out) is the colour of a group of `components` elements.
+template <bool zoomed, class Element, int components>
+void renderColors(ContextRecord* ctx, PixelSpanInfo* info, const void* in, auto color) {
+  const auto* from = static_cast<const Element*>(in);
+  FragmentRecord fragment{};
+  fragment.z = depthCode(ctx, ctx->attribs.current.rasterPosition.window[2]);
+  renderFragments<zoomed>(ctx, info, fragment, [=](FragmentRecord& target, int i) {
+    float value[4]{};
+    color(from + i * components, value);
+    setColor(ctx, target, value);
+  });
+}
+
+template <bool zoomed>
+void renderRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
+  renderColors<zoomed, float, 4>(ctx, info, in, [](const float* group, float* out) { std::copy_n(group, 4, out); });
+}
+
+// Bytes, through the tables of pixel transfer.
+template <bool zoomed, int components>
+void renderBytes(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
+  const float* scale = bufferScale(ctx);
+  const float* const* tables = ctx->pixel.modify.rgbaLookup;
+  renderColors<zoomed, std::uint8_t, components>(ctx, info, in, [=](const std::uint8_t* group, float* out) {
+    for (int c = 0; c < 4; ++c)
+      out[c] = scale[c] * tables[c][components == 1 ? group[0] : c < components ? group[c] : 255];
+  });
+}
+
+template <bool zoomed, class Element>
+void renderIndexes(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
+  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
+  const std::uint32_t mask = record ? record->maximum[RED] : 0;
+  renderColors<zoomed, Element, 1>(ctx, info, in, [=](const Element* group, float* out) {
+    if constexpr (std::is_same_v<Element, std::uint8_t>)
+      out[0] = float(mask) * ctx->pixel.modify.indexLookup[*group];
+    else if constexpr (std::is_same_v<Element, float>)
+      out[0] = float(std::uint32_t(truncateToInt64(*group)) & mask);
+    else
+      out[0] = float(*group & mask);
+  });
+}
+
+// Depths take the colour of the raster position with them.
+template <bool zoomed, class Element>
+void renderDepths(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
+  const auto* from = static_cast<const Element*>(in);
+  const float* scale = bufferScale(ctx);
+  const float* color = ctx->attribs.current.rasterPosition.frontColor;
+  const float scaled[4] = {color[0] * scale[0], color[1] * scale[1], color[2] * scale[2], color[3] * scale[3]};
+  FragmentRecord fragment{};
+  setColor(ctx, fragment, scaled);
+  renderFragments<zoomed>(ctx, info, fragment, [=](FragmentRecord& target, int i) {
+    target.z = std::is_same_v<Element, float> ? depthCode(ctx, double(from[i])) : std::uint32_t(from[i]);
+  });
+}
+
+template <bool zoomed, class Element>
+void renderStencils(ContextRecord* ctx, PixelSpanInfo* info, const void* in) {
+  const auto* from = static_cast<const Element*>(in);
+  StencilBufferRecord* record = &ctx->entry.buffers.stencil;
+  const std::uint32_t mask = (1u << record->bits) - 1;
+  std::uint32_t value = 0;
+  eachPixel<zoomed>(
+      info, [&](int i) { value = std::uint32_t(truncateToInt64(double(from[i]))) & mask; },
+      [&](int x, int y) { record->store(ctx, record, x, y, value, 1); });
+}
+
+}  // namespace
+
+#define RENDER(name, zoomed, render, ...)                              \
+  void name(ContextRecord* ctx, PixelSpanInfo* info, const void* in) { \
+    render<zoomed __VA_OPT__(, ) __VA_ARGS__>(ctx, info, in);          \
+  }
+#define RENDERERS(name, render, ...)                    \
+  RENDER(name, true, render __VA_OPT__(, ) __VA_ARGS__) \
+  RENDER(name##2, false, render __VA_OPT__(, ) __VA_ARGS__)
+
+extern "C" {
+RENDERERS(__glSpanRenderRGBA, renderRGBA)
+RENDERERS(__glSpanRenderRGBubyte, renderBytes, 3)
+RENDERERS(__glSpanRenderRGBAubyte, renderBytes, 4)
+RENDER(__glSpanRenderCIubyte3, true, renderBytes, 1)
+RENDER(__glSpanRenderCIubyte4, false, renderBytes, 1)
+RENDERERS(__glSpanRenderCI, renderIndexes, float)
+RENDERERS(__glSpanRenderCIuint, renderIndexes, std::uint32_t)
+RENDERERS(__glSpanRenderCIushort, renderIndexes, std::uint16_t)
+RENDERERS(__glSpanRenderCIubyte, renderIndexes, std::uint8_t)
+RENDERERS(__glSpanRenderDepth, renderDepths, float)
+RENDERERS(__glSpanRenderDepthUint, renderDepths, std::uint32_t)
+RENDERERS(__glSpanRenderStencil, renderStencils, float)
+RENDERERS(__glSpanRenderStencilUshort, renderStencils, std::uint16_t)
+RENDERERS(__glSpanRenderStencilUbyte, renderStencils, std::uint8_t)
+
+void __glSpanRenderNOP(ContextRecord*, PixelSpanInfo*, const void*) {}
+}

@@ -1,0 +1,21 @@
+// What only the chips of the Ferron kind need in their set-up.
+#include "display/dolm/zyr.h"
+
+void setUpFerron(const DolmRegisters& io, DolmContext* context, volatile std::uint32_t* registers) {
+  constexpr std::uint32_t regTiling = 0x4018, regPipes = 0x42C8, regPipesFused = 0x402C;
+  if (io.has(181)) {  // programmable delay
+    io.changePll(0x1E, 0xDEFFFFFF, 0x1E000007);
+    io.changePll(0x24, 0xD1BFFFFF, 0x59800000);
+  }
+  constexpr std::uint32_t tilings[4] = {0, 3, 6, 7};
+  const std::uint32_t pipes = io.read(regPipesFused) >> 12 & 3;
+  io.write(regPipes, (2u << pipes) - 1);
+  io.write(regTiling, 2 * tilings[pipes] | 0x10011);
+  Dolm_Sorvan_WaitForIdle(context, registers);
+  io.setBits(0x170C, 0x80000000);
+  if (io.has(CAP_ALT_TILING)) {
+    io.setBits(regTiling, 0x800000);
+    Dolm_Sorvan_WaitForIdle(context, registers);
+  }
+  io.setBits(0x3428, 0x20000);
+}

@@ -1,0 +1,224 @@
+// Sets a chip up for the host that it sits in: bus interface, engine and AGP or PCI Express settings. Nothing here can
+// fail but the chipset's configuration; an engine that stays busy shows in FLAG_NO_STATUS.
+#include "display/dolm/pci_space.h"
+#include "display/dolm/zyr.h"
+
+namespace {
+
+constexpr std::uint32_t memoryTagsWithPlainLines[] = {0x31444744, 0x31444753, 0x314E4744};
+
+// The AGP registers of a board behind the bridge chip are the bridge's own.
+bool behindExpress(const DolmRegisters& io) { return io.has(CAP_PCI_EXPRESS) || io.has(CAP_BRIDGE); }
+
+void setLatencies(DolmContext* context, const DolmRegisters& io) {
+  if (const std::uint32_t latency = context->controls[CONTROL_LATENCY]) io.write(0x154, latency);
+}
+
+// The makers' own north bridges of these ids calibrate the AGP pads in a way of their own.
+bool ownCalibration(std::uint32_t ids) {
+  const std::uint32_t device = ids >> 16;
+  return (ids & 0xFFFF) == 0x1002 && (device == 0x5950 || (device >= 0x5830 && device <= 0x5833) ||
+                                      (device >= 0x5A30 && device <= 0x5A33) || (device >= 0x7830 && device <= 0x7833));
+}
+
+void setPads(DolmContext* context, const DolmRegisters& io) {
+  const std::uint32_t ids = north(context), revision = context->north.revision;
+  const bool cap101 = io.has(101);
+  if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (ownCalibration(ids) ? 0 : 0x2000));
+  std::uint32_t pads[2] = {0x300, 0x300};
+  if (ids == 0x31891106 && revision == 0 && !cap101)
+    pads[0] = 0, pads[1] = 0x11;
+  else if (ids == 0x255D8086 && cap101)
+    pads[0] = pads[1] = 0;
+  else if (ids == 0x06551039 && (revision == 0 || revision == 0x10) && !cap101)
+    pads[1] = 0x33;
+  io.setAgp(0xA94, dolmSetting(context, "OptimalPamac0", pads[0]));
+  io.setAgp(0xA98, dolmSetting(context, "OptimalPamac1", pads[1]));
+}
+
+void setUpAgp(DolmContext* context, const DolmRegisters& io) {
+  constexpr std::uint32_t regCalibration = 0x168, calibration = 0x95190A19;
+  const std::uint32_t ids = north(context);
+  if (context->agpMajor > 2) {
+    const std::uint32_t now = io.agp(regCalibration);
+    const bool uncalibrated = (now & 0x1F) == 0x1F || !(now & 0x1F00);
+    if (ids == 0x31891106) io.changeAgp(0xA98, ~0xFFu, 0x88);
+    if (((io.has(104) || io.has(130)) && uncalibrated) || ids == 0x31891106 || (io.has(104) && ids == 0x06551039))
+      io.setAgp(regCalibration, calibration);
+  } else if (io.has(183)) {
+    setPads(context, io);
+  }
+  if (io.has(144)) io.changeAgp(0xAA0, ~0x16000u, 0);
+  if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regCalibration, 0x7FFFFFFF, 0);
+  if (ids == 0x71908086) io.setAgp(regCalibration, 0x9F1F120F);
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t Dolm_Sorvan_QueryGUIStatus(DolmContext* context, volatile std::uint32_t* registers) {
+  return context->flags & FLAG_NO_STATUS || engineBusy(registers);
+}
+
+void Sorvan_SetAGPMaxIdleClocks(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t clocks) {
+  const DolmRegisters io(context, registers);
+  if (io.has(CAP_PCI_EXPRESS)) return;
+  const std::uint32_t chosen = context->controls[CONTROL_IDLE_CLOCKS];
+  const std::uint32_t value = context->agpMajor > 2 ? 0 : chosen != ~0u ? chosen : clocks;
+  io.changeAgp(0x174, ~0xFFu, value & 0xFF);
+}
+
+void Setup_BUS_CNTL_CONFIG_CNTL(DolmContext* context, volatile std::uint32_t* registers) {
+  const DolmRegisters io(context, registers);
+  const PciSpace chip = PciSpace::chip(context);
+  const bool tavik = io.has(CAP_TAVIK);
+  if (!io.has(CAP_PCI_EXPRESS)) {
+    std::uint32_t control = 0x5130A0A0 | 0x30000 | (tavik ? 0x200 : 0x300);
+    if (!io.has(CAP_AGP)) control &= ~0x20u;
+    if (context->asic.family == 5 && context->asic.ordinal == 1) control &= ~0x300u;
+    if (!tavik) control &= ~0x200u;
+    if (tavik && !io.has(CAP_169)) control |= 0x100;
+    ZOX_Write_AGP_BusCntl(context, 0x30 / 4, control & ~0x40u);
+    if (!isDisabled(context, DISABLE_PCI_LATENCY)) chip.change<std::uint32_t>(0x0C, ~0u, 0xFF00);
+  }
+  if (behindExpress(io)) chip.change<std::uint32_t>(0x60, ~0u, 0x100);
+  if (!(context->flags & FLAG_MAY_SKIP) && !io.has(CAP_PCI_EXPRESS)) io.changeAgp(0xE0, ~0x100u, 0);
+  io.changePll(0x14, ~0u, 0x400);
+  io.changePll(0x15, ~0u, io.has(CAP_INTEGRATED) ? 6 : 7);
+  if (!io.has(CAP_INTEGRATED) && !hasNewClocks(context)) io.changePll(0x12, ~0x3C0000u, 0x30000);
+  if (io.has(CAP_FAST_WRITE) && !io.has(CAP_PCI_EXPRESS)) io.setAgp(0x118, 0x8BBBB);
+}
+
+void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
+  constexpr std::uint32_t regTiling = 0x4018;
+  const DolmRegisters io(context, registers);
+  io.changePll(0x0D, ~0u, 0x810000);
+  io.setBits(0x3428, 0x20000);
+  if (io.has(CAP_FERRON)) {
+    setUpFerron(io, context, registers);
+  } else {
+    io.write(0x42C8, io.has(CAP_NO_RX) ? 1 : 3);
+    io.write(regTiling, io.has(CAP_NO_RX) ? 0x10011 : 0x10017);
+  }
+  // The engine loses its tiling with the reset.
+  const std::uint32_t tiling = io.read(regTiling);
+  if (!io.has(165)) Sorvan_GaSoftReset(context, registers, 0x400);
+  Dolm_Sorvan_WaitForIdle(context, registers);
+  io.write(regTiling, tiling);
+  Dolm_Sorvan_WaitForIdle(context, registers);
+
+  if (isDisabled(context, DISABLE_TCL) || io.has(81)) {
+    io.setBits(0x2140, 0x100);
+  } else {
+    io.write(0x2180, 0);
+    io.write(0x2080, 0x240455);
+    io.clearBits(0x2140, 0x100);
+  }
+  setLatencies(context, io);
+  io.change(0x180, ~0xFF00u, 0x1100);
+  if (context->asic.deviceId == 0x4E44 && io.read(0x144) == 0x1A3A5523) io.write(0x144, 0x1A39B424);
+
+  if (!io.has(CAP_PCI_EXPRESS)) {
+    const bool quirk2 = context->quirk == 2;
+    Sorvan_SetAGPMaxIdleClocks(context, registers, quirk2 && io.has(183) ? 32 : 0);
+    if (quirk2) {
+      io.changeAgp(0x34, ~0x8000u, 0x4080);
+      io.agp(0x34);
+    }
+    setUpAgp(context, io);
+  }
+  if (behindExpress(io)) {
+    io.setExpress(0x90, io.express(0x90) & ~3u);
+    if (io.has(162)) io.setExpress(0xA0, io.express(0xA0) | 0x10000);
+    if (io.has(178)) io.changePll(0x01, ~0x300000u, 0x100000);
+  }
+  if (!io.has(CAP_QUARZ)) io.setBits(0x28, 0x4000);
+  if (io.has(168)) {
+    io.setBits(0x10, 0x2000000);
+    if (io.has(CAP_TAMIR))
+      DisableTamirCoherencyChecking(registers);
+    else
+      io.setBits(0x4C, 0x400);
+  }
+}
+
+void Setup_Sorvan_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
+  const DolmRegisters io(context, registers);
+  TurnOff_HalfSpeed(context);
+  if (io.has(152)) io.change(0x26AC, ~0x110u, io.has(114) ? 0x110 : 0);
+  setLatencies(context, io);
+  if (context->asic.family == 5) io.clearBits(0xD08, 0xFF0000);
+  const std::uint32_t noTransform = io.has(81) || isDisabled(context, DISABLE_TCL) ? 0x100 : 0;
+  if (io.has(152) || (io.read(0x2140) & 0x100) != noTransform) io.change(0x2140, ~0x100u, noTransform);
+  if (io.has(102)) io.setBits(0x174, 0xE0000);
+
+  struct Bits {
+    std::uint32_t keep, set;
+  };
+  // By quirk word, then by capability 121.
+  constexpr Bits hostBits[3][2] = {
+      {{~0x8C000000u, 0}, {~0xC080u, 0}},
+      {{~0xFC000000u, 0x08000000}, {~0xE0004080u, 0x8000}},
+      {{~0x8C000000u, 0x84000000}, {~0x8000u, 0x4080}},
+  };
+  const std::uint32_t quirk = context->quirk < 3 ? context->quirk : 0;
+  const Bits& bits = hostBits[quirk][io.has(121)];
+  io.change(0x34, bits.keep, bits.set);
+  if (quirk == 1) io.changePll(0x15, ~0x1E0u, 0);
+  const bool noIdleClocks = io.has(99) || io.has(87) || (io.has(121) && !io.has(CAP_MOBILE));
+  Sorvan_SetAGPMaxIdleClocks(context, registers, quirk == 0 && noIdleClocks ? 0 : 32);
+
+  std::uint32_t line = (context->controls[CONTROL_SDR_LINE] & 3) << 2;
+  for (const std::uint32_t tag : memoryTagsWithPlainLines)
+    if (context->asic.memoryTag == tag) line = 0;
+  io.change(0x3258, ~0xCu, line);
+  io.change(0x3250, ~0x8000000u, io.has(82) ? 0x8000000 : 0);
+  TurnON_HalfSpeed(context, registers, 0);
+  io.setBits(0x28, 0x4000);
+}
+
+std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t* registers) {
+  Setup_BUS_CNTL_CONFIG_CNTL(context, registers);
+  if (DolmCapsEnabled(&context->asic, CAP_TAVIK))
+    Setup_Tavik_ASIC(context, registers);
+  else
+    Setup_Sorvan_ASIC(context, registers);
+  DolmSetupChipsetRegisters(context, 1);
+  return DolmSetOptimalNB(context);
+}
+
+// The engine runs at full speed while the chip is being set up.
+void TurnOff_HalfSpeed(DolmContext* context) {
+  const DolmRegisters io(context);
+  if (!io.has(94) || !(io.pll(0x35) & 0x10000)) return;
+  io.changePll(0x35, ~0x10000u, 0);
+  io.wait(500);
+  io.changePll(0x34, ~0x8000000u, 0);
+  io.wait(500);
+  context->state |= STATE_HALF_SPEED_OFF;
+}
+
+void TurnON_HalfSpeed(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t) {
+  const DolmRegisters io(context, registers);
+  if (!io.has(CAP_HALF_SPEED) && !(context->state & STATE_HALF_SPEED_OFF)) return;
+  io.changePll(0x35, ~0u, 0x10000);
+  io.wait(500);
+  io.changePll(0x34, ~0u, 0x8000000);
+  io.wait(500);
+  context->state &= ~STATE_HALF_SPEED_OFF;
+}
+
+std::uint32_t Dolm_Sorvan_AsicShutDown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t flags) {
+  const DolmRegisters io(context, registers);
+  io.clearBits(0xC40, 0x200000);
+  io.clearBits(0x94, 0x20000);
+  io.clearBits(0x120, 1);
+  io.clearBits(0x50, 0x10000);
+  if (io.has(CAP_SECOND_CONTROLLER)) {
+    io.clearBits(0x3F8, 0x2010000);
+    if (flags & 1) io.clearBits(0x2D0, 0x80000);
+  }
+  return io.has(168) && io.has(CAP_TAMIR) ? EnableTamirCoherencyChecking(registers) : DOLM_SUCCESS;
+}
+}

@@ -1,0 +1,434 @@
+// Takes the chip into a lower power state and back. The order of the steps is the hardware's.
+#include "display/dolm/zyrpower.h"
+
+#include "display/dolm/dolmcap.h"
+
+namespace {
+
+enum : std::uint32_t {
+  regBiosScratch = 0x10,
+  regFrameBuffer = 0x148,
+  regMemorySize = 0xF8,
+  regScratchMask = 0x770,
+  regScratchAddress = 0x774,
+  regSoftResets = 0xD00,
+  regHardwareResets = 0xD08,
+  regEngineScratch = 0x15E0,
+  regTransmitter = 0x284,
+  regTransmitterPll = 0x2A4,
+};
+constexpr std::uint32_t engineScratches = 6, biosScratches = 8, deepest = 16;
+
+// Whether the values of this flag are to be saved now.
+bool first(std::uint32_t* saved, DolmSavedFlag flag) {
+  const bool saves = !(saved[SAVED_FLAGS] & flag);
+  saved[SAVED_FLAGS] |= flag;
+  return saves;
+}
+// Whether there are such values to restore.
+bool take(std::uint32_t* saved, DolmSavedFlag flag) {
+  const bool restores = saved[SAVED_FLAGS] & flag;
+  saved[SAVED_FLAGS] &= ~flag;
+  return restores;
+}
+
+void restorePll(const DolmRegisters& io, std::uint32_t reg, std::uint32_t value) {
+  if (io.pll(reg) != value) io.setPll(reg, value);
+}
+bool hasMemoryPll(const DolmRegisters& io) { return io.has(CAP_TAVIK) || io.has(94); }
+bool hasPll34(const DolmRegisters& io) { return !io.has(104) && !io.has(130); }
+bool family67(const DolmContext* context) { return context->asic.family == 6 || context->asic.family == 7; }
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t IsTMDSOutputEnabled(DolmContext* context) {
+  const DolmRegisters io(context);
+  const std::uint32_t on = io.has(128) ? 0 : 1;
+  return io.read(regTransmitter) & 4 && (io.read(regTransmitterPll) & 3) == on;
+}
+void D1D2PowerDownTMDS(DolmContext* context) {
+  if (IsTMDSOutputEnabled(context)) DolmRegisters(context).setBits(regTransmitter, 2);
+}
+void D3PowerDownTMDS(DolmContext* context) {
+  const DolmRegisters io(context);
+  if (!IsTMDSOutputEnabled(context)) return;
+  io.write(regTransmitterPll, io.read(regTransmitterPll) ^ 1);
+  io.clearBits(regTransmitter, 4);
+}
+
+// The panel goes dark before its voltage is cut.
+void DOLM_Set_Register(DolmContext* context) {
+  const DolmRegisters io(context);
+  if (io.has(133)) {
+    if (context->enabled & ENABLE_LVDS_FIRST) {
+      io.clearBits(0x2D0, 1);
+      io.wait(500000);
+    }
+    io.clearBits(0x27C, 0x30);
+    io.wait(10000);
+  }
+  if (context->powerState != deepest && family67(context)) io.changePll(0x0F, ~0u, 2);
+  if (io.has(87)) io.changePll(0x24, ~0u, 0x1000);
+}
+void DOLM_ReSet_Register(DolmContext* context) {
+  if (context->previousPowerState != deepest && family67(context)) DolmRegisters(context).changePll(0x0F, ~2u, 0);
+}
+
+void DOLM_Save_MC_CHP_IO_CNTL(DolmContext* context, std::uint32_t* saved) {
+  volatile std::uint32_t* registers = context->asic.registers;
+  if (!DolmCapsEnabled(&context->asic, 98)) return;
+  const bool saves = first(saved, POWER_MEMORY_SYNC);
+  for (std::uint32_t i = 0; i < 2; i++) {
+    const std::uint32_t reg = 0x0C + 2 * i, value = MCRegisterRead(registers, reg);
+    if (saves) saved[SAVED_MEMORY_SYNC + i] = value;
+    MCRegisterWrite(registers, reg, (value & ~0x3000000u) | 0x2000000);
+  }
+}
+void DOLM_Restore_MC_CHP_IO_CNTL(DolmContext* context, std::uint32_t* saved) {
+  if (!take(saved, POWER_MEMORY_SYNC)) return;
+  for (std::uint32_t i = 0; i < 2; i++)
+    MCRegisterWrite(context->asic.registers, 0x0C + 2 * i, saved[SAVED_MEMORY_SYNC + i]);
+}
+
+void DOLM_ForceCoreClocks(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  const bool saves = first(saved, POWER_CORE_CLOCKS);
+  const auto keep = [&](DolmSavedWord word, std::uint32_t reg) {
+    if (saves) saved[word] = io.pll(reg);
+  };
+  keep(SAVED_PLL_0D, 0x0D);
+  io.changePll(0x0D, ~0u, (hasNewClocks(context) ? 0xDEFF8000 : 0xDFFF8000) | (io.has(87) ? 0 : 0x20000000));
+  if (!io.has(CAP_INTEGRATED)) {
+    keep(SAVED_PLL_0A, 0x0A);
+    keep(SAVED_PLL_12, 0x12);
+    std::uint32_t gates = 0x50000;
+    if (io.has(CAP_TAVIK_MEMORY))
+      gates = hasNewClocks(context) ? 0 : 0x1F0000;
+    else if (io.has(85))
+      gates = 0xF0000;
+    if (gates) io.changePll(0x12, ~gates, 0);
+  }
+  if (!hasMemoryPll(io)) return;
+  keep(SAVED_PLL_35, 0x35);
+  io.changePll(0x35, hasPll34(io) ? ~0xA0000u : ~0u, 0x700);
+  if (hasPll34(io)) keep(SAVED_PLL_34, 0x34);
+}
+void DOLM_RestoreCoreClocks(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_CORE_CLOCKS)) return;
+  io.changePll(0x0D, 7, saved[SAVED_PLL_0D] & ~7u);
+  if (!io.has(CAP_INTEGRATED)) {
+    io.changePll(0x0A, ~0xFF00u, saved[SAVED_PLL_0A] & 0xFF00);
+    io.setPll(0x12, saved[SAVED_PLL_12]);
+  }
+  if (!hasMemoryPll(io)) return;
+  io.setPll(0x35, saved[SAVED_PLL_35]);
+  if (hasPll34(io)) io.setPll(0x34, saved[SAVED_PLL_34]);
+}
+
+void DOLM_ForceDisplayClocks(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  const bool saves = first(saved, POWER_DISPLAY_CLOCKS);
+  if (!io.has(177)) {
+    if (saves) saved[SAVED_PLL_08] = io.pll(0x08);
+    io.changePll(0x08, hasNewClocks(context) || hasAny(context, {CAP_TAMIR, CAP_HEMLO}) ? ~0x8000C0u : ~0xC0u, 0);
+  }
+  if (saves) saved[SAVED_PLL_2D] = io.pll(0x2D);
+  std::uint32_t keep = ~0xB8C0u;
+  if (!io.has(87)) {
+    if (io.has(CAP_TAVIK)) keep = ~0x98C0u;
+    if (hasNewClocks(context)) keep &= 0xFF74413F;
+    keep &= ~0x4000u;
+  }
+  io.changePll(0x2D, keep, 0);
+}
+void DOLM_RestoreDisplayClocks(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_DISPLAY_CLOCKS)) return;
+  if (!io.has(177)) io.setPll(0x08, saved[SAVED_PLL_08]);
+  io.setPll(0x2D, saved[SAVED_PLL_2D]);
+}
+
+void DOLM_ForceMemoryClocks(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!hasMemoryPll(io)) return;
+  if (first(saved, POWER_MEMORY_CLOCKS)) saved[SAVED_PLL_1F] = io.pll(0x1F);
+  io.changePll(0x1F, ~0x4000u, 0);
+}
+
+// With capability 88 the registers come back as power management needs them, not as they were.
+void DOLM_EnableSystemPwrMgmt(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!first(saved, POWER_SYSTEM)) return;
+  if (io.has(88)) {
+    io.changePll(0x15, ~0u, 0x1F);
+    io.changePll(0x14, 0x3FFFFF00, 0x400);
+    saved[SAVED_FLAGS] |= POWER_PLL_15_SET | POWER_PLL_14_CHANGED;
+  }
+  saved[SAVED_PLL_15] = io.pll(0x15);
+  saved[SAVED_PLL_14] = io.pll(0x14);
+}
+void DOLM_RestoreSystemPwrMgmtRegs(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_SYSTEM)) return;
+  restorePll(io, 0x15, saved[SAVED_PLL_15]);
+  restorePll(io, 0x14, saved[SAVED_PLL_14]);
+  saved[SAVED_FLAGS] &= ~(POWER_PLL_15_SET | POWER_PLL_14_CHANGED | POWER_LIGHT_STATE | POWER_DEEP_STATE);
+}
+
+void DOLM_SetMiscRegisters(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (context->powerState == 2 || (context->asic.family == 6 && context->asic.ordinal == 1)) return;
+  if (!first(saved, POWER_MISC)) return;
+  if (io.has(88)) {
+    io.changePll(0x01, ~0x2000u, 0);
+    io.changePll(0x1F, ~0u, 0x40000);
+    saved[SAVED_FLAGS] |= POWER_PLL_01_CLEARED | POWER_PLL_1F_SET;
+  }
+  saved[SAVED_PLL_01] = io.pll(0x01);
+  // The memory clock's gate has been forced by now; it was saved before.
+  const std::uint32_t gate = saved[SAVED_FLAGS] & POWER_MEMORY_CLOCKS ? saved[SAVED_PLL_1F] & 0x4000 : 0;
+  saved[SAVED_PLL_1F] = io.pll(0x1F) | gate;
+}
+void DOLM_RestoreMiscRegisters(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  const bool misc = take(saved, POWER_MISC), forced = take(saved, POWER_MEMORY_CLOCKS);
+  if (misc) restorePll(io, 0x01, saved[SAVED_PLL_01]);
+  if (forced || (misc && !io.has(CAP_INTEGRATED))) restorePll(io, 0x1F, saved[SAVED_PLL_1F]);
+  saved[SAVED_FLAGS] &= ~(POWER_PLL_01_CLEARED | POWER_PLL_1F_SET | POWER_PLL_01_AGP);
+}
+
+void DOLM_EnableMobileAGPPLLCNTL(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!io.has(CAP_MOBILE) || context->powerState == 2 || !first(saved, POWER_MOBILE_AGP)) return;
+  if (io.has(CAP_INTEGRATED)) {
+    saved[SAVED_PLL_16] = io.pll(0x16);
+    saved[SAVED_34] = io.read(0x34);
+    return;
+  }
+  io.clearBits(0x228, 0x100000);
+  saved[SAVED_228] = io.read(0x228);
+  io.changePll(0x01, ~0x800u, 0);
+  saved[SAVED_FLAGS] |= POWER_228 | POWER_PLL_01_AGP;
+}
+void DOLM_RestoreMobileAGPPLLCNTL(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_MOBILE_AGP)) return;
+  if (io.has(CAP_INTEGRATED)) {
+    restorePll(io, 0x16, saved[SAVED_PLL_16]);
+    if (io.read(0x34) != saved[SAVED_34]) io.write(0x34, saved[SAVED_34]);
+  } else if (take(saved, POWER_228) && io.read(0x228) & 0x100000) {
+    io.clearBits(0x228, 0x100000);
+  }
+}
+
+void DOLM_SetPowerManagementMode(DolmContext* context) { DolmRegisters(context).changePll(0x15, ~0x2000u, 0); }
+
+void DOLM_ClearSoftResets(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (first(saved, POWER_SOFT_RESETS)) saved[SAVED_SOFT_RESETS] = io.read(regSoftResets);
+  io.clearBits(regSoftResets, io.has(87) ? 0x69077 : io.has(CAP_TAVIK) ? 0x79877 : 0xF9077);
+}
+void DOLM_RestoreSoftResets(DolmContext* context, std::uint32_t* saved) {
+  if (take(saved, POWER_SOFT_RESETS)) DolmRegisters(context).write(regSoftResets, saved[SAVED_SOFT_RESETS]);
+}
+
+void DOLM_SetHardwareResets(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!first(saved, POWER_HARDWARE_RESETS)) return;
+  if (io.has(88)) io.change(regHardwareResets, ~0x30011u, 0x7FC0000);
+  saved[SAVED_HARDWARE_RESETS] = io.read(regHardwareResets);
+}
+void DOLM_RestoreHardwareReset(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (context->asic.family == 5 || !take(saved, POWER_HARDWARE_RESETS)) return;
+  if (io.read(regHardwareResets) != saved[SAVED_HARDWARE_RESETS])
+    io.write(regHardwareResets, saved[SAVED_HARDWARE_RESETS]);
+}
+
+void DOLM_DisableCRTCs(DolmContext* context) {
+  const DolmRegisters io(context);
+  io.clearBits(0x50, 0x2000000);
+  if (io.has(CAP_SECOND_CONTROLLER)) io.clearBits(0x3F8, 0x2000000);
+}
+
+void DOLM_PrepDx(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  const std::uint32_t state = context->powerState;
+  if (first(saved, state == 2 ? POWER_LIGHT_STATE : POWER_DEEP_STATE)) io.changePll(0x14, ~0u, 0x100000);
+  if (state == 2) {
+    io.clearBits(regHardwareResets, 0x11);
+    if (io.has(87)) io.changePll(0x15, ~0u, 0x200);
+    return;
+  }
+  const std::uint32_t keep = io.has(81) ? ~0u : ~0x100000u;
+  if (io.has(87))
+    io.changePll(0x15, keep & 0xFFFC00EF, 0x30010 | (state == 4 ? 0x400 : 0x600));
+  else
+    io.changePll(0x15, keep, 0x30010);
+  if (io.has(94)) io.changePll(0x01, ~0x10u, 0x20);
+  io.changePll(0x01, ~0u, 0x80000);
+  if (!io.has(81) && (io.has(121) || io.has(106) || (!io.has(CAP_TAVIK) && !io.has(87)))) io.setBits(0x2140, 0x100);
+  if (io.has(CAP_TAVIK)) io.change(regHardwareResets, 0xF800FFFF, 0x7FC0000);
+  io.clearBits(regHardwareResets, 0x311);
+}
+
+void DOLM_SaveBridgePCICfgSpace(DolmContext* context, std::uint32_t* saved) {
+  if (!(context->enabled & ENABLE_SAVE_NORTH) || saved[SAVED_FLAGS] & POWER_NORTH) return;
+  if (!ReadPCIConfig(context, context->northSlot, 0, 256, &saved[SAVED_NORTH])) saved[SAVED_FLAGS] |= POWER_NORTH;
+}
+void DOLM_RestoreBridgePCICfgSpace(DolmContext* context, std::uint32_t* saved) {
+  if (!(saved[SAVED_FLAGS] & POWER_NORTH)) return;
+  if (!WritePCIConfig(context, context->northSlot, 0, 256, &saved[SAVED_NORTH])) saved[SAVED_FLAGS] &= ~POWER_NORTH;
+}
+
+void Dolm_Save_UMA_Registers(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!io.has(CAP_INTEGRATED) || !first(saved, POWER_INTEGRATED_MEMORY)) return;
+  saved[SAVED_MEMORY_SIZE] = io.read(regMemorySize);
+  saved[SAVED_FRAME_BUFFER] = io.read(regFrameBuffer);
+}
+void Dolm_Restore_UMA_Registers(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_INTEGRATED_MEMORY)) return;
+  io.write(regMemorySize, saved[SAVED_MEMORY_SIZE]);
+  io.write(regFrameBuffer, saved[SAVED_FRAME_BUFFER]);
+  if (io.has(168)) io.read(regFrameBuffer);
+}
+
+void DOLM_SaveAgpReg(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!io.has(CAP_AGP) || !first(saved, POWER_AGP)) return;
+  if (!io.has(CAP_BRIDGE)) saved[SAVED_170] = io.agp(0x170);
+  saved[SAVED_174] = io.agp(0x174);
+}
+void DOLM_RestoreAgpReg(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_AGP)) return;
+  if (!io.has(CAP_BRIDGE)) io.setAgp(0x170, saved[SAVED_170]);
+  io.setAgp(0x174, saved[SAVED_174]);
+}
+
+void Dolm_Save_GUI_Scratch_Register(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!first(saved, POWER_ENGINE_SCRATCH)) return;
+  for (std::uint32_t i = 0; i < engineScratches; i++)
+    saved[SAVED_ENGINE_SCRATCH + i] = io.read(regEngineScratch + 4 * i);
+  saved[SAVED_SCRATCH_ADDRESS] = io.read(regScratchAddress);
+  saved[SAVED_SCRATCH_MASK] = io.read(regScratchMask);
+}
+// The chip copies these registers to memory as they are written; the address must be there first.
+void Dolm_Restore_GUI_Scratch_Register(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_ENGINE_SCRATCH)) return;
+  io.write(regScratchMask, 0);
+  for (std::uint32_t i = 0; i < engineScratches; i++)
+    io.write(regEngineScratch + 4 * i, saved[SAVED_ENGINE_SCRATCH + i]);
+  io.write(regScratchAddress, saved[SAVED_SCRATCH_ADDRESS]);
+  io.write(regScratchMask, saved[SAVED_SCRATCH_MASK]);
+}
+
+void Dolm_Save_BIOS_Scratch_Register(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!first(saved, POWER_BIOS_SCRATCH)) return;
+  for (std::uint32_t i = 0; i < biosScratches; i++) saved[SAVED_BIOS_SCRATCH + i] = io.read(regBiosScratch + 4 * i);
+  saved[SAVED_43C] = io.read(0x43C);
+}
+void Dolm_Restore_BIOS_Scratch_Register(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!take(saved, POWER_BIOS_SCRATCH)) return;
+  for (std::uint32_t i = 0; i < biosScratches; i++) io.write(regBiosScratch + 4 * i, saved[SAVED_BIOS_SCRATCH + i]);
+  io.write(0x43C, saved[SAVED_43C]);
+}
+
+void Dolm_Save_LVDS_Registers(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  if (!first(saved, POWER_PANEL)) return;
+  constexpr std::uint32_t registers[3] = {0x2D0, 0x2D4, 0x2EC};
+  for (std::uint32_t i = 0; i < 3; i++) saved[SAVED_PANEL + i] = io.read(registers[i]);
+}
+// The panel stays off: whoever sets the display mode turns it on.
+void Dolm_Restore_LVDS_Registers(DolmContext* context, std::uint32_t* saved) {
+  const DolmRegisters io(context);
+  const bool panel = take(saved, POWER_PANEL);
+  if (panel) {
+    io.write(0x2EC, saved[SAVED_PANEL + 2] & 0x7FFFF000);
+    io.write(0x2D4, saved[SAVED_PANEL + 1] & ~0x2000u);
+  }
+  DOLM_RestoreHardwareReset(context, saved);
+  if (panel) io.write(0x2D0, saved[SAVED_PANEL] & ~0xC0081u);
+}
+
+void DOLM_Clear_Bits_For_Powerup(DolmContext* context) { DolmRegisters(context).clearBits(0x28, 0x3000040); }
+void DOLM_Set_AIC_CTRL(DolmContext* context) {
+  const DolmRegisters io(context);
+  if (!isDisabled(context, DISABLE_D3HOT) && io.has(97)) io.setBits(0x1D0, 2);
+}
+
+std::uint32_t Dolm_Sorvan_Powerdown(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved) {
+  const DolmRegisters io(context, registers);
+  const std::uint32_t state = context->powerState;
+  const bool light = state == 2, deep = state == 8 || state == deepest;
+  Dolm_Sorvan_WaitForIdle(context, registers);
+  if (!io.has(CAP_INTEGRATED)) {
+    if (first(saved, POWER_TRANSMITTER)) saved[SAVED_TRANSMITTER] = io.read(regTransmitterPll);
+    deep ? D3PowerDownTMDS(context) : D1D2PowerDownTMDS(context);
+  }
+  if (context->asic.family != 5) {
+    DOLM_Set_Register(context);
+    Dolm_Sorvan_WaitForIdle(context, registers);
+    DOLM_Save_MC_CHP_IO_CNTL(context, saved);
+    if (!light) {
+      DOLM_ForceCoreClocks(context, saved);
+      DOLM_ForceDisplayClocks(context, saved);
+      DOLM_ForceMemoryClocks(context, saved);
+    }
+    DOLM_EnableSystemPwrMgmt(context, saved);
+    DOLM_SetMiscRegisters(context, saved);
+    DOLM_EnableMobileAGPPLLCNTL(context, saved);
+    DOLM_SetPowerManagementMode(context);
+    DOLM_ClearSoftResets(context, saved);
+    DOLM_SetHardwareResets(context, saved);
+    if (state != deepest) DOLM_DisableCRTCs(context);
+    io.wait(17000);
+    DOLM_PrepDx(context, saved);
+  }
+  if (deep) {
+    DOLM_SaveBridgePCICfgSpace(context, saved);
+    Dolm_Save_UMA_Registers(context, saved);
+    DOLM_SaveAgpReg(context, saved);
+    Dolm_Save_GUI_Scratch_Register(context, saved);
+  }
+  Dolm_Save_BIOS_Scratch_Register(context, saved);
+  Dolm_Save_LVDS_Registers(context, saved);
+  return DOLM_SUCCESS;
+}
+
+std::uint32_t Dolm_Sorvan_Powerup(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t* saved) {
+  const DolmRegisters io(context, registers);
+  DOLM_RestoreBridgePCICfgSpace(context, saved);
+  Dolm_Restore_UMA_Registers(context, saved);
+  const std::uint32_t initialised = initialiseAdapter(context, registers);
+  Dolm_Restore_BIOS_Scratch_Register(context, saved);
+  Dolm_Restore_LVDS_Registers(context, saved);
+  DOLM_Clear_Bits_For_Powerup(context);
+  DOLM_RestoreAgpReg(context, saved);
+  DOLM_Set_AIC_CTRL(context);
+  DOLM_Sorvan_SetupASIC(context, registers);
+  Dolm_Restore_GUI_Scratch_Register(context, saved);
+  if (take(saved, POWER_TRANSMITTER)) io.write(regTransmitterPll, saved[SAVED_TRANSMITTER]);
+  if (context->asic.family == 5) return initialised;
+  DOLM_RestoreSoftResets(context, saved);
+  DOLM_RestoreMobileAGPPLLCNTL(context, saved);
+  DOLM_RestoreMiscRegisters(context, saved);
+  DOLM_RestoreSystemPwrMgmtRegs(context, saved);
+  Dolm_Sorvan_WaitForIdle(context, registers);
+  DOLM_Restore_MC_CHP_IO_CNTL(context, saved);
+  DOLM_RestoreCoreClocks(context, saved);
+  DOLM_RestoreDisplayClocks(context, saved);
+  DOLM_ReSet_Register(context);
+  return initialised;
+}
+}

@@ -1,0 +1,43 @@
+// The chip's registers as the display driver uses them, by byte offset.
+#pragma once
+
+#include "display/dolm/dolmio.h"
+#include "display/screen_record.h"
+
+class ScreenRegisters {
+ public:
+  explicit ScreenRegisters(XScreen* screen) : aperture(screenRecord(screen)->MMIO) {}
+
+  std::uint32_t read(std::uint32_t offset) const { return ulReadMmRegisterUlong(aperture, offset / 4); }
+  void write(std::uint32_t offset, std::uint32_t value) const { vWriteMmRegisterUlong(aperture, offset / 4, value); }
+  // Keeps the bits of `keep` and sets those of `set`; answers the old value.
+  std::uint32_t change(std::uint32_t offset, std::uint32_t keep, std::uint32_t set) const {
+    const std::uint32_t old = read(offset);
+    write(offset, (old & keep) | set);
+    return old;
+  }
+
+  std::uint32_t pll(std::uint32_t reg) const {
+    selectPll(reg);
+    return read(pllData);
+  }
+  void setPll(std::uint32_t reg, std::uint32_t value) const {
+    constexpr std::uint32_t writable = 0x80;
+    for (std::uint32_t look = 0; (read(pllIndex) & 0xBF) != (reg | writable); look++) {
+      if (look == dolmPatience) return;
+      selectPll(reg | writable);
+    }
+    write(pllData, value);
+  }
+  std::uint32_t changePll(std::uint32_t reg, std::uint32_t keep, std::uint32_t set) const {
+    const std::uint32_t old = pll(reg);
+    setPll(reg, (old & keep) | set);
+    return old;
+  }
+
+ private:
+  static constexpr std::uint32_t pllIndex = 0x08, pllData = 0x0C;
+  void selectPll(std::uint32_t index) const { change(pllIndex, ~0xFFu, index); }
+
+  volatile std::uint32_t* aperture;
+};

@@ -113,6 +113,15 @@ TEST_F(Images, areRefusedAsGlSays) {
   }
   glTexImage3D(GL_TEXTURE_3D, 0, GL_DEPTH_COMPONENT, 4, 4, 4, 0, GL_DEPTH_COMPONENT, GL_FLOAT, nullptr);
   EXPECT_EQ(ctx.error(), OP);
+
+  // An image that was refused leaves the old one in peace.
+  glTexImage2D(T2, 0, GL_LUMINANCE, 1, 1, 0, GL_LUMINANCE, B, "\7");
+  const std::vector<GLubyte> large(4096 * 4);
+  glTexImage2D(T2, 0, GL_RGBA, 4096, 1, 0, GL_RGBA, B, large.data());
+  EXPECT_EQ(ctx.error(), VALUE);
+  EXPECT_EQ(parameter(GL_TEXTURE_WIDTH), 1);
+  glTexSubImage2D(T2, 0, 0, 0, 1, 1, DXT1, B, large.data());
+  EXPECT_EQ(ctx.error(), OP);
 }
 
 TEST_F(Images, canBeAskedForByProxy) {
@@ -237,6 +246,15 @@ TEST_F(Images, areGivenBackAsTheyCame) {
   std::vector<std::uint8_t> read(red.size());
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
   EXPECT_EQ(read, red);
+  __glDisableForcedTextureCompression(ctx.get());
+  EXPECT_FALSE(bound()->levels[0].compressed);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
+  EXPECT_EQ(read, red);
+
+  ctx->options.compressColorTextures = 3;
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 32, 32, 0, GL_RGB, GL_UNSIGNED_BYTE, red.data());
+  EXPECT_TRUE(bound()->levels[0].compressed);
   glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, "\1\2\3");
   EXPECT_FALSE(bound()->levels[0].compressed);
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
@@ -259,6 +277,25 @@ TEST_F(Images, makeMipmaps) {
   glGetTexImage(GL_TEXTURE_2D, 2, GL_LUMINANCE, GL_UNSIGNED_BYTE, read);
   EXPECT_EQ(read[0], 75);
   EXPECT_TRUE(__glIsTextureConsistent(ctx.get(), bound()));
+}
+
+// Whatever the format, the sizes and the number of dimensions.
+TEST_F(Images, makeTheSameMipmapsInEveryFormat) {
+  const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
+  glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
+  glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
+  for (const GLint format : {GL_RGBA8, GL_RGBA16, GL_RGBA32F_ARB}) {
+    std::vector<std::uint8_t> flat(3 * 2 * 4), deep(3 * 2 * 4);
+    glTexImage2D(GL_TEXTURE_2D, 0, format, 6, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    __glGenerateMipMaps(ctx.get(), bound(), 0);
+    glGetTexImage(GL_TEXTURE_2D, 1, GL_RGBA, GL_UNSIGNED_BYTE, flat.data());
+    EXPECT_EQ(flat[0], (0 + 4 + 24 + 28) / 4) << std::hex << format;
+    EXPECT_EQ(flat[23], (67 + 71 + 91 + 95) / 4) << std::hex << format;
+    glTexImage3D(GL_TEXTURE_3D, 0, format, 6, 4, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    __glGenerateMipMaps(ctx.get(), bound(GL_TEXTURE_3D), 0);
+    glGetTexImage(GL_TEXTURE_3D, 1, GL_RGBA, GL_UNSIGNED_BYTE, deep.data());
+    EXPECT_EQ(deep[0], flat[0] + 48) << std::hex << format;
+  }
 }
 
 TEST_F(Images, makeAChainOrNoTexture) {

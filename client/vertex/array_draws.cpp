@@ -19,12 +19,24 @@ GLuint selectorOf(const VertexArrayState& arrays, int index) {
   return static_cast<GLuint>(arrays.arrays[index].size);
 }
 
+bool isProgrammed(const ContextRecord* ctx) {
+  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+}
+
+// Without positions there are no vertices, however many elements a program asks for.
+bool makesVertices(const ContextRecord* ctx) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  const auto hasElements = [&](int index) { return arrays.arrays[index].address || arrays.arrays[index].buffer; };
+  if (isProgrammed(ctx) && arrays.genericMask & 1) return hasElements(ARRAY_GENERIC);
+  return arrays.enableMask & 1 && hasElements(ARRAY_VERTEX);
+}
+
 // The arrays that are on and what takes their elements.
 class ArrayCalls {
  public:
   // In this order, the position last: it makes the vertex.
   explicit ArrayCalls(const ContextRecord* ctx) : arrays_(ctx->vertex.arrays) {
-    const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+    const bool programmed = isProgrammed(ctx);
     if (programmed)
       for (int attribute = maxGenericAttribs - 1; attribute > 0; attribute--)
         if (arrays_.genericMask >> attribute & 1) add(ARRAY_GENERIC + attribute);
@@ -91,6 +103,7 @@ class KeepCurrent {
 
 template <class Index>
 void replay(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
+  if (!makesVertices(ctx)) return;
   const KeepCurrent keep(ctx);
   __glMapVertexBufferObjects(ctx);
   ctx->dispatch.immediateDispatch.Begin(mode);

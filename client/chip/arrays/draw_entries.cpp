@@ -37,6 +37,13 @@ bool hasElementBuffer(const ContextRecord* ctx) {
   return elements && elements->name;
 }
 
+// An array that is on has never been given an address.
+bool missesArray(const AosStreamState& state) {
+  return std::any_of(state.streams, state.streams + state.count, [](const VertexStream& stream) {
+    return !stream.constant && !stream.array->bufferName && !stream.array->address;
+  });
+}
+
 // Only glBegin's road knows edge flags and curved triangles.
 bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
@@ -44,7 +51,7 @@ bool needsReplay(const ContextRecord* ctx, GLenum mode) {
       path.pnTessellation && (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
   const bool edges = path.polygonNotFilled && ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 &&
                      (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
-  return curved || edges || !ctx->chipContext.arrays.available;
+  return curved || edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
 }
 
 enum class Road { replay, emitter, streams };

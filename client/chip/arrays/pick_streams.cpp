@@ -108,7 +108,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
-  if (enabled[ENABLE_VERTEX_PROGRAMMABLE]) ctx->chipContext.arrays.available = false;
+  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) ctx->chipContext.arrays.available = false;
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };

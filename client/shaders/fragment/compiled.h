@@ -207,6 +207,7 @@ struct FSScanState {
   bool colourWritten, depthWritten, usesKill;
 
   bool keepNumbers, rectanglesUnscaled;
+  std::uint8_t vertexSets;   // set by the caller: texture sets that the linked vertex stage writes by name
   bool ignoreBoundTextures;  // set by the caller: the program's samplers are not the application's
 };
 

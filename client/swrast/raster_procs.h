@@ -146,6 +146,7 @@ FACE_ROUTINES(FACE)
 RASTER_PICKERS(PICKER)
 #undef PICKER
 
+void __glClipLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b);
 void __glClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint32_t codes);
 float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex);
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex);

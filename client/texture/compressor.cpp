@@ -59,16 +59,16 @@ using Lanes = float __attribute__((vector_size(64)));
 using Row = float __attribute__((vector_size(16)));  // as many as the processor takes at once
 
 template <class Work>
-float sumOfRows(Lanes v, Work work) {
+float sumOfRows(const Lanes& v, Work work) {
   Row rows[4];
   std::memcpy(rows, &v, sizeof v);
   const Row total = (work(rows[0]) + work(rows[1])) + (work(rows[2]) + work(rows[3]));
   return (total[0] + total[1]) + (total[2] + total[3]);
 }
-float sum(Lanes v) {
+float sum(const Lanes& v) {
   return sumOfRows(v, [](Row row) { return row; });
 }
-Lanes magnitude(Lanes v) { return v < 0 ? -v : v; }
+Lanes magnitude(const Lanes& v) { return v < 0 ? -v : v; }
 
 // Red, green, and green mixed with blue, as eyes and errors do.
 struct Points {
@@ -91,7 +91,7 @@ Points pointsOf(const Block& block) {
 
 // The line that the colours lie along. `p` are their distances from the mean.
 Vector axisOf(const Points& p) {
-  const auto sumWhere = [](Lanes positive, Lanes v) { return sum(positive > 0 ? v : v - v); };
+  const auto sumWhere = [](const Lanes& positive, const Lanes& v) { return sum(positive > 0 ? v : v - v); };
   Vector axis;
   for (int c = 0; c < 3; c++) axis.c[c] = sum(magnitude(p.c[c])) / 16;
   const float redGreen = sumWhere(p.c[0], p.c[1]), mixGreen = sumWhere(p.c[2], p.c[1]);
@@ -111,7 +111,7 @@ Split splitOf(const DxtcCompressionStats* stats) {
   return stats->altSplitPoints ? Split{1 / 4.0f, 5 / 8.0f} : Split{1 / 3.0f, 2 / 3.0f};
 }
 
-float fitError(Lanes t, float low, float high, Split split) {
+float fitError(const Lanes& t, float low, float high, Split split) {
   const float middle = (low + high) / 2, half = high - middle, boundary = half * split.boundary;
   return sumOfRows(t, [=](Row row) {
     const Row end = row >= middle ? Row{} + half : Row{} - half;
@@ -134,7 +134,7 @@ std::uint16_t endpoint(const Vector& mean, const Vector& axis, float t) {
 }
 
 // Does the block fall off evenly from one of its corners?
-bool isRamp(Lanes t) {
+bool isRamp(const Lanes& t) {
   for (const int x0 : {0, 3})
     for (const int y0 : {0, 3}) {
       const int dx = x0 ? -1 : 1, dy = y0 ? -1 : 1;

@@ -14,7 +14,10 @@ struct PointerRule {
   GLenum sizeError = GL_INVALID_VALUE;
 };
 
-void markArrays(ContextRecord* ctx) { markGroup(ctx, DIRTY_VERTEX_ARRAYS); }
+void markArrays(ContextRecord* ctx) {
+  markGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  markChanged(ctx);
+}
 
 // The formats that the software pipeline compiles without looking.
 void updateFastFormats(VertexArrayState& arrays, int index) {

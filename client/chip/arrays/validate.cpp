@@ -21,7 +21,6 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
-[[gnu::weak]] void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx);
 [[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
 }
 
@@ -174,7 +173,7 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   if (on) path.normalOutputs = true, path.pnOutputCount = 2;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
-  ctx->dispatch.currentDispatch->pickState |= 4;
+  ctx->dispatch.immediateDispatch.pickState |= 4;
   if (on)
     __glZOXTCLInitHosVertexCache(ctx);
   else
@@ -267,7 +266,7 @@ Result loadTextures(ContextRecord* ctx) {
 void leavePath(ContextRecord* ctx) {
   updateKeys(ctx);
   clearMasks(ctx);
-  ctx->dispatch.currentDispatch->pickState = 1;
+  ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
   ctx->procs.validate(ctx);
@@ -395,7 +394,7 @@ bool changeVertexProcessing(ContextRecord* ctx) {
     return false;
   }
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
-  if (__TavikTCLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
+  ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   path.formatChanged = true;
   ctx->procs.validate = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;

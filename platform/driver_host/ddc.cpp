@@ -107,6 +107,7 @@ XEdid* xf86DoEDID_DDC2(int screen, XI2CBus* bus) {
 XEdid* xf86InterpretEDID(int, const std::uint8_t* block) {
   if (!block) return nullptr;
   auto* edid = static_cast<XEdid*>(xf86NeverFail(sizeof(XEdid)));
+  DriverHost::now().displays.push_back(edid);
   edid->raw = block;
   std::memcpy(edid->established, block + 35, 2);
   for (int i = 0; i < 8; i++) edid->standard[i] = standardOf(block + 38 + 2 * i);

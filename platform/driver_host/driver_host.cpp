@@ -23,14 +23,20 @@ DriverHost::DriverHost(const HostSetup& given) : setup(given) {
 }
 
 DriverHost::~DriverHost() {
-  for (const auto& one : screens) {
+  for (const auto& one : screens)
     if (one->running.CloseScreen) close(one->screen.index);
+  for (const auto& one : screens) {
     free(one->screen.index);
     while (one->screen.modes) xf86DeleteMode(&one->screen.modes, one->screen.modes);
     for (XOffscreenArea* area : one->areas) delete area;
   }
   for (const Entity& entity : entities)
     for (void* record : entity.privates) xf86free(record);
+  for (XEdid* edid : displays) {
+    xf86free(const_cast<std::uint8_t*>(edid->raw));
+    xf86free(edid->vdif);
+    xf86free(edid);
+  }
   current = nullptr;
 }
 

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "xf86ddc.h"
 #include "xf86screen.h"
 
 struct HostSetup {
@@ -64,6 +65,7 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0;
+  std::vector<XEdid*> displays;  // what they have said
 
  private:
   static DriverHost* current;

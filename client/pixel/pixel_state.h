@@ -103,9 +103,4 @@ void __glFreePixelState(ContextRecord* ctx);
 void __glInitZOXImagingState(ContextRecord* ctx);
 void __glFreeZOXImagingState(ContextRecord* ctx);
 void __glInitDefaultPixelMap(ContextRecord* ctx, GLenum map);
-
-// The chip's copies
-void __TavikPixelMapAllocate(ContextRecord* ctx);
-void __TavikPixelMapDestroy(ContextRecord* ctx);
-void __TavikColorTableDestroy(ContextRecord* ctx, ColorTableRecord* table);
 }

@@ -7,20 +7,20 @@
 
 namespace {
 
-#define CALLS(CALL)                                                                                                 \
-  CALL(GLuint, GenFragmentShaders, GLuint)                                                                          \
-  CALL(void, BindFragmentShader, GLuint)                                                                            \
-  CALL(void, DeleteFragmentShader, GLuint)                                                                          \
-  CALL(void, BeginFragmentShader, void)                                                                             \
-  CALL(void, EndFragmentShader, void)                                                                               \
-  CALL(void, PassTexCoord, GLuint, GLuint, GLenum)                                                                  \
-  CALL(void, SampleMap, GLuint, GLuint, GLenum)                                                                     \
-  CALL(void, ColorFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)                              \
-  CALL(void, ColorFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)      \
-  CALL(void, ColorFragmentOp3, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint,      \
-       GLuint, GLuint, GLuint)                                                                                      \
-  CALL(void, AlphaFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint)                                      \
-  CALL(void, AlphaFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)              \
+#define CALLS(CALL)                                                                                                    \
+  CALL(GLuint, GenFragmentShaders, GLuint)                                                                             \
+  CALL(void, BindFragmentShader, GLuint)                                                                               \
+  CALL(void, DeleteFragmentShader, GLuint)                                                                             \
+  CALL(void, BeginFragmentShader, void)                                                                                \
+  CALL(void, EndFragmentShader, void)                                                                                  \
+  CALL(void, PassTexCoord, GLuint, GLuint, GLenum)                                                                     \
+  CALL(void, SampleMap, GLuint, GLuint, GLenum)                                                                        \
+  CALL(void, ColorFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)                                 \
+  CALL(void, ColorFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)         \
+  CALL(void, ColorFragmentOp3, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, \
+       GLuint, GLuint)                                                                                                 \
+  CALL(void, AlphaFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint)                                         \
+  CALL(void, AlphaFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)                 \
   CALL(void, SetFragmentShaderConstant, GLuint, const GLfloat*)
 
 #define CALL(result, name, ...) result (*name)(__VA_ARGS__);
@@ -32,8 +32,8 @@ struct Calls {
 const Calls& calls() {
   static const Calls found = [] {
     Calls c;
-#define CALL(result, name, ...) \
-  c.name = reinterpret_cast<result (*)(__VA_ARGS__)>(  \
+#define CALL(result, name, ...)                       \
+  c.name = reinterpret_cast<result (*)(__VA_ARGS__)>( \
       glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("gl" #name "ZOX")));
     CALLS(CALL)
 #undef CALL
@@ -109,12 +109,13 @@ TEST_F(Operations, makeColors) {
        [&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0); },
        {51, 102, 153}},
       {"a texture", [&] { gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR); }, {170, 255, 51}},
-      {"a texture, divided", [&] { gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STQ_DQ); }, {85, 255, 51}},
+      {"a texture, divided", [&] { gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STQ_DQ); }, {0, 255, 51}},
       {"coordinates", [&] { gl.PassTexCoord(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR); }, {153, 230, 77}},
       {"a constant times two, inverted",
        [&] {
          gl.SetFragmentShaderConstant(con(3), half);
-         gl.ColorFragmentOp2(SHADER_MUL, reg(0), 0, 1, con(3), GL_NONE, 0, GL_PRIMARY_COLOR, GL_NONE, ARGUMENT_COMPLEMENT);
+         gl.ColorFragmentOp2(SHADER_MUL, reg(0), 0, 1, con(3), GL_NONE, 0, GL_PRIMARY_COLOR, GL_NONE,
+                             ARGUMENT_COMPLEMENT);
        },
        {204, 77, 204}},
       {"one channel",

@@ -1,8 +1,9 @@
 // Colour tables of the imaging subset: pixels on their way look their colours up in them.
+#include "client/pixel/color_tables.h"
+
 #include <bit>
 
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/color_tables.h"
 #include "client/pixel/imaging_calls.h"
 
 namespace {
@@ -29,7 +30,8 @@ void emptyTable(ColorTableRecord* record) {
 }
 
 ImagingGroups entriesOf(const ColorTableRecord* record, int start, int count) {
-  const auto place = static_cast<std::size_t>(start) * static_cast<std::size_t>(__glColorTableNumberOfComponents(record));
+  const auto place =
+      static_cast<std::size_t>(start) * static_cast<std::size_t>(__glColorTableNumberOfComponents(record));
   return {record->table + place, record->baseFormat, GL_FLOAT, count, 1};
 }
 

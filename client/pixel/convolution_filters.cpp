@@ -151,10 +151,10 @@ bool __glCheckConvolutionFilterArgs(ContextRecord* ctx, GLenum target, GLsizei w
                                     GLenum internalFormat, GLenum format, GLenum type, GLenum* error) {
   const bool fits = width >= 0 && width <= ctx->limits.convolutionWidth &&
                     (target == GL_CONVOLUTION_1D || (height >= 0 && height <= ctx->limits.convolutionHeight));
-  *error = !findFilter(ctx, target)                      ? GL_INVALID_ENUM
-           : !fits                                       ? GL_INVALID_VALUE
+  *error = !findFilter(ctx, target)                     ? GL_INVALID_ENUM
+           : !fits                                      ? GL_INVALID_VALUE
            : !__glConvolutionBaseFormat(internalFormat) ? GL_INVALID_ENUM
-                                                         : imagingImageError(format, type);
+                                                        : imagingImageError(format, type);
   return *error == GL_NO_ERROR;
 }
 

@@ -85,14 +85,10 @@ TEST_F(Imaging, ArgumentsAreChecked) {
     GLenum error;
     int widthAfter;
   } const cases[] = {
-      {GL_COLOR_TABLE, GL_RGBA, 3, GL_INVALID_VALUE, 0},
-      {GL_COLOR_TABLE, GL_RGBA, 4096, GL_NO_ERROR, 4096},
-      {GL_COLOR_TABLE, GL_RGBA, 8192, GL_TABLE_TOO_LARGE, 0},
-      {GL_COLOR_TABLE, GL_ALPHA, 16384, GL_NO_ERROR, 16384},
-      {GL_COLOR_TABLE, GL_ALPHA, 0, GL_NO_ERROR, 0},
-      {GL_PROXY_COLOR_TABLE, GL_RGBA, 256, GL_NO_ERROR, 256},
-      {GL_PROXY_COLOR_TABLE, GL_RGBA, 8192, GL_NO_ERROR, 0},
-      {GL_HISTOGRAM, GL_RGBA, 256, GL_INVALID_ENUM, 0},
+      {GL_COLOR_TABLE, GL_RGBA, 3, GL_INVALID_VALUE, 0},      {GL_COLOR_TABLE, GL_RGBA, 4096, GL_NO_ERROR, 4096},
+      {GL_COLOR_TABLE, GL_RGBA, 8192, GL_TABLE_TOO_LARGE, 0}, {GL_COLOR_TABLE, GL_ALPHA, 16384, GL_NO_ERROR, 16384},
+      {GL_COLOR_TABLE, GL_ALPHA, 0, GL_NO_ERROR, 0},          {GL_PROXY_COLOR_TABLE, GL_RGBA, 256, GL_NO_ERROR, 256},
+      {GL_PROXY_COLOR_TABLE, GL_RGBA, 8192, GL_NO_ERROR, 0},  {GL_HISTOGRAM, GL_RGBA, 256, GL_INVALID_ENUM, 0},
   };
   const Floats image(16384 * 4);
   for (const auto& c : cases) {
@@ -115,8 +111,7 @@ TEST_F(Imaging, ArgumentsAreChecked) {
 TEST_F(Imaging, ColorsGoThroughTablesAndMatrix) {
   const Floats luminanceAlpha{0.1f, 0.9f, 0.2f, 0.8f, 0.3f, 0.7f, 0.4f, 0.6f};
   Floats image;
-  for (std::size_t i = 0; i < 8; i += 2)
-    image.insert(image.end(), {luminanceAlpha[i], 0, 0, luminanceAlpha[i + 1]});
+  for (std::size_t i = 0; i < 8; i += 2) image.insert(image.end(), {luminanceAlpha[i], 0, 0, luminanceAlpha[i + 1]});
   glColorTable(GL_COLOR_TABLE, GL_LUMINANCE_ALPHA, 4, GL_RGBA, GL_FLOAT, image.data());
   test->attribs.enables.flags.set(ENABLE_COLOR_TABLE, true);
   expectNear(transfer({0, 1, 0.34f, 1}, 1, 1, 1, 1), {0.1f, 0.4f, 0.2f, 0.6f}, "table");

@@ -27,7 +27,8 @@ void scaleAndBiasPixels(const PixelSpanInfo* info, const void* in, void* out, co
 
 void multiply(const float* matrix, const float* from, float* to) {
   for (int row = 0; row < 4; ++row)
-    to[row] = matrix[row] * from[0] + matrix[4 + row] * from[1] + matrix[8 + row] * from[2] + matrix[12 + row] * from[3];
+    to[row] =
+        matrix[row] * from[0] + matrix[4 + row] * from[1] + matrix[8 + row] * from[2] + matrix[12 + row] * from[3];
 }
 
 const float* colorMatrix(const ContextRecord* ctx) { return ctx->vertex.transform.color->matrix.m; }
@@ -43,8 +44,7 @@ void __glSpanLookupColorTable(ContextRecord*, const ColorTableRecord* table, Pix
   eachPixel(info, in, out, [=](const float* from, float* to) {
     for (int c = 0; c < 4; ++c) {
       const int element = format ? format->element[c] : UNCHANGED;
-      to[c] = element == UNCHANGED ? from[c]
-                                   : table->table[nearestEntry(from[c], last) * format->components + element];
+      to[c] = element == UNCHANGED ? from[c] : table->table[nearestEntry(from[c], last) * format->components + element];
     }
   });
 }

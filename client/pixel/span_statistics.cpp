@@ -44,20 +44,20 @@ void track(MinmaxRecord& record, const PixelSpanInfo* info, const void* in) {
 
 }  // namespace
 
-#define STATISTICS(name, baseFormat)                                                                             \
-  void __glSpanHistogram##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {             \
-    count<baseFormat>(ctx->pixel.histogram, info, in);                                                           \
-    pass(info, in, out);                                                                                         \
-  }                                                                                                              \
-  void __glSpanHistogramSink##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*) {             \
-    count<baseFormat>(ctx->pixel.histogram, info, in);                                                           \
-  }                                                                                                              \
-  void __glSpanMinmax##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {                \
-    track<baseFormat>(ctx->pixel.minmax, info, in);                                                              \
-    pass(info, in, out);                                                                                         \
-  }                                                                                                              \
-  void __glSpanMinmaxSink##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*) {                \
-    track<baseFormat>(ctx->pixel.minmax, info, in);                                                              \
+#define STATISTICS(name, baseFormat)                                                                 \
+  void __glSpanHistogram##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) { \
+    count<baseFormat>(ctx->pixel.histogram, info, in);                                               \
+    pass(info, in, out);                                                                             \
+  }                                                                                                  \
+  void __glSpanHistogramSink##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*) { \
+    count<baseFormat>(ctx->pixel.histogram, info, in);                                               \
+  }                                                                                                  \
+  void __glSpanMinmax##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {    \
+    track<baseFormat>(ctx->pixel.minmax, info, in);                                                  \
+    pass(info, in, out);                                                                             \
+  }                                                                                                  \
+  void __glSpanMinmaxSink##name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*) {    \
+    track<baseFormat>(ctx->pixel.minmax, info, in);                                                  \
   }
 
 extern "C" {

@@ -94,8 +94,8 @@ class ShaderWriter {
       emitOperations(pass);
     }
     if (colorSum_)
-      emit(IL_ADD, {temporary(0), ilSource(IL_REG_TEMP, 0),
-                    ilSource(IL_REG_SECONDARY, 0, ilSelect(IL_X, IL_Y, IL_Z, IL_0))});
+      emit(IL_ADD,
+           {temporary(0), ilSource(IL_REG_TEMP, 0), ilSource(IL_REG_SECONDARY, 0, ilSelect(IL_X, IL_Y, IL_Z, IL_0))});
     emit(IL_MOV, {ilDestination(IL_REG_COLOR_OUT, 0), ilSource(IL_REG_TEMP, 0)});
     emit(IL_END);
   }
@@ -156,8 +156,8 @@ class ShaderWriter {
     for (std::size_t i = 0; i < operations.size(); ++i) {
       const ShaderOperation& operation = operations[i];
       if (operation.pass != pass) continue;
-      const bool paired = !operation.alpha && i + 1 < operations.size() && operations[i + 1].alpha &&
-                          operations[i + 1].pass == pass;
+      const bool paired =
+          !operation.alpha && i + 1 < operations.size() && operations[i + 1].alpha && operations[i + 1].pass == pass;
       if (!paired) {
         __glZOXFSEmitInstruction(operation, operation.destination, writeMask(operation));
         continue;
@@ -201,10 +201,10 @@ class ShaderWriter {
     const std::uint32_t number = argument.source - SHADER_REG_0;
     const bool unwritten = isShaderRegister(argument.source) && !(written_ >> number & 1);
     const bool zero = unwritten || argument.source == GL_ZERO, one = argument.source == GL_ONE;
-    std::uint32_t modifier = zero                             ? ilReplicate(IL_0)
-                             : one                            ? ilReplicate(IL_1)
+    std::uint32_t modifier = zero                            ? ilReplicate(IL_0)
+                             : one                           ? ilReplicate(IL_1)
                              : argument.replicate == GL_NONE ? ilIdentitySelect
-                                                              : ilReplicate(argument.replicate - GL_RED);
+                                                             : ilReplicate(argument.replicate - GL_RED);
     if (argument.modifier & ARGUMENT_NEGATE) modifier ^= ilNegateAll;
     if (argument.modifier & ARGUMENT_COMPLEMENT) modifier |= ilComplement;
     if (argument.modifier & ARGUMENT_BIAS) modifier |= ilBias;
@@ -255,7 +255,8 @@ extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
   if (shader.compiled.size() <= state.slot) shader.compiled.resize(state.slot + 1);
   ProgramPrivateData*& record = shader.compiled[state.slot];
   const bool colorSum = ctx->misc.fixedFragmentKey & KEY_COLOR_SUM;
-  if (record && (record->recompile || record->colourSum != colorSum)) discardCompiled(ctx, std::exchange(record, nullptr));
+  if (record && (record->recompile || record->colourSum != colorSum))
+    discardCompiled(ctx, std::exchange(record, nullptr));
   if (!record) {
     record = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, ctx->chip.il.privateDataSize(ctx)));
     if (!record) return __glSetError(GL_OUT_OF_MEMORY);

@@ -21,21 +21,6 @@ ContextRecord* definingContext() {
   return nullptr;
 }
 
-int argumentsOf(GLenum op) {
-  switch (op) {
-    case SHADER_MOV:
-      return 1;
-    case SHADER_MAD:
-    case SHADER_LERP:
-    case SHADER_CND:
-    case SHADER_CND0:
-    case SHADER_DOT2_ADD:
-      return 3;
-    default:
-      return 2;
-  }
-}
-
 bool isDotProduct(GLenum op) { return op == SHADER_DOT3 || op == SHADER_DOT4 || op == SHADER_DOT2_ADD; }
 
 // Coordinates of one source are taken either with their third or with their fourth component.
@@ -164,8 +149,8 @@ void addOperation(ShaderOperation operation) {
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
   state.operationInPass = true;
   operation.pass = state.draft->passes - 1;
-  (operation.alpha ? __glFragmentShaderProgramAddAlphaInstruction
-                   : __glFragmentShaderProgramAddColorInstruction)(state.draft, operation);
+  (operation.alpha ? __glFragmentShaderProgramAddAlphaInstruction : __glFragmentShaderProgramAddColorInstruction)(
+      state.draft, operation);
 }
 
 constexpr ShaderArgument none{GL_ZERO, GL_NONE, 0};
@@ -182,14 +167,15 @@ void __glim_SampleMapZOX(GLuint destination, GLuint source, GLenum swizzle) {
 }
 
 #define ARGUMENT(n) GLuint source##n, GLuint replicate##n, GLuint modifier##n
-#define GIVEN(n) {source##n, replicate##n, modifier##n}
-#define OPERATIONS(count, parameters, ...)                                                                        \
-  void __glim_ColorFragmentOp##count##ZOX(GLenum op, GLuint destination, GLuint mask, GLuint modifier,            \
-                                          PARAMETERS parameters) {                                                \
-    addOperation({false, 0, op, destination, mask, modifier, {__VA_ARGS__}});                                     \
-  }                                                                                                               \
+#define GIVEN(n) \
+  { source##n, replicate##n, modifier##n }
+#define OPERATIONS(count, parameters, ...)                                                                         \
+  void __glim_ColorFragmentOp##count##ZOX(GLenum op, GLuint destination, GLuint mask, GLuint modifier,             \
+                                          PARAMETERS parameters) {                                                 \
+    addOperation({false, 0, op, destination, mask, modifier, {__VA_ARGS__}});                                      \
+  }                                                                                                                \
   void __glim_AlphaFragmentOp##count##ZOX(GLenum op, GLuint destination, GLuint modifier, PARAMETERS parameters) { \
-    addOperation({true, 0, op, destination, 0, modifier, {__VA_ARGS__}});                                         \
+    addOperation({true, 0, op, destination, 0, modifier, {__VA_ARGS__}});                                          \
   }
 #define PARAMETERS(...) __VA_ARGS__
 OPERATIONS(1, (ARGUMENT(1)), GIVEN(1), none, none)

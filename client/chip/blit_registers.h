@@ -24,3 +24,6 @@ enum BlitRegister : std::uint32_t {
   REG_HOST_BYTES = 0x17E4,
   REG_BLIT_CACHE = 0x342C,
 };
+
+// Before an upload: what the context has written so far goes its own way.
+void startOwnBuffer(ContextRecord* ctx);

@@ -9,6 +9,14 @@
 #include "client/entry/drawable.h"
 #include "client/state/errors.h"
 
+// Drawing to the screen's buffers is repeated for each clip rectangle, an upload need not be.
+void startOwnBuffer(ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  const DrawBuf* color = ctx->procs.drawSurface[0];
+  const bool ownBuffers = (color && color->windowSized) || (drawable && drawable->chip.privateDrawing[0]);
+  if (!ownBuffers) __glZOXSubmitBM(ctx);
+}
+
 namespace {
 
 constexpr std::uint32_t rowSize = 1024;
@@ -53,14 +61,6 @@ std::uint32_t* copyRange(std::uint32_t* out, std::uint32_t source, std::uint32_t
   return out;
 }
 constexpr std::uint32_t copyRangeDwords = 42;
-
-// Drawing to the screen's buffers is repeated for each clip rectangle, an upload need not be.
-void startOwnBuffer(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  const DrawBuf* color = ctx->procs.drawSurface[0];
-  const bool ownBuffers = (color && color->windowSized) || (drawable && drawable->chip.privateDrawing[0]);
-  if (!ownBuffers) __glZOXSubmitBM(ctx);
-}
 
 constexpr std::uint32_t hostDwords = 17;  // in front of the data
 

@@ -46,7 +46,7 @@ struct alignas(64) ContextRecord {
   FragmentProgramState fragmentPrograms;
   ArbProgramState arbPrograms;
   GlslState glsl;
-  DisplayListState lists;
+  ListContext lists;
   TimmoState timmo;
   SoftRasterState soft;
   PixelState pixel;

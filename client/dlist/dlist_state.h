@@ -1,18 +1,49 @@
-// Display lists.
+// Display lists, as a context sees them. The lists themselves lie in a name space that several contexts can share.
 #pragma once
 
 #include "client/core/forward.h"
 
 struct DisplayList;
+struct DisplayListState;
 
-struct DisplayListState {
-  GLuint name;    // of the list being compiled; 0 none
-  GLenum mode;    // GL_COMPILE or GL_COMPILE_AND_EXECUTE; 0 none
-  DisplayList* compiling;  // null outside glNewList and glEndList
+// Frames call the same lists in the same order, so the lookups of one are the answers for the next.
+struct ListLookupCache {
+  enum Phase : std::uint32_t { OFF, COUNTING, RECORDING, REPLAYING };
+  struct Entry {
+    GLuint name;
+    DisplayList* list;
+  };
+  Phase phase = COUNTING;
+  Entry* entries = nullptr;
+  std::uint32_t cursor = 0;
+  std::uint32_t count = 0;  // lookups counted, then entries in use
+  std::uint32_t capacity = 0;
+};
+
+// What the optimiser may do to a list when it is finished; `passes` has a bit for each pass.
+struct ListOptimizerSettings {
+  std::uint32_t passes = 0;
+  std::uint32_t boxVertices = 200, localBoxVertices = 576;
+  std::uint32_t fastArrayPrimitives = 2;
+  std::uint32_t treeDraws = 1000, treeDepth = 14;
+  std::uint32_t chipVertices = 0;
+  float boxGuard = 1;
+};
+
+struct ListContext {
+  DisplayListState* space = nullptr;  // null: there was no memory for one
+  DisplayList* compiling = nullptr;   // null outside glNewList and glEndList
+  GLuint name = 0;                    // of the list being compiled; 0 none
+  GLenum mode = 0;                    // GL_COMPILE or GL_COMPILE_AND_EXECUTE; 0 none
+  std::int32_t depth = 0;             // above 0 exactly while the context reads the name space
+  bool gaveWay = false;               // has let a writer in since its outermost list began
+  bool alternateMode = false, alternateSuspended = false;
+  ListLookupCache cache;
+  ListOptimizerSettings optimizer;
 };
 
 extern "C" {
 int __glInitDlistState(ContextRecord* ctx);  // 0: out of memory
-void __glFreeDlistState(ContextRecord* ctx, int freeLists);
+void __glFreeDlistState(ContextRecord* ctx, int destroying);
 void __glShareDlist(ContextRecord* ctx, ContextRecord* other);
 }

@@ -21,7 +21,6 @@ extern "C" {
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikAAStippleDestroy)
-NOTHING_TO_DO(__TavikCheckForTexCachePartitioning)
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikPixelMapAllocate)
@@ -65,10 +64,6 @@ PENDING void __glZOXProgramNullPixelShader(ContextRecord*, int, int) {}
 PENDING void __glZOXDestroyDrawablePrivateShaders(GLDrawable*) {}
 PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
 
-// No texture unit is on.
-PENDING void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_ENABLE, 0);
-}
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }

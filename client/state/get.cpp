@@ -526,7 +526,6 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       return integer(a.list.base);
     case GL_LIST_MODE:
     case GL_LIST_INDEX:
-      if (isPending(__glim_NewList)) return integer(0);
       return integer(pname == GL_LIST_MODE ? ctx->lists.mode : ctx->lists.name);
     case GL_FEEDBACK_BUFFER_SIZE:
       return integer(ctx->vertex.feedback.size);

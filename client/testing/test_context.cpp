@@ -112,6 +112,9 @@ std::span<const std::uint32_t> TestContext::packets() const {
 
 WholeContext::WholeContext() {
   get()->entry.buffers.stencil.bits = 8;
+  get()->procs.normalize = __glNormalize;
+  get()->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
+  get()->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
   if (!__glEarlyInitContext(get())) std::abort();
   __glSoftResetContext(get());
 }

@@ -52,7 +52,7 @@ struct TexEnvRecord {
   GLenum routeRGB, routeAlpha;
   GLenum bumpTarget = GL_TEXTURE1;
   float lodBias;
-  std::uint32_t spare[2];
+  std::int32_t lodBiasCode;  // the same in steps of the chip
   bool coordReplace;
   bool colorSet;
   std::uint32_t colorPacked;

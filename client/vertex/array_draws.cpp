@@ -6,11 +6,6 @@
 
 namespace {
 
-const std::uint8_t* elementAt(const VertexArrayDescriptor& array, GLint i) {
-  if (!array.address) return nullptr;
-  return static_cast<const std::uint8_t*>(array.address) + static_cast<std::ptrdiff_t>(i) * array.stride;
-}
-
 // What a call behind an array is told beside the element.
 GLuint selectorOf(const VertexArrayState& arrays, int index) {
   if (index < ARRAY_NORMAL) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_VERTEX);
@@ -22,7 +17,7 @@ GLuint selectorOf(const VertexArrayState& arrays, int index) {
 
 void callArray(const VertexArrayState& arrays, int index, GLint i) {
   const VertexArrayDescriptor& array = arrays.arrays[index];
-  const std::uint8_t* element = elementAt(array, i);
+  const std::uint8_t* element = arrayElement(array, i);
   if (element && array.callProc) array.callProc(selectorOf(arrays, index), element);
 }
 
@@ -116,20 +111,6 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   return count > 0;
 }
 
-// In an element buffer the pointer is an offset. Null: there is nothing to read.
-const void* indicesOf(ContextRecord* ctx, const void* indices, std::size_t size) {
-  ObjectBuffer* elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
-  if (!elements || !elements->name) return indices;
-  const auto offset = reinterpret_cast<std::uintptr_t>(indices);
-  if (elements->mapped || offset > static_cast<std::size_t>(elements->size) ||
-      size > static_cast<std::size_t>(elements->size) - offset)
-    return refuse(GL_INVALID_OPERATION), nullptr;
-  const auto* data = static_cast<const std::uint8_t*>(__glMapObjectBuffer(ctx, elements));
-  return data ? data + offset : nullptr;
-}
-
-std::size_t sizeOf(GLenum type) { return type == GL_UNSIGNED_BYTE ? 1 : type == GL_UNSIGNED_SHORT ? 2 : 4; }
-
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!mayDraw(ctx, mode, count)) return;
@@ -169,7 +150,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
-  const void* read = indicesOf(ctx, indices, static_cast<std::size_t>(count) * sizeOf(type));
+  const void* read = elementIndices(ctx, indices, count, type);
   if (read) replayIndexed(ctx, mode, count, type, read);
   __glUnmapVboElementArrayIndices(ctx);
 }

@@ -1,6 +1,8 @@
 #include "client/vertex/buffer_mapping.h"
 
 #include "client/core/context.h"
+#include "client/state/errors.h"
+#include "client/vertex/array_formats.h"
 
 namespace {
 
@@ -16,7 +18,34 @@ void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
   }
 }
 
+std::int64_t endOf(const ObjectBuffer* buffer) { return static_cast<std::int64_t>(buffer->size); }
+
 }  // namespace
+
+const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
+  if (!array.address) return nullptr;
+  const std::int64_t offset = std::int64_t{i} * array.stride;
+  if (array.buffer && array.buffer->name) {
+    const std::int64_t start = static_cast<std::int64_t>(array.bufferOffset) + offset;
+    const int component = array.type >= GL_BYTE && array.type <= GL_DOUBLE ? __vaTypeSize[array.type - GL_BYTE] : 1;
+    if (start < 0 || start + std::int64_t{component} * array.size > endOf(array.buffer)) return nullptr;
+  }
+  return static_cast<const std::uint8_t*>(array.address) + offset;
+}
+
+const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type) {
+  ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  if (!elements || !elements->name) return indices;
+  const std::uint64_t size = std::uint64_t(count) * __vaTypeSize[type - GL_BYTE];
+  const auto offset = reinterpret_cast<std::uintptr_t>(indices);
+  const auto end = static_cast<std::uint64_t>(endOf(elements));
+  if (elements->mapped || offset > end || size > end - offset) {
+    __glSetError(GL_INVALID_OPERATION);
+    return nullptr;
+  }
+  const auto* const data = static_cast<const std::uint8_t*>(__glMapObjectBuffer(ctx, elements));
+  return data ? data + offset : nullptr;
+}
 
 extern "C" {
 

@@ -14,3 +14,9 @@ void __glUnmapVboElementArrayIndices(ContextRecord* ctx);
 void __glMapVertexBufferObjects(ContextRecord* ctx);
 void __glUnmapVertexBufferObjects(ContextRecord* ctx);
 }
+
+// An element of an array that is mapped; null when the buffer ends before it.
+const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);
+// The indices of a draw; in an element buffer the pointer is an offset. Null: there is nothing to read, and after
+// GL_INVALID_OPERATION when the buffer has not so many.
+const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type);

@@ -4,7 +4,19 @@
 #include "client/core/forward.h"
 
 constexpr int evalMapCount = 9;  // by map target less the first one
-constexpr int evalBasisSize = 40;
+
+// Places of the maps behind the first target, of one and of two parameters alike.
+enum EvalMap : int {
+  EVAL_COLOR,
+  EVAL_INDEX,
+  EVAL_NORMAL,
+  EVAL_TEXCOORD_1,
+  EVAL_TEXCOORD_2,
+  EVAL_TEXCOORD_3,
+  EVAL_TEXCOORD_4,
+  EVAL_VERTEX_3,
+  EVAL_VERTEX_4,
+};
 
 struct EvalMap1Desc {
   std::int32_t k, order;  // components, control points
@@ -21,11 +33,6 @@ struct EvaluatorState {
   EvalMap2Desc map2[evalMapCount];
   float* map1Points[evalMapCount];
   float* map2Points[evalMapCount];  // u-major
-  float lastU, lastV;
-  float uBasis[evalBasisSize], vBasis[evalBasisSize];
-  float uDeriv[evalBasisSize], vDeriv[evalBasisSize];
-  std::int32_t uBasisOrder, vBasisOrder;
-  std::int32_t uBasisKind, vBasisKind;  // 2 basis only, 1 with derivatives
 };
 
 // The grids.
@@ -45,6 +52,27 @@ struct EvalAttribs {
 extern "C" {
 void __glInitEvaluatorState(ContextRecord* ctx);
 void __glFreeEvaluatorState(ContextRecord* ctx);
+
+std::int32_t __icd_glEvalComputeK(GLenum target);  // components; -1: no target
+std::int32_t __icd_glMap1_size(std::int32_t k, GLint order);
+std::int32_t __icd_glMap2_size(std::int32_t k, GLint uOrder, GLint vOrder);
+// Control points without gaps, in singles. Strides count numbers.
+void __icd_glFillMap1f(std::int32_t k, GLint order, GLint stride, const GLfloat* source, GLfloat* out);
+void __icd_glFillMap1d(std::int32_t k, GLint order, GLint stride, const GLdouble* source, GLfloat* out);
+void __icd_glFillMap2f(std::int32_t k, GLint uOrder, GLint vOrder, GLint uStride, GLint vStride, const GLfloat* source,
+                       GLfloat* out);
+void __icd_glFillMap2d(std::int32_t k, GLint uOrder, GLint vOrder, GLint uStride, GLint vStride, const GLdouble* source,
+                       GLfloat* out);
+// Gives a map its order, domain and room. Null after an error; nothing has changed then.
+EvalMap1Desc* __icd_glSetUpMap1(ContextRecord* ctx, GLenum target, GLint order, float u1, float u2);
+EvalMap2Desc* __icd_glSetUpMap2(ContextRecord* ctx, GLenum target, GLint uOrder, GLint vOrder, float u1, float u2,
+                                float v1, float v2);
+// For display lists, which have the points without gaps.
+void __gllei_Map1f(ContextRecord* ctx, GLenum target, GLfloat u1, GLfloat u2, GLint stride, GLint order,
+                   const GLfloat* points);
+void __gllei_Map2f(ContextRecord* ctx, GLenum target, GLfloat u1, GLfloat u2, GLint uStride, GLint uOrder, GLfloat v1,
+                   GLfloat v2, GLint vStride, GLint vOrder, const GLfloat* points);
+
 void __glDoEvalCoord1(ContextRecord* ctx, float u);
 void __glDoEvalCoord2(ContextRecord* ctx, float u, float v);
 void __glRect(ContextRecord* ctx, float x1, float y1, float x2, float y2);

@@ -69,6 +69,12 @@ TEST(BringUp, RunningMobileChipIsLeftAsItIs) {
 }
 
 TEST(BringUp, RunningBoardWithCommandTables) {
+  for (const int id : {0x3150, 0x5548, 0x564A, 0x4E44}) {
+    SCOPED_TRACE(id);
+    Board board({.deviceId = static_cast<std::uint16_t>(id), .quarz = true});
+    ASSERT_TRUE(board.bringUp());
+    expectUsable(board);
+  }
   Board board({.deviceId = 0x5B60, .quarz = true});
   ASSERT_TRUE(board.bringUp());
   expectUsable(board);
@@ -103,7 +109,13 @@ TEST(BringUp, FailingStepIsNamed) {
     std::string message;
   } cases[] = {
       {"register table", {.cold = true}, [](Board& b) { b.bios.bytes[b.bios.slot(LEGACY_REGISTERS)] |= 1; }, "1"},
-      {"PLL table's revision", {}, [](Board& b) { b.bios.bytes[b.bios.slot(LEGACY_PLLS) - 1] = 3; }, "1"},
+      {"PLL table's revision",
+       {},
+       [](Board& b) {
+         b.bios.bytes[b.bios.slot(LEGACY_PLLS) - 1] = 3;
+         b.bios.putHalf(b.bios.slot(LEGACY_REGISTERS), 0x20);  // changes a register that must come back
+       },
+       "1"},
       {"stopped clocks and no PLL table",
        {.cold = true},
        [](Board& b) { b.bios.putHalf(b.bios.header() + LEGACY_PLLS, 0); },
@@ -111,6 +123,7 @@ TEST(BringUp, FailingStepIsNamed) {
       {"no memory", {.cold = true, .sizeInMisc = false}, [](Board& b) { b.memoryAnswers = false; }, "5"},
       {"command tables on a cold chip", {.deviceId = 0x5B60, .cold = true, .quarz = true}, [](Board&) {}, "1"},
       {"dead chip", {}, [](Board& b) { b.stuck = true; }, "1"},
+      {"dead mobile chip", {.deviceId = 0x4E54}, [](Board& b) { b.stuck = true; }, "1"},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
@@ -144,7 +157,8 @@ TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
                      0, 0, 0x70, 5, 0, 0,    0x01, 0xC0, 1,    0xFF, 0xFF,  //
                      0, 0, 0x70, 5, 0, 0x80, 0x08, 0xC0, 0x35, 0xFF, 0xFF});
   slot(LEGACY_FAN, {1, 0, 0x72, 5, 0x09, 0xC0, 0x36, 0x28, 0x01, 7, 0, 0, 0, 0xFF, 0xFF});
-  const std::uint32_t spread = board.bios.add({2, 0, 1, 0x0D, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0x70, 6, 0x81});
+  const std::uint32_t spread =
+      board.bios.add({2, 0, 2, 0x0D, 5, 0, 0, 0, 0, 0, 0, 0, 0, 0x70, 6, 0x81, 5});  // and a stump
   slot(LEGACY_SPREAD_SPECTRUM, {8,
                                 30,
                                 0,
@@ -180,7 +194,7 @@ TEST(BringUp, DevicesOnTheBoardAreProgrammed) {
   for (const Transfer& transfer : board.transfers) sent.push_back(transfer.sent);
   EXPECT_EQ(sent, (std::vector<std::vector<std::uint8_t>>{{0x70, 6, 0x81}, {0x70, 8, 0x35}, {0x72, 9, 0x36}}));
   EXPECT_EQ(board.read(0x128), 7u);  // behind the fan's silent device
-  EXPECT_LT(board.microseconds, 1'000'000u);
+  EXPECT_LT(board.microseconds, 300'000u);
 }
 
 // Nothing in an image may be trusted: whatever it holds, the call ends and stays within the image.

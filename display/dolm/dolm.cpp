@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "display/dolm/dolmsteps.h"
+#include "display/dolm/zyr.h"
 
 namespace {
 
@@ -194,10 +194,7 @@ std::uint32_t DOLMNoBiosInitializeAdapter(DolmContext* context, volatile std::ui
                                           const std::uint32_t frameBuffer[2]) {
   if (!frameBuffer) return DOLM_BAD_ARGUMENT;
   std::copy_n(frameBuffer, 2, context->asic.frameBuffer);
-  return whileAnswering(context, [&] {
-    return DolmCapsEnabled(&context->asic, CAP_QUARZ) ? QUARZ_NoBiosInitializeAdapter(context, registers)
-                                                      : LumodolmNoBiosInitializeAdapter(context, registers);
-  });
+  return whileAnswering(context, [&] { return initialiseAdapter(context, registers); });
 }
 
 std::uint32_t DOLM_ASICSetup(DolmContext* context) {

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 
 struct DolmContext;
 struct DolmRow;
@@ -183,6 +184,8 @@ struct DolmContext {
   std::uint32_t rest[15];
 };
 
+// A second screen on the card reads from a copy.
+static_assert(std::is_trivially_copyable_v<DolmContext>);
 static_assert(sizeof(DolmContext) == 1424 && sizeof(DolmAsicRecord) == 232 && sizeof(DolmCallbacks) == 224);
 static_assert(sizeof(DolmInitInfo) == 88 && sizeof(DolmAsicInfo) == 160 && sizeof(DolmSystemInfo) == 64);
 static_assert(sizeof(DolmI2CRequest) == 56 && sizeof(DolmTableRequest) == 24 && sizeof(DolmRegulator) == 88);

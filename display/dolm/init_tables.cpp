@@ -5,11 +5,13 @@ namespace {
 constexpr std::uint32_t regMemoryStatus = 0x150;
 constexpr std::uint32_t mobilePause = 5000;
 
-std::uint32_t waitForMemory(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t looks,
+// A chip that has been given up once gets little time.
+std::uint32_t waitForMemory(DolmContext* context, volatile std::uint32_t* registers, std::uint32_t most,
                             std::uint32_t pause) {
+  constexpr std::uint32_t few = 100;
   const DolmRegisters io(context, registers);
   const std::uint32_t idle = io.has(CAP_TAVIK_MEMORY) && !io.has(CAP_INTEGRATED) ? 0x10 : 4;
-  if (context->flags & FLAG_NO_STATUS) return 0;
+  const std::uint32_t looks = context->flags & FLAG_NO_STATUS ? few : most;
   for (std::uint32_t look = 0; look < looks; look++) {
     if (io.read(regMemoryStatus) & idle) return 1;
     io.wait(pause);
@@ -82,7 +84,7 @@ std::uint32_t Sorvandolm_boolWaitForMcStatus(DolmContext* context, volatile std:
 }
 std::uint32_t Sorvandolm_boolWaitForMcIdle(DolmContext* context, volatile std::uint32_t* registers) {
   if (waitForMemory(context, registers, 4000, 500)) return 1;
-  context->flags |= FLAG_NO_STATUS;  // nobody waits for this chip again
+  context->flags |= FLAG_NO_STATUS;
   return 0;
 }
 

@@ -50,6 +50,17 @@ TEST(RegisterTable, EntriesDoWhatTheirKindSays) {
   EXPECT_EQ(LumodolmNoBiosExtendedRegisterInitialization(&context, context.asic.registers, 0x1000, 1), 5u);
 }
 
+// Boards with one of several memory types have a list of tables for them.
+TEST(RegisterTable, MemoryTypeHasItsOwn) {
+  Board board({.cold = true});
+  const std::uint32_t table = board.bios.add({0x30, 0x01, 9, 0, 0, 0, 0, 0});
+  const std::uint32_t list =
+      2 + board.bios.add({3, 0xA5, 5, 0, 0, 18, static_cast<int>(table & 0xFF), static_cast<int>(table >> 8), 0});
+  board.bios.putHalf(board.bios.header() + LEGACY_MEMORY_TYPES, list);
+  ASSERT_TRUE(board.bringUp());
+  EXPECT_EQ(board.read(0x130), 9u);
+}
+
 TEST(I2C, LinesChooseTheirEngine) {
   const struct {
     std::uint32_t line;

@@ -73,6 +73,21 @@ TEST(Sizing, PictureSurvivesTheMove) {
   EXPECT_EQ(board.read(0x148), 0xE7FFE000u);
 }
 
+TEST(Sizing, MemoryThatNeverSettlesIsGivenUp) {
+  Board board;
+  ASSERT_TRUE(board.bringUp());
+  DolmContext& context = board.dolm();
+  LegacyHeader header;
+  SgramTable table;
+  ASSERT_TRUE(readLegacyHeader(&context, header));
+  ASSERT_TRUE(Sorvandolm_boolReadSgramResetTable(&context, header, &table));
+  board.stuck = true;
+  board.microseconds = 0;
+  Lumodolm_vResetSGRAM(&context, context.asic.registers, &table);
+  EXPECT_TRUE(context.flags & FLAG_NO_STATUS);
+  EXPECT_LT(board.microseconds, 2'000'000u);
+}
+
 TEST(Sizing, EmptySizeRegisterCountsAsEight) {
   Board board;
   ASSERT_TRUE(board.bringUp());

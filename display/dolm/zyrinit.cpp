@@ -1,6 +1,6 @@
 // Sets a chip up for the host that it sits in: bus interface, engine and AGP or PCI Express settings. Nothing here can
 // fail but the chipset's configuration; an engine that stays busy shows in FLAG_NO_STATUS.
-#include "display/dolm/pci_space.h"
+#include "display/dolm/bridges.h"
 #include "display/dolm/zyr.h"
 
 namespace {
@@ -14,17 +14,10 @@ void setLatencies(DolmContext* context, const DolmRegisters& io) {
   if (const std::uint32_t latency = context->controls[CONTROL_LATENCY]) io.write(0x154, latency);
 }
 
-// The makers' own north bridges of these ids calibrate the AGP pads in a way of their own.
-bool ownCalibration(std::uint32_t ids) {
-  const std::uint32_t device = ids >> 16;
-  return (ids & 0xFFFF) == 0x1002 && (device == 0x5950 || (device >= 0x5830 && device <= 0x5833) ||
-                                      (device >= 0x5A30 && device <= 0x5A33) || (device >= 0x7830 && device <= 0x7833));
-}
-
 void setPads(DolmContext* context, const DolmRegisters& io) {
   const std::uint32_t ids = north(context), revision = context->north.revision;
   const bool cap101 = io.has(101);
-  if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (ownCalibration(ids) ? 0 : 0x2000));
+  if (io.has(CAP_NORTH_CALIBRATION)) io.changeAgp(0xAA0, ~0u, 0x10000 | (isOwnNorthBridge(ids) ? 0 : 0x2000));
   std::uint32_t pads[2] = {0x300, 0x300};
   if (ids == 0x31891106 && revision == 0 && !cap101)
     pads[0] = 0, pads[1] = 0x11;
@@ -32,29 +25,25 @@ void setPads(DolmContext* context, const DolmRegisters& io) {
     pads[0] = pads[1] = 0;
   else if (ids == 0x06551039 && (revision == 0 || revision == 0x10) && !cap101)
     pads[1] = 0x33;
-  constexpr const char* names[2] = {"OptimalPamac0", "OptimalPamac1"};
-  for (std::uint32_t i = 0; i < 2; i++) {
-    if (context->routines.getSetting) context->routines.getSetting(context, names[i], pads[i], &pads[i]);
-    io.setAgp(0xA94 + 4 * i, pads[i]);
-  }
+  io.setAgp(0xA94, dolmSetting(context, "OptimalPamac0", pads[0]));
+  io.setAgp(0xA98, dolmSetting(context, "OptimalPamac1", pads[1]));
 }
 
-void setUpAgp3(DolmContext* context, const DolmRegisters& io) {
+void setUpAgp(DolmContext* context, const DolmRegisters& io) {
   constexpr std::uint32_t regCalibration = 0x168, calibration = 0x95190A19;
   const std::uint32_t ids = north(context);
-  if (io.has(104) || io.has(130)) {
+  if (context->agpMajor > 2) {
     const std::uint32_t now = io.agp(regCalibration);
-    if ((now & 0x1F) == 0x1F || !(now & 0x1F00)) io.setAgp(regCalibration, calibration);
-    if (ids == 0x31891106) {
-      io.changeAgp(0xA98, ~0xFFu, 0x88);
+    const bool uncalibrated = (now & 0x1F) == 0x1F || !(now & 0x1F00);
+    if (ids == 0x31891106) io.changeAgp(0xA98, ~0xFFu, 0x88);
+    if (((io.has(104) || io.has(130)) && uncalibrated) || ids == 0x31891106 || (io.has(104) && ids == 0x06551039))
       io.setAgp(regCalibration, calibration);
-    }
-    if (io.has(104) && ids == 0x06551039) io.setAgp(regCalibration, calibration);
   } else if (io.has(183)) {
     setPads(context, io);
   }
   if (io.has(144)) io.changeAgp(0xAA0, ~0x16000u, 0);
   if (io.has(CAP_BRIDGE) && (ids == 0x31891106 || ids == 0x31681106)) io.changeAgp(regCalibration, 0x7FFFFFFF, 0);
+  if (ids == 0x71908086) io.setAgp(regCalibration, 0x9F1F120F);
 }
 
 }  // namespace
@@ -130,8 +119,7 @@ void Setup_Tavik_ASIC(DolmContext* context, volatile std::uint32_t* registers) {
       io.changeAgp(0x34, ~0x8000u, 0x4080);
       io.agp(0x34);
     }
-    if (context->agpMajor > 2) setUpAgp3(context, io);
-    if (north(context) == 0x71908086) io.setAgp(0x168, 0x9F1F120F);
+    setUpAgp(context, io);
   }
   if (behindExpress(io)) {
     io.setExpress(0x90, io.express(0x90) & ~3u);
@@ -193,7 +181,7 @@ std::uint32_t DOLM_Sorvan_SetupASIC(DolmContext* context, volatile std::uint32_t
   return DolmSetOptimalNB(context);
 }
 
-// The memory of some chips cannot follow the engine clock at half speed while it is programmed.
+// The engine runs at full speed while the chip is being set up.
 void TurnOff_HalfSpeed(DolmContext* context) {
   const DolmRegisters io(context);
   if (!io.has(94) || !(io.pll(0x35) & 0x10000)) return;

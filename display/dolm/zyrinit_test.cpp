@@ -89,6 +89,20 @@ TEST(SetUp, DeadEngineIsWaitedForOnce) {
   EXPECT_LT(board.accesses - before, 1000u);
 }
 
+TEST(SetUp, FastAgpIsCalibratedOnce) {
+  const struct {
+    std::uint32_t before, after;
+  } cases[] = {{0x1F, 0x95190A19}, {0x100, 0x100}, {0x11F, 0x95190A19}, {0, 0x95190A19}};
+  for (const auto& row : cases) {
+    Board board;
+    setUpAgain(board, [&](DolmContext& context) {
+      DolmSetCaps(&context.asic, 104);
+      board.write(0x168, row.before);
+    });
+    EXPECT_EQ(board.read(0x168), row.after);
+  }
+}
+
 TEST(BridgeChip, HasTheAgpRegisters) {
   Board board({.deviceId = 0x4A48});
   board.bridgeChip = true;
@@ -97,6 +111,9 @@ TEST(BridgeChip, HasTheAgpRegisters) {
   for (const int capability : {int{CAP_BRIDGE}, int{CAP_AGP}, 136, 183})
     EXPECT_TRUE(DolmCapsEnabled(&context.asic, capability)) << capability;
   EXPECT_FALSE(DolmCapsEnabled(&context.asic, CAP_CONFIG_RESET));
+  context.agpMajor = 2;
+  EXPECT_EQ(DOLM_ASICSetup(&context), 0u);
+  EXPECT_EQ(ZOX_Read_AGP(&context, 0xA94 / 4), 0x300u);
   board.write(0xA0, 0x30);
   EXPECT_EQ(board.read(0xA4) & 0xFFFF0000, 0x51330000u);
   ZOX_Write_AGP(&context, 0x174 / 4, 0x12);

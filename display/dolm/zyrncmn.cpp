@@ -72,7 +72,7 @@ std::uint32_t LumodolmNoBiosPreInitializeAdapter(DolmContext* context, volatile 
   const DolmRegisters io(context, registers);
   const bool maySkip = context->flags & FLAG_MAY_SKIP;
   if (isDisabled(context, DISABLE_MULTI_ADAPTER) && !maySkip) return DOLM_FAILURE;
-  // Only the BIOS sets a display mode before anybody else.
+  // With a display mode, somebody has brought the chip up already.
   const std::uint32_t total = io.read(regHorizontalTotal);
   const bool running = total != 0 && total != 0xFF;
   context->flags = running ? context->flags & ~FLAG_NOT_RUNNING : context->flags | FLAG_NOT_RUNNING;

@@ -1,8 +1,6 @@
 // Takes the chip into a lower power state and back. The order of the steps is the hardware's.
 #include "display/dolm/zyrpower.h"
 
-#include "display/dolm/dolmcap.h"
-
 namespace {
 
 enum : std::uint32_t {

@@ -92,6 +92,9 @@ TEST(Recovery, HungEngineIsReset) {
   EXPECT_TRUE(board.read(0x1C) & 1 << 29);
   EXPECT_EQ(DOLMDornaRecoveryEnd(&context, 0), 0u);
   EXPECT_TRUE(context.flags & FLAG_NO_STATUS);
+  board.stuck = false;
+  EXPECT_EQ(Dolm_Powerup(&context), 0u);  // the chip may have come round by itself
+  board.stuck = true;
 
   context.routines.runSynchronised = [](void*, std::uint32_t, std::uint32_t (*routine)(DolmContext*),
                                         DolmContext* context) {
@@ -121,6 +124,18 @@ TEST(Recovery, CompleteResetStartsTheChipAnew) {
   EXPECT_EQ(board.config.at(Board::chipTag), before);
   EXPECT_EQ(board.allocations, 0);
 
+  // A board with command tables would stay cold.
+  Board express({.deviceId = 0x5B60, .quarz = true});
+  ASSERT_TRUE(express.bringUp());
+  DolmSetCaps(&express.dolm().asic, CAP_CONFIG_RESET);
+  EXPECT_EQ(DOLMDornaRecoveryBegin(&express.dolm()), 0u);
+  EXPECT_NE(express.read(0x200), 0u);
+}
+
+TEST(Recovery, CompleteResetNeedsBothFunctions) {
+  Board board;
+  ASSERT_TRUE(board.bringUp());
+  DolmContext& context = board.dolm();
   // A second function whose configuration nobody can save would lose it.
   DolmSetCaps(&context.asic, CAP_MULTI_FUNCTION);
   board.write(0x200, 0x1234);

@@ -1,30 +1,93 @@
-// A program of the shader language as a list of instructions, and the steps that take its flow control away.
+// A program of the shader language as a list of instructions, and the steps that take its flow control away. Each step
+// answers false when the program cannot be had, and MPError has heard why.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "client/shaders/il/tokens.h"
 
-struct ILMPProgram {
-  std::uint32_t kind = 0;  // second header token
-  std::vector<ILInstruction> instructions;
+enum MPErrorCode {
+  MP_VERSION = 0,
+  MP_HEADER = 1,
+  MP_INSTRUCTION = 2,  // cannot be taken apart
+  MP_RELATION = 6,
+  MP_RELATIVE_OUTSIDE_LOOP = 8,
+  MP_IF_NESTING = 9,
+  MP_ELSE_OUTSIDE_IF = 10,
+  MP_SECOND_ELSE = 11,
+  MP_ENDIF_OUTSIDE_IF = 12,
+  MP_CALL_NESTING = 13,
+  MP_RET_OUTSIDE_CALL = 14,
+  MP_LOOP_NESTING = 16,
+  MP_ENDLOOP_OUTSIDE_LOOP = 17,
+  MP_BREAK_OUTSIDE_LOOP = 18,
+  MP_BREAK_OUTSIDE_IF = 19,
+  MP_BREAK_NOT_LAST = 20,
+  MP_NOT_WRITTEN = 26,  // a temporary is read that nobody has written
+  MP_SOURCE = 29,
+  MP_DESTINATION = 37,
+  MP_NO_OUTPUT = 39,
+  MP_RESOURCES = 41,  // more constants, samplers or interpolators than a pass has
+  MP_TEMPORARIES = 49,
+  MP_PASS = 51,
+  MP_TOO_LONG = 52,
+  MP_UNKNOWN_LABEL = 53,
+  MP_UNKNOWN_RANGE = 54,  // of a loop
+};
+inline constexpr std::size_t ilmpTokenLimit = 16384;  // of a program; no step makes more instructions
+
+// A place for a breakpoint. Returns false.
+bool MPError(MPErrorCode code);
+
+struct ILMPInstruction : ILInstruction {
+  const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(form)]; }
+  std::span<ILOperand> sources() { return {src, parts().sources}; }
+  std::span<const ILOperand> sources() const { return {src, parts().sources}; }
+  bool isDeclaration() const;
+  bool writesRegister() const { return parts().destinations && !isDeclaration(); }
+
+  // Components of its register, x in bit 0, that the instruction writes, or that one of its sources reads.
+  std::uint32_t GetWriteMask() const;
+  std::uint32_t ActuallyRead(unsigned source) const;
+  bool NonLinearInstruction() const;  // only straight code has none of them
+  void Write(std::vector<std::uint32_t>& tokens) const;
 };
 
-// No step makes more instructions than a program may have tokens.
-inline constexpr std::size_t ilmpTokenLimit = 16384;
+ILMPInstruction ilmpMake(ILOpcode opcode, std::uint32_t control = 0, const ILOperand& to = {},
+                         std::initializer_list<ILOperand> from = {});
+constexpr std::uint32_t ilmpRegister(const ILOperand& operand) { return operand.token & 0x3FFFFF; }
+constexpr void ilmpSetRegister(ILOperand& operand, std::uint32_t reg) {
+  operand.token = (operand.token & ~0x3FFFFFu) | reg;
+}
 
-// Only instructions that can be taken apart: each reads and writes single registers, with numbers known in advance.
-std::optional<ILMPProgram> ilmpParse(std::span<const std::uint32_t> tokens);
-// Calls, loops and breaks become straight code and conditional blocks.
-std::optional<ILMPProgram> ConvertToLinearProgram(const ILMPProgram& program);
-// Conditional blocks always run, and what they change is chosen afterwards.
-std::optional<ILMPProgram> EliminateIF(const ILMPProgram& program);
-// Numbers the temporaries anew, as few as it takes, and writes the tokens.
-std::optional<std::vector<std::uint32_t>> OutputLinear(ILMPProgram program);
+// Of IFC, BREAKC and SELECT.
+constexpr std::uint32_t ilmpRelation(const ILInstruction& instruction) { return instruction.control() & 7; }
+constexpr std::uint32_t ilmpOpposite(std::uint32_t relation) {
+  constexpr std::uint32_t table[] = {IL_EQ, IL_NE, IL_LT, IL_LE, IL_GT, IL_GE};
+  return table[relation];
+}
 
-// Components of its register, x in bit 0, that the instruction writes, or that one of its sources reads.
-std::uint32_t ilmpWriteMask(const ILInstruction& instruction);
-std::uint32_t ilmpReadMask(const ILInstruction& instruction, unsigned source);
+struct ILMPProgram {
+  std::uint32_t kind = 0;  // second header token
+  std::vector<ILMPInstruction> instructions;
+
+  // Takes only instructions that can be taken apart: each reads and writes single registers, with numbers known in
+  // advance. Comments stay behind.
+  bool ParseILStream(std::span<const std::uint32_t> tokens);
+  bool WriteILStream(std::vector<std::uint32_t>& tokens) const;
+  // False when the program is full.
+  bool AddNewInstruction(const ILMPInstruction& instruction);
+  std::uint32_t FindTemporaryRegions() const;  // the number behind the highest temporary
+
+  // Calls, loops and breaks become straight code and conditional blocks.
+  bool ConvertToLinearProgram(ILMPProgram& out) const;
+  // Conditional blocks always run, and what they change is chosen afterwards.
+  bool EliminateIF(ILMPProgram& out) const;
+  // Numbers the temporaries anew, as few as it takes, and writes the tokens.
+  bool OutputLinear(std::vector<std::uint32_t>& tokens);
+};
+
+// All of it but the last step. Whoever hands over the tokens vouches for their end.
+bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out);

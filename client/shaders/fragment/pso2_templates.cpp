@@ -87,6 +87,24 @@ bool isFolded(const PSO2Instruction* i) {  // into its only reader
   return i && isPso2Alu(*i) && !i->outputs && PSO2IUsedOnce(i);
 }
 
+// A multiply-add without presubtraction, and what else is asked of it.
+struct PSO2NodePattern {
+  std::uint32_t addend = 0;                               // the constant that it adds; 0: anything
+  enum Stage { Plain, Scaled, Clamped } stage = Clamped;  // the most that happens to its result
+  bool folded = false;                                    // may become part of its only reader
+};
+bool PSO2MatchNodePattern(const PSO2Instruction* i, const PSO2NodePattern& pattern) {
+  return i && isPlainMad(*i) && (!pattern.addend || (i->select[2] == pattern.addend && !i->modifier[2])) &&
+         (pattern.stage == PSO2NodePattern::Clamped || !clamps(*i)) &&
+         (pattern.stage != PSO2NodePattern::Plain || !PSO2IOutputShifts(i)) && (!pattern.folded || isFolded(i));
+}
+constexpr PSO2NodePattern scaledProduct = {.addend = pso2Zero, .stage = PSO2NodePattern::Scaled, .folded = true};
+
+// A register's x, y and z as they are, or with this sign.
+bool PSO2MatchOperandPattern(const Operand& o, std::uint8_t modifier = 0) {
+  return o.reads(PSO2_XYZ) && o.modifier == modifier;
+}
+
 template <class Test>
 bool allReaders(const PSO2Instruction& i, Test test) {
   for (const PSO2Successor* s = i.successors; s; s = s->next)
@@ -115,7 +133,7 @@ class Templates {
     PSO2ClearWalkedMarkers(&c_, touchedMark);
     struct Template {
       bool (Templates::*match)(PSO2Instruction&, PSO2TemplateMatch&) const;
-      void (Templates::*apply)(const PSO2TemplateMatch&) const;
+      Rewrite apply;
     };
     // Products are folded into sums before their factors become scales, which would stand in the way.
     using T = Templates;
@@ -138,16 +156,16 @@ class Templates {
       for (PSO2Instruction* i : order_) {
         if (i->marks & touchedMark) continue;
         PSO2TemplateMatch match = {.v = {i}};
-        if (!(this->*t.match)(*i, match) || !take(match)) continue;
-        (this->*t.apply)(match);
-        changed = true;
+        changed |= (this->*t.match)(*i, match) && PSO2ApplyTemplateMatch(match, t.apply);
       }
     return changed;
   }
 
  private:
+  using Rewrite = void (Templates::*)(const PSO2TemplateMatch&) const;
+
   // False when something in the match has changed in this round already.
-  static bool take(const PSO2TemplateMatch& match) {
+  bool PSO2ApplyTemplateMatch(const PSO2TemplateMatch& match, Rewrite apply) const {
     const auto isFree = [](const PSO2Instruction& i) { return !(i.marks & touchedMark); };
     for (const PSO2Instruction* i : match.v)
       if (i && !isFree(*i)) return false;
@@ -156,6 +174,7 @@ class Templates {
     for (PSO2Instruction* i : match.v)
       if (i) mark(*i);
     if (match.readersOf) forReaders(*match.readersOf, mark);
+    (this->*apply)(match);
     return true;
   }
 
@@ -349,7 +368,7 @@ class Templates {
     for (unsigned t = 0; t < 2; ++t) {
       const Operand &product = terms[t], &addend = terms[1 - t];
       PSO2Instruction *v1 = product.producer, *v2 = addend.producer;
-      if (!isFolded(v1) || v1 == v2 || !isPlainMad(*v1) || v1->select[2] != pso2Zero || clamps(*v1)) continue;
+      if (v1 == v2 || !PSO2MatchNodePattern(v1, scaledProduct)) continue;
       Operand a = operandOf(*v1, 0), b = operandOf(*v1, 1);
       if (!compose(a, product) || !compose(b, product)) continue;
       // A scaled product makes the sum a scaled one, and the addend has to make up for it.
@@ -376,16 +395,17 @@ class Templates {
   // (a - c) b + c: the unit makes the difference.
   bool PSO2CheckLerpPresubtract(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
     const Operand c = operandOf(v0, 2);
-    if (!isPlainMad(v0) || !c.reads(PSO2_XYZ) || c.modifier) return false;
+    if (!isPlainMad(v0) || !PSO2MatchOperandPattern(c)) return false;
     for (unsigned d = 0; d < 2; ++d) {
       const Operand difference = operandOf(v0, d), b = operandOf(v0, 1 - d);
       PSO2Instruction* v1 = difference.producer;
-      if (!isFolded(v1) || !isPlainMad(*v1) || PSO2IOutputModifiers(v1) || !difference.reads(PSO2_XYZ) ||
-          difference.modifier || b.producer == v1)
+      if (!PSO2MatchNodePattern(v1, {.stage = PSO2NodePattern::Plain, .folded = true}) ||
+          !PSO2MatchOperandPattern(difference) || b.producer == v1)
         continue;
       const Operand a = operandOf(*v1, 0), minus = operandOf(*v1, 2);
-      if (v1->select[1] != pso2One || v1->modifier[1] || !a.reads(PSO2_XYZ) || a.modifier || !minus.reads(PSO2_XYZ) ||
-          minus.modifier != NEUTRAL_NEGATE || minus.producer != c.producer || minus.constant != c.constant)
+      if (v1->select[1] != pso2One || v1->modifier[1] || !PSO2MatchOperandPattern(a) ||
+          !PSO2MatchOperandPattern(minus, NEUTRAL_NEGATE) || minus.producer != c.producer ||
+          minus.constant != c.constant)
         continue;
       m.v[1] = v1;
       m.o[0] = {difference.select | pso2Presub, 0, nullptr, 0};
@@ -400,18 +420,16 @@ class Templates {
 
   // a b + (1 - a b) c is (1 - c) a b + c.
   bool matchBlend(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
-    if (!isPlainMad(v0) || PSO2IOutputModifiers(&v0) || v0.select[2] != pso2One || v0.modifier[2] || !isFolded(&v0))
-      return false;
+    if (!PSO2MatchNodePattern(&v0, {.addend = pso2One, .stage = PSO2NodePattern::Plain, .folded = true})) return false;
     Operand a = operandOf(v0, 0), b = operandOf(v0, 1);
-    if (!a.reads(PSO2_XYZ) || !b.reads(PSO2_XYZ) || (a.modifier ^ b.modifier) != NEUTRAL_NEGATE ||
-        (a.modifier | b.modifier) != NEUTRAL_NEGATE)
-      return false;
-    a.modifier = b.modifier = 0;
+    if (a.modifier) std::swap(a, b);
+    if (!PSO2MatchOperandPattern(a) || !PSO2MatchOperandPattern(b, NEUTRAL_NEGATE)) return false;
+    b.modifier = 0;
     PSO2Instruction& v3 = *v0.successors->instruction;
-    if (!isPlainMad(v3) || PSO2IOutputModifiers(&v3) || v3.select[2] != pso2Zero || !isFolded(&v3)) return false;
+    if (!PSO2MatchNodePattern(&v3, {.addend = pso2Zero, .stage = PSO2NodePattern::Plain, .folded = true})) return false;
     const unsigned first = operandOf(v3, 0).producer == &v0 ? 0 : 1;
     const Operand rest = operandOf(v3, first), c = operandOf(v3, 1 - first);
-    if (!rest.reads(PSO2_XYZ) || rest.modifier || !c.reads(PSO2_XYZ) || c.modifier || c.producer == &v0) return false;
+    if (!PSO2MatchOperandPattern(rest) || !PSO2MatchOperandPattern(c) || c.producer == &v0) return false;
     PSO2Instruction& v5 = *v3.successors->instruction;
     if (!isPlainMad(v5) || operandOf(v5, 2) != resultOf(v3, rest)) return false;
     const Operand a5 = operandOf(v5, 0), b5 = operandOf(v5, 1);
@@ -428,8 +446,7 @@ class Templates {
 
   // 1 - 2x and 1 - x: every reader's unit can do it.
   bool PSO2MatchNegatedScale(PSO2Instruction& v0, PSO2TemplateMatch& m) const {
-    if (!isPlainMad(v0) || PSO2IOutputModifiers(&v0) || v0.outputs || v0.select[2] != pso2One || v0.modifier[2])
-      return false;
+    if (v0.outputs || !PSO2MatchNodePattern(&v0, {.addend = pso2One, .stage = PSO2NodePattern::Plain})) return false;
     for (const float scale : {2.0f, -2.0f, 1.0f, -1.0f}) {
       const int k = PSO2IFindConstantValue(&c_, &v0, scale);
       if (k < 0 || k > 1 || v0.modifier[k] & NEUTRAL_ABSOLUTE) continue;
@@ -508,8 +525,8 @@ class Templates {
     for (unsigned k = 0; k < 2; ++k) {
       const Operand k2 = operandOf(v0, k), inner = operandOf(v0, 1 - k);
       PSO2Instruction* v1 = inner.producer;
-      if (!isNumber(k2) || !inner.reads(PSO2_XYZ) || inner.modifier & NEUTRAL_ABSOLUTE || !isFolded(v1) ||
-          !isPlainMad(*v1) || v1->select[2] != pso2Zero || clamps(*v1) || operandOf(v0, 2).producer == v1)
+      if (!isNumber(k2) || !inner.reads(PSO2_XYZ) || inner.modifier & NEUTRAL_ABSOLUTE ||
+          !PSO2MatchNodePattern(v1, scaledProduct) || operandOf(v0, 2).producer == v1)
         continue;
       for (unsigned n = 0; n < 2; ++n) {
         const Operand k1 = operandOf(*v1, n);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "client/shaders/fragment/ilmp.h"
@@ -13,23 +14,57 @@ namespace {
 
 constexpr std::uint32_t positionKey = 0x80000000, bufferKey = 0x80000000, constantKey = 0x10000,
                         interpolatorKey = 0xF0000;
-constexpr std::size_t constantLimit = 32, samplerLimit = 16, interpolatorLimit = 16, passLimit = 64;
+constexpr std::size_t passLimit = 64;
 
-bool isSample(const ILInstruction& i) { return i.opcode() == IL_TEX || i.opcode() == IL_TEXLOD; }
-unsigned sourceCount(const ILInstruction& i) { return ilFormParts[static_cast<unsigned>(i.form)].sources; }
-bool isDeclaration(const ILInstruction& i) {
-  return i.opcode() == IL_DCL || i.opcode() == IL_DCLSAMPLER || i.opcode() == IL_DCLINPUT || i.opcode() == IL_DEF;
-}
+bool isSample(const ILMPInstruction& i) { return i.opcode() == IL_TEX || i.opcode() == IL_TEXLOD; }
 
-ILInstruction make(ILOpcode opcode, const ILOperand& to, std::initializer_list<ILOperand> from = {}) {
-  ILInstruction instruction = {.token = opcode, .form = ilForm(opcode), .dst = to};
-  std::copy(from.begin(), from.end(), instruction.src);
-  return instruction;
-}
+// What the numbers of a pass stand for, as keys in the order of the numbers.
+struct ILMPProgramMap {
+  enum Table { Constants, Samplers, Interpolators };
+  std::vector<std::uint32_t> keys[3];
+
+  // The program's own keep their numbers.
+  bool SetupFixedMapping(std::uint32_t constants, std::uint32_t samplers, std::uint32_t interpolators) {
+    const std::uint32_t counts[] = {constants, samplers, interpolators};
+    constexpr std::uint32_t marks[] = {constantKey, 0, interpolatorKey};
+    for (const Table table : {Constants, Samplers, Interpolators})
+      for (std::uint32_t i = 0; i < counts[table]; ++i)
+        if (!AddMapping(table, i | marks[table])) return false;
+    return true;
+  }
+  bool AddMapping(Table table, std::uint32_t key) {
+    constexpr std::size_t limits[] = {32, 16, 16};
+    if (keys[table].size() == limits[table]) return MPError(MP_RESOURCES);
+    keys[table].push_back(key);
+    return true;
+  }
+  std::uint32_t Remap(Table table, std::uint32_t key) const {
+    return static_cast<std::uint32_t>(std::ranges::find(keys[table], key) - keys[table].begin());
+  }
+};
 
 struct Pass {
-  std::vector<std::uint32_t> constants, samplers, interpolators;  // keys
+  ILMPProgramMap map;
   std::vector<std::uint32_t> tokens;
+};
+
+// Results with several readers, each below the last instruction through which all of them are reached.
+class Tree {
+ public:
+  explicit Tree(std::size_t size = 0) : below_(size) {}
+  // False when it is there.
+  bool AddNode(std::size_t parent, std::size_t child) {
+    std::vector<std::size_t>& siblings = below_[parent];
+    if (std::ranges::find(siblings, child) != siblings.end()) return false;
+    siblings.push_back(child);
+    return true;
+  }
+  const std::vector<std::size_t>& below(std::size_t node) const { return below_[node]; }
+  // Leads to one other and no further.
+  bool PruneCheck(std::size_t node) const { return node + 1 != below_.size() && below_[node].size() == 1; }
+
+ private:
+  std::vector<std::vector<std::size_t>> below_;
 };
 
 // The instructions as a graph of who reads whose result. Its root stands for all that the program shows.
@@ -40,7 +75,7 @@ class Splitter {
 
   bool BuildDAG() {
     if (!moveOutputsToEnd()) return false;
-    const std::vector<ILInstruction>& code = program_.instructions;
+    const std::vector<ILMPInstruction>& code = program_.instructions;
     root_ = code.size();
     nodes_.resize(root_ + 1);
     struct Writer {
@@ -49,32 +84,27 @@ class Splitter {
     };
     std::map<std::uint32_t, Writer> writers;
     for (std::size_t n = 0; n < root_; ++n) {
-      const ILInstruction& i = code[n];
-      if (isDeclaration(i) || i.opcode() == IL_END) continue;
-      for (unsigned s = 0; s < sourceCount(i); ++s) {
+      const ILMPInstruction& i = code[n];
+      if (i.isDeclaration() || i.opcode() == IL_END) continue;
+      for (unsigned s = 0; s < i.sources().size(); ++s) {
         const ILOperand& source = i.src[s];
-        if (!canRead(source)) return false;
-        if (source.type() == IL_REG_CONST) constants_ = std::max<std::size_t>(constants_, source.number() + 1);
-        if (source.type() == IL_REG_GENERIC)
-          interpolators_ = std::max<std::size_t>(interpolators_, source.number() + 1);
-        if (source.type() != IL_REG_TEMP || !ilmpReadMask(i, s)) continue;
+        if (!canRead(source)) return MPError(MP_SOURCE);
+        if (source.type() != IL_REG_TEMP || !i.ActuallyRead(s)) continue;
         const auto writer = writers.find(source.number());
-        if (writer == writers.end()) return false;
-        addChild(n, writer->second.index);
+        if (writer == writers.end()) return MPError(MP_NOT_WRITTEN);
+        Link(n, writer->second.index);
       }
-      if (isSample(i)) samplers_ = std::max<std::size_t>(samplers_, (i.control() & 0xFF) + 1);
       if (i.opcode() == IL_KILL || i.dst.type() != IL_REG_TEMP) {
-        nodes_[n].shows = true;
-        nodes_[root_].children.push_back(n);
+        AddDAGOutput(n);
         continue;
       }
-      const std::uint32_t mask = ilmpWriteMask(i);
+      const std::uint32_t mask = i.GetWriteMask();
       const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{n, 0});
-      if (writer->second.mask & ~mask) addChild(n, writer->second.index);
+      if (writer->second.mask & ~mask) Link(n, writer->second.index);
       writer->second = {n, writer->second.mask | mask};
     }
-    return !nodes_[root_].children.empty() && constants_ <= constantLimit && samplers_ <= samplerLimit &&
-           interpolators_ <= interpolatorLimit;
+    if (nodes_[root_].children.empty()) return MPError(MP_NO_OUTPUT);
+    return CountResources();
   }
 
   bool MarkPasses() {
@@ -83,11 +113,11 @@ class Splitter {
     // Cutting one pass can change what another one holds.
     for (int attempt = 0; attempt < 11; ++attempt)
       if (AllShadersValid()) return true;
-    return false;
+    return MPError(MP_PASS);
   }
 
   // In an order in which each pass follows those that it reads; the last one is the root's.
-  std::vector<std::size_t> passes() const {
+  std::vector<std::size_t> NumberPasses() const {
     std::vector<std::size_t> result;
     for (std::size_t n = 0; n <= root_; ++n)  // producers come first in the program
       if (n == root_ || nodes_[n].boundary) result.push_back(n);
@@ -106,53 +136,25 @@ class Splitter {
                                                 const std::vector<std::uint32_t>& buffers) const {
     // What cannot sample cannot read other passes.
     if (!isPixelProgram() && (root != root_ || !inputs.empty())) return {};
-    Pass pass;
-    for (std::uint32_t i = 0; i < constants_; ++i) pass.constants.push_back(i | constantKey);
-    for (std::uint32_t i = 0; i < samplers_; ++i) pass.samplers.push_back(i);
-    for (std::uint32_t i = 0; i < interpolators_; ++i) pass.interpolators.push_back(i | interpolatorKey);
+    Pass pass = {.map = resources_, .tokens = {}};
     const std::vector<bool> region = regionOf(root);
     ILMPProgram out = {program_.kind, {}};
-    copyDeclarations(region, root, out);
+    WalkAddResources(region, root, out);
+    if (!inputs.empty() && !addPosition(buffers, pass.map, out)) return {};
 
-    const ILOperand position = ilSource(IL_REG_TEMP, nextTemporary_);
-    if (!inputs.empty()) {
-      pass.interpolators.push_back(positionKey);
-      pass.constants.push_back(positionKey);
-      for (const std::uint32_t buffer : buffers) {
-        ILInstruction declaration = make(IL_DCLSAMPLER, {});
-        declaration.token = 0x08000019 | static_cast<std::uint32_t>(pass.samplers.size()) << 16;
-        out.instructions.push_back(declaration);
-        pass.samplers.push_back(buffer | bufferKey);
-      }
-      if (pass.constants.size() > constantLimit || pass.samplers.size() > samplerLimit ||
-          pass.interpolators.size() > interpolatorLimit)
-        return {};
-      const auto scale = static_cast<std::uint32_t>(pass.constants.size() - 1);
-      constexpr std::uint32_t xyz0 = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
-      out.instructions.push_back(make(IL_MUL, ilDestination(IL_REG_TEMP, nextTemporary_),
-                                      {ilSource(IL_REG_WINDOW_POS, 0, xyz0), ilSource(IL_REG_CONST, scale, xyz0)}));
-      out.instructions.push_back(make(IL_ADD, ilDestination(IL_REG_TEMP, nextTemporary_, ilWriteMask(2)),
-                                      {position, ilSource(IL_REG_CONST, scale, ilReplicate(IL_1))}));
-    }
     std::size_t fetched = 0;
     for (std::size_t n = 0; n < root_; ++n) {
       if (!region[n]) continue;
-      const ILInstruction& i = program_.instructions[n];
-      if (n == root || !nodes_[n].boundary) {
-        out.instructions.push_back(i);
-        continue;
-      }
-      ILInstruction sample = make(IL_TEX, ilDestination(IL_REG_TEMP, i.dst.number()), {position});
-      sample.token |= static_cast<std::uint32_t>(samplers_ + fetched++) << 16;
-      out.instructions.push_back(sample);
+      if (n == root || !nodes_[n].boundary)
+        out.instructions.push_back(program_.instructions[n]);
+      else
+        CheckPassBoundary(n, buffers[fetched++], pass.map, out);
     }
     if (root != root_)
-      out.instructions.push_back(make(IL_MOV, ilDestination(IL_REG_COLOR_OUT, 0),
-                                      {ilSource(IL_REG_TEMP, program_.instructions[root].dst.number())}));
-    out.instructions.push_back(make(IL_END, {}));
-    auto tokens = OutputLinear(std::move(out));
-    if (!tokens) return {};
-    pass.tokens = std::move(*tokens);
+      out.instructions.push_back(ilmpMake(IL_MOV, 0, ilDestination(IL_REG_COLOR_OUT, 0),
+                                          {ilSource(IL_REG_TEMP, program_.instructions[root].dst.number())}));
+    out.instructions.push_back(ilmpMake(IL_END));
+    if (!out.OutputLinear(pass.tokens)) return {};
     return pass;
   }
 
@@ -160,12 +162,52 @@ class Splitter {
   struct Node {
     std::vector<std::size_t> children;
     std::size_t dominator = 0;
-    std::vector<std::size_t> dominated;  // on the way to results with several readers
     std::size_t readers = 0;
     bool boundary = false;  // computed in a pass of its own
     bool shows = false;     // writes an output or discards: belongs to the last pass
     bool settled = false;   // nothing more can be cut off below it
   };
+
+  // Where a pass reads the results of others: at its own position, scaled to their buffers.
+  bool addPosition(const std::vector<std::uint32_t>& buffers, ILMPProgramMap& map, ILMPProgram& out) const {
+    if (!map.AddMapping(ILMPProgramMap::Interpolators, positionKey) ||
+        !map.AddMapping(ILMPProgramMap::Constants, positionKey))
+      return false;
+    for (const std::uint32_t buffer : buffers) {
+      if (!map.AddMapping(ILMPProgramMap::Samplers, buffer | bufferKey)) return false;
+      ILMPInstruction declaration = ilmpMake(IL_DCLSAMPLER);
+      declaration.token = 0x08000019 | map.Remap(ILMPProgramMap::Samplers, buffer | bufferKey) << 16;
+      out.instructions.push_back(declaration);
+    }
+    const std::uint32_t scale = map.Remap(ILMPProgramMap::Constants, positionKey);
+    constexpr std::uint32_t xyz0 = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
+    out.instructions.push_back(ilmpMake(IL_MUL, 0, ilDestination(IL_REG_TEMP, nextTemporary_),
+                                        {ilSource(IL_REG_WINDOW_POS, 0, xyz0), ilSource(IL_REG_CONST, scale, xyz0)}));
+    out.instructions.push_back(
+        ilmpMake(IL_ADD, 0, ilDestination(IL_REG_TEMP, nextTemporary_, ilWriteMask(2)),
+                 {ilSource(IL_REG_TEMP, nextTemporary_), ilSource(IL_REG_CONST, scale, ilReplicate(IL_1))}));
+    return true;
+  }
+  // The result of another pass is fetched where it would have been computed.
+  void CheckPassBoundary(std::size_t n, std::uint32_t buffer, const ILMPProgramMap& map, ILMPProgram& out) const {
+    ILMPInstruction sample = ilmpMake(IL_TEX, 0, ilDestination(IL_REG_TEMP, program_.instructions[n].dst.number()),
+                                      {ilSource(IL_REG_TEMP, nextTemporary_)});
+    sample.token |= map.Remap(ILMPProgramMap::Samplers, buffer | bufferKey) << 16;
+    out.instructions.push_back(sample);
+  }
+
+  // Highest numbers of what the program reads.
+  bool CountResources() {
+    std::uint32_t constants = 0, samplers = 0, interpolators = 0;
+    for (const ILMPInstruction& i : program_.instructions) {
+      for (const ILOperand& source : i.sources()) {
+        if (source.type() == IL_REG_CONST) constants = std::max(constants, source.number() + 1);
+        if (source.type() == IL_REG_GENERIC) interpolators = std::max(interpolators, source.number() + 1);
+      }
+      if (isSample(i)) samplers = std::max(samplers, (i.control() & 0xFF) + 1);
+    }
+    return resources_.SetupFixedMapping(constants, samplers, interpolators);
+  }
 
   bool isPixelProgram() const { return ilProgramKind(program_.kind) == 1; }
 
@@ -177,29 +219,23 @@ class Splitter {
 
   // Outputs are written by moves at the end, so that every value can be made in another pass.
   bool moveOutputsToEnd() {
-    std::vector<ILInstruction>& code = program_.instructions;
-    const auto count = [&](const ILOperand& o) {
-      if (o.type() == IL_REG_TEMP) nextTemporary_ = std::max(nextTemporary_, o.number() + 1);
-    };
-    for (const ILInstruction& i : code) {
-      count(i.dst);
-      for (unsigned s = 0; s < sourceCount(i); ++s) count(i.src[s]);
-    }
+    std::vector<ILMPInstruction>& code = program_.instructions;
+    nextTemporary_ = program_.FindTemporaryRegions();
     struct Output {
       std::uint32_t temporary, mask;
     };
     std::map<std::uint32_t, Output> outputs;
-    for (ILInstruction& i : code) {
-      if (isDeclaration(i) || !ilFormParts[static_cast<unsigned>(i.form)].destinations) continue;
+    for (ILMPInstruction& i : code) {
+      if (!i.writesRegister()) continue;
       const std::uint32_t type = i.dst.type();
       if (type == IL_REG_TEMP) continue;
       if (isPixelProgram() ? type != IL_REG_COLOR_OUT && type != IL_REG_DEPTH_OUT
                            : type != IL_REG_POSITION && type != IL_REG_GENERIC)
-        return false;
-      const auto [output, isNew] = outputs.try_emplace(i.dst.token & 0x3FFFFF, Output{nextTemporary_, 0});
+        return MPError(MP_DESTINATION);
+      const auto [output, isNew] = outputs.try_emplace(ilmpRegister(i.dst), Output{nextTemporary_, 0});
       nextTemporary_ += isNew;
-      output->second.mask |= ilmpWriteMask(i);
-      i.dst.token = (i.dst.token & ~0x3FFFFFu) | ilRegister(IL_REG_TEMP, output->second.temporary);
+      output->second.mask |= i.GetWriteMask();
+      ilmpSetRegister(i.dst, ilRegister(IL_REG_TEMP, output->second.temporary));
     }
     code.pop_back();
     for (const auto& [reg, output] : outputs) {
@@ -207,18 +243,22 @@ class Splitter {
       // Only what was written: the others have no value to read.
       std::uint32_t select = 0, any = static_cast<std::uint32_t>(__builtin_ctz(output.mask));
       for (unsigned c = 0; c < 4; ++c) select |= (output.mask >> c & 1 ? c : any) << 4 * c;
-      code.push_back(make(IL_MOV, ilDestination(static_cast<ILRegisterType>(reg >> 16), reg & 0xFFFF, mask),
-                          {ilSource(IL_REG_TEMP, output.temporary, select)}));
+      code.push_back(ilmpMake(IL_MOV, 0, ilDestination(static_cast<ILRegisterType>(reg >> 16), reg & 0xFFFF, mask),
+                              {ilSource(IL_REG_TEMP, output.temporary, select)}));
     }
-    code.push_back(make(IL_END, {}));
+    code.push_back(ilmpMake(IL_END));
     return true;
   }
 
-  void addChild(std::size_t n, std::size_t child) {
-    std::vector<std::size_t>& children = nodes_[n].children;
-    if (std::ranges::find(children, child) != children.end()) return;
-    children.push_back(child);
-    ++nodes_[child].readers;
+  void Link(std::size_t reader, std::size_t producer) {
+    std::vector<std::size_t>& children = nodes_[reader].children;
+    if (std::ranges::find(children, producer) != children.end()) return;
+    children.push_back(producer);
+    ++nodes_[producer].readers;
+  }
+  void AddDAGOutput(std::size_t n) {
+    nodes_[n].shows = true;
+    nodes_[root_].children.push_back(n);
   }
 
   // Everything that the pass of `root` holds, results that it fetches from others included.
@@ -231,53 +271,52 @@ class Splitter {
     return region;
   }
 
-  void copyDeclarations(const std::vector<bool>& region, std::size_t root, ILMPProgram& out) const {
+  void WalkAddResources(const std::vector<bool>& region, std::size_t root, ILMPProgram& out) const {
     const bool fetches = !inputsOf(root).empty();
-    const auto isUsed = [&](const ILInstruction& declaration) {
+    const auto isUsed = [&](const ILMPInstruction& declaration) {
       if (declaration.opcode() == IL_DCLINPUT) return true;
       for (std::size_t n = 0; n < root_; ++n) {
         if (!region[n] || (n != root && nodes_[n].boundary)) continue;
-        const ILInstruction& i = program_.instructions[n];
+        const ILMPInstruction& i = program_.instructions[n];
         if (declaration.opcode() == IL_DCLSAMPLER) {
           if (isSample(i) && (i.control() & 0xFF) == (declaration.control() & 0xFF)) return true;
           continue;
         }
-        for (unsigned s = 0; s < sourceCount(i); ++s)
-          if (((i.src[s].token ^ declaration.dst.token) & 0x3FFFFF) == 0) return true;
+        for (const ILOperand& source : i.sources())
+          if (ilmpRegister(source) == ilmpRegister(declaration.dst)) return true;
       }
       return false;
     };
-    for (const ILInstruction& i : program_.instructions) {
+    for (const ILMPInstruction& i : program_.instructions) {
       const bool ofPosition = i.opcode() == IL_DCL && i.dst.type() == IL_REG_WINDOW_POS;
-      if (isDeclaration(i) && !(ofPosition && fetches) && isUsed(i)) out.instructions.push_back(i);
+      if (i.isDeclaration() && !(ofPosition && fetches) && isUsed(i)) out.instructions.push_back(i);
     }
     if (!fetches) return;
-    ILInstruction position = make(IL_DCL, ilDestination(IL_REG_WINDOW_POS, 0));
+    ILMPInstruction position = ilmpMake(IL_DCL, 0, ilDestination(IL_REG_WINDOW_POS, 0));
     position.token = 0x03FF0016;
     out.instructions.push_back(position);
   }
 
-  // A result's dominator is the last instruction through which all of its readers are reached from the root.
+  // The last instruction through which both are reached from the root.
+  std::size_t FindDominator(std::size_t a, std::size_t b) const {
+    while (a != b) (a < b ? a : b) = nodes_[std::min(a, b)].dominator;
+    return a;
+  }
   void BuildPDT() {
+    tree_ = Tree(nodes_.size());
     nodes_[root_].dominator = root_;
     std::vector<bool> reached(root_ + 1);
     reached[root_] = true;
     for (std::size_t n = root_ + 1; n-- > 0;) {
       if (!reached[n]) continue;
       for (const std::size_t child : nodes_[n].children) {
-        std::size_t a = n, b = reached[child] ? nodes_[child].dominator : n;
-        while (a != b) (a < b ? a : b) = nodes_[std::min(a, b)].dominator;
-        nodes_[child].dominator = a;
+        nodes_[child].dominator = FindDominator(n, reached[child] ? nodes_[child].dominator : n);
         reached[child] = true;
       }
     }
     for (std::size_t n = 0; n < root_; ++n)
       if (reached[n] && nodes_[n].readers > 1)
-        for (std::size_t at = n; at != root_; at = nodes_[at].dominator) {
-          std::vector<std::size_t>& siblings = nodes_[nodes_[at].dominator].dominated;
-          if (std::ranges::find(siblings, at) != siblings.end()) break;
-          siblings.push_back(at);
-        }
+        for (std::size_t at = n; at != root_ && tree_.AddNode(nodes_[at].dominator, at);) at = nodes_[at].dominator;
   }
 
   bool IsSubregionValid(std::size_t root) const {
@@ -290,9 +329,9 @@ class Splitter {
 
   // Depth first: a part that is good in itself need not be looked into.
   void SubDivide(std::size_t n) {
-    const bool isPassage = n != root_ && nodes_[n].dominated.size() == 1;
+    const bool isPassage = tree_.PruneCheck(n);
     if (!isPassage && IsSubregionValid(n)) return;
-    for (const std::size_t below : nodes_[n].dominated) SubDivide(below);
+    for (const std::size_t below : tree_.below(n)) SubDivide(below);
     if (!isPassage) ApplyGreedyMerge(n);
   }
 
@@ -332,7 +371,7 @@ class Splitter {
   }
 
   bool AllShadersValid() {
-    const std::vector<std::size_t> all = passes();
+    const std::vector<std::size_t> all = NumberPasses();
     if (all.size() > passLimit) return false;
     for (const std::size_t n : all)
       if (!IsSubregionValid(n)) {
@@ -347,7 +386,9 @@ class Splitter {
   MPValidateShaderFn validate_;
   void** user_;
   std::vector<Node> nodes_;
-  std::size_t root_ = 0, constants_ = 0, samplers_ = 0, interpolators_ = 0;
+  std::size_t root_ = 0;
+  Tree tree_;
+  ILMPProgramMap resources_;
   std::uint32_t nextTemporary_ = 0;
 };
 
@@ -361,7 +402,7 @@ bool copyOut(const std::vector<T>& from, T*& to, std::int32_t& count) {
 }
 
 bool OutputFromDAG(const Splitter& splitter, MPPassList& list) {
-  const std::vector<std::size_t> passes = splitter.passes();
+  const std::vector<std::size_t> passes = splitter.NumberPasses();
   list.passes = static_cast<MPPassInfo*>(std::calloc(passes.size(), sizeof(MPPassInfo)));
   list.buffers = static_cast<std::int32_t*>(std::calloc(passLimit, sizeof(std::int32_t)));
   if (!list.passes || !list.buffers) return false;
@@ -384,9 +425,9 @@ bool OutputFromDAG(const Splitter& splitter, MPPassList& list) {
       info.outputBuffer = static_cast<std::int32_t>(place - occupants.begin());
     }
     const std::optional<Pass> pass = splitter.ConvertDAGToLinearProgram(passes[p], inputs[p], buffers);
-    if (!pass || !copyOut(pass->constants, info.constants, info.constantCount) ||
-        !copyOut(pass->samplers, info.samplers, info.samplerCount) ||
-        !copyOut(pass->interpolators, info.interpolators, info.interpolatorCount) ||
+    if (!pass || !copyOut(pass->map.keys[ILMPProgramMap::Constants], info.constants, info.constantCount) ||
+        !copyOut(pass->map.keys[ILMPProgramMap::Samplers], info.samplers, info.samplerCount) ||
+        !copyOut(pass->map.keys[ILMPProgramMap::Interpolators], info.interpolators, info.interpolatorCount) ||
         !copyOut(pass->tokens, info.tokens, info.tokenCount))
       return false;
     for (std::size_t& occupant : occupants) {
@@ -404,11 +445,9 @@ bool OutputFromDAG(const Splitter& splitter, MPPassList& list) {
 
 MPPassList* MPMultipassILStream(const std::uint32_t* tokens, MPValidateShaderFn validate, void** user) {
   if (!validate) return nullptr;
-  const auto program = ilmpParse({tokens, std::size_t{UINT32_MAX}});
-  const auto linear = program ? ConvertToLinearProgram(*program) : std::nullopt;
-  auto straight = linear ? EliminateIF(*linear) : std::nullopt;
-  if (!straight) return nullptr;
-  Splitter splitter(std::move(*straight), validate, user);
+  ILMPProgram program;
+  if (!ilmpStraightProgram(tokens, program)) return nullptr;
+  Splitter splitter(std::move(program), validate, user);
   if (!splitter.BuildDAG() || !splitter.MarkPasses()) return nullptr;
   auto* list = static_cast<MPPassList*>(std::calloc(1, sizeof(MPPassList)));
   if (list && !OutputFromDAG(splitter, *list)) {

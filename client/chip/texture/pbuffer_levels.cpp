@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "client/chip/hook_routines.h"
+#include "client/chip/texture/level_memory.h"
 #include "client/entry/draw_buf.h"
 
 namespace {
@@ -12,11 +13,10 @@ struct Size {
   std::uint32_t texels() const { return width * height; }
 };
 
-// Smaller levels take as much room as this.
 Size smallestLevel(std::uint32_t tileFlags, std::uint32_t bytes) {
-  if (tileFlags & TILE_MICRO_SQUARE) return {4, 4};
-  if (tileFlags & TILE_MICRO) return {bytes <= 2 ? 8u : bytes == 4 ? 4u : 2u, bytes == 1 ? 4u : 2u};
-  return {32 / bytes, 1};
+  int width = 0, height = 0;
+  __TavikGetMinTextureDims(tileFlags, bytes, &width, &height);
+  return {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
 }
 
 Size atLeast(Size size, Size smallest) {

@@ -1,0 +1,36 @@
+// How the levels of a texture lie in the chip's memory. The chip finds all but the first by itself, so there is nothing
+// to choose here: a level is as wide and high as its smallest form, slices and faces follow each other, then comes the
+// next level.
+#pragma once
+
+#include "client/texture/texel_format.h"
+
+// Low bits of a level's address word.
+enum LevelTiling : std::uint32_t {
+  LEVEL_MACRO = 0x4,
+  LEVEL_MICRO = 0x8,
+  LEVEL_SQUARE = 0x10,  // for 16-bit texels of square levels
+  LEVEL_MICRO_BITS = 0x18,
+  LEVEL_FLAG_BITS = 0x1F,
+};
+
+struct LevelSize {
+  int width, height;
+};
+
+// The place of a level in its face.
+int levelIndex(const TextureObject* texture, const TextureLevel* level);
+bool isLargeBlock(const TexelFormat* format);            // 16 bytes for 4 by 4 texels
+std::uint32_t levelTileFlags(std::uint32_t offsetWord);  // as TileFlags
+// Bytes of one slice or face.
+std::uint32_t sliceBytes(const TextureLevel& level, LevelSize smallest);
+
+extern "C" {
+void __TavikGetMinTextureDims(std::uint32_t tileFlags, std::uint32_t texelBytes, int* width, int* height);
+std::uint32_t __TavikComputeTexPitch(int width, std::uint32_t texelBytes, const TexelFormat* format,
+                                     std::uint32_t offsetWord);
+std::uint32_t __TavikCalcMipLayerOffset(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level,
+                                        int layer);
+// The two codes are the 2D engine's and TileFlags; the result is the micro mode.
+int __TavikTexConvertTileFlags(std::uint32_t offsetWord, std::uint32_t* engineTiles, std::uint32_t* tileFlags);
+}

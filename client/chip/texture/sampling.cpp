@@ -1,0 +1,248 @@
+// How a texture is sampled: filters, wraps, border colour and level-of-detail bias.
+#include "client/chip/texture/sampling.h"
+
+#include <algorithm>
+
+#include "client/chip/hook_routines.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/texture/texel_format.h"
+
+namespace {
+
+void setField(std::uint32_t& word, int shift, int width, std::uint32_t value) {
+  const std::uint32_t mask = ((1u << width) - 1) << shift;
+  word = (word & ~mask) | (value << shift & mask);
+}
+std::uint32_t field(std::uint32_t word, int shift, int width) { return word >> shift & ((1u << width) - 1); }
+
+constexpr std::uint32_t mipTuning = 0x18000, tuning = 0xF8000;  // of the second filter word
+
+enum WrapCode : std::uint32_t {
+  WRAP_REPEAT = 0,
+  WRAP_MIRROR = 1,
+  WRAP_EDGE = 2,
+  WRAP_MIRROR_EDGE = 3,
+  WRAP_CLAMP = 4,  // mixes the border in at the rim
+  WRAP_MIRROR_CLAMP = 5,
+  WRAP_BORDER = 6,
+  WRAP_MIRROR_BORDER = 7,
+};
+
+struct GLFilter {
+  std::uint32_t code;  // 1 nearest, 2 linear
+  std::uint32_t mip;   // 0 none, and the same
+};
+GLFilter readMinFilter(GLenum filter) {
+  switch (filter) {
+    case GL_LINEAR:
+      return {2, 0};
+    case GL_NEAREST_MIPMAP_NEAREST:
+      return {1, 1};
+    case GL_LINEAR_MIPMAP_NEAREST:
+      return {2, 1};
+    case GL_NEAREST_MIPMAP_LINEAR:
+      return {1, 2};
+    case GL_LINEAR_MIPMAP_LINEAR:
+      return {2, 2};
+    default:
+      return {1, 0};
+  }
+}
+
+bool isNearestLike(const TextureObject* texture) {
+  return texture->parameters.magFilter == GL_NEAREST || readMinFilter(texture->parameters.minFilter).code == 1;
+}
+
+bool isForced(const Options& options) { return options.anisotropy && options.maxAnisotropy > 1; }
+
+bool wantsAnisotropy(const ContextRecord* ctx, const TextureObject* texture) {
+  return texture->parameters.anisotropyLog2 || (isForced(ctx->options) && !isNearestLike(texture));
+}
+
+std::uint32_t anisotropyCode(const ContextRecord* ctx, const TextureObject* texture) {
+  if (!isForced(ctx->options)) return std::uint32_t(texture->parameters.anisotropyLog2);
+  float ratio = ctx->options.maxAnisotropy;
+  if (ctx->options.areaAnisotropy && texture->anisoAnalysis >= 1 && texture->anisoAnalysis <= 4)
+    ratio = std::min(ratio, float(16 >> texture->anisoAnalysis));
+  return std::uint32_t(__glFloorLog2(std::uint32_t(std::max(ratio, 1.0f))));
+}
+
+void updateWrap(ContextRecord* ctx, TextureObject* texture, int shift, GLenum wrap) {
+  setField(texture->chip->filter0, shift, 3, __TavikTranslateWrapMode(ctx, wrap));
+  __TavikFixupWrapModes(ctx, texture);
+}
+
+std::uint32_t scaled(float value, double range) { return std::uint32_t(std::clamp(value, 0.0f, 1.0f) * range + 0.5); }
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t __TavikTranslateWrapMode(ContextRecord* ctx, GLenum wrap) {
+  const bool toEdge = ctx->chipContext.options.clampToEdge;
+  switch (wrap) {
+    case GL_REPEAT:
+      return WRAP_REPEAT;
+    case GL_MIRRORED_REPEAT:
+      return WRAP_MIRROR;
+    case GL_CLAMP_TO_BORDER:
+      return WRAP_BORDER;
+    case GL_MIRROR_CLAMP_TO_BORDER_EXT:
+      return WRAP_MIRROR_BORDER;
+    case GL_MIRROR_CLAMP_TO_EDGE_EXT:
+    case 0x6081:
+      return WRAP_MIRROR_EDGE;
+    case GL_CLAMP:
+      return toEdge ? WRAP_EDGE : WRAP_CLAMP;
+    case GL_MIRROR_CLAMP_EXT:
+    case 0x6080:
+      return toEdge ? WRAP_MIRROR_EDGE : WRAP_MIRROR_CLAMP;
+    default:
+      return WRAP_EDGE;
+  }
+}
+
+// The chip mixes the border in at places where the nearest texel alone should count.
+void __TavikFixupWrapModes(ContextRecord* ctx, TextureObject* texture) {
+  TextureChipState& chip = *texture->chip;
+  const bool nearest = field(chip.filter0, 9, 2) == 1 && field(chip.filter0, 11, 2) == 1;
+  if (nearest) {
+    for (const int shift : {0, 3, 6}) {
+      const std::uint32_t wrap = field(chip.filter0, shift, 3);
+      if (wrap != WRAP_CLAMP && wrap != WRAP_MIRROR_CLAMP) continue;
+      setField(chip.filter0, shift, 3, wrap == WRAP_CLAMP ? WRAP_EDGE : WRAP_MIRROR_EDGE);
+      chip.wrapAdjusted = true;
+    }
+  } else if (chip.wrapAdjusted) {
+    chip.wrapAdjusted = false;
+    __TavikUpdateSWrapMode(ctx, texture, texture->parameters.wrapS);
+    __TavikUpdateTWrapMode(ctx, texture, texture->parameters.wrapT);
+    __TavikUpdateRWrapMode(ctx, texture, texture->parameters.wrapR);
+  }
+}
+
+void __TavikUpdateSWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
+  updateWrap(ctx, texture, 0, wrap);
+}
+
+void __TavikUpdateTWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
+  if (texture->dimension == 1) return setField(texture->chip->filter0, 3, 3, 0);
+  updateWrap(ctx, texture, 3, wrap);
+}
+
+void __TavikUpdateRWrapMode(ContextRecord* ctx, TextureObject* texture, GLenum wrap) {
+  if (texture->dimension != 3) return setField(texture->chip->filter0, 6, 3, 0);
+  updateWrap(ctx, texture, 6, wrap);
+}
+
+void __TavikUpdateMinFilter(ContextRecord* ctx, TextureObject* texture, GLenum filter) {
+  TextureChipState& chip = *texture->chip;
+  auto [code, mip] = readMinFilter(filter);
+  if (wantsAnisotropy(ctx, texture)) {
+    code = 3;
+    if (mip && ctx->options.anisotropyType == 1) mip = 1;
+    if (mip && ctx->options.anisotropyType == 2) mip = 2;
+  }
+  if (chip.noFiltering) {
+    code = 1;
+    mip = std::min(mip, 1u);
+  }
+  chip.filter1 &= ~tuning;
+  setField(chip.filter0, 11, 2, code);
+  setField(chip.filter0, 13, 2, mip);
+  setField(chip.filter0, 21, 3, anisotropyCode(ctx, texture));
+  __TavikFixupWrapModes(ctx, texture);
+}
+
+void __TavikUpdateMagFilter(ContextRecord* ctx, TextureObject* texture, GLenum filter) {
+  TextureChipState& chip = *texture->chip;
+  const std::uint32_t code = chip.noFiltering                ? 1
+                             : wantsAnisotropy(ctx, texture) ? 3
+                             : filter == GL_NEAREST          ? 1
+                             : filter == GL_LINEAR           ? 2
+                                                             : field(chip.filter0, 9, 2);
+  setField(chip.filter0, 9, 2, code);
+  __TavikFixupWrapModes(ctx, texture);
+}
+
+void __TavikInitTexParams(ContextRecord* ctx, TextureObject* texture) {
+  const TexParameters& parameters = texture->parameters;
+  texture->chip->filter0 &= ~mipTuning;
+  texture->chip->filter1 = 0;
+  __TavikUpdateMagFilter(ctx, texture, parameters.magFilter);
+  __TavikUpdateMinFilter(ctx, texture, parameters.minFilter);
+  __TavikUpdateSWrapMode(ctx, texture, parameters.wrapS);
+  __TavikUpdateTWrapMode(ctx, texture, parameters.wrapT);
+  __TavikUpdateRWrapMode(ctx, texture, parameters.wrapR);
+  __TavikUpdateMipLevels(texture);
+}
+
+void __TavikUpdateBorderColor(ContextRecord*, TextureObject* texture, std::uint32_t packed) {
+  if (!texture->format) return;
+  const std::uint32_t a = packed >> 24, r = packed >> 16 & 0xFF, g = packed >> 8 & 0xFF, b = packed & 0xFF;
+  const float* color = texture->parameters.borderColor;
+  std::uint32_t& word = texture->chip->borderColor;
+  switch (texture->format->id) {
+    case TEXEL_L8:
+    case TEXEL_I8:
+      word = r;
+      break;
+    case TEXEL_A8:
+      word = a;
+      break;
+    case TEXEL_LA8:
+    case TEXEL_NOLT:
+      word = r | a << 8;
+      break;
+    case TEXEL_DUDV8:
+      word = r | g << 8;
+      break;
+    case TEXEL_RGB565:
+      word = (r & 0xF8) << 8 | (g & 0xFC) << 3 | b >> 3;
+      break;
+    case TEXEL_ARGB4444:
+      word = (a >> 4) << 12 | (r & 0xF0) << 4 | (g & 0xF0) | b >> 4;
+      break;
+    case TEXEL_ARGB1555:
+      word = (a & 0x80) << 8 | (r & 0xF8) << 7 | (g & 0xF8) << 2 | b >> 3;
+      break;
+    case TEXEL_BGRA8:
+    case TEXEL_BGRX8:
+    case TEXEL_DXT1:
+      word = packed;
+      break;
+    case TEXEL_RGBA8:
+    case TEXEL_RGBX8:
+      word = a << 24 | b << 16 | g << 8 | r;
+      break;
+    case TEXEL_DXT3:
+    case TEXEL_DXT5:
+      word = packed << 8 | a;
+      break;
+    case TEXEL_Z32:
+      word = scaled(color[0], 4294967295.0);
+      break;
+    case TEXEL_Z16:
+      word = scaled(color[0], 65535);
+      break;
+    case TEXEL_ARGB2101010:
+      word = scaled(color[3], 3) << 30 | scaled(color[0], 1023) << 20 | scaled(color[1], 1023) << 10 |
+             scaled(color[2], 1023);
+      break;
+    default:
+      word = 0;
+  }
+}
+
+// In steps of 1/32.
+std::int32_t __TavikCalcTextureLodBias(ContextRecord* ctx, float bias) {
+  const float sum = ctx->options.lodBias + bias;
+  return __glFloatToInt(std::clamp(sum, -16.0f, 15.9375f) * 32);
+}
+
+void __TavikUpdateLodBias(ContextRecord* ctx, TexEnvRecord* environment) {
+  environment->lodBiasCode = __TavikCalcTextureLodBias(ctx, environment->lodBias);
+}
+}

@@ -1,0 +1,195 @@
+// Textures on their way into the registers of the units that sample them.
+#include "client/chip/texture_units.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/pixel_state.h"
+#include "client/chip/texture/anisotropy.h"
+#include "client/chip/texture/sampling.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/managed_surface.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/fragment/program.h"
+
+namespace {
+
+constexpr std::uint32_t unitBits = 0xFFFF, partitionShift = 27;
+
+// Registers of GL's unit in the image; the slot on the chip is chosen when they are written.
+std::uint32_t& unitRegister(RegisterShadow& shadow, std::uint32_t address, int unit) {
+  return shadow[address + 4 * std::uint32_t(unit)];
+}
+
+float unitBias(const ContextRecord* ctx, int unit) { return ctx->attribs.texture.unit[unit].env.lodBias; }
+
+void setUnit(ContextRecord* ctx, int unit, std::int32_t bias) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const TextureChipState& chip = *texture->chip;
+  const std::uint32_t partition = unitRegister(shadow, REG_TEXTURE_FORMAT_1, unit) >> partitionShift;
+  const auto set = [&](std::uint32_t address, std::uint32_t word) { unitRegister(shadow, address, unit) = word; };
+  set(REG_TEXTURE_FILTER_0, (chip.filter0 & 0x0FFFFFFF) | std::uint32_t(unit) << 28);
+  set(REG_TEXTURE_FILTER_1, (chip.filter1 & ~0x1FF8u) | (std::uint32_t(bias) & 0x3FF) << 3);
+  set(REG_TEXTURE_FORMAT_0, chip.format0);
+  set(REG_TEXTURE_FORMAT_1, (chip.format1 & 0x07FFFFFF) | partition << partitionShift);
+  set(REG_TEXTURE_FORMAT_2, chip.format2);
+  set(REG_TEXTURE_OFFSET, chip.offset);
+  set(REG_TEXTURE_4580, chip.reserved);
+  set(REG_TEXTURE_BORDER, chip.borderColor);
+  shadow.textureHandles[unit] = texture->surface ? texture->surface->handle : 0;
+  shadow.texEnable |= 1u << unit;
+  if (ctx->options.anisotropyType) tuneAnisotropy(ctx, unit);
+}
+
+// Is there anything to sample?
+bool enterUnit(ContextRecord* ctx, int unit) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const std::uint32_t bit = 1u << unit;
+  shadow.texDirty |= bit;
+  shadow.rectangleUnits &= ~bit;
+  if (texture && texture->targetIndex == TEXTURE_RECTANGLE) shadow.rectangleUnits |= bit;
+  if (!texture) shadow.texEnable &= ~bit;
+  return texture;
+}
+
+// How much one sample costs.
+std::uint32_t unitCost(RegisterShadow& shadow, int unit) {
+  const std::uint32_t filter = unitRegister(shadow, REG_TEXTURE_FILTER_0, unit);
+  const std::uint32_t samples = (filter >> 11 & 3) == 3 ? (filter >> 21 & 7) + 1 : 1;
+  return (filter >> 13 & 3) == 2 ? 2 * samples : samples;
+}
+
+int unitsInUse(const ContextRecord* ctx) { return std::min(ctx->misc.enables.textureUnitsInUse, chipTextureUnits); }
+
+// For finding out what a picture's speed depends on.
+void shrinkTextures(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  for (int unit = 0; unit < chipTextureUnits; ++unit) {
+    unitRegister(shadow, REG_TEXTURE_FORMAT_0, unit) &= 0xC0000000;
+    std::uint32_t& filter = unitRegister(shadow, REG_TEXTURE_FILTER_0, unit);
+    filter = (filter & ~0x7E00u) | 1u << 9 | 1u << 11 | 1u << 13;
+  }
+}
+
+bool hasVertexProgram(const ContextRecord* ctx) {
+  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM];
+}
+
+ProgramPrivateData* programInUse(const ContextRecord* ctx) {
+  const PixelShaderState* state = ctx->chipContext.pixelShader;
+  return state && state->current ? state->current->owner : nullptr;
+}
+
+// Was the program compiled for textures like these? What a comparison makes of a depth texture is written into it.
+bool fitsTexture(const ProgramPrivateData* program, int unit, const TextureObject* texture) {
+  const FSSampler& sampler = program->scan.sampler[unit];
+  if (!sampler.declared || !texture) return true;
+  const TexParameters& parameters = texture->parameters;
+  const bool depth = texture->levels[parameters.clampedBaseLevel].baseFormat == GL_DEPTH_COMPONENT;
+  if (depth != sampler.shadow) return false;
+  const std::uint32_t mode = parameters.depthMode == GL_LUMINANCE ? 1 : parameters.depthMode == GL_INTENSITY ? 2 : 0;
+  const std::uint32_t word = program->shader.shadowWord[unit];
+  return !word || word == (1 | (parameters.compareFunc - GL_NEVER) << 1 | mode << 4);
+}
+
+bool fitsTextures(const ContextRecord* ctx, const ProgramPrivateData* program) {
+  for (int unit = 0; unit < chipTextureUnits; ++unit)
+    if (!fitsTexture(program, unit, ctx->texture.unit[unit].current)) return false;
+  return true;
+}
+
+void updatePixelShader(ContextRecord* ctx) {
+  __TavikLoadCurrentPixelShader(ctx);
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    PixelShaderState* state = ctx->chipContext.pixelShader;
+    if (state && state->current) __TavikLoadPixelShaderProgram(ctx, state->current);
+    return;
+  }
+  ProgramPrivateData* program = programInUse(ctx);
+  if (!program || fitsTextures(ctx, program)) return;
+  program->recompile = true;
+  __TavikLoadCurrentPixelShader(ctx);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikSetupTexUnit(ContextRecord* ctx, int unit) {
+  if (!enterUnit(ctx, unit)) return;
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  setUnit(ctx, unit, __TavikCalcTextureLodBias(ctx, unitBias(ctx, unit) + texture->parameters.lodBias));
+}
+
+void __TavikSetupTexUnitFast(ContextRecord* ctx, int unit) {
+  if (!enterUnit(ctx, unit)) return;
+  const float bias = ctx->texture.unit[unit].current->parameters.lodBias;
+  setUnit(ctx, unit,
+          bias != 0 ? __TavikCalcTextureLodBias(ctx, unitBias(ctx, unit) + bias)
+                    : ctx->attribs.texture.unit[unit].env.lodBiasCode);
+}
+
+void __TavikUpdateTextureState(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  const std::uint32_t changed = (ctx->dirty.changedTextureUnits | ctx->dirty.dirtyTextureUnits) & unitBits;
+  const std::uint32_t rectangles = shadow.rectangleUnits;
+  if (changed && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
+  const bool programs = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+  for (std::uint32_t left = changed; left; left &= left - 1)
+    (programs ? __TavikSetupTexUnit : __TavikSetupTexUnitFast)(ctx, std::countr_zero(left));
+
+  shadow.textureCost = 0;
+  for (std::uint32_t left = shadow.texEnable; left; left &= left - 1)
+    shadow.textureCost += unitCost(shadow, std::countr_zero(left));
+  if (shadow.rectangleUnits != rectangles && ctx->chip.setVertexShaderConstant && hasVertexProgram(ctx))
+    ctx->chip.setVertexShaderConstant(ctx);
+  if (chip.texCachePartitioning) __TavikPartitionTexCache(ctx, chip.cachePartitionHint);
+  updatePixelShader(ctx);
+  if (chip.options.tinyTextures) shrinkTextures(ctx);
+}
+
+void __TavikCheckForTexCachePartitioning(ContextRecord* ctx) {
+  std::uint8_t hint = 0;
+  for (int unit = 0; unit < unitsInUse(ctx); ++unit)
+    if (const TextureObject* texture = ctx->texture.unit[unit].current) hint |= texture->chip->needsCachePartition;
+  ctx->chipContext.cachePartitionHint = hint;
+}
+
+void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t units = mask & shadow.texEnable, base = shadow.texRegBase;
+  if (units) {
+    const bool hooked = ctx->entry.draw && ctx->entry.draw->chip.hooks.packetHook;
+    PacketWriter out(ctx, std::uint32_t(std::popcount(units)) * (16 + (hooked ? packetHookRoom : 0)));
+    if (!out) return;
+    for (std::uint32_t left = units; left; left &= left - 1) {
+      const int unit = std::countr_zero(left);
+      if (hooked && shadow.textureHandles[unit])
+        out.at(announce(ctx, out.position(), 5, shadow.textureHandles[unit], std::uint32_t(unit)));
+      for (const std::uint32_t address :
+           {REG_TEXTURE_FILTER_0, REG_TEXTURE_FILTER_1, REG_TEXTURE_FORMAT_0, REG_TEXTURE_FORMAT_1, REG_TEXTURE_OFFSET,
+            REG_TEXTURE_BORDER, REG_TEXTURE_4580, REG_TEXTURE_FORMAT_2})
+        out.reg(address + 4 * (std::uint32_t(unit) + base), unitRegister(shadow, address, unit));
+    }
+  }
+  PacketWriter out(ctx, 4);
+  if (!out) return;
+  // A program that discards fragments runs only with a texture unit on.
+  const ProgramPrivateData* program = programInUse(ctx);
+  const bool needsUnit = !(shadow.texEnable & 1) && program && program->scan.usesKill;
+  out.reg(REG_TEXTURE_ENABLE, (shadow.texEnable | (needsUnit ? 1 : 0)) << base);
+  if (needsUnit) out.reg(REG_TEXTURE_FILTER_0 + 4 * base, 0);
+}
+
+void __TavikFlushTexelCache(ContextRecord* ctx) {
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_CACHE, 0);
+}
+}

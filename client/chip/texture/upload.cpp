@@ -1,0 +1,227 @@
+#include "client/chip/texture/upload.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "client/chip/blit_registers.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/chip/texture_units.h"
+#include "client/chip/tiled_address.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/managed_surface.h"
+
+namespace {
+
+enum Pool { POOL_HIDDEN = 1, POOL_AGP = 2 };
+
+constexpr int widestBlit = 8192;  // pixels, and bytes without need
+
+// What the texture unit reads must have arrived.
+bool finishUpload(ContextRecord* ctx) {
+  PacketWriter out(ctx, 4);
+  if (!out) return false;
+  if (__glDevice->asic.has(SUPPORT_NEW_WAIT))
+    out.reg(REG_WAIT_UNTIL, 0x4000);
+  else
+    out.reg(REG_BLIT_CACHE, 5);
+  out.reg(REG_TEXTURE_CACHE, 0);
+  return true;
+}
+
+constexpr std::uint32_t headerDwords = 16, mostDataDwords = 16384;
+
+// As many rows as the command buffer takes, in whole groups when they are short.
+int rowsThatFit(ContextRecord* ctx, std::uint32_t rowBytes, int left) {
+  const auto count = [&] {
+    const auto free = std::uint32_t(
+        std::min<std::size_t>(ctx->chipContext.commands.roomLeft(), mostDataDwords + headerDwords + packetHookRoom));
+    const std::uint32_t header = headerDwords + packetHookRoom;
+    int rows = free > header ? int((free - header) * 4 / rowBytes) : 0;
+    if (rowBytes < 64 && rows < left) rows &= ~15;
+    return std::min(rows, left);
+  };
+  if (const int rows = count()) return rows;
+  __glZOXSubmitBM(ctx);
+  return count();
+}
+
+std::uint32_t pixelTypeOf(std::uint32_t bytes) { return bytes == 1 ? 2 : bytes == 2 ? 4 : 6; }
+
+std::uint32_t engineTilesOf(std::uint32_t offsetWord) {
+  std::uint32_t engineTiles = 0, tileFlags = 0;
+  __TavikTexConvertTileFlags(offsetWord, &engineTiles, &tileFlags);
+  return engineTiles;
+}
+
+// Blocks of 16 bytes ignore the small tiles.
+std::uint32_t tilingOf(const TextureObject* texture, const TextureLevel* level) {
+  const std::uint32_t word = texture->chip->levelOffset[levelIndex(texture, level)] & LEVEL_FLAG_BITS;
+  return isLargeBlock(level->format) ? word & ~LEVEL_MICRO_BITS : word;
+}
+
+// Blocks go as pixels of 2 bytes, one row for each row of blocks, and always all of them.
+LevelUpload describeBlocks(const TextureLevel* level, std::uint32_t tiling) {
+  constexpr std::uint32_t pixelBytes = 2;
+  const std::uint32_t blockBytes = std::uint32_t(level->texelBits) * 2;
+  const int across = std::max(level->width / 4, 1), down = std::max(level->height / 4, 1);
+  const int width = across * int(blockBytes / pixelBytes);
+  return {.image = static_cast<const std::uint8_t*>(level->image),
+          .width = width,
+          .height = down,
+          .levelHeight = down,
+          .pixelBytes = pixelBytes,
+          .sourcePitch = std::uint32_t((level->width + 3) / 4) * blockBytes,
+          .pitch = __TavikComputeTexPitch(width, pixelBytes, level->format, tiling)};
+}
+
+// The tiles of large texels are those of their parts.
+LevelUpload describeTexels(const TextureLevel* level, std::uint32_t tiling, int x, int y, int width, int height) {
+  const auto texelBytes = std::uint32_t(level->texelBytes);
+  const int parts = texelBytes <= 4 ? 1 : int(texelBytes / 4);
+  const std::uint32_t pixelBytes = texelBytes / std::uint32_t(parts);
+  return {.image = static_cast<const std::uint8_t*>(level->image),
+          .x = x * parts,
+          .y = y,
+          .width = width * parts,
+          .height = height,
+          .levelHeight = level->height,
+          .pixelBytes = pixelBytes,
+          .sourcePitch = std::uint32_t(level->width) * texelBytes,
+          .pitch = __TavikComputeTexPitch(level->width, texelBytes, level->format, tiling)};
+}
+
+// Only texels of 8 and 16 bytes make rows that long.
+BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int height) {
+  BltSurface surface{};
+  surface.pitch = pitch;
+  surface.pitchPixels = pitch / texelBytes;
+  surface.width = std::int32_t(surface.pitchPixels);
+  surface.height = surface.alignedHeight = height;
+  surface.format = texelBytes == 8 ? FORMAT_16161616 : FORMAT_FLOAT_4;
+  surface.glFormat = GL_RGBA;
+  surface.glType = texelBytes == 8 ? GL_UNSIGNED_SHORT : GL_FLOAT;
+  surface.kind = GL_COLOR;
+  return surface;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int, int x, int y, int width,
+                       int height) {
+  if (!level->image || width <= 0 || height <= 0) return 1;
+  const std::uint32_t tiling = tilingOf(texture, level);
+  const int pool = ctx->imports.surfacePool ? ctx->imports.surfacePool(texture->surface) : 0;
+  const LevelUpload upload =
+      level->compressed ? describeBlocks(level, tiling) : describeTexels(level, tiling, x, y, width, height);
+  const bool reachable = pool != POOL_HIDDEN && level->cpuAddress;
+  if (reachable && (pool == POOL_AGP || ctx->chipContext.options.cpuUploads || upload.width > widestBlit))
+    return __TavikLoadTextureDirect(ctx, texture, level, &upload);
+  return (upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt)(
+      ctx, texture, level, &upload);
+}
+
+int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                              const LevelUpload* upload) {
+  startOwnBuffer(ctx);
+  if (PacketWriter out(ctx, 2); out)
+    out.reg(REG_COLOR_CACHE, 10);
+  else
+    return 0;
+  const std::uint32_t rowBytes = upload->rowBytes(), tiles = engineTilesOf(tilingOf(texture, level));
+  for (int done = 0; done < upload->height;) {
+    const int rows = rowsThatFit(ctx, rowBytes, upload->height - done);
+    if (!rows) return 0;
+    const std::uint32_t bytes = rowBytes * std::uint32_t(rows), dwords = (bytes + 3) / 4;
+    PacketWriter out(ctx, headerDwords + packetHookRoom + dwords);
+    if (!out) return 0;
+    ctx->chipContext.zFill.record(ZFILL_UPLOAD, out.position(), dwords + headerDwords);
+    if (texture->surface) out.at(announce(ctx, out.position(), 12, texture->surface->handle, 0, 3, level->chipAddress));
+    out.reg(REG_BLIT_CONTROL, 0x53CC30FF | pixelTypeOf(upload->pixelBytes) << 8);
+    out.regs(REG_DESTINATION, {level->chipAddress, upload->pitch}).reg(REG_DESTINATION_TILES, tiles);
+    out.regs(REG_BLIT_CLIP, {0, upload->pitch / upload->pixelBytes, 0, std::uint32_t(upload->levelHeight)});
+    out.regs(REG_DESTINATION_CORNER, {std::uint32_t(upload->y + done) << 16 | std::uint32_t(upload->x),
+                                      std::uint32_t(rows) << 16 | std::uint32_t(upload->width)});
+    out.word(portHeader(REG_HOST_BYTES, dwords));
+    out.position()[dwords - 1] = 0;
+    auto* data = reinterpret_cast<std::uint8_t*>(out.position());
+    if (rowBytes == upload->sourcePitch)
+      std::memcpy(data, upload->row(done), bytes);
+    else
+      for (int i = 0; i < rows; ++i) std::memcpy(data + std::size_t(i) * rowBytes, upload->row(done + i), rowBytes);
+    out.at(out.position() + dwords);
+    done += rows;
+  }
+  ctx->path.uploadedByBlit = true;
+  return finishUpload(ctx);
+}
+
+int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                             const LevelUpload* upload) {
+  if (texture->surface && texture->surface->residency == TEXTURE_DIRTY) {
+    // The chip may still be reading what is there.
+    __glZOXSubmitBM(ctx);
+    __glZOXWaitForTimestamp(ctx);
+  }
+  auto* const base = static_cast<std::uint8_t*>(level->cpuAddress);
+  const std::uint32_t rowBytes = upload->rowBytes(), tileFlags = levelTileFlags(tilingOf(texture, level));
+  if (!tileFlags) {
+    std::uint8_t* to = base + std::size_t(upload->y) * upload->pitch + std::size_t(upload->x) * upload->pixelBytes;
+    if (rowBytes == upload->sourcePitch && rowBytes == upload->pitch)
+      std::memcpy(to, upload->row(0), std::size_t(rowBytes) * std::size_t(upload->height));
+    else
+      for (int i = 0; i < upload->height; ++i, to += upload->pitch) std::memcpy(to, upload->row(i), rowBytes);
+  } else {
+    const std::uint32_t pitchPixels = upload->pitch / upload->pixelBytes;
+    for (int j = 0; j < upload->height; ++j)
+      for (int i = 0; i < upload->width; ++i)
+        if (std::uint8_t* to = __TavikComputeTiledAddr(base, upload->pixelBytes, pitchPixels, tileFlags,
+                                                       std::uint32_t(upload->x + i), std::uint32_t(upload->y + j)))
+          std::memcpy(to, upload->row(j) + std::size_t(i) * upload->pixelBytes, upload->pixelBytes);
+  }
+  __TavikFlushTexelCache(ctx);
+  return 1;
+}
+
+// Long rows are drawn, always the whole level, from memory that the chip is shown for as long as it takes.
+int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                             const LevelUpload* upload) {
+  GLDrawable* drawable = ctx->entry.draw;
+  constexpr std::size_t page = 4096;
+  const std::uint32_t pitch = upload->sourcePitch;  // a multiple of 32: the texels are large and many
+  const std::size_t bytes = std::size_t{pitch} * std::size_t(level->height);
+  const std::unique_ptr<void, void (*)(void*)> block(
+      ctx->chip.colorBlt3DSync && drawable && drawable->lockMemory ? ctx->imports.malloc(bytes + page) : nullptr,
+      ctx->imports.free);
+  if (!block) return __TavikLoadTextureHostBlt(ctx, texture, level, upload);
+  void* start = block.get();
+  std::size_t room = bytes + page;
+  auto* const staging = static_cast<std::uint8_t*>(std::align(page, bytes, start, room));
+  std::memcpy(staging, level->image, bytes);
+
+  const auto texelBytes = std::uint32_t(level->texelBytes);
+  BltSurface to = describeSurface(texelBytes, upload->pitch, level->height);
+  to.chipAddress = level->chipAddress;
+  to.tileFlags = levelTileFlags(tilingOf(texture, level));
+  constexpr int stripRows = 512;
+  for (int y = 0; y < level->height; y += stripRows) {
+    const int rows = std::min(stripRows, level->height - y);
+    const VmmMemoryRange range{pitch * std::uint32_t(rows), 3, staging + std::size_t(y) * pitch};
+    VmmSurfaceRecord locked{};
+    if (drawable->lockMemory(drawable, &range, &locked)) return 0;
+    BltSurface from = describeSurface(texelBytes, pitch, rows);
+    from.chipAddress = locked.chipAddress;
+    from.rectangle = {0, 0, level->width, rows};
+    to.rectangle = {0, y, level->width, y + rows};
+    BlitRequest request{.source = &from, .destination = &to, .flags = BLIT_NO_CLIP | BLIT_UPRIGHT};
+    ctx->chip.colorBlt3DSync(ctx, drawable, &request);
+    __glZOXWaitForTimestamp(ctx);
+    drawable->unlockMemory(drawable, locked.surface);
+  }
+  return 1;
+}
+}

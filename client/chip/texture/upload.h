@@ -1,0 +1,28 @@
+// The ways in which texels get into the chip's memory.
+#pragma once
+
+#include "client/chip/texture/level_memory.h"
+
+// A rectangle of a level, and the level itself, in pixels that all ways can carry: blocks and large texels are cut into
+// smaller ones.
+struct LevelUpload {
+  const std::uint8_t* image;  // the level in system memory
+  int x, y, width, height;
+  int levelHeight;
+  std::uint32_t pixelBytes;
+  std::uint32_t sourcePitch, pitch;  // bytes
+  std::uint32_t rowBytes() const { return std::uint32_t(width) * pixelBytes; }
+  const std::uint8_t* row(int i) const {
+    return image + std::size_t(y + i) * sourcePitch + std::size_t(x) * pixelBytes;
+  }
+};
+
+extern "C" {
+// They answer 1, or 0 without room for packets.
+int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                              const LevelUpload* upload);
+int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                             const LevelUpload* upload);
+int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
+                             const LevelUpload* upload);
+}

@@ -1,0 +1,208 @@
+// Array draws in a list: it gets the elements as the arrays hold them now, each as the calls that a program would make
+// itself.
+#include "client/dispatch/gl_routines.h"
+#include "client/dlist/compile.h"
+#include "client/dlist/compile_vertices.h"
+#include "client/vertex/array_calls.h"
+#include "client/vertex/buffer_mapping.h"
+
+using namespace array_calls;
+
+#define FOUR_TYPES(name, suffix) \
+  __gllc_##name##sv##suffix, __gllc_##name##iv##suffix, __gllc_##name##fv##suffix, __gllc_##name##dv##suffix
+#define EIGHT_TYPES(name, suffix)                                                                              \
+  FOUR_TYPES(name, suffix), __gllc_##name##bv##suffix, __gllc_##name##ubv##suffix, __gllc_##name##usv##suffix, \
+      __gllc_##name##uiv##suffix
+
+extern "C" {
+
+constinit const ArrayCallTable __vaListVertexCallTable =
+    callTable<Sized<2, FOUR_TYPES(Vertex2, )>, Sized<3, FOUR_TYPES(Vertex3, )>, Sized<4, FOUR_TYPES(Vertex4, )>>();
+constinit const ArrayCallTable __vaListVertexStreamCallTable =
+    callTable<Sized<2, FOUR_TYPES(VertexStream2, ZOX)>, Sized<3, FOUR_TYPES(VertexStream3, ZOX)>,
+              Sized<4, FOUR_TYPES(VertexStream4, ZOX)>>();
+constinit const ArrayCallTable __vaListNormalCallTable =
+    callTable<Sized<3, FOUR_TYPES(NormalStream3, ZOX), __gllc_NormalStream3bvZOX>>();
+constinit const ArrayCallTable __vaListTexCoordCallTable =
+    callTable<Sized<1, FOUR_TYPES(MultiTexCoord1, ARB)>, Sized<2, FOUR_TYPES(MultiTexCoord2, ARB)>,
+              Sized<3, FOUR_TYPES(MultiTexCoord3, ARB)>, Sized<4, FOUR_TYPES(MultiTexCoord4, ARB)>>();
+constinit const ArrayCallTable __vaListPrimaryCallTable =
+    callTable<Sized<3, EIGHT_TYPES(Color3, )>, Sized<4, EIGHT_TYPES(Color4, )>>();
+constinit const ArrayCallTable __vaListSecondaryCallTable = callTable<Sized<3, EIGHT_TYPES(SecondaryColor3, EXT)>>();
+constinit const ArrayCallTable __vaListFogCoordCallTable =
+    callTable<Sized<1, __gllc_FogCoordfvEXT, __gllc_FogCoorddvEXT>>();
+constinit const ArrayCallTable __vaListWeightCallTable = callTable<Sized<1, EIGHT_TYPES(Weight, ARB)>>();
+constinit const ArrayCallTable __vaListVariantCallTable = callTable<Sized<1, EIGHT_TYPES(Variant, EXT)>>();
+// The second one for normalised arrays.
+constinit const ArrayCallTable __vaListGenericCallTable[2] = {
+    callTable<Sized<1, EIGHT_TYPES(VertexAttrib1, ARB)>, Sized<2, EIGHT_TYPES(VertexAttrib2, ARB)>,
+              Sized<3, EIGHT_TYPES(VertexAttrib3, ARB)>, Sized<4, EIGHT_TYPES(VertexAttrib4, ARB)>>(),
+    callTable<Sized<1, EIGHT_TYPES(VertexAttrib1N, ARB)>, Sized<2, EIGHT_TYPES(VertexAttrib2N, ARB)>,
+              Sized<3, EIGHT_TYPES(VertexAttrib3N, ARB)>, Sized<4, EIGHT_TYPES(VertexAttrib4N, ARB)>>()};
+}
+
+namespace {
+
+void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, GLuint which, GLint i) {
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
+  __glMapVertexBufferObject(ctx, &array);
+  const ArrayCallProc record = table[arrayFormat(array.type, array.size)];
+  const std::uint8_t* const element = arrayElement(array, i);
+  if (element && record) record(which, element);
+  __glUnmapVertexBufferObject(ctx, &array);
+}
+
+void recordShaderInputs(ContextRecord* ctx, GLint i) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  if (!ctx->glsl.vertexShader && !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  for (int a = 0; a < maxGenericAttribs; ++a) {
+    const int index = ARRAY_GENERIC + a;
+    if (arrays.genericMask >> a & 1)
+      recordElement(ctx, index, __vaListGenericCallTable[arrays.arrays[index].normalized != 0],
+                    static_cast<GLuint>(arrays.arrays[index].attribIndex), i);
+  }
+  for (int v = 0; v < ARRAY_GENERIC - ARRAY_VARIANT; ++v)
+    if (arrays.variantMask >> v & 1)
+      recordElement(ctx, ARRAY_VARIANT + v, __vaListVariantCallTable,
+                    static_cast<GLuint>(arrays.arrays[ARRAY_VARIANT + v].attribIndex), i);
+}
+
+// The position last: it makes the vertex.
+void recordElements(ContextRecord* ctx, GLint i) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  const auto record = [&](int index, const ArrayCallTable& table, GLuint which = 0) {
+    if (arrays.enableMask >> index & 1) recordElement(ctx, index, table, which, i);
+  };
+  for (int s = 0; s < maxVertexStreams; ++s)
+    record(ARRAY_NORMAL + s, __vaListNormalCallTable, GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(s));
+  record(ARRAY_COLOR, __vaListPrimaryCallTable);
+  for (int unit = 0; unit < maxTextureCoords; ++unit)
+    record(ARRAY_TEX_COORD + unit, __vaListTexCoordCallTable, GL_TEXTURE0 + static_cast<GLuint>(unit));
+  if (arrays.enableMask >> ARRAY_EDGE_FLAG & 1) {
+    VertexArrayDescriptor& flags = ctx->vertex.arrays.arrays[ARRAY_EDGE_FLAG];
+    __glMapVertexBufferObject(ctx, &flags);
+    if (const std::uint8_t* const flag = arrayElement(flags, i)) __gllc_EdgeFlagv(flag);
+    __glUnmapVertexBufferObject(ctx, &flags);
+  }
+  record(ARRAY_FOG_COORD, __vaListFogCoordCallTable);
+  record(ARRAY_SECONDARY_COLOR, __vaListSecondaryCallTable);
+  record(ARRAY_WEIGHT, __vaListWeightCallTable, static_cast<GLuint>(arrays.arrays[ARRAY_WEIGHT].size));
+  for (int s = 1; s < maxVertexStreams; ++s)
+    record(ARRAY_VERTEX + s, __vaListVertexStreamCallTable, GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(s));
+  recordShaderInputs(ctx, i);
+  record(ARRAY_VERTEX, __vaListVertexCallTable);
+}
+
+// Executing while compiling changes the current values; a draw must not.
+class KeepCurrent {
+ public:
+  explicit KeepCurrent(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->attribs.current) {}
+  ~KeepCurrent() { ctx_->attribs.current = saved_; }
+
+ private:
+  ContextRecord* ctx_;
+  const CurrentAttributes saved_;
+};
+
+// `element` names the i-th element of the primitive. Without a vertex array nothing can come of it. The list can end in
+// the middle, for want of memory.
+template <class Element>
+void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  __gllc_Begin(mode);
+  if (arrays.enableMask || arrays.genericMask || arrays.variantMask)
+    for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
+  if (ctx->lists.compiling) __gllc_End();
+}
+
+GLint indexAt(GLenum type, const void* indices, GLsizei i) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      return static_cast<const GLubyte*>(indices)[i];
+    case GL_UNSIGNED_SHORT:
+      return static_cast<const GLushort*>(indices)[i];
+    default:
+      return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]);
+  }
+}
+
+bool isIndexType(GLenum type) {
+  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+}
+
+// What is wrong with a draw of these, or 0.
+GLenum errorOf(GLenum mode, GLsizei count) {
+  return mode > GL_POLYGON ? GL_INVALID_ENUM : count < 0 ? GL_INVALID_VALUE : GL_NO_ERROR;
+}
+
+void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  const void* const read = elementIndices(ctx, indices, count, type);
+  if (read || count <= 0) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return indexAt(type, read, i); });
+  __glUnmapVboElementArrayIndices(ctx);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __gllc_ArrayElement(GLint i) { recordElements(currentContext(), i); }
+
+void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
+  ContextRecord* const ctx = currentContext();
+  if (const GLenum error = errorOf(mode, first < 0 ? -1 : count)) return __gllc_Error(error);
+  const KeepCurrent keep(ctx);
+  if (count) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return first + i; });
+}
+
+void __gllc_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  ContextRecord* const ctx = currentContext();
+  if (const GLenum error = errorOf(mode, count)) return __gllc_Error(error);
+  if (!count) return;
+  if (!isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
+  const KeepCurrent keep(ctx);
+  recordIndexed(ctx, mode, count, type, indices);
+}
+
+void __gllc_DrawRangeElements(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type, const void* indices) {
+  end < start ? __gllc_Error(GL_INVALID_VALUE) : __gllc_DrawElements(mode, count, type, indices);
+}
+void __gllc_DrawRangeElementsEXT(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
+                                 const void* indices) {
+  __gllc_DrawRangeElements(mode, start, end, count, type, indices);
+}
+
+void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
+  ContextRecord* const ctx = currentContext();
+  VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __gllc_DrawArrays(mode, 0, count);
+  if (const GLenum error = errorOf(mode, count)) return __gllc_Error(error);
+  if (!count) return;
+  if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
+  const KeepCurrent keep(ctx);
+  if (const void* const indices = __glMapVertexBufferObject(ctx, &elements))
+    recordPrimitive(ctx, mode, count, [&](GLsizei i) { return indexAt(elements.type, indices, i); });
+  __glUnmapVertexBufferObject(ctx, &elements);
+}
+void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsizei count) {
+  end < start ? __gllc_Error(GL_INVALID_VALUE) : __gllc_DrawElementArrayZOX(mode, count);
+}
+
+void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primitives) {
+  ContextRecord* const ctx = currentContext();
+  const KeepCurrent keep(ctx);
+  for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) {
+    if (first[p] < 0 || count[p] < 0) return __gllc_Error(GL_INVALID_VALUE);
+    if (mode > GL_POLYGON) return __gllc_Error(GL_INVALID_ENUM);
+    recordPrimitive(ctx, mode, count[p], [=](GLsizei i) { return first[p] + i; });
+  }
+}
+
+void __gllc_MultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
+                                 GLsizei primitives) {
+  ContextRecord* const ctx = currentContext();
+  if (mode > GL_POLYGON || !isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
+  const KeepCurrent keep(ctx);
+  for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) recordIndexed(ctx, mode, count[p], type, indices[p]);
+}
+
+}  // extern "C"

@@ -1,0 +1,254 @@
+// Records commands that carry an image, with the image as it is now.
+#include <array>
+#include <bit>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/dlist/compile.h"
+#include "client/dlist/image_packing.h"
+#include "client/dlist/image_rules.h"
+#include "client/vertex/evaluator.h"
+
+namespace {
+
+constexpr std::uint64_t largestImage = 0x7FFFFFFC;
+
+GLuint word(GLint value) { return static_cast<GLuint>(value); }
+GLuint word(GLuint value) { return value; }
+GLuint word(GLfloat value) { return std::bit_cast<GLuint>(value); }
+
+// `fill` writes the image, `run` executes the call as the program made it.
+template <std::size_t count, class Fill, class Run>
+void recordImage(std::uint32_t opcode, const std::array<GLuint, count>& fields, std::uint64_t imageBytes,
+                 const void* image, Fill fill, Run run) {
+  constexpr std::uint32_t fieldBytes = count * sizeof(GLuint);
+  if (imageBytes > largestImage - fieldBytes - 8) return __gllc_Error(GL_INVALID_VALUE);
+  ContextRecord* const ctx = currentContext();
+  const auto padded = (static_cast<std::uint32_t>(imageBytes) + 3) & ~3u;
+  std::uint8_t* const payload = beginRecord(ctx, opcode, fieldBytes + padded);
+  if (!payload) return;
+  if constexpr (count > 0) std::memcpy(payload, fields.data(), fieldBytes);
+  if (image && imageBytes)
+    fill(ctx, payload + fieldBytes);
+  else
+    std::memset(payload + fieldBytes, 0, padded);
+  if (compileAndExecute(ctx)) run(ctx->dispatch.immediateDispatch);
+  endRecord(ctx);
+}
+
+template <class... Values>
+std::array<GLuint, sizeof...(Values)> fieldsOf(Values... values) {
+  return {word(values)...};
+}
+
+// An image in the layout that glPixelStore describes.
+template <std::size_t count, class Run>
+void recordPixels(std::uint32_t opcode, const std::array<GLuint, count>& fields, GLsizei width, GLsizei height,
+                  GLsizei depth, GLenum format, GLenum type, const void* pixels, Run run) {
+  recordImage(
+      opcode, fields, __icd_glImageSize3D(width, height, depth, format, type), pixels,
+      [=](ContextRecord* ctx, std::uint8_t* out) {
+        __icd_glFillImage3D(ctx, width, height, depth, format, type, pixels, out);
+      },
+      run);
+}
+
+bool allowed(ImageCommand command, const ImageShape& shape, GLenum format, GLenum type, GLenum internalFormat = 0) {
+  const GLenum error = imageError(currentContext(), command, shape, format, type, internalFormat);
+  if (error) __gllc_Error(error);
+  return !error;
+}
+
+// An image in a format of its own.
+template <std::size_t count, class Run>
+void recordCompressed(std::uint32_t opcode, const std::array<GLuint, count>& fields, const ImageShape& shape,
+                      GLsizei imageSize, const void* data, Run run) {
+  if (static_cast<GLuint>(shape.border) > 1 || shape.width < 0 || shape.height < 0 || shape.depth < 0 || imageSize < 0)
+    return __gllc_Error(GL_INVALID_VALUE);
+  recordImage(
+      opcode, fields, static_cast<std::uint64_t>(imageSize), data,
+      [=](ContextRecord*, std::uint8_t* out) { std::memcpy(out, data, static_cast<std::size_t>(imageSize)); }, run);
+}
+
+std::uint64_t mapBytes(GLint uOrder, GLint vOrder, std::int32_t k) {
+  return std::uint64_t(uOrder) * std::uint64_t(vOrder) * static_cast<std::uint64_t>(k) * sizeof(GLfloat);
+}
+
+const DispatchTable& immediate() { return currentContext()->dispatch.immediateDispatch; }
+
+}  // namespace
+
+extern "C" {
+
+void __gllc_Bitmap(GLsizei width, GLsizei height, GLfloat xOrigin, GLfloat yOrigin, GLfloat xMove, GLfloat yMove,
+                   const GLubyte* bitmap) {
+  if (width < 0 || height < 0) return __gllc_Error(GL_INVALID_VALUE);
+  recordPixels(LIST_Bitmap, fieldsOf(width, height, xOrigin, yOrigin, xMove, yMove), width, height, 1, GL_COLOR_INDEX,
+               GL_BITMAP, bitmap,
+               [=](const DispatchTable& gl) { gl.Bitmap(width, height, xOrigin, yOrigin, xMove, yMove, bitmap); });
+}
+
+void __gllc_PolygonStipple(const GLubyte* pattern) {
+  recordPixels(LIST_PolygonStipple, fieldsOf(), 32, 32, 1, GL_COLOR_INDEX, GL_BITMAP, pattern,
+               [=](const DispatchTable& gl) { gl.PolygonStipple(pattern); });
+}
+
+void __gllc_DrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels) {
+  if (!allowed(ImageCommand::DrawPixels, {0, width, height, 1, 0}, format, type)) return;
+  recordPixels(LIST_DrawPixels, fieldsOf(width, height, format, type), width, height, 1, format, type, pixels,
+               [=](const DispatchTable& gl) { gl.DrawPixels(width, height, format, type, pixels); });
+}
+
+// Asking whether a texture is possible changes nothing that a list could repeat: proxies run at once.
+
+void __gllc_TexImage1D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLint border, GLenum format,
+                       GLenum type, const void* pixels) {
+  if (target == GL_PROXY_TEXTURE_1D)
+    return immediate().TexImage1D(target, level, internalFormat, width, border, format, type, pixels);
+  if (!allowed(ImageCommand::TexImage, {level, width, 1, 1, border}, format, type, word(internalFormat))) return;
+  recordPixels(LIST_TexImage1D, fieldsOf(target, level, internalFormat, width, border, format, type, GLint(!pixels)),
+               pixels ? width : 0, 1, 1, format, type, pixels, [=](const DispatchTable& gl) {
+                 gl.TexImage1D(target, level, internalFormat, width, border, format, type, pixels);
+               });
+}
+
+void __gllc_TexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height, GLint border,
+                       GLenum format, GLenum type, const void* pixels) {
+  if (target == GL_PROXY_TEXTURE_2D || target == GL_PROXY_TEXTURE_CUBE_MAP || target == GL_PROXY_TEXTURE_RECTANGLE_ARB)
+    return immediate().TexImage2D(target, level, internalFormat, width, height, border, format, type, pixels);
+  if (!allowed(ImageCommand::TexImage, {level, width, height, 1, border}, format, type, word(internalFormat))) return;
+  recordPixels(LIST_TexImage2D,
+               fieldsOf(target, level, internalFormat, width, height, border, format, type, GLint(!pixels)),
+               pixels ? width : 0, height, 1, format, type, pixels, [=](const DispatchTable& gl) {
+                 gl.TexImage2D(target, level, internalFormat, width, height, border, format, type, pixels);
+               });
+}
+
+void __gllc_TexImage3D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height, GLsizei depth,
+                       GLint border, GLenum format, GLenum type, const void* pixels) {
+  if (target == GL_PROXY_TEXTURE_3D)
+    return immediate().TexImage3D(target, level, internalFormat, width, height, depth, border, format, type, pixels);
+  if (!allowed(ImageCommand::TexImage3D, {level, width, height, depth, border}, format, type, word(internalFormat)))
+    return;
+  recordPixels(LIST_TexImage3D,
+               fieldsOf(target, level, internalFormat, width, height, depth, border, format, type, GLint(!pixels)),
+               pixels ? width : 0, height, depth, format, type, pixels, [=](const DispatchTable& gl) {
+                 gl.TexImage3D(target, level, internalFormat, width, height, depth, border, format, type, pixels);
+               });
+}
+
+void __gllc_TexSubImage1D(GLenum target, GLint level, GLint x, GLsizei width, GLenum format, GLenum type,
+                          const void* pixels) {
+  if (!allowed(ImageCommand::TexSubImage, {level, width, 1, 1, 0}, format, type)) return;
+  recordPixels(LIST_TexSubImage1D, fieldsOf(target, level, x, width, format, type), width, 1, 1, format, type, pixels,
+               [=](const DispatchTable& gl) { gl.TexSubImage1D(target, level, x, width, format, type, pixels); });
+}
+
+void __gllc_TexSubImage2D(GLenum target, GLint level, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
+                          GLenum type, const void* pixels) {
+  if (!allowed(ImageCommand::TexSubImage, {level, width, height, 1, 0}, format, type)) return;
+  recordPixels(LIST_TexSubImage2D, fieldsOf(target, level, x, y, width, height, format, type), width, height, 1, format,
+               type, pixels, [=](const DispatchTable& gl) {
+                 gl.TexSubImage2D(target, level, x, y, width, height, format, type, pixels);
+               });
+}
+
+void __gllc_TexSubImage3D(GLenum target, GLint level, GLint x, GLint y, GLint z, GLsizei width, GLsizei height,
+                          GLsizei depth, GLenum format, GLenum type, const void* pixels) {
+  if (!allowed(ImageCommand::TexSubImage3D, {level, width, height, depth, 0}, format, type)) return;
+  recordPixels(LIST_TexSubImage3D, fieldsOf(target, level, x, y, z, width, height, depth, format, type), width, height,
+               depth, format, type, pixels, [=](const DispatchTable& gl) {
+                 gl.TexSubImage3D(target, level, x, y, z, width, height, depth, format, type, pixels);
+               });
+}
+
+void __gllc_CompressedTexImage1DARB(GLenum target, GLint level, GLenum internalFormat, GLsizei width, GLint border,
+                                    GLsizei size, const void* data) {
+  if (target == GL_PROXY_TEXTURE_1D)
+    return immediate().CompressedTexImage1DARB(target, level, internalFormat, width, border, size, data);
+  recordCompressed(LIST_CompressedTexImage1DARB, fieldsOf(target, level, internalFormat, width, border, size),
+                   {level, width, 1, 1, border}, size, data, [=](const DispatchTable& gl) {
+                     gl.CompressedTexImage1DARB(target, level, internalFormat, width, border, size, data);
+                   });
+}
+
+void __gllc_CompressedTexImage2DARB(GLenum target, GLint level, GLenum internalFormat, GLsizei width, GLsizei height,
+                                    GLint border, GLsizei size, const void* data) {
+  if (target == GL_PROXY_TEXTURE_2D || target == GL_PROXY_TEXTURE_CUBE_MAP)
+    return immediate().CompressedTexImage2DARB(target, level, internalFormat, width, height, border, size, data);
+  recordCompressed(LIST_CompressedTexImage2DARB, fieldsOf(target, level, internalFormat, width, height, border, size),
+                   {level, width, height, 1, border}, size, data, [=](const DispatchTable& gl) {
+                     gl.CompressedTexImage2DARB(target, level, internalFormat, width, height, border, size, data);
+                   });
+}
+
+void __gllc_CompressedTexImage3DARB(GLenum target, GLint level, GLenum internalFormat, GLsizei width, GLsizei height,
+                                    GLsizei depth, GLint border, GLsizei size, const void* data) {
+  if (target == GL_PROXY_TEXTURE_3D)
+    return immediate().CompressedTexImage3DARB(target, level, internalFormat, width, height, depth, border, size, data);
+  recordCompressed(
+      LIST_CompressedTexImage3DARB, fieldsOf(target, level, internalFormat, width, height, depth, border, size),
+      {level, width, height, depth, border}, size, data, [=](const DispatchTable& gl) {
+        gl.CompressedTexImage3DARB(target, level, internalFormat, width, height, depth, border, size, data);
+      });
+}
+
+void __gllc_CompressedTexSubImage1DARB(GLenum target, GLint level, GLint x, GLsizei width, GLenum format, GLsizei size,
+                                       const void* data) {
+  recordCompressed(LIST_CompressedTexSubImage1DARB, fieldsOf(target, level, x, width, format, size),
+                   {level, width, 1, 1, 0}, size, data, [=](const DispatchTable& gl) {
+                     gl.CompressedTexSubImage1DARB(target, level, x, width, format, size, data);
+                   });
+}
+
+void __gllc_CompressedTexSubImage2DARB(GLenum target, GLint level, GLint x, GLint y, GLsizei width, GLsizei height,
+                                       GLenum format, GLsizei size, const void* data) {
+  recordCompressed(LIST_CompressedTexSubImage2DARB, fieldsOf(target, level, x, y, width, height, format, size),
+                   {level, width, height, 1, 0}, size, data, [=](const DispatchTable& gl) {
+                     gl.CompressedTexSubImage2DARB(target, level, x, y, width, height, format, size, data);
+                   });
+}
+
+void __gllc_CompressedTexSubImage3DARB(GLenum target, GLint level, GLint x, GLint y, GLint z, GLsizei width,
+                                       GLsizei height, GLsizei depth, GLenum format, GLsizei size, const void* data) {
+  recordCompressed(LIST_CompressedTexSubImage3DARB,
+                   fieldsOf(target, level, x, y, z, width, height, depth, format, size),
+                   {level, width, height, depth, 0}, size, data, [=](const DispatchTable& gl) {
+                     gl.CompressedTexSubImage3DARB(target, level, x, y, z, width, height, depth, format, size, data);
+                   });
+}
+
+// The points of evaluator maps, in singles and without gaps; the strides stay as they were, to be judged when the list
+// runs.
+#define MAPS(letter, type)                                                                                           \
+  void __gllc_Map1##letter(GLenum target, type u1, type u2, GLint stride, GLint order, const type* points) {         \
+    const std::int32_t k = __icd_glEvalComputeK(target);                                                             \
+    if (k < 0 || target > GL_MAP1_VERTEX_4) return __gllc_Error(GL_INVALID_ENUM);                                    \
+    if (order < 0) return __gllc_Error(GL_INVALID_VALUE);                                                            \
+    recordImage(                                                                                                     \
+        LIST_Map1f, fieldsOf(target, GLfloat(u1), GLfloat(u2), stride, order), std::uint64_t(order) * GLuint(k) * 4, \
+        points,                                                                                                      \
+        [=](ContextRecord*, std::uint8_t* out) {                                                                     \
+          __icd_glFillMap1##letter(k, order, stride, points, reinterpret_cast<GLfloat*>(out));                       \
+        },                                                                                                           \
+        [=](const DispatchTable& gl) { gl.Map1##letter(target, u1, u2, stride, order, points); });                   \
+  }                                                                                                                  \
+  void __gllc_Map2##letter(GLenum target, type u1, type u2, GLint uStride, GLint uOrder, type v1, type v2,           \
+                           GLint vStride, GLint vOrder, const type* points) {                                        \
+    const std::int32_t k = __icd_glEvalComputeK(target);                                                             \
+    if (k < 0 || target < GL_MAP2_COLOR_4) return __gllc_Error(GL_INVALID_ENUM);                                     \
+    if (uOrder < 0 || vOrder < 0) return __gllc_Error(GL_INVALID_VALUE);                                             \
+    recordImage(                                                                                                     \
+        LIST_Map2f,                                                                                                  \
+        fieldsOf(target, GLfloat(u1), GLfloat(u2), uStride, uOrder, GLfloat(v1), GLfloat(v2), vStride, vOrder),      \
+        mapBytes(uOrder, vOrder, k), points,                                                                         \
+        [=](ContextRecord*, std::uint8_t* out) {                                                                     \
+          __icd_glFillMap2##letter(k, uOrder, vOrder, uStride, vStride, points, reinterpret_cast<GLfloat*>(out));    \
+        },                                                                                                           \
+        [=](const DispatchTable& gl) {                                                                               \
+          gl.Map2##letter(target, u1, u2, uStride, uOrder, v1, v2, vStride, vOrder, points);                         \
+        });                                                                                                          \
+  }
+MAPS(f, GLfloat)
+MAPS(d, GLdouble)
+
+}  // extern "C"

@@ -1,0 +1,12 @@
+// Finds lists by their names.
+#pragma once
+
+#include "client/core/forward.h"
+
+struct DisplayList;
+
+extern "C" {
+DisplayList* __glLookupList(ContextRecord* ctx, GLuint name);
+// A new frame begins.
+void __glZOXTCLResetDLCache(ContextRecord* ctx);
+}

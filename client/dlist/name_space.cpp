@@ -1,0 +1,218 @@
+#include "client/dlist/name_space.h"
+
+#include <thread>
+
+#include "client/entry/blit.h"
+
+namespace {
+
+constexpr std::uint32_t writing = 0x80000000;
+constexpr std::uint32_t firstMask = 1023;
+constexpr std::uint32_t longestChain = 8;
+
+void enterWriter(DisplayListState* space) {
+  for (std::uint32_t seen = space->lock.load();;) {
+    seen &= ~writing;
+    if (space->lock.compare_exchange_weak(seen, seen | writing)) break;
+    std::this_thread::yield();
+  }
+  while (space->lock.load() != writing) std::this_thread::yield();
+}
+
+void leaveWriter(DisplayListState* space) { space->lock.store(0); }
+
+void releaseList(ContextRecord* ctx, DisplayList* list) {
+  DlHeap* const heap = ctx->lists.space->heap;
+  while (DisplayListBlock* block = list->first) {
+    list->first = block->next;
+    DlHeapFree(heap, block);
+  }
+  while (CachedListBuffer* buffer = list->buffers) {
+    list->buffers = buffer->next;
+    if (buffer->buffer.heap) __glZOXTCLFreeCachedVertexBuffer(ctx, &buffer->buffer);
+    DlHeapFree(heap, buffer->extra);
+    DlHeapFree(heap, buffer);
+  }
+  DlHeapFree(heap, list);
+}
+
+void releaseDeleted(ContextRecord* ctx) {
+  DisplayListState* const space = ctx->lists.space;
+  if (space->wayGivers) return;
+  while (DisplayList* list = space->deleted) {
+    space->deleted = list->link;
+    releaseList(ctx, list);
+  }
+}
+
+DisplayListState* newSpace(const ContextImports& imports) {
+  auto* const space = static_cast<DisplayListState*>(imports.calloc(1, sizeof(DisplayListState)));
+  if (!space) return nullptr;
+  space->mask = firstMask;
+  space->references = 1;
+  space->buckets = static_cast<DisplayList**>(imports.calloc(firstMask + 1, sizeof(DisplayList*)));
+  space->heap = space->buckets ? DlHeapCreate() : nullptr;
+  if (space->heap) {
+    __glZOXInitVertexBufferHeap(&space->vertexHeaps);
+    return space;
+  }
+  imports.free(space->buckets);
+  imports.free(space);
+  return nullptr;
+}
+
+void adopt(ContextRecord* ctx, DisplayListState* space) {
+  ctx->lists.space = space;
+  ctx->entry.vertexHeaps = space ? &space->vertexHeaps : nullptr;
+}
+
+}  // namespace
+
+void enterReader(DisplayListState* space) {
+  for (std::uint32_t seen = space->lock.load();;) {
+    seen &= ~writing;
+    if (space->lock.compare_exchange_weak(seen, seen + 1)) return;
+    if (seen & writing) std::this_thread::yield();
+  }
+}
+
+void leaveReader(DisplayListState* space) { space->lock.fetch_sub(1); }
+
+ListWriter::ListWriter(ContextRecord* ctx) : ctx_(ctx), space_(ctx->lists.space) {
+  if (ctx->lists.depth) {
+    // Counted while it still reads: a writer that gets in now knows.
+    if (!ctx->lists.gaveWay) std::atomic_ref(space_->wayGivers).fetch_add(1);
+    ctx->lists.gaveWay = true;
+    leaveReader(space_);
+  }
+  enterWriter(space_);
+}
+
+ListWriter::~ListWriter() {
+  leaveWriter(space_);
+  if (ctx_->lists.depth) enterReader(space_);
+}
+
+void endWayGiving(ContextRecord* ctx) {
+  ctx->lists.gaveWay = false;
+  const ListWriter writer(ctx);
+  std::atomic_ref(ctx->lists.space->wayGivers).fetch_sub(1);
+  releaseDeleted(ctx);
+}
+
+DisplayList* findList(const DisplayListState* space, GLuint name) {
+  DisplayList* list = space->buckets[name & space->mask];
+  while (list && list->name != name) list = list->link;
+  return list;
+}
+
+extern "C" {
+
+int __glInitDlistState(ContextRecord* ctx) {
+  ctx->lists = {};
+  ctx->attribs.list.base = 0;
+  __glInitDisplayListOptimizer(ctx);
+  adopt(ctx, newSpace(ctx->imports));
+  if (ctx->imports.initDisplayListManager) ctx->imports.initDisplayListManager(ctx);
+  return 1;
+}
+
+void __glFreeDlistState(ContextRecord* ctx, int destroying) {
+  if (destroying) {
+    ctx->imports.free(ctx->lists.cache.entries);
+    ctx->lists.cache = {};
+  }
+  DisplayListState* const space = ctx->lists.space;
+  if (!space) return;
+  // A context can go while it compiles: nobody else knows that list.
+  DisplayList* const unfinished = ctx->lists.compiling;
+  ctx->lists.compiling = nullptr;
+  enterWriter(space);
+  if (unfinished) releaseList(ctx, unfinished);
+  if (--space->references) {
+    leaveWriter(space);
+    return adopt(ctx, nullptr);
+  }
+  space->wayGivers = 0;
+  releaseDeleted(ctx);
+  for (std::uint32_t bucket = 0; bucket <= space->mask; ++bucket)
+    while (DisplayList* list = space->buckets[bucket]) {
+      space->buckets[bucket] = list->link;
+      releaseList(ctx, list);
+    }
+  while (ListNameRange* range = space->ranges) {
+    space->ranges = range->next;
+    ctx->imports.free(range);
+  }
+  while (ListLayoutNode* layout = space->layouts) {
+    space->layouts = layout->next;
+    ctx->imports.free(layout);
+  }
+  DlHeapDestroy(space->heap);
+  __glZOXFreeAllBlitBuffers(ctx);
+  __glZOXDestroyVertexBufferHeap(ctx, &space->vertexHeaps);
+  ctx->imports.free(space->buckets);
+  adopt(ctx, nullptr);
+  ctx->imports.free(space);
+}
+
+void __glShareDlist(ContextRecord* ctx, ContextRecord* other) {
+  if (!other->lists.space || other->lists.space == ctx->lists.space) return;
+  __glFreeDlistState(ctx, 0);
+  {
+    const ListWriter writer(other);
+    ++other->lists.space->references;
+    other->lists.cache.phase = ListLookupCache::OFF;
+  }
+  adopt(ctx, other->lists.space);
+  ctx->lists.cache.phase = ListLookupCache::OFF;
+  markProcs(ctx);
+}
+
+int __glInsertList(ContextRecord* ctx, DisplayList* list) {
+  DisplayListState* const space = ctx->lists.space;
+  DisplayList*& bucket = space->buckets[list->name & space->mask];
+  list->link = bucket;
+  bucket = list;
+  std::uint32_t length = 0;
+  for (const DisplayList* at = bucket; at; at = at->link) ++length;
+  if (length > longestChain) __glGrowListTable(ctx);
+  return 1;
+}
+
+void __glGrowListTable(ContextRecord* ctx) {
+  DisplayListState* const space = ctx->lists.space;
+  const std::uint32_t mask = space->mask * 4 + 3;
+  if (mask <= space->mask) return;
+  auto** const buckets = static_cast<DisplayList**>(ctx->imports.calloc(std::size_t{mask} + 1, sizeof(DisplayList*)));
+  if (!buckets) return;
+  for (std::uint32_t bucket = 0; bucket <= space->mask; ++bucket)
+    while (DisplayList* list = space->buckets[bucket]) {
+      space->buckets[bucket] = list->link;
+      list->link = buckets[list->name & mask];
+      buckets[list->name & mask] = list;
+    }
+  ctx->imports.free(space->buckets);
+  space->buckets = buckets;
+  space->mask = mask;
+}
+
+void __glDeleteList(ContextRecord* ctx, GLuint name) {
+  DisplayListState* const space = ctx->lists.space;
+  ctx->lists.cache.phase = ListLookupCache::OFF;
+  for (DisplayList** link = &space->buckets[name & space->mask]; *link; link = &(*link)->link) {
+    DisplayList* const list = *link;
+    if (list->name != name) continue;
+    *link = list->link;
+    return __glFreeList(ctx, list);
+  }
+}
+
+void __glFreeList(ContextRecord* ctx, DisplayList* list) {
+  DisplayListState* const space = ctx->lists.space;
+  if (!std::atomic_ref(space->wayGivers).load()) return releaseList(ctx, list);
+  list->link = space->deleted;
+  space->deleted = list;
+}
+
+}  // extern "C"

@@ -1,0 +1,126 @@
+#include "client/shaders/fragment/ilmp_program.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint32_t everything = 15;
+
+template <std::size_t count>
+bool isOneOf(const std::uint32_t (&opcodes)[count], std::uint32_t opcode) {
+  return std::ranges::find(opcodes, opcode) != std::end(opcodes);
+}
+
+constexpr std::uint32_t refused[] = {
+    IL_CMOV, IL_COLORCLAMP, IL_INDEXRANGE, IL_DEFAULT, IL_OP23,   IL_OP24,     IL_OP27,      IL_DEFB,     IL_DET,
+    IL_DST,  IL_IF,         IL_OP54,       IL_OP66,    IL_OP67,   IL_MMUL,     IL_MOVA,      IL_DATA,     IL_OP80,
+    IL_OP95, IL_OP96,       IL_OP97,       IL_OP100,   IL_CALLNZ, IL_CONTINUE, IL_CONTINUEC, IL_TRANSPOSE};
+
+// Each component of the result comes from the same component of every source.
+constexpr std::uint32_t componentWise[] = {IL_MOV, IL_ADD, IL_SUB,    IL_MUL, IL_MAD, IL_MIN,
+                                           IL_MAX, IL_ABS, IL_SELECT, IL_SET, IL_LRP, IL_CLAMP};
+
+void append(std::vector<std::uint32_t>& tokens, const ILOperand& operand) {
+  tokens.push_back(operand.token);
+  if (operand.token & ilHasModifier) tokens.push_back(operand.modifier);
+}
+
+}  // namespace
+
+bool MPError(MPErrorCode code) {
+  asm volatile("" : : "r"(code));  // or there would be no place to stop at
+  return false;
+}
+
+ILMPInstruction ilmpMake(ILOpcode opcode, std::uint32_t control, const ILOperand& to,
+                         std::initializer_list<ILOperand> from) {
+  ILMPInstruction instruction;
+  instruction.token = ilOpcodeToken(opcode, control);
+  instruction.form = ilForm(opcode);
+  instruction.dst = to;
+  std::ranges::copy(from, instruction.src);
+  return instruction;
+}
+
+bool ILMPInstruction::isDeclaration() const {
+  return opcode() == IL_DCL || opcode() == IL_DCLSAMPLER || opcode() == IL_DCLINPUT || opcode() == IL_DEF;
+}
+
+std::uint32_t ILMPInstruction::GetWriteMask() const {
+  std::uint32_t mask = 0;
+  for (unsigned c = 0; c < 4; ++c)
+    if (ilWriteControl(dst.writeModifier(), c) != IL_KEEP) mask |= 1u << c;
+  return mask;
+}
+
+std::uint32_t ILMPInstruction::ActuallyRead(unsigned source) const {
+  const std::uint32_t modifier = src[source].sourceModifier();
+  const bool all = modifier >> ilDivideShift & 7 || !isOneOf(componentWise, opcode());
+  const std::uint32_t used = all ? everything : GetWriteMask();
+  std::uint32_t mask = 0;
+  for (unsigned c = 0; c < 4; ++c)
+    if (const std::uint32_t select = ilSelectOf(modifier, c); used >> c & 1 && select < 4) mask |= 1u << select;
+  // Components are divided by others, whatever is selected.
+  return mask && modifier >> ilDivideShift & 7 ? everything : mask;
+}
+
+bool ILMPInstruction::NonLinearInstruction() const {
+  constexpr std::uint32_t flow[] = {IL_BREAK,   IL_BREAKC, IL_CALL, IL_ELSE, IL_ENDIF, IL_ENDLOOP,
+                                    IL_ENDMAIN, IL_FUNC,   IL_IFC,  IL_LOOP, IL_RET};
+  return isOneOf(flow, opcode());
+}
+
+void ILMPInstruction::Write(std::vector<std::uint32_t>& tokens) const {
+  tokens.push_back(token);
+  if (parts().destinations) append(tokens, dst);
+  for (const ILOperand& source : sources()) append(tokens, source);
+  tokens.insert(tokens.end(), literal, literal + parts().literals);
+  if (opcode() == IL_DCLINPUT && token >> 31) tokens.push_back(literal[0]);
+}
+
+bool ILMPProgram::ParseILStream(std::span<const std::uint32_t> tokens) {
+  if (tokens.size() < ilFirstInstruction || tokens[0] != ilVersionToken) return MPError(MP_VERSION);
+  if ((tokens[1] & 0xFFFF) != 0x0102) return MPError(MP_HEADER);
+  kind = tokens[1];
+  ILMPInstruction instruction;
+  std::uint32_t at = ilFirstInstruction;
+  do {
+    at = ilReadInstruction(tokens, at, instruction);
+    if (!at || isOneOf(refused, instruction.opcode())) return MPError(MP_INSTRUCTION);
+    const auto isRefused = [](const ILOperand& o) {
+      return (o.type() >= IL_REG_FILE6 && o.type() <= 12) || o.type() > IL_REG_DEPTH_OUT ||
+             (o.isRelative() && !(o.relative & ilLoopRelative));
+    };
+    if (instruction.parts().destinations && isRefused(instruction.dst)) return MPError(MP_DESTINATION);
+    if (std::ranges::any_of(instruction.sources(), isRefused)) return MPError(MP_SOURCE);
+    if (instruction.opcode() != IL_COMMENT && instruction.opcode() != IL_NOP) instructions.push_back(instruction);
+  } while (instruction.opcode() != IL_END);
+  return true;
+}
+
+bool ILMPProgram::WriteILStream(std::vector<std::uint32_t>& tokens) const {
+  tokens = {ilVersionToken, kind};
+  for (const ILMPInstruction& instruction : instructions) {
+    instruction.Write(tokens);
+    if (tokens.size() > ilmpTokenLimit) return MPError(MP_TOO_LONG);
+  }
+  return true;
+}
+
+bool ILMPProgram::AddNewInstruction(const ILMPInstruction& instruction) {
+  if (instructions.size() == ilmpTokenLimit) return MPError(MP_TOO_LONG);
+  instructions.push_back(instruction);
+  return true;
+}
+
+std::uint32_t ILMPProgram::FindTemporaryRegions() const {
+  std::uint32_t next = 0;
+  const auto count = [&next](const ILOperand& o) {
+    if (o.type() == IL_REG_TEMP) next = std::max(next, o.number() + 1);
+  };
+  for (const ILMPInstruction& i : instructions) {
+    if (i.parts().destinations) count(i.dst);
+    std::ranges::for_each(i.sources(), count);
+  }
+  return next;
+}

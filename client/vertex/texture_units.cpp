@@ -1,0 +1,61 @@
+// Which texture unit later calls mean.
+#include "client/vertex/texture_units.h"
+
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/state/errors.h"
+#include "client/vertex/matrix_stacks.h"
+
+namespace {
+
+// False after an error.
+bool isUnit(GLuint unit, int count) {
+  if (unit < static_cast<GLuint>(count)) return true;
+  __glSetError(GL_INVALID_ENUM);
+  return false;
+}
+
+// Image units beyond the coordinates have no matrix.
+void selectMatrixUnit(ContextRecord* ctx, GLuint unit) {
+  ctx->attribs.texture.matrixUnit = static_cast<std::int32_t>(unit);
+  if (ctx->attribs.transform.matrixMode == GL_TEXTURE && unit < static_cast<GLuint>(ctx->limits.textureCoords))
+    selectMatrixStack(ctx, GL_TEXTURE);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_ActiveTextureARB(GLenum target) {
+  ContextRecord* const ctx = currentContext();
+  const GLuint unit = textureUnitOf(target);
+  if (!isUnit(unit, ctx->limits.textureImageUnits)) return;
+  ctx->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
+  // Validation looks no further than the highest unit that was ever selected.
+  int& inUse = ctx->misc.enables.textureUnitsInUse;
+  inUse = std::max(inUse, static_cast<int>(unit) + 1);
+  selectMatrixUnit(ctx, unit);
+}
+
+void __glim_SelectTextureSGIS(GLenum target) {
+  ContextRecord* const ctx = currentContext();
+  const GLuint unit = textureUnitOf(target);
+  if (isUnit(unit, ctx->limits.textureImageUnits)) ctx->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
+}
+
+void __glim_SelectTextureTransformSGIS(GLenum target) {
+  ContextRecord* const ctx = currentContext();
+  const GLuint unit = textureUnitOf(target);
+  if (isUnit(unit, ctx->limits.textureCoords)) selectMatrixUnit(ctx, unit);
+}
+
+void __glim_ClientActiveTextureARB(GLenum target) {
+  ContextRecord* const ctx = currentContext();
+  const GLuint unit = textureUnitOf(target);
+  if (isUnit(unit, ctx->limits.textureCoords)) ctx->vertex.arrays.clientActiveTexture = static_cast<std::int32_t>(unit);
+}
+
+}  // extern "C"

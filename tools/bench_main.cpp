@@ -8,6 +8,13 @@
 #include <map>
 #include <string>
 
+#ifdef ON_MACHINE
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/machine/machine.h"
+#endif
+
 namespace {
 
 class RatioReporter : public benchmark::BenchmarkReporter {
@@ -40,6 +47,13 @@ class RatioReporter : public benchmark::BenchmarkReporter {
 }  // namespace
 
 int main(int argc, char** argv) {
+#ifdef ON_MACHINE  // the program starts a machine and runs itself on it
+  if (!std::getenv("MIRVO_MACHINE")) {
+    std::vector<std::string> command(argv, argv + argc);
+    command[0] = std::filesystem::read_symlink("/proc/self/exe");
+    return machine::Machine().run(command);
+  }
+#endif
   benchmark::Initialize(&argc, argv);
   RatioReporter reporter;
   benchmark::RunSpecifiedBenchmarks(&reporter);

@@ -120,6 +120,7 @@
   HOOK(glsl.freePrivateProgramObjectData, __TavikGLSLFreePrivateProgramObjectData) \
   HOOK(glsl.linkProgram, __TavikGLSLLinkProgram)                                   \
   HOOK(glsl.useProgramObject, __TavikGLSLUseProgramObject)                         \
+  HOOK(glsl.setAttribValues, __TavikGLSLVertexShaderSetAttribValues)               \
   HOOK(glsl.validateProgram, __TavikGLSLValidateProgram)                           \
   HOOK(imaging.destroyShader, __TavikImaging_DestroyShader)                        \
   HOOK(imaging.tryShader, __TavikImaging_TryShader)                                \
@@ -249,7 +250,5 @@ FFX_OPCODES(OP)
 DRAWABLE_HOOKS(HOOK)
 DRAWABLE_HOOK_CHOICES(HOOK)
 #undef HOOK
-extern const GlslUniformSetter __TavikGLSLUniformFloatTable[], __TavikGLSLUniformIntTable[],
-    __TavikGLSLUniformFloatMatrixTable[];
 extern const std::uint32_t __TavikTCLprimToHwTable[10];
 }

@@ -77,7 +77,7 @@ struct ChipHookTable {
                     std::uint8_t packed);
   int (*readPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
                     void* pixels);
-  int (*copyPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum type);
+  int (*copyPixels)(ContextRecord* ctx, PixelSpanInfo* info);
   void (*renderBitmap)(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image);
   void (*drawBitmap)(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove,
                      GLfloat ymove, const GLubyte* bitmap);

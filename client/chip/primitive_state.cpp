@@ -4,6 +4,7 @@
 #include "client/chip/geometry_state.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
+#include "client/shaders/fragment/aa_stipple.h"
 
 namespace {
 
@@ -23,12 +24,6 @@ std::uint32_t grid(const ContextRecord* ctx) { return ctx->entry.draw->chip.subp
 // Half an extent of so many pixels.
 std::uint32_t halfOf(const ContextRecord* ctx, int pixels) {
   return grid(ctx) * static_cast<std::uint32_t>(pixels) >> 1;
-}
-
-bool sizesVary(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) return enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
-  return ctx->attribs.point.attenuated;
 }
 
 }  // namespace
@@ -67,7 +62,11 @@ void __TavikUpdateLineState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const LineAttribs& line = ctx->attribs.line;
   const float steps = static_cast<float>(grid(ctx));
-  if (ctx->entry.draw->multisampled())
+  const StippleRecord* emulation = stippleInForce(ctx);
+  shadow[REG_LINE_SMOOTH] = wordOf(emulation ? emulation->lineScale : 1);
+  if (emulation && emulation->needs.smoothLines)
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(emulation->needs.lineHalf));
+  else if (ctx->entry.draw->multisampled())
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * line.width) >> 1);
   else
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 2 << 16 | halfOf(ctx, line.aliasedWidth));
@@ -81,9 +80,12 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const PointAttribs& point = ctx->attribs.point;
-  const bool varies = sizesVary(ctx), sprite = enabled[ENABLE_POINT_SPRITE];
+  const bool varies = __TavikIsVariablePointSize(ctx), sprite = enabled[ENABLE_POINT_SPRITE];
+  const StippleRecord* emulation = stippleInForce(ctx);
+  const bool smooth = emulation && emulation->needs.points && !sprite;
   ctx->chipContext.path.pointSizeOutput = varies;
-  const std::uint32_t half = halfOf(ctx, varies ? static_cast<int>(point.size + 0.5f) : point.aliasedSize);
+  const std::uint32_t half = smooth ? static_cast<std::uint32_t>(emulation->needs.pointHalf)
+                                    : halfOf(ctx, varies ? static_cast<int>(point.size + 0.5f) : point.aliasedSize);
   shadow[REG_POINT_SIZE] = half | half << 16;
   int least = point.aliasedMin, most = point.aliasedMax;
   if (enabled[ENABLE_POINT_SMOOTH]) {
@@ -93,9 +95,13 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
   shadow[REG_CLIP_CONTROL] &= ~0xC000u;
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
-  const float coordinates[] = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
+  const float coordinates[] = {0, lowerLeft ? 1.0f : 0.0f, smooth ? emulation->pointScale[0] : 1,
+                               smooth      ? emulation->pointScale[1]
+                               : lowerLeft ? 0.0f
+                                           : 1.0f};
   for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
-  if (!sprite) {
+  if (!sprite) endPointSprites(ctx);
+  if (!sprite && !emulation) {
     shadow.change(REG_POINT_VERTEX_CONTROL, ~0u, 7);
     if (shadow.change(REG_RASTER_SELECT, 0x10, 0)) shadow.hwDirty |= HW_POLYGON_MODE;
   }

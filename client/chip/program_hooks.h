@@ -93,8 +93,10 @@ struct FragmentProgramHooks {
   void (*destroyPrivateData)(ContextRecord* ctx, ProgramPrivateData* record);
 };
 
-using GlslUniformSetter = void (*)(ContextRecord* ctx, GLSLProgramObject* program, GLint location, GLsizei count,
-                                   const void* values);
+// Of the program in use. Locations are not negative.
+using GlslUniformSetter = void (*)(ContextRecord* ctx, GLint location, GLsizei count, const void* values);
+using GlslMatrixSetter = void (*)(ContextRecord* ctx, GLint location, GLsizei count, GLboolean transpose,
+                                  const GLfloat* values);
 
 struct GlslProcTable {
   void (*initPrivateVertexShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
@@ -108,10 +110,10 @@ struct GlslProcTable {
   void (*linkProgram)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*useProgramObject)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*validateProgram)(ContextRecord* ctx, GLSLProgramObject* program);
-  void (*setAttribValues)(ContextRecord* ctx);
+  void (*setAttribValues)(ContextRecord* ctx, GLuint attribute);  // a generic one has a new value
   const GlslUniformSetter* uniformFloatTable;  // by component count
   const GlslUniformSetter* uniformIntTable;
-  const GlslUniformSetter* uniformFloatMatrixTable;
+  const GlslMatrixSetter* uniformFloatMatrixTable;
 };
 
 // IL programs on the chip.

@@ -35,8 +35,11 @@
 #define GL_BUMP_ENVMAP_ZOX 0x877B
 #define GL_BUMP_TARGET_ZOX 0x877C
 
-// Another source for texture environments.
+// More of texture environments: another source, and functions of three operands.
 #define GL_SECONDARY_COLOR_ZOX 0x8747
+#define GL_MODULATE_ADD_ZOX 0x8744
+#define GL_MODULATE_SIGNED_ADD_ZOX 0x8745
+#define GL_MODULATE_SUBTRACT_ZOX 0x8746
 
 // Curved triangles.
 #define GL_PN_TRIANGLES_ZOX 0x87F0

@@ -36,6 +36,7 @@ struct DrawableOptions {
   bool blitFlag;
   bool skipTwoGpu;
   bool loadSampleTable;
+  bool normalCubes;          // small cube maps are kept as normals too
   bool knownShaders;         // fragment programs are compared with those that the driver knows
   bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast
   bool hiddenMultisample;    // samples lie where the processor cannot reach them: no drawing in software then

@@ -20,6 +20,7 @@ constexpr FlagOption plainFlags[] = {
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
     {"KnownShaders", &DrawableOptions::knownShaders},
     {"LoadSampleTable", &DrawableOptions::loadSampleTable},
+    {"NormalCubes", &DrawableOptions::normalCubes},
     {"KeepBufferPlacement", &DrawableOptions::keepBufferPlacement},
 };
 constexpr FlagOption selvoFlags[] = {

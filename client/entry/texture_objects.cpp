@@ -3,53 +3,20 @@
 #include <new>
 
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
 #include "client/texture/texel_format.h"
-
-OPTIONAL(__glTextureCreateLevel)
-OPTIONAL(__glTextureCreateProxyLevel)
-OPTIONAL(__glTextureCreateCubeMapProxyLevel)
+#include "client/texture/texture_targets.h"
 
 namespace {
 
 constexpr std::size_t objectAlignment = 128;
 
-bool isProxy(int target) {
-  return target == PROXY_TEXTURE_1D || target == PROXY_TEXTURE_2D || target == PROXY_TEXTURE_3D ||
-         target == PROXY_TEXTURE_CUBE_MAP || target == PROXY_TEXTURE_RECTANGLE;
-}
-bool isCubeMap(int target) { return target == TEXTURE_CUBE_MAP || target == PROXY_TEXTURE_CUBE_MAP; }
-
-int dimensionOf(int target) {
-  if (target == TEXTURE_1D || target == PROXY_TEXTURE_1D) return 1;
-  return target == TEXTURE_3D || target == PROXY_TEXTURE_3D ? 3 : 2;
-}
-
-TexParameters initialParameters(const ContextRecord* ctx, int target) {
-  const bool rectangle = target == TEXTURE_RECTANGLE || target == PROXY_TEXTURE_RECTANGLE;
-  TexParameters parameters{};
-  parameters.wrapS = parameters.wrapT = parameters.wrapR = rectangle ? GL_CLAMP_TO_EDGE : GL_REPEAT;
-  parameters.minFilter = rectangle ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR;
-  parameters.magFilter = GL_LINEAR;
-  parameters.anisotropy = 1;
-  parameters.maxLevel = 1000;
-  parameters.clampedMaxLevel = ctx->limits.textureLevels - 1;
-  parameters.minLod = -1000;
-  parameters.maxLod = 1000;
-  parameters.compareMode = GL_NONE;
-  parameters.compareFunc = GL_LEQUAL;
-  parameters.depthMode = GL_LUMINANCE;
-  return parameters;
-}
-
 // The chip's copy no longer fits, and is made anew from the new level.
 void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
                          int height, int depth, int border, int dimension) {
   if (!ctx->options.softwareRendering) ctx->texture.manager.removeResident(ctx, texture);
-  if (!__glTextureCreateLevel) return nullptr;
   void* image = __glTextureCreateLevel(ctx, texture, index, internalFormat, width, height, depth, border, dimension);
   TextureLevel& level = texture->levels[index];
   if (!image || !level.format) return image;
@@ -64,7 +31,7 @@ void* createManagedLevel(ContextRecord* ctx, TextureObject* texture, int index, 
 
 TextureLevelProc levelProcOf(int target) {
   if (target == PROXY_TEXTURE_CUBE_MAP) return __glTextureCreateCubeMapProxyLevel;
-  return isProxy(target) ? __glTextureCreateProxyLevel : createManagedLevel;
+  return textureTargets[target].proxy ? __glTextureCreateProxyLevel : createManagedLevel;
 }
 
 bool allocateLevels(ContextRecord* ctx, TextureObject* texture) {
@@ -123,8 +90,8 @@ TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target)
   texture->refCount = 1;
   texture->name = name;
   texture->targetIndex = target;
-  texture->dimension = dimensionOf(target);
-  texture->faceCount = isCubeMap(target) ? maxTextureFaces : 1;
+  texture->dimension = textureTargets[target].dimension;
+  texture->faceCount = textureTargets[target].cube ? maxTextureFaces : 1;
   texture->createLevel = levelProcOf(target);
   texture->parameters = initialParameters(ctx, target);
   texture->priority = 1;

@@ -3,6 +3,12 @@
 
 #include "client/state/procs.h"
 
+struct BitmapRequest {
+  std::int32_t width, height;
+  float xorig, yorig;  // taken from the raster position
+  float xmove, ymove;  // which moves by this
+};
+
 extern "C" {
 void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                            const void* pixels, std::uint8_t packed);

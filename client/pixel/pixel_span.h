@@ -54,13 +54,6 @@ using ConvolveRowsProc = void (*)(ContextRecord* ctx, int row, const Convolution
 
 constexpr int maxSpanProcs = 20;  // with every stage that there is
 
-// One end of a copy whose source and destination overlap.
-struct OverlapEnd {
-  int rows;  // that this end copies
-  int wait;  // passes before its first
-  float readY, y;
-};
-
 struct PixelSpanInfo {
   PixelImage<const std::uint8_t> src;
   PixelImage<std::uint8_t> dst;
@@ -70,11 +63,10 @@ struct PixelSpanInfo {
   float readX, readY;  // where in the window the next row is read
   float x, y;          // where it goes
   std::int32_t startCol, startRow, endCol, columns, rows;
-  bool overlap;
-  OverlapEnd ends[2];  // the first goes up from the lowest row, the second comes down
+  bool overlap;  // of what is read and what is written
   std::int32_t rowAdd, colAdd;
   float renderZoomX;
-  std::int16_t* pixelArray;  // columns of each group, or groups from one that is kept to the next
+  std::int32_t* pixelArray;  // columns of each group, or groups from one that is kept to the next
 
   std::int32_t spanProcCount;
   SpanReadProc readProc;

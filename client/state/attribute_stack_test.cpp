@@ -145,8 +145,7 @@ TEST_F(AttributeStack, FogFollowsTheProgramOfTheMoment) {
 
 // Entries leave out the targets that nobody has used; the first use makes up for that.
 TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
-  TextureObject texture{};
-  ctx->texture.unit[0].bound[TEXTURE_3D] = &texture;
+  TextureObject& texture = *ctx->texture.unit[0].bound[TEXTURE_3D];
   texture.parameters.minFilter = GL_LINEAR;
   glPushAttrib(GL_TEXTURE_BIT);
   glPushAttrib(GL_TEXTURE_BIT);
@@ -158,7 +157,6 @@ TEST_F(AttributeStack, TexturesAreSavedWhenTheyComeIntoUse) {
   texture.parameters.minFilter = GL_NEAREST;
   glPopAttrib();
   EXPECT_EQ(texture.parameters.minFilter, GLenum(GL_LINEAR));
-  ctx->texture.unit[0].bound[TEXTURE_3D] = nullptr;
 }
 
 TEST_F(AttributeStack, CopiesIntoAnotherContext) {

@@ -1,12 +1,11 @@
 #include <algorithm>
 
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/state/attribute_groups.h"
 #include "client/state/program_enables.h"
+#include "client/texture/environment_key.h"
+#include "client/texture/texture_levels.h"
 #include "client/vertex/matrix_stacks.h"
-
-OPTIONAL(__glBindTexture)
 
 namespace {
 
@@ -21,7 +20,7 @@ void forEachRecordedTarget(const ContextRecord* ctx, int unit, Work work) {
 
 void saveTexture(const ContextRecord* ctx, int unit, int target, TextureUnitState& saved) {
   if (const TextureObject* texture = ctx->texture.unit[unit].bound[target])
-    saved.targets[target] = {texture->parameters, texture->name};
+    saved.targets[target] = {texture->parameters, texture->name, texture->priority};
 }
 
 void saveEnvironment(const TextureUnitState& unit, TextureUnitState& saved) {
@@ -54,23 +53,19 @@ void restoreTexture(ContextRecord* ctx, int unit, int target, const SavedTexture
   if (!bound) return;  // texturing is not there
   if (bound->name != saved.name) {
     ctx->attribs.texture.activeUnit = unit;
-    if (__glBindTexture) __glBindTexture(ctx, target, saved.name, 0);
+    __glBindTexture(ctx, target, saved.name, 0);
     if (bound->name != saved.name) return;
   }
   const TexParameters& present = bound->parameters;
   const bool otherLevels =
       present.baseLevel != saved.parameters.baseLevel || present.maxLevel != saved.parameters.maxLevel;
-  bound->parameters = saved.parameters;
-  tellChip(ctx, bound, otherLevels);
-}
-
-bool readsSecondaryColor(const ContextRecord* ctx) {
-  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
-    const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
-    for (int i = 0; i < 3; i++)
-      if (env.sourceRGB[i] == GL_SECONDARY_COLOR_ZOX || env.sourceAlpha[i] == GL_SECONDARY_COLOR_ZOX) return true;
+  if (otherLevels) {
+    forgetCompleteness(bound);
+    ctx->texture.manager.removeResident(ctx, bound);
   }
-  return false;
+  bound->parameters = saved.parameters;
+  bound->priority = saved.priority;
+  tellChip(ctx, bound, otherLevels);
 }
 
 }  // namespace
@@ -130,7 +125,7 @@ void restoreTextures(ContextRecord* ctx, const AttribState& saved) {
   texture.activeUnit = saved.texture.activeUnit;
   texture.matrixUnit = saved.texture.matrixUnit;
   if (ctx->attribs.transform.matrixMode == GL_TEXTURE) selectMatrixStack(ctx, GL_TEXTURE);
-  ctx->attribs.enables.flags.set(ENABLE_COMBINER_READS_SECONDARY, readsSecondaryColor(ctx));
+  updateSecondarySource(ctx);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
   restoreTextureEnables(ctx, saved);
 }

@@ -44,6 +44,10 @@ void updateColorSumKey(ContextRecord* ctx) {
   setKey(ctx, KEY_COLOR_SUM, sum);
 }
 
+void updateSecondarySourceKey(ContextRecord* ctx) {
+  setKey(ctx, KEY_SECONDARY_SOURCE, ctx->attribs.enables.flags[ENABLE_COMBINER_READS_SECONDARY]);
+}
+
 void updateDrawBuffersKey(ContextRecord* ctx) {
   std::uint32_t& key = ctx->misc.fixedFragmentKey;
   key = (key & ~KEY_DRAW_BUFFERS) |

@@ -9,6 +9,7 @@ enum : std::uint32_t {
   KEY_TWO_SIDE = 0x2,
   KEY_COLOR_SUM = 0x4,
   KEY_CHOSEN_SHADER = 0x20,     // a driver's own, not one for the state
+  KEY_SECONDARY_SOURCE = 0x8,  // a combiner takes the secondary colour
   KEY_DRAW_BUFFERS = 0x3FFFC0,  // drawnBufferMask
   KEY_DRAW_BUFFERS_SHIFT = 6,
   KEY_FOG_MODE = 0x1800000,  // 0 GL_LINEAR, 1 GL_EXP, 2 GL_EXP2
@@ -20,5 +21,6 @@ enum : std::uint32_t {
 bool updateFogInEffect(ContextRecord* ctx);
 void updateTwoSideKey(ContextRecord* ctx);
 void updateColorSumKey(ContextRecord* ctx);
+void updateSecondarySourceKey(ContextRecord* ctx);
 void updateDrawBuffersKey(ContextRecord* ctx);
 void updateFogModeKey(ContextRecord* ctx);

@@ -1,6 +1,5 @@
 // glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms cut fractions off, unlike all other queries.
 #include "client/dispatch/gl_routines.h"
-#include "client/pending/pending.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 
@@ -99,28 +98,6 @@ void getTexGen(GLenum coord, GLenum pname, int resultType, void* params) {
     __glSetError(GL_INVALID_ENUM);
 }
 
-// The object that a target names in the active unit, or null.
-const TextureObject* lookUp(const ContextRecord* ctx, GLenum target) {
-  if (isPending(__glim_BindTexture)) return nullptr;
-  const auto& bound = ctx->texture.unit[ctx->attribs.texture.activeUnit].bound;
-  switch (target) {
-    case GL_TEXTURE_1D:
-      return bound[TEXTURE_1D];
-    case GL_TEXTURE_2D:
-      return bound[TEXTURE_2D];
-    case GL_TEXTURE_3D:
-      return bound[TEXTURE_3D];
-    case GL_TEXTURE_RECTANGLE_ARB:
-      return bound[TEXTURE_RECTANGLE];
-    case GL_TEXTURE_CUBE_MAP:
-      return bound[TEXTURE_CUBE_MAP];
-    default:
-      return target >= GL_TEXTURE_CUBE_MAP_POSITIVE_X && target <= GL_TEXTURE_CUBE_MAP_NEGATIVE_Z
-                 ? bound[TEXTURE_CUBE_MAP]
-                 : nullptr;
-  }
-}
-
 Answer texParameter(const TextureObject& texture, GLenum pname) {
   const TexParameters& p = texture.parameters;
   switch (pname) {
@@ -170,7 +147,7 @@ Answer texParameter(const TextureObject& texture, GLenum pname) {
 void getTexParameter(GLenum target, GLenum pname, int resultType, void* params) {
   ContextRecord* ctx = contextWithUnit(&Limits::textureImageUnits);
   if (!ctx) return;
-  const TextureObject* texture = lookUp(ctx, target);
+  const TextureObject* texture = __glLookUpTexture(ctx, target);
   const Answer answer = texture ? texParameter(*texture, pname) : Answer::none();
   if (answer.count)
     write(ctx, answer, resultType, params);

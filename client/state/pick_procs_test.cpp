@@ -135,6 +135,7 @@ TEST_F(Picking, aUnitSamplesTheTargetThatGlPrefers) {
   TextureLevel levels[maxTextureLevels] = {};
   for (TextureObject* texture : {&flat, &cube}) {
     texture->levels = levels;
+    std::fill_n(texture->faces, maxTextureFaces, &levels[0]);
     texture->complete = true;
     texture->parameters.minFilter = GL_LINEAR;
   }

@@ -1,11 +1,8 @@
 // First phase of picking: what software rasterisation would have to do, in one word, and which texture each unit
 // samples.
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/swrast/raster_procs.h"
-
-OPTIONAL(__glIsTextureConsistent)
-OPTIONAL(__glIsCubeMapTextureConsistent)
+#include "client/texture/environment_key.h"
 
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
@@ -58,16 +55,19 @@ static bool mipmapped(const TextureObject* texture) {
 }
 
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
-  const auto consistent =
-      texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent;
-  if ((consistent && consistent(ctx, texture)) || texture->complete) return true;
-  const int base = texture->parameters.clampedBaseLevel;
-  return !mipmapped(texture) && texture->levels && texture->levels[base].image;
+  if (texture->complete || texture->mipmapComplete || (texture->baseComplete && !mipmapped(texture))) return true;
+  return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
+                                                                                                               texture);
+}
+
+static bool samplesDepth(const TextureObject* texture) {
+  return texture->levels[texture->parameters.clampedBaseLevel].baseFormat == GL_DEPTH_COMPONENT;
 }
 
 extern "C" {
 
 int __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit) {
+  static constexpr TexParameters plain{.compareMode = GL_NONE, .compareFunc = GL_LEQUAL};
   // In the order in which GL prefers one enabled target to another.
   static constexpr struct {
     std::uint32_t enable;
@@ -101,6 +101,7 @@ int __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit) {
 
   const int format = binding.current->baseFormatCode & 7;
   key[0] |= format << 4 | 1;
+  setCompareKey(ctx->attribs.texture.unit[unit], samplesDepth(binding.current) ? binding.current->parameters : plain);
   key[4] |= 1;
   raster |= RASTER_TEXTURED;
   if (mipmapped(binding.current)) raster |= RASTER_MIPMAPPED;

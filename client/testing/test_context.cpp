@@ -16,6 +16,7 @@ ContextImports testImports() {
   imports.calloc = std::calloc;
   imports.realloc = std::realloc;
   imports.free = std::free;
+  imports.initTextureManager = __glZOXInitTextureManager;
   imports.reportError = [](const char* message) { std::fputs(message, stderr); };
   imports.fatalError = [](const char* message) {
     std::fputs(message, stderr);

@@ -22,4 +22,5 @@ struct TextureState {
   bool twoChannelFormat;        // the chip has the two-channel compressed format
   bool bgraOrder, wideFormats;  // of uncompressed texels: blue first; more than 8 bits to a channel
   std::uint32_t chipStateSize;  // the chip's part of each texture object
+  void* compareBuffer;          // of the content analysis; null until it is needed
 };

@@ -104,7 +104,8 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
   const TextureWords& words = texture.words;
   const std::uint32_t width = field(words.size, 0, 11) + 1, height = field(words.size, 11, 11) + 1;
   const std::uint32_t depth = texture.volume ? 1u << field(words.size, 22, 4) : 1;
-  const std::uint32_t levelCount = field(words.size, 26, 4) + 1;
+  // Drivers leave the number in place for textures without further levels.
+  const std::uint32_t levelCount = texture.mip ? field(words.size, 26, 4) + 1 : 1;
   const bool ownPitch = words.size >> 31, macro = words.address >> 2 & 1;
   const bool block = isBlock(texture.code);
   const unsigned pixelBytes = block ? 2 : texture.texelBytes;

@@ -5,6 +5,7 @@
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
+#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
 
@@ -17,11 +18,8 @@ extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
-[[gnu::weak]] void __TavikAAStippleValidate(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-[[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
-[[gnu::weak]] void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx);
 [[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
 }
 
@@ -174,7 +172,7 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   if (on) path.normalOutputs = true, path.pnOutputCount = 2;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
-  ctx->dispatch.currentDispatch->pickState |= 4;
+  ctx->dispatch.immediateDispatch.pickState |= 4;
   if (on)
     __glZOXTCLInitHosVertexCache(ctx);
   else
@@ -267,7 +265,7 @@ Result loadTextures(ContextRecord* ctx) {
 void leavePath(ContextRecord* ctx) {
   updateKeys(ctx);
   clearMasks(ctx);
-  ctx->dispatch.currentDispatch->pickState = 1;
+  ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
   ctx->procs.validate(ctx);
@@ -390,12 +388,12 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   if (path.glslLatch) {
     if (__TavikGLSLVertexShaderUpdateVertexFormat)
       ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
-    if (__TavikGLSLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
+    ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
     ctx->procs.validate = __TavikTCLValidate;
     return false;
   }
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
-  if (__TavikTCLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
+  ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   path.formatChanged = true;
   ctx->procs.validate = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
@@ -420,7 +418,7 @@ Result validateOnce(ContextRecord* ctx) {
   constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
   if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
     __TavikValidateMultisample(ctx);
-  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && __TavikAAStippleValidate) __TavikAAStippleValidate(ctx);
+  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) __TavikAAStippleValidate(ctx);
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;
@@ -441,6 +439,7 @@ Result validateOnce(ContextRecord* ctx) {
 extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
+  refreshProgramInUse(ctx);
   if (changeVertexProcessing(ctx)) return;
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)

@@ -1,6 +1,7 @@
 // glNormal, glTexCoord, glMultiTexCoord and glFogCoord.
 #include "client/chip/immediate/entries.h"
 #include "client/state/errors.h"
+#include "client/vertex/texture_units.h"
 
 namespace {
 
@@ -27,12 +28,10 @@ inline void writeTexCoord(const Type* c) {
   immediate::advance(ctx, 1 + sent);
 }
 
-constexpr GLenum textureUnitEnumTable[] = {0, 0x84C0, 0x835E, 0x83C6};  // by two bits of the target
-
 template <int size, class Type>
 inline void writeMultiTexCoord(GLenum target, const Type* c) {
   ContextRecord* ctx = currentContext();
-  const std::uint32_t unit = target - textureUnitEnumTable[target >> 7 & 3];
+  const std::uint32_t unit = textureUnitOf(target);
   if (unit >= static_cast<std::uint32_t>(ctx->limits.textureCoords)) return __glSetError(GL_INVALID_ENUM);
   constexpr int sent = size < 2 ? 2 : size;
   float coordinates[sent] = {};

@@ -13,6 +13,7 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
+#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
@@ -30,7 +31,7 @@ float unitBias(const ContextRecord* ctx, int unit) { return ctx->attribs.texture
 
 void setUnit(ContextRecord* ctx, int unit, std::int32_t bias) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const TextureObject* texture = sampledTexture(ctx, unit);
   const TextureChipState& chip = *texture->chip;
   const std::uint32_t partition = unitRegister(shadow, REG_TEXTURE_FORMAT_1, unit) >> partitionShift;
   const auto set = [&](std::uint32_t address, std::uint32_t word) { unitRegister(shadow, address, unit) = word; };
@@ -44,13 +45,13 @@ void setUnit(ContextRecord* ctx, int unit, std::int32_t bias) {
   set(REG_TEXTURE_BORDER, chip.borderColor);
   shadow.textureHandles[unit] = texture->surface ? texture->surface->handle : 0;
   shadow.texEnable |= 1u << unit;
-  if (ctx->options.anisotropyType) tuneAnisotropy(ctx, unit);
+  if (ctx->options.anisotropyType && texture == ctx->texture.unit[unit].current) tuneAnisotropy(ctx, unit);
 }
 
 // Is there anything to sample?
 bool enterUnit(ContextRecord* ctx, int unit) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const TextureObject* texture = sampledTexture(ctx, unit);
   const std::uint32_t bit = 1u << unit;
   shadow.texDirty |= bit;
   shadow.rectangleUnits &= ~bit;
@@ -124,13 +125,13 @@ extern "C" {
 
 void __TavikSetupTexUnit(ContextRecord* ctx, int unit) {
   if (!enterUnit(ctx, unit)) return;
-  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const TextureObject* texture = sampledTexture(ctx, unit);
   setUnit(ctx, unit, __TavikCalcTextureLodBias(ctx, unitBias(ctx, unit) + texture->parameters.lodBias));
 }
 
 void __TavikSetupTexUnitFast(ContextRecord* ctx, int unit) {
   if (!enterUnit(ctx, unit)) return;
-  const float bias = ctx->texture.unit[unit].current->parameters.lodBias;
+  const float bias = sampledTexture(ctx, unit)->parameters.lodBias;
   setUnit(ctx, unit,
           bias != 0 ? __TavikCalcTextureLodBias(ctx, unitBias(ctx, unit) + bias)
                     : ctx->attribs.texture.unit[unit].env.lodBiasCode);

@@ -3,6 +3,50 @@
 #include <algorithm>
 #include <bit>
 #include <unordered_map>
+#include <utility>
+
+namespace {
+
+std::uint32_t slotFor(const std::vector<std::uint32_t>& bindings) {
+  return BOUND_SLOT(static_cast<std::uint32_t>(bindings.size()));
+}
+
+}  // namespace
+
+void PPStreamAddParamBinding(PPStream& stream, ParameterKind kind, std::uint32_t fields) {
+  stream.parameters.push_back(slotFor(stream.parameters) | PARAMETER_KIND(kind) | fields);
+}
+void PPStreamAddParamBindingArray(PPStream& stream, std::size_t first) {
+  stream.parameterArrays.push_back(ARRAY_FIRST(static_cast<std::uint32_t>(first)) |
+                                   ARRAY_LAST(static_cast<std::uint32_t>(stream.parameters.size() - 1)));
+}
+void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields) {
+  stream.attributes.push_back(slotFor(stream.attributes) | ATTRIBUTE_KIND(kind) | fields);
+}
+void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields) {
+  stream.outputs.push_back(slotFor(stream.outputs) | OUTPUT_KIND(kind) | fields);
+}
+void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values) {
+  PPStreamAddParamBinding(stream, PARAMETER_CONSTANT,
+                          PARAMETER_INDEX(static_cast<std::uint32_t>(stream.constants.size())));
+  stream.constants.push_back(values);
+}
+void PPStreamAddOption(PPStream& stream, std::uint32_t code) { stream.options.push_back(OPTION_CODE(code)); }
+void PPStreamAddLabel(PPStream& stream, std::string name) {
+  stream.labels.push_back({std::move(name), static_cast<std::uint32_t>(stream.operations.size())});
+}
+void PPStreamAddOperation(PPStream& stream, PPOperation operation) {
+  const std::uint32_t previous = stream.operations.empty() ? 0 : SOURCE_COUNT.of(stream.operations.back().operation);
+  operation.operation |=
+      PREVIOUS_COUNT(previous) | INSTRUCTION_INDEX(static_cast<std::uint32_t>(stream.operations.size()));
+  stream.operations.push_back(std::move(operation));
+}
+void PPStreamAddTempUsage(PPStream& stream, std::int64_t count) {
+  stream.temporaries = std::max(stream.temporaries, static_cast<std::uint32_t>(count));
+}
+void PPStreamAddAddressUsage(PPStream& stream, std::int64_t count) {
+  stream.addressRegisters = std::max(stream.addressRegisters, static_cast<std::uint32_t>(count));
+}
 
 bool PPStreamResolveBranches(PPStream& stream) {
   std::unordered_map<std::string_view, std::uint32_t> labels;

@@ -100,6 +100,19 @@ struct PPStream {
   std::vector<std::array<float, 4>> constants;
 };
 
+// Each appends one thing, with the number that it gets; `fields` are those behind the number and the kind.
+void PPStreamAddParamBinding(PPStream& stream, ParameterKind kind, std::uint32_t fields = 0);
+void PPStreamAddParamBindingArray(PPStream& stream, std::size_t first);  // of all parameters from this one on
+void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields = 0);
+void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields = 0);
+void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values);  // and the parameter that holds it
+void PPStreamAddOption(PPStream& stream, std::uint32_t code);
+void PPStreamAddLabel(PPStream& stream, std::string name);
+void PPStreamAddOperation(PPStream& stream, PPOperation operation);
+// So many registers are in use at least.
+void PPStreamAddTempUsage(PPStream& stream, std::int64_t count);
+void PPStreamAddAddressUsage(PPStream& stream, std::int64_t count);
+
 // The block: eleven words that say where each section begins and how many entries it has, then the sections. Nothing
 // ever writes labels or raster operations there, but the words for them exist.
 enum PPSection : std::uint32_t {

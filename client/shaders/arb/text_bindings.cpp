@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <tuple>
 
 #include "client/shaders/arb/text_grammar.h"
 
@@ -41,7 +42,7 @@ bool aliases(std::uint32_t a, std::uint32_t b) {
 
 // ---- Parameters
 
-std::int64_t TextParser::parameters(bool array) {
+std::int64_t PPParser::PPParserParseParamBinding(bool array) {
   const std::size_t first = stream_.parameters.size();
   if (array) {
     expect("{", PP_ERROR_DECLARATION);
@@ -55,20 +56,28 @@ std::int64_t TextParser::parameters(bool array) {
     parameterElement(false);
   }
   const std::size_t count = stream_.parameters.size() - first;
-  if (count > 1)
-    stream_.parameterArrays.push_back(ARRAY_FIRST(static_cast<std::uint32_t>(first)) |
-                                      ARRAY_LAST(static_cast<std::uint32_t>(first + count - 1)));
+  if (count > 1) PPStreamAddParamBindingArray(stream_, first);
   return static_cast<std::int64_t>(count);
 }
 
 // The room is tested with each one: a list can be longer than its text.
-void TextParser::bindParameter(ParameterKind kind, std::uint32_t fields) {
+void PPParser::testParameterRoom() const {
   const std::size_t slot = stream_.parameters.size();
   if (slot >= slots || static_cast<std::int64_t>(slot) >= limits_.parameters) throw PP_ERROR_PARAMETER_LIMIT;
-  stream_.parameters.push_back(BOUND_SLOT(static_cast<std::uint32_t>(slot)) | PARAMETER_KIND(kind) | fields);
+}
+void PPParser::bindParameter(ParameterKind kind, std::uint32_t fields) {
+  testParameterRoom();
+  PPStreamAddParamBinding(stream_, kind, fields);
 }
 
-void TextParser::parameterElement(bool array) {
+std::pair<std::int64_t, std::int64_t> PPParser::PPParserParseRangeArray(bool array) {
+  expect("[", PP_ERROR_ARRAY);
+  const std::int64_t first = PPParserGetInteger(), last = array && take("..") ? PPParserGetInteger() : first;
+  if (last < first) throw PP_ERROR_INDEX;
+  return {first, last};
+}
+
+void PPParser::parameterElement(bool array) {
   const TextPart part = must();
   if (part == "{") return constant(true);
   if (part == "state") {
@@ -76,7 +85,7 @@ void TextParser::parameterElement(bool array) {
     return stateElement(array);
   }
   if (!(part == "program")) {
-    parts_.putBack();
+    parts_.PPParserReturnPart();
     return constant(false);
   }
   expect(".", PP_ERROR_DECLARATION);
@@ -85,11 +94,7 @@ void TextParser::parameterElement(bool array) {
     must(false);
     throw PP_ERROR_DECLARATION;
   }
-  expect("[", PP_ERROR_ARRAY);
-  const std::int64_t first = integer();
-  std::int64_t last = first;
-  if (array && take("..")) last = integer();
-  if (last < first) throw PP_ERROR_INDEX;
+  const auto [first, last] = PPParserParseRangeArray(array);
   expect("]", PP_ERROR_ARRAY);
   for (std::int64_t i = first; i <= last; i++) {
     const std::uint32_t index = env ? below(i, limits_.envParameters, PP_ERROR_ENV_LIMIT)
@@ -98,27 +103,31 @@ void TextParser::parameterElement(bool array) {
   }
 }
 
-void TextParser::constant(bool vector) {
+void PPParser::PPParserGetScalars(std::array<float, 4>& values) {
+  std::size_t count = 0;
+  do {
+    const std::optional<float> n = wholeNumber(must().text);
+    if (!n) throw PP_ERROR_NUMBER;
+    values[count++] = *n;
+  } while (count < values.size() && take(","));
+}
+
+void PPParser::constant(bool vector) {
   std::array<float, 4> v = {0, 0, 0, 1};
   if (vector) {
-    std::size_t count = 0;
-    do {
-      const std::optional<float> n = wholeNumber(must().text);
-      if (!n) throw PP_ERROR_NUMBER;
-      v[count++] = *n;
-    } while (count < 4 && take(","));
+    PPParserGetScalars(v);
     expect("}", PP_ERROR_DECLARATION);
   } else {
     const std::optional<float> n = wholeNumber(must().text);
     if (!n) throw PP_ERROR_DECLARATION;
     v.fill(*n);
   }
-  bindParameter(PARAMETER_CONSTANT, PARAMETER_INDEX(static_cast<std::uint32_t>(stream_.constants.size())));
-  stream_.constants.push_back(v);
+  testParameterRoom();
+  PPStreamAddConstant(stream_, v);
 }
 
 // The place of the next word among these.
-std::uint32_t TextParser::property(std::initializer_list<std::string_view> words) {
+std::uint32_t PPParser::property(std::initializer_list<std::string_view> words) {
   const TextPart part = must();
   const auto* found = std::ranges::find(words, part.text);
   if (found == words.end()) throw PP_ERROR_DECLARATION;
@@ -126,17 +135,17 @@ std::uint32_t TextParser::property(std::initializer_list<std::string_view> words
 }
 
 // An optional word with its dot.
-std::uint32_t TextParser::face(WordField field) {
+std::uint32_t PPParser::face(WordField field) {
   const bool back = takeWord("back");
   if (back || takeWord("front")) expect(".", PP_ERROR_DECLARATION);
   return field(back);
 }
 
-void TextParser::stateElement(bool array) {
+void PPParser::stateElement(bool array) {
   const auto dot = [this] { expect(".", PP_ERROR_DECLARATION); };
   const std::string item(must().text);
   if (item == "light" || item == "lightprod") {
-    const std::uint32_t light = PARAMETER_INDEX(below(bracketed(), limits_.lights, PP_ERROR_LIGHT_LIMIT));
+    const std::uint32_t light = PARAMETER_INDEX(below(PPParserParseArray(), limits_.lights, PP_ERROR_LIGHT_LIMIT));
     dot();
     if (item == "lightprod") {
       const std::uint32_t back = face(PRODUCT_BACK);
@@ -152,7 +161,7 @@ void TextParser::stateElement(bool array) {
   }
   if (fragment_ && item == "texenv") {
     // The word has five bits for the unit.
-    const std::uint32_t unit = below(bracketedOrZero(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
+    const std::uint32_t unit = below(PPParserParseDefaultArray(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
     dot();
     property({"color"});
     return bindParameter(PARAMETER_TEXENV_COLOR, TEXTURE_UNIT(unit));
@@ -163,7 +172,7 @@ void TextParser::stateElement(bool array) {
     return bindParameter(PARAMETER_DEPTH_RANGE, 0);
   }
   if (!fragment_ && item == "texgen") {
-    const std::uint32_t unit = below(bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
+    const std::uint32_t unit = below(PPParserParseDefaultArray(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
     dot();
     const ParameterKind kind = property({"eye", "object"}) ? PARAMETER_OBJECT_PLANE : PARAMETER_EYE_PLANE;
     dot();
@@ -174,7 +183,7 @@ void TextParser::stateElement(bool array) {
     return bindParameter(kind, TEXGEN_UNIT(unit) | TEXGEN_COORDINATE(static_cast<std::uint32_t>(place)));
   }
   if (!fragment_ && item == "clip") {
-    const std::uint32_t plane = below(bracketed(), limits_.clipPlanes, PP_ERROR_CLIP_PLANE_LIMIT);
+    const std::uint32_t plane = below(PPParserParseArray(), limits_.clipPlanes, PP_ERROR_CLIP_PLANE_LIMIT);
     dot();
     property({"plane"});
     return bindParameter(PARAMETER_CLIP_PLANE, PARAMETER_INDEX(plane));
@@ -198,12 +207,14 @@ void TextParser::stateElement(bool array) {
   bindParameter(PARAMETER_MATERIAL, back | MATERIAL_PROPERTY(what));
 }
 
-void TextParser::matrixRows(bool array) {
+void PPParser::matrixRows(bool array) {
   const std::uint32_t name = property({"mvp", "projection", "color", "modelview", "texture", "program"});
   std::uint32_t fields = MATRIX_NAME(name);
-  if (name == 3) fields |= PARAMETER_INDEX(below(bracketedOrZero(), limits_.vertexUnits, PP_ERROR_VERTEX_UNIT_LIMIT));
-  if (name == 4) fields |= PARAMETER_INDEX(below(bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT));
-  if (name == 5) fields |= PARAMETER_INDEX(below(bracketed(), limits_.programMatrices, PP_ERROR_MATRIX_LIMIT));
+  if (name == 3)
+    fields |= PARAMETER_INDEX(below(PPParserParseDefaultArray(), limits_.vertexUnits, PP_ERROR_VERTEX_UNIT_LIMIT));
+  if (name == 4)
+    fields |= PARAMETER_INDEX(below(PPParserParseDefaultArray(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT));
+  if (name == 5) fields |= PARAMETER_INDEX(below(PPParserParseArray(), limits_.programMatrices, PP_ERROR_MATRIX_LIMIT));
   bool rows = take(".");
   if (rows) {
     const std::uint32_t modifier = takeWord("transpose") ? 1 : takeWord("inverse") ? 2 : takeWord("invtrans") ? 3 : 0;
@@ -213,10 +224,7 @@ void TextParser::matrixRows(bool array) {
   std::int64_t first = 0, last = 3;
   if (rows) {
     property({"row"});
-    expect("[", PP_ERROR_ARRAY);
-    first = last = integer();
-    if (array && take("..")) last = integer();
-    if (last < first) throw PP_ERROR_INDEX;
+    std::tie(first, last) = PPParserParseRangeArray(array);
     if (last > 3) throw PP_ERROR_DECLARATION;
     expect("]", PP_ERROR_ARRAY);
   } else if (!array) {
@@ -229,7 +237,7 @@ void TextParser::matrixRows(bool array) {
 
 // ---- Attributes and outputs
 
-void TextParser::bindAttribute() {
+void PPParser::PPParserParseAttributeBinding() {
   if (!(must() == (fragment_ ? "fragment" : "vertex"))) throw PP_ERROR_DECLARATION;
   expect(".", PP_ERROR_DECLARATION);
   const std::string item(must().text);
@@ -248,18 +256,18 @@ void TextParser::bindAttribute() {
       if (takeWord("secondary"))
         kind = ATTRIBUTE_SECONDARY;
       else if (!takeWord("primary"))
-        parts_.putBack();  // a swizzle
+        parts_.PPParserReturnPart();  // a swizzle
     }
   } else if (item == "texcoord") {
-    numbered(ATTRIBUTE_TEXCOORD, bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
+    numbered(ATTRIBUTE_TEXCOORD, PPParserParseDefaultArray(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT);
   } else if (fragment_) {
     throw PP_ERROR_DECLARATION;
   } else if (item == "normal") {
     kind = ATTRIBUTE_NORMAL;
   } else if (item == "weight") {
-    numbered(ATTRIBUTE_WEIGHT, bracketedOrZero(), limits_.vertexUnits, PP_ERROR_VERTEX_UNIT_LIMIT);
+    numbered(ATTRIBUTE_WEIGHT, PPParserParseDefaultArray(), limits_.vertexUnits, PP_ERROR_VERTEX_UNIT_LIMIT);
   } else if (item == "attrib") {
-    numbered(ATTRIBUTE_GENERIC, bracketed(), limits_.vertexAttributes, PP_ERROR_GENERIC_LIMIT);
+    numbered(ATTRIBUTE_GENERIC, PPParserParseArray(), limits_.vertexAttributes, PP_ERROR_GENERIC_LIMIT);
   } else if (item == "material") {
     kind = ATTRIBUTE_OF_MATERIAL;
     expect(".", PP_ERROR_DECLARATION);
@@ -268,15 +276,14 @@ void TextParser::bindAttribute() {
   } else {
     throw PP_ERROR_DECLARATION;
   }
-  const std::size_t slot = stream_.attributes.size();
-  const std::uint32_t word = BOUND_SLOT(static_cast<std::uint32_t>(slot)) | ATTRIBUTE_KIND(kind) | fields;
+  const std::uint32_t word = ATTRIBUTE_KIND(kind) | fields;
   if (std::ranges::any_of(stream_.attributes, [word](std::uint32_t other) { return aliases(word, other); }))
     throw PP_ERROR_ATTRIBUTE_PAIR;
-  if (slot >= slots) throw PP_ERROR_ATTRIBUTE_LIMIT;
-  stream_.attributes.push_back(word);
+  if (stream_.attributes.size() >= slots) throw PP_ERROR_ATTRIBUTE_LIMIT;
+  PPStreamAddAttribBinding(stream_, kind, fields);
 }
 
-void TextParser::bindOutput() {
+void PPParser::PPParserParseOutputBinding() {
   if (!(must() == "result")) throw PP_ERROR_DECLARATION;
   expect(".", PP_ERROR_DECLARATION);
   const std::string item(must().text);
@@ -292,7 +299,7 @@ void TextParser::bindOutput() {
     kind = OUTPUT_POINT_SIZE;
   } else if (item == "texcoord") {
     kind = OUTPUT_OF_TEXCOORD;
-    fields = OUTPUT_TEXCOORD(below(bracketedOrZero(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT));
+    fields = OUTPUT_TEXCOORD(below(PPParserParseDefaultArray(), limits_.textureCoords, PP_ERROR_TEXTURE_LIMIT));
   } else if (item == "color") {
     kind = OUTPUT_COLOR;
     bool more = take(".");
@@ -305,12 +312,11 @@ void TextParser::bindOutput() {
       if (takeWord("secondary"))
         kind = OUTPUT_SECONDARY;
       else if (!takeWord("primary"))
-        parts_.putBack();  // a write mask
+        parts_.PPParserReturnPart();  // a write mask
     }
   } else {
     throw PP_ERROR_DECLARATION;
   }
-  const std::size_t slot = stream_.outputs.size();
-  if (slot >= slots) throw PP_ERROR_OUTPUT_LIMIT;
-  stream_.outputs.push_back(BOUND_SLOT(static_cast<std::uint32_t>(slot)) | OUTPUT_KIND(kind) | fields);
+  if (stream_.outputs.size() >= slots) throw PP_ERROR_OUTPUT_LIMIT;
+  PPStreamAddOutputBinding(stream_, kind, fields);
 }

@@ -2,8 +2,11 @@
 // read last is what the message names.
 #pragma once
 
+#include <array>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "client/shaders/arb/text_parser.h"
 #include "client/shaders/arb/text_parts.h"
@@ -13,6 +16,7 @@
   X(4, VERSION, "missing or invalid version") \
   X(5, OPTION, "unrecognised option") \
   X(6, STATEMENT, "unrecognised statement") \
+  X(7, BLOCK, "unrecognised block parameter") \
   X(8, LATE_OPTION, "unexpected option") \
   X(9, AFTER_END, "unexpected statement") \
   X(10, DECLARATION, "malformed declaration") \
@@ -71,21 +75,21 @@ enum PPErrorCode : int {
 
 enum TextFile : int { TEXT_ADDRESS = -1, TEXT_ATTRIBUTE, TEXT_TEMPORARY, TEXT_PARAMETER, TEXT_OUTPUT };
 
-struct TextIdentifier {
+struct PPParserIdentifier {
   TextFile file;
   std::uint32_t base;
   std::int64_t size = 1;
   bool isArray = false;
 };
 
-struct TextMacro {
+struct PPParserMacro {
   std::string replacement;
   std::vector<std::string> parameters;  // none: an alias
 };
 
-struct TextScope {
-  std::unordered_map<std::string, TextIdentifier> identifiers;
-  std::unordered_map<std::string, TextMacro> macros;
+struct PPParserScope {
+  std::unordered_map<std::string, PPParserIdentifier> identifiers;
+  std::unordered_map<std::string, PPParserMacro> macros;
   std::int64_t addressRegisters = 0, temporaries = 0;
 };
 
@@ -94,70 +98,88 @@ struct InstructionName {
   bool updatesCondition, saturates;
 };
 
-class TextParser {
+class PPParser {
  public:
-  TextParser(std::string_view text, PPKind kind, const PPLimits& limits, bool transposeRows, PPStream& stream);
+  PPParser(PPKind kind, const PPLimits& limits, bool transposeRows, PPStream& stream);
   PPReport parse();
 
- private:
+  // The parser reads from this text now. Returns what it had not read of the one before.
+  TextParts PPParserAttachString(std::string_view text, bool header);
   enum Statement { DONE, TEXT_ENDS, NO_STATEMENT };
+  Statement PPParserParseStatement();
 
+  // Parts of the language that no text reaches: "{ name parameters } = { body } ;", and "START ;" or "END ;" around
+  // names of their own.
+  void PPParserParseMacroDeclaration();
+  void PPParserParseBlock();
+
+ private:
   // Reading
-  const TextPart* next(bool expand);
+  const TextPart* PPParserGetPart(bool expand);
   TextPart must(bool expand = true);
   bool take(std::string_view text);
   void expect(std::string_view text, PPErrorCode otherwise);
   bool takeWord(std::string_view text);  // the same with aliases
-  std::int64_t integer();
-  std::int64_t bracketed();
-  std::int64_t bracketedOrZero();
+  std::int64_t PPParserGetInteger();
+  std::int64_t PPParserParseArray();
+  std::int64_t PPParserParseDefaultArray();
   std::uint32_t below(std::int64_t n, std::int64_t limit, PPErrorCode otherwise);
-  PPReport report(int code, const char* macro) const;
+  PPReport PPParserBuildErrorString(int code, const char* macro) const;
 
   // Statements
   void program();
-  void option();
+  void PPParserParseOptionIdentifier();
   void fragmentOption(std::string_view name);
-  Statement statement();
   std::optional<InstructionName> instructionName(std::string_view name) const;
-  void declareAddresses();
-  void declareTemporaries();
-  void declareParameter();
-  void declareAlias();
+  void PPParserParseAddressDeclaration();
+  void PPParserParseTempDeclaration();
+  void PPParserParseParameterDeclaration();
+  void PPParserParseAliasDeclaration();
   void declareBinding(TextFile file);
-  TextIdentifier& declare(const TextPart& name, TextIdentifier identifier);
+  PPParserIdentifier& declare(const TextPart& name, PPParserIdentifier identifier);
   void testName(std::string_view name) const;
-  void expandMacro(const TextPart& name);
+  void PPParserParseLabel(std::string_view name);
+  void PPParserExpandMacro(const TextPart& name);
 
   // Instructions
-  void instruction(const InstructionName& name);
-  std::uint32_t destination();
-  std::uint32_t addressDestination();
-  std::uint32_t writeMask();
-  std::uint32_t condition();
+  void PPParserParseOperation(const InstructionName& name);
+  std::uint32_t PPParserParseDestination();
+  std::uint32_t PPParserParseAddressDestination();
+  std::uint32_t PPParserParseDestinationMask();
+  std::uint32_t PPParserParseBranchCondition();
   int component(char letter, char beside) const;
-  std::uint32_t selection(std::string_view letters, PPErrorCode otherwise) const;
-  std::uint32_t operand(bool& scalar);
-  std::uint32_t plainOperand(bool& scalar);
-  std::uint32_t arrayElement(const TextIdentifier& array);
-  std::uint32_t extendedSwizzle();
-  std::uint32_t textureOperand();
-  std::uint32_t addressRegister();
+  std::uint32_t PPParserParseSourceSwizzle(std::string_view letters, PPErrorCode otherwise) const;
+  std::uint32_t PPParserParseSwizzleSourceVar(bool& scalar);
+  std::uint32_t PPParserParseSourceVar(bool& scalar);
+  std::uint32_t PPParserParseIndirectArray(const PPParserIdentifier& array);
+  std::uint32_t PPParserParseSwizzleCode();
+  std::uint32_t PPParserParseTextureSourceVar();
+  std::uint32_t PPParserParseAddressSourceVar();
 
   // Bindings; each appends to the stream
-  std::int64_t parameters(bool array);  // how many
+  std::int64_t PPParserParseParamBinding(bool array);  // how many
   void parameterElement(bool array);
   void stateElement(bool array);
   void matrixRows(bool array);
+  // Both numbers of [first .. last]; only an array can have a second one.
+  std::pair<std::int64_t, std::int64_t> PPParserParseRangeArray(bool array);
   void constant(bool vector);
+  void PPParserGetScalars(std::array<float, 4>& values);  // one to four
   void bindParameter(ParameterKind kind, std::uint32_t fields);
-  void bindAttribute();
-  void bindOutput();
+  void testParameterRoom() const;
+  void PPParserParseAttributeBinding();
+  void PPParserParseOutputBinding();
   std::uint32_t face(WordField field);
   std::uint32_t property(std::initializer_list<std::string_view> words);
 
+  // Names are looked up in the last scope only.
+  PPParserScope& scope() { return scopes_.back(); }
+  const PPParserScope& scope() const { return scopes_.back(); }
+  void PPParserAddScope(PPParserScope scope) { scopes_.push_back(std::move(scope)); }
+  void PPParserRemoveScope() { scopes_.pop_back(); }
+
   TextParts parts_;
-  TextScope scope_;
+  std::vector<PPParserScope> scopes_;
   const PPLimits& limits_;
   const bool fragment_, transposeRows_;
   PPStream& stream_;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "client/shaders/arb/text_parts.h"
+#include "client/shaders/arb/text_grammar.h"
 
 namespace {
 
@@ -198,6 +198,44 @@ TEST(VertexText, OfTheSecondVersionBranches) {
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP a; MOV a (XX), a; END").code, 16);
   EXPECT_EQ(parse("!!ARBvp1.0 TEMP MOVC; END").code, 0);
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP MOVC; END").code, 18);
+}
+
+// What no program text can say yet.
+TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
+  PPStream stream;
+  PPParser parser(PP_VERTEX, limits, false, stream);
+  const auto read = [&](const char* text) { parser.PPParserAttachString(text, false); };
+  read("{ TWICE to, from } = { MUL to, from, 2;\nADD to, to, 1; } ;");
+  parser.PPParserParseMacroDeclaration();
+  read("TEMP t; TWICE t, t;");
+  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
+  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
+  ASSERT_EQ(stream.operations.size(), 2u);
+  EXPECT_EQ(stream.operations[1].source[0], SOURCE_FILE(1) | SOURCE_SELECT(0xE4));
+
+  read("START;");
+  parser.PPParserParseBlock();
+  read("MOV t, 1;");
+  EXPECT_THROW(parser.PPParserParseStatement(), PPErrorCode);  // names of the block around are not seen
+  read("END;");
+  parser.PPParserParseBlock();
+  read("MOV t, 1;");
+  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
+
+  const auto codeOf = [&](const char* text, void (PPParser::*rule)()) {
+    read(text);
+    try {
+      (parser.*rule)();
+      return 0;
+    } catch (const PPErrorCode code) {
+      return static_cast<int>(code);
+    }
+  };
+  EXPECT_EQ(codeOf("END;", &PPParser::PPParserParseBlock), 7);
+  EXPECT_EQ(codeOf("START", &PPParser::PPParserParseBlock), 42);
+  EXPECT_EQ(codeOf("{ A b c } = { } ;", &PPParser::PPParserParseMacroDeclaration), 31);
+  EXPECT_EQ(codeOf("{ A b } { } ;", &PPParser::PPParserParseMacroDeclaration), 10);
+  EXPECT_EQ(codeOf("{ A b } = { } END", &PPParser::PPParserParseMacroDeclaration), 30);
 }
 
 TEST(FragmentText, HasAGrammarOfItsOwn) {

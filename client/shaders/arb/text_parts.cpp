@@ -10,31 +10,36 @@ namespace {
 
 constexpr std::size_t headerLength = 10;
 
+struct NormalText {
+  std::string text;
+  std::vector<std::uint32_t> offsets;  // of each character in what it was made from
+};
+
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // Finds where parts begin and end: one blank or line end between parts, signs apart from names, comments gone.
 class Normaliser {
  public:
-  Normaliser(std::string_view text, bool header) : text_(text) {
-    out.reserve(text.size() * 2);
-    offsets.reserve(text.size() * 2);
+  explicit Normaliser(std::string_view text) : text_(text) {}
+
+  NormalText run(bool header) {
+    out_.text.reserve(text_.size() * 2);
+    out_.offsets.reserve(text_.size() * 2);
     std::size_t i = 0;
     if (header) {
-      for (; i < std::min(headerLength, text.size()); i++) put(text[i], i);
+      for (; i < std::min(headerLength, text_.size()); i++) put(text_[i], i);
       separated_ = false;
-      if (i < text.size() && !endsPart(i)) separate(i);
+      if (i < text_.size() && !endsPart(i)) separate(i);
     }
-    for (; i < text.size(); i++) i = character(i);
-    separate(text.size());
+    for (; i < text_.size(); i++) i = character(i);
+    separate(text_.size());
+    return std::move(out_);
   }
-
-  std::string out;
-  std::vector<std::uint32_t> offsets;
 
  private:
   void put(char c, std::size_t i) {
-    out += c;
-    offsets.push_back(static_cast<std::uint32_t>(i));
+    out_.text += c;
+    out_.offsets.push_back(static_cast<std::uint32_t>(i));
   }
   void separate(std::size_t i) {
     if (!separated_) put(' ', i);
@@ -135,20 +140,22 @@ class Normaliser {
   }
 
   std::string_view text_;
+  NormalText out_;
   bool separated_ = true, inComment_ = false;
   int number_ = 0;  // 1 in the digits of a number, 3 behind its point
 };
 
+NormalText PPParserPreprocessString(std::string_view text, bool header) { return Normaliser(text).run(header); }
+
 }  // namespace
 
 TextParts::TextParts(std::string_view text, bool header) : size_(static_cast<std::uint32_t>(text.size())) {
-  Normaliser normaliser(text, header);
-  const std::string& all = storage_.emplace_back(std::move(normaliser.out));
+  NormalText normal = PPParserPreprocessString(text, header);
+  const std::string& all = storage_.emplace_back(std::move(normal.text));
   std::uint32_t line = 0;
   for (std::size_t begin = 0; begin < all.size();) {
     const std::size_t end = std::min(all.find_first_of(" \n", begin), all.size());
-    if (end > begin)
-      ahead_.push_back({std::string_view(all).substr(begin, end - begin), normaliser.offsets[begin], line});
+    if (end > begin) ahead_.push_back({std::string_view(all).substr(begin, end - begin), normal.offsets[begin], line});
     line += end < all.size() && all[end] == '\n';
     begin = end + 1;
   }
@@ -165,7 +172,7 @@ const TextPart* TextParts::read() {
   return nullptr;
 }
 
-void TextParts::putBack() {
+void TextParts::PPParserReturnPart() {
   if (behind_.empty()) return;
   ahead_.push_back(behind_.back());
   behind_.pop_back();

@@ -26,7 +26,7 @@ class TextParts {
   TextParts(std::string_view text, bool header);
 
   const TextPart* read();  // null at the end; a part that is too long counts as the end
-  void putBack();
+  void PPParserReturnPart();
   void replaceLast(const std::string& words);  // what stands in `words` is read next
   const TextPart* last() const { return behind_.empty() ? nullptr : &behind_.back(); }
   std::uint32_t nextOffset() const { return ahead_.empty() ? size_ : ahead_.back().offset; }

@@ -96,7 +96,7 @@ const MnemonicRow& rowOf(std::uint32_t opcode) { return *std::ranges::find(mnemo
 
 // A fourth letter C makes an instruction of the second version update the condition codes; flow control has none. In
 // fragment programs _SAT may follow.
-std::optional<InstructionName> TextParser::instructionName(std::string_view name) const {
+std::optional<InstructionName> PPParser::instructionName(std::string_view name) const {
   InstructionName found{};
   if (fragment_ && name.ends_with("_SAT")) {
     found.saturates = true;
@@ -116,43 +116,43 @@ std::optional<InstructionName> TextParser::instructionName(std::string_view name
   return {};
 }
 
-TextParser::Statement TextParser::statement() {
-  const TextPart* read = next(false);
+PPParser::Statement PPParser::PPParserParseStatement() {
+  const TextPart* read = PPParserGetPart(false);
   if (!read) return TEXT_ENDS;
   const TextPart part = *read;
-  if (!fragment_ && part == "ADDRESS") return declareAddresses(), DONE;
-  if (part == "TEMP") return declareTemporaries(), DONE;
-  if (part == "PARAM") return declareParameter(), DONE;
+  if (!fragment_ && part == "ADDRESS") return PPParserParseAddressDeclaration(), DONE;
+  if (part == "TEMP") return PPParserParseTempDeclaration(), DONE;
+  if (part == "PARAM") return PPParserParseParameterDeclaration(), DONE;
   if (part == "ATTRIB") return declareBinding(TEXT_ATTRIBUTE), DONE;
   if (part == "OUTPUT") return declareBinding(TEXT_OUTPUT), DONE;
-  if (part == "ALIAS") return declareAlias(), DONE;
-  if (const auto name = instructionName(part.text)) return instruction(*name), DONE;
-  if (version2_ && take(":")) {
-    const std::string name(part.text);
-    if (!labels_.insert(name).second) throw PP_ERROR_LABEL_TAKEN;
-    stream_.labels.push_back({name, static_cast<std::uint32_t>(stream_.operations.size())});
-    return DONE;
-  }
-  if (scope_.macros.contains(std::string(part.text))) return expandMacro(part), DONE;
+  if (part == "ALIAS") return PPParserParseAliasDeclaration(), DONE;
+  if (const auto name = instructionName(part.text)) return PPParserParseOperation(*name), DONE;
+  if (version2_ && take(":")) return PPParserParseLabel(part.text), DONE;
+  if (scope().macros.contains(std::string(part.text))) return PPParserExpandMacro(part), DONE;
   if (part == "OPTION") throw PP_ERROR_LATE_OPTION;
-  parts_.putBack();
+  parts_.PPParserReturnPart();
   return NO_STATEMENT;
 }
 
-void TextParser::testName(std::string_view name) const {
+void PPParser::PPParserParseLabel(std::string_view name) {
+  if (!labels_.emplace(name).second) throw PP_ERROR_LABEL_TAKEN;
+  PPStreamAddLabel(stream_, std::string(name));
+}
+
+void PPParser::testName(std::string_view name) const {
   const std::span<const std::string_view> reserved = fragment_ ? fpDclList : vpDclList;
   if (std::ranges::find(reserved, name) != reserved.end() || instructionName(name)) throw PP_ERROR_NAME;
 }
 
-TextIdentifier& TextParser::declare(const TextPart& name, TextIdentifier identifier) {
+PPParserIdentifier& PPParser::declare(const TextPart& name, PPParserIdentifier identifier) {
   testName(name.text);
-  const auto [place, added] = scope_.identifiers.emplace(name.text, identifier);
+  const auto [place, added] = scope().identifiers.emplace(name.text, identifier);
   if (!added) throw PP_ERROR_NAME_TAKEN;
   return place->second;
 }
 
-void TextParser::declareAddresses() {
-  std::int64_t& count = scope_.addressRegisters;
+void PPParser::PPParserParseAddressDeclaration() {
+  std::int64_t& count = scope().addressRegisters;
   for (;;) {
     // The number has one bit; beyond the limit it no longer matters, the text is refused at its semicolon.
     declare(must(false), {TEXT_ADDRESS, static_cast<std::uint32_t>(count++) & 1});
@@ -161,17 +161,17 @@ void TextParser::declareAddresses() {
     if (!(part == ",")) throw PP_ERROR_NO_COMMA;
   }
   if (count > limits_.addressRegisters) throw PP_ERROR_ADDRESS_LIMIT;
-  stream_.addressRegisters = std::max(stream_.addressRegisters, static_cast<std::uint32_t>(count));
+  PPStreamAddAddressUsage(stream_, count);
 }
 
-void TextParser::declareTemporaries() {
-  std::int64_t& count = scope_.temporaries;
+void PPParser::PPParserParseTempDeclaration() {
+  std::int64_t& count = scope().temporaries;
   for (;;) {
-    TextIdentifier& identifier =
+    PPParserIdentifier& identifier =
         declare(must(false), {TEXT_TEMPORARY, static_cast<std::uint32_t>(std::min(count, std::int64_t{1} << 30))});
     if (take("[")) {
       identifier.isArray = true;
-      identifier.size = integer();
+      identifier.size = PPParserGetInteger();
       expect("]", PP_ERROR_ARRAY);
     }
     count += identifier.size;
@@ -180,36 +180,37 @@ void TextParser::declareTemporaries() {
     if (!(part == ",")) throw PP_ERROR_NO_COMMA;
   }
   if (count > limits_.temporaries) throw PP_ERROR_TEMPORARY_LIMIT;
-  stream_.temporaries = std::max(stream_.temporaries, static_cast<std::uint32_t>(count));
+  PPStreamAddTempUsage(stream_, count);
 }
 
-void TextParser::declareParameter() {
+void PPParser::PPParserParseParameterDeclaration() {
   const TextPart name = must(false);
-  TextIdentifier& identifier = declare(name, {TEXT_PARAMETER, static_cast<std::uint32_t>(stream_.parameters.size())});
+  PPParserIdentifier& identifier =
+      declare(name, {TEXT_PARAMETER, static_cast<std::uint32_t>(stream_.parameters.size())});
   std::int64_t size = 0;
   if (take("[")) {
     identifier.isArray = true;
     if (!take("]")) {
-      size = integer();
+      size = PPParserGetInteger();
       expect("]", PP_ERROR_ARRAY);
     }
   }
   expect("=", PP_ERROR_DECLARATION);
-  identifier.size = parameters(identifier.isArray);
+  identifier.size = PPParserParseParamBinding(identifier.isArray);
   if (size && size != identifier.size) throw PP_ERROR_ELEMENTS;
   expect(";", PP_ERROR_DECLARATION);
 }
 
-void TextParser::declareBinding(TextFile file) {
+void PPParser::declareBinding(TextFile file) {
   const std::size_t slot = file == TEXT_OUTPUT ? stream_.outputs.size() : stream_.attributes.size();
   declare(must(false), {file, static_cast<std::uint32_t>(slot)});
   expect("=", PP_ERROR_DECLARATION);
-  file == TEXT_OUTPUT ? bindOutput() : bindAttribute();
+  file == TEXT_OUTPUT ? PPParserParseOutputBinding() : PPParserParseAttributeBinding();
   expect(";", PP_ERROR_DECLARATION);
 }
 
 // The value's own aliases are resolved here and now, so its length is the most that a use can add to the text.
-void TextParser::declareAlias() {
+void PPParser::PPParserParseAliasDeclaration() {
   const std::string name(must(false).text);
   expect("=", PP_ERROR_DECLARATION);
   std::string value;
@@ -218,96 +219,93 @@ void TextParser::declareAlias() {
     if (value.size() > 255) throw PP_ERROR_DECLARATION;
   }
   if (value.empty()) throw PP_ERROR_DECLARATION;
-  scope_.macros.try_emplace(name, TextMacro{value, {}});
+  scope().macros.try_emplace(name, PPParserMacro{value, {}});
 }
 
 // ---- Instructions
 
-void TextParser::instruction(const InstructionName& name) {
+void PPParser::PPParserParseOperation(const InstructionName& name) {
   const MnemonicRow& row = rowOf(name.opcode);
   PPOperation operation;
   switch (row.form) {
     case BRANCH:
       operation.label = must(false).text;
-      operation.destination = condition();
+      operation.destination = PPParserParseBranchCondition();
       break;
     case RETURN:
-      operation.destination = condition();
+      operation.destination = PPParserParseBranchCondition();
       break;
     case KILLING:
       break;
     case ADDRESS_SCALAR:
     case ADDRESS:
     case ADDRESS_NAME:
-      operation.destination = addressDestination();
+      operation.destination = PPParserParseAddressDestination();
       break;
     default:
-      operation.destination = destination();
+      operation.destination = PPParserParseDestination();
   }
   for (std::uint32_t i = 0; i < row.sources; i++) {
     if (row.form != KILLING) expect(",", PP_ERROR_NO_COMMA);
     bool scalar = false;
     if (row.form == SWIZZLED)
-      operation.source[i] = i ? extendedSwizzle() : plainOperand(scalar);
+      operation.source[i] = i ? PPParserParseSwizzleCode() : PPParserParseSourceVar(scalar);
     else if (row.form == TEXTURED && i)
-      operation.source[i] = textureOperand();
+      operation.source[i] = PPParserParseTextureSourceVar();
     else if (row.form == ADDRESS_NAME)
-      operation.source[i] = REGISTER(addressRegister());
+      operation.source[i] = REGISTER(PPParserParseAddressSourceVar());
     else
-      operation.source[i] = operand(scalar);
+      operation.source[i] = PPParserParseSwizzleSourceVar(scalar);
     if (!scalar && (row.form == SCALARS || (row.form == ADDRESS_SCALAR && !version2_))) throw PP_ERROR_NOT_SCALAR;
   }
   expect(";", PP_ERROR_NO_SEMICOLON);
-  const auto index = static_cast<std::int64_t>(stream_.operations.size());
-  if (index >= limits_.instructions) throw PP_ERROR_INSTRUCTION_LIMIT;
-  const std::uint32_t previous = index ? SOURCE_COUNT.of(stream_.operations.back().operation) : 0;
+  if (static_cast<std::int64_t>(stream_.operations.size()) >= limits_.instructions) throw PP_ERROR_INSTRUCTION_LIMIT;
   operation.operation = OPCODE(name.opcode) | UPDATES_CONDITION(name.updatesCondition) | SATURATES(name.saturates) |
-                        SOURCE_COUNT(row.sources) | PREVIOUS_COUNT(previous) |
-                        INSTRUCTION_INDEX(static_cast<std::uint32_t>(index));
-  stream_.operations.push_back(std::move(operation));
+                        SOURCE_COUNT(row.sources);
+  PPStreamAddOperation(stream_, std::move(operation));
 }
 
-std::uint32_t TextParser::destination() {
+std::uint32_t PPParser::PPParserParseDestination() {
   const TextPart part = must();
-  const auto found = scope_.identifiers.find(std::string(part.text));
+  const auto found = scope().identifiers.find(std::string(part.text));
   std::uint32_t word;
-  if (found != scope_.identifiers.end()) {
-    const TextIdentifier& identifier = found->second;
+  if (found != scope().identifiers.end()) {
+    const PPParserIdentifier& identifier = found->second;
     if (identifier.file != TEXT_TEMPORARY && identifier.file != TEXT_OUTPUT) throw PP_ERROR_DESTINATION;
     std::uint32_t element = 0;
     const bool indexed = take("[");
     if (indexed != identifier.isArray) throw indexed ? PP_ERROR_NOT_ARRAY : PP_ERROR_IS_ARRAY;
     if (indexed) {
-      element = below(integer(), identifier.size, PP_ERROR_INDEX);
+      element = below(PPParserGetInteger(), identifier.size, PP_ERROR_INDEX);
       expect("]", PP_ERROR_ARRAY);
     }
     word = REGISTER(identifier.base + element) | DESTINATION_FILE(static_cast<std::uint32_t>(identifier.file));
   } else {
     if (!(part == "result")) throw PP_ERROR_NO_DESTINATION;
-    parts_.putBack();
+    parts_.PPParserReturnPart();
     word = REGISTER(static_cast<std::uint32_t>(stream_.outputs.size())) | DESTINATION_FILE(TEXT_OUTPUT);
-    bindOutput();
+    PPParserParseOutputBinding();
   }
-  word |= take(".") ? writeMask() : WRITE_MASK(15);
-  return word | condition();
+  word |= take(".") ? PPParserParseDestinationMask() : WRITE_MASK(15);
+  return word | PPParserParseBranchCondition();
 }
 
-std::uint32_t TextParser::addressDestination() {
+std::uint32_t PPParser::PPParserParseAddressDestination() {
   const TextPart part = must();
-  const auto found = scope_.identifiers.find(std::string(part.text));
-  if (found == scope_.identifiers.end()) throw PP_ERROR_NO_DESTINATION;
+  const auto found = scope().identifiers.find(std::string(part.text));
+  if (found == scope().identifiers.end()) throw PP_ERROR_NO_DESTINATION;
   if (found->second.file != TEXT_ADDRESS) throw PP_ERROR_NOT_ADDRESS;
   const std::uint32_t word = REGISTER(found->second.base);
   if (version2_) {
-    const std::uint32_t mask = take(".") ? writeMask() : WRITE_MASK(15);
-    return word | mask | condition();
+    const std::uint32_t mask = take(".") ? PPParserParseDestinationMask() : WRITE_MASK(15);
+    return word | mask | PPParserParseBranchCondition();
   }
   expect(".", PP_ERROR_MASK);
   expect("x", PP_ERROR_MASK);
   return word | WRITE_MASK(8);
 }
 
-std::uint32_t TextParser::writeMask() {
+std::uint32_t PPParser::PPParserParseDestinationMask() {
   std::uint32_t mask = 0;
   const std::string_view letters = must(false).text;
   for (const char letter : letters) {
@@ -318,19 +316,19 @@ std::uint32_t TextParser::writeMask() {
   return WRITE_MASK(mask);
 }
 
-std::uint32_t TextParser::condition() {
+std::uint32_t PPParser::PPParserParseBranchCondition() {
   if (!version2_ || !take("(")) return 0;
   constexpr std::string_view names[] = {"TR", "EQ", "GE", "GT", "LE", "LT", "NE", "FL"};
   const auto* name = std::ranges::find(names, must(false).text);
   if (name == std::end(names)) throw PP_ERROR_CONDITION;
   std::uint32_t word = CONDITION(static_cast<std::uint32_t>(name - names));
-  if (take(".")) word |= CONDITION_SELECT(selection(must(false).text, PP_ERROR_CONDITION));
+  if (take(".")) word |= CONDITION_SELECT(PPParserParseSourceSwizzle(must(false).text, PP_ERROR_CONDITION));
   expect(")", PP_ERROR_CONDITION);
   return word;
 }
 
 // The place of a letter, or -1. Fragment programs have a second set of names, but not beside the first.
-int TextParser::component(char letter, char beside) const {
+int PPParser::component(char letter, char beside) const {
   constexpr std::string_view positions = "xyzw", colours = "rgba";
   const bool colour = fragment_ && colours.find(beside) != colours.npos;
   const std::size_t place = (colour ? colours : positions).find(letter);
@@ -338,7 +336,7 @@ int TextParser::component(char letter, char beside) const {
 }
 
 // One letter stands for all four.
-std::uint32_t TextParser::selection(std::string_view letters, PPErrorCode otherwise) const {
+std::uint32_t PPParser::PPParserParseSourceSwizzle(std::string_view letters, PPErrorCode otherwise) const {
   if (letters.size() != 1 && letters.size() != 4) throw otherwise;
   std::uint32_t select = 0;
   for (std::size_t i = 0; i < 4; i++) {
@@ -349,34 +347,34 @@ std::uint32_t TextParser::selection(std::string_view letters, PPErrorCode otherw
   return select;
 }
 
-std::uint32_t TextParser::operand(bool& scalar) {
+std::uint32_t PPParser::PPParserParseSwizzleSourceVar(bool& scalar) {
   const bool negate = takeWord("-");
   if (!negate) takeWord("+");
-  std::uint32_t word = plainOperand(scalar) | NEGATE(negate);
+  std::uint32_t word = PPParserParseSourceVar(scalar) | NEGATE(negate);
   if (!take(".")) return word;
   const TextPart letters = must(false);
   word &= ~SOURCE_SELECT(0xFF);
-  word |= SOURCE_SELECT(selection(letters.text, PP_ERROR_SWIZZLE));
+  word |= SOURCE_SELECT(PPParserParseSourceSwizzle(letters.text, PP_ERROR_SWIZZLE));
   scalar = letters.text.size() == 1;
   return word;
 }
 
-std::uint32_t TextParser::plainOperand(bool& scalar) {
+std::uint32_t PPParser::PPParserParseSourceVar(bool& scalar) {
   const TextPart part = must();
-  const auto found = scope_.identifiers.find(std::string(part.text));
-  if (found != scope_.identifiers.end()) {
-    const TextIdentifier& identifier = found->second;
+  const auto found = scope().identifiers.find(std::string(part.text));
+  if (found != scope().identifiers.end()) {
+    const PPParserIdentifier& identifier = found->second;
     if (identifier.file == TEXT_OUTPUT || identifier.file == TEXT_ADDRESS) throw PP_ERROR_SOURCE;
     const std::uint32_t word = SOURCE_FILE(static_cast<std::uint32_t>(identifier.file)) | SOURCE_SELECT(identitySelect);
     const bool indexed = take("[");
     if (indexed != identifier.isArray) throw indexed ? PP_ERROR_NOT_ARRAY : PP_ERROR_IS_ARRAY;
-    return word | (indexed ? arrayElement(identifier) : REGISTER(identifier.base));
+    return word | (indexed ? PPParserParseIndirectArray(identifier) : REGISTER(identifier.base));
   }
   const bool number = wholeNumber(part.text).has_value();
-  parts_.putBack();
+  parts_.PPParserReturnPart();
   if (part == (fragment_ ? "fragment" : "vertex")) {
     const std::uint32_t word = REGISTER(static_cast<std::uint32_t>(stream_.attributes.size()));
-    bindAttribute();
+    PPParserParseAttributeBinding();
     return word | SOURCE_FILE(TEXT_ATTRIBUTE) | SOURCE_SELECT(identitySelect);
   }
   if (!number && !(part == "{") && !(part == "program") && !(part == "state")) {
@@ -385,19 +383,19 @@ std::uint32_t TextParser::plainOperand(bool& scalar) {
   }
   scalar = number;
   const std::uint32_t word = REGISTER(static_cast<std::uint32_t>(stream_.parameters.size()));
-  parameters(false);
+  PPParserParseParamBinding(false);
   return word | SOURCE_FILE(TEXT_PARAMETER) | SOURCE_SELECT(number ? 0 : identitySelect);
 }
 
-std::uint32_t TextParser::arrayElement(const TextIdentifier& array) {
+std::uint32_t PPParser::PPParserParseIndirectArray(const PPParserIdentifier& array) {
   const TextPart first = must();
   std::uint32_t word;
   if (wholeInteger(first.text)) {
-    parts_.putBack();
-    word = REGISTER(array.base + below(integer(), array.size, PP_ERROR_INDEX));
+    parts_.PPParserReturnPart();
+    word = REGISTER(array.base + below(PPParserGetInteger(), array.size, PP_ERROR_INDEX));
   } else {
-    parts_.putBack();
-    word = REGISTER(array.base) | RELATIVE(1) | RELATIVE_REGISTER(addressRegister());
+    parts_.PPParserReturnPart();
+    word = REGISTER(array.base) | RELATIVE(1) | RELATIVE_REGISTER(PPParserParseAddressSourceVar());
     expect(".", PP_ERROR_SWIZZLE);
     const TextPart letter = must(false);
     const int place = letter.text.size() == 1 ? component(letter.text[0], 'x') : -1;
@@ -408,22 +406,22 @@ std::uint32_t TextParser::arrayElement(const TextIdentifier& array) {
       if (*offset < -reach || *offset >= reach) throw PP_ERROR_OFFSET;
       word |= RELATIVE_OFFSET(static_cast<std::uint32_t>(*offset));
     } else {
-      parts_.putBack();
+      parts_.PPParserReturnPart();
     }
   }
   expect("]", PP_ERROR_ARRAY);
   return word;
 }
 
-std::uint32_t TextParser::addressRegister() {
-  const auto found = scope_.identifiers.find(std::string(must().text));
-  if (found == scope_.identifiers.end()) throw PP_ERROR_NO_SOURCE;
+std::uint32_t PPParser::PPParserParseAddressSourceVar() {
+  const auto found = scope().identifiers.find(std::string(must().text));
+  if (found == scope().identifiers.end()) throw PP_ERROR_NO_SOURCE;
   if (found->second.file != TEXT_ADDRESS) throw PP_ERROR_NOT_ADDRESS;
   return found->second.base;
 }
 
 // Four bits a component: 0 to 3 the letters, 4 more when negated; 8 one, 9 zero, 10 minus one.
-std::uint32_t TextParser::extendedSwizzle() {
+std::uint32_t PPParser::PPParserParseSwizzleCode() {
   std::uint32_t select = 0;
   char first = 0;
   for (std::uint32_t i = 0; i < 4; i++) {
@@ -450,9 +448,9 @@ std::uint32_t TextParser::extendedSwizzle() {
 }
 
 // An image unit has one target in the whole program.
-std::uint32_t TextParser::textureOperand() {
+std::uint32_t PPParser::PPParserParseTextureSourceVar() {
   expect("texture", PP_ERROR_TEXTURE);
-  const std::uint32_t unit = below(bracketedOrZero(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
+  const std::uint32_t unit = below(PPParserParseDefaultArray(), limits_.textureUnits, PP_ERROR_TEXTURE_LIMIT);
   expect(",", PP_ERROR_NO_COMMA);
   constexpr std::string_view names[] = {"CUBE", "3D", "RECT", "2D", "1D"};
   const auto* name = std::ranges::find(names, must(false).text);

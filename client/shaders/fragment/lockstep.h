@@ -47,6 +47,25 @@ struct FragmentResult {
 // Units 0 and 1 have two dimensions, 2 has three, 3 is a rectangle, 4 and 5 hold depth.
 inline constexpr unsigned lockstepUnits = 6;
 
+// What a texel of a base format has for the channels that it lacks.
+inline Vector4 expandTexel(const Vector4& v, GLenum baseFormat) {
+  switch (baseFormat) {
+    case GL_ALPHA:
+      return {0, 0, 0, v[3]};
+    case GL_LUMINANCE:
+      return {v[0], v[0], v[0], 1};
+    case GL_LUMINANCE_ALPHA:
+      return {v[0], v[0], v[0], v[3]};
+    case GL_INTENSITY:
+      return {v[0], v[0], v[0], v[0]};
+    case GL_RGB:
+      return {v[0], v[1], v[2], 1};
+    default:
+      return v;
+  }
+}
+inline GLenum lockstepFormat[lockstepUnits] = {GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA, GL_RGBA};
+
 // Smooth, so that roads that round differently still agree, and different for each unit.
 inline Vector4 lockstepTexel(unsigned unit, float s, float t, float r, float level) {
   const float n = 0.3f * static_cast<float>(unit);
@@ -56,8 +75,9 @@ inline Vector4 lockstepTexel(unsigned unit, float s, float t, float r, float lev
     return {d, d, d, d};
   }
   const float a = 0.5f * s + 0.25f * t + 0.125f * r + 0.0625f * level + n;
-  return {0.5f + 0.5f * std::sin(a), 0.5f + 0.5f * std::cos(2 * t - n), 0.25f * std::sin(r + s) + 0.5f,
-          0.75f + 0.25f * std::sin(t + n)};
+  return expandTexel({0.5f + 0.5f * std::sin(a), 0.5f + 0.5f * std::cos(2 * t - n), 0.25f * std::sin(r + s) + 0.5f,
+                      0.75f + 0.25f * std::sin(t + n)},
+                     lockstepFormat[unit]);
 }
 
 class LockstepTextures {

@@ -4,6 +4,7 @@
 #include "client/core/forward.h"
 
 struct CompiledPixelShader;
+struct InputAdjustState;
 struct OutputLayoutBlock;
 struct PixelShaderState;
 
@@ -44,7 +45,8 @@ void unLoadAllUSprogs(ContextRecord* ctx);
 void __QuiskLoadPixelShaderProgram(ContextRecord* ctx, CompiledPixelShader* shader);
 void __QuiskLoadAllCachedPSProgInstToHwRegs(ContextRecord* ctx);
 std::uint32_t* __QuiskLoadPixelShader(std::uint32_t* out, CompiledPixelShader* shader, int layout);
-void __glZOXProgramNullPixelShader(ContextRecord* ctx, int noColorBuffer, int mask);
+// The colour as it comes; `clamped`: within 0 and 1. What it was first made with holds.
+void __glZOXProgramNullPixelShader(ContextRecord* ctx, int clamped, int mask);
 void __glZOXDestroyInternalShaders(ContextRecord* ctx);
 void __glZOXDestroyDrawablePrivateShaders(GLDrawable* drawable);
 void __TavikAAStippleDestroy(ContextRecord* ctx);
@@ -54,6 +56,9 @@ void __TavikAAStippleDestroy(ContextRecord* ctx);
 void sendPixelShader(ContextRecord* ctx, std::uint32_t groups);
 // Do colours stay within 0 and 1 in the buffer that is drawn to?
 bool clampsColors(const ContextRecord* ctx);
+
+// For shaders whose vertices are always the same.
+void routeInputs(OutputLayoutBlock& output, const InputAdjustState& vertex, bool quisk);
 
 // Frees the tokens that a cached shader was made of, with their record. Programs of the application keep theirs.
 void releaseShaderRecord(ContextRecord* ctx, CompiledPixelShader& shader);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/shaders/fragment/ffx_pixel.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
@@ -22,6 +23,7 @@ PixelShaderKey wantedKey(const ContextRecord* ctx) {
   for (unsigned unit = 0; unit < fragmentSamplers; ++unit)
     if (ctx->texture.unit[unit].current)
       std::memcpy(key.unit[unit], ctx->attribs.texture.unit[unit].key, sizeof key.unit[unit]);
+  ffxPixelKey(ctx, key.more);
   return key;
 }
 

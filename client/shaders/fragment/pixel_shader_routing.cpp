@@ -33,21 +33,28 @@ std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, 
   return word;
 }
 
-// `generatedSet`: the one that the emulation of stipples and smooth edges reads; `written`: see texCoordsWritten.
-void route(OutputLayoutBlock& output, int generatedSet, const std::uint8_t* written, bool quisk) {
+// Sets that are not as the vertices bring them.
+struct OtherSets {
+  int stipple = -1;                       // what the emulation of stipples and smooth edges reads
+  std::uint8_t sprites = 0;               // bit for bit, made anew for points
+  const std::uint8_t* written = nullptr;  // see texCoordsWritten
+};
+
+void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
   const InputAdjustState& vertex = output.adjust;
   std::uint32_t* words = quisk ? output.quiskRouting : output.controlWords;
   std::uint32_t first = 0;
   for (unsigned set = 0; set < interpolatorCount; ++set) {
     std::uint32_t select[4], components = vertex.format[1] >> 3 * set & 7;
     std::copy_n(output.componentSelect[set], 4, select);
-    if (static_cast<int>(set) == generatedSet) {
-      components = output.stippleComponents;
+    const bool sprite = other.sprites >> set & 1;
+    if (static_cast<int>(set) == other.stipple || sprite) {
+      components = sprite ? 2 : output.stippleComponents;
       select[2] = components == 2 ? selectZero : 2;
       select[3] = selectOne;
-    } else if (written && written[set]) {
-      if (!(written[set] & 4)) select[2] = selectZero;
-      if (!(written[set] & 8)) select[3] = selectOne;
+    } else if (other.written && other.written[set]) {
+      if (!(other.written[set] & 4)) select[2] = selectZero;
+      if (!(other.written[set] & 8)) select[3] = selectOne;
     }
     words[set] = sourceWord(select, first, quisk);
     first += components;
@@ -70,6 +77,12 @@ bool equal(const InputAdjustState& a, const InputAdjustState& b) {
 constexpr unsigned bumpMatrices = 8, compareFailures = 16;
 
 }  // namespace
+
+void routeInputs(OutputLayoutBlock& output, const InputAdjustState& vertex, bool quisk) {
+  output.adjust = vertex;
+  output.routingLoaded = false;
+  route(output, {}, quisk);
+}
 
 extern "C" {
 
@@ -98,16 +111,19 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
     state->lastTextureFormat = vertex.format[1];
     return vertex.format[1];
   }
-  const int generatedSet = state->stippled && state->stipple ? chip.stippleUnit : -1;
-  if (generatedSet >= 0) {
-    const std::uint32_t others = ~(7u << 3 * generatedSet);
+  const OtherSets other = {.stipple = state->stippled && state->stipple ? chip.stippleUnit : -1,
+                           .sprites = state->spriteSets,
+                           .written = written};
+  for (int set = 0; set < static_cast<int>(interpolatorCount); ++set) {
+    if (set != other.stipple && !(other.sprites >> set & 1)) continue;
+    const std::uint32_t others = ~(7u << 3 * set);
     vertex.format[1] = shadow[REG_VERTEX_OUTPUT_1] &= others;
     vertex.auxiliary = shadow[REG_QUISK_411C] &= others;
   }
   output.adjust = vertex;
   // A chosen shader came with its routing.
   const bool quisk = chip.flags & CHIP_QUISK;
-  if (!(ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER)) route(output, generatedSet, written, quisk);
+  if (!(ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER)) route(output, other, quisk);
   output.routingLoaded = loadNow;
   if (loadNow) {
     shadow[REG_RASTER_COUNT] = output.countWord;
@@ -188,13 +204,14 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (!shader.owner) return;
   const auto components = static_cast<std::uint32_t>(mode);
   const bool other = shader.stippleMode != components;
-  shader.stippleMode = components;
   for (CompiledLayout& layout : shader.layout) layout.output.stippleComponents = components;
   CompiledLayout& layout = shader.layout[state.stippled];
   // A program's missing layout is made when it is activated.
-  if (!layout.aluCount && !program) __TavikILProgramPixelShader(ctx, mode != 0);
+  const bool missing = !layout.aluCount || (mode && !isStippledFor(ctx, shader));
+  if (missing && !program) __TavikILProgramPixelShader(ctx, mode != 0);
+  shader.stippleMode = components;
   if (other) layout.output.adjust = {};
-  if (!other && state.imageLayout == &layout && layout.placed) return;
+  if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
     shader.owner->loaded = false;
     __TavikActivateILProgram(ctx, shader.owner);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/shaders/fragment/compiled.h"
+#include "client/shaders/fragment/internal_shaders.h"
 
 struct StippleRecord;
 
@@ -49,7 +50,11 @@ struct PixelShaderState {
 
   std::uint32_t lastTextureFormat, lastAuxiliaryFormat;  // of the vertices when the routing was last worked out
 
+  ProgramPrivateData* internal[CONTEXT_SHADER_COUNT];  // null until first wanted
+
   StippleRecord* stipple;            // the emulation in force
+  StippleRecord* stippleRecords;     // the latest first
+  std::uint8_t spriteSets;           // bit for bit, those that points get new coordinates in
   std::int32_t primitiveClass = -1;  // the primitive type that the routing is set for; -1: look again
 };
 

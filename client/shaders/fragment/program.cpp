@@ -18,43 +18,14 @@ bool isStippled(const ContextRecord* ctx) {
   return ctx->chipContext.pixelShader && ctx->chipContext.pixelShader->stippled;
 }
 
-std::uint32_t fogOption(GLenum mode) {
-  switch (mode) {
-    case GL_LINEAR:
-      return FS_FOG_LINEAR;
-    case GL_EXP:
-      return FS_FOG_EXP;
-    case GL_EXP2:
-      return FS_FOG_EXP2;
-    default:
-      return 0;
-  }
-}
-
 void setStream(ProgramPrivateData* record, const ILTokenStream* stream) {
   record->loaded = false;
   record->stream = *stream;
   record->shader.owner = record;
 }
 
-FSResult translate(ContextRecord* ctx, ProgramPrivateData* record, bool quisk, bool stippled) {
-  // Tokens that were lost for want of memory leave a program that means something else.
-  if (record->stream.failed) return FS_NO_MEMORY;
-  const FSTranslateRequest request = {
-      .tokens = record->stream.tokens,
-      .tokenCount = record->stream.count,
-      .options = record->options | (stippled ? std::uint32_t{FS_STIPPLED} : 0),
-      .replicateMask = ctx ? (1u << ctx->chipContext.extraTargets) - 1 : 0,
-      .microcodeFormat = quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK,
-  };
-  record->shader.compiledStippled |= stippled;
-  return __TranslateILtoTavikFS(ctx, &record->scan, &record->work, &request, &record->shader);
-}
-
 FSResult translate(ContextRecord* ctx, ProgramPrivateData* record) {
-  if (ctx->chipContext.stippleUnit >= 0)
-    record->work.stippleSampler = static_cast<std::uint32_t>(ctx->chipContext.stippleUnit);
-  return translate(ctx, record, ctx->chipContext.flags & CHIP_QUISK, isStippled(ctx));
+  return translateLayout(ctx, *record, record->shader, ctx->chipContext.flags & CHIP_QUISK, isStippled(ctx));
 }
 
 int hookResult(FSResult result) { return result == FS_OK ? 0 : result == FS_MALFORMED ? -2 : -1; }
@@ -99,6 +70,46 @@ void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record) {
 
 }  // namespace
 
+bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader) {
+  return shader.stippledFor == ctx->chipContext.stippleUnit + 1;
+}
+
+std::uint32_t fogOption(GLenum mode) {
+  switch (mode) {
+    case GL_LINEAR:
+      return FS_FOG_LINEAR;
+    case GL_EXP:
+      return FS_FOG_EXP;
+    case GL_EXP2:
+      return FS_FOG_EXP2;
+    default:
+      return 0;
+  }
+}
+
+std::uint32_t targetOption(const ContextRecord* ctx) {
+  // Where the chip does not copy the first output into further buffers, the program does.
+  return ctx->chipContext.extraTargets && __glDevice->options2 & DEVICE_SEPARATE_TARGETS ? std::uint32_t{FS_REPLICATE}
+                                                                                         : 0;
+}
+
+FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
+                         bool stippled) {
+  // Tokens that were lost for want of memory leave a program that means something else.
+  if (record.stream.failed) return FS_NO_MEMORY;
+  const FSTranslateRequest request = {
+      .tokens = record.stream.tokens,
+      .tokenCount = record.stream.count,
+      .options = record.options | (stippled ? std::uint32_t{FS_STIPPLED} : 0),
+      .replicateMask = ctx ? (1u << ctx->chipContext.extraTargets) - 1 : 0,
+      .microcodeFormat = quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK,
+  };
+  if (ctx && ctx->chipContext.stippleUnit >= 0)
+    record.work.stippleSampler = static_cast<std::uint32_t>(ctx->chipContext.stippleUnit);
+  if (stippled) shader.stippledFor = static_cast<std::uint8_t>(record.work.stippleSampler + 1);
+  return __TranslateILtoTavikFS(ctx, &record.scan, &record.work, &request, &shader);
+}
+
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord*) { return sizeof(ProgramPrivateData); }
 
 int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateData* record,
@@ -106,11 +117,10 @@ int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateDat
   setStream(record, stream);
   // Both layouts were made of the old tokens.
   __TavikClearUSProgram(ctx, &record->shader);
-  record->shader.compiledStippled = false;
+  record->shader.stippledFor = 0;
   record->options = program ? fogOption(__glZOXFPGetFogState(ctx)) : FS_KEEP_CONSTANT_NUMBERS;
   if (record->extensionSemantics) record->options |= FS_EXACT_COORDINATES;
-  // Where the chip does not copy the first output into further buffers, the program does.
-  if (ctx->chipContext.extraTargets && __glDevice->options2 & DEVICE_SEPARATE_TARGETS) record->options |= FS_REPLICATE;
+  record->options |= targetOption(ctx);
   record->scan.reservedSlots = program ? 0 : numberedConstants;
   record->scan.ignoreBoundTextures = !program && !record->extensionSemantics;
   record->shader.skippedConstants = 0;
@@ -125,7 +135,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   if (!record || !state) return 0;
   CompiledPixelShader* shader = &record->shader;
   CompiledLayout& layout = shader->layout[state->stippled];
-  if (!layout.aluCount) {
+  if (!layout.aluCount || (state->stippled && !isStippledFor(ctx, *shader))) {
     translate(ctx, record);
     record->loaded = false;
   }
@@ -199,7 +209,7 @@ int __TavikCompileILProgramDP(GLDrawable* drawable, void*, ProgramPrivateData* r
   setStream(record, stream);
   record->options = FS_KEEP_CONSTANT_NUMBERS;
   record->scan.reservedSlots = numberedConstants;
-  return hookResult(translate(nullptr, record, drawable->chip.quisk, false));
+  return hookResult(translateLayout(nullptr, *record, record->shader, drawable->chip.quisk, false));
 }
 
 std::uint32_t* __TavikActivateILProgramDP(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* record) {

@@ -37,6 +37,16 @@ struct ProgramPrivateData {
   std::uint32_t fogColourSlot, fogParameterSlot;
 };
 
+// What all who translate a record share. Fog and copies of the first colour, as options for `record->options`:
+std::uint32_t fogOption(GLenum mode);
+std::uint32_t targetOption(const ContextRecord* ctx);
+// Makes one layout of `shader` from the record's tokens. Without a context: for a drawable.
+FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
+                         bool stippled);
+
+// Was the stippled layout made for the texture unit that the emulation has now?
+bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader);
+
 extern "C" {
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord* ctx);
 // 0, -1 for a program that the chip cannot run, -2 for tokens that are no program.

@@ -20,6 +20,7 @@ class FragmentRecord : public ::testing::Test {
   }
   ~FragmentRecord() override {
     __TavikDeleteAllUSProgs(context.get());
+    __glZOXDestroyInternalShaders(context.get());
     __TavikPixelShaderDestroy(context.get());
   }
 

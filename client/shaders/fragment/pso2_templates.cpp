@@ -155,7 +155,10 @@ class Templates {
     for (const Template& t : byScore)
       for (PSO2Instruction* i : order_) {
         if (i->marks & touchedMark) continue;
-        PSO2TemplateMatch match = {.v = {i}};
+        PSO2TemplateMatch match;  // the rest is written by who finds something
+        std::ranges::fill(match.v, nullptr);
+        match.v[0] = i;
+        match.readersOf = nullptr;
         changed |= (this->*t.match)(*i, match) && PSO2ApplyTemplateMatch(match, t.apply);
       }
     return changed;

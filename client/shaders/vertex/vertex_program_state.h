@@ -14,13 +14,14 @@ struct VertexProgramState {
   FfxProgramKey ffxKey;
   FfxState ffx;
 
-  VertexShaderObject* current;      // the vertex program or shader in effect
-  ILVertexProgram* currentIl;       // the program last activated on the chip
-  PvsOptimizerRecord* optimizer;    // null: programs are loaded as they are
-  bool ilSuspended;                 // programs of the shader language are not activated
-  bool normalNeeded;                // by the chip's own drawing, whatever GL asks for
+  VertexShaderObject* current;           // the vertex program or shader in effect
+  ILVertexProgram* currentIl;            // the program last activated on the chip
+  PvsOptimizerRecord* optimizer;         // null: programs are loaded as they are
+  bool ilSuspended;                      // programs of the shader language are not activated
+  bool normalNeeded;                     // by the chip's own drawing, whatever GL asks for
+  bool shaderWritesPointSize;            // the vertex shader in effect does; ARB programs follow GL's switch instead
   const std::uint8_t* texCoordsWritten;  // by the shader in effect: components of each set; null: all there are
-  std::int8_t fogSet, positionSet;  // texture sets in which the fragment program in use takes the two
+  std::int8_t fogSet, positionSet;       // texture sets in which the fragment program in use takes the two
 };
 
 // What the fragment stage in effect wants besides colours and texture coordinates.

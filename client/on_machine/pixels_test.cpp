@@ -1,0 +1,132 @@
+// Pixel rectangles between programs and their windows.
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "client/on_machine/program.h"
+
+extern "C" void glWindowPos2i(GLint x, GLint y);
+
+namespace {
+
+using Color = std::array<std::uint8_t, 4>;
+
+constexpr Color red{255, 0, 0, 255}, green{0, 255, 0, 255}, blue{0, 0, 255, 255}, white{255, 255, 255, 255};
+
+class Pixels : public testing::Test {
+ protected:
+  static constexpr int width = 64, height = 48;
+
+  Pixels() {
+    window = program.createWindow(width, height, 20, 10);
+    EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  }
+  ~Pixels() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
+
+  static void fill(int x, int y, int w, int h, Color color) {
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(x, y, w, h);
+    glClearColor(float(color[0]) / 255, float(color[1]) / 255, float(color[2]) / 255, float(color[3]) / 255);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDisable(GL_SCISSOR_TEST);
+  }
+  static Color read(int x, int y) {
+    Color color{};
+    glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, color.data());
+    color[3] = 255;  // the window may have none
+    return color;
+  }
+
+  const Program program;
+  Window window;
+};
+
+TEST_F(Pixels, areReadInEveryFormat) {
+  fill(0, 0, width, height, green);
+  fill(10, 5, 20, 10, red);
+  EXPECT_EQ(read(0, 0), green);
+  EXPECT_EQ(read(10, 5), red);
+  EXPECT_EQ(read(29, 14), red);
+  EXPECT_EQ(read(30, 14), green);
+  EXPECT_EQ(read(29, 15), green);
+
+  std::uint8_t bgr[6] = {};
+  glReadPixels(29, 5, 2, 1, GL_BGR, GL_UNSIGNED_BYTE, bgr);
+  EXPECT_TRUE(std::ranges::equal(bgr, std::array{0, 0, 255, 0, 255, 0}));
+  std::uint16_t packed = 0;
+  glReadPixels(10, 5, 1, 1, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, &packed);
+  EXPECT_EQ(packed, 0xF800);
+  float values[2] = {};
+  glReadPixels(29, 5, 2, 1, GL_RED, GL_FLOAT, values);
+  EXPECT_EQ(values[0], 1);
+  EXPECT_EQ(values[1], 0);
+
+  // What lies outside of the window stays as it was.
+  std::uint8_t row[5] = {9, 9, 9, 9, 9};
+  glReadPixels(-3, 0, 5, 1, GL_GREEN, GL_UNSIGNED_BYTE, row);
+  EXPECT_TRUE(std::ranges::equal(row, std::array{9, 9, 9, 255, 255}));
+}
+
+TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {
+  const Color image[2][3] = {{red, green, blue}, {white, red, green}};  // the lower row first
+  glWindowPos2i(4, 7);
+  glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  for (int y = 0; y < 2; ++y)
+    for (int x = 0; x < 3; ++x) EXPECT_EQ(read(4 + x, 7 + y), image[y][x]) << x << ' ' << y;
+  EXPECT_EQ(read(3, 7), (Color{0, 0, 0, 255}));
+  EXPECT_EQ(read(4, 9), (Color{0, 0, 0, 255}));
+
+  glPixelZoom(3, 2);
+  glWindowPos2i(10, 10);
+  glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  for (int y = 0; y < 4; ++y)
+    for (int x = 0; x < 9; ++x) EXPECT_EQ(read(10 + x, 10 + y), image[y / 2][x / 3]) << x << ' ' << y;
+
+  glPixelZoom(-1, -1);
+  glWindowPos2i(40, 30);
+  glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  for (int y = 0; y < 2; ++y)
+    for (int x = 0; x < 3; ++x) EXPECT_EQ(read(39 - x, 29 - y), image[y][x]) << x << ' ' << y;
+
+  const float halves[] = {1, 0, 0, 0, 1, 0, 0, 0, 1, 1, 1, 1};
+  glPixelZoom(0.5f, 1);
+  glWindowPos2i(50, 20);
+  glDrawPixels(4, 1, GL_RGB, GL_FLOAT, halves);
+  EXPECT_NE(read(50, 20), (Color{0, 0, 0, 255}));
+  EXPECT_NE(read(51, 20), (Color{0, 0, 0, 255}));
+  EXPECT_EQ(read(52, 20), (Color{0, 0, 0, 255}));
+}
+
+TEST_F(Pixels, areCopiedOverThemselves) {
+  for (int i = 0; i < 8; ++i) fill(0, i, 16, 1, {std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255});
+  glWindowPos2i(2, 1);
+  glCopyPixels(0, 0, 16, 8, GL_COLOR);
+  for (int i = 0; i < 8; ++i)
+    EXPECT_EQ(read(5, 1 + i), (Color{std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255}));
+  EXPECT_EQ(read(1, 5)[0], 150);
+  EXPECT_EQ(read(17, 8)[0], 210);
+}
+
+TEST_F(Pixels, areSetByBitmaps) {
+  const GLubyte letter[] = {0x80, 0x40, 0xC1,
+                            0x00};  // nine bits in two rows: 1 0 0 0 0 0 0 0 0, then 1 1 0 0 0 0 0 1 0
+  glColor3f(0, 1, 0);
+  glWindowPos2i(20, 12);
+  glBitmap(9, 2, 1, 0, 11, 3, letter);
+  glBitmap(9, 2, 0, 0, 0, 0, letter);
+  for (const auto& [x, y] : {std::pair{20, 12}, {31, 15}}) {
+    const int left = x == 20 ? 19 : 31;
+    EXPECT_EQ(read(left, y), green);
+    EXPECT_EQ(read(left + 1, y), (Color{0, 0, 0, 255}));
+    EXPECT_EQ(read(left, y + 1), green);
+    EXPECT_EQ(read(left + 1, y + 1), green);
+    EXPECT_EQ(read(left + 7, y + 1), green);
+    EXPECT_EQ(read(left + 8, y + 1), (Color{0, 0, 0, 255}));
+  }
+}
+
+}  // namespace

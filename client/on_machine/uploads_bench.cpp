@@ -1,0 +1,81 @@
+// Pixels on their way between a program and the card, beside a plain copy in memory.
+#include <benchmark/benchmark.h>
+// X's macros break the measuring library's header when they come first.
+#include <GL/glx.h>
+
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+constexpr int size = 512;
+
+struct Window512 {
+  Window512() {
+    display = XOpenDisplay(nullptr);
+    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, 0};
+    XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
+    XSetWindowAttributes attributes{};
+    const Window root = DefaultRootWindow(display);
+    attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
+    const Window window = XCreateWindow(display, root, 0, 0, size, size, 0, visual->depth, InputOutput, visual->visual,
+                                        CWColormap | CWBorderPixel, &attributes);
+    XMapWindow(display, window);
+    XSync(display, False);
+    glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_BGRA, GL_UNSIGNED_BYTE, image.data());
+    glEnable(GL_TEXTURE_2D);
+  }
+  Display* display;
+  std::vector<std::uint32_t> image = std::vector<std::uint32_t>(size * size, 0x12345678);
+  std::vector<std::uint32_t> other = std::vector<std::uint32_t>(size * size);
+};
+
+Window512& window() {
+  static Window512 only;
+  return only;
+}
+
+void drawPoint() {
+  glBegin(GL_POINTS);
+  glVertex2f(0, 0);
+  glEnd();
+}
+
+void plainCopy(benchmark::State& state) {
+  Window512& w = window();
+  for (auto _ : state) {
+    std::memcpy(w.other.data(), w.image.data(), w.image.size() * 4);
+    benchmark::ClobberMemory();
+  }
+}
+BENCHMARK(plainCopy)->Name("pixels, 512 by 512/a copy in memory");
+
+void replaceTexture(benchmark::State& state, GLenum format) {
+  Window512& w = window();
+  for (auto _ : state) {
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, size, format, GL_UNSIGNED_BYTE, w.image.data());
+    drawPoint();  // brings it to the card
+  }
+  glFinish();
+}
+BENCHMARK_CAPTURE(replaceTexture, bgra, GL_BGRA)->Name("pixels, 512 by 512/glTexSubImage2D, as it is stored");
+BENCHMARK_CAPTURE(replaceTexture, rgba, GL_RGBA)->Name("pixels, 512 by 512/glTexSubImage2D, red and blue exchanged");
+
+void readPixels(benchmark::State& state) {
+  Window512& w = window();
+  for (auto _ : state) glReadPixels(0, 0, size, size, GL_BGRA, GL_UNSIGNED_BYTE, w.other.data());
+}
+BENCHMARK(readPixels)->Name("pixels, 512 by 512/glReadPixels");
+
+void drawPixels(benchmark::State& state) {
+  Window512& w = window();
+  glDisable(GL_TEXTURE_2D);
+  for (auto _ : state) glDrawPixels(size, size, GL_BGRA, GL_UNSIGNED_BYTE, w.image.data());
+  glFinish();
+}
+BENCHMARK(drawPixels)->Name("pixels, 512 by 512/glDrawPixels");
+
+}  // namespace

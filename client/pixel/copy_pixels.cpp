@@ -1,0 +1,81 @@
+// glCopyPixels in software.
+#include <cstring>
+#include <memory>
+
+#include "client/entry/drawable.h"
+#include "client/pixel/depth_access.h"
+#include "client/pixel/pixel_procs.h"
+#include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/window_rows.h"
+
+namespace {
+
+PixelRectangle sourceOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  const int y = int(info->readY - ctx->entry.originY);
+  return {int(info->readX - ctx->entry.originX), ctx->entry.yInverted ? ctx->entry.readHeight - y - 1 : y, info->width,
+          info->height};
+}
+
+void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {
+  const float step = ctx->entry.yInverted ? -1 : 1;
+  drawRows(ctx, info, [=](SpanRows& rows, bool shows) -> const void* {
+    if (shows) info->readProc(ctx, info, rows.first());
+    info->readY += step;
+    return rows.first();
+  });
+}
+
+// Everything is read before anything is written.
+void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
+  const int groups = info->width, components = info->dst.format == GL_RGBA ? 4 : 1;
+  const std::size_t rowBytes = std::size_t(groups) * std::size_t(components) * sizeof(float);
+  const std::unique_ptr<void, void (*)(void*)> image(ctx->imports.malloc(rowBytes * std::size_t(info->height)),
+                                                     ctx->imports.free);
+  if (!image) return __glSetError(GL_OUT_OF_MEMORY);
+  auto* const pixels = static_cast<std::uint8_t*>(image.get());
+  std::vector<std::int32_t> neighbours(std::size_t(groups) + 1, 1);
+  info->pixelArray = neighbours.data();
+  for (int i = 0; i < info->height; ++i) {
+    info->readProc(ctx, info, pixels + std::size_t(i) * rowBytes);
+    info->readY += ctx->entry.yInverted ? -1 : 1;
+  }
+  const std::uint8_t* next = pixels;
+  drawRows(ctx, info, [&](SpanRows& rows, bool) -> const void* {
+    const std::uint8_t* row = next;
+    next += rowBytes;
+    if (info->zoomX <= -1 || info->zoomX >= 1) return row;
+    auto* const thinned = static_cast<float*>(rows.first());
+    const auto* from = reinterpret_cast<const float*>(row);
+    for (int i = 0; i < info->width; from += info->pixelArray[i++] * components)
+      std::memcpy(thinned + i * components, from, std::size_t(components) * sizeof(float));
+    return thinned;
+  });
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
+  prepareBuffers(ctx, info->dst.format, {sourceOf(ctx, info), atRasterPosition(ctx, info->width, info->height)});
+}
+
+void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+  PixelSpanInfo info;
+  __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
+  if (!__glClipCopyPixels(ctx, &info)) return;
+  PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_FRAMEBUFFER, SPAN_COPY_PIXELS, true};
+  info.clampValues = false;
+  __glPickPixelSpanProcs(ctx, &info, &request);
+  info.readProc = request.readProc;
+  info.renderProc = request.renderProc;
+  if (!info.readProc || !info.renderProc) return;
+  const bool hardware = !ctx->path.softwareRaster && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] &&
+                        !info.spanProcCount && ctx->chip.copyPixels;
+  if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
+    __glCopyPixelsPrepare(ctx, &info);
+    (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
+  }
+  if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
+}
+}

@@ -1,0 +1,36 @@
+#include "client/pixel/depth_access.h"
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+
+bool hasCompressedDepth(const ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable || !drawable->options.compressedDepth) return false;
+  return (drawable->depth && drawable->depth->hasMask) || (drawable->stencil && drawable->stencil->hasMask);
+}
+
+void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle) {
+  if (hasCompressedDepth(ctx) && ctx->chip.flushZStencil)
+    ctx->chip.flushZStencil(ctx, rectangle.x, rectangle.y, rectangle.width, rectangle.height);
+}
+
+void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles) {
+  const EnableFlags enabled = ctx->attribs.enables.flags;
+  const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
+                         enabled[ENABLE_STENCIL_TEST];
+  if (usesDepth && hasCompressedDepth(ctx)) {
+    for (const PixelRectangle& rectangle : rectangles) makeDepthReadable(ctx, rectangle);
+    if (format == GL_DEPTH_COMPONENT && ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
+  } else {
+    if (ctx->entry.draw && ctx->entry.draw->multisampled() && ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
+    if (ctx->chip.invalidateCaches) ctx->chip.invalidateCaches(ctx);
+  }
+  __glZOXSubmitBM(ctx);
+  __glZOXWaitForTimestamp(ctx);
+}
+
+PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height) {
+  const float* raster = ctx->attribs.current.rasterPosition.window;
+  return {int(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - int(raster[1] - ctx->entry.originY) - 1, width,
+          height};
+}

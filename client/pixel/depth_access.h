@@ -1,0 +1,19 @@
+// Before the processor touches buffers that the chip has drawn to.
+#pragma once
+
+#include <initializer_list>
+
+#include "client/core/forward.h"
+
+struct PixelRectangle {
+  int x, y, width, height;
+};
+
+// Does the chip keep the drawable's depth or stencil values in a form of its own?
+bool hasCompressedDepth(const ContextRecord* ctx);
+// Writes the values of the rectangle, in GL's window coordinates, as the processor reads them.
+void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle);
+// The chip has finished, and what is written in these rectangles with pixels of this format is as the processor reads
+// it.
+void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles);
+PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height);

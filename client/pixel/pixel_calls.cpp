@@ -1,0 +1,142 @@
+// glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
+#include "client/core/optional.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/drawable.h"
+#include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/validate_first.h"
+#include "client/state/setter.h"
+
+extern "C" {
+void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);
+void __glFeedbackCopyPixels(ContextRecord* ctx, SoftwareVertex* position);
+}
+OPTIONAL(__glFeedbackDrawPixels)
+OPTIONAL(__glFeedbackCopyPixels)
+
+namespace {
+
+bool refuse(GLenum error) { return __glSetError(error), false; }
+
+bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
+
+enum class FormatKind { none, index, color, depth };
+FormatKind kindOf(GLenum format) {
+  switch (format) {
+    case GL_COLOR_INDEX:
+    case GL_STENCIL_INDEX:
+      return FormatKind::index;
+    case GL_RED:
+    case GL_GREEN:
+    case GL_BLUE:
+    case GL_ALPHA:
+    case GL_RGB:
+    case GL_RGBA:
+    case GL_LUMINANCE:
+    case GL_LUMINANCE_ALPHA:
+    case GL_ABGR_EXT:
+    case GL_BGR:
+    case GL_BGRA:
+      return FormatKind::color;
+    case GL_DEPTH_COMPONENT:
+      return FormatKind::depth;
+    default:
+      return FormatKind::none;
+  }
+}
+
+// Types that hold a whole pixel go with formats of as many channels.
+bool checkType(GLenum format, GLenum type, GLenum bitmapError) {
+  if (type == GL_BITMAP) return kindOf(format) == FormatKind::index || refuse(bitmapError);
+  if (type >= GL_BYTE && type <= GL_FLOAT) return true;
+  switch (type) {
+    case GL_UNSIGNED_BYTE_3_3_2:
+    case GL_UNSIGNED_BYTE_2_3_3_REV:
+    case GL_UNSIGNED_SHORT_5_6_5:
+    case GL_UNSIGNED_SHORT_5_6_5_REV:
+      return format == GL_RGB || format == GL_BGR || refuse(GL_INVALID_OPERATION);
+    case GL_UNSIGNED_SHORT_4_4_4_4:
+    case GL_UNSIGNED_SHORT_4_4_4_4_REV:
+    case GL_UNSIGNED_SHORT_5_5_5_1:
+    case GL_UNSIGNED_SHORT_1_5_5_5_REV:
+    case GL_UNSIGNED_INT_8_8_8_8:
+    case GL_UNSIGNED_INT_8_8_8_8_REV:
+    case GL_UNSIGNED_INT_10_10_10_2:
+    case GL_UNSIGNED_INT_2_10_10_10_REV:
+      return format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT || refuse(GL_INVALID_OPERATION);
+    default:
+      return refuse(GL_INVALID_ENUM);
+  }
+}
+
+bool hasBufferFor(const ContextRecord* ctx, GLenum format) {
+  if (format == GL_STENCIL_INDEX) return ctx->entry.buffers.stencil.bits > 0;
+  if (format == GL_DEPTH_COMPONENT) return ctx->entry.buffers.depth.bits > 0;
+  return format != GL_COLOR_INDEX || drawsIndexes(ctx);
+}
+
+// GL_FEEDBACK gets a token, GL_SELECT nothing. True: there is something to draw.
+bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVertex*)) {
+  if (!ctx->attribs.current.rasterPositionValid) return false;
+  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(feedback, ctx, &ctx->attribs.current.rasterPosition);
+  return ctx->misc.renderMode == GL_RENDER;
+}
+
+bool liesOutside(const GLDrawable* drawable, int x, int y, int width, int height) {
+  return std::int64_t{x} + width < 0 || x > drawable->width || std::int64_t{y} + height < 0 || y > drawable->height;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __glCheckDrawPixelArgs(ContextRecord* ctx, int width, int height, GLenum format, GLenum type) {
+  if (width < 0 || height < 0) return refuse(GL_INVALID_VALUE);
+  const FormatKind kind = kindOf(format);
+  if (kind == FormatKind::none) return refuse(GL_INVALID_ENUM);
+  if ((format == GL_STENCIL_INDEX && !hasBufferFor(ctx, format)) || (kind == FormatKind::color && drawsIndexes(ctx)))
+    return refuse(GL_INVALID_OPERATION);
+  return checkType(format, type, GL_INVALID_ENUM);
+}
+
+int __glCheckReadPixelArgs(ContextRecord* ctx, int width, int height, GLenum format, GLenum type) {
+  if (width < 0 || height < 0) return refuse(GL_INVALID_VALUE);
+  if (kindOf(format) == FormatKind::none) return refuse(GL_INVALID_ENUM);
+  if (!hasBufferFor(ctx, format)) return refuse(GL_INVALID_OPERATION);
+  return checkType(format, type, GL_INVALID_OPERATION);
+}
+
+void __glim_DrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.DrawPixels(width, height, format, type, pixels);
+  if (!__glCheckDrawPixelArgs(ctx, width, height, format, type) || !isRendering(ctx, __glFeedbackDrawPixels)) return;
+  ctx->procs.drawPixels(ctx, width, height, format, type, pixels, 0);
+}
+
+void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum type) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.CopyPixels(x, y, width, height, type);
+  if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
+  GLenum format = drawsIndexes(ctx) ? GL_COLOR_INDEX : GL_RGBA;
+  if (type == GL_DEPTH)
+    format = GL_DEPTH_COMPONENT;
+  else if (type == GL_STENCIL)
+    format = GL_STENCIL_INDEX;
+  else if (type != GL_COLOR)
+    return __glSetError(GL_INVALID_ENUM);
+  if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
+  if (isRendering(ctx, __glFeedbackCopyPixels) && !drawsIndexes(ctx))
+    ctx->procs.copyPixels(ctx, x, y, width, height, format);
+}
+
+void __glim_ReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type, void* pixels) {
+  ContextRecord* ctx = currentContext();
+  if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
+  if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
+  if (!contextOutsideBegin() || !ctx->entry.draw || liesOutside(ctx->entry.draw, x, y, width, height)) return;
+  if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.ReadPixels(x, y, width, height, format, type, pixels);
+  if (!__glCheckReadPixelArgs(ctx, width, height, format, type)) return;
+  ctx->procs.readPixels(ctx, x, y, width, height, format, type, pixels);
+}
+}

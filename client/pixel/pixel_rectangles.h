@@ -1,0 +1,27 @@
+// glDrawPixels, glReadPixels and glCopyPixels in software: the record of each is filled, cut to what the window shows,
+// and taken through its procedures row by row.
+#pragma once
+
+#include "client/pixel/pixel_span.h"
+
+extern "C" {
+void __glInitDrawPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
+                            const void* pixels);
+void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height,
+                            GLenum format);
+void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height, GLenum format,
+                            GLenum type, void* pixels);
+
+// 0: nothing is left.
+int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info);
+int __glClipCopyPixels(ContextRecord* ctx, PixelSpanInfo* info);
+
+void __glSlowPickDrawPixels(ContextRecord* ctx, int width, int height, GLenum format, GLenum type, const void* pixels,
+                            int packed);
+void __glGenericPickDrawPixels(ContextRecord* ctx, PixelSpanInfo* info);
+void __glGenericPickReadPixels(ContextRecord* ctx, PixelSpanInfo* info);
+void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info);
+
+int __glCheckDrawPixelArgs(ContextRecord* ctx, int width, int height, GLenum format, GLenum type);
+int __glCheckReadPixelArgs(ContextRecord* ctx, int width, int height, GLenum format, GLenum type);
+}

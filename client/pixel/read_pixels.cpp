@@ -1,0 +1,53 @@
+// glReadPixels, and reading into images that stay with the driver.
+#include "client/entry/drawable.h"
+#include "client/pixel/depth_access.h"
+#include "client/pixel/pixel_procs.h"
+#include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/read_source.h"
+#include "client/pixel/span_rows.h"
+
+namespace {
+
+void readRows(ContextRecord* ctx, PixelSpanInfo* info, SpanOperation operation) {
+  PixelSpanRequest request{SPAN_FRAMEBUFFER, SPAN_MEMORY, operation, true};
+  info->spanProcCount = 0;
+  __glPickPixelSpanProcs(ctx, info, &request);
+  info->readProc = request.readProc;
+  if (!info->readProc || !ctx->procs.readBufferRecord || !ctx->procs.readBufferRecord->surface) return;
+  SpanRows rows(ctx, info, info->width);
+  if (!rows) return;
+  const int width = info->width, step = ctx->entry.yInverted ? -1 : 1;
+  for (int i = 0; i < info->height; ++i) {
+    info->width = width;
+    info->readProc(ctx, info, info->spanProcCount ? rows.first() : info->dst.current);
+    if (info->spanProcCount) rows.run(rows.first(), info->dst.current);
+    info->dst.current += info->dst.rowIncrement;
+    info->readY += float(step);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glSlowPickReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
+                            GLenum type, void* pixels) {
+  const ResolvedReadBuffer resolved(ctx, format);
+  if (ctx->chip.readPixels && ctx->chip.readPixels(ctx, x, y, width, height, format, type, pixels)) return;
+  PixelSpanInfo info;
+  __glInitReadPixelsInfo(ctx, &info, x, y, width, height, format, type, pixels);
+  if (!__glClipReadPixels(ctx, &info)) return;
+  __glInitPacker(ctx, &info);
+  if (format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT) makeDepthReadable(ctx, {x, y, width, height});
+  gatherFromSecondGpu(ctx, format, x, y, width, height);
+  ctx->procs.syncGPU(ctx);
+  __glGenericPickReadPixels(ctx, &info);
+}
+
+void __glGenericPickReadPixels(ContextRecord* ctx, PixelSpanInfo* info) { readRows(ctx, info, SPAN_READ_PIXELS); }
+
+void __glGenericPickReadImage(ContextRecord* ctx, TextureObject*, PixelSpanInfo* info) {
+  ctx->procs.syncGPU(ctx);
+  readRows(ctx, info, SPAN_READ_IMAGE);
+}
+}

@@ -1,0 +1,77 @@
+// Pixels of an image that go through texturing, fog or a fragment program, as GL has it: with the coordinates of the
+// raster position.
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/context.h"
+#include "client/pixel/pixel_procs.h"
+#include "client/swrast/fragment_record.h"
+
+namespace {
+
+void setOutputs(const ContextRecord* ctx, FragmentRecord& fragment) {
+  for (int i = 0; i < 4; ++i)
+    if (ctx->procs.drawBufferRecord[i]) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
+}
+
+float fogDistance(const ContextRecord* ctx) {
+  const SoftwareVertex& position = ctx->attribs.current.rasterPosition;
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? position.fogCoord : std::fabs(position.eye[2]);
+}
+
+void fillInputs(const ContextRecord* ctx, FragmentRecord& fragment) {
+  const SoftwareVertex& position = ctx->attribs.current.rasterPosition;
+  fragment.w = position.window[3];
+  fragment.fog = fogDistance(ctx);
+  const unsigned sets = std::min(unsigned(ctx->limits.textureCoords), fragmentSets);
+  for (unsigned i = 0; i < sets; ++i) {
+    fragment.texS[i] = position.texture[i][0];
+    fragment.texT[i] = position.texture[i][1];
+    fragment.texR[i] = position.texture[i][2];
+    fragment.texQ[i] = position.texture[i][3];
+  }
+  for (unsigned i = 0; i < fragmentSets; ++i) {
+    const float* generic = position.texture[softwareVertexSets + i];
+    fragment.genericX[i] = generic[0];
+    fragment.genericY[i] = generic[1];
+    fragment.genericZ[i] = generic[2];
+    fragment.genericW[i] = generic[3];
+  }
+}
+
+void applyTextures(ContextRecord* ctx, FragmentRecord& fragment) {
+  ColorBufferRecord* buffer = ctx->procs.drawBufferRecord[0];
+  std::int32_t& activeUnit = ctx->attribs.texture.activeUnit;
+  const std::int32_t saved = activeUnit;
+  const int units = std::min(ctx->limits.textureUnits, int(std::size(ctx->procs.textureFragment)));
+  for (int unit = 0; unit < units; ++unit) {
+    if (!ctx->texture.unit[unit].enabled) continue;
+    if (!ctx->procs.textureFragment[unit]) __glGenericPickTextureProcs(ctx);
+    const float* coordinates = ctx->attribs.current.rasterPosition.texture[unit];
+    const float scale = coordinates[3] != 0 ? 1 / coordinates[3] : 0;
+    activeUnit = unit;
+    if (ctx->procs.textureFragment[unit])
+      ctx->procs.textureFragment[unit](ctx, buffer, fragment.colour, coordinates[0] * scale, coordinates[1] * scale,
+                                       coordinates[2] * scale, 1);
+  }
+  activeUnit = saved;
+  if (!ctx->attribs.enables.flags[ENABLE_COLOR_SUM] || !buffer) return;
+  for (int c = 0; c < 3; ++c)
+    fragment.colour[c] = std::min(fragment.colour[c] + fragment.secondaryColour[c], buffer->scale[c]);
+}
+
+}  // namespace
+
+extern "C" void __glSlowDrawPixelsStore(ContextRecord* ctx, FragmentRecord* incoming) {
+  FragmentRecord fragment = *incoming;
+  if (ctx->fragmentPrograms.softwareShader && ctx->soft.il.fragment) {
+    fillInputs(ctx, fragment);
+    __glRunILFragmentShaderProgram(ctx, &fragment, IL_RUN_PIXELS);
+    if (ctx->soft.il.fragment->killed) return;
+  } else {
+    applyTextures(ctx, fragment);
+    setOutputs(ctx, fragment);
+  }
+  ctx->procs.fogFragment(ctx, ctx->procs.drawBufferRecord[0], &fragment, fogDistance(ctx));
+  ctx->procs.store(ctx, &fragment);
+}

@@ -1,0 +1,146 @@
+// Cuts pixel rectangles to what can be read and what can be drawn. Pixel centres lie at halves; what falls between two
+// of them covers no pixel.
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/context.h"
+#include "client/pixel/pixel_rectangles.h"
+
+namespace {
+
+// Columns or rows of an image on their way to the window.
+struct Axis {
+  float at;  // of the image's first edge; afterwards inside the first pixel that is drawn
+  float zoom;
+  int size;                 // of the source; afterwards without what is cut
+  int growth;               // by convolution
+  int skipped;              // at the start of the source
+  int first, end, covered;  // pixels of the window
+
+  // False: nothing shows.
+  bool clip(int lowest, int highest, float almostHalf) {
+    const double half = almostHalf, far = double(size + growth) * zoom + at;
+    double low = lowest + 0.5, high = highest - half;
+    const bool up = zoom > 0;
+    if (up && low < at) low = std::trunc(at + half) + 0.5;
+    if (!up && at < high) high = std::trunc(at + half) - half;
+    const double near = up ? low : high;
+    const double skip = std::trunc((near - at) / zoom);
+    if (!(skip < size)) return false;
+    skipped = int(skip);
+    if (up && far < high) high = std::trunc(far + half) - half;
+    if (!up && low < far) low = std::trunc(far + half) + 0.5;
+    const double cut = std::trunc((far - (up ? high : low)) / zoom);
+    if (!(cut < size - skipped)) return false;
+    size -= skipped + int(cut);
+    at = float(at + skip * zoom + half - (up ? 0 : 1));
+    first = int(near);
+    end = up ? int(high) + 1 : int(low) - 1;
+    covered = up ? end - first : first - end;
+    return covered > 0;
+  }
+};
+
+// How much of `size` pixels from `start` on lies outside of [low, high).
+struct Cut {
+  int before, after;
+};
+Cut cutRange(int start, int size, int low, int high) {
+  const int before = std::clamp(low - start, 0, size);
+  return {before, std::clamp(start + size - high, 0, size - before)};
+}
+
+bool overlaps(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  if (ctx->procs.readBufferRecord && ctx->procs.drawBufferRecord[0] &&
+      ctx->procs.readBufferRecord->surface != ctx->procs.drawBufferRecord[0]->surface)
+    return false;
+  const auto apart = [](int a, int aEnd, int b, int bEnd) { return a >= bEnd || b >= aEnd; };
+  const int x = int(info->readX), y = int(info->readY);
+  const int top = ctx->entry.yInverted ? y - info->height + 1 : y;
+  const int left = std::min(info->startCol, info->endCol + 1),
+            upper = info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1;
+  return !apart(x, x + info->width, left, left + info->columns) &&
+         !apart(top, top + info->height, upper, upper + info->rows);
+}
+
+}  // namespace
+
+extern "C" {
+
+int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info) {
+  if (!(info->zoomX != 0 && info->zoomY != 0) || info->width <= 0 || info->height <= 0) return 0;
+  const auto& box = ctx->vertex.transform.clipBox;
+  const float almostHalf = ctx->misc.halfLessEpsilon;
+  Axis columns{info->x, info->zoomX, info->width, ctx->pixel.convolution2DWidthChange};
+  Axis rows{info->y, info->zoomY, info->height, ctx->pixel.convolution2DHeightChange};
+  if (!columns.clip(box.x0, box.x1, almostHalf) || !rows.clip(box.y0, box.y1, almostHalf)) return 0;
+  info->x = columns.at;
+  info->width = columns.size;
+  info->src.skipPixels += columns.skipped;
+  info->startCol = columns.first;
+  info->endCol = columns.end;
+  info->columns = columns.covered;
+  info->y = rows.at;
+  info->height = rows.size;
+  info->src.skipRows += rows.skipped;
+  info->startRow = rows.first;
+  info->rows = rows.covered;
+  return 1;
+}
+
+int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info) {
+  const int x = int(info->readX), y = int(info->readY);
+  const int left = int(ctx->entry.originX), top = int(ctx->entry.originY);
+  const int right = left + ctx->entry.readWidth, bottom = top + ctx->entry.readHeight;
+  const Cut columns = cutRange(x, info->width, left, right);
+  // Upside down the rows run from y to lower ones.
+  const bool inverted = ctx->entry.yInverted;
+  const Cut rows = inverted ? cutRange(-y, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
+  info->width -= columns.before + columns.after;
+  info->height -= rows.before + rows.after;
+  info->dst.skipPixels += columns.before;
+  info->dst.skipRows += rows.before;
+  info->readX = float(x + columns.before);
+  info->readY = float(inverted ? y - rows.before : y + rows.before);
+  return info->width > 0 && info->height > 0;
+}
+
+// What is cut on one side moves the other.
+int __glClipCopyPixels(ContextRecord* ctx, PixelSpanInfo* info) {
+  info->dst.skipPixels = info->dst.skipRows = 0;
+  if (!__glClipReadPixels(ctx, info)) return 0;
+  info->x += float(info->dst.skipPixels) * info->zoomX;
+  info->y += float(info->dst.skipRows) * info->zoomY;
+  info->src.skipPixels = info->src.skipRows = 0;
+  if (!__glClipDrawPixels(ctx, info)) return 0;
+  info->readX += float(info->src.skipPixels);
+  info->readY += float(ctx->entry.yInverted ? -info->src.skipRows : info->src.skipRows);
+  info->overlap = overlaps(ctx, info);
+  return 1;
+}
+
+void __glComputeSpanPixelArray(ContextRecord*, PixelSpanInfo* info) {
+  std::int32_t* out = info->pixelArray;
+  const float zoom = info->zoomX;
+  float at = info->x;
+  if (zoom > -1 && zoom < 1) {
+    int previous = int(at), last = 0;
+    for (int i = 0; i < info->width; ++i) {
+      at += zoom;
+      for (; int(at) == previous && i < info->width; ++i) at += zoom;
+      if (i && i < info->width) *out++ = i - last;
+      last = i;
+      previous = int(at);
+    }
+    *out = 1;
+  } else if (zoom != 1 && zoom != -1) {
+    int previous = info->startCol;
+    for (int i = 1; i < info->width; ++i) {
+      at += zoom;
+      *out++ = int(at) - previous;
+      previous = int(at);
+    }
+    *out = info->colAdd > 0 ? info->columns - (previous - info->startCol) : info->startCol - previous - info->columns;
+  }
+}
+}

@@ -1,0 +1,112 @@
+// What each kind of pixel rectangle asks of the procedures.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/pixel/pixel_rectangles.h"
+
+namespace {
+
+bool drawsIndexes(const ContextRecord* ctx) { return ctx->misc.visual.colorIndexMode > 0; }
+
+// From the raster position on, in the directions of the zoom factors.
+void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  const float* position = ctx->attribs.current.rasterPosition.window;
+  info->x = position[0];
+  info->y = position[1];
+  info->zoomX = modes.zoomX;
+  info->colAdd = modes.zoomX > 0 ? 1 : -1;
+  info->renderZoomX = modes.zoomX > 0 ? std::max(modes.zoomX, 1.0f) : std::min(modes.zoomX, -1.0f);
+  info->zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
+  if (!ctx->entry.yInverted) info->y += ctx->misc.windowEpsilon;
+  info->rowAdd = info->zoomY > 0 ? 1 : -1;
+}
+
+void readFrom(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int height) {
+  info->readX = float(x) + ctx->entry.originX;
+  info->readY = ctx->entry.originY + float(ctx->entry.yInverted ? height - y - 1 : y);
+}
+
+void readFramebuffer(ContextRecord* ctx, PixelSpanInfo* info) {
+  info->src.format = drawsIndexes(ctx) ? GL_COLOR_INDEX : GL_RGBA;
+  info->src.type = GL_FLOAT;
+  info->src.elementSize = 4;
+  info->src.components = drawsIndexes(ctx) ? 1 : 4;
+  info->convolutionDimensions = 2;
+}
+
+void askForTheUsual(PixelSpanInfo* info) {
+  info->clampValues = info->scaledValues = true;
+  info->zeroFillAlpha = info->clampToSignedRange = info->rawValues = false;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glInitDrawPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
+                            const void* pixels) {
+  *info = {};
+  placeAtRasterPosition(ctx, info);
+  info->width = width;
+  info->height = height;
+  info->src.format = format;
+  info->src.type = type;
+  info->src.image = static_cast<const std::uint8_t*>(pixels);
+  info->dst.format = format == GL_COLOR_INDEX && !drawsIndexes(ctx) ? GL_RGBA : format;
+  info->dst.type = GL_INT;
+  info->dst.elementSize = 4;
+  info->convolutionDimensions = 2;
+}
+
+void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height,
+                            GLenum format) {
+  *info = {};
+  placeAtRasterPosition(ctx, info);
+  readFrom(ctx, info, x, y, ctx->entry.readHeight);
+  info->width = width;
+  info->height = height;
+  readFramebuffer(ctx, info);
+  info->dst.format = format;
+  info->dst.type = GL_FLOAT;
+  info->dst.elementSize = 4;
+  askForTheUsual(info);
+}
+
+void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height, GLenum format,
+                            GLenum type, void* pixels) {
+  *info = {};
+  const GLDrawable* drawable = ctx->entry.read;
+  readFrom(ctx, info, x, y, drawable ? drawable->height : ctx->entry.readHeight);
+  info->width = width;
+  info->height = height;
+  info->zoomX = 1;
+  readFramebuffer(ctx, info);
+  info->dst.format = format;
+  info->dst.type = type;
+  info->dst.image = static_cast<std::uint8_t*>(pixels);
+  __glLoadPackModes(ctx, info);
+  if (!ctx->pixel.pack.rowLength) info->dst.lineLength += ctx->pixel.convolution2DWidthChange;
+}
+
+void __glInitReadImageSrcInfo(ContextRecord* ctx, PixelSpanInfo* info, GLenum internalFormat, int x, int y, int width,
+                              int height) {
+  readFrom(ctx, info, x, y, ctx->entry.readHeight);
+  info->width = width;
+  info->height = height;
+  info->x = 0;
+  info->zoomX = ctx->attribs.pixel.zoomX;
+  info->zoomY = ctx->attribs.pixel.zoomY;
+  readFramebuffer(ctx, info);
+  switch (internalFormat) {
+    case GL_DEPTH_COMPONENT:
+    case GL_DEPTH_COMPONENT16:
+    case GL_DEPTH_COMPONENT24:
+    case GL_DEPTH_COMPONENT32:
+      info->src.format = GL_DEPTH_COMPONENT;
+      info->src.components = 1;
+  }
+  __glLoadUnpackModes(ctx, info, 1);
+}
+}

@@ -1,0 +1,58 @@
+#include "client/shaders/fragment/ffx_pixel.h"
+
+#include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/fragment/program.h"
+
+namespace {
+
+// Environment colours have registers of their own, which every shader shares.
+constexpr std::uint32_t environmentColors = 0xFF;
+
+void writeProgram(ContextRecord* ctx, CompiledPixelShader& shader) {
+  auto* record = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
+  if (!record) return;
+  shader.owner = record;
+  writeFfxPixelProgram(ctx, record->stream);
+  record->options = FS_RECTANGLES_UNSCALED | FS_KEEP_CONSTANT_NUMBERS | targetOption(ctx);
+  if (fogPerFragment(ctx)) record->options |= fogOption(ctx->attribs.fog.mode);
+  record->scan.reservedSlots = ffxPixelConstants;
+  shader.skippedConstants = environmentColors;
+}
+
+void translate(ContextRecord* ctx, CompiledPixelShader& shader, bool stippled) {
+  ProgramPrivateData& record = *shader.owner;
+  translateLayout(ctx, record, shader, ctx->chipContext.flags & CHIP_QUISK, stippled);
+  if (!record.work.fogMode) return;
+  record.fogColourSlot = record.work.derived[DERIVED_FOG_COLOUR] & ~neutralConstant;
+  record.fogParameterSlot = record.work.derived[DERIVED_FOG_PARAMETERS] & ~neutralConstant;
+}
+
+}  // namespace
+
+extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state) return;
+  const bool isNew = !stippled && !__TavikCheckToSeeIfUSProgExists(ctx);
+  CompiledPixelShader* shader = state->current;
+  if (!shader || ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER) return;
+  if (!shader->owner) {
+    writeProgram(ctx, *shader);
+    if (!shader->owner) return;
+    translate(ctx, *shader, false);
+  } else if (isNew) {
+    return;  // there was no memory for another shader
+  }
+  if ((stippled || state->stippled) && !isStippledFor(ctx, *shader)) translate(ctx, *shader, true);
+  shader->stippleMode = ~0u;  // whoever draws next has to say it
+
+  state->record = shader->owner;
+  if (!ctx->options.ilVertexShader && ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
+  __TavikAdjustPixelShaderConstants(ctx);
+  __TavikLoadDerivedConstants(ctx);
+  ILVirtualMachine* machine = ctx->soft.il.fragment;
+  const ILTokenStream& stream = shader->owner->stream;
+  if (machine && machine->tokens != stream.tokens && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE])
+    __glBindILProgram(machine, stream.program());
+}

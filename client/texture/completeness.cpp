@@ -1,0 +1,77 @@
+// Can the texture be sampled? Its levels must make a chain as long as its filter wants.
+#include <algorithm>
+#include <cstdlib>
+
+#include "client/texture/texture_levels.h"
+
+namespace {
+
+int halved(int size) { return std::max(size / 2, 1); }
+
+// Differences may double from level to level; alpha may differ twice as much as the colours.
+bool isClose(const TextureLevel& level, const TextureLevel& larger, int tolerance) {
+  if (!level.averageColorValid) return false;
+  for (int i = 0; i < 4; i++)
+    if (std::abs(level.averageColor[i] - larger.averageColor[i]) >= (i == 3 ? 2 * tolerance : tolerance)) return false;
+  return true;
+}
+
+bool hasSize(const TextureLevel& level) { return level.width && level.height && level.depth; }
+
+// All levels below the base one, each half as large as the one before.
+bool isChain(const ContextRecord* ctx, TextureObject* texture, int base, int last) {
+  const TextureLevel& first = texture->levels[base];
+  int width = first.innerWidth, height = first.innerHeight, depth = first.innerDepth, tolerance = 8;
+  const int border = first.border;
+  for (int i = base + 1; i <= last && (width > 1 || height > 1 || depth > 1); i++, tolerance *= 2) {
+    if (i >= ctx->limits.textureLevels) return false;
+    const TextureLevel& level = texture->levels[i];
+    width = halved(width);
+    height = halved(height);
+    depth = halved(depth);
+    if (!hasSize(level) || level.border != border || level.internalFormat != first.internalFormat ||
+        level.innerWidth != width || level.innerHeight != height || level.innerDepth != depth)
+      return false;
+    if (!isClose(level, texture->levels[i - 1], tolerance)) texture->averagesClose = false;
+  }
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  forgetCompleteness(texture);
+  if (p.baseLevel >= ctx->limits.textureLevels || p.maxLevel < p.baseLevel) return 0;
+  const TextureLevel& base = texture->levels[p.baseLevel];
+  if (!hasSize(base)) return 0;
+  texture->averagesClose = texture->baseComplete = true;
+  if (p.minFilter == GL_NEAREST || p.minFilter == GL_LINEAR) return 1;
+  return texture->mipmapComplete = isChain(ctx, texture, p.baseLevel, p.maxLevel);
+}
+
+int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
+  const int level = texture->parameters.baseLevel;
+  forgetCompleteness(texture);
+  if (level >= ctx->limits.textureLevels) return 0;
+  const TextureLevel& first = texture->faces[1][level];
+  if (!hasSize(first) || first.width != first.height || first.innerDepth != 1) return 0;
+  TextureLevel* const current = texture->levels;
+  bool mipmaps = true, complete = true;
+  for (int face = 1; face < texture->faceCount && complete; face++) {
+    const TextureLevel& other = texture->faces[face][level];
+    makeFaceCurrent(texture, face);
+    complete = other.border == first.border && other.width == first.width && other.height == first.height &&
+               other.depth == first.depth && other.internalFormat == first.internalFormat &&
+               __glIsTextureConsistent(ctx, texture);
+    mipmaps = mipmaps && texture->mipmapComplete;
+  }
+  texture->levels = current;
+  if (!complete) forgetCompleteness(texture);
+  texture->mipmapComplete = complete && mipmaps;
+  return complete;
+}
+
+}  // extern "C"

@@ -1,0 +1,196 @@
+// glCopyTexImage: the framebuffer's pixels become texels.
+#include <algorithm>
+#include <utility>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/pixel/read_source.h"
+#include "client/state/setter.h"
+#include "client/texture/compressed_images.h"
+#include "client/texture/compressor.h"
+#include "client/texture/image_steps.h"
+#include "client/texture/texel_copies.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_marks.h"
+
+namespace {
+
+// What has been drawn so far is in the framebuffer, and the chip's state is what its copies count on.
+ContextRecord* contextForCopy() {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return nullptr;
+  if (std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
+  preparePixelTransfer(ctx);
+  return ctx;
+}
+
+struct WindowRectangle {
+  int x, y, width, height;
+};
+
+enum class Copied { nothing, byChip, texels };
+
+// Into the level at `to`, its border counted.
+Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, const WindowRectangle& from,
+                     const TexelRegion& to) {
+  const TextureLevel& level = texture->levels[index];
+  PixelSpanInfo info{};
+  __glInitReadImageSrcInfo(ctx, &info, level.internalFormat, from.x, from.y, from.width, from.height);
+  __glInitTexImageStore(ctx, &info, texture, index);
+  moveDestination(&info, texture, index, to.x, to.y, to.z);
+  info.depth = 1;
+  if (!__glClipReadPixels(ctx, &info)) return Copied::nothing;
+  gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
+  const ChipHookTable& chip = ctx->chip;
+  const bool done =
+      !ctx->options.copyTexSubImage ? false
+      : texture->dimension == 3
+          ? chip.copyTexSubImage3D &&
+                chip.copyTexSubImage3D(ctx, texture, index, to.x, to.y, to.z, from.x, from.y, from.width, from.height)
+          : texture->dimension == 2 && chip.copyTexSubImage2D &&
+                chip.copyTexSubImage2D(ctx, texture, index, to.x, to.y, from.x, from.y, from.width, from.height);
+  if (done) return Copied::byChip;
+  ctx->procs.finish(ctx);
+  __glReadTexImage(ctx, &info, texture, index);
+  return Copied::texels;
+}
+
+// Read as plain colours, which are then compressed into `blocks`.
+bool compressRectangle(ContextRecord* ctx, TextureObject* texture, int index, const WindowRectangle& from,
+                       void* blocks) {
+  auto* colors =
+      static_cast<std::uint8_t*>(ctx->imports.malloc(std::size_t(from.width) * std::size_t(from.height) * 4));
+  if (!colors) {
+    __glSetError(GL_OUT_OF_MEMORY);
+    return false;
+  }
+  const TextureLevel& level = texture->levels[index];
+  PixelSpanInfo info{};
+  __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, from.x, from.y, from.width, from.height);
+  info.depth = 1;
+  info.dst = {.format = GL_RGBA,
+              .type = GL_UNSIGNED_BYTE,
+              .image = colors,
+              .lineLength = from.width,
+              .imageHeight = from.height,
+              .alignment = 1};
+  if (__glClipReadPixels(ctx, &info)) {
+    gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
+    ctx->procs.finish(ctx);
+    __glReadTexImage(ctx, &info, texture, index);
+  }
+  __glTextureUnpackAndCompress(ctx, texture, index, from.width, from.height, 1,
+                               static_cast<GLint>(level.format->storageFormat), GL_RGBA, GL_UNSIGNED_BYTE, colors,
+                               blocks, 0, PixelSource::driver);
+  ctx->imports.free(colors);
+  return true;
+}
+
+// The level as it must be; kept when it is so already.
+void* levelFor(ContextRecord* ctx, TextureObject* texture, const ImageCall& call) {
+  const TextureLevel& level = texture->levels[call.level];
+  const int flat = 2 * call.border + 1, height = call.dimension > 1 ? call.height : flat;
+  if (call.dimension == 2 && level.image && level.width == call.width && level.height == height &&
+      level.border == call.border && level.internalFormat == static_cast<GLenum>(call.internalFormat))
+    return level.image;
+  return texture->createLevel(ctx, texture, call.level, call.internalFormat, call.width, height, flat, call.border,
+                              call.dimension);
+}
+
+void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
+  const bool compressible = call.dimension == 2 && isCompressible(call.width, call.height, call.border);
+  if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
+  call.format = isDepthFormat(static_cast<GLenum>(call.internalFormat)) ? GL_DEPTH_COMPONENT : GL_RGBA;
+  const WindowRectangle from{x, y, call.width, call.dimension > 1 ? call.height : 1};
+  if (call.dimension == 1) call.width += ctx->pixel.convolution1DWidthChange;
+  if (call.dimension == 2) {
+    call.width += ctx->pixel.convolution2DWidthChange;
+    call.height += ctx->pixel.convolution2DHeightChange;
+  }
+  const int target = targetIndexOf(call.target);
+  if ((target >= 0 && textureTargets[target].proxy) || (call.internalFormat >= 1 && call.internalFormat <= 4))
+    return __glSetError(GL_INVALID_ENUM);
+  TextureObject* texture = checkImage(ctx, call);
+  if (!texture) return;
+
+  const int face = faceOf(call.target);
+  texture = beginImage(ctx, texture, call);
+  restoreUncompressed(ctx, texture);
+  if (!compressible && !texture->uncompressibleLevels && isCompressed(texture))
+    decompressLevels(ctx, texture, call.level, call.internalFormat);
+  else if (texture->uncompressibleLevels & ~(1u << call.level))
+    call.internalFormat = uncompressedFormat(call.internalFormat);
+  if (void* image = levelFor(ctx, texture, call)) {
+    const ResolvedReadBuffer resolved(ctx, texture->levels[call.level].baseFormat);
+    if (texture->levels[call.level].compressed)
+      compressRectangle(ctx, texture, call.level, from, image);
+    else if (copyRectangle(ctx, texture, call.level, from, {}) == Copied::byChip)
+      return markLevels(ctx, texture);
+  }
+  texture->levels[call.level].averageColorValid = false;
+  endImage(ctx, texture, call.level, face);
+}
+
+void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion region, int x, int y, int dimension) {
+  const ImageCall call{target, index, 0, region.width, region.height, 1, 0, GL_RGBA, GL_FLOAT, dimension};
+  TextureObject* texture = checkSubImage(ctx, call);
+  if (!texture) return;
+  const int face = faceOf(target);
+  const WindowRectangle from{x, y, region.width, region.height};
+  if (dimension == 1) region.width += ctx->pixel.convolution1DWidthChange;
+  if (dimension == 2) {
+    region.width += ctx->pixel.convolution2DWidthChange;
+    region.height += ctx->pixel.convolution2DHeightChange;
+  }
+  if (const GLenum error = checkRegion(texture->faces[face][index], dimension, region)) return __glSetError(error);
+  if (!region.width || !region.height) return;
+
+  texture = beginChange(ctx, texture, face);
+  restoreUncompressed(ctx, texture);
+  TextureLevel& level = texture->levels[index];
+  const ResolvedReadBuffer resolved(ctx, level.baseFormat);
+  if (level.compressed) {
+    if (const GLenum error = checkBlocks(level, region)) return __glSetError(error);
+    void* blocks = ctx->imports.malloc(blocksSize(region.width, region.height, level.format->alphaBits));
+    if (!blocks) return __glSetError(GL_OUT_OF_MEMORY);
+    if (compressRectangle(ctx, texture, index, from, blocks)) copyBlocks(texture, index, region, blocks);
+    ctx->imports.free(blocks);
+  } else {
+    const int border = level.border;
+    const TexelRegion to{region.x + border, region.y + border, region.z + border, region.width, region.height, 1};
+    if (copyRectangle(ctx, texture, index, from, to) != Copied::texels) return;
+  }
+  level.averageColorValid = false;
+  endRegion(ctx, texture, index, face, region);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_CopyTexImage1D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                           GLint border) {
+  if (ContextRecord* ctx = contextForCopy())
+    copyImage(ctx, {target, level, static_cast<GLint>(internalformat), width, 1, 1, border, GL_RGBA, GL_FLOAT, 1}, x,
+              y);
+}
+void __glim_CopyTexImage2D(GLenum target, GLint level, GLenum internalformat, GLint x, GLint y, GLsizei width,
+                           GLsizei height, GLint border) {
+  if (ContextRecord* ctx = contextForCopy())
+    copyImage(ctx, {target, level, static_cast<GLint>(internalformat), width, height, 1, border, GL_RGBA, GL_FLOAT, 2},
+              x, y);
+}
+void __glim_CopyTexSubImage1D(GLenum target, GLint level, GLint xoffset, GLint x, GLint y, GLsizei width) {
+  if (ContextRecord* ctx = contextForCopy()) copySubImage(ctx, target, level, {xoffset, 0, 0, width, 1, 1}, x, y, 1);
+}
+void __glim_CopyTexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint x, GLint y, GLsizei width,
+                              GLsizei height) {
+  if (ContextRecord* ctx = contextForCopy())
+    copySubImage(ctx, target, level, {xoffset, yoffset, 0, width, height, 1}, x, y, 2);
+}
+void __glim_CopyTexSubImage3D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset, GLint x, GLint y,
+                              GLsizei width, GLsizei height) {
+  if (ContextRecord* ctx = contextForCopy())
+    copySubImage(ctx, target, level, {xoffset, yoffset, zoffset, width, height, 1}, x, y, 3);
+}
+
+}  // extern "C"

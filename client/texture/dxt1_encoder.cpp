@@ -1,0 +1,183 @@
+// DXT1 with one bit of alpha. A block with transparent texels has two colours, the one between them, and nothing; the
+// others have four colours. Both ends are colours that the block really has.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include "client/texture/compressor.h"
+
+namespace {
+
+struct Texel {
+  std::uint16_t r, g, b, a;
+};
+using Block = std::array<Texel, 16>;
+
+struct Color {
+  int r, g, b;
+};
+
+constexpr int opaque = 127;  // from here on
+
+class Source {
+ public:
+  Source(const void* pixels, int width, int height, GLenum format)
+      : pixels_(static_cast<const std::uint8_t*>(pixels)),
+        width_(width),
+        height_(height),
+        bytes_(format == GL_RGB || format == GL_BGR ? 3 : 4),
+        blueFirst_(format == GL_BGR || format == GL_BGRA) {}
+
+  bool hasAlpha() const { return bytes_ == 4; }
+  Block block(int x, int y) const {
+    Block out;
+    for (int i = 0; i < 16; i++) out[std::size_t(i)] = at(x + i % 4, y + i / 4);
+    return out;
+  }
+
+ private:
+  // Images smaller than a block are repeated in it; the last column and row of larger ones go on.
+  static int place(int i, int size) { return size < 4 ? i % size : std::min(i, size - 1); }
+  Texel at(int x, int y) const {
+    const std::size_t index = std::size_t(place(y, height_)) * std::size_t(width_) + std::size_t(place(x, width_));
+    const std::uint8_t* p = pixels_ + index * std::size_t(bytes_);
+    return {p[blueFirst_ ? 2 : 0], p[1], p[blueFirst_ ? 0 : 2], std::uint16_t(bytes_ == 4 ? p[3] : 255)};
+  }
+
+  const std::uint8_t* pixels_;
+  int width_, height_, bytes_;
+  bool blueFirst_;
+};
+
+BlockValues alphasOf(const Block& block) {
+  BlockValues alphas;
+  for (std::size_t i = 0; i < 16; i++) alphas[i] = block[i].a;
+  return alphas;
+}
+
+void __glCompressAlphaBlock(const Block& block, std::uint8_t*& out) {
+  DXTCCompressAlphaBlock(alphasOf(block), out);
+  out += 8;
+}
+
+int square(int v) { return v * v; }
+
+// Texels of similar colours come together until no more clusters are left than the block has colours. The label of a
+// texel is the first one of its cluster.
+std::array<int, 16> cluster(const Block& block, int wanted) {
+  int distance[16][16] = {};
+  for (std::size_t i = 0; i < 16; i++)
+    for (std::size_t j = 0; j < 16; j++)
+      distance[i][j] =
+          square(block[i].r - block[j].r) + square(block[i].g - block[j].g) + square(block[i].b - block[j].b);
+  std::array<int, 16> label;
+  for (int threshold = 0;; threshold += 4) {
+    int clusters = 16;
+    for (int i = 0; i < 16; i++) label[std::size_t(i)] = i;
+    for (int i = 0; i < 16; i++) {
+      if (label[std::size_t(i)] != i) continue;
+      for (int j = i + 1; j < 16; j++) {
+        int& other = label[std::size_t(j)];
+        if (distance[i][j] >= threshold) continue;
+        if (other == j) {
+          other = i;
+          clusters--;
+        } else if (distance[i][j] < distance[other][j]) {
+          other = i;
+        }
+      }
+    }
+    if (clusters <= wanted) return label;
+  }
+}
+
+std::vector<Color> clusterColors(const Block& block, const std::array<int, 16>& label) {
+  std::vector<Color> colors;
+  for (int i = 0; i < 16; i++) {
+    Color sum = {};
+    int count = 0;
+    for (std::size_t j = 0; j < 16; j++) {
+      if (label[j] != i) continue;
+      sum = {sum.r + block[j].r, sum.g + block[j].g, sum.b + block[j].b};
+      count++;
+    }
+    if (count) colors.push_back({sum.r / count, sum.g / count, sum.b / count});
+  }
+  return colors;
+}
+
+// Two channels that fall together in 5 or 6 bits are drawn apart again.
+void quantise(int& a, int& b, int step) {
+  const int fullA = a, fullB = b, top = 256 - step;
+  a &= ~(step - 1);
+  b &= ~(step - 1);
+  if (a == b && fullA != fullB && a != top) (fullA > fullB ? a : b) += step;
+}
+
+std::uint16_t packed(const Color& c) { return static_cast<std::uint16_t>(c.r >> 3 << 11 | c.g >> 2 << 5 | c.b >> 3); }
+
+Color between(const Color& a, const Color& b, int partsA, int partsB) {
+  const int all = partsA + partsB;
+  return {(partsA * a.r + partsB * b.r) / all, (partsA * a.g + partsB * b.g) / all,
+          (partsA * a.b + partsB * b.b) / all};
+}
+
+std::pair<Color, Color> farthest(const std::vector<Color>& colors) {
+  std::pair<Color, Color> ends{colors[0], colors[0]};
+  int most = 0;
+  for (std::size_t i = 0; i < colors.size(); i++)
+    for (std::size_t j = i + 1; j < colors.size(); j++) {
+      const Color &a = colors[i], &b = colors[j];
+      const int apart = std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b);
+      if (apart > most) most = apart, ends = {a, b};
+    }
+  return ends;
+}
+
+void encodeColors(const Block& block, bool transparent, std::uint8_t out[8]) {
+  auto [a, b] = farthest(clusterColors(block, cluster(block, transparent ? 3 : 4)));
+  quantise(a.r, b.r, 8);
+  quantise(a.g, b.g, 4);
+  quantise(a.b, b.b, 8);
+  if ((packed(a) < packed(b)) != transparent) std::swap(a, b);  // the order says which kind of block it is
+  std::vector<Color> palette = {a, b};
+  if (transparent)
+    palette.push_back(between(a, b, 1, 1));
+  else
+    palette.insert(palette.end(), {between(a, b, 2, 1), between(a, b, 1, 2)});
+
+  std::uint32_t codes = 0;
+  for (std::size_t i = 0; i < 16; i++) {
+    const Texel& t = block[i];
+    const auto error = [&t](const Color& c) { return square(c.r - t.r) + 4 * square(c.g - t.g) + square(c.b - t.b); };
+    const auto nearest = std::min_element(palette.begin(), palette.end(),
+                                          [&](const Color& p, const Color& q) { return error(p) < error(q); });
+    const auto code = transparent && t.a < opaque ? 3 : static_cast<std::uint32_t>(nearest - palette.begin());
+    codes |= code << (2 * i);
+  }
+  const std::uint16_t ends[] = {packed(a), packed(b)};
+  std::memcpy(out, ends, 4);
+  std::memcpy(out + 4, &codes, 4);
+}
+
+}  // namespace
+
+extern "C" void __glCompressRGB4(const void* pixels, int width, int height, GLenum format, GLint internalFormat,
+                                 void* destination) {
+  const Source source(pixels, width, height, format);
+  const bool oneBit = internalFormat == GL_COMPRESSED_RGBA_S3TC_DXT1_EXT && source.hasAlpha();
+  auto* out = static_cast<std::uint8_t*>(destination);
+  const AlphaPart alpha = alphaPartOf(internalFormat);
+  for (int y = 0; y < height; y += 4)
+    for (int x = 0; x < width; x += 4) {
+      const Block block = source.block(x, y);
+      if (alpha == AlphaPart::interpolated) __glCompressAlphaBlock(block, out);
+      if (alpha == AlphaPart::explicitBits) writeExplicitAlpha(alphasOf(block), out), out += 8;
+      const bool transparent =
+          oneBit && std::any_of(block.begin(), block.end(), [](const Texel& t) { return t.a < opaque; });
+      encodeColors(block, transparent, out);
+      out += 8;
+    }
+}

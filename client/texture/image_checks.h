@@ -1,0 +1,38 @@
+// What all calls that give a texture pixels refuse, in one order.
+#pragma once
+
+#include "client/core/context.h"
+#include "client/texture/texture_targets.h"
+
+struct ImageCall {
+  GLenum target;
+  int level;
+  GLint internalFormat;  // of whole images
+  int width, height, depth, border;
+  GLenum format, type;
+  int dimension;
+};
+
+// GL's error, or 0.
+GLenum checkPixelType(GLenum format, GLenum type);
+bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);
+
+// Never true for proxies: they are asked just that, and answer otherwise.
+bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call);
+
+// The bound texture that a whole image is for, or null after GL's error.
+TextureObject* checkImage(ContextRecord* ctx, const ImageCall& call);
+
+// The same for a part of an image; its place and size are checked by checkRegion.
+TextureObject* checkSubImage(ContextRecord* ctx, const ImageCall& call);
+
+struct TexelRegion {
+  int x, y, z, width, height, depth;
+};
+
+// Does the level have all of the region? Dimensions that the texture lacks are not looked at.
+GLenum checkRegion(const TextureLevel& level, int dimension, const TexelRegion& region);
+
+constexpr bool isRectangleTarget(GLenum target) {
+  return target == GL_TEXTURE_RECTANGLE_ARB || target == GL_PROXY_TEXTURE_RECTANGLE_ARB;
+}

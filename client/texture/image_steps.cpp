@@ -1,0 +1,133 @@
+#include "client/texture/image_steps.h"
+
+#include <cmath>
+
+#include "client/entry/drawable.h"
+#include "client/entry/managed_surface.h"
+#include "client/texture/content_analysis.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_marks.h"
+
+namespace {
+
+constexpr std::int64_t analysedTexels = 65536, blendedTexels = 16384;
+
+std::int64_t texelsOf(const TextureLevel& level) { return std::int64_t{level.width} * level.height; }
+
+// Of the largest level that is small enough.
+void analyseEdges(ContextRecord* ctx, TextureObject* texture, int level) {
+  const TextureLevel& image = texture->levels[level];
+  if (level && texelsOf(image) * 4 <= analysedTexels) return;
+  if (texture->anisoAnalysed)
+    texture->anisoAnalysis = 0;
+  else
+    __glZOXAnalyseTexture(ctx, &texture->levels[level], nullptr, texture, 0, ctx->options.analyseTextures);
+}
+
+// Of two levels that follow each other, as soon as both are there.
+void analyseBlending(ContextRecord* ctx, TextureObject* texture, int level) {
+  int first = level;
+  std::int64_t next = texelsOf(texture->levels[level]) / 4;
+  while (first > 0 && next * 4 <= blendedTexels) first--, next *= 4;
+  if (first + 1 >= texture->levelCount || (level != first && level != first + 1) || !texture->levels[first].image ||
+      !texture->levels[first + 1].image)
+    return;
+  if (texture->trilinearAnalysed)
+    texture->trilinearAnalysis = 255;
+  else
+    __glZOXAnalyseTexture(ctx, &texture->levels[first], &texture->levels[first + 1], texture, ctx->options.analyseAlpha,
+                          0);
+}
+
+// The chip has one format for all levels, and what the pixels were like has a say in it: the first image decides.
+bool isFirstImage(const ContextRecord* ctx, const TextureObject* texture, int level) {
+  const TextureLevel* own = &texture->levels[level];
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < ctx->limits.textureLevels; i++)
+      if (texture->faces[face][i].image && &texture->faces[face][i] != own) return false;
+  return true;
+}
+
+// Signed, of 10 or 11 bits.
+std::uint32_t normalWord(const std::uint8_t texel[4]) {
+  const auto field = [](std::uint8_t byte, float largest, std::uint32_t mask) {
+    return static_cast<std::uint32_t>(static_cast<int>(std::floor(0.5f + largest * (byte / 255.0f * 2 - 1)))) & mask;
+  };
+  return field(texel[0], 1023, 0x7FF) | field(texel[1], 1023, 0x7FF) << 11 | field(texel[2], 511, 0x3FF) << 22;
+}
+
+}  // namespace
+
+TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face) {
+  if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);
+  if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
+    ctx->chip.copyVideoToSystem(ctx, texture);
+  makeFaceCurrent(texture, face);
+  texture->normalCube = false;
+  return texture;
+}
+
+TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call) {
+  const int face = faceOf(call.target);
+  texture = beginChange(ctx, texture, face);
+  texture->levelsMade[face] = false;
+  if (!texture->requestedFormat || isFirstImage(ctx, texture, call.level)) {
+    texture->requestedType = call.type;
+    texture->requestedFormat = call.format;
+  }
+  if (call.dimension == 2 || !call.level) texture->internalFormat = static_cast<GLenum>(call.internalFormat);
+  return texture;
+}
+
+void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face) {
+  const TextureLevel& image = texture->levels[level];
+  ctx->texture.manager.updateRegion(ctx, texture, level, face, 0, 0, 0, image.width, image.height, image.depth);
+  markLevels(ctx, texture);
+  flushGeneratedMipmaps(ctx, texture, level);
+}
+
+void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region) {
+  ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x, region.y, region.z, region.width,
+                                    region.height, region.depth);
+  markTextureImages(ctx);
+  flushGeneratedMipmaps(ctx, texture, level);
+}
+
+void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int level) {
+  if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel ||
+      !ctx->dirty.validateNeeded)
+    return;
+  ctx->dirty.validateNeeded = 0;
+  ctx->procs.validate(ctx);
+}
+
+void noteAverageColor(ContextRecord* ctx, TextureObject* texture, int level, bool hasPixels) {
+  TextureLevel& image = texture->levels[level];
+  image.averageColorValid = false;
+  const bool wanted = ctx->options.analyseTextures || ctx->options.analyseAlpha;
+  if (wanted && hasPixels && image.image && image.format->averageColor) image.format->averageColor(&image);
+}
+
+void analyseImage(ContextRecord* ctx, TextureObject* texture, int level) {
+  const TextureLevel& image = texture->levels[level];
+  if (!image.image || texelsOf(image) > analysedTexels) return;
+  if (ctx->options.analyseTextures) analyseEdges(ctx, texture, level);
+  if (ctx->options.analyseAlpha) analyseBlending(ctx, texture, level);
+}
+
+void keepNormals(ContextRecord* ctx, TextureObject* texture, int level, int face) {
+  if (!face) return;
+  texture->normalCube = false;
+  TextureLevel& image = texture->levels[level];
+  if (!ctx->entry.draw || !ctx->entry.draw->options.normalCubes || !image.image || level ||
+      image.format->id != TEXEL_RGBX8 || image.width != 32)
+    return;
+  const std::size_t count = std::size_t(image.width) * std::size_t(image.height);
+  ctx->imports.free(image.normalCopy);
+  image.normalCopy = ctx->imports.malloc(count * sizeof(std::uint32_t));
+  if (!image.normalCopy) return;
+  const auto* texel = static_cast<const std::uint8_t*>(image.image);
+  auto* word = static_cast<std::uint32_t*>(image.normalCopy);
+  for (std::size_t i = 0; i < count; i++) word[i] = normalWord(texel + 4 * i);
+  texture->normalCube = true;
+}

@@ -1,0 +1,28 @@
+// What every call that changes images does before and after.
+#pragma once
+
+#include "client/texture/image_checks.h"
+
+// The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images
+// are as new as the chip's.
+TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face);
+
+// The same before a new level; notes what was asked for.
+TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call);
+
+// A whole level is new.
+void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face);
+
+// Some texels are.
+void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region);
+
+// Mipmaps that GL makes are there when the call returns.
+void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int level);
+
+void noteAverageColor(ContextRecord* ctx, TextureObject* texture, int level, bool hasPixels);
+
+// Looks at what the new level is like, if cheaper filters are wanted.
+void analyseImage(ContextRecord* ctx, TextureObject* texture, int level);
+
+// Small cube maps are often there to normalise vectors: their texels are kept in more bits.
+void keepNormals(ContextRecord* ctx, TextureObject* texture, int level, int face);

@@ -1,0 +1,198 @@
+// glTexImage: a level gets its size, its format and its texels.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+#include "client/texture/compressor.h"
+#include "client/texture/image_checks.h"
+#include "client/texture/image_steps.h"
+#include "client/texture/texel_copies.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_marks.h"
+
+namespace {
+
+// Pixels of a call, and whether they lie in a display list, where pixel-store modes no longer count.
+struct Pixels {
+  const void* data;
+  bool packed;
+};
+
+void unpackInto(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const Pixels& pixels) {
+  if (!pixels.data) return;
+  PixelSpanInfo info{};
+  __glInitTexSourceUnpack(ctx, &info, call.width, call.height, call.depth, call.format, call.type, pixels.data,
+                          pixels.packed);
+  __glInitTexImageStore(ctx, &info, texture, call.level);
+  __glCopyTexImage(ctx, &info, texture, call.level);
+}
+
+// Sizes as they leave pixel transfer: a convolution can make images smaller.
+ImageCall transferred(const ContextRecord* ctx, ImageCall call) {
+  if (call.dimension == 1) call.width += ctx->pixel.convolution1DWidthChange;
+  if (call.dimension != 2) return call;
+  call.width += ctx->pixel.convolution2DWidthChange;
+  call.height += ctx->pixel.convolution2DHeightChange;
+  return call;
+}
+
+// False: the level is empty now, as asked for or for lack of memory.
+bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size) {
+  const int flat = 2 * size.border + 1;  // dimensions that the texture lacks hold borders too
+  return texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
+                              size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
+                              size.border, size.dimension) != nullptr;
+}
+
+// One and three dimensions.
+void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
+  preparePixelTransfer(ctx);
+  call.internalFormat = uncompressedFormat(call.internalFormat);
+  const ImageCall size = transferred(ctx, call);
+  TextureObject* texture = checkImage(ctx, size);
+  if (!texture) return;
+  texture = beginImage(ctx, texture, call);
+  if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+  if (textureTargets[texture->targetIndex].proxy) return;
+  endImage(ctx, texture, call.level, 0);
+}
+
+// An image that cannot be cut into blocks makes the whole texture a plain one, and keeps it so.
+void settleCompression(ContextRecord* ctx, TextureObject* texture, ImageCall& call, bool& compressible) {
+  const std::uint32_t bit = 1u << call.level;
+  if (compressible && texture->uncompressibleLevels & ~bit) {
+    compressible = false;
+    call.internalFormat = uncompressedFormat(call.internalFormat);
+  } else if (!compressible && !texture->uncompressibleLevels) {
+    if (texture->forceCompressed)
+      restoreUncompressed(ctx, texture);
+    else if (isCompressed(texture))
+      decompressLevels(ctx, texture, call.level, call.internalFormat);
+  }
+}
+
+// The driver may compress on its own, to save memory: what it takes for a format, and how it judges the result.
+struct ForcedCompression {
+  GLint internalFormat;
+  int quality;  // 0: not forced; above 0 the source is kept and the result judged
+};
+
+ForcedCompression forcedCompression(const ContextRecord* ctx, const TextureObject* texture, const ImageCall& call,
+                                    const Pixels& pixels, bool compressible) {
+  const ForcedCompression none{call.internalFormat, 0};
+  const int index = targetIndexOf(call.target);
+  if (!pixels.data || call.border || !compressible || index != TEXTURE_2D ||
+      (call.level && !texture->levels[0].compressed))
+    return none;
+  const GLint format = call.internalFormat;
+  const bool rgb =
+      format == 3 || format == GL_RGB || format == GL_R3_G3_B2 || (format >= GL_RGB4 && format <= GL_RGB16);
+  const bool rgba = format == 4 || format == GL_RGBA || (format >= GL_RGBA2 && format <= GL_RGBA16);
+  const int quality = rgb ? ctx->options.compressColorTextures : rgba ? ctx->options.compressAlphaTextures : 0;
+  if (!quality || !ctx->options.textureCompression || (quality > 0 && texture->levels[call.level].image)) return none;
+  return {rgb ? GL_COMPRESSED_RGB_S3TC_DXT1_EXT : GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, quality};
+}
+
+// The first compressed formats that GL had are there even if the others are switched off, but for those without alpha.
+bool isFirstGeneration(GLint internalFormat) { return internalFormat >= 0x83A0 && internalFormat <= 0x83A3; }
+
+bool isStoredInBlocks(const ContextRecord* ctx, GLint internalFormat) {
+  return uncompressedFormat(internalFormat) != internalFormat &&
+         (ctx->options.textureCompression || isFirstGeneration(internalFormat));
+}
+
+// False: the compressor's work is not good enough, and the image has to be given again as it is.
+bool compressedImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size,
+                     const Pixels& pixels, int quality) {
+  void* image = createLevel(ctx, texture, call, size) ? texture->levels[call.level].image : nullptr;
+  if (pixels.data && image)
+    __glTextureUnpackAndCompress(ctx, texture, call.level, call.width, call.height, 1, call.internalFormat, call.format,
+                                 call.type, pixels.data, image, quality,
+                                 pixels.packed ? PixelSource::list : PixelSource::application);
+  return quality <= 0 || call.level || DXTCImageCompressedFine(&texture->compression, quality);
+}
+
+void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
+  preparePixelTransfer(ctx);
+  const ImageCall size = transferred(ctx, call);
+  bool compressible = isCompressible(size.width, size.height, size.border);
+  if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
+  TextureObject* texture = checkImage(ctx, size);
+  if (!texture) return;
+  if (textureTargets[texture->targetIndex].proxy) {
+    beginImage(ctx, texture, call);
+    createLevel(ctx, texture, call, size);
+    return;
+  }
+
+  if (!ctx->options.textureCompression && (call.internalFormat == 0x83A0 || call.internalFormat == 0x83A1))
+    return __glSetError(GL_INVALID_ENUM);
+
+  const int face = faceOf(call.target);
+  texture = beginImage(ctx, texture, call);
+  if (texture->levels[call.level].image) restoreUncompressed(ctx, texture);
+  settleCompression(ctx, texture, call, compressible);
+
+  const GLint wanted = call.internalFormat;
+  const ForcedCompression forced = forcedCompression(ctx, texture, call, pixels, compressible);
+  call.internalFormat = forced.internalFormat;
+  bool done = false;
+  if (isStoredInBlocks(ctx, call.internalFormat)) {
+    texture->forceCompressed = forced.quality > 0;
+    done = compressedImage(ctx, texture, call, size, pixels, forced.quality);
+  }
+  if (!done) {
+    restoreUncompressed(ctx, texture);
+    call.internalFormat = wanted;
+    if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+    noteAverageColor(ctx, texture, call.level, pixels.data);
+  }
+  analyseImage(ctx, texture, call.level);
+  keepNormals(ctx, texture, call.level, face);
+  endImage(ctx, texture, call.level, face);
+}
+
+using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);
+
+void immediate(ImageRoutine routine, const ImageCall& call, const void* pixels) {
+  if (ContextRecord* ctx = contextOutsideBegin()) routine(ctx, call, {pixels, false});
+}
+
+// From a display list.
+void listed(ImageRoutine routine, ContextRecord* ctx, const ImageCall& call, const void* pixels) {
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  routine(ctx, call, {pixels, true});
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TexImage1D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLint border, GLenum format,
+                       GLenum type, const void* pixels) {
+  immediate(plainImage, {target, level, internalFormat, width, 1, 1, border, format, type, 1}, pixels);
+}
+void __glim_TexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height, GLint border,
+                       GLenum format, GLenum type, const void* pixels) {
+  immediate(image2D, {target, level, internalFormat, width, height, 1, border, format, type, 2}, pixels);
+}
+void __glim_TexImage3D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height, GLsizei depth,
+                       GLint border, GLenum format, GLenum type, const void* pixels) {
+  immediate(plainImage, {target, level, internalFormat, width, height, depth, border, format, type, 3}, pixels);
+}
+
+void __gllei_TexImage1D(ContextRecord* ctx, GLenum target, GLint level, GLint internalFormat, GLsizei width,
+                        GLint border, GLenum format, GLenum type, const void* pixels) {
+  listed(plainImage, ctx, {target, level, internalFormat, width, 1, 1, border, format, type, 1}, pixels);
+}
+void __gllei_TexImage2D(ContextRecord* ctx, GLenum target, GLint level, GLint internalFormat, GLsizei width,
+                        GLsizei height, GLint border, GLenum format, GLenum type, const void* pixels) {
+  listed(image2D, ctx, {target, level, internalFormat, width, height, 1, border, format, type, 2}, pixels);
+}
+void __gllei_TexImage3DEXT(ContextRecord* ctx, GLenum target, GLint level, GLint internalFormat, GLsizei width,
+                           GLsizei height, GLsizei depth, GLint border, GLenum format, GLenum type,
+                           const void* pixels) {
+  listed(plainImage, ctx, {target, level, internalFormat, width, height, depth, border, format, type, 3}, pixels);
+}
+
+}  // extern "C"

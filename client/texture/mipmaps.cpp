@@ -1,0 +1,162 @@
+// The smaller levels of a texture, made from its base level.
+#include <algorithm>
+
+#include "client/texture/compressor.h"
+#include "client/texture/texel_fetch.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_procs.h"
+
+namespace {
+
+int lastLevel(const ContextRecord* ctx, const TextureObject* texture) {
+  return std::min({texture->parameters.clampedMaxLevel + 1, texture->levelCount, ctx->limits.textureLevels}) - 1;
+}
+
+int halved(int size) { return std::max(size / 2, 1); }
+
+std::size_t texelCount(const TextureObject* texture, const TextureLevel& level) {
+  std::size_t count = std::size_t(level.width);
+  if (texture->dimension > 1) count *= std::size_t(level.height);
+  return texture->dimension > 2 ? count * std::size_t(level.depth) : count;
+}
+
+// Images are filtered as what they are, whatever the texture does with them when it is drawn.
+class PlainSampling {
+ public:
+  explicit PlainSampling(TextureObject* texture) : texture_(texture), parameters_(texture->parameters) {
+    TexParameters& p = texture->parameters;
+    p.compareMode = GL_NONE;
+    p.depthMode = GL_LUMINANCE;
+    p.wrapS = p.wrapT = p.wrapR = GL_CLAMP_TO_EDGE;
+    const GLenum format = texture->levels[p.clampedBaseLevel].baseFormat;
+    texture->samplingFormat = format == GL_DEPTH_COMPONENT ? GL_LUMINANCE : format;
+  }
+  ~PlainSampling() { texture_->parameters = parameters_; }
+  PlainSampling(const PlainSampling&) = delete;
+  PlainSampling& operator=(const PlainSampling&) = delete;
+
+ private:
+  TextureObject* texture_;
+  const TexParameters parameters_;
+};
+
+// Half the size: the point between four texels is worth as much as their average.
+void filterLevel(ContextRecord* ctx, TextureObject* texture, int index, float* texels) {
+  static constexpr LevelFilterProc samples[] = {__glLinearFilter1, __glLinearFilter2, __glLinearFilter3};
+  const LevelFilterProc sample = samples[texture->dimension - 1];
+  const TextureLevel& level = texture->levels[index];
+  TextureLevel larger = texture->levels[index - 1];
+  if (larger.format->id == TEXEL_DUDV8) larger.fetch = larger.border ? __glFetchDuDv2DBorder : __glFetchDuDv2D;
+  const int first = -level.border;
+  const int lastY = texture->dimension > 1 ? level.innerHeight + level.border : first + 1;
+  const int lastZ = texture->dimension > 2 ? level.innerDepth + level.border : first + 1;
+  for (int z = first; z < lastZ; z++)
+    for (int y = first; y < lastY; y++)
+      for (int x = first; x < level.innerWidth + level.border; x++, texels += 4) {
+        constexpr float blank[] = {0, 0, 0, 1};
+        std::copy_n(blank, 4, texels);
+        sample(ctx, texture, &larger, static_cast<float>(2 * x + 1), static_cast<float>(2 * y + 1),
+               static_cast<float>(2 * z + 1), texels);
+      }
+}
+
+// Depth and du/dv are no colours: only their own numbers are stored.
+int plainNumbers(const TextureLevel& level) {
+  return level.baseFormat == GL_DEPTH_COMPONENT ? 1 : level.baseFormat == GL_DUDV_ZOX ? 2 : 4;
+}
+
+void storeLevel(ContextRecord* ctx, TextureObject* texture, int index, float* texels) {
+  const TextureLevel& level = texture->levels[index];
+  const std::size_t count = texelCount(texture, level);
+  if (level.compressed) {
+    auto* bytes = reinterpret_cast<std::uint8_t*>(texels);  // in place: they are smaller
+    for (std::size_t i = 0; i < 4 * count; i++) {
+      const float value = std::clamp(texels[i], 0.0f, 1.0f);
+      bytes[i] = static_cast<std::uint8_t>(value * 255 + 0.5f);
+    }
+    __glTextureUnpackAndCompress(ctx, texture, index, level.width, level.height, 1,
+                                 static_cast<GLint>(level.format->storageFormat), GL_RGBA, GL_UNSIGNED_BYTE, bytes,
+                                 level.image, 0, PixelSource::driver);
+    return;
+  }
+  const int numbers = plainNumbers(level);
+  if (numbers < 4)
+    for (std::size_t i = 0; i < count; i++) std::copy_n(texels + 4 * i, numbers, texels + std::size_t(numbers) * i);
+  fillLevel(ctx, texture, index, numbers < 4 ? level.baseFormat : GL_RGBA, GL_FLOAT, texels);
+}
+
+// Most textures have nothing but bytes, and need no floats.
+bool averagesBytes(const TextureObject* texture, const TextureLevel& level) {
+  return level.format->storageType == GL_UNSIGNED_BYTE && !level.compressed && !level.border && texture->dimension < 3;
+}
+
+template <int channels>
+void averageBytes(const TextureLevel& larger, const TextureLevel& level) {
+  const auto* from = static_cast<const std::uint8_t*>(larger.image);
+  auto* to = static_cast<std::uint8_t*>(level.image);
+  const std::ptrdiff_t right = larger.width > 1 ? channels : 0;
+  const std::ptrdiff_t row = std::ptrdiff_t{larger.width} * channels, below = larger.height > 1 ? row : 0;
+  for (int y = 0; y < level.height; y++) {
+    const std::uint8_t* texel = from + 2 * y * row;
+    for (int x = 0; x < level.width; x++, texel += 2 * channels)
+      for (int c = 0; c < channels; c++)
+        *to++ = static_cast<std::uint8_t>(
+            (texel[c] + texel[c + right] + texel[c + below] + texel[c + below + right] + 2) / 4);
+  }
+}
+
+void averageBytes(const TextureLevel& larger, const TextureLevel& level) {
+  if (level.texelBytes == 4) return averageBytes<4>(larger, level);
+  return level.texelBytes == 2 ? averageBytes<2>(larger, level) : averageBytes<1>(larger, level);
+}
+
+void makePlain(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->forceCompressed)
+    restoreUncompressed(ctx, texture);
+  else if (texture->uncompressibleLevels && isCompressed(texture))
+    decompressLevels(ctx, texture, noLevel, uncompressedFormat(static_cast<GLint>(texture->format->storageFormat)));
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glCreateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) {
+  restoreUncompressed(ctx, texture);
+  for (int i = level + 1; i <= lastLevel(ctx, texture); i++) {
+    const TextureLevel& larger = texture->levels[i - 1];
+    const int borders = 2 * larger.border;
+    texture->createLevel(ctx, texture, i, static_cast<GLint>(larger.internalFormat),
+                         halved(larger.innerWidth) + borders, halved(larger.innerHeight) + borders,
+                         halved(larger.innerDepth) + borders, larger.border, texture->dimension);
+  }
+}
+
+void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) {
+  TextureLevel* const current = texture->levels;
+  const int firstFace = texture->faceCount > 1;
+  makeFaceCurrent(texture, firstFace);
+  makePlain(ctx, texture);
+  const int last = lastLevel(ctx, texture);
+  if (texture->levels[level].image && level < last && texture->levels[level + 1].image) {
+    const std::size_t size = texelCount(texture, texture->levels[level + 1]) * 4 * sizeof(float);
+    auto* texels = static_cast<float*>(ctx->imports.malloc(size));
+    if (!texels) __glSetError(GL_OUT_OF_MEMORY);
+    const PlainSampling plain(texture);
+    for (int face = firstFace; face < texture->faceCount && texels; face++) {
+      makeFaceCurrent(texture, face);
+      for (int i = level + 1; i <= last && texture->levels[i].image; i++) {
+        if (averagesBytes(texture, texture->levels[i])) {
+          averageBytes(texture->levels[i - 1], texture->levels[i]);
+          continue;
+        }
+        filterLevel(ctx, texture, i, texels);
+        storeLevel(ctx, texture, i, texels);
+      }
+    }
+    ctx->imports.free(texels);
+  }
+  texture->levels = current;
+}
+
+}  // extern "C"

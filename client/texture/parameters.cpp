@@ -1,0 +1,229 @@
+// glTexParameter.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+#include "client/texture/environment_key.h"
+#include "client/texture/packed_color.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_marks.h"
+#include "client/texture/texture_targets.h"
+#include "client/vertex/current.h"
+
+namespace {
+
+constexpr GLenum MIRROR_CLAMP = 0x8742, MIRROR_CLAMP_TO_EDGE = 0x8743, MIRROR_CLAMP_TO_BORDER = 0x8912;
+constexpr GLenum MIRROR_CLAMP_2 = 0x6080, MIRROR_CLAMP_TO_EDGE_2 = 0x6081;  // the same under older numbers
+
+// A value in each of the forms that some parameter takes.
+struct Value {
+  GLint integer;     // enums, levels, switches
+  float real;        // as it stands
+  float normalized;  // an integer's whole range is -1 to 1
+};
+
+enum class Outcome { unchanged, stored, levels, invalidEnum, invalidValue };
+
+struct Change {
+  ContextRecord* ctx;
+  TextureObject* texture;
+  TexParameters& parameters;
+  bool rectangle;
+};
+
+bool isWrapMode(GLenum mode, bool rectangle) {
+  if (mode == GL_CLAMP || mode == GL_CLAMP_TO_BORDER || mode == GL_CLAMP_TO_EDGE) return true;
+  constexpr GLenum others[] = {GL_REPEAT,
+                               GL_MIRRORED_REPEAT,
+                               MIRROR_CLAMP,
+                               MIRROR_CLAMP_2,
+                               MIRROR_CLAMP_TO_EDGE,
+                               MIRROR_CLAMP_TO_EDGE_2,
+                               MIRROR_CLAMP_TO_BORDER};
+  return !rectangle && std::find(std::begin(others), std::end(others), mode) != std::end(others);
+}
+
+// The chip's filters depend on each other.
+void tellFilters(const Change& change) {
+  const ChipHookTable& chip = change.ctx->chip;
+  if (chip.updateMinFilter) chip.updateMinFilter(change.ctx, change.texture, change.parameters.minFilter);
+  if (chip.updateMagFilter) chip.updateMagFilter(change.ctx, change.texture, change.parameters.magFilter);
+}
+
+Outcome setWrap(const Change& change, GLenum& stored, TextureEnumHook hook, GLenum mode) {
+  if (!isWrapMode(mode, change.rectangle)) return Outcome::invalidEnum;
+  if (stored == mode) return Outcome::unchanged;
+  stored = mode;
+  if (hook) hook(change.ctx, change.texture, mode);
+  return Outcome::stored;
+}
+
+Outcome setMinFilter(const Change& change, GLenum filter) {
+  const bool mipmaps = filter >= GL_NEAREST_MIPMAP_NEAREST && filter <= GL_LINEAR_MIPMAP_LINEAR;
+  if (!(mipmaps && !change.rectangle) && filter != GL_NEAREST && filter != GL_LINEAR) return Outcome::invalidEnum;
+  if (change.parameters.minFilter == filter) return Outcome::unchanged;
+  change.parameters.minFilter = filter;
+  tellFilters(change);
+  if (!mipmaps) return Outcome::levels;  // what is complete for one filter is not for another
+  if (change.texture->mipmapsPending) change.ctx->texture.manager.removeResident(change.ctx, change.texture);
+  return Outcome::levels;
+}
+
+Outcome setMagFilter(const Change& change, GLenum filter) {
+  if (filter != GL_NEAREST && filter != GL_LINEAR) return Outcome::invalidEnum;
+  if (change.parameters.magFilter == filter) return Outcome::unchanged;
+  change.parameters.magFilter = filter;
+  tellFilters(change);
+  return Outcome::stored;
+}
+
+Outcome setLevelLimit(const Change& change, std::int32_t& stored, std::int32_t& clamped, GLint level, bool onlyZero) {
+  if (level < 0) return Outcome::invalidValue;
+  if (stored == level) return Outcome::unchanged;
+  if (onlyZero && level) return Outcome::invalidValue;
+  change.ctx->texture.manager.removeResident(change.ctx, change.texture);
+  stored = level;
+  clamped = std::min(level, change.ctx->limits.textureLevels - 1);
+  forgetCompleteness(change.texture);
+  if (change.ctx->chip.updateMipLevels) change.ctx->chip.updateMipLevels(change.texture);
+  return Outcome::levels;
+}
+
+Outcome setAnisotropy(const Change& change, float wanted) {
+  const float anisotropy = wanted > 1 ? std::min(wanted, change.ctx->limits.textureAnisotropy) : 1;
+  if (change.parameters.anisotropy == anisotropy) return Outcome::unchanged;
+  change.parameters.anisotropy = anisotropy;
+  change.parameters.anisotropyLog2 = __glFloorLog2(static_cast<std::uint32_t>(anisotropy));
+  tellFilters(change);
+  return Outcome::stored;
+}
+
+Outcome setDepthMode(const Change& change, GLenum mode) {
+  if (mode != GL_ALPHA && mode != GL_LUMINANCE && mode != GL_INTENSITY) return Outcome::invalidEnum;
+  change.parameters.depthMode = mode;
+  const TextureLevel& base = change.texture->levels[change.parameters.clampedBaseLevel];
+  if (base.baseFormat == GL_DEPTH_COMPONENT) change.texture->baseFormatCode = baseFormatCode(GL_DEPTH_COMPONENT, mode);
+  return Outcome::levels;
+}
+
+Outcome set(const Change& change, GLenum pname, const Value& value) {
+  TexParameters& p = change.parameters;
+  const ChipHookTable& chip = change.ctx->chip;
+  const auto asEnum = static_cast<GLenum>(value.integer);
+  switch (pname) {
+    case GL_TEXTURE_MAG_FILTER:
+      return setMagFilter(change, asEnum);
+    case GL_TEXTURE_MIN_FILTER:
+      return setMinFilter(change, asEnum);
+    case GL_TEXTURE_WRAP_S:
+      return setWrap(change, p.wrapS, chip.updateSWrap, asEnum);
+    case GL_TEXTURE_WRAP_T:
+      return setWrap(change, p.wrapT, chip.updateTWrap, asEnum);
+    case GL_TEXTURE_WRAP_R:
+      return setWrap(change, p.wrapR, chip.updateRWrap, asEnum);
+    case GL_TEXTURE_PRIORITY:
+      change.texture->priority = std::clamp(value.normalized, 0.0f, 1.0f);
+      return Outcome::stored;
+    case GL_TEXTURE_COMPARE_FAIL_VALUE_ARB:
+      p.compareFailValue = std::clamp(value.normalized, 0.0f, 1.0f);
+      return Outcome::levels;
+    case GL_TEXTURE_MIN_LOD:
+      p.minLod = value.real;
+      return Outcome::stored;
+    case GL_TEXTURE_MAX_LOD:
+      p.maxLod = value.real;
+      return Outcome::stored;
+    case GL_TEXTURE_BASE_LEVEL:
+      return setLevelLimit(change, p.baseLevel, p.clampedBaseLevel, value.integer, change.rectangle);
+    case GL_TEXTURE_MAX_LEVEL:
+      return setLevelLimit(change, p.maxLevel, p.clampedMaxLevel, value.integer, false);
+    case GL_GENERATE_MIPMAP:
+      p.generateMipmap = value.integer & 0xFF;
+      p.everGeneratedMipmap |= p.generateMipmap;
+      return Outcome::stored;
+    case GL_TEXTURE_MAX_ANISOTROPY_EXT:
+      return setAnisotropy(change, value.real);
+    case GL_TEXTURE_LOD_BIAS:
+      p.lodBias = value.real;
+      return Outcome::stored;
+    case GL_DEPTH_TEXTURE_MODE:
+      return setDepthMode(change, asEnum);
+    case GL_TEXTURE_COMPARE_MODE:
+      if (asEnum != GL_NONE && asEnum != GL_COMPARE_R_TO_TEXTURE) return Outcome::invalidEnum;
+      p.compareMode = asEnum;
+      return Outcome::levels;
+    case GL_TEXTURE_COMPARE_FUNC:
+      if (asEnum < GL_NEVER || asEnum > GL_ALWAYS) return Outcome::invalidEnum;
+      p.compareFunc = asEnum;
+      return Outcome::levels;
+    default:
+      return Outcome::invalidEnum;
+  }
+}
+
+Outcome setBorder(const Change& change, const float color[4]) {
+  std::copy_n(color, 4, change.parameters.borderColor);
+  change.parameters.borderColorPacked = packColor(color);
+  const auto hook = change.ctx->chip.updateBorderColor;
+  if (hook) hook(change.ctx, change.texture, change.parameters.borderColorPacked);
+  return Outcome::stored;
+}
+
+// `border` for GL_TEXTURE_BORDER_COLOR, else null; the vector forms alone have it.
+void texParameter(GLenum target, GLenum pname, const Value& value, const float* border) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const int unit = ctx->attribs.texture.activeUnit;
+  if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
+  const int index = isCubeFace(target) ? noTextureTarget : targetIndexOf(target);
+  if (index < 0 || textureTargets[index].proxy) return __glSetError(GL_INVALID_ENUM);
+  saveForPop(ctx, unit, index);
+  TextureObject* texture = ctx->texture.unit[unit].bound[index];
+  const Change change{ctx, texture, texture->parameters, isRectangle(index)};
+  switch (border ? setBorder(change, border) : set(change, pname, value)) {
+    case Outcome::unchanged:
+      return;
+    case Outcome::invalidEnum:
+      return __glSetError(GL_INVALID_ENUM);
+    case Outcome::invalidValue:
+      return __glSetError(GL_INVALID_VALUE);
+    case Outcome::levels:
+      setCompareKey(ctx->attribs.texture.unit[unit], texture->parameters);
+      markLevels(ctx, texture);
+      break;
+    case Outcome::stored:
+      markParameters(ctx, texture);
+      break;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TexParameterfv(GLenum target, GLenum pname, const GLfloat* params) {
+  float border[4];
+  if (pname == GL_TEXTURE_BORDER_COLOR) __glClampColorf(currentContext(), border, params);
+  texParameter(target, pname, {__glFloatToInt(params[0]), params[0], params[0]},
+               pname == GL_TEXTURE_BORDER_COLOR ? border : nullptr);
+}
+
+void __glim_TexParameteriv(GLenum target, GLenum pname, const GLint* params) {
+  float border[4];
+  if (pname == GL_TEXTURE_BORDER_COLOR) __glClampAndScaleColori(currentContext(), border, params);
+  const auto normalized = static_cast<float>((2.0 * params[0] + 1) / 4294967295.0);
+  texParameter(target, pname, {params[0], static_cast<float>(params[0]), normalized},
+               pname == GL_TEXTURE_BORDER_COLOR ? border : nullptr);
+}
+
+void __glim_TexParameterf(GLenum target, GLenum pname, GLfloat param) {
+  if (pname == GL_TEXTURE_BORDER_COLOR) return __glSetError(GL_INVALID_ENUM);
+  __glim_TexParameterfv(target, pname, &param);
+}
+
+void __glim_TexParameteri(GLenum target, GLenum pname, GLint param) {
+  if (pname == GL_TEXTURE_BORDER_COLOR) return __glSetError(GL_INVALID_ENUM);
+  __glim_TexParameteriv(target, pname, &param);
+}
+
+}  // extern "C"

@@ -1,0 +1,269 @@
+#include "client/texture/texture_levels.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/entry/device.h"
+#include "client/texture/block_decoding.h"
+#include "client/texture/texel_copies.h"
+#include "client/texture/texture_marks.h"
+#include "client/texture/texture_targets.h"
+
+namespace {
+
+const TexelFormat* lookUp(ContextRecord* ctx, GLint internalFormat, GLenum type, GLenum format, GLenum* baseFormat) {
+  return __glDevice->lookupTextureFormat(ctx, internalFormat, type, format, baseFormat,
+                                         ctx->options.textureOptimisation);
+}
+
+std::size_t plainSize(const TexelFormat* format, int width, int height, int depth) {
+  const std::size_t texels = std::size_t(width) * std::size_t(height) * std::size_t(depth);
+  return texels * ((static_cast<std::size_t>(format->texelBits) + 7) / 8) + 1;
+}
+
+std::size_t sizeOf(const TexelFormat* format, int width, int height, int depth) {
+  if (!format->compressed()) return plainSize(format, width, height, depth);
+  return blocksSize(width, height, format->alphaBits) * std::size_t(std::max(depth, 1));
+}
+
+TexelFetchProc fetchOf(const TexelFormat* format, int dimension, int border) {
+  if (dimension > 2) return border ? format->fetch3DBorder : format->fetch3D;
+  return border ? format->fetch2DBorder : format->fetch2D;
+}
+
+void setSizes(TextureLevel& level, int width, int height, int depth, int border) {
+  level.width = width;
+  level.height = height;
+  level.depth = depth;
+  level.border = border;
+  level.innerWidth = width - 2 * border;
+  level.innerHeight = height - 2 * border;
+  level.innerDepth = depth - 2 * border;
+  level.innerWidthF = static_cast<float>(level.innerWidth);
+  level.innerHeightF = static_cast<float>(level.innerHeight);
+  level.innerDepthF = static_cast<float>(level.innerDepth);
+  level.widthLog2 = __glFloorLog2(static_cast<std::uint32_t>(level.innerWidth));
+  level.heightLog2 = __glFloorLog2(static_cast<std::uint32_t>(level.innerHeight));
+  level.depthLog2 = __glFloorLog2(static_cast<std::uint32_t>(level.innerDepth));
+}
+
+void freeImages(ContextRecord* ctx, TextureLevel& level) {
+  for (void** image : {&level.image, &level.savedImage, &level.normalCopy}) {
+    ctx->imports.free(*image);
+    *image = nullptr;
+  }
+}
+
+void emptyLevel(ContextRecord* ctx, TextureObject* texture, TextureLevel& level) {
+  freeImages(ctx, level);
+  level = {.internalFormat = 1, .fetch = nop};
+  texture->uncompressibleLevels &= ~(1u << (&level - texture->levels));
+  texture->mipmapComplete = false;
+  if (&level == texture->levels) texture->baseComplete = false;
+}
+
+void setFormat(TextureLevel& level, const TexelFormat* format, int dimension) {
+  level.format = format;
+  level.texelBits = format->texelBits;
+  level.texelBytes = format->texelBits / 8;
+  level.compressed = format->compressed();
+  level.fetch = fetchOf(format, dimension, level.border);
+}
+
+// A proxy's level only says whether there could be such an image.
+void* describeLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width, int height,
+                    int depth, int border, int limit, bool deep) {
+  TextureLevel& level = texture->levels[index];
+  GLenum baseFormat = 0;
+  const TexelFormat* format =
+      lookUp(ctx, internalFormat, texture->requestedType, texture->requestedFormat, &baseFormat);
+  texture->baseFormatCode = baseFormatCode(baseFormat, texture->parameters.depthMode);
+  const auto tooLarge = [&](int size) { return (std::int64_t{size - 2 * border} << index) > limit; };
+  level = {.internalFormat = 0, .fetch = nop};
+  if (!format || tooLarge(width) || tooLarge(height) || (deep && tooLarge(depth))) return nullptr;
+  setSizes(level, width, height, depth, border);
+  level.internalFormat = static_cast<GLenum>(internalFormat);
+  level.baseFormat = baseFormat;
+  level.format = format;
+  return nullptr;
+}
+
+void marksOfSampling(ContextRecord* ctx, const TextureObject* texture) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    if (ctx->texture.unit[unit].current == texture) markUnitParameters(ctx, unit);
+}
+
+}  // namespace
+
+std::uint8_t baseFormatCode(GLenum baseFormat, GLenum depthMode) {
+  switch (baseFormat == GL_DEPTH_COMPONENT ? depthMode : baseFormat) {
+    case GL_ALPHA:
+      return 0;
+    case GL_RGBA:
+      return 2;
+    case GL_LUMINANCE:
+      return baseFormat == GL_DEPTH_COMPONENT ? 1 : 3;
+    case GL_LUMINANCE_ALPHA:
+      return 4;
+    case GL_INTENSITY:
+      return 5;
+    default:
+      return 1;
+  }
+}
+
+GLint uncompressedFormat(GLint internalFormat) {
+  switch (internalFormat) {
+    case 0x83A0:
+    case 0x83A1:
+    case GL_COMPRESSED_RGB_S3TC_DXT1_EXT:
+    case GL_COMPRESSED_RGB:
+      return GL_RGB;
+    case 0x83A2:
+    case 0x83A3:
+    case GL_COMPRESSED_RGBA_S3TC_DXT1_EXT:
+    case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
+    case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:
+    case GL_COMPRESSED_RGBA:
+      return GL_RGBA;
+    case GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX:
+      return GL_LUMINANCE_ALPHA;
+    default:
+      return internalFormat;
+  }
+}
+
+void fillLevel(ContextRecord* ctx, TextureObject* texture, int level, GLenum format, GLenum type, const void* pixels) {
+  const TextureLevel& to = texture->levels[level];
+  PixelSpanInfo info{};
+  __glInitTexSourceUnpack(ctx, &info, to.width, texture->dimension > 1 ? to.height : 1,
+                          texture->dimension > 2 ? to.depth : 1, format, type, pixels, 1);
+  __glInitTexImageStore(ctx, &info, texture, level);
+  copyTexels(ctx, &info, false);
+}
+
+void restoreUncompressed(ContextRecord* ctx, TextureObject* texture) {
+  if (!texture->forceCompressed) return;
+  for (int i = 0; i < ctx->limits.textureLevels; i++) {
+    TextureLevel& level = texture->levels[i];
+    if (!level.image || !level.savedImage) continue;
+    ctx->imports.free(level.image);
+    level.image = std::exchange(level.savedImage, nullptr);
+    level.imageSize = std::exchange(level.savedImageSize, 0);
+    level.internalFormat = level.sourceInternalFormat;
+    setFormat(level, std::exchange(level.savedFormat, nullptr), texture->dimension);
+    level.averageColorValid = false;
+    level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    if (i == 0) texture->format = level.format;
+    if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, &level);
+  }
+  texture->forceCompressed = false;
+  ctx->texture.manager.removeResident(ctx, texture);
+  marksOfSampling(ctx, texture);
+}
+
+bool decompressLevels(ContextRecord* ctx, TextureObject* texture, int except, GLint internalFormat) {
+  TextureLevel* const current = texture->levels;
+  float* texels = nullptr;
+  bool done = true;
+  for (int face = texture->faceCount > 1 ? 1 : 0; face < texture->faceCount && done; face++) {
+    makeFaceCurrent(texture, face);
+    const int last = std::min(texture->levelCount, ctx->limits.textureLevels);
+    for (int i = texture->parameters.clampedBaseLevel; i < last; i++) {
+      const TextureLevel level = texture->levels[i];
+      if (i == except || !level.image || !level.compressed) continue;
+      const std::size_t size = std::size_t(level.width) * std::size_t(level.height) * 4 * sizeof(float);
+      void* grown = ctx->imports.realloc(texels, size);
+      if (!grown) {
+        __glSetError(GL_OUT_OF_MEMORY);
+        done = false;
+        break;
+      }
+      texels = static_cast<float*>(grown);
+      __glGenericUncompressDXTCtoRGBA(level.format->id, level.width, level.height, level.image, texels);
+      if (texture->createLevel(ctx, texture, i, internalFormat, level.width, level.height, 1, 0, texture->dimension))
+        fillLevel(ctx, texture, i, GL_RGBA, GL_FLOAT, texels);
+    }
+  }
+  ctx->imports.free(texels);
+  texture->levels = current;
+  if (texels) marksOfSampling(ctx, texture);
+  return done;
+}
+
+extern "C" {
+
+void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint internalFormat, int width,
+                             int height, int depth, int border, int dimension) {
+  TextureLevel& level = texture->levels[index];
+  if (2 * border >= std::min({width, height, depth})) {
+    if (std::min({width, height, depth}) < 0) __glSetError(GL_INVALID_VALUE);
+    emptyLevel(ctx, texture, level);
+    return nullptr;
+  }
+  const auto full = [&](int size) { return std::int64_t{size - 2 * border} << index; };  // at level 0
+  const Limits& limits = ctx->limits;
+  const bool rectangle = isRectangle(texture->targetIndex);
+  const std::int64_t largest = std::max({full(width), full(height), full(depth)});
+  if (largest > limits.textureSize || (rectangle && std::max(full(width), full(height)) > limits.rectangleSize)) {
+    __glSetError(GL_INVALID_VALUE);
+    return nullptr;
+  }
+
+  GLenum baseFormat = 0, savedBase = 0;
+  const TexelFormat* format =
+      lookUp(ctx, internalFormat, texture->requestedType, texture->requestedFormat, &baseFormat);
+  const TexelFormat* savedFormat = texture->forceCompressed
+                                       ? lookUp(ctx, static_cast<GLint>(texture->internalFormat),
+                                                texture->requestedType, texture->requestedFormat, &savedBase)
+                                       : nullptr;
+  if (!format || (texture->forceCompressed && !savedFormat)) {
+    __glSetError(GL_INVALID_ENUM);
+    return nullptr;
+  }
+
+  freeImages(ctx, level);
+  level = {.internalFormat = 1, .fetch = nop};
+  forgetCompleteness(texture);
+  texture->levelCount = __glFloorLog2(static_cast<std::uint32_t>(largest)) + 1;
+  void* image = ctx->imports.realloc(nullptr, sizeOf(format, width, height, depth));
+  void* savedImage =
+      savedFormat ? ctx->imports.realloc(nullptr, plainSize(savedFormat, width, height, depth)) : nullptr;
+  if (!image || (savedFormat && !savedImage)) {
+    ctx->imports.free(image);
+    ctx->imports.free(savedImage);
+    __glSetError(GL_OUT_OF_MEMORY);
+    return nullptr;
+  }
+
+  level.image = image;
+  level.imageSize = sizeOf(format, width, height, depth);
+  level.savedImage = savedImage;
+  level.savedImageSize = savedFormat ? plainSize(savedFormat, width, height, depth) : 0;
+  level.savedFormat = savedFormat;
+  setSizes(level, width, height, depth, border);
+  level.internalFormat = static_cast<GLenum>(internalFormat);
+  level.sourceInternalFormat = texture->internalFormat;
+  level.baseFormat = baseFormat;
+  setFormat(level, format, dimension);
+  texture->format = format;
+  texture->baseFormatCode = baseFormatCode(baseFormat, texture->parameters.depthMode);
+  const std::uint32_t bit = 1u << index;
+  texture->uncompressibleLevels = isCompressible(width, height, border) ? texture->uncompressibleLevels & ~bit
+                                                                        : texture->uncompressibleLevels | bit;
+  return image;
+}
+
+void* __glTextureCreateProxyLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,
+                                  int width, int height, int depth, int border, int) {
+  const int limit = isRectangle(texture->targetIndex) ? ctx->limits.rectangleSize : ctx->limits.textureSize;
+  return describeLevel(ctx, texture, level, internalFormat, width, height, depth, border, limit, true);
+}
+
+void* __glTextureCreateCubeMapProxyLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat,
+                                         int width, int height, int depth, int border, int) {
+  return describeLevel(ctx, texture, level, internalFormat, width, height, depth, border, ctx->limits.cubeMapSize,
+                       false);
+}
+
+}  // extern "C"

@@ -1,0 +1,214 @@
+// Names of textures, and what they are bound to.
+#include <algorithm>
+#include <utility>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/context_updates.h"
+#include "client/entry/managed_surface.h"
+#include "client/state/setter.h"
+#include "client/state/shared_objects.h"
+#include "client/texture/texture_levels.h"
+#include "client/texture/texture_marks.h"
+#include "client/texture/texture_targets.h"
+
+namespace {
+
+// A pbuffer's texture answers to the name of the one that it covers.
+GLuint boundName(const TextureObject* texture) { return texture->standsFor ? texture->standsFor->name : texture->name; }
+
+void dropReference(ContextRecord* ctx, TextureObject* texture) {
+  if (texture->name) __glNamesUnlockData(ctx, texture);
+}
+
+// With one reference for the caller; the index's default object, which counts none, for name 0. Null after GL's error.
+TextureObject* acquire(ContextRecord* ctx, NameArray* names, int index, GLuint name) {
+  if (!name) return ctx->texture.defaults[index];
+  auto* texture = static_cast<TextureObject*>(__glNamesLookupData(names, name));
+  if (!texture) {
+    texture = ctx->texture.manager.create(ctx, name, index);
+    if (!texture || !__glNamesNewData(ctx, names, name, texture)) {
+      if (texture) {
+        texture->refCount = 0;
+        ctx->texture.manager.free(ctx, texture);
+      }
+      __glSetError(GL_OUT_OF_MEMORY);
+      return nullptr;
+    }
+  } else if (texture->targetIndex != index) {
+    __glSetError(GL_INVALID_OPERATION);
+    return nullptr;
+  }
+  if (texture->replacement) texture = texture->replacement;
+  texture->refCount++;
+  return texture;
+}
+
+// The bound texture's memory stays where it is; that of the other may go when the chip is done with what is written.
+void switchSurfaces(ContextRecord* ctx, const TextureObject* from, const TextureObject* to) {
+  TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
+  if (from->surface || to->surface) tnxX11SwitchSurfaceLocks(ctx, from->surface, tracker, to->surface);
+}
+
+// Takes over the new texture's reference and gives up the old one's. What the unit samples is decided anew.
+void replaceBinding(ContextRecord* ctx, int unit, int index, TextureObject* texture) {
+  TextureUnitBinding& binding = ctx->texture.unit[unit];
+  TextureObject* const old = std::exchange(binding.bound[index], texture);
+  if (binding.current == old) binding.current = nullptr;
+  switchSurfaces(ctx, old, texture);
+  dropReference(ctx, old);
+}
+
+void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
+  TextureUnitBinding& binding = ctx->texture.unit[unit];
+  TextureObject* const bound = binding.bound[index];
+  if (bound->writable) bound->writable(ctx, bound, unit);  // puts the covered texture back
+  replaceBinding(ctx, unit, index, ctx->texture.defaults[index]);
+  if (!unitTextures(ctx, unit)) {
+    if (index == TEXTURE_2D) handOver2D(ctx, unit);
+    return;
+  }
+  markUnitTexture(ctx, unit);
+  binding.enabled = false;
+  ctx->attribs.texture.unit[unit].key[0] &= ~1;
+}
+
+// Programs change textures between draws more often than anything else: while the chip has both, only the unit's
+// registers have to follow.
+void markBinding(ContextRecord* ctx, int unit, const TextureObject* texture) {
+  const TextureUnitBinding& binding = ctx->texture.unit[unit];
+  const bool wasEnabled = binding.enabled;
+  __glGenericPickTextureUnitEnables(ctx, unit);
+  if (binding.enabled != wasEnabled || !texture->surface || texture->surface->residency != TEXTURE_CURRENT)
+    return markUnitTexture(ctx, unit);
+  markGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.changedTextureUnits |= 1u << unit;
+}
+
+ContextRecord* contextForNames(GLsizei n) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || n >= 0) return ctx;
+  __glSetError(GL_INVALID_VALUE);
+  return nullptr;
+}
+
+bool isBindable(int index) { return index >= 0 && !textureTargets[index].proxy; }
+
+}  // namespace
+
+extern "C" {
+
+TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target) {
+  const int index = targetIndexOf(target);
+  return index < 0 ? nullptr : ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[index];
+}
+
+int __glBindTexture(ContextRecord* ctx, int index, GLuint name, int pbufferSpace) {
+  const SharedObjects shared(ctx);
+  TextureObject* texture = acquire(ctx, pbufferSpace ? ctx->texture.pbufferNames : ctx->texture.names, index, name);
+  if (!texture) return 0;
+  replaceBinding(ctx, ctx->attribs.texture.activeUnit, index, texture);
+  return 1;
+}
+
+void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    for (int index = 0; index < textureTargetCount; index++) {
+      const TextureObject* bound = ctx->texture.unit[unit].bound[index];
+      if (bound && boundName(bound) == name) unbindFromUnit(ctx, unit, index);
+    }
+}
+
+void __glDisposeTexObj(ContextRecord* ctx, NamedObject* object) {
+  object->deleted = true;
+  if (--object->refCount == 0) ctx->texture.manager.free(ctx, static_cast<TextureObject*>(object));
+}
+
+// Textures that the driver compressed unasked, after it has been told to stop that.
+void __glCheckTexObj(ContextRecord* ctx, NamedObject* object) {
+  if (!ctx->options.compressColorTextures && !ctx->options.compressAlphaTextures)
+    restoreUncompressed(ctx, static_cast<TextureObject*>(object));
+}
+
+void __glDisableForcedTextureCompression(ContextRecord* ctx) {
+  ctx->options.compressColorTextures = ctx->options.compressAlphaTextures = 0;
+  const SharedObjects shared(ctx);
+  __glNamesCheckArray(ctx, ctx->texture.names);
+  __glCheckTexObj(ctx, ctx->texture.defaults[TEXTURE_2D]);
+}
+
+void __glim_BindTexture(GLenum target, GLuint name) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const int index = isCubeFace(target) ? noTextureTarget : targetIndexOf(target);
+  if (!isBindable(index)) return __glSetError(GL_INVALID_ENUM);
+  const int unit = ctx->attribs.texture.activeUnit;
+  if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
+  saveForPop(ctx, unit, index);
+  TextureObject* const& bound = ctx->texture.unit[unit].bound[index];
+  {
+    const SharedObjects shared(ctx);
+    TextureObject* texture = acquire(ctx, ctx->texture.names, index, name);
+    if (!texture) return;
+    if (texture == bound) return dropReference(ctx, texture);
+    replaceBinding(ctx, unit, index, texture);
+  }
+  if (unitTextures(ctx, unit))
+    markBinding(ctx, unit, bound);
+  else if (index == TEXTURE_2D)
+    handOver2D(ctx, unit);
+}
+
+void __glim_GenTextures(GLsizei n, GLuint* names) {
+  ContextRecord* ctx = contextForNames(n);
+  if (!ctx || !n || !names) return;
+  const SharedObjects shared(ctx);
+  __glNamesGenNames(ctx, ctx->texture.names, n, names);
+}
+
+void __glim_DeleteTextures(GLsizei n, const GLuint* names) {
+  ContextRecord* ctx = contextForNames(n);
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  for (GLsizei i = 0; i < n; i++) {
+    if (!names[i]) continue;
+    __glUnbindTexture(ctx, names[i], 0);
+    if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, TEXTURE_DELETED, names[i]);
+    __glNamesDeleteName(ctx, ctx->texture.names, names[i]);
+  }
+}
+
+void __glim_PrioritizeTextures(GLsizei n, const GLuint* names, const GLclampf* priorities) {
+  ContextRecord* ctx = contextForNames(n);
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  for (GLsizei i = 0; i < n; i++)
+    if (auto* texture =
+            static_cast<TextureObject*>(names[i] ? __glNamesLookupData(ctx->texture.names, names[i]) : nullptr))
+      texture->priority = std::clamp(priorities[i], 0.0f, 1.0f);
+}
+
+GLboolean __glim_AreTexturesResident(GLsizei n, const GLuint* names, GLboolean* residences) {
+  ContextRecord* ctx = contextForNames(n);
+  if (!ctx || !n) return GL_FALSE;
+  const SharedObjects shared(ctx);
+  bool all = true;
+  for (GLsizei i = 0; i < n; i++) {
+    auto* texture = static_cast<TextureObject*>(names[i] ? __glNamesLookupData(ctx->texture.names, names[i]) : nullptr);
+    if (!texture) {
+      __glSetError(GL_INVALID_VALUE);
+      return GL_FALSE;
+    }
+    residences[i] = (texture->faceCount > 1 ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx, texture);
+    all = all && residences[i];
+  }
+  return all;
+}
+
+GLboolean __glim_IsTexture(GLuint name) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || !name) return GL_FALSE;
+  const SharedObjects shared(ctx);
+  return __glNamesIsName(ctx, ctx->texture.names, name) != 0;
+}
+
+}  // extern "C"

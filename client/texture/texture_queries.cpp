@@ -1,0 +1,167 @@
+// What a texture's levels are like, and what is in them.
+#include <utility>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/managed_surface.h"
+#include "client/state/query_values.h"
+#include "client/state/setter.h"
+#include "client/texture/block_decoding.h"
+#include "client/texture/image_checks.h"
+#include "client/texture/texel_copies.h"
+#include "client/texture/texture_levels.h"
+
+namespace {
+
+using Answer = QueryAnswer;
+
+// Null after GL's error. A cube map's face is the current one from now on.
+TextureObject* findLevel(ContextRecord* ctx, GLenum target, int level) {
+  TextureObject* texture = nullptr;
+  if (ctx->attribs.texture.activeUnit >= ctx->limits.textureImageUnits)
+    __glSetError(GL_INVALID_OPERATION);
+  else if (!(texture = __glLookUpTexture(ctx, target)))
+    __glSetError(GL_INVALID_ENUM);
+  else if (level < 0 || level >= ctx->limits.textureLevels)
+    __glSetError(GL_INVALID_VALUE);
+  else
+    return makeFaceCurrent(texture, faceOf(target)), texture;
+  return nullptr;
+}
+
+// Dimensions that the texture lacks are stored with borders too.
+int heightOf(const TextureObject* texture, const TextureLevel& level) {
+  return texture->dimension == 1 ? level.height - 2 * level.border : level.height;
+}
+int depthOf(const TextureObject* texture, const TextureLevel& level) {
+  return texture->dimension == 3 ? level.depth : level.depth - 2 * level.border;
+}
+
+GLint internalFormatOf(const TextureObject* texture, const TextureLevel& level) {
+  const GLenum wanted = texture->internalFormat;
+  const bool generic = wanted >= GL_COMPRESSED_ALPHA && wanted <= GL_COMPRESSED_RGBA;
+  if (!level.format) return static_cast<GLint>(level.internalFormat);
+  if (!generic) return static_cast<GLint>(texture->forceCompressed ? wanted : level.internalFormat);
+  return static_cast<GLint>(level.compressed ? level.format->storageFormat : level.baseFormat);
+}
+
+Answer levelParameter(const TextureObject* texture, const TextureLevel& level, GLenum pname) {
+  const TexelFormat none{};
+  const TexelFormat& format = level.format ? *level.format : none;
+  switch (pname) {
+    case GL_TEXTURE_WIDTH:
+      return Answer::integer(level.width);
+    case GL_TEXTURE_HEIGHT:
+      return Answer::integer(heightOf(texture, level));
+    case GL_TEXTURE_DEPTH:
+      return Answer::integer(depthOf(texture, level));
+    case GL_TEXTURE_INTERNAL_FORMAT:
+      return Answer::integer(internalFormatOf(texture, level));
+    case GL_TEXTURE_BORDER:
+      return Answer::integer(level.border);
+    case GL_TEXTURE_RED_SIZE:
+      return Answer::integer(format.redBits);
+    case GL_TEXTURE_GREEN_SIZE:
+      return Answer::integer(format.greenBits);
+    case GL_TEXTURE_BLUE_SIZE:
+      return Answer::integer(format.blueBits);
+    case GL_TEXTURE_ALPHA_SIZE:
+      return Answer::integer(format.alphaBits);
+    case GL_TEXTURE_LUMINANCE_SIZE:
+      return Answer::integer(format.luminanceBits);
+    case GL_TEXTURE_INTENSITY_SIZE:
+      return Answer::integer(format.intensityBits);
+    case GL_TEXTURE_DEPTH_SIZE:
+      return Answer::integer(format.depthBits);
+    case GL_TEXTURE_COMPRESSED_IMAGE_SIZE:
+      return Answer::integer(static_cast<GLint>(level.imageSize));
+    case GL_TEXTURE_COMPRESSED:
+      return Answer::boolean(level.compressed && !texture->forceCompressed);
+    default:
+      return Answer::none();
+  }
+}
+
+void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, void* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  const TextureObject* texture = ctx ? findLevel(ctx, target, level) : nullptr;
+  if (!texture) return;
+  const Answer answer = levelParameter(texture, texture->levels[level], pname);
+  if (answer.count)
+    writeAnswer(ctx, answer, resultType, params);
+  else
+    __glSetError(GL_INVALID_ENUM);
+}
+
+GLenum checkRequest(GLenum target, int level, GLenum format, GLenum type) {
+  if (textureTargets[targetIndexOf(target)].proxy) return GL_INVALID_ENUM;
+  const bool known = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
+                     format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
+  if (!known) return GL_INVALID_ENUM;
+  if (const GLenum error = checkPixelType(format, type)) return error;
+  return isRectangleTarget(target) && level ? GL_INVALID_VALUE : 0;
+}
+
+// The level's texels as colours, for those that lie in blocks. Null after GL's error.
+float* decompressed(ContextRecord* ctx, const TextureLevel& level) {
+  auto* texels = static_cast<float*>(
+      ctx->imports.malloc(std::size_t(level.width) * std::size_t(level.height) * 4 * sizeof(float)));
+  if (texels)
+    __glGenericUncompressDXTCtoRGBA(level.format->id, level.width, level.height, level.image, texels);
+  else
+    __glSetError(GL_OUT_OF_MEMORY);
+  return texels;
+}
+
+void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
+  const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
+  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
+  ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_RENDER_TARGET) texture->surface->residency = residency;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_GetTexLevelParameterfv(GLenum target, GLint level, GLenum pname, GLfloat* params) {
+  getLevelParameter(target, level, pname, RESULT_FLOAT, params);
+}
+void __glim_GetTexLevelParameteriv(GLenum target, GLint level, GLenum pname, GLint* params) {
+  getLevelParameter(target, level, pname, RESULT_INTEGER, params);
+}
+
+void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, void* pixels) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
+  preparePixelTransfer(ctx);
+  TextureObject* texture = findLevel(ctx, target, index);
+  if (!texture) return;
+  if (const GLenum error = checkRequest(target, index, format, type)) return __glSetError(error);
+  takeFromChip(ctx, texture);
+  const TextureLevel& level = texture->levels[index];
+  if (!level.image) return;
+  if ((format == GL_DEPTH_COMPONENT) != (level.baseFormat == GL_DEPTH_COMPONENT))
+    return __glSetError(GL_INVALID_OPERATION);
+
+  PixelSpanInfo info{};
+  __glInitTexDestPack(ctx, &info, level.width, heightOf(texture, level), depthOf(texture, level), format, type, pixels);
+  __glInitTexImageGet(ctx, &info, texture, index);
+  float* texels = nullptr;
+  if (level.savedImage) {
+    info.src.format = level.savedFormat->storageFormat;
+    info.src.type = level.savedFormat->storageType;
+    info.src.image = static_cast<const std::uint8_t*>(level.savedImage);
+  } else if (level.compressed) {
+    if (!(texels = decompressed(ctx, level))) return;
+    info.src.format = GL_RGBA;
+    info.src.type = GL_FLOAT;
+    info.src.image = reinterpret_cast<const std::uint8_t*>(texels);
+  }
+  __glInitPacker(ctx, &info);
+  __glInitUnpacker(ctx, &info);
+  __glGenericPickGetTexture(ctx, texture, &info, 1);
+  ctx->imports.free(texels);
+}
+
+}  // extern "C"

@@ -1,0 +1,133 @@
+// The textures of a context from its creation to its end, and what a reset makes of them.
+#include <mutex>
+
+#include "client/chip/transform_path.h"
+#include "client/core/context.h"
+#include "client/entry/locks.h"
+#include "client/texture/environment_key.h"
+#include "client/texture/texture_targets.h"
+
+namespace {
+
+// Objects that stand for pbuffers belong to no context: pbuffers are shared by all of them.
+NameArray* namesOfPbuffers(ContextRecord* ctx) {
+  static std::mutex mutex;
+  static NameArray* names;
+  const std::lock_guard lock(mutex);
+  if (!names) names = __glNamesNewArray(ctx, NAMES_TEXTURES);
+  return names;
+}
+
+template <class Work>
+void forEachBinding(ContextRecord* ctx, Work work) {
+  for (int unit = 0; unit < textureUnitSlots; unit++)
+    for (int index = 0; index < textureTargetCount; index++)
+      if (ctx->texture.unit[unit].bound[index]) work(unit, index);
+}
+
+void resetBinding(ContextRecord* ctx, int unit, int index) {
+  const TexParameters parameters = initialParameters(ctx, index);
+  ctx->attribs.texture.unit[unit].targets[index] = {parameters, 0, 1};
+  TextureObject* texture = ctx->texture.unit[unit].bound[index];
+  if (!texture) return;
+  texture->parameters = parameters;
+  texture->dimension = textureTargets[index].dimension;
+  for (int level = 0; level < ctx->limits.textureLevels; level++) texture->levels[level].internalFormat = 1;
+}
+
+}  // namespace
+
+TexParameters initialParameters(const ContextRecord* ctx, int index) {
+  TexParameters parameters{};
+  parameters.wrapS = parameters.wrapT = parameters.wrapR = isRectangle(index) ? GL_CLAMP_TO_EDGE : GL_REPEAT;
+  parameters.minFilter = isRectangle(index) ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR;
+  parameters.magFilter = GL_LINEAR;
+  parameters.anisotropy = 1;
+  parameters.maxLevel = 1000;
+  parameters.clampedMaxLevel = ctx->limits.textureLevels - 1;
+  parameters.minLod = -1000;
+  parameters.maxLod = 1000;
+  parameters.compareMode = GL_NONE;
+  parameters.compareFunc = GL_LEQUAL;
+  parameters.depthMode = GL_LUMINANCE;
+  return parameters;
+}
+
+extern "C" {
+
+int __glEarlyInitTextureState(ContextRecord* ctx) {
+  TextureState& state = ctx->texture;
+  Limits& limits = ctx->limits;
+  (ctx->imports.initTextureManager ? ctx->imports.initTextureManager : __glZOXInitTextureManager)(ctx);
+  limits.textureTargets = textureTargetCount;
+  limits.texture3DSize = limits.cubeMapSize = limits.textureSize = 1 << (limits.textureLevels - 1);
+  ctx->attribs.texture.activeUnit = 0;
+  if (!state.names) state.names = __glNamesNewArray(ctx, NAMES_TEXTURES);
+  state.pbufferNames = namesOfPbuffers(ctx);
+  for (int index = 0; index < textureTargetCount; index++) {
+    TextureObject* texture = state.manager.create(ctx, 0, index);
+    if (!texture) {
+      __glSetError(GL_OUT_OF_MEMORY);
+      return 0;
+    }
+    state.defaults[index] = texture;
+    texture->refCount = textureUnitSlots;
+    for (TextureUnitBinding& unit : state.unit) unit.bound[index] = texture;
+  }
+  return state.names && state.pbufferNames;
+}
+
+void __glInitTextureState(ContextRecord* ctx) {
+  if (ctx->chip.initTexParams)
+    for (TextureObject* texture : ctx->texture.defaults)
+      if (texture) ctx->chip.initTexParams(ctx, texture);
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    TextureUnitState& state = ctx->attribs.texture.unit[unit];
+    if (ctx->chip.updateLodBias) ctx->chip.updateLodBias(ctx, &state.env);
+    for (int index = 0; index < textureTargetCount; index++) resetBinding(ctx, unit, index);
+    resetEnvironmentKey(state);
+  }
+}
+
+void __glFreeTextureState(ContextRecord* ctx) {
+  TextureState& state = ctx->texture;
+  const int active = ctx->attribs.texture.activeUnit;
+  forEachBinding(ctx, [&](int unit, int index) {
+    ctx->attribs.texture.activeUnit = unit;
+    TextureObject*& bound = state.unit[unit].bound[index];
+    if (bound->writable) bound->writable(ctx, bound, unit);
+    __glBindTexture(ctx, index, 0, 0);
+    bound = nullptr;
+    TextureObject* texture = state.defaults[index];
+    if (--texture->refCount == 0) state.manager.free(ctx, texture);
+  });
+  ctx->attribs.texture.activeUnit = active;
+  for (TextureObject*& texture : state.defaults) texture = nullptr;
+  ctx->imports.free(state.compareBuffer);
+  state.compareBuffer = nullptr;
+  const HardwareLockGuard lock(ctx);
+  __glNamesReleaseArray(ctx, state.names);
+  state.names = nullptr;
+}
+
+// The context has just been made: whatever it has bound is on its way out with its names.
+void __glShareTextureObjects(ContextRecord* ctx, ContextRecord* other) {
+  const HardwareLockGuard lock(ctx);
+  const int active = ctx->attribs.texture.activeUnit;
+  forEachBinding(ctx, [&](int unit, int index) {
+    TextureObject*& bound = ctx->texture.unit[unit].bound[index];
+    if (!bound->name) return;
+    ctx->attribs.texture.activeUnit = unit;
+    if (bound->writable) bound->writable(ctx, bound, unit);
+    __glBindTexture(ctx, index, 0, 0);
+  });
+  ctx->attribs.texture.activeUnit = active;
+  __glNamesReleaseArray(ctx, ctx->texture.names);
+  ctx->texture.names = other->texture.names;
+  __glNamesUseArray(ctx->texture.names);
+}
+
+// Recorded frames name textures that others may now change.
+void __glShareTextureManager(ContextRecord* ctx, ContextRecord*) { __glZOXTCLCleanupTIMMO(ctx); }
+
+}  // extern "C"

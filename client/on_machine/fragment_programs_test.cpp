@@ -95,6 +95,29 @@ TEST_F(FragmentPrograms, takeTurns) {
   }
 }
 
+// They and the texture environments have their constants in the same places.
+TEST_F(FragmentPrograms, leaveEnvironmentColorsAlone) {
+  constexpr std::uint8_t texel[] = {0, 0, 0, 255};
+  const float constant[] = {0.25f, 0.5f, 0.75f, 1};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_REPLACE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE0_RGB, GL_CONSTANT);
+  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
+  make("MOV result.color, program.env[0];\n");
+  for (int round = 0; round < 3; ++round) {
+    draw();
+    expect(9, 9, {0.25f, 0.5f, 0.75f}, "environment");
+    environment(GL_FRAGMENT_PROGRAM_ARB, 0, 1, float(round) / 2, 0, 1);
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    draw();
+    expect(9, 9, {1, float(round) / 2, 0}, "program");
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+  }
+}
+
 TEST_F(FragmentPrograms, followTheState) {
   make(
       "OPTION ARB_fog_linear;\nPARAM ambient = state.lightmodel.ambient; ADD result.color, fragment.color, ambient;\n");

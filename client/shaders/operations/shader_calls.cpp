@@ -125,7 +125,7 @@ void __glim_SetFragmentShaderConstantZOX(GLuint name, const GLfloat* value) {
   if (!isShaderConstant(name)) return __glSetError(GL_INVALID_ENUM);
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
   const SharedObjects shared(ctx);
-  ShaderConstant& constant = (state.draft ? state.draft->constants : state.table->constants)[name - SHADER_CON_0];
+  FragmentShaderConstant& constant = (state.draft ? state.draft->constants : state.table->constants)[name - SHADER_CON_0];
   constant.set = true;
   std::copy_n(value, 4, constant.value);
   if (!drawsWithFragmentShader(ctx)) return;

@@ -33,6 +33,7 @@ void takeSlot(ContextRecord* ctx, FragmentShaderTable& table) {
 void enterTable(ContextRecord* ctx, FragmentShaderTable* table) {
   takeSlot(ctx, *table);
   ctx->fragmentPrograms.shader.table = table;
+  ctx->fragmentPrograms.globalConstants = table->constants;
   ctx->fragmentPrograms.shader.bound = table->standard;
   ++table->standard->references;
 }
@@ -56,6 +57,7 @@ void leaveTable(ContextRecord* ctx) {
     delete table;
   }
   state.table = nullptr;
+  ctx->fragmentPrograms.globalConstants = nullptr;
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "client/core/forward.h"
+#include "client/shaders/fragment/fragment_program_state.h"
 
 struct ProgramPrivateData;
 
@@ -60,16 +60,11 @@ struct ShaderRouting {
   GLenum swizzle, source;
 };
 
-struct ShaderConstant {
-  bool set;
-  float value[4];
-};
-
 struct FragmentShaderDefinition {
   int passes = 1;
   ShaderRouting routing[shaderPasses][shaderRegisters] = {};
   std::vector<ShaderOperation> operations;  // in the order of the calls
-  ShaderConstant constants[shaderConstants] = {};
+  FragmentShaderConstant constants[shaderConstants] = {};
   bool readsSecondary = false;
 };
 
@@ -86,7 +81,7 @@ struct FragmentShaderTable {
   FragmentShaderProgram* standard;  // name 0
   FragmentShaderProgram* empty;     // draws while a context defines a shader
   std::unordered_map<GLuint, FragmentShaderProgram*> shaders;
-  ShaderConstant constants[shaderConstants] = {};  // for shaders that have none of their own
+  FragmentShaderConstant constants[shaderConstants] = {};  // for shaders that have none of their own
 
   // What a context has compiled only that context may free, because its chip state names it; others put it here.
   struct Slot {

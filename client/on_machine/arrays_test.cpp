@@ -328,4 +328,113 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
   }
 }
 
+// More than a command buffer or a draw packet takes, in each mode: cut where nobody sees it.
+TEST_F(Arrays, drawAnyNumberOfVertices) {
+  Random random(5);
+  constexpr int most = 70001;
+  struct Vertex {
+    GLfloat position[3];
+    GLubyte color[4];
+    GLshort flat[2];
+  };
+  std::vector<Vertex> vertices(most);
+  std::vector<GLuint> indices(most);
+  for (int i = 0; i < most; ++i) {
+    // Small elements all over the window, and neighbours close to each other.
+    const int x = i / 7 % size, y = i / 7 / size % size;
+    vertices[i] = {{GLfloat(x + upTo(random, 5)), GLfloat(y + upTo(random, 5)), 0}, {}, {}};
+    for (GLubyte& channel : vertices[i].color) channel = GLubyte(random());
+    for (int c = 0; c < 2; ++c) vertices[i].flat[c] = GLshort(vertices[i].position[c]);
+    indices[i] = GLuint(std::min(most - 1, i + upTo(random, 30)));
+  }
+  std::vector<GLushort> shorts(indices.size());
+  for (std::size_t i = 0; i < shorts.size(); ++i) shorts[i] = GLushort(indices[i]);
+  GLuint buffer;
+  glGenBuffersARB(1, &buffer);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffer);
+  glBufferDataARB(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(Vertex)), vertices.data(), GL_STATIC_DRAW);
+
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glEnableClientState(GL_COLOR_ARRAY);
+  enum Layout { usual, positions, others, inBuffer, layouts };
+  for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+    for (int layout = 0; layout < layouts; ++layout) {
+      if ((mode + GLenum(layout)) % 2) continue;
+      const int count = mode == GL_TRIANGLE_STRIP && layout == inBuffer ? most : 6001;
+      const char* const base = layout == inBuffer ? nullptr : reinterpret_cast<const char*>(vertices.data());
+      glBindBufferARB(GL_ARRAY_BUFFER, layout == inBuffer ? buffer : 0);
+      if (layout == others)
+        glVertexPointer(2, GL_SHORT, sizeof(Vertex), base + offsetof(Vertex, flat));
+      else
+        glVertexPointer(3, GL_FLOAT, sizeof(Vertex), base);
+      glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Vertex), base + offsetof(Vertex, color));
+      (layout == positions ? glDisableClientState : glEnableClientState)(GL_COLOR_ARRAY);
+      glColor3f(1, 0.5f, 0);
+      const auto immediate = [&](const auto& element) {
+        return pictureOf([&] {
+          glBegin(mode);
+          for (int i = 0; i < count; ++i) {
+            const Vertex& vertex = vertices[element(i)];
+            if (layout != positions) glColor4ubv(vertex.color);
+            glVertex3fv(vertex.position);
+          }
+          glEnd();
+          glColor3f(1, 0.5f, 0);
+        });
+      };
+      const std::string text = "mode " + std::to_string(mode) + ", layout " + std::to_string(layout);
+      EXPECT_LE(difference(immediate([](int i) { return i; }), pictureOf([&] { glDrawArrays(mode, 0, count); })), 2)
+          << text;
+      EXPECT_LE(difference(immediate([&](int i) { return indices[i]; }),
+                           pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data()); })),
+                2)
+          << text << ", indices";
+      if (mode % 4) continue;
+      EXPECT_LE(difference(immediate([&](int i) { return shorts[i]; }),
+                           pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_SHORT, shorts.data()); })),
+                2)
+          << text << ", short indices";
+    }
+  }
+  glBindBufferARB(GL_ARRAY_BUFFER, 0);
+  glDeleteBuffersARB(1, &buffer);
+}
+
+// Whatever a program asks for, nothing outside a buffer is read: what lies there is left out.
+TEST_F(Arrays, endWithTheirBuffers) {
+  const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
+  const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
+  GLuint buffers[3];
+  glGenBuffersARB(3, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER, sizeof positions, positions, GL_STATIC_DRAW);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glColor3f(1, 1, 0);
+  const auto drawn = [](const auto& draw) {
+    const Picture picture = pictureOf(draw);
+    return std::array<int, 3>{picture[0], picture[1], picture[2]};
+  };
+  constexpr std::array<int, 3> yellow = {255, 255, 0}, nothing = {0, 0, 64};
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), yellow);
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3000); }), yellow);
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1 << 30, 3); }), nothing);
+  EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
+  // The same from a buffer in each kind of memory, up to its end and beyond.
+  for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {
+    for (const GLushort* const indices : {wild, most}) {
+      const GLuint name = buffers[target == GL_ARRAY_BUFFER ? 1 : 2];
+      glBindBufferARB(target, name);
+      glBufferDataARB(target, sizeof most, indices, GL_STATIC_DRAW);
+      glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, name);
+      EXPECT_EQ(drawn([] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, nullptr); }), yellow);
+      EXPECT_EQ(drawn([] { glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(6)); }),
+                nothing);
+      EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    }
+  }
+  glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 0);
+  glDeleteBuffersARB(3, buffers);
+}
+
 }  // namespace

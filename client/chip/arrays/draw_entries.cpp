@@ -127,10 +127,10 @@ struct IndexRange {
 IndexRange rangeOf(const void* indices, GLenum type, GLsizei count) {
   IndexRange range{};
   withIndices(type, indices, [&](const auto* index) {
-    std::uint32_t least = index[0], most = index[0];
+    auto least = index[0], most = index[0];
     for (GLsizei i = 1; i < count; ++i) {
-      least = std::min<std::uint32_t>(least, index[i]);
-      most = std::max<std::uint32_t>(most, index[i]);
+      least = std::min(least, index[i]);
+      most = std::max(most, index[i]);
     }
     range = {least, most};
   });

@@ -1,9 +1,8 @@
-#include "display/bios_parameters.h"
-
 #include <gtest/gtest.h>
 
 #include "display/dolm/vbios.h"
 #include "display/options.h"
+#include "display/pieces.h"
 #include "display/registers.h"
 #include "display/testing/board.h"
 
@@ -29,7 +28,7 @@ TEST(BiosParameters, DesktopLiesOnTheDisplaysThereAre) {
     SCOPED_TRACE(row.name);
     Board board;
     if (row.setup >= 0) board.options[OPTION_DESKTOP_SETUP] = row.setup;
-    board.displays[1].MonitorType = row.second ? DISPLAY_CRT : DISPLAY_NONE;
+    board.options.setText(OPTION_MONITOR_LAYOUT, row.second ? "CRT,CRT" : "CRT,NONE");
     board.record.QBS = row.stereo;
     EXPECT_EQ(MolenGetBIOSParameters(&board.screen), row.works);
     EXPECT_EQ(board.record.DesktopMode, row.mode);
@@ -41,6 +40,7 @@ TEST(BiosParameters, DesktopLiesOnTheDisplaysThereAre) {
 TEST(BiosParameters, SecondScreenNeedsADisplay) {
   Board board;
   board.entity.HasSecondary = 1;
+  board.options.setText(OPTION_MONITOR_LAYOUT, "CRT,NONE");
   EXPECT_FALSE(MolenGetBIOSParameters(&board.screen));
   EXPECT_TRUE(board.entity.BypassSecondary);
   EXPECT_FALSE(board.entity.HasSecondary);
@@ -56,7 +56,7 @@ TEST(BiosParameters, PanelTimingComesFromEitherBios) {
   for (const bool quarz : {false, true}) {
     SCOPED_TRACE(quarz);
     Board board({.deviceId = static_cast<std::uint16_t>(quarz ? 0x5B60 : 0x4E54), .quarz = quarz, .panel = true});
-    board.displays[0].MonitorType = DISPLAY_PANEL;
+    board.options.setText(OPTION_MONITOR_LAYOUT, "LVDS,NONE");
     if (!quarz) board.bios.putHalf(board.bios.slot(LEGACY_PANEL) + 0x2C, 3000);
     ASSERT_TRUE(MolenGetBIOSParameters(&board.screen));
     expectPanel(board.record);
@@ -102,7 +102,7 @@ TEST(LoadDetection, LeavesTheRegistersAsTheyWere) {
     SCOPED_TRACE(row.family);
     Board board;
     board.record.ChipFamily = row.family;
-    board.record.tvEncoder = 3;
+    board.record.tv.tvEncoder = 3;
     for (const std::uint32_t offset : touched) board.write(offset, 0x100 + offset);
     board.pll(0x08) = 0x12C0, board.pll(0x2D) = 0x34C0, board.pll(0x22) = 0x56;
     board.crtOnFirstDac = row.crtOnFirst, board.crtOnSecondDac = row.crtOnSecond, board.tvBits = row.tvBits;

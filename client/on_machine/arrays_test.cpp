@@ -237,6 +237,31 @@ Draw makeDraw(Random& random, int vertices) {
   return draw;
 }
 
+// The maker's own way, with the indices in one more array.
+void drawElementArray(const Draw& draw, bool inBuffer) {
+  constexpr GLenum elementArray = 0x8768, staticData = 0x8760;
+  const auto find = []<class Function>(Function*, const char* name) {
+    return reinterpret_cast<Function*>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+  };
+  const auto newBuffer = find(static_cast<GLuint (*)(GLsizei, const void*, GLenum)>(nullptr), "glNewObjectBufferZOX");
+  const auto arrayObject =
+      find(static_cast<void (*)(GLenum, GLint, GLenum, GLsizei, GLuint, GLuint)>(nullptr), "glArrayObjectZOX");
+  const auto pointer = find(static_cast<void (*)(GLenum, const void*)>(nullptr), "glElementPointerZOX");
+  const auto drawArray = find(static_cast<void (*)(GLenum, GLsizei)>(nullptr), "glDrawElementArrayZOX");
+  const auto freeBuffer = find(static_cast<void (*)(GLuint)>(nullptr), "glFreeObjectBufferZOX");
+  GLuint buffer = 0;
+  if (inBuffer) {
+    buffer = newBuffer(GLsizei(draw.packed.size()), draw.packed.data(), staticData);
+    arrayObject(elementArray, 1, draw.indexType, 0, buffer, 0);
+  } else {
+    pointer(draw.indexType, draw.packed.data());
+  }
+  glEnableClientState(elementArray);
+  drawArray(draw.mode, draw.count);
+  glDisableClientState(elementArray);
+  if (buffer) freeBuffer(buffer);
+}
+
 TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
   Random random(11);
   for (int round = 0; round < 400; ++round) {
@@ -290,7 +315,7 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
       indices = nullptr;
       text += target == GL_ARRAY_BUFFER ? " in a buffer of the chip" : " in a buffer";
     }
-    const unsigned road = random() % 4;
+    const unsigned road = random() % 5;
     text += " road " + std::to_string(road);
     const Picture drawn = pictureOf([&] {
       resetCurrent();
@@ -298,6 +323,8 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
         glBegin(draw.mode);
         for (int i = 0; i < draw.count; ++i) glArrayElement(draw.element(i));
         glEnd();
+      } else if (draw.indexType && road == 4 && !elementBuffer) {
+        drawElementArray(draw, random() % 2);
       } else if (draw.indexType) {
         if (road == 1)
           glMultiDrawElements(draw.mode, &draw.count, draw.indexType, &indices, 1);
@@ -326,6 +353,32 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
       glDisableClientState(GL_TEXTURE_COORD_ARRAY);
     }
   }
+}
+
+TEST_F(Arrays, bringWeightsForBlendedVertices) {
+  const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
+  glEnable(GL_VERTEX_BLEND_ARB);
+  glEnable(GL_WEIGHT_SUM_UNITY_ARB);
+  glVertexBlendARB(2);
+  glMatrixMode(GL_MODELVIEW1_ARB);
+  glLoadIdentity();
+  glTranslatef(20, 10, 0);
+  const Picture expected = pictureOf([&] {
+    glBegin(GL_QUADS);
+    for (int i = 0; i < 4; ++i) {
+      glWeightfvARB(1, weights + i);
+      glVertex2fv(positions + 2 * i);
+    }
+    glEnd();
+  });
+  const Picture still = pictureOf([this] { quad(); });
+  glVertexPointer(2, GL_FLOAT, 0, positions);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glWeightPointerARB(1, GL_FLOAT, 0, weights);
+  glEnableClientState(GL_WEIGHT_ARRAY_ARB);
+  const Picture drawn = pictureOf([] { glDrawArrays(GL_QUADS, 0, 4); });
+  EXPECT_LE(difference(expected, drawn), 2);
+  EXPECT_GT(difference(still, drawn), 2);
 }
 
 // More than a command buffer or a draw packet takes, in each mode: cut where nobody sees it.
@@ -398,6 +451,33 @@ TEST_F(Arrays, drawAnyNumberOfVertices) {
   }
   glBindBufferARB(GL_ARRAY_BUFFER, 0);
   glDeleteBuffersARB(1, &buffer);
+}
+
+TEST_F(Arrays, followBuffersThatAnotherContextChanges) {
+  const GLXContext own = glXGetCurrentContext(), other = program.createContext(own);
+  std::vector<GLfloat> everywhere = {0, 0, 2 * size, 0, 0, 2 * size};
+  GLuint buffers[20];
+  glGenBuffersARB(20, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER, 24, std::array<GLfloat, 6>{}.data(), GL_STATIC_DRAW);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glColor3f(1, 1, 0);
+  const auto draw = [] { glDrawArrays(GL_TRIANGLES, 0, 3); };
+  EXPECT_EQ(pictureOf(draw)[0], 0);
+  glFinish();
+
+  glXMakeCurrent(program.display, window, other);
+  everywhere.resize(10000);  // it has to move
+  for (const GLuint buffer : buffers) {
+    glBindBufferARB(GL_ARRAY_BUFFER, buffer);
+    glBufferDataARB(GL_ARRAY_BUFFER, 40000, everywhere.data(), GL_STATIC_DRAW);
+  }
+  glFinish();
+  glXMakeCurrent(program.display, window, own);
+  EXPECT_EQ(pictureOf(draw)[0], 255);
+  glDeleteBuffersARB(20, buffers);
+  glXDestroyContext(program.display, other);
 }
 
 // Whatever a program asks for, nothing outside a buffer is read: what lies there is left out.

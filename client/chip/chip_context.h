@@ -67,6 +67,7 @@ struct ChipContext {
   TransformPath path;
   AosStreamState arrays;
   IndexRangeCache indexRanges;
+  SeparateIndexRun separateIndexRun;
 
   // Rasteriser routing: where the eight words lie in the image
   std::uint32_t rsBlockRegister;

@@ -381,6 +381,72 @@ TEST_F(Arrays, bringWeightsForBlendedVertices) {
   EXPECT_GT(difference(still, drawn), 2);
 }
 
+// Separate indices for each attribute; draws of one kind that follow each other become one primitive for the chip.
+TEST_F(Arrays, mayHaveSeparateIndices) {
+  const auto drawElements =
+      find<void (*)(GLenum, GLsizei, const GLuint*, const GLuint*, const GLuint*)>("glDrawElementsTNX");
+  const auto drawWires = find<void (*)(GLsizei, const GLuint*, const void*, const GLfloat*)>("glDrawWireTrianglesTNX");
+  Random random(8);
+  std::vector<GLfloat> positions, normals, coordinates;
+  for (int i = 0; i < 50; ++i) {
+    for (int c = 0; c < 3; ++c) {
+      positions.push_back(c < 2 ? GLfloat(upTo(random, size)) : 0);
+      normals.push_back(GLfloat(upTo(random, 8)) / 8);
+      coordinates.push_back(GLfloat(upTo(random, 8)) / 4);
+    }
+  }
+  glVertexPointer(3, GL_FLOAT, 0, positions.data());
+  glNormalPointer(GL_FLOAT, 0, normals.data());
+  glTexCoordPointer(3, GL_FLOAT, 0, coordinates.data());
+  glEnableClientState(GL_VERTEX_ARRAY);
+  for (int round = 0; round < 60; ++round) {
+    const bool lit = round & 1, textured = round & 2;
+    set(GL_LIGHTING, lit);
+    set(GL_TEXTURE_2D, textured);
+    (lit ? glEnableClientState : glDisableClientState)(GL_NORMAL_ARRAY);
+    (textured ? glEnableClientState : glDisableClientState)(GL_TEXTURE_COORD_ARRAY);
+    const GLenum mode = round < 20 ? GL_TRIANGLES : round < 40 ? GL_TRIANGLE_STRIP : GLenum(upTo(random, 9));
+    std::vector<std::array<GLuint, 21>> indices(9);
+    for (auto& list : indices)
+      for (GLuint& index : list) index = GLuint(upTo(random, 49));
+    const Picture expected = pictureOf([&] {
+      for (std::size_t draw = 0; draw < 9; draw += 3) {
+        glBegin(mode);
+        for (std::size_t i = 0; i < 21 - draw; ++i) {
+          if (lit) glNormal3fv(&normals[3 * indices[draw + 1][i]]);
+          if (textured) glTexCoord2fv(&coordinates[3 * indices[draw + 2][i]]);
+          glVertex3fv(&positions[3 * indices[draw][i]]);
+        }
+        glEnd();
+      }
+    });
+    const Picture drawn = pictureOf([&] {
+      for (std::size_t draw = 0; draw < 9; draw += 3)
+        drawElements(mode, GLsizei(21 - draw), indices[draw].data(), indices[draw + 1].data(),
+                     indices[draw + 2].data());
+    });
+    ASSERT_LE(difference(expected, drawn), 2) << round << ", mode " << mode;
+  }
+  set(GL_LIGHTING, false);
+  set(GL_TEXTURE_2D, false);
+  const GLuint triangles[] = {0, 1, 2, 7, 3, 4, 5, 5, 6, 7, 8, 15};  // the last one is left out
+  const Picture expected = pictureOf([&] {
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    glBegin(GL_TRIANGLES);
+    for (GLuint i = 0; i < 6; ++i) {
+      glEdgeFlag(i != 4);
+      glVertex3fv(&positions[3 * i]);
+    }
+    glEnd();
+    glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    glEdgeFlag(GL_TRUE);
+  });
+  const Picture drawn =
+      pictureOf([&] { drawWires(3, triangles, reinterpret_cast<const void*>(50), positions.data()); });
+  EXPECT_EQ(difference(expected, drawn), 0);
+  EXPECT_GT(difference(expected, pictureOf([] {})), 0);
+}
+
 // More than a command buffer or a draw packet takes, in each mode: cut where nobody sees it.
 TEST_F(Arrays, drawAnyNumberOfVertices) {
   Random random(5);

@@ -137,8 +137,10 @@ void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (!mayDraw(ctx, mode, count)) return;
   __glMapVertexBufferObject(ctx, &elements);
   const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
-  if (!indices || !elements.stride) return __glSetError(GL_INVALID_OPERATION);
-  replayElements(ctx, mode, count, elements.type, indices);
+  if (indices && elements.stride)
+    replayElements(ctx, mode, count, elements.type, indices);
+  else
+    __glSetError(GL_INVALID_OPERATION);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 

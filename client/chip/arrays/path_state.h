@@ -51,3 +51,12 @@ struct TransformPath {
   bool firstVertexSaved;  // of the open line loop, fan or polygon
   bool replayInstalled, recordingAllowed;
 };
+
+// The last draw with separate indices, for the next one to go on.
+struct SeparateIndexRun {
+  GLenum mode;
+  std::uint32_t count;       // vertices of the running primitive
+  float last[3];             // position
+  const std::uint32_t* end;  // behind what closes it; null: there was none
+  std::int64_t submitted;    // before it: a submission since then has taken it away
+};

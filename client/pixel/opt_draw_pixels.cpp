@@ -57,7 +57,7 @@ bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type) {
 extern "C" void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                       const void* pixels, std::uint8_t packed) {
   const bool programs = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
-  if (!(ctx->path.softwareRaster && ctx->chip.puntSW) && !programs && ctx->chip.drawPixels &&
+  if (!ctx->path.softwareRaster && !programs && ctx->chip.drawPixels &&
       ctx->chip.drawPixels(ctx, width, height, format, type, pixels, packed))
     return;
   const PixelModeAttribs& modes = ctx->attribs.pixel;

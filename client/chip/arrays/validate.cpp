@@ -405,6 +405,8 @@ Result validateOnce(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyMatrices(ctx);
   if (!dirty.stateChanged && !(dirty.dirtyB & DIRTY_FULL_PICK)) {
+    dirty.deferredA |= dirty.dirtyA;
+    dirty.deferredB |= dirty.dirtyB;
     runGroups(ctx);
     emit(ctx, true);
     clearAll(ctx);

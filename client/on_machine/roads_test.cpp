@@ -252,6 +252,30 @@ const State states[] = {
        vertex(0.97f, -0.99f, 0, 0, 0, 1);
        glEnd();
      }},
+    {"long outlines",
+     [] {
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       for (const GLenum primitive : {GL_POLYGON, GL_LINE_LOOP, GL_TRIANGLE_FAN}) {
+         glBegin(primitive);
+         for (int i = 0; i < 100; ++i) {
+           const float angle = static_cast<float>(i) * 0.062832f, radius = primitive == GL_TRIANGLE_FAN ? 0.3f : 0.6f;
+           glEdgeFlag(i % 10 != 0);
+           glVertex2f(radius * std::cos(angle) + (primitive == GL_POLYGON ? 0.3f : 0), radius * std::sin(angle));
+         }
+         glEnd();
+       }
+       glEdgeFlag(GL_TRUE);
+     }},
+    {"a long strip whose beginning lies outside",
+     [] {
+       light();
+       glBegin(GL_TRIANGLE_STRIP);
+       for (int i = 0; i < 150; ++i) {
+         glNormal3f(static_cast<float>(i % 7) - 3, 0, 4);
+         glVertex2f(static_cast<float>(i / 2) * 0.05f - 3.5f, i % 2 ? 0.6f : -0.4f);
+       }
+       glEnd();
+     }},
     {"polygon modes",
      [] {
        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);

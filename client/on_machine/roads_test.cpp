@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <string_view>
 
 #include "client/on_machine/program.h"
 
@@ -330,6 +331,37 @@ const State states[] = {
        glEnable(GL_TEXTURE_1D);
        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
        triangle();
+     }},
+    {"a fragment program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nPARAM c = {0.5, 0.25, 1, 0};\nTEMP t;\nMUL t, fragment.color.yxzw, c.xxxx;\n"
+           "MAD t, fragment.position.xyyy, 0.01, t;\nMOV t.w, 1;\nMOV result.color, t;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       triangle();
+     }},
+    {"shaders",
+     [] {
+       const auto shader = [](GLenum type, const char* text) {
+         const GLhandleARB made = glCreateShaderObjectARB(type);
+         glShaderSourceARB(made, 1, &text, nullptr);
+         glCompileShaderARB(made);
+         return made;
+       };
+       const GLhandleARB program = glCreateProgramObjectARB();
+       glAttachObjectARB(program,
+                         shader(GL_VERTEX_SHADER_ARB,
+                                "varying vec2 place; void main() { gl_Position = gl_Vertex * vec4(0.8, 0.8, 1, 1);"
+                                "gl_FrontColor = gl_Color; place = gl_Vertex.xy; }"));
+       glAttachObjectARB(program, shader(GL_FRAGMENT_SHADER_ARB,
+                                         "varying vec2 place; void main() { gl_FragColor = "
+                                         "vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }"));
+       glLinkProgramARB(program);
+       glUseProgramObjectARB(program);
+       triangle();
+       glUseProgramObjectARB(0);
      }},
     {"a texture that only the processor samples, between others",
      [] {

@@ -40,9 +40,7 @@ bool programsRefused(ContextRecord* ctx) {
     const ILVertexProgram* program = ctx->vertexPrograms.currentIl;
     if (program && program->failed) return true;
   }
-  if (ctx->glsl.currentProgram && ctx->glsl.fragmentShader && (stippled(ctx) || enabled[ENABLE_LINE_SMOOTH]))
-    return true;
-  return programmable(ctx) && ctx->fragmentPrograms.softwareShader;
+  return fragmentStageRefused(ctx);
 }
 
 bool buffersRefused(const ContextRecord* ctx) {

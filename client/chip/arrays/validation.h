@@ -7,6 +7,8 @@
 bool limitsLevels(const TextureObject* texture);
 // Are there textures that the chip cannot sample, or its own emulations have no place?
 bool texturesRefused(ContextRecord* ctx);
+// Is there a fragment program that the chip cannot run, or not on what it draws now?
+bool fragmentStageRefused(ContextRecord* ctx);
 // Do lines or filled polygons have holes?
 bool stippled(const ContextRecord* ctx);
 

@@ -208,6 +208,11 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
 
 }  // namespace
 
+bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && !data->fragmentResult;
+}
+
 void refreshProgramInUse(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
@@ -309,7 +314,14 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
   __TavikGLSLApplySamplerUnits(ctx, *ctx->glsl.currentProgram, *data);
-  if (!data->fragment || data->fragmentResult) return 0;
+  // The processor runs the program where the chip cannot draw.
+  const std::span<const std::uint32_t> tokens = ctx->glsl.currentProgram->link.stage[SH_FRAGMENT].tokens;
+  if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && machine->tokens != tokens.data())
+    __glBindILProgram(machine, tokens);
+  if (!data->fragment || data->fragmentResult) {
+    loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
+    return 0;
+  }
   __TavikActivateILProgram(ctx, data->fragment);
   loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
   return 1;

@@ -22,13 +22,23 @@ struct FormatRow {
   std::uint16_t channels;
   int components;
 };
-constexpr FormatRow formats[] = {
-    {GL_COLOR_INDEX, 0x4044, 1},       {GL_STENCIL_INDEX, 0x0000, 1},      {GL_DEPTH_COMPONENT, 0x0000, 1},
-    {GL_RED, 0x5044, 1},               {GL_GREEN, 0x5404, 1},              {GL_BLUE, 0x5440, 1},
-    {GL_ALPHA, 0x0444, 1},             {GL_RGB, 0x5012, 4},                {GL_RGBA, 0x3012, 4},
-    {GL_LUMINANCE, 0x5000, 1},         {GL_LUMINANCE_ALPHA, 0x1000, 2},    {GL_DEPTH_COMPONENT16, 0x1000, 2},
-    {GL_ABGR_EXT, 0x0321, 4},          {GL_BGR, 0x5210, 4},                {GL_BGRA, 0x3210, 4},
-    {GL_DEPTH_COMPONENT32, 0x3210, 4}, {PIXEL_FORMAT_RED_GREEN, 0x5014, 2}};
+constexpr FormatRow formats[] = {{GL_COLOR_INDEX, 0x4044, 1},
+                                 {GL_STENCIL_INDEX, 0x0000, 1},
+                                 {GL_DEPTH_COMPONENT, 0x0000, 1},
+                                 {GL_RED, 0x5044, 1},
+                                 {GL_GREEN, 0x5404, 1},
+                                 {GL_BLUE, 0x5440, 1},
+                                 {GL_ALPHA, 0x0444, 1},
+                                 {GL_RGB, 0x5012, 4},
+                                 {GL_RGBA, 0x3012, 4},
+                                 {GL_LUMINANCE, 0x5000, 1},
+                                 {GL_LUMINANCE_ALPHA, 0x1000, 2},
+                                 {GL_DEPTH_COMPONENT16, 0x1000, 2},
+                                 {GL_ABGR_EXT, 0x0321, 4},
+                                 {GL_BGR, 0x5210, 4},
+                                 {GL_BGRA, 0x3210, 4},
+                                 {GL_DEPTH_COMPONENT32, 0x3210, 4},
+                                 {PIXEL_FORMAT_RED_GREEN, 0x5014, 2}};
 
 // Of one, two and four components.
 struct NumberRow {
@@ -36,10 +46,14 @@ struct NumberRow {
   std::uint8_t codes[3];
   bool isSigned;
 };
-constexpr NumberRow numbers[] = {{GL_BYTE, {0, 3, 12}, true},        {GL_UNSIGNED_BYTE, {0, 3, 12}},
-                                 {GL_SHORT, {1, 4, 14}, true},       {GL_UNSIGNED_SHORT, {1, 4, 14}},
-                                 {PIXEL_TYPE_HALF, {24, 25, 26}},    {GL_FLOAT, {27, 28, 29}},
-                                 {GL_INT, {0, 0, 0}},                {GL_UNSIGNED_BYTE_2_3_3_REV, {0, 0, 0}},
+constexpr NumberRow numbers[] = {{GL_BYTE, {0, 3, 12}, true},
+                                 {GL_UNSIGNED_BYTE, {0, 3, 12}},
+                                 {GL_SHORT, {1, 4, 14}, true},
+                                 {GL_UNSIGNED_SHORT, {1, 4, 14}},
+                                 {PIXEL_TYPE_HALF, {24, 25, 26}},
+                                 {GL_FLOAT, {27, 28, 29}},
+                                 {GL_INT, {0, 0, 0}},
+                                 {GL_UNSIGNED_BYTE_2_3_3_REV, {0, 0, 0}},
                                  {GL_UNSIGNED_INT, {12, 12, 12}}};
 
 struct PackedRow {
@@ -64,7 +78,7 @@ constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, 5, 0x5210},
                                 {PIXEL_TYPE_4444, 10, 0x3210}};
 
 template <class Row, std::size_t count, class Key>
-const Row* find(const Row (&rows)[count], Key Row::* key, GLenum value) {
+const Row* find(const Row (&rows)[count], Key Row::*key, GLenum value) {
   const auto* row = std::find_if(rows, rows + count, [&](const Row& one) { return one.*key == value; });
   return row == rows + count ? nullptr : row;
 }
@@ -126,7 +140,7 @@ std::uint32_t formatWord(const BlitUnit& unit, std::uint32_t flags) {
   return word | share << 27;
 }
 
-constexpr std::uint8_t texelBytes[32] = {1, 2, 1, 2, 4, 1, 2, 2, 4, 4, 2, 2, 4, 4, 8,  0,
+constexpr std::uint8_t texelBytes[32] = {1, 2, 1, 2, 4, 1, 2, 2, 4, 4, 2, 2, 4, 4,  8, 0,
                                          0, 0, 0, 0, 0, 0, 0, 0, 2, 4, 8, 4, 8, 16, 4, 0};
 
 std::uint32_t pitchWord(const BlitUnit& unit, std::uint32_t code) {
@@ -158,9 +172,9 @@ std::uint32_t* __TavikSetupTextureUnitForBlt(std::uint32_t* out, const BlitUnit*
   const std::uint32_t place = 4 * unit->unit, filter = flags & BLIT_LINEAR ? 2 : 1, word = formatWord(*unit, flags);
   out = writeRegister(out, REG_TEXTURE_FILTER_0 + place,
                       unit->wrap | unit->wrap << 3 | 2 << 6 | filter << 9 | filter << 11 | unit->unit << 28);
-  out = writeRegister(out, REG_TEXTURE_FORMAT_0 + place,
-                      std::uint32_t(unit->width - 1) | std::uint32_t(unit->height - 1) << 11 | (unit->slice & 15) << 22 |
-                          0x80000000);
+  out = writeRegister(
+      out, REG_TEXTURE_FORMAT_0 + place,
+      std::uint32_t(unit->width - 1) | std::uint32_t(unit->height - 1) << 11 | (unit->slice & 15) << 22 | 0x80000000);
   out = writeRegister(out, REG_TEXTURE_FORMAT_1 + place, word);
   out = writeRegister(out, REG_TEXTURE_FORMAT_2 + place, pitchWord(*unit, word & 31));
   if (unit->wrap == 6 && unit->border)
@@ -183,15 +197,21 @@ std::uint32_t* __TavikHWBlt_SetupTextureOffsetForBlit(std::uint32_t* out, const 
 std::uint32_t* SetupBltSurfaceAsTextureSource(std::uint32_t* out, const BltSurface* surface, std::uint32_t flags,
                                               std::uint32_t unit) {
   const BlitSampling sampling = samplingOf(*surface);
-  const BlitUnit texture{unit,          surface->width, surface->height, surface->slice, surface->tileFlags,
-                         surface->pitchPixels, sampling.format, sampling.type};
+  const BlitUnit texture{unit,
+                         surface->width,
+                         surface->height,
+                         surface->slice,
+                         surface->tileFlags,
+                         surface->pitchPixels,
+                         sampling.format,
+                         sampling.type};
   out = __TavikSetupTextureUnitForBlt(out, &texture, flags);
   return writeRegister(out, REG_TEXTURE_OFFSET + 4 * unit, addressWord(*surface));
 }
 
 std::uint32_t __TavikPackBorderColor(std::uint32_t word, const float rgba[4]) {
-  constexpr std::uint8_t widths[14][4] = {{8},         {16},        {4, 4},      {8, 8},       {2, 3, 3},
-                                          {2, 3, 3},   {5, 6, 5},   {5, 5, 6},   {10, 11, 11}, {11, 11, 10},
+  constexpr std::uint8_t widths[14][4] = {{8},          {16},         {4, 4},       {8, 8},         {2, 3, 3},
+                                          {2, 3, 3},    {5, 6, 5},    {5, 5, 6},    {10, 11, 11},   {11, 11, 10},
                                           {4, 4, 4, 4}, {5, 5, 5, 1}, {8, 8, 8, 8}, {10, 10, 10, 2}};
   const std::uint32_t code = word & 31;
   if (code >= std::size(widths)) return 0;

@@ -14,8 +14,8 @@ struct BlitUnit {
   int width, height;
   std::uint32_t slice, tileFlags, pitchPixels;
   GLenum format, type;
-  GLenum destinationFormat;    // 0: any
-  std::uint32_t wrap = 2;      // as the chip codes it: the edge
+  GLenum destinationFormat;  // 0: any
+  std::uint32_t wrap = 2;    // as the chip codes it: the edge
   const float* border = nullptr;
 };
 

@@ -19,8 +19,6 @@ CHIP_HOOK_CHOICES(HOOK)
   [[gnu::weak]] std::remove_pointer_t<FfxEncoder> __glZOXTCLFFXOpcode##name;
 FFX_OPCODES(OP)
 #undef OP
-[[gnu::weak]] extern const GlslUniformSetter __TavikGLSLUniformFloatTable[], __TavikGLSLUniformIntTable[],
-    __TavikGLSLUniformFloatMatrixTable[];
 [[gnu::weak]] extern const std::uint32_t __TavikTCLprimToHwTable[10];
 }
 #define PICKERS(PICKER)                                                             \
@@ -133,9 +131,6 @@ void installHooks(ContextRecord* ctx) {
   chip.adjustPixelShaderInput = isQuisk(deviceId) ? __QuiskAdjustPixelShaderInput : __TavikAdjustPixelShaderInput;
   if (!isListed(noClippingSwitch, deviceId)) chip.setHWClipping = __TavikSetHWClipping;
   chip.primitiveCodes = __TavikTCLprimToHwTable;
-  if (__TavikGLSLUniformFloatTable) chip.glsl.uniformFloatTable = __TavikGLSLUniformFloatTable;
-  if (__TavikGLSLUniformIntTable) chip.glsl.uniformIntTable = __TavikGLSLUniformIntTable;
-  if (__TavikGLSLUniformFloatMatrixTable) chip.glsl.uniformFloatMatrixTable = __TavikGLSLUniformFloatMatrixTable;
   installProgramHooks(options, chip);
   installPixelHooks(options, chip);
   if (options.hardwareTransform) installVertexHooks(options, chip);

@@ -249,7 +249,5 @@ FFX_OPCODES(OP)
 DRAWABLE_HOOKS(HOOK)
 DRAWABLE_HOOK_CHOICES(HOOK)
 #undef HOOK
-extern const GlslUniformSetter __TavikGLSLUniformFloatTable[], __TavikGLSLUniformIntTable[],
-    __TavikGLSLUniformFloatMatrixTable[];
 extern const std::uint32_t __TavikTCLprimToHwTable[10];
 }

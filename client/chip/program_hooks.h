@@ -93,8 +93,10 @@ struct FragmentProgramHooks {
   void (*destroyPrivateData)(ContextRecord* ctx, ProgramPrivateData* record);
 };
 
-using GlslUniformSetter = void (*)(ContextRecord* ctx, GLSLProgramObject* program, GLint location, GLsizei count,
-                                   const void* values);
+// Of the program in use. Locations are not negative.
+using GlslUniformSetter = void (*)(ContextRecord* ctx, GLint location, GLsizei count, const void* values);
+using GlslMatrixSetter = void (*)(ContextRecord* ctx, GLint location, GLsizei count, GLboolean transpose,
+                                  const GLfloat* values);
 
 struct GlslProcTable {
   void (*initPrivateVertexShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
@@ -111,7 +113,7 @@ struct GlslProcTable {
   void (*setAttribValues)(ContextRecord* ctx);
   const GlslUniformSetter* uniformFloatTable;  // by component count
   const GlslUniformSetter* uniformIntTable;
-  const GlslUniformSetter* uniformFloatMatrixTable;
+  const GlslMatrixSetter* uniformFloatMatrixTable;
 };
 
 // IL programs on the chip.

@@ -17,6 +17,7 @@ struct DrawBuf;
 struct DrawablePrivate;
 struct GLDrawable;
 struct ManagedSurface;
+struct Pbuffer;
 struct QSConnection;
 struct ScreenPrivate;
 struct SurfaceOps;

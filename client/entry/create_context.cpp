@@ -42,8 +42,8 @@ VERTEX_SHADER_PROCS(PROC)
 #define PROC(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(GlslProcTable::slot)> routine;
 GLSL_PROCS(PROC)
 #undef PROC
-[[gnu::weak]] extern const GlslUniformSetter __glslZOXUniformFloatTable[], __glslZOXUniformIntTable[],
-    __glslZOXUniformFloatMatrixTable[];
+[[gnu::weak]] extern const GlslUniformSetter __glslZOXUniformFloatTable[], __glslZOXUniformIntTable[];
+[[gnu::weak]] extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[];
 [[gnu::weak]] void __glZOXTCLHosControlInit(ContextRecord* ctx);
 }
 

@@ -6,16 +6,14 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
-#include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/hash_entries.h"
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
-
-OPTIONAL(__glBindTexture)
-OPTIONAL(__glCreateMipMaps)
+#include "client/pixel/pixel_span.h"
+#include "client/texture/texture_marks.h"
 
 namespace {
 
@@ -34,25 +32,32 @@ int targetIndexOf(const Pbuffer& pbuffer) {
   }
 }
 
-// What a texture is made as when its texels have the buffer's format; 0: none can.
-GLint internalFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
+// What a texture is given so that its texels get the buffer's format.
+struct ImageFormat {
+  GLenum type, format;
+  GLint internalFormat;  // 0: no texture can have it
+};
+
+ImageFormat imageFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
   const struct {
     std::uint32_t format;
+    GLenum type, pixels;
     GLint rgb, rgba;
-  } rows[] = {{FORMAT_1555, GL_RGB, GL_RGBA},
-              {FORMAT_565, GL_RGB, GL_RGBA},
-              {FORMAT_8888, GL_BGR, GL_BGRA},
-              {FORMAT_4444, GL_RGB, GL_RGBA},
-              {FORMAT_16161616, GL_RGB16, GL_RGBA16},
-              {FORMAT_HALF_4, GL_RGB16F_ARB, GL_RGBA16F_ARB},
-              {FORMAT_FLOAT_4, GL_RGB32F_ARB, GL_RGBA32F_ARB},
-              {32, 0x883A, 0x883A},
-              {33, 0x8838, 0x8838},
-              {34, 0x883B, 0x883B},
-              {35, 0x8839, 0x8839}};
+  } rows[] = {{FORMAT_1555, GL_UNSIGNED_SHORT_1_5_5_5_REV, GL_BGRA, GL_RGB, GL_RGBA},
+              {FORMAT_565, GL_UNSIGNED_SHORT_5_6_5_REV, GL_RGBA, GL_RGB5, GL_RGB5},
+              {FORMAT_8888, GL_UNSIGNED_INT, GL_BGRA, GL_BGR, GL_BGRA},
+              {FORMAT_4444, GL_UNSIGNED_SHORT_4_4_4_4_REV, GL_BGRA, GL_RGB, GL_RGBA},
+              {FORMAT_16161616, GL_UNSIGNED_SHORT, GL_BGRA, GL_RGB16, GL_RGBA16},
+              {FORMAT_HALF_4, PIXEL_TYPE_HALF, GL_BGRA, GL_RGB16F_ARB, GL_RGBA16F_ARB},
+              {FORMAT_FLOAT_4, GL_FLOAT, GL_BGRA, GL_RGB32F_ARB, GL_RGBA32F_ARB},
+              {32, PIXEL_TYPE_HALF, GL_RGBA, 0x883A, 0x883A},
+              {33, GL_FLOAT, GL_RGBA, 0x8838, 0x8838},
+              {34, PIXEL_TYPE_HALF, GL_RGBA, 0x883B, 0x883B},
+              {35, GL_FLOAT, GL_RGBA, 0x8839, 0x8839}};
   for (const auto& row : rows)
-    if (row.format == buffer.format) return pbuffer.textureFormat == PBUFFER_TEXTURE_RGB ? row.rgb : row.rgba;
-  return 0;
+    if (row.format == buffer.format)
+      return {row.type, row.pixels, pbuffer.textureFormat == PBUFFER_TEXTURE_RGB ? row.rgb : row.rgba};
+  return {};
 }
 
 // The front and the back buffer have two names each, one for each eye.
@@ -63,14 +68,16 @@ DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
 }
 
+void markBinding(ContextRecord* ctx, int unit, int target) {
+  if (unitTextures(ctx, unit))
+    markUnitTexture(ctx, unit);
+  else if (target == TEXTURE_2D)
+    handOver2D(ctx, unit);
+}
+
 TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPbuffers) {
   __glBindTexture(ctx, target, name, ofPbuffers);
   return ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[target];
-}
-
-void markUnit(ContextRecord* ctx, int unit) {
-  markGroup(ctx, DIRTY_TEXTURE);
-  ctx->dirty.dirtyTextureUnits |= 1u << unit;
 }
 
 // Bound to the unit, without images yet.
@@ -90,14 +97,16 @@ void copySampling(ContextRecord* ctx, TextureObject* to, TextureObject* from) {
   to->parameters.anisotropyLog2 = anisotropyLog2;
 }
 
-bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, GLint internalFormat) {
+bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, const ImageFormat& image) {
+  texture->requestedType = image.type;
+  texture->requestedFormat = image.format;
   const int faces = texture->faceCount > 1 ? texture->faceCount : 1;
   for (int face = faces > 1 ? 1 : 0; face < faces; face++) {
     texture->levels = texture->faces[face];
-    if (!texture->createLevel ||
-        !texture->createLevel(ctx, texture, 0, internalFormat, pbuffer.width, pbuffer.height, 1, 0, texture->dimension))
+    if (!texture->createLevel || !texture->createLevel(ctx, texture, 0, image.internalFormat, pbuffer.width,
+                                                       pbuffer.height, 1, 0, texture->dimension))
       return false;
-    if (pbuffer.mipmap) callOptional(__glCreateMipMaps, ctx, texture, 0);
+    if (pbuffer.mipmap) __glCreateMipMaps(ctx, texture, 0);
     if (ctx->chip.initMipMap) ctx->chip.initMipMap(ctx, texture, texture->levels);
   }
   return true;
@@ -105,8 +114,12 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
 
 void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
   if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->tileFlags);
-  if (ctx->chip.initPBufferMipMapOffsets)
-    ctx->chip.initPBufferMipMapOffsets(ctx, texture, &pbuffer.drawable->gl, buffer);
+  // The chip is told of a cube map's first face, and finds the others from there.
+  for (int face = texture->faceCount - 1; face >= (texture->faceCount > 1 ? 1 : 0); face--) {
+    texture->levels = texture->faces[face];
+    if (ctx->chip.initPBufferMipMapOffsets)
+      ctx->chip.initPBufferMipMapOffsets(ctx, texture, &pbuffer.drawable->gl, buffer);
+  }
   if (ctx->chip.updateMipLevels) ctx->chip.updateMipLevels(texture);
 }
 
@@ -124,6 +137,29 @@ int findUnit(const ContextRecord* ctx, int target, const TextureObject* texture)
   return noTarget;
 }
 
+// Images of its own end a texture's time as a pbuffer.
+TextureObject* makeWay(ContextRecord* ctx, TextureObject* texture, int unit) {
+  const int target = texture->targetIndex;
+  PBufferReleaseFromTexture(ctx, texture->pbuffer, texture->pbufferIndex);
+  return ctx->texture.unit[unit].bound[target];
+}
+
+// The texture has a buffer behind it, and stands for the other.
+void cover(TextureObject* texture, TextureObject* covered, Pbuffer* pbuffer, int index) {
+  covered->replacement = texture;
+  texture->standsFor = covered;
+  texture->pbuffer = pbuffer;
+  texture->pbufferIndex = index;
+  texture->writable = makeWay;
+}
+
+void uncover(TextureObject* texture, TextureObject* covered) {
+  if (covered) covered->replacement = nullptr;
+  texture->standsFor = nullptr;
+  texture->pbuffer = nullptr;
+  texture->writable = nullptr;
+}
+
 }  // namespace
 
 extern "C" {
@@ -132,24 +168,22 @@ extern "C" {
 int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   ContextRecord* ctx = currentContext();
   const int target = targetIndexOf(*pbuffer), index = bufferName - PBUFFER_BUFFER_0;
-  if (ctx == &tnxX11NoContext || target == noTarget || index < 0 || index >= pbufferBufferCount || !pbuffer->drawable ||
-      !__glBindTexture)
+  if (ctx == &tnxX11NoContext || target == noTarget || index < 0 || index >= pbufferBufferCount || !pbuffer->drawable)
     return 0;
   const int unit = ctx->attribs.texture.activeUnit;
   TextureObject* const covered = ctx->texture.unit[unit].bound[target];
   TextureObject*& texture = pbuffer->textures[index];
   if (texture && covered == texture) return 1;
   DrawBuf* buffer = findBuffer(*pbuffer, index);
-  const GLint internalFormat = buffer ? internalFormatOf(*pbuffer, *buffer) : 0;
-  if (pbuffer->savedTextures[index] || !internalFormat || !covered) return 0;
+  const ImageFormat image = buffer ? imageFormatOf(*pbuffer, *buffer) : ImageFormat{};
+  if (pbuffer->savedTextures[index] || !image.internalFormat || !covered) return 0;
 
   const HardwareLockGuard lock(ctx);
   covered->refCount++;  // it comes back
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
   const bool isNew = !texture;
   const std::uint32_t bit = 1u << index;
-  if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, internalFormat))
-    pbuffer->definedMask |= bit;
+  if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, image)) pbuffer->definedMask |= bit;
   if (!bound || !(pbuffer->definedMask & bit)) {
     bindTexture(ctx, target, covered->name, 0);
     letGo(ctx, covered);
@@ -160,8 +194,8 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   if (buffer->changedFaces & bit || isNew) pointAtBuffer(ctx, *pbuffer, texture, buffer);
   buffer->changedFaces &= ~bit;
   pbuffer->savedTextures[index] = covered;
-  covered->replacement = texture;
-  markUnit(ctx, unit);
+  cover(texture, covered, pbuffer, index);
+  markBinding(ctx, unit, target);
   return 1;
 }
 
@@ -175,13 +209,13 @@ int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
   if (unit == noTarget) return 0;
   const HardwareLockGuard lock(ctx);
   TextureObject* const covered = std::exchange(saved, nullptr);
-  covered->replacement = nullptr;
+  uncover(texture, covered);
   const int active = std::exchange(ctx->attribs.texture.activeUnit, unit);
   bindTexture(ctx, target, covered->name, 0);
   ctx->attribs.texture.activeUnit = active;
   copySampling(ctx, covered, texture);
   letGo(ctx, covered);
-  markUnit(ctx, unit);
+  markBinding(ctx, unit, target);
   return 1;
 }
 
@@ -196,6 +230,7 @@ void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer) {
   for (int index = 0; index < pbufferBufferCount; index++) {
     if (pbuffer->savedTextures[index]) PBufferReleaseFromTexture(ctx, pbuffer, index);
     TextureObject* texture = std::exchange(pbuffer->textures[index], nullptr);
+    if (texture) uncover(texture, nullptr);
     if (texture && ctx->texture.pbufferNames) __glNamesDeleteName(ctx, ctx->texture.pbufferNames, texture->name);
   }
   pbuffer->definedMask = 0;
@@ -210,7 +245,7 @@ void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
     for (int index = 0; target != noTarget && index < pbufferBufferCount; index++) {
       if (!pbuffer->savedTextures[index] || findUnit(ctx, target, pbuffer->textures[index]) == noTarget) continue;
       TextureObject* const covered = std::exchange(pbuffer->savedTextures[index], nullptr);
-      covered->replacement = nullptr;
+      uncover(pbuffer->textures[index], covered);
       letGo(ctx, covered);
     }
   }

@@ -1,58 +1,7 @@
 // What fixed function makes of a fragment, from GL calls to the screen.
-#include <algorithm>
-#include <array>
-#include <cstdint>
-#include <utility>
-
-#include "client/on_machine/program.h"
-// Behind the test library, as all of X.
-#include <GL/glext.h>
-#include <X11/Xutil.h>
+#include "client/on_machine/fragments.h"
 
 namespace {
-
-constexpr int size = 64;
-
-class Fragments : public testing::Test {
- protected:
-  Fragments() {
-    window = program.createWindow(size, size);
-    glXMakeCurrent(program.display, window, program.createContext());
-    glMatrixMode(GL_PROJECTION);
-    glOrtho(0, size, 0, size, -1, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
-  }
-  ~Fragments() override {
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-    if (image) XDestroyImage(image);
-  }
-
-  void quad() const {
-    glBegin(GL_QUADS);
-    for (const auto& [x, y] : {std::pair{0, 0}, {size, 0}, {size, size}, {0, size}}) glVertex2i(x, y);
-    glEnd();
-  }
-  void show() {
-    glXSwapBuffers(program.display, window);
-    glFinish();
-    if (image) XDestroyImage(image);
-    image = XGetImage(program.display, window, 0, 0, size, size, AllPlanes, ZPixmap);
-  }
-  // By GL's coordinates.
-  std::array<int, 3> pixel(int x, int y) const {
-    const unsigned long value = XGetPixel(image, x, size - 1 - y);
-    return {int(value >> 16 & 255), int(value >> 8 & 255), int(value & 255)};
-  }
-  void expect(int x, int y, std::array<float, 3> color, const char* what) const {
-    const std::array<int, 3> found = pixel(x, y);
-    for (std::size_t i = 0; i < 3; ++i)
-      EXPECT_NEAR(found[i], std::clamp(color[i], 0.0f, 1.0f) * 255, 2) << what << ", channel " << i;
-  }
-
-  const Program program;
-  Window window;
-  XImage* image = nullptr;
-};
 
 TEST_F(Fragments, haveTheVerticesColour) {
   glBegin(GL_QUADS);
@@ -72,8 +21,7 @@ TEST_F(Fragments, haveTheVerticesColour) {
 
 TEST_F(Fragments, getTheSecondColourWhenAskedTo) {
   glColor3f(0.5f, 0.25f, 0.75f);
-  const auto glSecondaryColor = reinterpret_cast<PFNGLSECONDARYCOLOR3FPROC>(
-      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glSecondaryColor3f")));
+  const auto glSecondaryColor = find<PFNGLSECONDARYCOLOR3FPROC>("glSecondaryColor3f");
   glSecondaryColor(0.25f, 0, 0.5f);
   quad();
   show();
@@ -85,8 +33,7 @@ TEST_F(Fragments, getTheSecondColourWhenAskedTo) {
 }
 
 TEST_F(Fragments, disappearInFog) {
-  const auto glFogCoord =
-      reinterpret_cast<PFNGLFOGCOORDFPROC>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glFogCoordf")));
+  const auto glFogCoord = find<PFNGLFOGCOORDFPROC>("glFogCoordf");
   const float fog[] = {0, 1, 0.5f, 1};
   glColor3f(1, 0, 0);
   glEnable(GL_FOG);
@@ -104,6 +51,59 @@ TEST_F(Fragments, disappearInFog) {
       const float left = 1 - distance / 4;
       expect(30, 30, {left, 1 - left, (1 - left) / 2}, hint == GL_NICEST ? "for each fragment" : "for each vertex");
     }
+}
+
+// Two units, each with one colour all over.
+TEST_F(Fragments, passThroughTheTextureEnvironments) {
+  const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");
+  const auto texture = [&](unsigned unit, GLint format, std::array<std::uint8_t, 4> texel) {
+    glActiveTexture(GL_TEXTURE0 + unit);
+    glBindTexture(GL_TEXTURE_2D, unit + 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, format, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D);
+  };
+  const auto set = [&](unsigned unit, std::initializer_list<std::pair<GLenum, GLint>> values) {
+    glActiveTexture(GL_TEXTURE0 + unit);
+    for (const auto& [name, value] : values) glTexEnvi(GL_TEXTURE_ENV, name, value);
+  };
+  const float constant[] = {0.5f, 0.25f, 1, 0.5f};
+  glColor4f(0.8f, 0.4f, 0.2f, 1);
+  texture(0, GL_RGB8, {51, 102, 204, 0});  // 0.2, 0.4, 0.8
+  set(0, {{GL_TEXTURE_ENV_MODE, GL_MODULATE}});
+  quad();
+  show();
+  expect(9, 9, {0.16f, 0.16f, 0.16f}, "modulate");
+  set(0, {{GL_TEXTURE_ENV_MODE, GL_BLEND}});
+  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
+  quad();
+  show();
+  expect(9, 9, {0.74f, 0.34f, 0.84f}, "blend");
+
+  texture(1, GL_RGBA8, {255, 0, 102, 51});  // 1, 0, 0.4, 0.2
+  set(0, {{GL_TEXTURE_ENV_MODE, GL_REPLACE}});
+  set(1, {{GL_TEXTURE_ENV_MODE, GL_DECAL}});
+  quad();
+  show();
+  expect(9, 9, {0.36f, 0.32f, 0.72f}, "decal");
+  set(1, {{GL_TEXTURE_ENV_MODE, GL_COMBINE},
+          {GL_COMBINE_RGB, GL_INTERPOLATE},
+          {GL_SOURCE0_RGB, GL_TEXTURE0},
+          {GL_SOURCE1_RGB, GL_PRIMARY_COLOR},
+          {GL_SOURCE2_RGB, GL_TEXTURE1},
+          {GL_OPERAND2_RGB, GL_ONE_MINUS_SRC_ALPHA}});
+  quad();
+  show();
+  expect(9, 9, {0.32f, 0.4f, 0.68f}, "interpolate");
+  set(1, {{GL_COMBINE_RGB, GL_DOT3_RGB}, {GL_SOURCE1_RGB, GL_TEXTURE}, {GL_OPERAND0_RGB, GL_ONE_MINUS_SRC_COLOR}});
+  quad();
+  show();
+  expect(9, 9, {0.52f, 0.52f, 0.52f}, "dot product");
+  glActiveTexture(GL_TEXTURE1);
+  glDisable(GL_TEXTURE_2D);
+  quad();
+  show();
+  expect(9, 9, {0.2f, 0.4f, 0.8f}, "one unit again");
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/pending/pending.h"
-#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
 extern "C" {
@@ -46,7 +45,3 @@ PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::ui
   return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
 }
 }
-
-// Without textures the processor draws smooth and stippled primitives.
-PENDING TextureObject* __TavikAAStippleCreateTexture(ContextRecord*, StippleRecord&) { return nullptr; }
-PENDING void fillStippleTexture(ContextRecord*, StippleRecord&) {}

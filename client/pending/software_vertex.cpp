@@ -1,4 +1,4 @@
-// Stand-ins for what the interpreter of shaders needs of the vertex and texture areas.
+// Stand-ins for what the interpreter of shaders needs of the vertex area.
 #include "client/core/forward.h"
 #include "client/pending/pending.h"
 
@@ -10,13 +10,4 @@ PENDING VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord*) { return
 
 // The vertex keeps what the program wrote.
 PENDING int __glVertexShaderPostRun(ContextRecord*, SoftwareVertex*) { return 0; }
-
-// Everything lies at one corner of one face.
-PENDING int __glSetCubeMapCoords(TextureObject*, float, float, float, float* s, float* t) {
-  *s = *t = 0;
-  return 0;
-}
-PENDING void __glTweakCubeMapCoords(float, float, int, float, float, int, float* difference) {
-  difference[0] = difference[1] = 0;
-}
 }

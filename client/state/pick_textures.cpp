@@ -120,6 +120,7 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMo
   const int largest = std::max({base.widthLog2, base.heightLog2, base.depthLog2});
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
+  texture->samplingFormat = format;
   install(texture->environment, chooseEnvironment(envMode, format));
   install(texture->nearest, nearest[texture->dimension - 1]);
   install(texture->linear, linear[texture->dimension - 1]);

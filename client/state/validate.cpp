@@ -270,6 +270,7 @@ void __glZOXValidate(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
   __glZOXValidateDelayedEnables(ctx);
+  refreshProgramInUse(ctx);
   if (moveToTransformPath(ctx)) return;
   if (!validateMatrices(ctx)) return;
 

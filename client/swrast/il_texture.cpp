@@ -5,12 +5,8 @@
 #include "client/core/context.h"
 #include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
+#include "client/texture/texture_procs.h"
 #include "client/vertex/software_vertex.h"
-
-extern "C" {
-int __glSetCubeMapCoords(TextureObject* texture, float s, float t, float r, float* outS, float* outT);
-void __glTweakCubeMapCoords(float s0, float t0, int face0, float s1, float t1, int face1, float* difference);
-}
 
 namespace {
 

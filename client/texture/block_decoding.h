@@ -24,10 +24,6 @@ struct ColorBlock {
   std::uint8_t colors[4][4];  // red, green, blue, alpha
   std::uint32_t codes;
 
-  // Blocks with alpha of their own always have two colours between the other two.
-  ColorBlock(const void* block, bool alwaysFour);
+  explicit ColorBlock(const void* block);
   const std::uint8_t* at(int x, int y) const { return colors[codes >> (2 * x + 8 * y) & 3]; }
 };
-
-// One of eight values between the two in front of the block.
-std::uint8_t interpolatedValue(const void* block, int x, int y);

@@ -48,6 +48,7 @@ void compressedImage(ContextRecord* ctx, ImageCall call, GLsizei size, const voi
     return __glSetError(GL_INVALID_VALUE);
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, call.target, call.level, &texture)) return __glSetError(error);
+  if (exceedsLimits(ctx, call)) return __glSetError(GL_INVALID_VALUE);
 
   texture = beginImage(ctx, texture, call);
   restoreUncompressed(ctx, texture);

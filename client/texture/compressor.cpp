@@ -46,40 +46,10 @@ struct SourceImage {
   }
 };
 
-// Writes 8 values between two, and the code of the nearest for each texel.
-void compressValues(const std::array<int, 16>& values, std::uint8_t out[8]) {
-  const auto [low, high] = std::minmax_element(values.begin(), values.end());
-  const int least = *low, most = *high;
-  const bool six = (least == 0) != (most == 255);  // then 0 and 255 have codes of their own
-  const int first = six ? least : most, second = six ? most : least;
-  int palette[8] = {first, second};
-  if (six) {
-    for (int k = 2; k < 6; k++) palette[k] = ((6 - k) * first + (k - 1) * second) / 5;
-    palette[6] = 0;
-    palette[7] = 255;
-  } else {
-    for (int k = 2; k < 8; k++) palette[k] = ((8 - k) * first + (k - 1) * second) / 7;
-  }
-  std::uint64_t codes = 0;
-  for (std::size_t i = 0; i < 16; i++) {
-    const auto worse = [&](int a, int b) { return std::abs(a - values[i]) < std::abs(b - values[i]); };
-    const auto code = std::min_element(palette, palette + 8, worse) - palette;
-    codes |= static_cast<std::uint64_t>(code) << (3 * i);
-  }
-  out[0] = static_cast<std::uint8_t>(first);
-  out[1] = static_cast<std::uint8_t>(second);
-  for (int i = 0; i < 6; i++) out[2 + i] = static_cast<std::uint8_t>(codes >> (8 * i));
-}
-
-std::array<int, 16> valuesOf(const Block& block, std::size_t byte) {
-  std::array<int, 16> values;
+BlockValues valuesOf(const Block& block, std::size_t byte) {
+  BlockValues values;
   for (std::size_t i = 0; i < 16; i++) values[i] = block[i][byte];
   return values;
-}
-
-void writeExplicitAlpha(const std::array<int, 16>& alphas, std::uint8_t out[8]) {
-  for (std::size_t i = 0; i < 8; i++)
-    out[i] = static_cast<std::uint8_t>(alphas[2 * i] >> 4 | (alphas[2 * i + 1] >> 4) << 4);
 }
 
 using Vector = std::array<float, 3>;
@@ -242,22 +212,6 @@ struct QualityLimits {
 };
 constexpr QualityLimits qualityLimits[] = {{2, 5, 2}, {2, 10, 5}, {5, 12, 13}};
 
-enum class AlphaPart { none, explicitBits, interpolated };
-AlphaPart alphaPartOf(GLint internalFormat) {
-  switch (internalFormat) {
-    case 0x83A2:
-    case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:
-    case GL_COMPRESSED_RGBA:
-    case GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX:
-      return AlphaPart::interpolated;
-    case 0x83A3:
-    case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
-      return AlphaPart::explicitBits;
-    default:
-      return AlphaPart::none;
-  }
-}
-
 bool isCompressedFormat(GLenum format) {
   return (format >= 0x83A0 && format <= 0x83A3) || (format >= 0x83F0 && format <= 0x83F3) ||
          (format >= GL_COMPRESSED_ALPHA && format <= GL_COMPRESSED_RGBA) ||
@@ -314,11 +268,48 @@ void noteAverage(TextureLevel& level, bool whole, const void* pixels, Average av
 
 }  // namespace
 
-bool writeAlphaPart(GLint internalFormat, const std::array<int, 16>& alphas, std::uint8_t out[8]) {
-  const AlphaPart part = alphaPartOf(internalFormat);
-  if (part == AlphaPart::interpolated) compressValues(alphas, out);
-  if (part == AlphaPart::explicitBits) writeExplicitAlpha(alphas, out);
-  return part != AlphaPart::none;
+void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]) {
+  const auto [low, high] = std::minmax_element(values.begin(), values.end());
+  const int least = *low, most = *high;
+  const bool six = (least == 0) != (most == 255);  // then 0 and 255 have codes of their own
+  const int first = six ? least : most, second = six ? most : least;
+  int palette[8] = {first, second};
+  if (six) {
+    for (int k = 2; k < 6; k++) palette[k] = ((6 - k) * first + (k - 1) * second) / 5;
+    palette[6] = 0;
+    palette[7] = 255;
+  } else {
+    for (int k = 2; k < 8; k++) palette[k] = ((8 - k) * first + (k - 1) * second) / 7;
+  }
+  std::uint64_t codes = 0;
+  for (std::size_t i = 0; i < 16; i++) {
+    const auto worse = [&](int a, int b) { return std::abs(a - values[i]) < std::abs(b - values[i]); };
+    const auto code = std::min_element(palette, palette + 8, worse) - palette;
+    codes |= static_cast<std::uint64_t>(code) << (3 * i);
+  }
+  out[0] = static_cast<std::uint8_t>(first);
+  out[1] = static_cast<std::uint8_t>(second);
+  for (int i = 0; i < 6; i++) out[2 + i] = static_cast<std::uint8_t>(codes >> (8 * i));
+}
+
+void writeExplicitAlpha(const BlockValues& alphas, std::uint8_t out[8]) {
+  for (std::size_t i = 0; i < 8; i++)
+    out[i] = static_cast<std::uint8_t>(alphas[2 * i] >> 4 | (alphas[2 * i + 1] >> 4) << 4);
+}
+
+AlphaPart alphaPartOf(GLint internalFormat) {
+  switch (internalFormat) {
+    case 0x83A2:
+    case GL_COMPRESSED_RGBA_S3TC_DXT5_EXT:
+    case GL_COMPRESSED_RGBA:
+    case GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX:
+      return AlphaPart::interpolated;
+    case 0x83A3:
+    case GL_COMPRESSED_RGBA_S3TC_DXT3_EXT:
+      return AlphaPart::explicitBits;
+    default:
+      return AlphaPart::none;
+  }
 }
 
 extern "C" {
@@ -333,12 +324,16 @@ int DXTCCompressImage(DxtcCompressionStats* stats, const void* pixels, void* des
     if (quality > 3 || (quality > 0 && stats->gradientPercent > qualityLimits[quality - 1].gradientPercent)) return 0;
   }
   auto* out = static_cast<std::uint8_t*>(destination);
+  const AlphaPart alpha = alphaPartOf(internalFormat);
   for (int y = 0; y < height; y += 4)
     for (int x = 0; x < width; x += 4, out += 8) {
       const Block block = image.block(x, y);
-      if (writeAlphaPart(internalFormat, valuesOf(block, ALPHA_BYTE), out)) out += 8;
+      const BlockValues alphas = valuesOf(block, ALPHA_BYTE);
+      if (alpha == AlphaPart::interpolated) DXTCCompressAlphaBlock(alphas, out);
+      if (alpha == AlphaPart::explicitBits) writeExplicitAlpha(alphas, out);
+      if (alpha != AlphaPart::none) out += 8;
       if (internalFormat == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX)
-        compressValues(valuesOf(block, RED_BYTE), out);
+        DXTCCompressAlphaBlock(valuesOf(block, RED_BYTE), out);
       else
         DXTCCompressColorBlock(stats, block, out);
     }

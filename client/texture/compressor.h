@@ -26,5 +26,12 @@ void __glCompressRGB4(const void* pixels, int width, int height, GLenum format, 
                       void* destination);
 }
 
-// The alpha half of a block. False: the format has none, and nothing was written.
-bool writeAlphaPart(GLint internalFormat, const std::array<int, 16>& alphas, std::uint8_t out[8]);
+using BlockValues = std::array<int, 16>;  // row by row
+
+// 8 bytes: two values, and for each texel the nearest of eight between them.
+void DXTCCompressAlphaBlock(const BlockValues& values, std::uint8_t out[8]);
+
+// What a block has in front of its colours.
+enum class AlphaPart { none, explicitBits, interpolated };
+AlphaPart alphaPartOf(GLint internalFormat);
+void writeExplicitAlpha(const BlockValues& alphas, std::uint8_t out[8]);

@@ -44,7 +44,7 @@ void convertWord(std::uint32_t word, TexelFormatId id, CompareTexel& out) {
 }
 
 void DecodeDXT1BlockToL8(const void* block, CompareTexel* out, int rowLength, int width, int height) {
-  const ColorBlock colors(block, false);
+  const ColorBlock colors(block);
   for (int y = 0; y < height; y++)
     for (int x = 0; x < width; x++) {
       const std::uint8_t* c = colors.at(x, y);

@@ -51,6 +51,17 @@ class Source {
   bool blueFirst_;
 };
 
+BlockValues alphasOf(const Block& block) {
+  BlockValues alphas;
+  for (std::size_t i = 0; i < 16; i++) alphas[i] = block[i].a;
+  return alphas;
+}
+
+void __glCompressAlphaBlock(const Block& block, std::uint8_t*& out) {
+  DXTCCompressAlphaBlock(alphasOf(block), out);
+  out += 8;
+}
+
 int square(int v) { return v * v; }
 
 // Texels of similar colours come together until no more clusters are left than the block has colours. The label of a
@@ -158,12 +169,12 @@ extern "C" void __glCompressRGB4(const void* pixels, int width, int height, GLen
   const Source source(pixels, width, height, format);
   const bool oneBit = internalFormat == GL_COMPRESSED_RGBA_S3TC_DXT1_EXT && source.hasAlpha();
   auto* out = static_cast<std::uint8_t*>(destination);
+  const AlphaPart alpha = alphaPartOf(internalFormat);
   for (int y = 0; y < height; y += 4)
     for (int x = 0; x < width; x += 4) {
       const Block block = source.block(x, y);
-      std::array<int, 16> alphas;
-      for (std::size_t i = 0; i < 16; i++) alphas[i] = block[i].a;
-      if (writeAlphaPart(internalFormat, alphas, out)) out += 8;
+      if (alpha == AlphaPart::interpolated) __glCompressAlphaBlock(block, out);
+      if (alpha == AlphaPart::explicitBits) writeExplicitAlpha(alphasOf(block), out), out += 8;
       const bool transparent =
           oneBit && std::any_of(block.begin(), block.end(), [](const Texel& t) { return t.a < opaque; });
       encodeColors(block, transparent, out);

@@ -43,8 +43,12 @@ GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const Textur
     const bool depth = texture->format && texture->format->depthBits;
     return depth ? 0 : GL_INVALID_OPERATION;
   }
-  if (format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat ? 0 : GL_INVALID_ENUM;
-  return isColorFormat(format) || between(format, 0x83F0, 0x83F3) ? 0 : GL_INVALID_ENUM;
+  const bool nolt = format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX && ctx->texture.twoChannelFormat;
+  if (nolt || between(format, 0x83F0, 0x83F3)) {
+    const bool same = texture->format && texture->format->storageFormat == format && !texture->forceCompressed;
+    return same ? 0 : GL_INVALID_OPERATION;
+  }
+  return isColorFormat(format) ? 0 : GL_INVALID_ENUM;
 }
 
 // The first three questions of both kinds of calls.
@@ -71,6 +75,11 @@ TextureObject* findTexture(ContextRecord* ctx, const ImageCall& call, bool proxi
 
 GLenum checkSize(int size, int border) { return size < 0 || (size > 0 && size < 2 * border) ? GL_INVALID_VALUE : 0; }
 
+// Blocks stay what they are.
+bool isForeignBlock(const ImageCall& call) {
+  return between(call.format, 0x83A0, 0x83A3) && static_cast<GLenum>(call.internalFormat) != call.format;
+}
+
 GLenum checkImageValues(ContextRecord* ctx, const ImageCall& call) {
   if (const GLenum error = checkImageFormat(call.format, call.internalFormat)) return error;
   if (call.level < 0 || call.level >= ctx->limits.textureLevels) return GL_INVALID_VALUE;
@@ -79,12 +88,27 @@ GLenum checkImageValues(ContextRecord* ctx, const ImageCall& call) {
   const int sizes[] = {call.width, call.height, call.depth};
   for (int i = 0; i < call.dimension; i++)
     if (const GLenum error = checkSize(sizes[i], call.border)) return error;
+  if (exceedsLimits(ctx, call)) return GL_INVALID_VALUE;
+  if (isForeignBlock(call)) return GL_INVALID_OPERATION;
   if (!isRectangleTarget(call.target)) return 0;
   if (call.format == GL_COLOR_INDEX) return GL_INVALID_ENUM;
   return call.level || call.border ? GL_INVALID_VALUE : 0;
 }
 
 }  // namespace
+
+bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call) {
+  const int index = targetIndexOf(call.target);
+  if (textureTargets[index].proxy) return false;
+  const Limits& limits = ctx->limits;
+  const int limit = isRectangle(index)           ? limits.rectangleSize
+                    : textureTargets[index].cube ? limits.cubeMapSize
+                    : call.dimension > 2         ? limits.texture3DSize
+                                                 : limits.textureSize;
+  const int sizes[] = {call.width, call.height, call.depth};
+  return std::any_of(sizes, sizes + call.dimension,
+                     [&](int size) { return (std::int64_t{size - 2 * call.border} << call.level) > limit; });
+}
 
 GLenum checkPixelType(GLenum format, GLenum type) {
   const bool three = format == GL_RGB || format == GL_BGR;

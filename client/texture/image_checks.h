@@ -17,6 +17,9 @@ struct ImageCall {
 GLenum checkPixelType(GLenum format, GLenum type);
 bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);
 
+// Never true for proxies: they are asked just that, and answer otherwise.
+bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call);
+
 // The bound texture that a whole image is for, or null after GL's error.
 TextureObject* checkImage(ContextRecord* ctx, const ImageCall& call);
 

@@ -20,7 +20,7 @@ struct Pixels {
 };
 
 void unpackInto(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const Pixels& pixels) {
-  if (!pixels.data || !texture->levels[call.level].image) return;
+  if (!pixels.data) return;
   PixelSpanInfo info{};
   __glInitTexSourceUnpack(ctx, &info, call.width, call.height, call.depth, call.format, call.type, pixels.data,
                           pixels.packed);
@@ -37,6 +37,7 @@ ImageCall transferred(const ContextRecord* ctx, ImageCall call) {
   return call;
 }
 
+// False: the level is empty now, as asked for or for lack of memory.
 bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size) {
   const int flat = 2 * size.border + 1;  // dimensions that the texture lacks hold borders too
   return texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
@@ -52,8 +53,8 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   TextureObject* texture = checkImage(ctx, size);
   if (!texture) return;
   texture = beginImage(ctx, texture, call);
-  createLevel(ctx, texture, call, size);
-  unpackInto(ctx, texture, call, pixels);
+  if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+  if (textureTargets[texture->targetIndex].proxy) return;
   endImage(ctx, texture, call.level, 0);
 }
 
@@ -144,8 +145,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   if (!done) {
     restoreUncompressed(ctx, texture);
     call.internalFormat = wanted;
-    createLevel(ctx, texture, call, size);
-    unpackInto(ctx, texture, call, pixels);
+    if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
     noteAverageColor(ctx, texture, call.level, pixels.data);
   }
   analyseImage(ctx, texture, call.level);

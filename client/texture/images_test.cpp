@@ -113,6 +113,15 @@ TEST_F(Images, areRefusedAsGlSays) {
   }
   glTexImage3D(GL_TEXTURE_3D, 0, GL_DEPTH_COMPONENT, 4, 4, 4, 0, GL_DEPTH_COMPONENT, GL_FLOAT, nullptr);
   EXPECT_EQ(ctx.error(), OP);
+
+  // An image that was refused leaves the old one in peace.
+  glTexImage2D(T2, 0, GL_LUMINANCE, 1, 1, 0, GL_LUMINANCE, B, "\7");
+  const std::vector<GLubyte> large(4096 * 4);
+  glTexImage2D(T2, 0, GL_RGBA, 4096, 1, 0, GL_RGBA, B, large.data());
+  EXPECT_EQ(ctx.error(), VALUE);
+  EXPECT_EQ(parameter(GL_TEXTURE_WIDTH), 1);
+  glTexSubImage2D(T2, 0, 0, 0, 1, 1, DXT1, B, large.data());
+  EXPECT_EQ(ctx.error(), OP);
 }
 
 TEST_F(Images, canBeAskedForByProxy) {
@@ -237,6 +246,15 @@ TEST_F(Images, areGivenBackAsTheyCame) {
   std::vector<std::uint8_t> read(red.size());
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
   EXPECT_EQ(read, red);
+  __glDisableForcedTextureCompression(ctx.get());
+  EXPECT_FALSE(bound()->levels[0].compressed);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());
+  EXPECT_EQ(read, red);
+
+  ctx->options.compressColorTextures = 3;
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 32, 32, 0, GL_RGB, GL_UNSIGNED_BYTE, red.data());
+  EXPECT_TRUE(bound()->levels[0].compressed);
   glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, "\1\2\3");
   EXPECT_FALSE(bound()->levels[0].compressed);
   glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, read.data());

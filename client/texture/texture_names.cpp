@@ -6,6 +6,7 @@
 #include "client/entry/managed_surface.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
+#include "client/texture/texture_levels.h"
 #include "client/texture/texture_marks.h"
 #include "client/texture/texture_targets.h"
 
@@ -120,6 +121,19 @@ void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint) {
 void __glDisposeTexObj(ContextRecord* ctx, NamedObject* object) {
   object->deleted = true;
   if (--object->refCount == 0) ctx->texture.manager.free(ctx, static_cast<TextureObject*>(object));
+}
+
+// Textures that the driver compressed unasked, after it has been told to stop that.
+void __glCheckTexObj(ContextRecord* ctx, NamedObject* object) {
+  if (!ctx->options.compressColorTextures && !ctx->options.compressAlphaTextures)
+    restoreUncompressed(ctx, static_cast<TextureObject*>(object));
+}
+
+void __glDisableForcedTextureCompression(ContextRecord* ctx) {
+  ctx->options.compressColorTextures = ctx->options.compressAlphaTextures = 0;
+  const SharedObjects shared(ctx);
+  __glNamesCheckArray(ctx, ctx->texture.names);
+  __glCheckTexObj(ctx, ctx->texture.defaults[TEXTURE_2D]);
 }
 
 void __glim_BindTexture(GLenum target, GLuint name) {

@@ -106,8 +106,10 @@ struct TextureObject : NamedObject {
   float trilinearAnalysis;  // 255: not known
   bool trilinearAnalysed;
 
-  TextureObject* replacement;                                                       // a pbuffer is bound in its place
-  TextureObject* standsFor;                                                         // and back
+  TextureObject* replacement;  // a pbuffer is bound in its place
+  TextureObject* standsFor;    // and back, with the pbuffer and the number of its buffer
+  Pbuffer* pbuffer;
+  int pbufferIndex;
   TextureObject* (*writable)(ContextRecord* ctx, TextureObject* object, int unit);  // which object to change instead
 
   // What the pickers choose for the software rasteriser.

@@ -99,4 +99,9 @@ LEVEL_FILTERS(FILTER)
 #define ENV(name) void name(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 TEXTURE_ENV_ROUTINES(ENV)
 #undef ENV
+
+// Makes the face of a direction the current one and gives the point on it; the result is 0 to 5.
+int __glSetCubeMapCoords(TextureObject* texture, float s, float t, float r, float* outS, float* outT);
+// How far two points on neighbouring faces are apart, measured across the edge.
+void __glTweakCubeMapCoords(float s0, float t0, int face0, float s1, float t1, int face1, float* difference);
 }

@@ -81,7 +81,8 @@ bool needsSoftware(ContextRecord* ctx) {
 }  // namespace
 
 bool limitsLevels(const TextureObject* texture) {
-  return texture->parameters.minLod != -1000 || texture->parameters.maxLod != 1000;
+  const TexParameters& p = texture->parameters;
+  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
 }
 
 extern "C" int __TavikTCLPunt(ContextRecord* ctx) {

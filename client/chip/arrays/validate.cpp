@@ -441,6 +441,7 @@ Result validateOnce(ContextRecord* ctx) {
 extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
+  refreshProgramInUse(ctx);
   if (changeVertexProcessing(ctx)) return;
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)

@@ -93,11 +93,16 @@ void __glFragmentProgramString(ContextRecord* ctx, GLenum format, std::string_vi
 
 void __glSetupFragmentProgramDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
+  const ParsedFragmentProgram& bound = ctx->arbPrograms.currentFragment->fragment->parsed;
+  if (!ctx->glsl.fragmentShader)
+    deriveFragmentState(ctx, bound.valid ? bound : nothing, ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]);
+}
+
+}  // extern "C"
+
+void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& program, bool on) {
   ArbProgramState& programs = ctx->arbPrograms;
-  const ParsedFragmentProgram& bound = programs.currentFragment->fragment->parsed;
-  const ParsedFragmentProgram& program = bound.valid ? bound : nothing;
   EnableFlags& flags = ctx->attribs.enables.flags;
-  const bool on = flags[ENABLE_FRAGMENT_PROGRAM];
   const auto change = [&](EnableFlag flag, bool value) {
     const bool changed = flags[flag] != value;
     flags.set(flag, value);
@@ -160,5 +165,3 @@ void __glSetupFragmentProgramDerivedState(ContextRecord* ctx) {
   }
   markGroup(ctx, DIRTY_COLOR);
 }
-
-}  // extern "C"

@@ -216,20 +216,26 @@ void __TavikAAStippleTurnOff(ContextRecord* ctx) {
   chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
 }
 
+// The others are as the vertices bring them.
+void makeForSprites(ContextRecord* ctx, std::uint32_t sets) {
+  std::uint8_t& made = ctx->chipContext.pixelShader->spriteSets;
+  if (made == sets) return;
+  made = static_cast<std::uint8_t>(sets);
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+}
+
 // Which coordinates of points the set-up unit makes, for the textures that ask for it.
 void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
-  ChipContext& chip = ctx->chipContext;
-  RegisterShadow& shadow = chip.shadow;
-  PixelShaderState& state = *chip.pixelShader;
+  RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool sprites = enabled[ENABLE_POINT_SPRITE] && ctx->options.hardwareTransform && !ctx->path.softwareTransform;
-  state.spriteSets = 0;
-  if (sprites && type == GL_POINTS)
-    for (int unit = 0; unit < sets; ++unit)
-      if (ctx->attribs.texture.unit[unit].env.coordReplace && ctx->texture.unit[unit].enabled)
-        state.spriteSets |= static_cast<std::uint8_t>(1 << unit);
-  std::uint32_t codes = 0;
-  for (int unit = 0; unit < sets; ++unit) codes |= (state.spriteSets >> unit & 1u) << 2 * unit;
+  std::uint32_t made = 0, codes = 0;
+  for (int unit = 0; unit < sets && sprites && type == GL_POINTS; ++unit) {
+    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !ctx->texture.unit[unit].enabled) continue;
+    made |= 1u << unit;
+    codes |= 1u << 2 * unit;
+  }
+  makeForSprites(ctx, made);
   shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | codes << 16;
   shadow[REG_QUISK_4120] = codes;
   shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
@@ -249,7 +255,7 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   shadow[REG_RASTER_SELECT] = (shadow[REG_RASTER_SELECT] & ~linearOnScreen) | (linear ? linearOnScreen : 0);
   shadow[REG_LINE_4260] = 0;
   shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
-  chip.pixelShader->spriteSets = 0;
+  makeForSprites(ctx, 0);
   __TavikUpdateUSProgForAAStippleVL(ctx, components);
 }
 
@@ -258,6 +264,13 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
 const StippleRecord* stippleInForce(const ContextRecord* ctx) {
   const PixelShaderState* state = ctx->chipContext.pixelShader;
   return state ? state->stipple : nullptr;
+}
+
+void endPointSprites(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
+  state->primitiveClass = -1;
+  ctx->chipContext.path.formatChanged = true;
 }
 
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
@@ -334,9 +347,8 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
     generateCoordinates(ctx, *state->stipple, type);
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
-    if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
-    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
     __TavikAAStipplePointSpriteRouting(ctx, type);
+    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
   }
   state->primitiveClass = type;
   ctx->chip.adjustPixelShaderInput(ctx, 1);

@@ -58,6 +58,7 @@ TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& 
 void fillStippleTexture(ContextRecord* ctx, StippleRecord& record);
 
 const StippleRecord* stippleInForce(const ContextRecord* ctx);  // null: everything is drawn as ever
+void endPointSprites(ContextRecord* ctx);                       // vertices keep their coordinates again
 // What a texture unit samples: its own texture or that of the emulation.
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit);
 

@@ -72,7 +72,7 @@ struct CompiledPixelShader {
   std::uint32_t shadowFail[fragmentSamplers];
   bool constantsCopied;
   bool quiskFormat;
-  bool compiledStippled;
+  std::uint8_t stippledFor;  // one more than the texture unit that the stippled layout samples; 0: it was never made
   std::uint32_t stippleMode;
 
   // Of the cache that finds shaders for fixed-function state
@@ -207,6 +207,7 @@ struct FSScanState {
   bool colourWritten, depthWritten, usesKill;
 
   bool keepNumbers, rectanglesUnscaled;
+  std::uint8_t vertexSets;   // set by the caller: texture sets that the linked vertex stage writes by name
   bool ignoreBoundTextures;  // set by the caller: the program's samplers are not the application's
 };
 

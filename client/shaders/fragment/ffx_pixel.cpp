@@ -29,11 +29,6 @@ void translate(ContextRecord* ctx, CompiledPixelShader& shader, bool stippled) {
   record.fogParameterSlot = record.work.derived[DERIVED_FOG_PARAMETERS] & ~neutralConstant;
 }
 
-// Was it made for the texture unit that the emulation has now?
-bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader) {
-  return shader.compiledStippled && static_cast<int>(shader.owner->work.stippleSampler) == ctx->chipContext.stippleUnit;
-}
-
 }  // namespace
 
 extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {

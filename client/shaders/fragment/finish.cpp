@@ -62,10 +62,24 @@ void markOutputs(FSTranslateState& work) {
 }  // namespace
 
 FSResult __TavikFSEmitStippleSample(const FSTranslation& t) {
-  return __TavikFSAppendTextureInstruction(t.work, {.texDst = t.work.stippleRegister,
-                                                    .texCoord = t.work.stippleRegister,
-                                                    .texUnit = static_cast<std::uint8_t>(t.work.stippleSampler),
-                                                    .texOp = NEUTRAL_TEX_SAMPLE});
+  const std::uint16_t coverage = t.work.stippleRegister;
+  FSResult error =
+      __TavikFSAppendTextureInstruction(t.work, {.texDst = coverage,
+                                                 .texCoord = coverage,
+                                                 .texUnit = static_cast<std::uint8_t>(t.work.stippleSampler),
+                                                 .texOp = NEUTRAL_TEX_SAMPLE});
+  // Where nothing is covered there is no fragment, whatever alpha is good for: y becomes -1 there, and discards it.
+  FSOperand none = fsReplicated(coverage, IL_X), minusOne = fsReplicated(0, IL_1);
+  std::ranges::fill(none.negate, true);
+  std::ranges::fill(minusOne.negate, true);
+  if (!error)
+    error = t.emit({.opcode = IL_SELECT,
+                    .token = IL_SELECT | IL_GE << 16,
+                    .destination = coverage,
+                    .writeMode = {0, 1, 0, 0},
+                    .source = {none, minusOne, fsReplicated(0, IL_0)}});
+  t.scan.usesKill = true;
+  return error ? error : __TavikFSAppendTextureInstruction(t.work, {.texCoord = coverage, .texOp = NEUTRAL_TEX_KILL});
 }
 
 FSResult __TavikFSEmitPositionSetup(const FSTranslation& t) {

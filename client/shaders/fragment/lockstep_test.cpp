@@ -278,6 +278,10 @@ TEST_F(Lockstep, StippleScalesAlphaAndCopiesFollow) {
   EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED), "");
   expected.colours[1] = expected.colours[3] = expected.colours[0];
   EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED | FS_REPLICATE), "");
+  lockstepFormat[0] = GL_ALPHA;  // red is 0: there is no fragment
+  expected.killed = true;
+  EXPECT_EQ(compare(program, expected, 1.0 / 4096, FS_STIPPLED), "");
+  lockstepFormat[0] = GL_RGBA;
 }
 
 // Cuts a failing program down to the instructions without which it would not fail.

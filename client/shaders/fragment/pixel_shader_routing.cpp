@@ -204,13 +204,14 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (!shader.owner) return;
   const auto components = static_cast<std::uint32_t>(mode);
   const bool other = shader.stippleMode != components;
-  shader.stippleMode = components;
   for (CompiledLayout& layout : shader.layout) layout.output.stippleComponents = components;
   CompiledLayout& layout = shader.layout[state.stippled];
   // A program's missing layout is made when it is activated.
-  if (!layout.aluCount && !program) __TavikILProgramPixelShader(ctx, mode != 0);
+  const bool missing = !layout.aluCount || (mode && !isStippledFor(ctx, shader));
+  if (missing && !program) __TavikILProgramPixelShader(ctx, mode != 0);
+  shader.stippleMode = components;
   if (other) layout.output.adjust = {};
-  if (!other && state.imageLayout == &layout && layout.placed) return;
+  if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
     shader.owner->loaded = false;
     __TavikActivateILProgram(ctx, shader.owner);

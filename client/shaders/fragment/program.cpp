@@ -70,6 +70,10 @@ void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record) {
 
 }  // namespace
 
+bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader) {
+  return shader.stippledFor == ctx->chipContext.stippleUnit + 1;
+}
+
 std::uint32_t fogOption(GLenum mode) {
   switch (mode) {
     case GL_LINEAR:
@@ -102,7 +106,7 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
   };
   if (ctx && ctx->chipContext.stippleUnit >= 0)
     record.work.stippleSampler = static_cast<std::uint32_t>(ctx->chipContext.stippleUnit);
-  shader.compiledStippled |= stippled;
+  if (stippled) shader.stippledFor = static_cast<std::uint8_t>(record.work.stippleSampler + 1);
   return __TranslateILtoTavikFS(ctx, &record.scan, &record.work, &request, &shader);
 }
 
@@ -113,7 +117,7 @@ int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateDat
   setStream(record, stream);
   // Both layouts were made of the old tokens.
   __TavikClearUSProgram(ctx, &record->shader);
-  record->shader.compiledStippled = false;
+  record->shader.stippledFor = 0;
   record->options = program ? fogOption(__glZOXFPGetFogState(ctx)) : FS_KEEP_CONSTANT_NUMBERS;
   if (record->extensionSemantics) record->options |= FS_EXACT_COORDINATES;
   record->options |= targetOption(ctx);
@@ -131,7 +135,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   if (!record || !state) return 0;
   CompiledPixelShader* shader = &record->shader;
   CompiledLayout& layout = shader->layout[state->stippled];
-  if (!layout.aluCount) {
+  if (!layout.aluCount || (state->stippled && !isStippledFor(ctx, *shader))) {
     translate(ctx, record);
     record->loaded = false;
   }

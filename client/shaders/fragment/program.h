@@ -44,6 +44,9 @@ std::uint32_t targetOption(const ContextRecord* ctx);
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
                          bool stippled);
 
+// Was the stippled layout made for the texture unit that the emulation has now?
+bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader);
+
 extern "C" {
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord* ctx);
 // 0, -1 for a program that the chip cannot run, -2 for tokens that are no program.

@@ -59,7 +59,7 @@ void __TavikFSInitNeutralProgram(FSTranslateState& work, NeutralInstruction* pro
 FSResult assignInputs(FSScanState& scan, FSTranslateState& work) {
   VaryingUse use = varyingUse({scan.tokens, scan.tokenCount});
   use.fog |= work.fogMode != 0;
-  const VaryingSets sets = assignVaryingSets(use);
+  const VaryingSets sets = assignVaryingSets(linkedVaryings({.named = scan.vertexSets}, use));
   if (!sets.fits) return FS_INPUTS;
   const auto place = [&](std::int8_t set, std::uint16_t& reg) {
     if (set < 0) return;

@@ -5,12 +5,13 @@
 
 struct GLSLObjectManager;
 struct GLSLProgramObject;
+struct GLSLChipPrograms;
 
 struct GlslState {
   GLSLObjectManager* manager;
   GLSLProgramObject* currentProgram;  // null: none in use
-  std::int32_t currentIndex;
   std::uint32_t currentHandle;
+  GLSLChipPrograms* chipPrograms;  // what this context has made of programs for the chip; null: nothing yet
 
   // What the program in use takes over and needs; all off without one.
   bool vertexShader, fragmentShader;
@@ -24,6 +25,9 @@ struct GlslState {
   std::int32_t maxVertexUniformComponents, maxVaryingFloats, maxVertexTextureImageUnits, maxCombinedTextureImageUnits,
       maxFragmentUniformComponents;
 };
+
+// Before validation: samplers that have other units now, and uniforms that follow GL's state.
+void refreshProgramInUse(ContextRecord* ctx);
 
 extern "C" {
 int __glslInitObjectManager(ContextRecord* ctx);  // 0: out of memory

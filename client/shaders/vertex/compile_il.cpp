@@ -56,7 +56,8 @@ int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
                                     .tokenCount = program->stream.count,
                                     .reservedConstants = program->constantCount,
                                     .hardwareSine = newer,
-                                    .hardwareCosine = newer};
+                                    .hardwareCosine = newer,
+                                    .varyings = program->varyings};
   int result = __TranslateILtoTavikVS(context, &header, compiled);
   // The loaders of these programs know no flow records.
   if (!result && compiled->flowControlCount) result = VS_UNSUPPORTED;

@@ -31,6 +31,7 @@ struct ILVertexProgram {
   std::uint32_t constants[256][4];
   std::uint32_t constantUsage[8];  // bit n % 32 of word n / 32: constant n is loaded
   std::uint32_t constantCount;
+  const struct VaryingSets* varyings;  // of a linked program; null: see VsTranslateHeader
   std::uint32_t inputCount;
   std::uint32_t inputKinds[32];  // ILInputKind by input register
 };

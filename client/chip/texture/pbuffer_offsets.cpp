@@ -1,0 +1,43 @@
+// The buffer of a pbuffer in a texture's place: the texture's levels are where the buffer's are.
+#include <algorithm>
+
+#include "client/chip/hook_routines.h"
+#include "client/chip/texture/level_memory.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/core/context.h"
+#include "client/entry/draw_buf.h"
+
+namespace {
+
+std::uint32_t tilingOf(std::uint32_t tileFlags) {
+  const std::uint32_t macro = tileFlags & TILE_MACRO ? std::uint32_t{LEVEL_MACRO} : 0;
+  if (tileFlags & TILE_MICRO_SQUARE) return macro | LEVEL_SQUARE;
+  return tileFlags & TILE_MICRO ? macro | LEVEL_MICRO : macro;
+}
+
+// 0 to 5 for a cube map's current face.
+std::size_t currentFace(const TextureObject* texture) {
+  const auto faces = texture->faces + 1;
+  return static_cast<std::size_t>(std::find(faces, faces + 5, texture->levels) - faces);
+}
+
+}  // namespace
+
+extern "C" int __TavikInitPBufferMipMapOffsets(ContextRecord* ctx, TextureObject* texture, GLDrawable*,
+                                               DrawBuf* buffer) {
+  const bool cube = texture->faceCount > 1;
+  const TextureLevel& first = texture->levels[0];
+  const int count = std::min(texture->levelCount, ctx->limits.textureLevels);
+  for (int i = 0; i < count; i++) {
+    const MipMapLayoutRequest request{first.width, first.height, buffer->bytesPerPixel, i, cube, buffer->tileFlags};
+    MipMapLayout layout;
+    __TavikCalcMipMapParams(&request, &layout);
+    const std::uint32_t offset = cube ? layout.colorFaceOffsets[currentFace(texture)] : layout.colorOffset;
+    TextureLevel& level = texture->levels[i];
+    level.chipAddress = buffer->chipBase + offset;
+    level.cpuAddress = buffer->cpuBase ? buffer->cpuBase + (offset & ~3u) : nullptr;
+    texture->chip->levelOffset[i] = (level.chipAddress & ~LEVEL_FLAG_BITS) | tilingOf(layout.tileFlags);
+  }
+  texture->chip->offset = texture->chip->levelOffset[0];
+  return 1;
+}

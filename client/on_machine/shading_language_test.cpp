@@ -1,0 +1,208 @@
+// Programs in the shading language: their objects, their uniforms, and what they draw.
+#define GL_GLEXT_PROTOTYPES
+#include <array>
+#include <cstring>
+#include <string>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+using Pixel = std::array<int, 3>;
+
+struct ShadingLanguage : testing::Test {
+  ShadingLanguage() {
+    window = program.createWindow(100, 100);
+    EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    glClearColor(0, 0, 1, 1);
+  }
+
+  static GLhandleARB shader(GLenum type, const char* source) {
+    const GLhandleARB handle = glCreateShaderObjectARB(type);
+    glShaderSourceARB(handle, 1, &source, nullptr);
+    glCompileShaderARB(handle);
+    return handle;
+  }
+  static GLint parameter(GLhandleARB object, GLenum name) {
+    GLint value = -1;
+    glGetObjectParameterivARB(object, name, &value);
+    return value;
+  }
+  static std::string log(GLhandleARB object) {
+    std::string text(4096, '\0');
+    GLsizei length = 0;
+    glGetInfoLogARB(object, 4096, &length, text.data());
+    text.resize(static_cast<std::size_t>(length));
+    return text;
+  }
+  // Either source may be null.
+  static GLhandleARB link(const char* vertex, const char* fragment) {
+    const GLhandleARB handle = glCreateProgramObjectARB();
+    for (const auto& [type, source] : {std::pair{GL_VERTEX_SHADER_ARB, vertex}, {GL_FRAGMENT_SHADER_ARB, fragment}}) {
+      if (!source) continue;
+      const GLhandleARB made = shader(static_cast<GLenum>(type), source);
+      glAttachObjectARB(handle, made);
+      glDeleteObjectARB(made);  // goes with the program
+    }
+    glLinkProgramARB(handle);
+    EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 1) << log(handle);
+    return handle;
+  }
+  static Pixel pixel(int x, int y) {
+    GLubyte rgba[4];
+    glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+    return {rgba[0], rgba[1], rgba[2]};
+  }
+  // The left half of the window.
+  static void drawLeft() {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{-1.0f, -1.0f}, {0.0f, -1.0f}, {0.0f, 1.0f}, {-1.0f, 1.0f}}) {
+      glTexCoord2f(x + 1, y);
+      glVertex2f(x, y);
+    }
+    glEnd();
+  }
+
+  const Program program;
+  Window window;
+};
+
+constexpr Pixel background = {0, 0, 255};
+constexpr const char* passThrough = "void main() { gl_FragColor = gl_Color; }";
+
+}  // namespace
+
+TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
+  const char* const moving =
+      "uniform float shift; varying vec3 color;"
+      "void main() { gl_Position = ftransform() + vec4(shift, 0.0, 0.0, 0.0); color = gl_Color.rgb;"
+      "  gl_FrontColor = gl_Color; }";
+  const char* const tinting =
+      "uniform vec4 tint; varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0) * tint; }";
+  const char* const plainTinting = "uniform vec4 tint; void main() { gl_FragColor = gl_Color * tint; }";
+  glColor3f(1, 1, 0);
+  const struct {
+    const char *vertex, *fragment;
+    Pixel left, right;
+  } cases[] = {{moving, tinting, background, {255, 128, 0}},
+               {nullptr, plainTinting, {255, 128, 0}, background},
+               {moving, nullptr, background, {255, 255, 0}}};
+  for (const auto& c : cases) {
+    const GLhandleARB handle = link(c.vertex, c.fragment);
+    EXPECT_EQ(log(handle).find("software"), std::string::npos) << log(handle);
+    glUseProgramObjectARB(handle);
+    glUniform4fARB(glGetUniformLocationARB(handle, "tint"), 1, 0.5f, 1, 1);
+    glUniform1fARB(glGetUniformLocationARB(handle, "shift"), 1);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), c.left);
+    EXPECT_EQ(pixel(75, 50), c.right);
+    glUseProgramObjectARB(0);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{255, 255, 0}));
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+TEST_F(ShadingLanguage, ReadsGlsState) {
+  const GLhandleARB handle = link(
+      "void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex;"
+      "  gl_FrontColor = vec4(gl_LightSource[1].diffuse.r, gl_FrontMaterial.shininess / 100.0, gl_Fog.density, 1.0); }",
+      passThrough);
+  glUseProgramObjectARB(handle);
+  const GLfloat diffuse[] = {0.2f, 1, 1, 1};
+  glLightfv(GL_LIGHT1, GL_DIFFUSE, diffuse);
+  glMaterialf(GL_FRONT, GL_SHININESS, 40);
+  glFogf(GL_FOG_DENSITY, 0.6f);
+  glTranslatef(1, 0, 0);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), background);
+  EXPECT_EQ(pixel(75, 50), (Pixel{51, 102, 153}));
+  glFogf(GL_FOG_DENSITY, 0.2f);
+  drawLeft();
+  EXPECT_EQ(pixel(75, 50), (Pixel{51, 102, 51}));
+}
+
+TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
+  const GLubyte texels[2][4] = {{255, 0, 0, 255}, {0, 255, 0, 255}};
+  for (GLuint unit = 0; unit < 2; ++unit) {
+    glActiveTextureARB(GL_TEXTURE0 + unit);
+    glBindTexture(GL_TEXTURE_2D, unit + 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
+  }
+  const GLhandleARB handle =
+      link(nullptr, "uniform sampler2D image; void main() { gl_FragColor = texture2D(image, gl_TexCoord[0].xy); }");
+  glUseProgramObjectARB(handle);
+  for (GLint unit : {0, 1, 0}) {
+    glUniform1iARB(glGetUniformLocationARB(handle, "image"), unit);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{texels[unit][0], texels[unit][1], 0})) << unit;
+  }
+}
+
+TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
+  const GLhandleARB handle =
+      link(nullptr,
+           "uniform float f; uniform vec3 v[3]; uniform mat2 m; uniform bool b; uniform float unused;"
+           "void main() { gl_FragColor = vec4(v[0] + v[1] + v[2], f) + vec4(m[0], m[1]) + vec4(b ? 1.0 : 0.0); }");
+  glUseProgramObjectARB(handle);
+  const auto at = [=](const char* name) { return glGetUniformLocationARB(handle, name); };
+  const GLfloat vectors[] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, matrix[] = {1, 2, 3, 4};
+  glUniform1fARB(at("f"), 0.5f);
+  glUniform3fvARB(at("v[1]"), 3, vectors);  // one more than there are
+  glUniformMatrix2fvARB(at("m"), 1, GL_TRUE, matrix);
+  glUniform1iARB(at("b"), 2);
+  GLfloat out[4] = {};
+  glGetUniformfvARB(handle, at("v[2]"), out);
+  EXPECT_EQ(out[1], 5);
+  glGetUniformfvARB(handle, at("m"), out);
+  EXPECT_EQ((std::array{out[0], out[1], out[2], out[3]}), (std::array{1.0f, 3.0f, 2.0f, 4.0f}));
+  EXPECT_EQ(at("v"), at("v[0]"));
+  EXPECT_EQ(at("unused"), -1);
+  EXPECT_EQ(at("gl_Color"), -1);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+
+  glUniform2fARB(at("f"), 1, 2);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glUniform1fvARB(at("f"), 2, vectors);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glUniform1fARB(-1, 1);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  glNewList(1, GL_COMPILE);
+  glUniform1fARB(at("f"), 7);
+  glUniform3fvARB(at("v"), 1, vectors + 3);
+  glEndList();
+  glCallList(1);
+  glGetUniformfvARB(handle, at("f"), out);
+  glGetUniformfvARB(handle, at("v"), out + 1);
+  EXPECT_EQ((std::array{out[0], out[1], out[2], out[3]}), (std::array{7.0f, 4.0f, 5.0f, 6.0f}));
+}
+
+TEST_F(ShadingLanguage, ObjectsLiveAsLongAsSomebodyHoldsThem) {
+  const GLhandleARB broken = shader(GL_FRAGMENT_SHADER_ARB, "void main() { nonsense }");
+  EXPECT_EQ(parameter(broken, GL_OBJECT_COMPILE_STATUS_ARB), 0);
+  EXPECT_NE(log(broken), "");
+  const GLhandleARB handle = glCreateProgramObjectARB();
+  glAttachObjectARB(handle, broken);
+  glAttachObjectARB(handle, broken);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glLinkProgramARB(handle);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 0);
+  glUseProgramObjectARB(handle);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glDeleteObjectARB(broken);
+  EXPECT_EQ(parameter(broken, GL_OBJECT_DELETE_STATUS_ARB), 1);
+  glDetachObjectARB(handle, broken);
+  EXPECT_EQ(parameter(broken, GL_OBJECT_DELETE_STATUS_ARB), -1);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});
+
+  const GLhandleARB good = link(nullptr, passThrough);
+  glUseProgramObjectARB(good);
+  glDeleteObjectARB(good);
+  glColor3f(0, 1, 0);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{0, 255, 0}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(parameter(good, GL_OBJECT_DELETE_STATUS_ARB), -1);
+}

@@ -1,0 +1,201 @@
+// Stipples and smooth edges on the screen.
+#include <cmath>
+#include <numbers>
+
+#include "client/on_machine/fragments.h"
+
+namespace {
+
+struct WithOptions {
+  WithOptions() {
+    setenv("lnx_SmoothLineEmulation", "1", 1);
+    setenv("lnx_PointSprites", "1", 1);
+  }
+  ~WithOptions() {
+    unsetenv("lnx_SmoothLineEmulation");
+    unsetenv("lnx_PointSprites");
+  }
+};
+
+class Stipples : WithOptions, public Fragments {
+ protected:
+  bool drawn(int x, int y) const { return pixel(x, y)[0] > 127; }
+  // In pixels.
+  double coverage() const {
+    double sum = 0;
+    for (int y = 0; y < size; ++y)
+      for (int x = 0; x < size; ++x) sum += pixel(x, y)[0] / 255.0;
+    return sum;
+  }
+  static void blend() {
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+  }
+};
+
+TEST_F(Stipples, ofPolygonsLieStillInTheWindow) {
+  std::uint8_t pattern[32][4];
+  for (unsigned y = 0; y < 32; ++y)
+    for (unsigned i = 0; i < 4; ++i) pattern[y][i] = static_cast<std::uint8_t>(y * 37 + i * 91 + 3);
+  glPolygonStipple(&pattern[0][0]);
+  glEnable(GL_POLYGON_STIPPLE);
+  for (const auto& [left, top] : {std::pair{5, 7}, {10, 9}}) {
+    XMoveWindow(program.display, window, left, top);
+    XSync(program.display, False);
+    glClear(GL_COLOR_BUFFER_BIT);
+    quad();
+    show();
+    int wrong = 0;
+    for (int y = 0; y < size; ++y)
+      for (int x = 0; x < size; ++x) wrong += drawn(x, y) != (pattern[y % 32][x % 32 / 8] >> (7 - x % 8) & 1);
+    EXPECT_EQ(wrong, 0) << left;
+  }
+  glDisable(GL_POLYGON_STIPPLE);
+  quad();
+  show();
+  EXPECT_EQ(coverage(), size * size);
+}
+
+TEST_F(Stipples, ofLinesCountTheirPixels) {
+  glEnable(GL_LINE_STIPPLE);
+  constexpr unsigned pattern = 0x2CF1;
+  for (const int repeat : {1, 3}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glLineStipple(repeat, pattern);
+    glBegin(GL_LINE_STRIP);  // the pattern runs on at the corner
+    glVertex2f(0, 8.5f);
+    glVertex2f(40.5f, 8.5f);
+    glVertex2f(40.5f, 60.5f);
+    glEnd();
+    glBegin(GL_LINES);
+    glVertex2f(3, 4.5f);
+    glVertex2f(63, 4.5f);
+    glEnd();
+    show();
+    for (int i = 0; i < 39; ++i) EXPECT_EQ(drawn(i, 8), pattern >> i / repeat % 16 & 1) << repeat << ": " << i;
+    for (int i = 45; i < 90; ++i)
+      EXPECT_EQ(drawn(40, i - 32), pattern >> i / repeat % 16 & 1) << repeat << ": " << i << " upwards";
+    for (int i = 0; i < 60; ++i) EXPECT_EQ(drawn(3 + i, 4), pattern >> i / repeat % 16 & 1) << repeat << ": " << i;
+  }
+}
+
+TEST_F(Stipples, makePointsRound) {
+  glEnable(GL_POINT_SMOOTH);
+  for (const bool blended : {false, true})
+    for (const float diameter : {1.0f, 5.0f, 20.0f}) {
+      if (blended) blend();
+      glClear(GL_COLOR_BUFFER_BIT);
+      glPointSize(diameter);
+      glBegin(GL_POINTS);
+      glVertex2f(32, 32);
+      glEnd();
+      show();
+      const double disc = std::numbers::pi * diameter * diameter / 4;
+      // Without blending every pixel that is touched is full.
+      const double edge = blended ? 0.15 * disc + 0.5 : std::numbers::pi * (diameter + 2) * 1.5;
+      EXPECT_NEAR(coverage(), disc, edge) << diameter << (blended ? " blended" : "");
+      EXPECT_GT(coverage(), 0);
+      const int corner = 32 - int(diameter / 2);
+      EXPECT_TRUE(diameter == 1 || drawn(corner, corner) == (diameter < 20)) << diameter;
+    }
+}
+
+TEST_F(Stipples, makeLinesSmooth) {
+  glEnable(GL_LINE_SMOOTH);
+  blend();
+  for (const float width : {1.0f, 4.0f})
+    for (const auto& [x, y] : {std::pair{50.0f, 30.0f}, {20.0f, 60.0f}, {60.0f, 10.5f}}) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glLineWidth(width);
+      glBegin(GL_LINES);
+      glVertex2f(10, 10.5f);
+      glVertex2f(x, y);
+      glEnd();
+      show();
+      const double length = std::hypot(x - 10, y - 10.5);
+      EXPECT_NEAR(coverage(), width * length, 0.15 * width * length) << width << ", to " << x;
+    }
+}
+
+TEST_F(Stipples, coverTexturedPolygons) {
+  constexpr std::uint8_t texel[] = {200, 100, 50, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  std::uint8_t pattern[128];
+  std::fill_n(pattern, 128, std::uint8_t{0xF0});
+  glPolygonStipple(pattern);
+  glEnable(GL_POLYGON_STIPPLE);
+  quad();
+  show();
+  expect(3, 3, {200 / 255.0f, 100 / 255.0f, 50 / 255.0f}, "texture");
+  expect(5, 3, {0, 0, 0}, "hole");
+}
+
+// Each kind has its own way through the rasteriser, which a change of primitive must bring about.
+TEST_F(Stipples, takeTurnsWithEverythingElse) {
+  constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glPointSize(8);
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(1, 0x0F0F);
+  const auto draw = [](GLenum type, std::initializer_list<std::array<float, 4>> vertices) {
+    glBegin(type);
+    for (const auto& [s, t, x, y] : vertices) {
+      glTexCoord2f(s, t);
+      glVertex2f(x, y);
+    }
+    glEnd();
+  };
+  const std::array<float, 3> red = {1, 0, 0}, green = {0, 1, 0}, blue = {0, 0, 1}, none = {0, 0, 0};
+  for (const bool smooth : {false, true}) {
+    (smooth ? glEnable : glDisable)(GL_POINT_SMOOTH);
+    glDisable(GL_POINT_SPRITE);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int round = 0; round < 2; ++round) {
+      const float y = 30.0f * float(round);
+      draw(GL_QUADS, {{0, 0, 0, y}, {1, 0, 10, y}, {1, 1, 10, y + 10}, {0, 1, 0, y + 10}});
+      draw(GL_POINTS, {{0.75f, 0.25f, 20, y + 5}});
+      draw(GL_LINES, {{0.25f, 0.75f, 30, y + 5.5f}, {0.25f, 0.75f, 46, y + 5.5f}});
+      glEnable(GL_POINT_SPRITE);
+      draw(GL_POINTS, {{0, 0, 56, y + 6}});
+      if (round) glDisable(GL_POINT_SPRITE);
+    }
+    show();
+    for (const int y : {0, 30}) {
+      expect(2, y + 2, red, "quad");
+      expect(7, y + 2, green, "quad");
+      expect(2, y + 7, blue, "quad");
+      expect(32, y + 5, blue, "line");
+      expect(36, y + 5, none, "between dashes");
+      expect(54, y + 7, red, "sprite");
+      expect(54, y + 4, blue, "sprite");
+    }
+    expect(20, 5, green, "point");
+    expect(16, 1, smooth ? none : green, "its corner");
+    expect(18, 37, red, "point as a sprite");
+  }
+}
+
+TEST_F(Stipples, endWithTheSprites) {
+  constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glEnable(GL_POINT_SPRITE);
+  glBegin(GL_POINTS);
+  glVertex2i(60, 60);
+  glEnd();
+  glDisable(GL_POINT_SPRITE);
+  glTexCoord2f(0.75f, 0);
+  quad();
+  show();
+  expect(5, 5, {0, 1, 0}, "quad");
+}
+
+}  // namespace

@@ -1,0 +1,197 @@
+// What the compiler and the linker do for the objects.
+#include <algorithm>
+#include <cstring>
+
+#include "client/shaders/programs/built_ins.h"
+#include "client/shaders/programs/objects.h"
+#include "client/state/errors.h"
+
+namespace {
+
+// Varyings take interpolators whole or in part; the position takes one too.
+int varyingFloats(const GLSLLinkInterface& link) {
+  const auto passes = [&](int code) {
+    return std::ranges::any_of(link.varyings, [=](const ShVaryingInfo& v) { return v.varyingCode == code; });
+  };
+  constexpr int color = 1, secondary = 2, frontColor = 3, frontSecondary = 5, fog = 7, texCoords = 8;
+  int floats = link.inputOf("gl_Vertex") >= 0 || link.slotInput[0] >= 0 ? 4 : 0;
+  if (passes(color) && passes(frontColor)) floats += 4;
+  if (passes(secondary) && passes(frontSecondary)) floats += 4;
+  for (int set = 0; set < maxTextureCoords; ++set) floats += passes(texCoords + set) ? 4 : 0;
+  floats += passes(fog);
+  for (const ShVaryingInfo& varying : link.varyings) {
+    if (varying.varyingCode) continue;
+    constexpr struct {
+      GLenum type;
+      int floats;
+    } types[] = {{GL_FLOAT, 1},      {GL_FLOAT_VEC2, 2}, {GL_FLOAT_VEC3, 3}, {GL_FLOAT_VEC4, 4},
+                 {GL_FLOAT_MAT2, 4}, {GL_FLOAT_MAT3, 9}, {GL_FLOAT_MAT4, 16}};
+    for (const auto& row : types)
+      if (row.type == static_cast<GLenum>(varying.type)) floats += varying.size * row.floats;
+  }
+  return floats;
+}
+
+int columnsOf(int type) {
+  return type == GL_FLOAT_MAT2 ? 2 : type == GL_FLOAT_MAT3 ? 3 : type == GL_FLOAT_MAT4 ? 4 : 1;
+}
+
+// Attributes of the application take the slots that it has bound them to, the others the lowest free ones.
+void __glslZOXGetAttribBindInfo(GLSLProgramObject& program) {
+  GLSLLinkInterface& link = program.link;
+  link.slotInput.fill(-1);
+  const auto boundSlot = [&](const char* name) {
+    const auto binding = std::ranges::find(program.bindings, name, &AttributeBinding::name);
+    return binding == program.bindings.end() ? -1 : binding->slot;
+  };
+  const auto place = [&](const ShAttributeInfo& attribute, int slot) {
+    for (int column = 0; column < columnsOf(attribute.type) && slot + column < GLSLLinkInterface::slots; ++column)
+      link.slotInput[static_cast<std::size_t>(slot + column)] = attribute.ilId + column;
+  };
+  for (const ShAttributeInfo& attribute : link.attributes)
+    if (const int slot = boundSlot(attribute.name); slot >= 0) place(attribute, slot);
+  for (const ShAttributeInfo& attribute : link.attributes) {
+    if (std::strncmp(attribute.name, "gl_", 3) == 0 || boundSlot(attribute.name) >= 0) continue;
+    const int columns = columnsOf(attribute.type);
+    const auto isFree = [&](int slot) {
+      for (int column = 0; column < columns; ++column)
+        if (link.slotInput[static_cast<std::size_t>(slot + column)] >= 0) return false;
+      return true;
+    };
+    int slot = 1;
+    while (slot + columns <= GLSLLinkInterface::slots && !isFree(slot)) ++slot;
+    if (slot + columns <= GLSLLinkInterface::slots) place(attribute, slot);
+  }
+}
+
+void __glslZOXGetLinkInterfaceData(GLSLProgramObject& program) {
+  GLSLLinkInterface& link = program.link;
+  const auto list = [&](auto getter, auto& target) {
+    unsigned count = 0;
+    typename std::remove_reference_t<decltype(target)>::pointer first = nullptr;
+    getter(link.linker, &count, &first);
+    target = {first, count};
+  };
+  list(ShGetUniforms, link.uniforms);
+  list(ShGetSamplers, link.samplers);
+  list(ShGetVarying, link.varyings);
+  list(ShGetAttributes, link.attributes);
+  link.samplerUnits.assign(link.samplers.size(), 0);
+  link.samplersChanged = !link.samplers.empty();
+  link.loopBits = ShQueryHasLoop(link.linker);
+  for (const int language : {SH_VERTEX, SH_FRAGMENT})
+    link.stage[static_cast<std::size_t>(language)] = {
+        {ShGetExecutable(link.linker, language), static_cast<std::size_t>(ShGetExecutableSize(link.linker, language))},
+        ShGetUniformStoreSize(link.linker, language)};
+  __glslZOXGetUniformBindInfo(&link);
+  __glslZOXGetAttribBindInfo(program);
+}
+
+}  // namespace
+
+int GLSLLinkInterface::inputOf(std::string_view attribute) const {
+  const auto found =
+      std::ranges::find(attributes, attribute, [](const ShAttributeInfo& a) { return std::string_view(a.name); });
+  return found == attributes.end() ? -1 : found->ilId;
+}
+
+extern "C" {
+
+int __glslZOXInitFrontEndParser(ContextRecord* ctx) {
+  const Limits& limits = ctx->limits;
+  const GlslState& glsl = ctx->glsl;
+  const ShImplementationConstants constants = {limits.lights,
+                                               limits.clipPlanes,
+                                               limits.textureUnits,
+                                               limits.textureCoords,
+                                               limits.vertexAttribs,
+                                               glsl.maxVertexUniformComponents,
+                                               glsl.maxVaryingFloats,
+                                               glsl.maxVertexTextureImageUnits,
+                                               glsl.maxCombinedTextureImageUnits,
+                                               limits.textureImageUnits,
+                                               glsl.maxFragmentUniformComponents,
+                                               limits.drawBuffers};
+  ShInitialize();
+  return ShSetResourceLimits(&constants);
+}
+
+void __glslZOXCompileShader(ContextRecord* ctx, GLSLShaderObject* shader) {
+  ShDestruct(shader->compiler);
+  shader->compiler = ShConstructCompiler(shader->language, 0);
+  const char* const source = shader->source.c_str();
+  // The chip has no loops that the translators could use.
+  const ShCompileOptions options = {
+      .generateCode = 1, .allowDoubleUnderscore = 0, .unrollLoops = 1, .ftransformUsesMvpMatrix = 1};
+  __glslZOXInitFrontEndParser(ctx);
+  shader->compiled = ShCompile(shader->compiler, &source, 1, &options);
+  const char* const log = ShGetInfoLog(shader->compiler);
+  shader->infoLog = log ? log : "";
+}
+void __glslZOXCompileVertexShader(ContextRecord* ctx, GLSLShaderObject* shader) { __glslZOXCompileShader(ctx, shader); }
+void __glslZOXCompileFragmentShader(ContextRecord* ctx, GLSLShaderObject* shader) {
+  __glslZOXCompileShader(ctx, shader);
+}
+
+void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link) {
+  ShDestruct(link->linker);
+  *link = {};
+  link->slotInput.fill(-1);
+}
+
+void __glslZOXLinkShaders(ContextRecord* ctx, GLSLProgramObject* program) {
+  GLSLLinkInterface& link = program->link;
+  __glslZOXFreeLinkerInterfaceData(&link);
+  const bool vertex = program->has(SH_VERTEX), fragment = program->has(SH_FRAGMENT);
+  link.linker = ShConstructLinker(!fragment ? SH_VERTEX_ONLY : vertex ? SH_BOTH_STAGES : SH_FRAGMENT_ONLY, 0);
+  std::vector<ShHandle> compilers;
+  for (const auto& shaders : program->shaders)
+    for (const GLSLShaderObject* shader : shaders) compilers.push_back(shader->compiler);
+  program->linked = ShLink(link.linker, compilers.data(), static_cast<int>(compilers.size()));
+  if (!program->linked) return;
+  __glslZOXGetLinkInterfaceData(*program);
+
+  link.tooManyVaryings = vertex && fragment && varyingFloats(link) > ctx->glsl.maxVaryingFloats;
+  int sampled[2] = {};
+  for (const ShSamplerInfo& sampler : link.samplers) {
+    sampled[SH_VERTEX] += sampler.inVertex;
+    sampled[SH_FRAGMENT] += sampler.inFragment;
+  }
+  link.tooManySamplers =
+      sampled[SH_VERTEX] > ctx->glsl.maxVertexTextureImageUnits || sampled[SH_FRAGMENT] > ctx->limits.textureImageUnits;
+  link.positionTwice = link.inputOf("gl_Vertex") >= 0 && link.slotInput[0] >= 0;
+  program->linked = !link.tooManyVaryings && !link.tooManySamplers && !link.positionTwice;
+  if (program->linked) __glslZOXInitUniformStores(program);
+}
+
+void __glslZOXGetLinkInfoLog(GLSLProgramObject* program) {
+  const char* const log = ShGetInfoLog(program->link.linker);
+  program->infoLog = log ? log : "";
+  program->verdictLength = 0;
+}
+
+void __glslZOXLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+  __glslZOXLinkShaders(ctx, program);
+  if (program->linked && program->has(SH_FRAGMENT)) __glslZOXSetupFragmentShaderData(ctx, program);
+  __glslZOXGetLinkInfoLog(program);
+}
+
+// The answer takes the place of the one before.
+void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+  GLSLLinkInterface& link = program->link;
+  const auto exists = [=](int unit) { return unit >= 0 && unit < ctx->limits.textureImageUnits; };
+  const char* verdict = " Validation successful.";
+  if (!program->linked)
+    verdict = " Validation failed - link has not been called or link has failed.";
+  else if (!std::ranges::all_of(link.samplerUnits, exists))
+    verdict = " Validation failed - not all sampler values have been set.";
+  else if (!link.samplers.empty() &&
+           ShConfigureSamplers(link.linker, static_cast<unsigned>(link.samplerUnits.size()), link.samplerUnits.data()))
+    verdict = " Validation failed - samplers of different types are bound to the same texture image unit.";
+  program->infoLog.resize(program->infoLog.size() - program->verdictLength);
+  program->infoLog += verdict;
+  program->verdictLength = std::strlen(verdict);
+  program->valid = std::strcmp(verdict, " Validation successful.") == 0;
+}
+
+}  // extern "C"

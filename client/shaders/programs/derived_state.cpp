@@ -1,0 +1,32 @@
+// What a program in use means to the fixed functions that it replaces.
+#include "client/shaders/fragment/arb_program.h"
+#include "client/shaders/programs/objects.h"
+
+extern "C" {
+
+void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* program) {
+  const auto& tokens = program->link.stage[SH_FRAGMENT].tokens;
+  program->fragment = {};
+  program->fragment.tokens.assign(tokens.begin(), tokens.end());
+  program->fragment.valid = scanTokenProgram(ctx, program->fragment);
+}
+
+int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
+  static const ParsedFragmentProgram nothing;
+  GlslState& glsl = ctx->glsl;
+  const ParsedFragmentProgram& use = glsl.fragmentShader ? glsl.currentProgram->fragment : nothing;
+  glsl.readsSecondaryColor = use.readsSecondaryColor;
+  glsl.readsFogCoord = use.needsFogCoord;
+  glsl.readsPosition = use.readsPosition;
+  glsl.writesDepth = use.writesDepth;
+  glsl.discards = use.usesKill;
+  glsl.fragmentUnits = use.texCoordMask;
+  glsl.derivedStateChanged = true;
+  if (glsl.fragmentShader)
+    deriveFragmentState(ctx, use, true);
+  else
+    __glSetupFragmentProgramDerivedState(ctx);
+  return 1;
+}
+
+}  // extern "C"

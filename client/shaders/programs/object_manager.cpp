@@ -1,0 +1,228 @@
+// Lives of shaders and programs, and which program is in use.
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "client/core/optional.h"
+#include "client/shaders/programs/built_ins.h"
+#include "client/shaders/programs/objects.h"
+#include "client/state/errors.h"
+#include "client/state/fragment_key.h"
+#include "client/state/program_enables.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+void removeShader(ContextRecord* ctx, GLSLShaderObject* shader) {
+  ShDestruct(shader->compiler);
+  ctx->glsl.manager->shaders[shader->language].remove(shader);
+}
+
+// One program less holds the shader.
+void letGo(ContextRecord* ctx, GLSLShaderObject* shader) {
+  if (!--shader->attachCount && shader->deletePending) removeShader(ctx, shader);
+}
+
+void removeProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+  if (ctx->chip.glsl.freePrivateProgramObjectData) ctx->chip.glsl.freePrivateProgramObjectData(ctx, program);
+  for (auto& shaders : program->shaders)
+    for (GLSLShaderObject* shader : shaders) letGo(ctx, shader);
+  __glslZOXFreeLinkerInterfaceData(&program->link);
+  ctx->glsl.manager->programs.remove(program);
+}
+
+void leaveProgram(ContextRecord* ctx) {
+  GLSLProgramObject* const program = std::exchange(ctx->glsl.currentProgram, nullptr);
+  ctx->glsl.currentHandle = 0;
+  if (program && !--program->useCount && program->deletePending) removeProgram(ctx, program);
+}
+
+void __glslFreeAllObjects(ContextRecord* ctx) {
+  GLSLObjectManager* const manager = ctx->glsl.manager;
+  for (const auto& program : manager->programs.objects)
+    if (program) __glslZOXFreeLinkerInterfaceData(&program->link);
+  for (const auto& table : manager->shaders)
+    for (const auto& shader : table.objects)
+      if (shader) ShDestruct(shader->compiler);
+  delete manager;
+  ctx->glsl.manager = nullptr;
+}
+
+// The application's other programs wait while this one has their stage, and come back when it leaves.
+void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
+  DeferredProgramEnables& deferred = ctx->misc.enables.deferredProgramEnables;
+  EnableFlags& flags = ctx->attribs.enables.flags;
+  if (vertex && !ctx->glsl.vertexShader) {
+    const bool program = flags[ENABLE_VERTEX_PROGRAM], shader = flags[ENABLE_VERTEX_SHADER];
+    setVertexProgram(ctx, false);
+    setVertexShader(ctx, false);
+    deferred.vertexProgram = program;
+    deferred.vertexShader = shader;
+  }
+  if (fragment && !ctx->glsl.fragmentShader) {
+    const bool program = flags[ENABLE_FRAGMENT_PROGRAM], shader = flags[ENABLE_FRAGMENT_SHADER];
+    setFragmentProgram(ctx, false);
+    setFragmentShader(ctx, false);
+    deferred.fragmentProgram = program;
+    deferred.fragmentShader = shader;
+  }
+  ctx->glsl.vertexShader = vertex;
+  ctx->glsl.fragmentShader = fragment;
+  if (!vertex) {
+    if (std::exchange(deferred.vertexShader, false)) setVertexShader(ctx, true);
+    if (std::exchange(deferred.vertexProgram, false)) setVertexProgram(ctx, true);
+  }
+  if (fragment) return;
+  if (std::exchange(deferred.fragmentShader, false)) setFragmentShader(ctx, true);
+  if (std::exchange(deferred.fragmentProgram, false)) setFragmentProgram(ctx, true);
+  if (flags[ENABLE_FRAGMENT_PROGRAM]) return;
+  EnableAttribs& enables = ctx->attribs.enables;
+  std::copy(std::begin(enables.textureEnables), std::end(enables.textureEnables), enables.effectiveTextureEnables);
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_ALL;
+  queueGroup(ctx, DIRTY_TEXTURE);
+  ctx->dirty.dirtyTextureUnits |= (1u << ctx->limits.textureImageUnits) - 1;
+  markProcs(ctx);
+}
+
+}  // namespace
+
+GLSLShaderObject* findShader(const ContextRecord* ctx, GLuint handle) {
+  const GLuint kind = handleKind(handle);
+  if (!ctx->glsl.manager || (kind != HANDLE_VERTEX && kind != HANDLE_FRAGMENT)) return nullptr;
+  return ctx->glsl.manager->shaders[kind == HANDLE_VERTEX ? SH_VERTEX : SH_FRAGMENT].find(handle);
+}
+
+GLSLProgramObject* findProgram(const ContextRecord* ctx, GLuint handle) {
+  return ctx->glsl.manager && handleKind(handle) == HANDLE_PROGRAM ? ctx->glsl.manager->programs.find(handle) : nullptr;
+}
+
+GLSLProgramObject* programOf(const ContextRecord* ctx, GLuint handle) {
+  GLSLProgramObject* const program = findProgram(ctx, handle);
+  if (!program) __glSetError(findShader(ctx, handle) ? GL_INVALID_OPERATION : GL_INVALID_VALUE);
+  return program;
+}
+
+GLSLShaderObject* shaderOf(const ContextRecord* ctx, GLuint handle) {
+  GLSLShaderObject* const shader = findShader(ctx, handle);
+  if (!shader) __glSetError(findProgram(ctx, handle) ? GL_INVALID_OPERATION : GL_INVALID_VALUE);
+  return shader;
+}
+
+extern "C" {
+
+int __glslInitObjectManager(ContextRecord* ctx) {
+  ctx->glsl.manager = new (std::nothrow) GLSLObjectManager();
+  if (!ctx->glsl.manager) return 0;
+  std::copy_n("1.10", 5, ctx->glsl.version);
+  return __glslZOXInitFrontEndParser(ctx);
+}
+
+void __glslFreeObjectManager(ContextRecord* ctx) {
+  if (!ctx->glsl.manager) return;
+  const SharedObjects shared(ctx);
+  __TavikGLSLFreePrograms(ctx);
+  leaveProgram(ctx);
+  if (!--ctx->glsl.manager->references) __glslFreeAllObjects(ctx);
+  ctx->glsl.manager = nullptr;
+}
+
+void __glShareGLSLObjects(ContextRecord* ctx, ContextRecord* other) {
+  if (!ctx->glsl.manager || !other->glsl.manager) return;
+  if (!--ctx->glsl.manager->references) __glslFreeAllObjects(ctx);
+  ctx->glsl.currentProgram = nullptr;
+  ctx->glsl.manager = other->glsl.manager;
+  ++ctx->glsl.manager->references;
+}
+
+GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language) {
+  const SharedObjects shared(ctx);
+  GLSLShaderObject* const shader =
+      ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
+  if (!shader) return 0;
+  shader->language = language;
+  return shader->handle;
+}
+
+GLuint __glslCreateProgramObject(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  GLSLProgramObject* const program = ctx->glsl.manager->programs.add(HANDLE_PROGRAM);
+  if (!program) return 0;
+  program->link.slotInput.fill(-1);
+  if (ctx->chip.glsl.initPrivateProgramObjectData) ctx->chip.glsl.initPrivateProgramObjectData(ctx, program);
+  return program->handle;
+}
+
+int __glslDeleteObject(ContextRecord* ctx, GLuint handle) {
+  const SharedObjects shared(ctx);
+  if (GLSLShaderObject* const shader = findShader(ctx, handle)) {
+    shader->deletePending = true;
+    if (!shader->attachCount) removeShader(ctx, shader);
+    return 1;
+  }
+  GLSLProgramObject* const program = findProgram(ctx, handle);
+  if (!program) return 0;
+  program->deletePending = true;
+  if (!program->useCount) removeProgram(ctx, program);
+  return 1;
+}
+
+void __glslAttachShaderObject(ContextRecord*, GLSLProgramObject* program, GLSLShaderObject* shader) {
+  auto& shaders = program->shaders[shader->language];
+  if (std::ranges::find(shaders, shader) != shaders.end()) return __glSetError(GL_INVALID_OPERATION);
+  shaders.push_back(shader);
+  ++shader->attachCount;
+}
+
+void __glslDetachShaderObject(ContextRecord* ctx, GLSLProgramObject* program, GLSLShaderObject* shader) {
+  auto& shaders = program->shaders[shader->language];
+  const auto found = std::ranges::find(shaders, shader);
+  if (found == shaders.end()) return __glSetError(GL_INVALID_OPERATION);
+  shaders.erase(found);
+  letGo(ctx, shader);
+}
+
+void __glslLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+  program->verdictLength = 0;
+  if (!program->has(SH_VERTEX) && !program->has(SH_FRAGMENT)) {
+    program->linked = true;
+    program->infoLog = " Link successful. There are no attached shader objects.";
+    return;
+  }
+  for (const auto& shaders : program->shaders)
+    for (const GLSLShaderObject* shader : shaders)
+      if (!shader->compiled) {
+        program->linked = false;
+        __glslZOXFreeLinkerInterfaceData(&program->link);
+        program->infoLog = " Link failed. All shader objects have not been successfully compiled.";
+        return;
+      }
+  static std::uint64_t generations = 0;
+  program->generation = std::atomic_ref(generations).fetch_add(1) + 1;
+  ctx->chip.glsl.linkProgram(ctx, program);
+}
+
+void __glslSetProgramObjectCurrent(ContextRecord* ctx, GLSLProgramObject* program) {
+  if (!program->linked) return __glSetError(GL_INVALID_OPERATION);
+  if (ctx->soft.il.vertex) ctx->soft.il.vertex->bindingsValid = false;
+  ++program->useCount;
+  leaveProgram(ctx);
+  setStages(ctx, program->has(SH_VERTEX), program->has(SH_FRAGMENT));
+  ctx->glsl.currentProgram = program;
+  ctx->glsl.currentHandle = program->handle;
+  ctx->chip.glsl.useProgramObject(ctx, program);
+  __glslZOXSetupFragmentShaderDerivedState(ctx);
+  if (program->has(SH_FRAGMENT) && ctx->options.forcedCompressionEndsWithPrograms)
+    callOptional(__glDisableForcedTextureCompression, ctx);
+}
+
+void __glslSetFixedFunctionCurrent(ContextRecord* ctx) {
+  if (!ctx->glsl.currentProgram) return;
+  leaveProgram(ctx);
+  if (ctx->soft.il.vertex) ctx->soft.il.vertex->bindingsValid = false;
+  setStages(ctx, false, false);
+  ctx->chip.glsl.useProgramObject(ctx, nullptr);
+  __glslZOXSetupFragmentShaderDerivedState(ctx);
+}
+
+}  // extern "C"

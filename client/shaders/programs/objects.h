@@ -1,0 +1,140 @@
+// The objects of the shading language: shaders, and the programs that they are linked into. Contexts that share objects
+// share one manager, and hold the hardware lock around all of it.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "client/core/context.h"
+#include "client/shaders/arb/fragment_program.h"
+#include "client/shaders/glsl/sh_interface.h"
+
+// A handle has the kind of the object in its top four bits and its place in the table of that kind below.
+enum GLSLHandleKind : GLuint { HANDLE_FRAGMENT = 0x20000000, HANDLE_VERTEX = 0x40000000, HANDLE_PROGRAM = 0x80000000 };
+constexpr GLuint handleKind(GLuint handle) { return handle & 0xF0000000; }
+constexpr GLuint handleIndex(GLuint handle) { return handle & 0x0FFFFFFF; }
+
+struct GLSLShaderObject {
+  GLuint handle;
+  ShLanguage language;
+  bool deletePending = false;  // goes with the last program that it is attached to
+  bool compiled = false;
+  bool hasSource = false, sourceChanged = false;
+  std::string source, infoLog;
+  int attachCount = 0;
+  ShHandle compiler = nullptr;
+};
+
+struct BuiltInUniform;  // built_ins.h
+
+// What a link made. The lists belong to the linker's handle.
+struct GLSLLinkInterface {
+  struct Stage {
+    std::span<const std::uint32_t> tokens;
+    int registers;  // constants that the uniforms, and the program itself, take
+  };
+  ShHandle linker = nullptr;
+  std::array<Stage, 2> stage = {};  // by ShLanguage
+  int loopBits = 0;
+  std::span<const ShAttributeInfo> attributes;
+  std::span<const ShUniformInfo> uniforms;
+  std::span<const ShSamplerInfo> samplers;
+  std::span<const ShVaryingInfo> varyings;
+
+  // Whose generic attribute each slot feeds: its input register, or -1.
+  static constexpr int slots = maxGenericAttribs;
+  std::array<int, slots> slotInput;
+  std::vector<int> samplerUnits;  // as the application has set them
+  bool samplersChanged = false;   // since the fragment stage was translated
+  bool tooManySamplers = false, tooManyVaryings = false, positionTwice = false;
+  std::vector<BuiltInUniform> builtIns;
+
+  int inputOf(std::string_view attribute) const;  // -1: not read
+};
+
+using UniformRegister = std::array<std::uint32_t, 4>;  // floats
+
+struct AttributeBinding {
+  std::string name;
+  int slot;
+};
+
+struct GLSLProgramObject {
+  GLuint handle;
+  std::uint64_t generation = 0;  // of the link; no two links have the same
+  bool deletePending = false;    // goes when no context uses it any more
+  bool linked = false, valid = false;
+  std::string infoLog;
+  std::size_t verdictLength = 0;  // of the validation's answer, which ends the log
+  int useCount = 0;
+  std::vector<GLSLShaderObject*> shaders[2];  // by ShLanguage, in the order of attaching
+  std::vector<AttributeBinding> bindings;     // for the next link
+  std::vector<UniformRegister> store[2];
+  ParsedFragmentProgram fragment;  // what its fragment stage uses; no instructions
+  GLSLLinkInterface link;
+
+  bool has(ShLanguage language) const { return !shaders[language].empty(); }
+};
+
+template <class Object>
+struct ObjectTable {
+  std::vector<std::unique_ptr<Object>> objects = std::vector<std::unique_ptr<Object>>(1);  // no object has number 0
+
+  Object* find(GLuint handle) const {
+    const GLuint index = handleIndex(handle);
+    return index < objects.size() ? objects[index].get() : nullptr;
+  }
+  Object* add(GLuint kind) {
+    std::size_t index = 1;
+    while (index < objects.size() && objects[index]) ++index;
+    if (index > 0x0FFFFFFF) return nullptr;
+    if (index == objects.size()) objects.emplace_back();
+    objects[index] = std::make_unique<Object>();
+    objects[index]->handle = kind | static_cast<GLuint>(index);
+    return objects[index].get();
+  }
+  void remove(const Object* object) { objects[handleIndex(object->handle)].reset(); }
+};
+
+struct GLSLObjectManager {
+  int references = 1;
+  ObjectTable<GLSLShaderObject> shaders[2];  // by ShLanguage
+  ObjectTable<GLSLProgramObject> programs;
+};
+
+GLSLShaderObject* findShader(const ContextRecord* ctx, GLuint handle);
+GLSLProgramObject* findProgram(const ContextRecord* ctx, GLuint handle);
+
+// For a call with the handle of a program or a shader: null after the error that GL has for it.
+GLSLProgramObject* programOf(const ContextRecord* ctx, GLuint handle);
+GLSLShaderObject* shaderOf(const ContextRecord* ctx, GLuint handle);
+
+extern "C" {
+GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language);
+GLuint __glslCreateProgramObject(ContextRecord* ctx);
+int __glslDeleteObject(ContextRecord* ctx, GLuint handle);  // 0: there is none
+void __glslAttachShaderObject(ContextRecord* ctx, GLSLProgramObject* program, GLSLShaderObject* shader);
+void __glslDetachShaderObject(ContextRecord* ctx, GLSLProgramObject* program, GLSLShaderObject* shader);
+void __glslLinkProgram(ContextRecord* ctx, GLSLProgramObject* program);
+void __glslSetProgramObjectCurrent(ContextRecord* ctx, GLSLProgramObject* program);
+void __glslSetFixedFunctionCurrent(ContextRecord* ctx);
+
+// The compiler's and the linker's part in it; the chip's procedures build on these.
+int __glslZOXInitFrontEndParser(ContextRecord* ctx);
+void __glslZOXCompileShader(ContextRecord* ctx, GLSLShaderObject* shader);
+void __glslZOXLinkShaders(ContextRecord* ctx, GLSLProgramObject* program);
+void __glslZOXGetLinkInfoLog(GLSLProgramObject* program);
+void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program);
+void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link);
+void __glslZOXInitUniformStores(GLSLProgramObject* program);
+
+// What this context has made of programs for the chip.
+void __TavikGLSLFreePrograms(ContextRecord* ctx);
+
+// Texture targets, fog, colour sum and the rest, as the program in use wants them.
+int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx);
+void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* program);
+}

@@ -1,0 +1,161 @@
+#include "client/shaders/programs/uniforms.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "client/state/errors.h"
+
+namespace {
+
+bool isMatrixType(GLenum type) { return type >= GL_FLOAT_MAT2 && type <= GL_FLOAT_MAT4; }
+
+// Which setter takes which type: floats and integers of one size, and truths from either.
+constexpr GLenum floatTypes[] = {GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOAT_VEC4};
+constexpr GLenum intTypes[] = {GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4};
+constexpr GLenum boolTypes[] = {GL_BOOL, GL_BOOL_VEC2, GL_BOOL_VEC3, GL_BOOL_VEC4};
+
+void markStage(ContextRecord* ctx, int language) {
+  if (language == SH_VERTEX) {
+    queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+    ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
+  } else {
+    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_ALL;
+  }
+  markChanged(ctx);
+}
+
+// `value(element, column, row)` in floats. Where the registers go is the business of whoever draws next: the stage's
+// group brings them there.
+template <class Value>
+void store(ContextRecord* ctx, const ShUniformInfo& uniform, GLsizei count, Value value) {
+  const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
+  count = std::min(count, uniform.size);
+  for (const int language : {SH_VERTEX, SH_FRAGMENT}) {
+    const UniformPlace place = uniformPlace(uniform, language);
+    if (place.number < 0) continue;
+    std::vector<UniformRegister>& registers = ctx->glsl.currentProgram->store[language];
+    for (GLsizei element = 0; element < count; ++element)
+      for (int column = 0; column < shape.columns; ++column) {
+        const auto at = static_cast<std::size_t>(place.number + element * shape.columns + column);
+        for (int row = 0; row < shape.rows && at < registers.size(); ++row)
+          registers[at][static_cast<std::size_t>(place.component + row) & 3] =
+              std::bit_cast<std::uint32_t>(static_cast<float>(value(element, column, row)));
+      }
+    markStage(ctx, language);
+  }
+}
+
+void setSampler(ContextRecord* ctx, GLint sampler, GLint unit) {
+  GLSLLinkInterface& link = ctx->glsl.currentProgram->link;
+  if (static_cast<std::size_t>(sampler) >= link.samplerUnits.size()) return __glSetError(GL_INVALID_OPERATION);
+  int& held = link.samplerUnits[static_cast<std::size_t>(sampler)];
+  if (held == unit) return;
+  held = unit;
+  link.samplersChanged = true;
+  markStage(ctx, SH_FRAGMENT);
+}
+
+// Null after an error.
+const ShUniformInfo* settable(ContextRecord* ctx, GLint location, GLsizei count, GLenum type, GLenum otherType) {
+  const auto& uniforms = ctx->glsl.currentProgram->link.uniforms;
+  const auto index = static_cast<std::size_t>(location);
+  const ShUniformInfo* const uniform = index < uniforms.size() ? &uniforms[index] : nullptr;
+  const bool fits = uniform &&
+                    (static_cast<GLenum>(uniform->type) == type || static_cast<GLenum>(uniform->type) == otherType) &&
+                    (count <= 1 || uniform->isArrayElement);
+  if (!fits) __glSetError(GL_INVALID_OPERATION);
+  return fits ? uniform : nullptr;
+}
+
+template <int size, class T>
+void setVector(ContextRecord* ctx, GLint location, GLsizei count, const void* data) {
+  const T* const values = static_cast<const T*>(data);
+  constexpr GLenum type = std::is_same_v<T, GLfloat> ? floatTypes[size - 1] : intTypes[size - 1];
+  const auto uniforms = static_cast<GLint>(ctx->glsl.currentProgram->link.uniforms.size());
+  if (std::is_same_v<T, GLint> && size == 1 && location >= uniforms)
+    return setSampler(ctx, location - uniforms, static_cast<GLint>(values[0]));
+  if (const ShUniformInfo* uniform = settable(ctx, location, count, type, boolTypes[size - 1]))
+    store(ctx, *uniform, count, [=](GLsizei element, int, int row) { return values[element * size + row]; });
+}
+
+template <int size>
+void setMatrix(ContextRecord* ctx, GLint location, GLsizei count, GLboolean transpose, const GLfloat* values) {
+  constexpr GLenum type = GL_FLOAT_MAT2 + size - 2;
+  if (const ShUniformInfo* uniform = settable(ctx, location, count, type, type))
+    store(ctx, *uniform, count, [=](GLsizei element, int column, int row) {
+      return values[element * size * size + (transpose ? row * size + column : column * size + row)];
+    });
+}
+
+template <class Write>
+void readUniform(const GLSLProgramObject* program, GLint location, Write write) {
+  if (static_cast<std::size_t>(location) >= program->link.uniforms.size()) return __glSetError(GL_INVALID_OPERATION);
+  const ShUniformInfo& uniform = program->link.uniforms[static_cast<std::size_t>(location)];
+  const int language = uniformPlace(uniform, SH_VERTEX).number >= 0 ? SH_VERTEX : SH_FRAGMENT;
+  const UniformPlace place = uniformPlace(uniform, language);
+  const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
+  int written = 0;
+  for (int column = 0; column < shape.columns; ++column)
+    for (int row = 0; row < shape.rows; ++row)
+      write(written++, std::bit_cast<float>(program->store[language][static_cast<std::size_t>(place.number + column)]
+                                                          [static_cast<std::size_t>(place.component + row) & 3]));
+}
+
+}  // namespace
+
+UniformShape uniformShape(GLenum type) {
+  if (isMatrixType(type)) {
+    const int size = static_cast<int>(type - GL_FLOAT_MAT2) + 2;
+    return {size, size, true};
+  }
+  for (const auto& types : {floatTypes, intTypes, boolTypes})
+    for (int i = 0; i < 4; ++i)
+      if (types[i] == type) return {1, i + 1, false};
+  return {1, 1, false};
+}
+
+UniformPlace uniformPlace(const ShUniformInfo& uniform, int language) {
+  return language == SH_VERTEX ? UniformPlace{uniform.vertexRegister, uniform.vertexComponent}
+                               : UniformPlace{uniform.fragmentRegister, uniform.fragmentComponent};
+}
+
+extern "C" {
+
+void __glslZOXInitUniformStores(GLSLProgramObject* program) {
+  for (const int language : {SH_VERTEX, SH_FRAGMENT})
+    program->store[language].assign(
+        static_cast<std::size_t>(std::max(program->link.stage[static_cast<std::size_t>(language)].registers, 0)), {});
+}
+
+int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* name) {
+  const auto& uniforms = program->link.uniforms;
+  const auto named = [=](const ShUniformInfo& uniform) {
+    return std::strcmp(uniform.name, name) == 0 || (uniform.arrayName && std::strcmp(uniform.arrayName, name) == 0);
+  };
+  const auto uniform = std::ranges::find_if(uniforms, named);
+  if (uniform != uniforms.end()) return static_cast<int>(uniform - uniforms.begin());
+  const auto& samplers = program->link.samplers;
+  const auto sampler =
+      std::ranges::find_if(samplers, [=](const ShSamplerInfo& s) { return std::strcmp(s.name, name) == 0; });
+  return sampler == samplers.end() ? -1 : static_cast<int>(uniforms.size() + std::size_t(sampler - samplers.begin()));
+}
+
+void __glslZOXGetUniformFloat(const GLSLProgramObject* program, GLint location, GLfloat* out) {
+  readUniform(program, location, [=](int i, float value) { out[i] = value; });
+}
+void __glslZOXGetUniformInt(const GLSLProgramObject* program, GLint location, GLint* out) {
+  readUniform(program, location, [=](int i, float value) {
+    out[i] = value > -2147483648.0f && value < 2147483648.0f ? static_cast<GLint>(value) : 0;
+  });
+}
+
+const GlslUniformSetter __glslZOXUniformFloatTable[5] = {nullptr, setVector<1, GLfloat>, setVector<2, GLfloat>,
+                                                         setVector<3, GLfloat>, setVector<4, GLfloat>};
+const GlslUniformSetter __glslZOXUniformIntTable[5] = {nullptr, setVector<1, GLint>, setVector<2, GLint>,
+                                                       setVector<3, GLint>, setVector<4, GLint>};
+const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[5] = {nullptr, nullptr, setMatrix<2>, setMatrix<3>,
+                                                              setMatrix<4>};
+
+}  // extern "C"

@@ -1,0 +1,183 @@
+// A fragment of the software rasteriser meets the active unit's texture: how fine it must be, what it is worth there,
+// and what the unit's environment makes of that.
+#include "client/texture/texture_fragments.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/texture/texel_fetch.h"
+
+namespace {
+
+struct Point {
+  float s, t, r;
+};
+
+Point projected(float s, float t, float r, float q) {
+  const float inverse = q == 0 ? 0 : 1 / q;
+  return {s * inverse, t * inverse, r * inverse};
+}
+
+// Texels between two points, in each direction.
+Point cubeDifference(TextureObject* texture, const Point& a, const Point& b) {
+  float s[2], t[2], difference[2];
+  const int faceA = __glSetCubeMapCoords(texture, a.s, a.t, a.r, &s[0], &t[0]);
+  const int faceB = __glSetCubeMapCoords(texture, b.s, b.t, b.r, &s[1], &t[1]);
+  if (faceA == faceB)
+    difference[0] = s[1] - s[0], difference[1] = t[1] - t[0];
+  else if (faceA / 2 == faceB / 2)
+    difference[0] = difference[1] = 1;
+  else
+    __glTweakCubeMapCoords(s[0], t[0], faceA, s[1], t[1], faceB, difference);
+  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+  return {difference[0] * base.innerWidthF, difference[1] * base.innerHeightF, 0};
+}
+
+Point texelsBetween(TextureObject* texture, const Point& a, const Point& b) {
+  if (texture->targetIndex == TEXTURE_CUBE_MAP) return cubeDifference(texture, a, b);
+  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+  const bool texels = texture->targetIndex == TEXTURE_RECTANGLE;
+  return {(b.s - a.s) * (texels ? 1 : base.innerWidthF),
+          texture->dimension > 1 ? (b.t - a.t) * (texels ? 1 : base.innerHeightF) : 0,
+          texture->dimension > 2 ? (b.r - a.r) * base.innerDepthF : 0};
+}
+
+// What the coordinates change by over a step, half of it to each side of the fragment.
+Point changeOver(ContextRecord* ctx, int unit, const float (&c)[4], const float (&steps)[4][fragmentSets], float part) {
+  float half[4];
+  for (int i = 0; i < 4; i++) half[i] = steps[i][unit] * part / 2;
+  return texelsBetween(ctx->texture.unit[unit].current,
+                       projected(c[0] - half[0], c[1] - half[1], c[2] - half[2], c[3] - half[3]),
+                       projected(c[0] + half[0], c[1] + half[1], c[2] + half[2], c[3] + half[3]));
+}
+
+float lengthOf(const Point& p) { return std::sqrt(p.s * p.s + p.t * p.t + p.r * p.r); }
+
+float clampedLambda(const ContextRecord* ctx, const TextureObject* texture, float lambda) {
+  const TexParameters& p = texture->parameters;
+  const float most = ctx->limits.textureLodBias;
+  const float unitBias = ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env.lodBias;
+  lambda += std::clamp(p.lodBias + unitBias, -most, most);
+  return p.minLod > lambda ? p.minLod : lambda > p.maxLod ? p.maxLod : lambda;
+}
+
+void filter(ContextRecord* ctx, TextureObject* texture, float lambda, float s, float t, float r, float texel[4]) {
+  (lambda <= texture->magnifyBelow ? texture->magFilter : texture->minFilter)(ctx, texture, lambda, s, t, r, texel);
+}
+
+TextureObject* activeTexture(ContextRecord* ctx) { return ctx->texture.unit[ctx->attribs.texture.activeUnit].current; }
+
+// A texture's coordinates at the fragment that is being drawn.
+Point fragmentPoint(const ContextRecord* ctx, int unit) {
+  const auto& start = ctx->soft.span.texStart;
+  return projected(start[0][unit], start[1][unit], start[2][unit], start[3][unit]);
+}
+
+class ActiveUnit {
+ public:
+  ActiveUnit(ContextRecord* ctx, int unit)
+      : active_(ctx->attribs.texture.activeUnit), before_(std::exchange(active_, unit)) {}
+  ~ActiveUnit() { active_ = before_; }
+  ActiveUnit(const ActiveUnit&) = delete;
+  ActiveUnit& operator=(const ActiveUnit&) = delete;
+
+ private:
+  std::int32_t& active_;
+  const std::int32_t before_;
+};
+
+// Du and dv, whatever the texture's own fetch makes of its environment.
+void __glSampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
+  TextureObject* texture = ctx->texture.unit[unit].current;
+  const ActiveUnit active(ctx, unit);
+  const Point p = fragmentPoint(ctx, unit);
+  const TexelFetchProc raw = texture->levels[0].border ? __glFetchDuDv2DBorder : __glFetchDuDv2D;
+  TexelFetchProc saved[maxTextureLevels];
+  const int levels = ctx->limits.textureLevels;
+  for (int i = 0; i < levels; i++) saved[i] = std::exchange(texture->levels[i].fetch, raw);
+  const GLenum format = std::exchange(texture->samplingFormat, GLenum{GL_DUDV_ZOX});
+  filter(ctx, texture, clampedLambda(ctx, texture, 0), p.s, p.t, p.r, duv);
+  texture->samplingFormat = format;
+  for (int i = 0; i < levels; i++) texture->levels[i].fetch = saved[i];
+}
+
+// The first unit that maps bumps; -1 when it displaces another one than the active.
+int bumpUnitOfActive(const ContextRecord* ctx) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
+    const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
+    const TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture || env.mode != GL_COMBINE || env.combineRGB != GL_BUMP_ENVMAP_ZOX) continue;
+    const bool ours = env.bumpTarget == GL_TEXTURE0 + static_cast<GLenum>(ctx->attribs.texture.activeUnit);
+    return ours && texture->levels[0].baseFormat == GL_DUDV_ZOX ? unit : -1;
+  }
+  return -1;
+}
+
+}  // namespace
+
+void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {
+  TextureObject* texture = ctx->texture.unit[unit].current;
+  const ActiveUnit active(ctx, unit);
+  Point p = fragmentPoint(ctx, unit);
+  if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, p.s, p.t, p.r, &p.s, &p.t);
+  filter(ctx, texture, clampedLambda(ctx, texture, 0), p.s, p.t, p.r, texel);
+}
+
+extern "C" {
+
+float __glNopLineRho(ContextRecord*, int, float, float, float, float) { return 0; }
+float __glNopPolygonRho(ContextRecord*, int, float, float, float, float) { return 0; }
+
+float __glComputePolygonRho(ContextRecord* ctx, int unit, float s, float t, float r, float q) {
+  const SpanRecord& span = ctx->soft.span;
+  const float c[] = {s, t, r, q};
+  return std::max(lengthOf(changeOver(ctx, unit, c, span.texXStep, 1)),
+                  lengthOf(changeOver(ctx, unit, c, span.texYStep, 1)));
+}
+
+// The steps of a line are along it: its direction shares them out.
+float __glComputeLineRho(ContextRecord* ctx, int unit, float s, float t, float r, float q) {
+  const LineRecord& line = ctx->soft.line;
+  const float dx = line.vertex1->window[0] - line.vertex0->window[0];
+  const float dy = line.vertex1->window[1] - line.vertex0->window[1];
+  const float length = std::sqrt(dx * dx + dy * dy);
+  if (!(length > 0)) return 0;
+  const float c[] = {s, t, r, q};
+  const Point x = changeOver(ctx, unit, c, ctx->soft.span.texXStep, dx / length);
+  const Point y = changeOver(ctx, unit, c, ctx->soft.span.texXStep, dy / length);
+  return lengthOf({dx * x.s + dy * y.s, dx * x.t + dy * y.t, dx * x.r + dy * y.r}) / length;
+}
+
+void __glTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
+                         float rho) {
+  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
+  TextureObject* texture = activeTexture(ctx);
+  float texel[4] = {0, 0, 0, 1};
+  filter(ctx, texture, clampedLambda(ctx, texture, rho == 0 ? largest : std::log2(rho)), s, t, r, texel);
+  texture->environment(ctx, buffer, color, texel);
+}
+
+void __glFastTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
+                             float) {
+  TextureObject* texture = activeTexture(ctx);
+  float texel[4] = {0, 0, 0, 1};
+  texture->magFilter(ctx, texture, 0, s, t, r, texel);
+  texture->environment(ctx, buffer, color, texel);
+}
+
+void __glMipMapFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
+                        float rho) {
+  const int bumps = bumpUnitOfActive(ctx);
+  if (bumps >= 0) {
+    float duv[4] = {0, 0, 0, 1};
+    __glSampleBumpUnit(ctx, bumps, duv);
+    const float* m = ctx->attribs.texture.unit[bumps].bumpMatrix;
+    s += duv[0] * m[0] + duv[1] * m[1];
+    t += duv[0] * m[2] + duv[1] * m[3];
+  }
+  __glTextureFragment(ctx, buffer, color, s, t, r, rho);
+}
+
+}  // extern "C"

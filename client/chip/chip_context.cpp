@@ -1,6 +1,7 @@
 // A context's dealings with the chip between its making and its end.
 #include <utility>
 
+#include "client/chip/depth_access.h"
 #include "client/chip/packets.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
@@ -12,17 +13,8 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/optimizer.h"
 
-// What the chip puts in place of the software rasteriser's own access to its buffers.
+// Accumulation by the chip, in place of the software rasteriser's own.
 extern "C" {
-[[gnu::weak]] std::uint32_t __TavikStencilFetch(ContextRecord* ctx, StencilBufferRecord* record, int x, int y);
-[[gnu::weak]] void __TavikStencilStore(ContextRecord* ctx, StencilBufferRecord* record, int x, int y,
-                                       std::uint32_t value, int facing);
-[[gnu::weak]] void __TavikPickSWDepthFuncs(ContextRecord* ctx, DepthBufferRecord* record, int index);
-[[gnu::weak]] std::uint32_t __TavikDepthFetch(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);
-[[gnu::weak]] std::uint32_t __TavikDepthFetch16(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);
-[[gnu::weak]] int __TavikDepthStoreALWAYS(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);
-[[gnu::weak]] int __TavikDepthStoreALWAYS16(ContextRecord* ctx, DepthBufferRecord* record, int x, int y,
-                                            std::uint32_t z);
 #define ACCUM_OPERATIONS(OP, prefix) \
   OP(clear, prefix##Clear)           \
   OP(accumulate, prefix##Accumulate) \
@@ -47,14 +39,14 @@ void replace(auto& slot, auto* routine) {
 void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
   BufferRecords& buffers = ctx->entry.buffers;
   if (modes.stencilSize > 0) {
-    replace(buffers.stencil.fetch, __TavikStencilFetch);
-    replace(buffers.stencil.store, __TavikStencilStore);
+    buffers.stencil.fetch = __TavikStencilFetch;
+    buffers.stencil.store = __TavikStencilStore;
   }
   if (modes.depthSize <= 0) return;
   const bool shallow = modes.depthSize == 16;
-  replace(buffers.depth.pick, __TavikPickSWDepthFuncs);
-  replace(buffers.depth.fetch, shallow ? __TavikDepthFetch16 : __TavikDepthFetch);
-  replace(buffers.depth.store, shallow ? __TavikDepthStoreALWAYS16 : __TavikDepthStoreALWAYS);
+  buffers.depth.pick = __TavikPickSWDepthFuncs;
+  buffers.depth.fetch = shallow ? __TavikDepthFetch16 : __TavikDepthFetch;
+  buffers.depth.store = shallow ? __TavikDepthStoreALWAYS16 : __TavikDepthStoreALWAYS;
 }
 
 void takeAccum(ContextRecord* ctx, const GLModes& modes) {

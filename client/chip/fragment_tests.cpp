@@ -140,12 +140,11 @@ void __TavikUpdateDepthTestState(ContextRecord* ctx) {
   if (tests) {
     control = DEPTH_ENABLE | (writesDepth(ctx) ? DEPTH_WRITE : 0);
     function = __TavikZFuncToHW(ctx, ctx->attribs.depth.func, chip.reversedDepth);
-    if (shadow.change(REG_DEPTH_SOURCE, 1, programWritesDepth(ctx))) shadow.hwDirty |= HW_DEPTH_SOURCE;
   } else if (counting(ctx)) {
     // Fragments are counted by the test, so one that all of them pass. What no test asked for is not written either.
     control = DEPTH_ENABLE;
-    if (shadow.change(REG_DEPTH_SOURCE, 1, 0)) shadow.hwDirty |= HW_DEPTH_SOURCE;
   }
+  if (shadow.change(REG_DEPTH_SOURCE, 1, tests && programWritesDepth(ctx))) shadow.hwDirty |= HW_DEPTH_SOURCE;
   shadow.change(REG_DEPTH_CONTROL, DEPTH_ENABLE | DEPTH_WRITE, control);
   if (control) shadow.change(REG_DEPTH_STENCIL_OPS, 7, function);
 }

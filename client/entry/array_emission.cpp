@@ -7,9 +7,8 @@
 #include "client/core/current_context.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/vertex/buffer_mapping.h"
 
-extern "C" [[gnu::weak]] const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
-extern "C" [[gnu::weak]] void __glUnmapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
 
 namespace {
 
@@ -30,7 +29,7 @@ const void* elementOf(const VertexArrayDescriptor& array, int index) {
 
 void emit(ContextRecord* ctx, int place, int index) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[place];
-  const bool mapped = array.bufferName && __glMapVertexBufferObject;
+  const bool mapped = array.bufferName;
   if (mapped) __glMapVertexBufferObject(ctx, &array);
   if (array.address || !array.bufferName) array.callProc(selector(ctx->vertex.arrays, place), elementOf(array, index));
   if (mapped) __glUnmapVertexBufferObject(ctx, &array);
@@ -129,11 +128,15 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
                             const GLuint* texCoordIndices) {
   ContextRecord* ctx = currentContext();
   const DispatchTable& gl = ctx->dispatch.immediateDispatch;
-  const VertexArrayState& state = ctx->vertex.arrays;
+  VertexArrayState& state = ctx->vertex.arrays;
   const auto element = [&state](int place, GLuint index) {
     return static_cast<const GLfloat*>(state.arrays[place].address) + std::size_t{index} * 3;
   };
-  const bool normals = state.enableMask >> ARRAY_NORMAL & 1, coordinates = state.enableMask >> ARRAY_TEX_COORD & 1;
+  constexpr int places[] = {ARRAY_VERTEX, ARRAY_NORMAL, ARRAY_TEX_COORD};
+  for (const int place : places) __glMapVertexBufferObject(ctx, &state.arrays[place]);
+  const auto isGiven = [&state](int place) { return state.enableMask >> place & 1 && state.arrays[place].address; };
+  const bool normals = isGiven(ARRAY_NORMAL), coordinates = isGiven(ARRAY_TEX_COORD);
+  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // the positions need not be enabled, but there must be some
   gl.Begin(mode);
   for (GLsizei i = 0; i < count; ++i) {
     if (normals) gl.Normal3fv(element(ARRAY_NORMAL, normalIndices[i]));
@@ -141,6 +144,7 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
     gl.Vertex3fv(element(ARRAY_VERTEX, vertexIndices[i]));
   }
   gl.End();
+  for (const int place : places) __glUnmapVertexBufferObject(ctx, &state.arrays[place]);
 }
 
 // A triangle is three indices and a word: which edges show, and whether it is left out.

@@ -89,10 +89,14 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
   drawable->freePrivate = __glFreePrivate;
   if (entry.yInverted != drawable->yInverted) {
     __glMarkAllStateDirty(ctx);
+    float& rasterY = ctx->attribs.current.rasterPosition.window[1];
+    const float place = __glReturnWindowY(ctx, rasterY);
     entry.yInverted = drawable->yInverted;
+    rasterY = __glWindowYOf(ctx, place);
   }
-  entry.drawWidth = entry.readWidth = drawable->width;
-  entry.drawHeight = entry.readHeight = drawable->height;
+  takeDrawableSize(ctx, drawable->width, drawable->height);
+  entry.readWidth = drawable->width;
+  entry.readHeight = drawable->height;
   eachBuffer(ctx, drawable, [ctx](BufferRecord& record, DrawBuf* surface) {
     if (record.makeCurrent) record.makeCurrent(&record, surface, ctx);
   });

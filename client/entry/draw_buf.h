@@ -5,7 +5,6 @@
 #include "client/core/forward.h"
 
 struct CMMSurface;
-struct DepthShift;
 
 enum TileFlags : std::uint32_t {
   TILE_MACRO = 0x1,
@@ -95,7 +94,6 @@ struct DrawBuf {
   std::uint32_t clearWord;  // depth: as the chip was told last
   float fastClearColor[4];  // colour, with MASK_FAST_CLEARED
   std::uint32_t writeMask;  // pixel bits that a fill changes; all but during one
-  DepthShift* depthShift;   // the software rasteriser's
   std::uint32_t depthBits;
 
   std::uint32_t hookRegister, hookValue, hookArgument;  // for the drawable's packet hook, in place of the handle

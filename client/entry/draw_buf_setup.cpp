@@ -120,7 +120,6 @@ void shareWithStencil(DrawBuf* depth) {
   DrawBuf shared = *depth;
   shared.partner = depth;
   shared.freePrivate = stencil->freePrivate;
-  shared.depthShift = stencil->depthShift;
   *stencil = shared;
 }
 

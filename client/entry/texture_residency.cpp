@@ -5,17 +5,11 @@
 #include <utility>
 
 #include "client/core/context.h"
-#include "client/core/optional.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
-
-OPTIONAL(__glCreateMipMaps)
-OPTIONAL(__glGenerateMipMaps)
-OPTIONAL(__glIsTextureConsistent)
-OPTIONAL(__glIsCubeMapTextureConsistent)
 
 namespace {
 
@@ -165,7 +159,7 @@ TexelBox around(const TexelBox& a, const TexelBox& b) {
 void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
   if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
   if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS) setResidency(texture, TEXTURE_DIRTY);
-  if (!std::exchange(texture->levelsMade[face], true)) callOptional(__glCreateMipMaps, ctx, texture, level);
+  if (!std::exchange(texture->levelsMade[face], true)) __glCreateMipMaps(ctx, texture, level);
   texture->mipmapsPending = true;
 }
 
@@ -224,7 +218,7 @@ void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
   if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
     ctx->chip.copyVideoToSystem(ctx, texture);
   __glZOXLazyMipmapRemoval(ctx, texture);
-  callOptional(__glGenerateMipMaps, ctx, texture, texture->parameters.clampedBaseLevel);
+  __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
   if (residencyOf(texture) != TEXTURE_NOT_RESIDENT) setResidency(texture, TEXTURE_DIRTY);
   const TextureLevel& base = baseLevel(texture);
   if (isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) ctx->texture.manager.makeResident(ctx, texture);
@@ -279,7 +273,7 @@ int __glZOXUpdateRegionNoop(ContextRecord* ctx, TextureObject* texture, int leve
 
 int __glZOXMakeResidentNoop(ContextRecord* ctx, TextureObject* texture) {
   if (!std::exchange(texture->mipmapsPending, false) || !usesMipmaps(texture)) return 1;
-  callOptional(__glGenerateMipMaps, ctx, texture, texture->parameters.clampedBaseLevel);
+  __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
   return 1;
 }
 

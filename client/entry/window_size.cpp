@@ -31,7 +31,8 @@ extern "C" {
 int __glZOXUpdateViewportRange(ContextRecord* ctx) {
   TransformState& transform = ctx->vertex.transform;
   const ViewportAttribs& viewport = ctx->attribs.viewport;
-  const int x = viewport.x + ctx->limits.windowOffsetX, y = viewport.y + ctx->limits.windowOffsetY;
+  const std::int64_t x = std::int64_t{viewport.x} + ctx->limits.windowOffsetX;
+  const std::int64_t y = std::int64_t{viewport.y} + ctx->limits.windowOffsetY;
   const TransformState::Box& clip = transform.clipBox;
   const bool inside = x >= clip.x0 && y >= clip.y0 && x + viewport.width <= clip.x1 && y + viewport.height <= clip.y1;
   if (inside == transform.viewportInClipBox) return inside;

@@ -70,6 +70,65 @@ TEST_P(Picture, showsTheFrontBufferAtOnce) {
   EXPECT_EQ(pixel(19, 19), blue);
 }
 
+// A clear comes after the swap that was asked for before it, however busy the chip is.
+TEST_P(Picture, keepsTheOrderOfSwapsAndClears) {
+  const Window window = program.createWindow(200, 200);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  clear(blue);
+  glDrawBuffer(GL_FRONT);
+  for (int i = 0; i < 30; ++i) {
+    glXSwapBuffers(program.display, window);
+    clear(green);
+    glFinish();
+    ASSERT_EQ(pixel(i, 199 - i), green) << i;
+  }
+}
+
+TEST_P(Picture, clearsWithTheMaskOfTheMoment) {
+  const Window window = program.createWindow(20, 20);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  const auto drawNothing = [] {  // but validate
+    glBegin(GL_POINTS);
+    glEnd();
+  };
+  clear(blue);
+  glColorMask(GL_TRUE, GL_FALSE, GL_FALSE, GL_TRUE);
+  drawNothing();
+  clear(red | green);
+  glColorMask(GL_FALSE, GL_TRUE, GL_TRUE, GL_TRUE);
+  drawNothing();
+  clear(green);
+  swap(window);
+  EXPECT_EQ(pixel(10, 10), red | green);
+}
+
+// Each context draws with its own state and its own buffers' contents, whoever was there in between.
+TEST_P(Picture, letsTwoContextsTakeTurns) {
+  const Window window = program.createWindow(100, 100, 20, 20);
+  const GLXContext contexts[] = {program.createContext(), program.createContext()};
+  const std::uint32_t colors[] = {red, green};
+  for (int turn = 0; turn < 6; ++turn) {
+    const int own = turn % 2;
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[own]));
+    if (turn < 2) {  // its own half of the window, for good
+      glEnable(GL_SCISSOR_TEST);
+      glScissor(50 * own, 0, 50, 100);
+      const float shade = static_cast<float>(own);
+      glClearColor(1 - shade, shade, 0, 1);
+    } else if (turn >= 4) {
+      glScissor(50 * own, 0, 50, 50);
+      glClearColor(0, 0, 1, 1);
+    }
+    glClear(GL_COLOR_BUFFER_BIT);
+    swap(window);
+    EXPECT_EQ(pixel(20 + 50 * own, 20), colors[own]) << turn;
+    EXPECT_EQ(pixel(69 + 50 * own, 119), turn < 4 ? colors[own] : blue) << turn;
+    if (turn > 0) {
+      EXPECT_EQ(pixel(119 - 50 * own, 20), colors[1 - own]) << turn;
+    }
+  }
+}
+
 // Only what shows of a window may be drawn to, wherever it goes.
 TEST_P(Picture, leavesOtherWindowsAlone) {
   const Window below = program.createWindow(200, 200, 100, 100);

@@ -3,6 +3,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <array>
 #include <atomic>
 #include <string>
 #include <thread>
@@ -73,6 +74,123 @@ TEST_F(Programs, areLoadedAndRefused) {
   EXPECT_FALSE(glIsProgramARB(names[0]));
   EXPECT_EQ(ask(GL_PROGRAM_BINDING_ARB), 0);
   glXSwapBuffers(program.display, window);
+}
+
+using Pixel = std::array<int, 3>;
+
+// Clears the window to blue, draws all over it and looks at its middle.
+Pixel drawn() {
+  glClearColor(0, 0, 1, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glBegin(GL_QUADS);
+  glVertex2f(-1, -1), glVertex2f(1, -1), glVertex2f(1, 1), glVertex2f(-1, 1);
+  glEnd();
+  GLubyte rgba[4];
+  glReadPixels(32, 32, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+  return {rgba[0], rgba[1], rgba[2]};
+}
+
+Pixel drawnBy(const std::string& statements) {
+  load("!!ARBfp1.0\n" + statements + "\nEND\n");
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << statements << glGetString(GL_PROGRAM_ERROR_STRING_ARB);
+  return drawn();
+}
+
+void texture(GLuint unit, std::array<GLubyte, 4> texel) {
+  glActiveTexture(GL_TEXTURE0 + unit);
+  glBindTexture(GL_TEXTURE_2D, unit + 1);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel.data());
+  glActiveTexture(GL_TEXTURE0);
+}
+
+// What a program says is what the window shows, whatever the one before it needed.
+TEST_F(Programs, draw) {
+  glEnable(target);
+  glBindProgramARB(target, 1);
+  texture(0, {0, 255, 51, 255});
+  texture(5, {255, 0, 102, 255});
+  glColor3f(1, 0.2f, 0);
+  glSecondaryColor3f(0.2f, 0.6f, 1);
+  glMultiTexCoord4f(GL_TEXTURE3, 0.2f, 0.4f, 0.6f, 0.8f);
+  glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+  glFogCoordf(0.4f);
+  glFogf(GL_FOG_DENSITY, 0.2f);
+  const GLfloat fogColor[] = {0, 1, 1, 1};
+  glFogfv(GL_FOG_COLOR, fogColor);
+  glProgramLocalParameter4fARB(target, 0, 0.2f, 0.4f, 0.6f, 1);
+  glProgramEnvParameter4fARB(target, 7, 0.4f, 0.2f, 0.6f, 1);
+  glTranslatef(0, 0, 0.2f);
+
+  const struct {
+    const char* statements;
+    Pixel expected;
+  } cases[] = {
+      {"MOV result.color, fragment.color;", {255, 51, 0}},
+      {"TEX result.color, fragment.texcoord[0], texture[0], 2D;", {0, 255, 51}},
+      {"KIL -fragment.color; MOV result.color, fragment.color;", {0, 0, 255}},
+      {"TEMP t; TEX t, fragment.texcoord, texture[5], 2D; ADD result.color, t, fragment.color;", {255, 51, 102}},
+      {"MOV result.color, fragment.color.secondary;", {51, 153, 255}},
+      {"MOV result.color, fragment.texcoord[3];", {51, 102, 153}},
+      {"ADD result.color, fragment.texcoord[3].w, -fragment.color.secondary;", {153, 51, 0}},
+      {"TXP result.color, fragment.texcoord[3], texture[0], 2D;", {0, 255, 51}},
+      {"TEMP t, u; TEX t, fragment.texcoord[3], texture[5], 2D; TEX u, t, texture[0], 2D; ADD result.color, t, u;",
+       {255, 255, 153}},
+      {"MOV result.color, fragment.fogcoord;", {102, 0, 0}},
+      {"ADD result.color, fragment.fogcoord.x, fragment.texcoord[3];", {153, 204, 255}},
+      {"OPTION ARB_fog_linear; MOV result.color, {1, 0, 0, 1};", {153, 102, 102}},
+      {"MUL result.color, fragment.position, 0.0125;", {104, 104, 2}},
+      {"MOV result.color, program.local[0];", {51, 102, 153}},
+      {"MOV result.color, program.env[7];", {102, 51, 153}},
+      {"MOV result.color, state.fog.params.x;", {51, 51, 51}},
+      {"PARAM m[4] = { state.matrix.modelview }; MOV result.color, m[2].w;", {51, 51, 51}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(drawnBy(c.statements), c.expected) << c.statements;
+
+  const std::string atDepth = "MOV result.color, fragment.color; MOV result.depth.z, ";
+  glEnable(GL_DEPTH_TEST);
+  glDepthFunc(GL_ALWAYS);
+  EXPECT_EQ(drawnBy(atDepth + "0.7;"), (Pixel{255, 51, 0}));
+  glDepthFunc(GL_GREATER);
+  EXPECT_EQ(drawnBy(atDepth + "0.6;"), (Pixel{0, 0, 255}));
+  EXPECT_EQ(drawnBy(atDepth + "0.8;"), (Pixel{255, 51, 0}));
+  glDisable(GL_DEPTH_TEST);
+
+  glDisable(target);
+  EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 51}));
+  glEnable(target);
+  EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+}
+
+TEST_F(Programs, followWhatChanges) {
+  glEnable(target);
+  texture(0, {0, 255, 51, 255});
+  glBindProgramARB(target, 2);
+  EXPECT_EQ(drawnBy("TEX result.color, fragment.texcoord[0], texture[0], 2D;"), (Pixel{0, 255, 51}));
+  glBindProgramARB(target, 1);
+  glFogf(GL_FOG_DENSITY, 0.2f);
+  EXPECT_EQ(drawnBy("PARAM fog = state.fog.params; ADD result.color, program.local[1], fog.x;"), (Pixel{51, 51, 51}));
+  glProgramLocalParameter4fARB(target, 1, 0.2f, 0, 0, 1);
+  EXPECT_EQ(drawn(), (Pixel{102, 51, 51}));
+  glFogf(GL_FOG_DENSITY, 0.4f);
+  EXPECT_EQ(drawn(), (Pixel{153, 102, 102}));
+  glBindProgramARB(target, 2);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 51}));
+  texture(0, {255, 255, 0, 255});
+  EXPECT_EQ(drawn(), (Pixel{255, 255, 0}));
+  glBindProgramARB(target, 1);
+  EXPECT_EQ(drawn(), (Pixel{153, 102, 102}));
+  glProgramEnvParameter4fARB(target, 0, 0, 0, 1, 1);
+  EXPECT_EQ(drawnBy("ADD result.color, program.env[0], {0.2};"), (Pixel{51, 0, 255}));
+  glProgramEnvParameter4fARB(target, 0, 0, 1, 0, 1);
+  EXPECT_EQ(drawn(), (Pixel{51, 255, 0}));
+  glViewport(0, 0, 64, 32);
+  EXPECT_EQ(drawnBy("MUL result.color, fragment.position, 0.0125;"), (Pixel{0, 0, 255}));
+  glViewport(0, 0, 64, 64);
+  EXPECT_EQ(drawn(), (Pixel{104, 104, 2}));
 }
 
 // One thread loads what the other one deletes under its hands.

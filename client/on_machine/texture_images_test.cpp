@@ -134,6 +134,20 @@ TEST_F(TextureImages, compareDepths) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+TEST_F(TextureImages, takeDepthsToo) {
+  glClearDepth(0.25);
+  glClear(GL_DEPTH_BUFFER_BIT);
+  sampleNearest();
+  for (const GLenum format : {GL_DEPTH_COMPONENT, GL_DEPTH_COMPONENT24_ARB}) {
+    glCopyTexImage2D(GL_TEXTURE_2D, 0, format, 0, 0, 16, 16, 0);
+    std::vector<float> depths(16 * 16);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths.data());
+    EXPECT_NEAR(depths[17], 0.25f, 1e-4f);
+    expectNear(shown(), {64, 64, 64}, 1, "drawn");
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 // What is drawn becomes the texture of the next picture, again and again.
 TEST_F(TextureImages, followTheFramebuffer) {
   sampleNearest();

@@ -36,7 +36,6 @@ NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
-PENDING void __glInitStencil8Low(StencilBufferRecord*, ContextRecord*) {}
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }

@@ -3,6 +3,7 @@
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/read_source.h"
 #include "client/pixel/span_rows.h"
 
 namespace {
@@ -22,44 +23,6 @@ void readRows(ContextRecord* ctx, PixelSpanInfo* info, SpanOperation operation) 
     if (info->spanProcCount) rows.run(rows.first(), info->dst.current);
     info->dst.current += info->dst.rowIncrement;
     info->readY += float(step);
-  }
-}
-
-// The multisampled buffer's own pixels are samples; reads go through its resolved copy.
-class ResolvedReadBuffer {
- public:
-  ResolvedReadBuffer(ContextRecord* ctx, GLenum format) : ctx_(ctx) {
-    const GLDrawable* drawable = ctx->entry.read;
-    const ColorBufferRecord* record = ctx->procs.readBufferRecord;
-    needed_ = format != GL_STENCIL_INDEX && format != GL_DEPTH_COMPONENT && drawable && drawable->multisampled() &&
-              record && record->surface && record->surface->multisampled;
-    if (needed_) __glZOXFSAAModifyReadBuffer(ctx, 0);
-  }
-  ~ResolvedReadBuffer() {
-    if (needed_) __glZOXFSAARestoreReadBuffer(ctx_);
-  }
-  ResolvedReadBuffer(const ResolvedReadBuffer&) = delete;
-  ResolvedReadBuffer& operator=(const ResolvedReadBuffer&) = delete;
-
- private:
-  ContextRecord* ctx_;
-  bool needed_;
-};
-
-// Each of two GPUs has drawn a part of the picture; the processor reads the first one's memory.
-void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) {
-  GLDrawable* drawable = ctx->entry.read;
-  if (!drawable || drawable->chip.twoGpu.mode != 2 || drawable->chip.twoGpu.split == 5 ||
-      drawable->chip.twoGpu.split == 6)
-    return;
-  __glZOXSubmitBM(ctx);
-  const DrawableHookTable& hooks = drawable->chip.hooks;
-  const int bottom = drawable->height - y;
-  const SurfaceRectangle rectangle{x, bottom - height, x + width, bottom};
-  if (format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT) {
-    if (hooks.copySlaveDepthToMaster) hooks.copySlaveDepthToMaster(drawable, drawable->depth, &rectangle);
-  } else if (hooks.copySlaveColorToMaster) {
-    hooks.copySlaveColorToMaster(drawable);
   }
 }
 

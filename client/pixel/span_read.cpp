@@ -33,7 +33,7 @@ void readColors(ContextRecord* ctx, const PixelSpanInfo* info, void* out, int co
 template <bool thinned>
 void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   DepthBufferRecord* record = &ctx->entry.buffers.depth;
-  const float unit = 1.0f / float(record->ones);
+  const float unit = 1.0f / float(record->scale >> (32 - record->bits));
   readEach<thinned, float>(info, out, 1, [=](int x, int y, float* to) {
     const float depth = float(record->fetch(ctx, record, x, y)) * unit;
     *to = !thinned && depth > 1 ? 1 : depth;

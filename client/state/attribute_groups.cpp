@@ -124,7 +124,8 @@ void restoreColorBuffer(ContextRecord* ctx, const AttribState& saved) {
   ctx->dirty.fragmentTestChanges |= TEST_ALPHA_CHANGED;
   markProcs(ctx);
   mark(ctx, DIRTY_ALPHA_TEST, DIRTY_FRAGMENT_OPS, DIRTY_COLOR);
-  if (ctx->path.softwareTransform && ctx->options.hardwareTransform) ctx->procs.validate(ctx);
+  const bool mayReturnToTheChip = ctx->path.softwareTransform && ctx->options.hardwareTransform;
+  if (mayReturnToTheChip && ctx == currentContext()) ctx->procs.validate(ctx);
 }
 
 // The raster position points into its own record.

@@ -6,15 +6,6 @@
 #include "client/entry/managed_surface.h"
 #include "client/texture/texture_procs.h"
 
-#define ROUTINE(name) OPTIONAL(name)
-TEX_GEN_ROUTINES(ROUTINE)
-RHO_ROUTINES(ROUTINE)
-TEXTURE_FRAGMENT_ROUTINES(ROUTINE)
-TEXTURE_FILTERS(ROUTINE)
-LEVEL_FILTERS(ROUTINE)
-TEXTURE_ENV_ROUTINES(ROUTINE)
-#undef ROUTINE
-
 static VertexProc chooseTexGen(const ContextRecord* ctx, int unit) {
   const std::uint32_t generated = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;
   if (!generated) return nullptr;
@@ -52,8 +43,8 @@ static int bumpTarget(const ContextRecord* ctx) {
 
 static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced, ContextRecord* ctx, int unit) {
   const GLenum min = texture->parameters.minFilter, mag = texture->parameters.magFilter;
-  install(ctx->procs.lineRho[unit], __glComputeLineRho);
-  install(ctx->procs.polygonRho[unit], __glComputePolygonRho);
+  ctx->procs.lineRho[unit] = __glComputeLineRho;
+  ctx->procs.polygonRho[unit] = __glComputePolygonRho;
   texture->magnifyBelow = 0;
   if ((min != GL_NEAREST && min != GL_LINEAR) || displaced) {
     if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_LINEAR_MIPMAP_NEAREST))
@@ -61,8 +52,8 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
     return __glMipMapFragment;
   }
   if (min != mag) return __glTextureFragment;
-  install(ctx->procs.lineRho[unit], __glNopLineRho);
-  install(ctx->procs.polygonRho[unit], __glNopPolygonRho);
+  ctx->procs.lineRho[unit] = __glNopLineRho;
+  ctx->procs.polygonRho[unit] = __glNopPolygonRho;
   return __glFastTextureFragment;
 }
 
@@ -121,18 +112,18 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMo
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
-  install(texture->environment, chooseEnvironment(envMode, format));
-  install(texture->nearest, nearest[texture->dimension - 1]);
-  install(texture->linear, linear[texture->dimension - 1]);
-  install(texture->minFilter, chooseMinFilter(parameters.minFilter));
-  install(texture->magFilter, parameters.magFilter == GL_LINEAR ? __glLinearFilter : __glNearestFilter);
+  install(texture->environment, chooseEnvironment(envMode, format));  // decals have nothing to say to some formats
+  texture->nearest = nearest[texture->dimension - 1];
+  texture->linear = linear[texture->dimension - 1];
+  texture->minFilter = chooseMinFilter(parameters.minFilter);
+  texture->magFilter = parameters.magFilter == GL_LINEAR ? __glLinearFilter : __glNearestFilter;
 }
 
 extern "C" {
 
 void __glGenericPickCalcTextureProcs(ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureCoords; unit++) {
-    install(ctx->procs.calcTexture[unit], __glCalcMultiTexture);
+    ctx->procs.calcTexture[unit] = __glCalcMultiTexture;
     ctx->procs.texGen[unit] = chooseTexGen(ctx, unit);
   }
 }
@@ -145,7 +136,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     TextureObject* texture = ctx->texture.unit[unit].current;
     TextureFragmentProc fragment = nullptr;
     if (texture) {
-      install(fragment, chooseFragment(texture, unit == displaced, ctx, unit));
+      fragment = chooseFragment(texture, unit == displaced, ctx, unit);
       pickTexture(ctx, texture, ctx->attribs.texture.unit[unit].env.mode);
     }
     ctx->procs.textureFragment[unit] = ctx->procs.textureFragmentCopy[unit] = fragment;

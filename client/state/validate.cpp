@@ -7,11 +7,9 @@
 #include "client/state/buffer_references.h"
 #include "client/state/shared_objects.h"
 
-OPTIONAL(__glValidateTexGenModelView)
 OPTIONAL(__glValidateLightingModelView)
 OPTIONAL(__glGenericPickVertexArrayEnables)
 OPTIONAL(__glGenericPickMultiVertexArrayEnables)
-OPTIONAL(__glZOXLazyMipmapRemoval)
 
 // Changes that leave every software procedure as it is while the chip draws.
 constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
@@ -75,8 +73,7 @@ static bool validateMatrices(ContextRecord* ctx) {
       ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
     ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);
 
-  if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)
-    callOptional(__glValidateTexGenModelView, ctx);
+  if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN) __glValidateTexGenModelView(ctx);
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {
     callOptional(__glValidateLightingModelView, ctx);
     if (ctx->vertex.arrays.lockFlags & ARRAYS_LOCKED && !(dirty.dirtyA & DIRTY_VERTEX_ARRAYS))
@@ -101,7 +98,7 @@ static void validateTextureImages(ContextRecord* ctx) {
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
     TextureObject* texture = ctx->texture.unit[unit].current;
     if (!texture) continue;
-    callOptional(__glZOXLazyMipmapRemoval, ctx, texture);
+    __glZOXLazyMipmapRemoval(ctx, texture);
     if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
       ctx->texture.manager.makeResident(ctx, texture);
     if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT)

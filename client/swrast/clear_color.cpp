@@ -9,6 +9,7 @@
 #include "client/entry/drawable.h"
 #include "client/entry/framebuffer_objects.h"
 #include "client/swrast/color_buffer.h"
+#include "client/swrast/color_formats.h"
 #include "client/swrast/raster_procs.h"
 
 namespace {
@@ -98,11 +99,27 @@ void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, i
     for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
 }
 
+template <class Format, bool dithers>
+void fillWholePixels(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {
+  float color[4];
+  for (int c = 0; c < 4; ++c) color[c] = ctx->attribs.colorBuffer.clearColor[c] * record->scale[c];
+  for (int y = y0; y < y1; ++y)
+    for (int x = x0; x < x1; ++x)
+      Format::put(record, pixelAddress(ctx, record, x, y),
+                  packNearest(record, color, dithers ? ditherOffset(x, y) : 0));
+}
+
+constexpr auto __glClearColorRect16Dither = fillWholePixels<Format16, true>;
+constexpr auto __glClearColorRect24 = fillWholePixels<Format24, false>;
+
 }  // namespace
 
 void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record) {
+  const std::uint32_t bytes = record->surface && !record->keepMask ? record->surface->bytesPerPixel : 0;
   record->clear = __glClearColorBuffers;
-  record->clearRectangle = __glClearColorRect;
+  record->clearRectangle = bytes == 2 && ctx->procs.raster[RASTER_DITHER] ? __glClearColorRect16Dither
+                           : bytes == 3                                   ? __glClearColorRect24
+                                                                          : __glClearColorRect;
   if (ctx->options.softwareRendering || !ctx->chip.clearColor || !__glBuffersHWRenderable(ctx)) return;
   record->clear = __glClearColorBufferHW;
   record->clearRectangle = nullptr;
@@ -112,13 +129,16 @@ extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
   ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
-  ColorBufferRecord* selected[4];
-  const int count = selectBuffers(ctx, selected);
-  if (count == 0 || count > ctx->limits.drawBuffers) {
-    clearOne(ctx, record);
-    return;
+  ColorBufferRecord* selected[4] = {record};
+  int count = selectBuffers(ctx, selected);
+  if (count == 0 || count > ctx->limits.drawBuffers) selected[0] = record, count = 1;
+  for (int i = 0; i < count; ++i) {
+    selected[i]->pick(ctx, selected[i]);  // validation leaves that out while the chip draws
+    if (selected[i]->clear == __glClearColorBuffers)
+      clearOne(ctx, selected[i]);
+    else
+      selected[i]->clear(ctx, selected[i]);
   }
-  for (int i = 0; i < count; ++i) clearOne(ctx, selected[i]);
 }
 
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {

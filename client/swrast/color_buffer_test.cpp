@@ -132,6 +132,32 @@ TEST(ColorBuffer, ClearStaysInItsBox) {
   }
 }
 
+// A span that replaces whole pixels takes a faster road, which rounds a tie to the even value.
+TEST(Spans, StoreLikeFragments) {
+  for (const Layout& layout : {layouts[1], layouts[2], layouts[3]}) {
+    for (const bool masked : {false, true}) {
+      Canvas canvas(layout);
+      canvas.test->attribs.colorBuffer.colorMaskBits = masked ? 1 : 0xF;
+      canvas.pick();
+      float colors[width][4];
+      for (int x = 0; x < width; ++x)
+        for (int c = 0; c < 4; ++c) colors[x][c] = 10.25f + float(x);
+      colors[2][0] = 12.5f;
+      SpanRecord& span = canvas.test->soft.span;
+      span.x = 1, span.y = 2, span.length = width - 2;
+      span.drawColorArrays[0] = colors;
+      canvas.record.storeSpan(canvas.test.get());
+      const auto red = [&](int x) { return canvas.read(x, 2)[0] * canvas.record.scale[0]; };
+      const bool fast = !masked && layout.bitsPerPixel < 32;
+      EXPECT_EQ(red(0), 0) << layout.name;
+      EXPECT_NEAR(red(2), 11, 0.01f) << layout.name;
+      EXPECT_NEAR(red(3), fast ? 12 : 13, 0.01f) << layout.name << masked;
+      EXPECT_NEAR(canvas.read(2, 2)[1] * canvas.record.scale[1], masked ? 0 : 11, 0.01f) << layout.name;
+      EXPECT_EQ(red(width - 1), 0) << layout.name;
+    }
+  }
+}
+
 TEST(Fragments, TestsRunInOrderAndOnce) {
   Canvas canvas(layouts[3]);
   static std::string steps;

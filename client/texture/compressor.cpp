@@ -12,6 +12,8 @@
 #include "client/texture/texel_copies.h"
 #include "client/texture/texture_levels.h"
 
+#pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
+
 extern "C" void jpeg_fdct_islow(short* block);  // of the JPEG library, which exports it without a header
 
 namespace {
@@ -52,29 +54,52 @@ BlockValues valuesOf(const Block& block, std::size_t byte) {
   return values;
 }
 
-using Vector = std::array<float, 3>;
-float dot(const Vector& a, const Vector& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+// One number of each texel of a block. Comparisons give masks, and a mask chooses with ?:.
+using Lanes = float __attribute__((vector_size(64)));
+using Row = float __attribute__((vector_size(16)));  // as many as the processor takes at once
 
-// The blue axis is mixed with green, as eyes and errors do.
-Vector pointOf(const Texel& texel) {
-  const float red = texel[2], green = texel[1], blue = texel[0];
-  return {red, green, (green + blue) / 2};
+template <class Work>
+float sumOfRows(const Lanes& v, Work work) {
+  Row rows[4];
+  std::memcpy(rows, &v, sizeof v);
+  const Row total = (work(rows[0]) + work(rows[1])) + (work(rows[2]) + work(rows[3]));
+  return (total[0] + total[1]) + (total[2] + total[3]);
+}
+float sum(const Lanes& v) {
+  return sumOfRows(v, [](Row row) { return row; });
+}
+Lanes magnitude(const Lanes& v) { return v < 0 ? -v : v; }
+
+// Red, green, and green mixed with blue, as eyes and errors do.
+struct Points {
+  Lanes c[3];
+};
+struct Vector {
+  float c[3];
+};
+
+Points pointsOf(const Block& block) {
+  Points p;
+  for (int i = 0; i < 16; i++) {
+    const Texel& texel = block[std::size_t(i)];
+    p.c[0][i] = texel[2];
+    p.c[1][i] = texel[1];
+    p.c[2][i] = static_cast<float>(texel[1] + texel[0]) / 2;
+  }
+  return p;
 }
 
-Vector axisOf(const std::array<Vector, 16>& points, const Vector& mean) {
-  Vector axis = {};
-  float redGreen = 0, mixGreen = 0, redMix = 0;
-  for (const Vector& p : points) {
-    const Vector d = {p[0] - mean[0], p[1] - mean[1], p[2] - mean[2]};
-    for (std::size_t c = 0; c < 3; c++) axis[c] += std::fabs(d[c]) / 16;
-    if (d[0] > 0) redGreen += d[1], redMix += d[2];
-    if (d[2] > 0) mixGreen += d[1];
-  }
-  if (redGreen < 0) axis[0] = -axis[0];
-  if (mixGreen < 0 || (redGreen == 0 && mixGreen == 0 && redMix < 0)) axis[2] = -axis[2];
-  const float length = std::sqrt(dot(axis, axis));
+// The line that the colours lie along. `p` are their distances from the mean.
+Vector axisOf(const Points& p) {
+  const auto sumWhere = [](const Lanes& positive, const Lanes& v) { return sum(positive > 0 ? v : v - v); };
+  Vector axis;
+  for (int c = 0; c < 3; c++) axis.c[c] = sum(magnitude(p.c[c])) / 16;
+  const float redGreen = sumWhere(p.c[0], p.c[1]), mixGreen = sumWhere(p.c[2], p.c[1]);
+  if (redGreen < 0) axis.c[0] = -axis.c[0];
+  if (mixGreen < 0 || (redGreen == 0 && mixGreen == 0 && sumWhere(p.c[0], p.c[2]) < 0)) axis.c[2] = -axis.c[2];
+  const float length = std::sqrt(axis.c[0] * axis.c[0] + axis.c[1] * axis.c[1] + axis.c[2] * axis.c[2]);
   if (length > 0)
-    for (float& c : axis) c /= length;
+    for (float& c : axis.c) c /= length;
   return axis;
 }
 
@@ -86,15 +111,14 @@ Split splitOf(const DxtcCompressionStats* stats) {
   return stats->altSplitPoints ? Split{1 / 4.0f, 5 / 8.0f} : Split{1 / 3.0f, 2 / 3.0f};
 }
 
-float fitError(const std::array<float, 16>& t, float low, float high, Split split) {
-  const float middle = (low + high) / 2, half = high - middle;
-  float error = 0;
-  for (const float value : t) {
-    const bool upper = value >= middle, inner = std::fabs(value) < half * split.boundary;
-    const float point = inner ? middle + (upper ? half : -half) * split.inner : upper ? high : low;
-    error += (value - point) * (value - point);
-  }
-  return error;
+float fitError(const Lanes& t, float low, float high, Split split) {
+  const float middle = (low + high) / 2, half = high - middle, boundary = half * split.boundary;
+  return sumOfRows(t, [=](Row row) {
+    const Row end = row >= middle ? Row{} + half : Row{} - half;
+    const auto inner = (row < boundary) & (row > -boundary);
+    const Row error = row - middle - (inner ? end * split.inner : end);
+    return error * error;
+  });
 }
 
 // The middle of the range that a few bits stand for.
@@ -104,50 +128,46 @@ int centered(float value, int drop, int add) {
 }
 
 std::uint16_t endpoint(const Vector& mean, const Vector& axis, float t) {
-  const float red = mean[0] + t * axis[0], green = mean[1] + t * axis[1], mix = mean[2] + t * axis[2];
+  const float red = mean.c[0] + t * axis.c[0], green = mean.c[1] + t * axis.c[1], mix = mean.c[2] + t * axis.c[2];
   const int r = centered(red, 32, 4), g = centered(green, 64, 2), b = centered(2 * mix - green, 32, 4);
   return static_cast<std::uint16_t>(std::min(r, 255) >> 3 << 11 | std::min(g, 255) >> 2 << 5 | std::min(b, 255) >> 3);
 }
 
 // Does the block fall off evenly from one of its corners?
-bool isRamp(const std::array<float, 16>& t) {
+bool isRamp(const Lanes& t) {
   for (const int x0 : {0, 3})
     for (const int y0 : {0, 3}) {
       const int dx = x0 ? -1 : 1, dy = y0 ? -1 : 1;
-      const auto at = [&](int x, int y) { return t[std::size_t((y0 + y * dy) * 4 + x0 + x * dx)]; };
+      const auto at = [&](int x, int y) { return t[(y0 + y * dy) * 4 + x0 + x * dx]; };
       bool falls = true;
-      for (int k = 0; k < 4; k++)
-        for (int i = 0; i < 3; i++) falls = falls && at(i + 1, k) <= at(i, k) && at(k, i + 1) <= at(k, i);
+      for (int k = 0; k < 4 && falls; k++)
+        for (int i = 0; i < 3 && falls; i++) falls = at(i + 1, k) <= at(i, k) && at(k, i + 1) <= at(k, i);
       if (falls) return true;
     }
   return false;
 }
 
 void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std::uint8_t out[8]) {
-  std::array<Vector, 16> points;
-  Vector mean = {};
-  for (std::size_t i = 0; i < 16; i++) {
-    points[i] = pointOf(block[i]);
-    for (std::size_t c = 0; c < 3; c++) mean[c] += points[i][c] / 16;
+  Points p = pointsOf(block);
+  Vector mean;
+  for (int c = 0; c < 3; c++) {
+    mean.c[c] = sum(p.c[c]) / 16;
+    p.c[c] -= mean.c[c];
   }
-  const Vector axis = axisOf(points, mean);
-
-  std::array<float, 16> t;
-  float low = 10000, high = -10000, offAxis = 0;
-  for (std::size_t i = 0; i < 16; i++) {
-    Vector d = {points[i][0] - mean[0], points[i][1] - mean[1], points[i][2] - mean[2]};
-    t[i] = dot(d, axis);
-    low = std::min(low, t[i]);
-    high = std::max(high, t[i]);
-    for (std::size_t c = 0; c < 3; c++) d[c] -= t[i] * axis[c];
-    offAxis += dot(d, d) / (16 * 255);
+  const Vector axis = axisOf(p);
+  Lanes t = p.c[0] * axis.c[0] + p.c[1] * axis.c[1] + p.c[2] * axis.c[2];
+  float low = t[0], high = t[0], offAxis = 0;
+  for (int i = 1; i < 16; i++) low = std::min(low, t[i]), high = std::max(high, t[i]);
+  for (int c = 0; c < 3; c++) {
+    const Lanes off = p.c[c] - t * axis.c[c];
+    offAxis += sum(off * off) / (16 * 255);
   }
   stats->offAxisError += offAxis;
   stats->offAxisBlocks += offAxis > 1;
 
   const float center = (low + high) / 2;
-  for (std::size_t c = 0; c < 3; c++) mean[c] += center * axis[c];
-  for (float& value : t) value -= center;
+  for (int c = 0; c < 3; c++) mean.c[c] += center * axis.c[c];
+  t -= center;
   low -= center;
   high -= center;
 
@@ -167,14 +187,13 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
 
   std::uint16_t first = endpoint(mean, axis, low), second = endpoint(mean, axis, high);
   const bool swapped = first < second;
-  if (first == second) t.fill(low);
+  if (first == second) t = t - t + low;
   if (swapped) std::swap(first, second);
   std::uint32_t codes = 0;
   const float boundary = high * split.boundary, middle = (low + high) / 2;
-  for (std::size_t i = 0; i < 16; i++) {
-    std::uint32_t code = (std::fabs(t[i]) < boundary ? 2 : 0) + (t[i] >= middle ? 1 : 0);
-    if (swapped) code ^= 1;
-    codes |= code << (2 * i);
+  for (int i = 0; i < 16; i++) {
+    const std::uint32_t code = (std::fabs(t[i]) < boundary ? 2u : 0u) + (t[i] >= middle ? 1u : 0u);
+    codes |= (code ^ (swapped ? 1u : 0u)) << (2 * i);
   }
   const std::uint16_t colors[] = {first, second};
   std::memcpy(out, colors, 4);

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/drawable.h"
+#include "client/pixel/read_source.h"
 #include "client/state/setter.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
@@ -23,40 +23,11 @@ ContextRecord* contextForCopy() {
   return ctx;
 }
 
-// Of a multisampled buffer, reads take the resolved one.
-class ResolvedBuffer {
- public:
-  explicit ResolvedBuffer(ContextRecord* ctx) : ctx_(ctx) {
-    if (ctx->entry.read && ctx->entry.read->multisampled()) {
-      __glZOXFSAAModifyReadBuffer(ctx, 0);
-      modified_ = true;
-    }
-  }
-  ~ResolvedBuffer() {
-    if (modified_) __glZOXFSAARestoreReadBuffer(ctx_);
-  }
-  ResolvedBuffer(const ResolvedBuffer&) = delete;
-  ResolvedBuffer& operator=(const ResolvedBuffer&) = delete;
-
- private:
-  ContextRecord* ctx_;
-  bool modified_ = false;
-};
-
 struct WindowRectangle {
   int x, y, width, height;
 };
 
 enum class Copied { nothing, byChip, texels };
-
-// Two GPUs each hold a part of the buffer.
-void gatherBuffer(ContextRecord* ctx, const TextureLevel& level) {
-  GLDrawable* drawable = ctx->entry.read;
-  if (!drawable || drawable->chip.twoGpu.mode != 2 || drawable->chip.twoGpu.split >= 5) return;
-  const auto gather =
-      level.baseFormat == GL_DEPTH_COMPONENT ? drawable->chip.hooks.mergeZStencil : drawable->chip.hooks.mergeColor;
-  if (gather) gather(drawable);
-}
 
 // Into the level at `to`, its border counted.
 Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, const WindowRectangle& from,
@@ -68,7 +39,7 @@ Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, cons
   moveDestination(&info, texture, index, to.x, to.y, to.z);
   info.depth = 1;
   if (!__glClipReadPixels(ctx, &info)) return Copied::nothing;
-  gatherBuffer(ctx, level);
+  gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
   const ChipHookTable& chip = ctx->chip;
   const bool done =
       !ctx->options.copyTexSubImage ? false
@@ -103,7 +74,7 @@ bool compressRectangle(ContextRecord* ctx, TextureObject* texture, int index, co
               .imageHeight = from.height,
               .alignment = 1};
   if (__glClipReadPixels(ctx, &info)) {
-    gatherBuffer(ctx, level);
+    gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
     ctx->procs.finish(ctx);
     __glReadTexImage(ctx, &info, texture, index);
   }
@@ -149,7 +120,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   else if (texture->uncompressibleLevels & ~(1u << call.level))
     call.internalFormat = uncompressedFormat(call.internalFormat);
   if (void* image = levelFor(ctx, texture, call)) {
-    const ResolvedBuffer resolved(ctx);
+    const ResolvedReadBuffer resolved(ctx, texture->levels[call.level].baseFormat);
     if (texture->levels[call.level].compressed)
       compressRectangle(ctx, texture, call.level, from, image);
     else if (copyRectangle(ctx, texture, call.level, from, {}) == Copied::byChip)
@@ -176,7 +147,7 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   texture = beginChange(ctx, texture, face);
   restoreUncompressed(ctx, texture);
   TextureLevel& level = texture->levels[index];
-  const ResolvedBuffer resolved(ctx);
+  const ResolvedReadBuffer resolved(ctx, level.baseFormat);
   if (level.compressed) {
     if (const GLenum error = checkBlocks(level, region)) return __glSetError(error);
     void* blocks = ctx->imports.malloc(blocksSize(region.width, region.height, level.format->alphaBits));

@@ -1,7 +1,6 @@
 // glTexImage: a level gets its size, its format and its texels.
 #include <algorithm>
 
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
 #include "client/texture/compressor.h"

@@ -279,6 +279,25 @@ TEST_F(Images, makeMipmaps) {
   EXPECT_TRUE(__glIsTextureConsistent(ctx.get(), bound()));
 }
 
+// Whatever the format, the sizes and the number of dimensions.
+TEST_F(Images, makeTheSameMipmapsInEveryFormat) {
+  const std::vector<std::uint8_t> pixels = ramp(std::size_t{6 * 4 * 4 * 2});
+  glTexParameteri(GL_TEXTURE_3D, GL_GENERATE_MIPMAP, 1);
+  glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, 1);
+  for (const GLint format : {GL_RGBA8, GL_RGBA16, GL_RGBA32F_ARB}) {
+    std::vector<std::uint8_t> flat(3 * 2 * 4), deep(3 * 2 * 4);
+    glTexImage2D(GL_TEXTURE_2D, 0, format, 6, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    __glGenerateMipMaps(ctx.get(), bound(), 0);
+    glGetTexImage(GL_TEXTURE_2D, 1, GL_RGBA, GL_UNSIGNED_BYTE, flat.data());
+    EXPECT_EQ(flat[0], (0 + 4 + 24 + 28) / 4) << std::hex << format;
+    EXPECT_EQ(flat[23], (67 + 71 + 91 + 95) / 4) << std::hex << format;
+    glTexImage3D(GL_TEXTURE_3D, 0, format, 6, 4, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    __glGenerateMipMaps(ctx.get(), bound(GL_TEXTURE_3D), 0);
+    glGetTexImage(GL_TEXTURE_3D, 1, GL_RGBA, GL_UNSIGNED_BYTE, deep.data());
+    EXPECT_EQ(deep[0], flat[0] + 48) << std::hex << format;
+  }
+}
+
 TEST_F(Images, makeAChainOrNoTexture) {
   const auto level = [](GLenum target, int index, int size, GLint format = GL_RGB) {
     glTexImage2D(target, index, format, size, size, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);

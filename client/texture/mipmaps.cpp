@@ -85,6 +85,31 @@ void storeLevel(ContextRecord* ctx, TextureObject* texture, int index, float* te
   fillLevel(ctx, texture, index, numbers < 4 ? level.baseFormat : GL_RGBA, GL_FLOAT, texels);
 }
 
+// Most textures have nothing but bytes, and need no floats.
+bool averagesBytes(const TextureObject* texture, const TextureLevel& level) {
+  return level.format->storageType == GL_UNSIGNED_BYTE && !level.compressed && !level.border && texture->dimension < 3;
+}
+
+template <int channels>
+void averageBytes(const TextureLevel& larger, const TextureLevel& level) {
+  const auto* from = static_cast<const std::uint8_t*>(larger.image);
+  auto* to = static_cast<std::uint8_t*>(level.image);
+  const std::ptrdiff_t right = larger.width > 1 ? channels : 0;
+  const std::ptrdiff_t row = std::ptrdiff_t{larger.width} * channels, below = larger.height > 1 ? row : 0;
+  for (int y = 0; y < level.height; y++) {
+    const std::uint8_t* texel = from + 2 * y * row;
+    for (int x = 0; x < level.width; x++, texel += 2 * channels)
+      for (int c = 0; c < channels; c++)
+        *to++ = static_cast<std::uint8_t>(
+            (texel[c] + texel[c + right] + texel[c + below] + texel[c + below + right] + 2) / 4);
+  }
+}
+
+void averageBytes(const TextureLevel& larger, const TextureLevel& level) {
+  if (level.texelBytes == 4) return averageBytes<4>(larger, level);
+  return level.texelBytes == 2 ? averageBytes<2>(larger, level) : averageBytes<1>(larger, level);
+}
+
 void makePlain(ContextRecord* ctx, TextureObject* texture) {
   if (texture->forceCompressed)
     restoreUncompressed(ctx, texture);
@@ -121,6 +146,10 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
     for (int face = firstFace; face < texture->faceCount && texels; face++) {
       makeFaceCurrent(texture, face);
       for (int i = level + 1; i <= last && texture->levels[i].image; i++) {
+        if (averagesBytes(texture, texture->levels[i])) {
+          averageBytes(texture->levels[i - 1], texture->levels[i]);
+          continue;
+        }
         filterLevel(ctx, texture, i, texels);
         storeLevel(ctx, texture, i, texels);
       }

@@ -1,5 +1,6 @@
 // Names of textures, and what they are bound to.
 #include <algorithm>
+#include <utility>
 
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
@@ -48,25 +49,25 @@ void switchSurfaces(ContextRecord* ctx, const TextureObject* from, const Texture
   if (from->surface || to->surface) tnxX11SwitchSurfaceLocks(ctx, from->surface, tracker, to->surface);
 }
 
-// Takes over the new texture's reference and gives up the old one's.
-void replaceBinding(ContextRecord* ctx, TextureObject*& bound, TextureObject* texture) {
-  TextureObject* const old = bound;
-  bound = texture;
+// Takes over the new texture's reference and gives up the old one's. What the unit samples is decided anew.
+void replaceBinding(ContextRecord* ctx, int unit, int index, TextureObject* texture) {
+  TextureUnitBinding& binding = ctx->texture.unit[unit];
+  TextureObject* const old = std::exchange(binding.bound[index], texture);
+  if (binding.current == old) binding.current = nullptr;
   switchSurfaces(ctx, old, texture);
   dropReference(ctx, old);
 }
 
 void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
   TextureUnitBinding& binding = ctx->texture.unit[unit];
-  TextureObject*& bound = binding.bound[index];
+  TextureObject* const bound = binding.bound[index];
   if (bound->writable) bound->writable(ctx, bound, unit);  // puts the covered texture back
-  replaceBinding(ctx, bound, ctx->texture.defaults[index]);
+  replaceBinding(ctx, unit, index, ctx->texture.defaults[index]);
   if (!unitTextures(ctx, unit)) {
     if (index == TEXTURE_2D) handOver2D(ctx, unit);
     return;
   }
   markUnitTexture(ctx, unit);
-  binding.current = nullptr;
   binding.enabled = false;
   ctx->attribs.texture.unit[unit].key[0] &= ~1;
 }
@@ -103,10 +104,9 @@ TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target) {
 
 int __glBindTexture(ContextRecord* ctx, int index, GLuint name, int pbufferSpace) {
   const SharedObjects shared(ctx);
-  TextureObject*& bound = ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[index];
   TextureObject* texture = acquire(ctx, pbufferSpace ? ctx->texture.pbufferNames : ctx->texture.names, index, name);
   if (!texture) return 0;
-  replaceBinding(ctx, bound, texture);
+  replaceBinding(ctx, ctx->attribs.texture.activeUnit, index, texture);
   return 1;
 }
 
@@ -144,13 +144,13 @@ void __glim_BindTexture(GLenum target, GLuint name) {
   const int unit = ctx->attribs.texture.activeUnit;
   if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
   saveForPop(ctx, unit, index);
-  TextureObject*& bound = ctx->texture.unit[unit].bound[index];
+  TextureObject* const& bound = ctx->texture.unit[unit].bound[index];
   {
     const SharedObjects shared(ctx);
     TextureObject* texture = acquire(ctx, ctx->texture.names, index, name);
     if (!texture) return;
     if (texture == bound) return dropReference(ctx, texture);
-    replaceBinding(ctx, bound, texture);
+    replaceBinding(ctx, unit, index, texture);
   }
   if (unitTextures(ctx, unit))
     markBinding(ctx, unit, bound);

@@ -21,10 +21,22 @@ void callArray(const VertexArrayState& arrays, int index, GLint i) {
   if (element && array.callProc) array.callProc(selectorOf(arrays, index), element);
 }
 
+bool isProgrammed(const ContextRecord* ctx) {
+  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+}
+
+// Without positions there are no vertices, however many elements a program asks for.
+bool makesVertices(const ContextRecord* ctx) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  const auto hasElements = [&](int index) { return arrays.arrays[index].address || arrays.arrays[index].buffer; };
+  if (isProgrammed(ctx) && arrays.genericMask & 1) return hasElements(ARRAY_GENERIC);
+  return arrays.enableMask & 1 && hasElements(ARRAY_VERTEX);
+}
+
 // In this order, the position last: it makes the vertex.
 void callArrays(const ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  const bool programmed = isProgrammed(ctx);
   if (programmed)
     for (int attribute = maxGenericAttribs - 1; attribute >= 0; attribute--)
       if (arrays.genericMask >> attribute & 1 && attribute) callArray(arrays, ARRAY_GENERIC + attribute, i);
@@ -108,7 +120,7 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (count < 0) return refuse(GL_INVALID_VALUE);
   if (mode > GL_POLYGON) return refuse(GL_INVALID_ENUM);
   if (readsMappedBuffer(ctx)) return refuse(GL_INVALID_OPERATION);
-  return count > 0;
+  return count > 0 && makesVertices(ctx);
 }
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {

@@ -80,6 +80,7 @@ void resetArrays(ContextRecord* ctx) {
     reset(ctx, {ARRAY_GENERIC + i, 4, GL_FLOAT, nullptr, nullptr, BatchCopyGeneric,
                 FIELD(attrib) + static_cast<std::size_t>(i) * fieldSize, false, current.genericAttrib[i], 4});
   }
+  ctx->vertex.arrays.indexArray.type = GL_FLOAT;
 }
 
 // Room for the vertices and the indices that one curved triangle is cut into.

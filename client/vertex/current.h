@@ -22,7 +22,7 @@ struct CurrentAttributes {
   bool rasterPositionValid = true;
 
   std::uint32_t edgeFlag = VERTEX_EDGE;  // or 0
-  float secondaryColor[4] = {};
+  float secondaryColor[4] = {0, 0, 0, 1};
   float colorIndex = 1;
   float appliedColor[4] = {1, 1, 1, 1};  // from color, by applyColor
   float appliedSecondaryColor[4] = {};
@@ -33,6 +33,9 @@ struct CurrentAttributes {
 
   constexpr CurrentAttributes() {
     for (auto& coordinates : texCoord) coordinates[3] = 1;
+    for (auto& coordinates : rasterPosition.texture) coordinates[3] = 1;
+    for (float& channel : rasterPosition.frontColor) channel = 1;
+    rasterPosition.secondaryColor[3] = rasterPosition.clip[3] = rasterPosition.window[3] = 1;
     for (auto& attribute : genericAttrib) attribute[3] = 1;
   }
 };

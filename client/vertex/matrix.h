@@ -148,4 +148,6 @@ void __glWindowPos2(ContextRecord* ctx, const float v[2]);
 void __glWindowPos3(ContextRecord* ctx, const float v[3]);
 float __glReturnWindowX(ContextRecord* ctx, float x);
 float __glReturnWindowY(ContextRecord* ctx, float y);
+// From GL's place in the drawable to the window coordinate that __glReturnWindowY turns back into it.
+float __glWindowYOf(const ContextRecord* ctx, float y);
 }

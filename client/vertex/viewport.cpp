@@ -67,6 +67,11 @@ void cutViewport(ContextRecord* ctx, int x, int& y, int& width, int& height, int
   markChanged(ctx);
 }
 
+// Counted from the drawable's other end, when its rows run downwards.
+float turned(const ContextRecord* ctx, float y) {
+  return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - y : y;
+}
+
 void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
   ViewportAttribs& viewport = ctx->attribs.viewport;
   const auto clamp = [](double z) { return z > 0 ? std::min(z, 1.0) : 0; };  // a NaN becomes 0
@@ -138,11 +143,14 @@ void __glUpdateViewport(ContextRecord* ctx) {
 void __glUpdateViewportTransform(ContextRecord* ctx) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   TransformState& transform = ctx->vertex.transform;
-  const int x0 = viewport.x + int(ctx->entry.originX);
-  const int y0 = ctx->entry.drawHeight - (viewport.y + viewport.height) + int(ctx->entry.originY);
-  transform.viewportBox = {x0, y0, x0 + viewport.width, y0 + viewport.height};
-  const float box[4] = {float(x0), float(y0), float(x0 + viewport.width), float(y0 + viewport.height)};
+  const std::int64_t x0 = viewport.x + std::int64_t(ctx->entry.originX);
+  const std::int64_t y0 =
+      ctx->entry.drawHeight - (std::int64_t{viewport.y} + viewport.height) + std::int64_t(ctx->entry.originY);
+  const std::int64_t box[4] = {x0, y0, x0 + viewport.width, y0 + viewport.height};
   std::copy_n(box, 4, transform.viewportBoxF);
+  // A program may place it anywhere: what does not fit lies far outside of every window all the same.
+  const auto fit = [](std::int64_t place) { return int(std::clamp<std::int64_t>(place, INT32_MIN, INT32_MAX)); };
+  transform.viewportBox = {fit(box[0]), fit(box[1]), fit(box[2]), fit(box[3])};
   if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
   const int currentUnit = transform.currentVertexUnit;
   transform.currentVertexUnit = 0;
@@ -163,9 +171,8 @@ void __glUpdateDepthRange(ContextRecord* ctx) {
 
 float __glReturnWindowX(ContextRecord* ctx, float x) { return x - ctx->entry.originX; }
 
-float __glReturnWindowY(ContextRecord* ctx, float y) {
-  const float relative = y - ctx->entry.originY;
-  return ctx->entry.yInverted ? float(ctx->entry.drawHeight) - ctx->misc.windowEpsilon - relative : relative;
-}
+float __glReturnWindowY(ContextRecord* ctx, float y) { return turned(ctx, y - ctx->entry.originY); }
+
+float __glWindowYOf(const ContextRecord* ctx, float y) { return turned(ctx, y) + ctx->entry.originY; }
 
 }  // extern "C"

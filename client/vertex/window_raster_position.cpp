@@ -42,15 +42,12 @@ void setPosition(ContextRecord* ctx, float x, float y, float z) {
     __glSetError(GL_INVALID_OPERATION);
     return;
   }
-  int left, top, width = 0, height = ctx->entry.drawHeight;
-  if (GLDrawable* drawable = ctx->entry.draw) drawable->getRectangle(drawable, &left, &top, &width, &height);
-
   CurrentAttributes& current = ctx->attribs.current;
   SoftwareVertex& position = current.rasterPosition;
   const ViewportAttribs& viewport = ctx->attribs.viewport;
   const float zNear = float(viewport.depthNear), zFar = float(viewport.depthFar);
   position.window[0] = ctx->entry.originX + x;
-  position.window[1] = ctx->entry.originY - y + float(height) - ctx->misc.windowEpsilon;
+  position.window[1] = __glWindowYOf(ctx, y);
   position.window[2] = zNear + std::clamp(z, 0.0f, 1.0f) * (zFar - zNear);
   position.window[3] = position.clip[3] = 1;
   current.rasterPositionValid = true;

@@ -160,6 +160,7 @@ void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& progra
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_ALL;
     markGroup(ctx, DIRTY_TEXTURE);
     ctx->dirty.dirtyTextureUnits |= (1u << ctx->limits.textureImageUnits) - 1;
+    markChanged(ctx);  // other textures need other procedures
   } else {
     markGroup(ctx, DIRTY_DRAW_BUFFER);
   }

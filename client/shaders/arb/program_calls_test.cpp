@@ -6,6 +6,7 @@
 
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/program_table.h"
+#include "client/shaders/arb/vertex_text.h"
 
 namespace {
 
@@ -252,6 +253,28 @@ TEST(FragmentPrograms, FollowTheState) {
     ASSERT_EQ(parsed.parameters.size(), 1u) << c.binding;
     float value[4] = {};
     EXPECT_TRUE(__glUpdateFragmentProgramParameter(test.get(), parsed.parameters[0], value)) << c.binding;
+    for (std::size_t i = 0; i < 4; i++) EXPECT_NEAR(value[i], c.value[i], 1e-5) << c.binding << " " << i;
+  }
+
+  // Vertex programs say the same in words, and know some that fragment programs do not.
+  glProgramEnvParameter4fARB(vertex, 3, 1, 2, 3, 4);
+  glProgramLocalParameter4fARB(vertex, 3, 5, 6, 7, 8);
+  glPointSize(3);
+  std::vector<StateCase> ofVertices(std::begin(cases), std::end(cases));
+  std::erase_if(ofVertices, [](const StateCase& c) {
+    return std::string_view(c.binding).find("depth") != std::string_view::npos ||
+           std::string_view(c.binding).find("mvp") != std::string_view::npos;
+  });
+  ofVertices.push_back({"state.texgen[1].object.t", {0, 1, 0, 0}});
+  ofVertices.push_back({"state.point.attenuation", {1, 0, 0, 1}});
+  ofVertices.push_back({"state.clip[2].plane", {0, 0, 0, 0}});
+  for (const StateCase& c : ofVertices) {
+    PPStream parsed;
+    ASSERT_TRUE(__glParseVertexProgramString(test.get(), "!!ARBvp1.0 PARAM p = " + std::string(c.binding) + "; END",
+                                             false, parsed))
+        << c.binding;
+    float value[4] = {};
+    EXPECT_TRUE(__glVertexShaderLookupStateBinding(test.get(), parsed.parameters.at(0), value)) << c.binding;
     for (std::size_t i = 0; i < 4; i++) EXPECT_NEAR(value[i], c.value[i], 1e-5) << c.binding << " " << i;
   }
 }

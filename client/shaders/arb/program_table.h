@@ -62,4 +62,6 @@ void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, 
 
 // The four floats of a binding that follows GL's state or is set by the application; false for others.
 bool __glUpdateFragmentProgramParameter(ContextRecord* ctx, const ProgramBinding& binding, float out[4]);
+// The same for a parameter word of a vertex program's text.
+bool __glVertexShaderLookupStateBinding(ContextRecord* ctx, std::uint32_t word, float out[4]);
 }

@@ -1,9 +1,10 @@
-// The parameters of fragment programs that follow GL's state.
+// The parameters of programs that follow GL's state.
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/arb/program_table.h"
 
 namespace {
@@ -64,6 +65,55 @@ Vector __glFPMatrixRow(Columns m, std::int32_t modifier, std::uint32_t row) {
   if (modifier == MATRIX_TRANSPOSE || modifier == MATRIX_INVTRANS)
     return {m[4 * row], m[4 * row + 1], m[4 * row + 2], m[4 * row + 3]};
   return {m[row], m[row + 4], m[row + 8], m[row + 12]};
+}
+
+std::int32_t modifierOf(std::uint32_t word) {
+  constexpr MatrixModifier modifiers[] = {MATRIX_PLAIN, MATRIX_TRANSPOSE, MATRIX_INVERSE, MATRIX_INVTRANS};
+  return modifiers[MATRIX_MODIFIER.of(word)];
+}
+
+// A vertex program's parameter as the binding of a fragment program; only what both can have.
+ProgramBinding commonBinding(std::uint32_t word) {
+  constexpr std::uint32_t ofLight[] = {
+      BIND_LIGHT_AMBIENT,        BIND_LIGHT_DIFFUSE,     BIND_LIGHT_SPECULAR, BIND_LIGHT_POSITION,
+      BIND_LIGHT_SPOT_DIRECTION, BIND_LIGHT_ATTENUATION, BIND_LIGHT_HALF,     BIND_NONE};
+  constexpr std::uint32_t matrices[] = {BIND_MVP_ROW,     BIND_PROJECTION_ROW, BIND_NONE, BIND_MODELVIEW_ROW,
+                                        BIND_TEXTURE_ROW, BIND_PROGRAM_ROW,    BIND_NONE, BIND_NONE};
+  ProgramBinding binding;
+  binding.index = static_cast<std::int32_t>(PARAMETER_INDEX.of(word));
+  switch (PARAMETER_KIND.of(word)) {
+    case PARAMETER_LIGHT:
+      binding.type = ofLight[LIGHT_PROPERTY.of(word)];
+      break;
+    case PARAMETER_LIGHT_PRODUCT:
+      binding.type = BIND_LIGHTPROD_AMBIENT + PRODUCT_PROPERTY.of(word);
+      binding.index2 = static_cast<std::int32_t>(PRODUCT_BACK.of(word));
+      break;
+    case PARAMETER_MATERIAL: {
+      const std::uint32_t property = MATERIAL_PROPERTY.of(word);
+      binding.type = property == 5 ? BIND_LIGHTMODEL_SCENECOLOR : BIND_MATERIAL_AMBIENT + property;
+      binding.index = static_cast<std::int32_t>(BOUND_BACK.of(word));
+      break;
+    }
+    case PARAMETER_MODEL_AMBIENT:
+      binding.type = BIND_LIGHTMODEL_AMBIENT;
+      break;
+    case PARAMETER_FOG_COLOR:
+      binding.type = BIND_FOG_COLOR;
+      break;
+    case PARAMETER_FOG_PARAMS:
+      binding.type = BIND_FOG_PARAMS;
+      break;
+    case PARAMETER_MATRIX_ROW: {
+      const std::uint32_t first = matrices[MATRIX_NAME.of(word)];
+      if (first != BIND_NONE) binding.type = first + MATRIX_ROW.of(word);
+      binding.index2 = modifierOf(word);
+      break;
+    }
+    default:
+      break;
+  }
+  return binding;
 }
 
 }  // namespace
@@ -149,4 +199,40 @@ bool __glUpdateFragmentProgramParameter(ContextRecord* ctx, const ProgramBinding
   if (binding.type >= BIND_MODELVIEW_ROW && binding.type < BIND_PROJECTION_ROW)
     return row(BIND_MODELVIEW_ROW, columns(transform.modelview[index]->matrix));
   return false;
+}
+
+bool __glVertexShaderLookupStateBinding(ContextRecord* ctx, std::uint32_t word, float out[4]) {
+  const auto store = [out](const Vector& v) {
+    std::ranges::copy(v, out);
+    return true;
+  };
+  const std::uint32_t index = PARAMETER_INDEX.of(word);
+  const PointAttribs& point = ctx->attribs.point;
+  const auto gen = [&]() -> const TexGenRecord& {
+    return ctx->attribs.texture.unit[TEXGEN_UNIT.of(word)].gen[TEXGEN_COORDINATE.of(word)];
+  };
+  switch (PARAMETER_KIND.of(word)) {
+    case PARAMETER_LOCAL:
+      return store(ctx->arbPrograms.currentVertex->localParameters[index]);
+    case PARAMETER_ENV:
+      return store(vector(ctx->arbPrograms.vertexEnvParameters[index]));
+    case PARAMETER_EYE_PLANE:
+      return store(vector(gen().eyePlane));
+    case PARAMETER_OBJECT_PLANE:
+      return store(vector(gen().objectPlane));
+    case PARAMETER_CLIP_PLANE:
+      return store(vector(ctx->attribs.transform.eyeClipPlanes[index]));
+    case PARAMETER_POINT_SIZE:
+      return store({point.size, point.sizeMin, point.sizeMax, point.fadeThreshold});
+    case PARAMETER_POINT_ATTENUATION:
+      return store({point.attenuation[0], point.attenuation[1], point.attenuation[2], 1});
+    case PARAMETER_MATRIX_ROW:
+      if (MATRIX_NAME.of(word) != 0) break;
+      // What validation has made, with the correction that a large viewport needs.
+      return store(
+          __glFPMatrixRow(columns(ctx->vertex.transform.modelview[0]->mvp), modifierOf(word), MATRIX_ROW.of(word)));
+    default:
+      break;
+  }
+  return __glUpdateFragmentProgramParameter(ctx, commonBinding(word), out);
 }

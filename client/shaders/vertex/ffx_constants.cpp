@@ -148,19 +148,11 @@ const float* matrixOf(ContextRecord* ctx, std::uint32_t kind, std::uint32_t unit
   }
 }
 
-// The coordinates of a rectangle texture count texels.
 void scaleToTexture(const ContextRecord* ctx, std::uint32_t unit, float m[16]) {
-  const TextureObject* texture = ctx->texture.unit[unit].current;
-  if (!texture || texture->targetIndex != TEXTURE_RECTANGLE || !texture->levels) return;
-  const float size[] = {static_cast<float>(texture->levels[0].width), static_cast<float>(texture->levels[0].height)};
+  float scale[2];
+  textureScale(ctx, unit, scale);
   for (int row = 0; row < 2; ++row)
-    for (int column = 0; column < 4 && size[row] > 0; ++column) m[4 * column + row] /= size[row];
-}
-
-Vector fogFactors(const FogAttribs& fog) {
-  const float scale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 0;
-  if (fog.mode == GL_LINEAR) return {{0, fog.end * scale, -scale, 0}};
-  return {{0, 0, fog.mode == GL_EXP2 ? -fog.density * fog.density : -fog.density, 0}};
+    for (int column = 0; column < 4; ++column) m[4 * column + row] *= scale[row];
 }
 
 Vector lightVector(ContextRecord* ctx, const float vector[4]) {
@@ -228,8 +220,11 @@ Vector value(ContextRecord* ctx, std::uint32_t kind, std::uint32_t argument) {
       return copied(lighting.modelAmbient);
     case FFX_K_SUMMED_AMBIENT:
       return {{summed[0], summed[1], summed[2], 0}};
-    case FFX_K_FOG:
-      return fogFactors(attribs.fog);
+    case FFX_K_FOG: {
+      Vector factors;
+      fogFactors(attribs.fog, factors.v);
+      return factors;
+    }
     case FFX_K_POINT: {
       Vector point;
       ffxPointVector(ctx, point.v);
@@ -281,6 +276,20 @@ void ffxPointVector(const ContextRecord* ctx, float vector[4]) {
   vector[1] = half(ctx->attribs.viewport.scale[1]);
   vector[2] = ctx->attribs.point.size;
   vector[3] = std::hypot(vector[0], vector[1]);
+}
+
+void fogFactors(const FogAttribs& fog, float factors[4]) {
+  const float scale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 0;
+  factors[0] = factors[3] = 0;
+  factors[1] = fog.mode == GL_LINEAR ? fog.end * scale : 0;
+  factors[2] = fog.mode == GL_LINEAR ? -scale : fog.mode == GL_EXP2 ? -fog.density * fog.density : -fog.density;
+}
+
+void textureScale(const ContextRecord* ctx, std::uint32_t unit, float scale[2]) {
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  const bool counts = texture && texture->targetIndex == TEXTURE_RECTANGLE && texture->levels;
+  const int size[] = {counts ? texture->levels[0].width : 1, counts ? texture->levels[0].height : 1};
+  for (int i = 0; i < 2; ++i) scale[i] = size[i] > 0 ? 1 / static_cast<float>(size[i]) : 1;
 }
 
 float ffxRescaleFactor(ContextRecord* ctx) {

@@ -12,7 +12,6 @@
 #include "client/shaders/vertex/ffx_derived.h"
 
 OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glValidateTexGenModelView)
 
 namespace {
 
@@ -150,7 +149,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
     return 0;
   }
   if (ctx->chipContext.path.eyeNeeded) {
-    callOptional(__glValidateTexGenModelView, ctx);
+    __glValidateTexGenModelView(ctx);
     callOptional(__glValidateLightingModelView, ctx);
   }
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __TavikTCLUpdateLightingModelView(ctx);

@@ -95,6 +95,12 @@ void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, Soft
   if (complete) __TavikTCLVSStoreSoftwareOutputs(context, variant, vertex);
 }
 
+void __TavikTCLVSSetupProgram(ContextRecord* context) {
+  const SharedObjects shared(context);
+  if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))
+    loadChangingConstants(context, *variant, {variant->constants, variant->constantCapacity});
+}
+
 void __TavikTCLVSCopyVariants(ContextRecord* context, SoftwareVertex* vertex) {
   const SharedObjects shared(context);
   if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/testing/test_context.h"
 #include "client/vertex/software_vertex.h"
@@ -52,6 +53,36 @@ TEST(VertexShaderOnTheProcessor, ReadsAndWritesTheVertex) {
   runShaderVariant(context.get(), variant, vertex);
   EXPECT_EQ(vertex.clip[0], 9);
   context->imports.free(vertex.extra);
+}
+
+TEST(VertexShaderOnTheProcessor, HasConstantsThatFollowState) {
+  const WholeContext context;
+  const float own[4] = {1, 2, 3, 4}, matrix[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  glFogf(GL_FOG_MODE, GL_LINEAR), glFogf(GL_FOG_START, 2), glFogf(GL_FOG_END, 4);
+  glLightf(GL_LIGHT1, GL_SPOT_EXPONENT, 5), glLightf(GL_LIGHT1, GL_SPOT_CUTOFF, 60);
+  glLoadMatrixf(matrix);
+  PvsVector constants[9];
+  std::ranges::fill(constants, PvsVector{{-1, -1, -1, -1}});
+
+  VertexShaderVariant variant = {};
+  variant.changing = {{own, 0, 0, 4, {8}},
+                      {nullptr, GL_SPOT_EXPONENT, 1, 1, {0}},
+                      {nullptr, GL_SPOT_CUTOFF, 1, 1, {1}},
+                      {nullptr, GL_MODELVIEW_MATRIX, 0, 16, {5, 4, 3, 2}},
+                      {nullptr, 0x7777, 0, 4, {7}},
+                      {own, 0, 0, 4, {9}}};
+  variant.fogConstant = 6;
+  loadChangingConstants(context.get(), variant, constants);
+  const float expected[9][4] = {{5, -1, -1, -1}, {60, -1, -1, -1}, {3, 7, 11, 15},   {2, 6, 10, 14}, {1, 5, 9, 13},
+                                {0, 4, 8, 12},   {0, 2, -0.5f, 0}, {-1, -1, -1, -1}, {1, 2, 3, 4}};
+  for (int i = 0; i < 9; ++i)
+    for (int k = 0; k < 4; ++k) EXPECT_EQ(constants[i].v[k], expected[i][k]) << i << " " << k;
+
+  // Of a converted ARB program.
+  variant.fromArbProgram = true;
+  variant.changing = {{nullptr, PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_NAME(3) | MATRIX_ROW(2), 0, 4, {0}}};
+  loadChangingConstants(context.get(), variant, constants);
+  EXPECT_EQ(constants[0].v[3], 14);
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 // processor.
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "client/core/forward.h"
 #include "client/shaders/vertex/pvs_core.h"
 
@@ -37,6 +40,15 @@ enum ShaderOutput : int {
   SHADER_OUT_FOG = 14,      // has no slot of its own: the secondary colour's w
 };
 
+// A constant whose value can change from draw to draw.
+struct ShaderConstant {
+  const float* value;        // that the application sets; null: it follows GL's state
+  std::uint32_t state;       // a binding code of EXT_vertex_shader; in a converted ARB program the parameter word
+  std::uint32_t index;       // the light, texture unit or clip plane of the binding code
+  std::uint32_t components;  // 1, 4, or 16: a matrix, column by column
+  std::uint32_t slot[4];     // one for each row of a matrix
+};
+
 struct VertexShaderVariant {
   PvsInstruction* code;
   std::uint32_t instructionCount;
@@ -55,7 +67,16 @@ struct VertexShaderVariant {
   std::uint32_t constantCapacity;
   PvsVector addressRegister;
   PvsVector outputs[pvsOutputs];
+
+  std::vector<ShaderConstant> changing;
+  std::int32_t fogConstant = -1;  // what the fog factor is made with; -1: the program makes none
+  std::int32_t rectangleScaleConstant[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
 };
+
+// The state behind a binding code: one float, four, or a matrix column by column. False: there is none.
+bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t index, float out[16]);
+// Writes the constants that change.
+void loadChangingConstants(ContextRecord* context, const VertexShaderVariant& variant, std::span<PvsVector> constants);
 
 // Keeps the application's values with the vertex, for a run that comes later.
 void copyShaderInputs(ContextRecord* context, const VertexShaderVariant& variant, SoftwareVertex& vertex);
@@ -66,7 +87,8 @@ extern "C" {
 // The variant that the current vertex shader has in this context; null without one.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* context);
 
-// The two above for that one, with the lock that it needs when other contexts share it.
+// The three above for that one, with the lock that it needs when other contexts share it.
+void __TavikTCLVSSetupProgram(ContextRecord* context);
 void __TavikTCLVSCopyVariants(ContextRecord* context, SoftwareVertex* vertex);
 void __TavikTCLVSRunProgram(ContextRecord* context, SoftwareVertex* vertex);
 }

@@ -1,0 +1,17 @@
+#include "client/pixel/read_source.h"
+
+void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) {
+  GLDrawable* drawable = ctx->entry.read;
+  if (!drawable || drawable->chip.twoGpu.mode != 2 || drawable->chip.twoGpu.split == 5 ||
+      drawable->chip.twoGpu.split == 6)
+    return;
+  __glZOXSubmitBM(ctx);
+  const DrawableHookTable& hooks = drawable->chip.hooks;
+  const int bottom = drawable->height - y;
+  const SurfaceRectangle rectangle{x, bottom - height, x + width, bottom};
+  if (format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT) {
+    if (hooks.copySlaveDepthToMaster) hooks.copySlaveDepthToMaster(drawable, drawable->depth, &rectangle);
+  } else if (hooks.copySlaveColorToMaster) {
+    hooks.copySlaveColorToMaster(drawable);
+  }
+}

@@ -1,0 +1,114 @@
+// Depth and stencil buffers in software, in plain memory.
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "client/entry/drawable.h"
+#include "client/swrast/depth_tests.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+constexpr int width = 4, height = 2;
+
+// One word a pixel: depth in the lower bits, stencil in the top byte.
+struct Words {
+  TestContext test;
+  std::vector<std::uint32_t> memory = std::vector<std::uint32_t>(width * height);
+  DrawBuf surface{};
+  DepthBufferRecord& depth = test->entry.buffers.depth;
+  StencilBufferRecord& stencil = test->entry.buffers.stencil;
+
+  explicit Words(int bits = 24) {
+    __glInitDepth(test.get(), bits, &depth);
+    __glInitStencil8(&stencil, test.get());
+    surface.cpuAddress = reinterpret_cast<std::uint8_t*>(memory.data());
+    depth.surface = stencil.surface = &surface;
+    test->chip.depthAddress = test->chip.stencilAddress = [](ContextRecord*, DrawBuf* buffer, int x, int y) -> void* {
+      return buffer->cpuAddress + (y * width + x) * 4;
+    };
+    test->vertex.transform.clipBox = {1, 0, 3, 2};
+  }
+  ~Words() { stencil.release(&stencil, test.get()); }
+};
+
+TEST(DepthBuffer, ComparesAndWritesAsTheFunctionSays) {
+  constexpr std::uint32_t stored = 0x80, other = 0xAB000000;
+  const std::uint32_t depths[] = {stored - 1, stored, stored + 1};
+  const char* passing[] = {"000", "100", "010", "110", "001", "101", "011", "111"};
+  for (const int bits : {16, 24, 32}) {
+    Words words(bits);
+    const std::uint32_t kept = bits == 24 ? other : 0;
+    for (int function = 0; function < 8; ++function)
+      for (const bool writes : {true, false}) {
+        words.depth.pick(words.test.get(), &words.depth, function + (writes ? 0 : 8) + (bits > 16 ? 16 : 0));
+        for (int i = 0; i < 3; ++i) {
+          words.memory[0] = kept | stored;
+          const std::uint32_t z = depths[i] << depthShift(bits);
+          const bool passes = passing[function][i] == '1';
+          EXPECT_EQ(words.depth.test(words.test.get(), &words.depth, 0, 0, z), passes) << bits << ' ' << function;
+          EXPECT_EQ(words.memory[0], kept | (passes && writes ? depths[i] : stored)) << bits << ' ' << function;
+        }
+      }
+  }
+}
+
+TEST(DepthBuffer, CountsSamplesWhileAQueryRuns) {
+  Words words;
+  words.depth.pick(words.test.get(), &words.depth, GL_ALWAYS - GL_NEVER + 24);
+  const auto draw = [&] { words.depth.test(words.test.get(), &words.depth, 0, 0, 0); };
+  std::uint32_t& samples = words.test->objects.queries.sampleCounter;
+  draw();
+  EXPECT_EQ(samples, 0u);
+  words.test->attribs.enables.flags.set(ENABLE_QUERY_ACTIVE, true);
+  draw();
+  EXPECT_EQ(samples, 1u);
+  samples = ~0u;
+  draw();
+  EXPECT_EQ(samples, ~0u);
+}
+
+TEST(StencilBuffer, ChangesValuesByTheTable) {
+  struct {
+    GLenum operation;
+    int value, result;
+  } const cases[] = {{GL_KEEP, 0x50, 0x50},   {GL_ZERO, 0x50, 0x50},     {GL_REPLACE, 0x50, 0x5B},
+                     {GL_INVERT, 0x50, 0x5F}, {GL_INCR, 0xFF, 0xFF},     {GL_INCR_WRAP, 0xFF, 0xF0},
+                     {GL_DECR, 0x00, 0x00},   {GL_DECR_WRAP, 0x00, 0x0F}};
+  Words words;
+  StencilAttribs& state = words.test->attribs.stencil;
+  state.writeMask[0] = 0x0F;
+  state.ref[0] = 0xAB;
+  for (const auto& c : cases) {
+    state.fail[0] = c.operation;
+    words.test->dirty.fragmentTestChanges = TEST_STENCIL_OPS_CHANGED;
+    words.stencil.pick(words.test.get(), &words.stencil);
+    words.memory[0] = std::uint32_t(c.value) << 24 | 0x123456;
+    words.stencil.fail(words.test.get(), &words.stencil, 0, 0, 1);
+    EXPECT_EQ(words.memory[0], std::uint32_t(c.result) << 24 | 0x123456) << std::hex << c.operation << ' ' << c.value;
+  }
+}
+
+TEST(StencilBuffer, EachFaceHasItsTest) {
+  Words words;
+  StencilAttribs& state = words.test->attribs.stencil;
+  state.func[0] = state.func[1] = GL_EQUAL;
+  state.ref[0] = 1, state.ref[1] = 3;
+  state.valueMask[1] = 0x0F;
+  words.stencil.pick(words.test.get(), &words.stencil);
+  words.memory[0] = 0xF3000000;
+  EXPECT_FALSE(words.stencil.test(words.test.get(), &words.stencil, 0, 0, 1));
+  EXPECT_TRUE(words.stencil.test(words.test.get(), &words.stencil, 0, 0, 0));
+}
+
+TEST(DepthAndStencil, AreClearedInTheirBox) {
+  Words words;
+  words.test->attribs.depth.clear = 0.5;
+  words.test->attribs.stencil.clear = 0x17;
+  words.depth.clear(words.test.get(), &words.depth);
+  words.stencil.clear(words.test.get(), &words.stencil);
+  for (int i = 0; i < width * height; ++i)
+    EXPECT_EQ(words.memory[i], i % width == 1 || i % width == 2 ? 0x177FFFFFu : 0u) << i;
+}
+
+}  // namespace

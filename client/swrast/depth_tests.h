@@ -1,0 +1,67 @@
+// Depth tests of single pixels, for every way in which depths lie in memory.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+
+#include "client/core/context.h"
+#include "client/swrast/ownership.h"
+
+// Fragments carry their depth as the upper bits of a word; a buffer holds as many of them as it has.
+constexpr int depthShift(int bits) { return bits <= 16 ? 16 : bits <= 24 ? 8 : 0; }
+
+template <GLenum func>
+constexpr bool passesDepth(std::uint32_t z, std::uint32_t stored) {
+  switch (func) {
+    case GL_LESS:
+      return z < stored;
+    case GL_EQUAL:
+      return z == stored;
+    case GL_LEQUAL:
+      return z <= stored;
+    case GL_GREATER:
+      return z > stored;
+    case GL_NOTEQUAL:
+      return z != stored;
+    case GL_GEQUAL:
+      return z >= stored;
+    default:
+      return func == GL_ALWAYS;
+  }
+}
+
+inline void countSample(ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  std::uint32_t& samples = ctx->objects.queries.sampleCounter;
+  if ((flags[ENABLE_OCCLUSION_TEST] || flags[ENABLE_QUERY_ACTIVE]) && samples != ~0u) ++samples;
+}
+
+// A layout has the Word of a pixel, depthOf(record, word), put(record, word, depth), and what follows a store.
+template <class Layout, GLenum func, bool writes>
+int testDepth(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z) {
+  if (func == GL_NEVER || isForeignPixel(ctx, x, y)) return 0;
+  z >>= depthShift(record->bits);
+  if constexpr (func != GL_ALWAYS || writes) {
+    void* const pixel = ctx->chip.depthAddress(ctx, record->surface, x, y);
+    typename Layout::Word word;
+    std::memcpy(&word, pixel, sizeof word);
+    if (!passesDepth<func>(z, Layout::depthOf(record, word))) return 0;
+    if constexpr (writes) {
+      word = Layout::put(record, word, z);
+      std::memcpy(pixel, &word, sizeof word);
+      Layout::afterStore(ctx, record, x, y, pixel);
+    }
+  }
+  countSample(ctx);
+  return 1;
+}
+
+template <class Layout>
+std::uint32_t fetchDepth(ContextRecord* ctx, DepthBufferRecord* record, int x, int y) {
+  if (isForeignPixel(ctx, x, y)) return 0;
+  typename Layout::Word word;
+  std::memcpy(&word, ctx->chip.depthAddress(ctx, record->surface, x, y), sizeof word);
+  return Layout::depthOf(record, word);
+}
+
+using DepthTestProc = int (*)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);

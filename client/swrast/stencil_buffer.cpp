@@ -1,0 +1,174 @@
+// The stencil buffer in software. Tables say for each value whether it passes, and what becomes of it.
+#include "client/entry/drawable.h"
+#include "client/state/setter.h"
+#include "client/swrast/ownership.h"
+
+namespace {
+
+constexpr int tableSize = 256;
+
+// Front faces have the first one of each pair.
+int sideOf(int facing) { return facing ? 0 : 1; }
+
+bool passesStencil(GLenum func, int reference, int value) {
+  switch (func) {
+    case GL_LESS:
+      return reference < value;
+    case GL_EQUAL:
+      return reference == value;
+    case GL_LEQUAL:
+      return reference <= value;
+    case GL_GREATER:
+      return reference > value;
+    case GL_NOTEQUAL:
+      return reference != value;
+    case GL_GEQUAL:
+      return reference >= value;
+    default:
+      return func == GL_ALWAYS;
+  }
+}
+
+int afterOperation(GLenum operation, int value, int reference) {
+  constexpr int largest = tableSize - 1;
+  switch (operation) {
+    case GL_KEEP:
+      return value;
+    case GL_REPLACE:
+      return reference;
+    case GL_INVERT:
+      return ~value;
+    case GL_INCR:
+      return value == largest ? value : value + 1;
+    case GL_DECR:
+      return value == 0 ? 0 : value - 1;
+    case GL_INCR_WRAP:
+      return value + 1;
+    case GL_DECR_WRAP:
+      return value - 1;
+    default:  // GL_ZERO
+      return 0;
+  }
+}
+
+void __glBuildStencilOpTable(ContextRecord*, std::uint8_t* table, GLenum operation, int reference, int writeMask) {
+  for (int value = 0; value < tableSize; ++value)
+    table[value] = std::uint8_t((afterOperation(operation, value, reference) & writeMask) | (value & ~writeMask));
+}
+
+// All tables lie in one block, which the first pointer keeps.
+bool allocateTables(ContextRecord* ctx, StencilBufferRecord& record) {
+  if (record.passTable[0]) return true;
+  auto* block = static_cast<std::uint8_t*>(ctx->imports.malloc(8 * tableSize));
+  if (!block) return false;
+  for (auto* tables : {record.passTable, record.failTable, record.depthFailTable, record.depthPassTable})
+    for (int side = 0; side < 2; ++side, block += tableSize) tables[side] = block;
+  return true;
+}
+
+void __glFreeStencilTables(BufferRecord* buffer, ContextRecord* ctx) {
+  auto* record = static_cast<StencilBufferRecord*>(buffer);
+  ctx->imports.free(record->passTable[0]);
+  for (auto* tables : {record->passTable, record->failTable, record->depthFailTable, record->depthPassTable})
+    tables[0] = tables[1] = nullptr;
+}
+
+void __glValidateStencil(ContextRecord* ctx) {
+  StencilBufferRecord& record = ctx->entry.buffers.stencil;
+  if (!allocateTables(ctx, record)) return __glSetError(GL_OUT_OF_MEMORY);
+  const StencilAttribs& state = ctx->attribs.stencil;
+  for (int side = 0; side < 2; ++side) {
+    const int mask = state.valueMask[side] & 0xFF, reference = state.ref[side], writes = state.writeMask[side];
+    for (int value = 0; value < tableSize; ++value)
+      record.passTable[side][value] = passesStencil(state.func[side], reference & mask, value & mask);
+    __glBuildStencilOpTable(ctx, record.failTable[side], state.fail[side], reference, writes);
+    __glBuildStencilOpTable(ctx, record.depthFailTable[side], state.depthFail[side], reference, writes);
+    __glBuildStencilOpTable(ctx, record.depthPassTable[side], state.depthPass[side], reference, writes);
+  }
+}
+
+void __glPickStencilProcs(ContextRecord* ctx, StencilBufferRecord* record) {
+  const std::uint32_t changes = ctx->dirty.fragmentTestChanges & (TEST_STENCIL_CHANGED | TEST_STENCIL_OPS_CHANGED);
+  if (changes || !record->passTable[0]) __glValidateStencil(ctx);
+}
+
+// `byte` of the pixel's word is the stencil value.
+template <int byte>
+std::uint8_t* valueAt(ContextRecord* ctx, const StencilBufferRecord* record, int x, int y) {
+  return static_cast<std::uint8_t*>(ctx->chip.stencilAddress(ctx, record->surface, x, y)) + byte;
+}
+
+template <int byte>
+std::uint32_t fetch(ContextRecord* ctx, StencilBufferRecord* record, int x, int y) {
+  return isForeignPixel(ctx, x, y) ? 0 : *valueAt<byte>(ctx, record, x, y);
+}
+
+template <int byte>
+void store(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::uint32_t value, int facing) {
+  if (isForeignPixel(ctx, x, y)) return;
+  std::uint8_t* const place = valueAt<byte>(ctx, record, x, y);
+  const std::uint32_t mask = ctx->attribs.stencil.writeMask[sideOf(facing)];
+  *place = std::uint8_t((*place & ~mask) | (value & mask));
+}
+
+template <int byte>
+int test(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing) {
+  return !isForeignPixel(ctx, x, y) && record->passTable[sideOf(facing)][*valueAt<byte>(ctx, record, x, y)];
+}
+
+template <int byte, std::uint8_t* (StencilBufferRecord::*table)[2]>
+void operate(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing) {
+  if (isForeignPixel(ctx, x, y)) return;
+  std::uint8_t* const place = valueAt<byte>(ctx, record, x, y);
+  *place = (record->*table)[sideOf(facing)][*place];
+}
+
+constexpr auto __glFetchStencil8 = fetch<0>, __glFetchStencil8High = fetch<3>;
+constexpr auto __glStoreStencil8 = store<0>, __glStoreStencil8High = store<3>;
+constexpr auto __glTestStencil8 = test<0>, __glTestStencil8High = test<3>;
+constexpr auto __glStencilOpFail8 = operate<0, &StencilBufferRecord::failTable>,
+               __glStencilOpFail8High = operate<3, &StencilBufferRecord::failTable>;
+constexpr auto __glStencilOpDepthFail8 = operate<0, &StencilBufferRecord::depthFailTable>,
+               __glStencilOpDepthFail8High = operate<3, &StencilBufferRecord::depthFailTable>;
+constexpr auto __glStencilOpDepthPass8 = operate<0, &StencilBufferRecord::depthPassTable>,
+               __glStencilOpDepthPass8High = operate<3, &StencilBufferRecord::depthPassTable>;
+
+void __glClearStencilBuffer(ContextRecord* ctx, StencilBufferRecord* record) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  if (!record->surface || clip.x0 >= clip.x1) return;
+  ctx->procs.syncGPU(ctx);
+  for (int y = clip.y0; y < clip.y1; ++y)
+    for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, ctx->attribs.stencil.clear, 1);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glInitStencil8(StencilBufferRecord* record, ContextRecord* ctx) {
+  if (record->release) record->release(record, ctx);
+  *record = {};
+  __glInitBuffer(record, ctx);
+  record->release = __glFreeStencilTables;
+  record->bits = 8;
+  record->pick = __glPickStencilProcs;
+  record->clear = __glClearStencilBuffer;
+  if (ctx->entry.buffers.depth.bits != 24) return __glInitStencil8Low(record, ctx);
+  record->fetch = __glFetchStencil8High;
+  record->store = __glStoreStencil8High;
+  record->test = __glTestStencil8High;
+  record->fail = __glStencilOpFail8High;
+  record->depthFail = __glStencilOpDepthFail8High;
+  record->depthPass = __glStencilOpDepthPass8High;
+}
+
+void __glInitStencil8Low(StencilBufferRecord* record, ContextRecord*) {
+  record->fetch = __glFetchStencil8;
+  record->store = __glStoreStencil8;
+  record->test = __glTestStencil8;
+  record->fail = __glStencilOpFail8;
+  record->depthFail = __glStencilOpDepthFail8;
+  record->depthPass = __glStencilOpDepthPass8;
+}
+
+}  // extern "C"

@@ -1,7 +1,7 @@
 // The display driver's side of the ASIC initialisation library.
 #pragma once
 
-#include "display/screen_record.h"
+#include "display/pieces.h"
 
 extern "C" {
 // 1 when the chip is up. Says in the log which step failed.
@@ -29,6 +29,4 @@ std::uint32_t CbDolmAllocateMemory(DolmContext* context, std::uint32_t size, voi
 std::uint32_t CbDolmReleaseMemory(DolmContext* context, void* memory);
 std::uint32_t CbDolmMapIoSpace(void* host, std::uint64_t base, std::uint32_t size, void** mapping);
 std::uint32_t CbDolmUnmapIoSpace(void* host, void* mapping, std::uint32_t size);
-
-void TNXMDelay(std::uint32_t microseconds);  // busy
 }

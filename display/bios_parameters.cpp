@@ -1,12 +1,10 @@
-#include "display/bios_parameters.h"
-
 #include <algorithm>
 #include <cstring>
 
 #include "display/Molen_dolm.h"
-#include "display/displays.h"
 #include "display/dolm/dolmsteps.h"
 #include "display/options.h"
+#include "display/pieces.h"
 #include "display/registers.h"
 
 namespace {
@@ -190,8 +188,6 @@ void readPanel(XScreen* screen) {
   record->PanelPwrDly = defaultDelay;
   xf86DrvMsg(screen->index, X_INFO, "No Panel Info Table found in BIOS!\n");
 }
-
-bool isTv(int display) { return display == DISPLAY_TV || display == DISPLAY_TV_2; }
 
 // The transmitter's PLL settings by dot clock.
 constexpr std::uint32_t noLimit = 0xFFFFFFFF;

@@ -1,9 +1,8 @@
-#include "display/bios_parameters.h"
-
 #include <gtest/gtest.h>
 
 #include "display/dolm/vbios.h"
 #include "display/options.h"
+#include "display/pieces.h"
 #include "display/registers.h"
 #include "display/testing/board.h"
 
@@ -102,7 +101,7 @@ TEST(LoadDetection, LeavesTheRegistersAsTheyWere) {
     SCOPED_TRACE(row.family);
     Board board;
     board.record.ChipFamily = row.family;
-    board.record.tvEncoder = 3;
+    board.record.tv.tvEncoder = 3;
     for (const std::uint32_t offset : touched) board.write(offset, 0x100 + offset);
     board.pll(0x08) = 0x12C0, board.pll(0x2D) = 0x34C0, board.pll(0x22) = 0x56;
     board.crtOnFirstDac = row.crtOnFirst, board.crtOnSecondDac = row.crtOnSecond, board.tvBits = row.tvBits;

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "display/Molen_dolm.h"
-#include "display/displays.h"
+#include "display/pieces.h"
 #include "display/registers.h"
 
 namespace {
@@ -170,11 +170,11 @@ int MolenIsTVConnected(XScreen* screen) {
   const MolenScreenPrivate* record = screenRecord(screen);
   const int family = record->ChipFamily;
   const ScreenRegisters io(screen);
-  if (isOneOf(family, {0x2C, 0x34, 0x38}) && record->hasTvDongle && dongleIsMissing(io)) {
+  if (isOneOf(family, {0x2C, 0x34, 0x38}) && record->IsVantrel && dongleIsMissing(io)) {
     xf86DrvMsg(screen->index, X_INFO, "No TV dongle present\n");
     return DISPLAY_NONE;
   }
-  if (record->tvEncoder != 3) return DISPLAY_NONE;
+  if (record->tv.tvEncoder != 3) return DISPLAY_NONE;
 
   const std::uint32_t result = hasNewEncoder(family)                 ? probeNewEncoder(screen, io, family)
                                : isOneOf(family, {0x19, 0x2F, 0x31}) ? probeOldEncoder(screen, io, family)

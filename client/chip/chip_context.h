@@ -1,6 +1,7 @@
 // The chip's part of a context: what it is told, and what it has been told.
 #pragma once
 
+#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/path_state.h"
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
@@ -62,6 +63,7 @@ struct ChipContext {
   std::uint32_t matrixChanges;  // kinds of matrices that the engine has not got yet
 
   TransformPath path;
+  AosStreamState arrays;
 
   // Rasteriser routing: where the eight words lie in the image
   std::uint32_t rsBlockRegister;

@@ -50,6 +50,7 @@ bool writeVideo(ContextRecord* ctx, ManagedSurface* surface, ObjectBuffer* buffe
   place.gpu += static_cast<std::uint32_t>(buffer->dataOffset);
   ctx->chip.updateObjectBuffer(ctx, buffer->storage.handle, &place, source, static_cast<std::uint32_t>(count),
                                static_cast<std::uint32_t>(offset));
+  ctx->imports.stampSurface(ctx, surface, ctx->chipContext.commands.tracker);
   return true;
 }
 
@@ -58,11 +59,11 @@ void endMapping(ContextRecord* ctx, ObjectBuffer* buffer) {
   ctx->objects.bufferShare->mappedCount--;
 }
 
-// The lock that the mapping took.
+// The lock that the mapping took. Without a tracker: the chip has nothing to do with it.
 void unlockMapped(ContextRecord* ctx, const ObjectBuffer* buffer) {
   ManagedSurface* surface = buffer->storage.video;
   ctx->imports.unmapSurface(ctx, surface);
-  ctx->imports.unlockSurface(ctx, surface, ctx->chipContext.commands.tracker);
+  ctx->imports.unlockSurface(ctx, surface, nullptr);
 }
 
 }  // namespace
@@ -75,7 +76,7 @@ VideoMemoryLock::VideoMemoryLock(ContextRecord* ctx, const ObjectBuffer* buffer)
 }
 
 void VideoMemoryLock::release() {
-  if (surface_) ctx_->imports.unlockSurface(ctx_, surface_, ctx_->chipContext.commands.tracker);
+  if (surface_) ctx_->imports.unlockSurface(ctx_, surface_, nullptr);  // who gives the chip work here stamps it
   surface_ = nullptr;
 }
 
@@ -222,6 +223,7 @@ void __glUnmapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
       const std::uint32_t place =
           ctx->imports.surfaceAddresses(storage.video).gpu + static_cast<std::uint32_t>(buffer->dataOffset);
       ctx->chip.hwMemCopy(ctx, place, data, (static_cast<std::uint32_t>(buffer->size) + 3) / 4, fromSystemMemory);
+      ctx->imports.stampSurface(ctx, storage.video, ctx->chipContext.commands.tracker);
       storage.videoStale = false;
     } else {
       storage.videoStale = !copyToVideo(ctx, storage.video, buffer, data, static_cast<std::size_t>(buffer->size), 0);

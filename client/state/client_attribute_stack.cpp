@@ -69,7 +69,8 @@ void restoreArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
   ctx->attribs.enables.flags.set(ENABLE_WEIGHT_ARRAYS, arrays.enableMask >> ARRAY_WEIGHT & 0xF);
   forgetArrays(ctx, saved);
   ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
-  queueGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  markGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  markChanged(ctx);
 }
 
 }  // namespace

@@ -340,6 +340,8 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
       queueGroup(ctx, DIRTY_MATERIAL);
       queueGroup(ctx, DIRTY_TRANSFORM);
       dirty.dirtyMatrix |= MATRIX_MODELVIEW;
+    } else {
+      queueGroup(ctx, DIRTY_CURRENT);  // the secondary colour had to make way for a material
     }
   }
   if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
@@ -347,6 +349,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (delayed.enabled.clientState | delayed.disabled.clientState) {
     ctx->path.arrayAddressChanged = true;
     queueGroup(ctx, DIRTY_VERTEX_ARRAYS);
+    dirty.stateChanged = 1;
   }
   if (const std::uint32_t units = delayed.enabled.textureUnits | delayed.disabled.textureUnits) {
     queueGroup(ctx, DIRTY_TEXTURE);

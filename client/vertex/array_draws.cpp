@@ -1,8 +1,12 @@
 // Draws from client arrays, element by element through the calls that a program could make itself. The chip's own draws
 // take over where they can.
+#include <cstring>
+
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/vertex/array_formats.h"
 #include "client/vertex/buffer_mapping.h"
+#include "client/vertex/replay.h"
 
 namespace {
 
@@ -13,12 +17,6 @@ GLuint selectorOf(const VertexArrayState& arrays, int index) {
   if (index < ARRAY_WEIGHT) return GL_TEXTURE0 + static_cast<GLuint>(index - ARRAY_TEX_COORD);
   if (index >= ARRAY_GENERIC) return static_cast<GLuint>(arrays.arrays[index].attribIndex);
   return static_cast<GLuint>(arrays.arrays[index].size);
-}
-
-void callArray(const VertexArrayState& arrays, int index, GLint i) {
-  const VertexArrayDescriptor& array = arrays.arrays[index];
-  const std::uint8_t* element = arrayElement(array, i);
-  if (element && array.callProc) array.callProc(selectorOf(arrays, index), element);
 }
 
 bool isProgrammed(const ContextRecord* ctx) {
@@ -33,24 +31,57 @@ bool makesVertices(const ContextRecord* ctx) {
   return arrays.enableMask & 1 && hasElements(ARRAY_VERTEX);
 }
 
-// In this order, the position last: it makes the vertex.
-void callArrays(const ContextRecord* ctx, GLint i) {
-  const VertexArrayState& arrays = ctx->vertex.arrays;
-  const bool programmed = isProgrammed(ctx);
-  if (programmed)
-    for (int attribute = maxGenericAttribs - 1; attribute >= 0; attribute--)
-      if (arrays.genericMask >> attribute & 1 && attribute) callArray(arrays, ARRAY_GENERIC + attribute, i);
-  if (arrays.enableMask != 1) {
+// The arrays that are on and what takes their elements.
+class ArrayCalls {
+ public:
+  // In this order, the position last: it makes the vertex.
+  explicit ArrayCalls(const ContextRecord* ctx) : arrays_(ctx->vertex.arrays) {
+    const bool programmed = isProgrammed(ctx);
+    if (programmed)
+      for (int attribute = maxGenericAttribs - 1; attribute > 0; attribute--)
+        if (arrays_.genericMask >> attribute & 1) add(ARRAY_GENERIC + attribute);
     constexpr int order[] = {ARRAY_NORMAL,        ARRAY_NORMAL + 1,      ARRAY_COLOR,         ARRAY_TEX_COORD,
                              ARRAY_TEX_COORD + 1, ARRAY_TEX_COORD + 2,   ARRAY_TEX_COORD + 3, ARRAY_TEX_COORD + 4,
                              ARRAY_TEX_COORD + 5, ARRAY_TEX_COORD + 6,   ARRAY_TEX_COORD + 7, ARRAY_EDGE_FLAG,
                              ARRAY_FOG_COORD,     ARRAY_SECONDARY_COLOR, ARRAY_WEIGHT,        ARRAY_VERTEX + 1};
     for (const int index : order)
-      if (arrays.enableMask >> index & 1) callArray(arrays, index, i);
+      if (arrays_.enableMask >> index & 1) add(index);
+    if (programmed && arrays_.genericMask & 1)
+      add(ARRAY_GENERIC);
+    else if (arrays_.enableMask & 1)
+      add(ARRAY_VERTEX);
   }
-  if (programmed && arrays.genericMask & 1) return callArray(arrays, ARRAY_GENERIC, i);
-  if (arrays.enableMask & 1) callArray(arrays, ARRAY_VERTEX, i);
-}
+  void operator()(GLint i) const {
+    for (const Call* call = calls_; call != calls_ + count_; ++call) {
+      const std::uint8_t* element = arrayElement(*call->array, i);
+      if (!element) continue;
+      // GL's calls want their values aligned, arrays need not be.
+      alignas(8) std::uint8_t aligned[32];
+      if (reinterpret_cast<std::uintptr_t>(element) % call->alignment) {
+        std::memcpy(aligned, element, call->size);
+        element = aligned;
+      }
+      call->array->callProc(call->selector, element);
+    }
+  }
+
+ private:
+  struct Call {
+    const VertexArrayDescriptor* array;
+    GLuint selector;
+    std::size_t alignment, size;
+  };
+  void add(int index) {
+    const VertexArrayDescriptor& array = arrays_.arrays[index];
+    if (!array.callProc) return;
+    const std::size_t component = __vaTypeSize[array.type - GL_BYTE];
+    calls_[count_++] = {&array, selectorOf(arrays_, index), component,
+                        component * static_cast<std::size_t>(array.size)};
+  }
+  const VertexArrayState& arrays_;
+  Call calls_[ARRAY_COUNT];
+  int count_ = 0;
+};
 
 // A draw leaves the current values as they were: the chip's copies too.
 class KeepCurrent {
@@ -72,24 +103,14 @@ class KeepCurrent {
 
 template <class Index>
 void replay(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
+  if (!makesVertices(ctx)) return;
   const KeepCurrent keep(ctx);
   __glMapVertexBufferObjects(ctx);
   ctx->dispatch.immediateDispatch.Begin(mode);
-  for (GLsizei i = 0; i < count; i++) callArrays(ctx, index(i));
+  const ArrayCalls call(ctx);
+  for (GLsizei i = 0; i < count; i++) call(index(i));
   ctx->dispatch.immediateDispatch.End();
   __glUnmapVertexBufferObjects(ctx);
-}
-
-void replayIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLubyte*>(indices)[i]; });
-    case GL_UNSIGNED_SHORT:
-      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLushort*>(indices)[i]; });
-    default:
-      return replay(ctx, mode, count,
-                    [=](GLsizei i) { return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]); });
-  }
 }
 
 bool validType(GLenum type) { return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT; }
@@ -104,42 +125,70 @@ bool validateFirst(ContextRecord* ctx) {
   return true;
 }
 
-// The application has such a buffer mapped.
-bool readsMappedBuffer(const ContextRecord* ctx) {
-  const VertexArrayState& arrays = ctx->vertex.arrays;
-  for (int i = 0; i < ARRAY_COUNT; i++) {
-    const VertexArrayDescriptor& array = arrays.arrays[i];
-    const bool enabled = i < ARRAY_VARIANT ? arrays.enableMask >> i & 1
-                                           : i >= ARRAY_GENERIC && arrays.genericMask >> (i - ARRAY_GENERIC) & 1;
-    if (enabled && array.buffer && array.buffer->mapped) return true;
-  }
-  return false;
-}
-
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (count < 0) return refuse(GL_INVALID_VALUE);
   if (mode > GL_POLYGON) return refuse(GL_INVALID_ENUM);
   if (readsMappedBuffer(ctx)) return refuse(GL_INVALID_OPERATION);
-  return count > 0 && makesVertices(ctx);
+  return count > 0;
 }
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!mayDraw(ctx, mode, count)) return;
-  const void* indices = __glMapVertexBufferObject(ctx, &elements);
+  __glMapVertexBufferObject(ctx, &elements);
+  const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
   if (!indices || !elements.stride) return __glSetError(GL_INVALID_OPERATION);
-  replayIndexed(ctx, mode, count, elements.type, indices);
+  replayElements(ctx, mode, count, elements.type, indices);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
 }  // namespace
+
+void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  replay(ctx, mode, count, [first](GLsizei i) { return first + i; });
+}
+
+void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLubyte*>(indices)[i]; });
+    case GL_UNSIGNED_SHORT:
+      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLushort*>(indices)[i]; });
+    default:
+      return replay(ctx, mode, count,
+                    [=](GLsizei i) { return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]); });
+  }
+}
+
+template <class Test>
+static bool anyBuffer(const ContextRecord* ctx, Test test) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  for (int i = 0; i < ARRAY_COUNT; i++) {
+    const VertexArrayDescriptor& array = arrays.arrays[i];
+    const bool enabled = i < ARRAY_VARIANT ? arrays.enableMask >> i & 1
+                                           : i >= ARRAY_GENERIC && arrays.genericMask >> (i - ARRAY_GENERIC) & 1;
+    if (enabled && array.buffer && test(*array.buffer)) return true;
+  }
+  return false;
+}
+
+bool readsMappedBuffer(const ContextRecord* ctx) {
+  return anyBuffer(ctx, [](const ObjectBuffer& buffer) { return buffer.mapped; });
+}
+
+bool readsQueuedBuffer(ContextRecord* ctx) {
+  return anyBuffer(ctx, [ctx](const ObjectBuffer& buffer) {
+    return buffer.storage.video && ctx->imports.surfaceQueuedForOwner(buffer.storage.video, ctx);
+  });
+}
 
 extern "C" {
 
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
   __glMapVertexBufferObjects(ctx);
-  callArrays(ctx, i);
+  const ArrayCalls call(ctx);
+  call(i);
   __glUnmapVertexBufferObjects(ctx);
 }
 
@@ -152,7 +201,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
-  if (mayDraw(ctx, mode, count)) replay(ctx, mode, count, [first](GLsizei i) { return first + i; });
+  if (mayDraw(ctx, mode, count)) replayArrays(ctx, mode, first, count);
 }
 
 void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
@@ -163,7 +212,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
-  if (read) replayIndexed(ctx, mode, count, type, read);
+  if (read) replayElements(ctx, mode, count, type, read);
   __glUnmapVboElementArrayIndices(ctx);
 }
 

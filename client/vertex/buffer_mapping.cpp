@@ -1,5 +1,7 @@
 #include "client/vertex/buffer_mapping.h"
 
+#include <utility>
+
 #include "client/core/context.h"
 #include "client/state/errors.h"
 #include "client/vertex/array_formats.h"
@@ -18,19 +20,30 @@ void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
   }
 }
 
+// The program's own kind of access is left alone; reading gives the chip nothing new to load.
+const std::uint8_t* mapForReading(ContextRecord* ctx, ObjectBuffer* buffer) {
+  const GLenum access = std::exchange(buffer->access, GL_READ_ONLY);
+  const void* const data = __glMapObjectBuffer(ctx, buffer);
+  buffer->access = access;
+  return static_cast<const std::uint8_t*>(data);
+}
+
 std::int64_t endOf(const ObjectBuffer* buffer) { return static_cast<std::int64_t>(buffer->size); }
 
 }  // namespace
 
-const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
+const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count) {
   if (!array.address) return nullptr;
-  const std::int64_t offset = std::int64_t{i} * array.stride;
   if (array.buffer && array.buffer->name) {
     const std::int64_t start = static_cast<std::int64_t>(array.bufferOffset) + offset;
-    const int component = array.type >= GL_BYTE && array.type <= GL_DOUBLE ? __vaTypeSize[array.type - GL_BYTE] : 1;
-    if (start < 0 || start + std::int64_t{component} * array.size > endOf(array.buffer)) return nullptr;
+    if (start < 0 || start + count > endOf(array.buffer)) return nullptr;
   }
   return static_cast<const std::uint8_t*>(array.address) + offset;
+}
+
+const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
+  const int component = array.type >= GL_BYTE && array.type <= GL_DOUBLE ? __vaTypeSize[array.type - GL_BYTE] : 1;
+  return arrayBytes(array, std::int64_t{i} * array.stride, std::int64_t{component} * array.size);
 }
 
 const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type) {
@@ -43,7 +56,7 @@ const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei coun
     __glSetError(GL_INVALID_OPERATION);
     return nullptr;
   }
-  const auto* const data = static_cast<const std::uint8_t*>(__glMapObjectBuffer(ctx, elements));
+  const std::uint8_t* const data = mapForReading(ctx, elements);
   return data ? data + offset : nullptr;
 }
 
@@ -51,9 +64,10 @@ extern "C" {
 
 void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer) {
   if (!buffer) return;
-  if (!buffer->storage.video) __glMakeObjectBufferResident(ctx, buffer);
+  if (!buffer->storage.video && !buffer->systemOnly) __glMakeObjectBufferResident(ctx, buffer);
   array->gpuAddress = 0;
   array->address = nullptr;
+  array->storageWord = buffer->storage.handle;
   if (buffer->storage.video) {
     const SurfaceAddresses addresses = ctx->imports.surfaceAddresses(buffer->storage.video);
     array->gpuAddress = addresses.gpu + static_cast<std::uint32_t>(buffer->dataOffset) +
@@ -65,7 +79,7 @@ void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescripto
 
 const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array) {
   if (!array->buffer || !array->buffer->name) return array->address;
-  const auto* data = static_cast<const std::uint8_t*>(__glMapObjectBuffer(ctx, array->buffer));
+  const std::uint8_t* const data = mapForReading(ctx, array->buffer);
   array->address = data ? data + array->bufferOffset : nullptr;
   return array->address;
 }
@@ -78,7 +92,7 @@ void __glUnmapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* arra
 
 void __glMapVboElementArrayIndices(ContextRecord* ctx) {
   ObjectBuffer* elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
-  if (elements && elements->name) __glMapObjectBuffer(ctx, elements);
+  if (elements && elements->name) mapForReading(ctx, elements);
 }
 
 void __glUnmapVboElementArrayIndices(ContextRecord* ctx) {

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "display/Molen_dolm.h"
-#include "display/displays.h"
+#include "display/pieces.h"
 #include "display/testing/bios_image.h"
 #include "platform/chip/chip.h"
 

@@ -36,17 +36,10 @@ struct TransformPath {
   bool pointsNeedSize;        // larger ones, or sizes that depend on the vertex
   bool inlineControl;         // the vertex engine is set up for the inline route
   bool inlineStreamsPending;  // the chip must be told of the inline streams again
-  bool arrayStreamsLoaded;    // the chip has the streams of the arrays
   bool arrayStreamsPending;
   bool glslLatch;      // the validators have gone over to a program with a vertex shader
   bool formatChanged;  // the vertex format must be worked out again
   bool projectionAffine;
-
-  // Vertex arrays
-  bool arraysFast;  // they may take the application's fast path
-  bool rangeChanged[2];
-  bool wideIndices;
-  std::uint32_t arrayElementForm;
 
   // Immediate mode
   bool countsVertices;                       // a long primitive has been cut once: from now on vertices are counted

@@ -1,5 +1,6 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
 // transform path. An entry that is not linked leaves the generic one in its place.
+#include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
 #include "client/dispatch/gl_routines.h"
@@ -15,38 +16,47 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 }
 
 // The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size)                                                                            \
-  NAME(TexCoord##size##d)                                                                                       \
-  NAME(TexCoord##size##dv) NAME(TexCoord##size##f) NAME(TexCoord##size##fv) NAME(TexCoord##size##i)             \
-      NAME(TexCoord##size##iv) NAME(TexCoord##size##s) NAME(TexCoord##size##sv) NAME(MultiTexCoord##size##dARB) \
-          NAME(MultiTexCoord##size##dvARB) NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB)     \
-              NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB)  \
-                  NAME(MultiTexCoord##size##svARB)
-#define STREAM_NAMES(NAME, size)                                                                    \
-  NAME(VertexStream##size##sZOX)                                                                    \
-  NAME(VertexStream##size##svZOX) NAME(VertexStream##size##iZOX) NAME(VertexStream##size##ivZOX)    \
-      NAME(VertexStream##size##fZOX) NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) \
-          NAME(VertexStream##size##dvZOX)
+#define COORDINATE_NAMES(NAME, size)                                                                   \
+  NAME(TexCoord##size##d)                                                                              \
+  NAME(TexCoord##size##dv)                                                                             \
+  NAME(TexCoord##size##f)                                                                              \
+  NAME(TexCoord##size##fv)                                                                             \
+  NAME(TexCoord##size##i)                                                                              \
+  NAME(TexCoord##size##iv)                                                                             \
+  NAME(TexCoord##size##s)                                                                              \
+  NAME(TexCoord##size##sv) NAME(MultiTexCoord##size##dARB) NAME(MultiTexCoord##size##dvARB)            \
+      NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) \
+          NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
+#define STREAM_NAMES(NAME, size)  \
+  NAME(VertexStream##size##sZOX)  \
+  NAME(VertexStream##size##svZOX) \
+  NAME(VertexStream##size##iZOX)  \
+  NAME(VertexStream##size##ivZOX) \
+  NAME(VertexStream##size##fZOX)  \
+  NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) NAME(VertexStream##size##dvZOX)
 #define ATTRIBUTE_NAMES(NAME)                                                                                          \
   NAME(EdgeFlag)                                                                                                       \
-  NAME(EdgeFlagv) NAME(Materialf) NAME(Materialfv) NAME(Materiali) NAME(Materialiv) NAME(Normal3b) NAME(Normal3bv)     \
-      NAME(Normal3d) NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s)      \
-          NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(NAME, 3)                \
-              COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT) NAME(SecondaryColor3dEXT) \
-                  NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)                      \
-                      NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                   \
-                          NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)            \
-                              NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)        \
-                                  NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)    \
-                                      NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB)        \
-                                          NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3)               \
-                                              STREAM_NAMES(NAME, 4) NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX)   \
-                                                  NAME(NormalStream3sZOX) NAME(NormalStream3svZOX)                     \
-                                                      NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)                 \
-                                                          NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX)             \
-                                                              NAME(NormalStream3dZOX) NAME(NormalStream3dvZOX)         \
-                                                                  NAME(FogCoordfEXT) NAME(FogCoordfvEXT)               \
-                                                                      NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
+  NAME(EdgeFlagv)                                                                                                      \
+  NAME(Materialf)                                                                                                      \
+  NAME(Materialfv)                                                                                                     \
+  NAME(Materiali)                                                                                                      \
+  NAME(Materialiv)                                                                                                     \
+  NAME(Normal3b)                                                                                                       \
+  NAME(Normal3bv) NAME(Normal3d) NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv)         \
+      NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(             \
+          NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)                      \
+          NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)    \
+              NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                           \
+                  NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                    \
+                      NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)                \
+                          NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)            \
+                              NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB)                \
+                                  NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4) \
+                                      NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)         \
+                                          NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)    \
+                                              NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX) \
+                                                  NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)      \
+                                                      NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
 #define DRAW_NAMES(NAME) \
   NAME(DrawElementArrayZOX) NAME(DrawRangeElementArrayZOX) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
 #define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
@@ -54,8 +64,8 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 namespace {
 
 void install(ContextRecord* ctx) {
-  DispatchTable* table = ctx->dispatch.currentDispatch;
-  if (!ctx->lists.compiling) __glSetCurrentDispatch(ctx, table);
+  DispatchTable* table = &ctx->dispatch.immediateDispatch;
+  if (ctx->dispatch.currentDispatch == table) __glSetCurrentDispatch(ctx, table);
   table->pickState = 0;
 }
 
@@ -107,7 +117,7 @@ extern "C" {
 
 void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
-  DispatchTable& table = *ctx->dispatch.currentDispatch;
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
   if (table.pickState == 1) return install(ctx);
   table.Begin = table.beginNonTIMMO = __glim_TavikTCLBegin;
   table.End = __glim_TavikTCLEnd;
@@ -120,6 +130,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
 #undef NAME
+  installArrayElement(ctx);
   const bool counts = ctx->chipContext.path.countsVertices, material = colorsAreMaterial(ctx);
 #define FORM(form) table.Vertex##form = counts ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
   VERTEX_FORMS(FORM)
@@ -133,19 +144,24 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
 // The caller validates next, and that installs the table.
 void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
-  DispatchTable& table = *ctx->dispatch.currentDispatch;
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
 #define NAME(name) table.name = generic.name;
   NAME(Begin)
-  NAME(End) NAME(DrawElements) NAME(DrawArrays) DRAW_NAMES(NAME) ARRAY_ELEMENT_NAMES(NAME) ATTRIBUTE_NAMES(NAME)
+  NAME(End)
+  NAME(DrawElements)
+  NAME(DrawArrays)
+  DRAW_NAMES(NAME)
+  ARRAY_ELEMENT_NAMES(NAME)
+  ATTRIBUTE_NAMES(NAME)
 #define FORM(form) NAME(Vertex##form)
-      VERTEX_FORMS(FORM)
+  VERTEX_FORMS(FORM)
 #undef FORM
 #define FORM(form) NAME(Color##form)
-          COLOR_FORMS(FORM)
+  COLOR_FORMS(FORM)
 #undef FORM
 #undef NAME
-              table.beginNonTIMMO = table.Begin;
+  table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   ctx->chipContext.path.replayInstalled = ctx->chipContext.path.recordingAllowed = false;
@@ -161,7 +177,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
   path.recordingAllowed =
       chipDraws && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !enabled[ENABLE_POINT_SPRITE];
-  DispatchTable& table = *ctx->dispatch.currentDispatch;
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
   const bool slow = drawsSlowly(ctx);
   const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
   const bool wrongDraws = table.Begin != __glim_TavikTCLBegin || (draw && table.DrawElements != draw);

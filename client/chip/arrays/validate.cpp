@@ -20,8 +20,6 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-[[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
-[[gnu::weak]] void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx);
 [[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
 }
 
@@ -174,7 +172,7 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   if (on) path.normalOutputs = true, path.pnOutputCount = 2;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
-  ctx->dispatch.currentDispatch->pickState |= 4;
+  ctx->dispatch.immediateDispatch.pickState |= 4;
   if (on)
     __glZOXTCLInitHosVertexCache(ctx);
   else
@@ -267,7 +265,7 @@ Result loadTextures(ContextRecord* ctx) {
 void leavePath(ContextRecord* ctx) {
   updateKeys(ctx);
   clearMasks(ctx);
-  ctx->dispatch.currentDispatch->pickState = 1;
+  ctx->dispatch.immediateDispatch.pickState = 1;
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
   ctx->procs.validate(ctx);
@@ -390,12 +388,12 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   if (path.glslLatch) {
     if (__TavikGLSLVertexShaderUpdateVertexFormat)
       ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
-    if (__TavikGLSLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
+    ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
     ctx->procs.validate = __TavikTCLValidate;
     return false;
   }
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
-  if (__TavikTCLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
+  ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   path.formatChanged = true;
   ctx->procs.validate = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;

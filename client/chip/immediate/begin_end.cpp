@@ -1,5 +1,9 @@
 // glBegin and glEnd: the packet that opens a primitive and the one that closes it.
+#include <utility>
+
+#include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/z_fill_pass.h"
 #include "client/entry/device.h"
@@ -10,55 +14,6 @@ using namespace immediate;
 namespace {
 
 constexpr std::uint32_t primitiveRoom = 2048;  // dwords: what glBegin wants to see free, so that few primitives break
-
-// The validators choose other fixed-function programs for vertices that come as register writes.
-void startInlineRoute(ContextRecord* ctx, std::uint32_t code) {
-  TransformPath& path = ctx->chipContext.path;
-  path.route = ROUTE_INLINE;
-  path.programColorMaterial = 0;
-  path.emulationMode = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, code));
-}
-
-// True: another glBegin is in the table now, and it does the rest.
-bool validateForBegin(ContextRecord* ctx, GLenum mode, std::uint32_t code) {
-  TransformPath& path = ctx->chipContext.path;
-  DispatchTable& table = ctx->dispatch.immediateDispatch;
-  if (ctx->dirty.validateNeeded) {
-    ctx->dirty.validateNeeded = 0;
-    startInlineRoute(ctx, code);
-    ctx->procs.validate(ctx);
-    table.Begin(mode);
-    return true;
-  }
-  const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, code));
-  const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
-  if (emulation == path.emulationMode && (programmed || path.route == ROUTE_INLINE)) return false;
-  path.validatingFromDraw = true;
-  startInlineRoute(ctx, code);
-  ctx->procs.validate(ctx);
-  path.validatingFromDraw = false;
-  if (table.Begin == __glim_TavikTCLBegin) return false;
-  table.Begin(mode);
-  return true;
-}
-
-// The engine and the fetcher may still be set up for a draw from arrays.
-void loadInlineSetup(ContextRecord* ctx) {
-  ChipContext& chip = ctx->chipContext;
-  TransformPath& path = chip.path;
-  if (chip.vertexUnitCountAlt && !path.inlineControl) {
-    path.inlineControl = true;
-    chip.shadow.change(REG_VAP_CONTROL, 0xF00, chip.vertexUnitCountAlt << 8);
-    if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
-  }
-  if (!path.inlineStreamsPending) return;
-  StreamControlList& streams = chip.streams;
-  streams.control = reinterpret_cast<const std::uint16_t*>(&chip.shadow[REG_STREAM_CONTROL]);
-  streams.swizzle = reinterpret_cast<const std::uint16_t*>(&chip.shadow[REG_STREAM_SWIZZLE]);
-  streams.count = streams.immediateCount;
-  __TavikPSCWrite(ctx);
-  path.inlineStreamsPending = path.arrayStreamsLoaded = false;
-}
 
 bool drawsQuadsAsFans(const ContextRecord* ctx, GLenum mode) {
   return mode == GL_QUADS && __glDevice->options2 & DEVICE_QUADS_TO_FANS && ctx->attribs.polygon.frontMode == GL_FILL;
@@ -77,15 +32,17 @@ extern "C" {
 void __glim_TavikTCLBegin(GLenum mode) {
   ContextRecord* ctx = currentContext();
   ChipContext& chip = ctx->chipContext;
-  if (chip.path.arrayStreamsLoaded) chip.path.inlineStreamsPending = true;
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   std::uint32_t code = __TavikTCLprimToHwTable[mode];
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
-  if (validateForBegin(ctx, mode, code)) return;
-  loadInlineSetup(ctx);
-  if (ctx->chip.stippleValidatePrim && (chip.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
-    ctx->chip.stippleValidatePrim(ctx, mode);
+  // What validation finds out may ask for another one, or for another glBegin.
+  for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round) {
+    const auto begin = ctx->dispatch.immediateDispatch.Begin;
+    if (begin != __glim_TavikTCLBegin) return begin(mode);
+  }
+  loadRoute(ctx, ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
   ctx->vertex.cache.primitive = mode;
   ctx->vertex.cache.count = 0;
   if (chip.commands.roomLeft() < primitiveRoom) __glZOXSubmitBM(ctx);
@@ -166,6 +123,6 @@ void __TavikTCLUseVertexCounter(ContextRecord* ctx, int on) {
 #undef FORM
     if (ctx->dispatch.currentDispatch == &table) __glSetCurrentDispatch(ctx, &table);
   }
-  ctx->chipContext.path.countsVertices = on != 0;
+  if (std::exchange(ctx->chipContext.path.countsVertices, on != 0) != (on != 0)) installArrayElement(ctx);
 }
 }

@@ -222,26 +222,15 @@ struct FixedFunction : testing::TestWithParam<bool> {
     chip.path.eyeNeeded = true;
     chip.path.pointSizeOutput = chip.path.emulationMode == 2;
     ctx->misc.enables.textureUnitsInUse = 8;
-    std::uint32_t sets = 0;
-    for (int unit = 0; unit < 8; ++unit) {
+    for (int unit = 0; unit < 8; ++unit)
       ctx->texture.unit[unit].enabled = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS;
-      if (ctx->texture.unit[unit].enabled) sets |= 1u << unit;
-    }
     __TavikTCLComputeTextureState(ctx);
     __TavikTCLUpdateLighting(ctx);
     __ZOXTCLFFXValidateffxKeyFog(ctx);
 
     __TavikTCLUpdateVertexFormat(ctx);
-    if (route == ROUTE_INLINE) return;
-    std::int32_t* streams = chip.streams.arrayStreamOf;
-    std::fill_n(streams, STREAM_ATTRIBUTE_COUNT, -1);
-    int next = 0;
-    for (const int attribute : {0, 1, 3, 4})  // position, normal, colours
-      streams[attribute] = next++;
-    for (int unit = 0; unit < 8; ++unit)
-      if (sets >> unit & 1) streams[STREAM_TEX_COORDS + unit] = next++;
-    streams[STREAM_FOG_COORD] = next++;
-    chip.streams.arrayCount = static_cast<std::uint32_t>(next);
+    ctx->vertex.arrays.enableMask = 1 << ARRAY_VERTEX;
+    __TavikTCLPickVertexArrayProcs(ctx);
   }
 
   std::vector<PvsVector> inputsOf(const Vertex& vertex, VertexRoute route) {

@@ -127,13 +127,11 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
 void __glZOXTCLFFXValidate(ContextRecord* ctx) {
   if (!validateChip(ctx)) return;
   VertexProgramState& programs = ctx->vertexPrograms;
+  // A program in use has left its own format there, and the key takes in what a vertex carries.
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   ffxCompleteKey(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
-  if (!entry) {
-    if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
-    ffxCompleteKey(ctx);
-    entry = generate(ctx, FFX_LANGUAGE);
-  }
+  if (!entry) entry = generate(ctx, FFX_LANGUAGE);
   if (!entry || entry->tooLong || !entry->program->il) return punt(ctx);
   programs.ffx.cache.current = entry;
   ctx->chip.ffx.loadConstants(ctx, entry);

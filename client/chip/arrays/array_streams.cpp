@@ -1,0 +1,273 @@
+// Draws that the chip fetches its vertices for: arrays in buffer objects are read where they lie, all others are copied
+// into the vertex buffer first.
+#include "client/chip/arrays/array_streams.h"
+
+#include <algorithm>
+
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/packets.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/entry/vertex_heap.h"
+#include "client/vertex/buffer_mapping.h"
+
+namespace {
+
+enum : std::uint32_t { OP_DRAW = 0x28, OP_STREAMS = 0x2F, OP_INDEX_BUFFER = 0x33, OP_DRAW_INDEXED = 0x36 };
+enum : std::uint32_t { FROM_INDICES = 0x10, FROM_STREAMS = 0x20, WIDE_INDICES = 0x800 };  // of a draw's control word
+constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
+constexpr std::uint32_t longestStride = 255;  // dwords, that a stream can have
+
+constexpr std::uint32_t header(std::uint32_t opcode, std::uint32_t payload) {
+  return operationHeader(static_cast<PacketOpcode>(opcode), payload);
+}
+constexpr std::uint32_t upTo(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
+
+// For each pair of streams a word with their formats and one with the address of each.
+constexpr std::uint32_t blockDwords(std::uint32_t streams) { return streams + (streams + 1) / 2; }
+struct StreamBlock {
+  std::uint32_t words[blockDwords(maxStreams)] = {};
+  void set(std::uint32_t stream, std::uint32_t dwords, std::uint32_t stride, std::uint32_t address) {
+    std::uint32_t* const pair = words + 3 * (stream / 2);
+    pair[0] |= (dwords | stride << 8) << 16 * (stream % 2);
+    pair[1 + stream % 2] = address;
+  }
+};
+
+std::uint32_t elementSize(const VertexArrayDescriptor& array) {
+  return static_cast<std::uint32_t>(array.size) * __vaTypeSize[array.type - GL_BYTE];
+}
+
+// Where the next data of a draw go, for the processor and for the chip.
+class VertexData {
+ public:
+  VertexData(VertexBuffer& buffer, std::uint32_t address) : buffer_(buffer), start_(buffer.write), address_(address) {}
+  std::uint32_t address() const { return address_ + 4 * static_cast<std::uint32_t>(buffer_.write - start_); }
+  std::uint32_t* write() const { return buffer_.write; }
+  void advance(std::uint32_t* end) { buffer_.write = end; }
+
+ private:
+  VertexBuffer& buffer_;
+  std::uint32_t* const start_;
+  const std::uint32_t address_;
+};
+
+// Room for the packets of a draw, its vertices and its indices.
+std::uint32_t reserveDraw(ContextRecord* ctx, std::uint32_t packetDwords, std::uint32_t indexDwords, int* ok) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  const std::uint32_t vertices = state.constantDwords + state.copiedDwords * state.range;
+  return __glZOXTCLGetSpaceImmediate(ctx, blockDwords(state.count) + packetDwords, upTo(vertices + indexDwords, 16),
+                                     ok);
+}
+
+// copy(out, stream) brings the elements of a client array.
+template <class Copy>
+StreamBlock fillStreams(ContextRecord* ctx, VertexData& data, Copy copy) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  StreamBlock block;
+  for (std::uint32_t i = 0; i < state.count; ++i) {
+    const VertexStream& stream = state.streams[i];
+    if (stream.inPlace) {
+      const VertexArrayDescriptor& array = *stream.array;
+      const auto stride = static_cast<std::uint32_t>(array.stride);
+      ctx->imports.stampSurface(ctx, array.buffer->storage.video, ctx->chipContext.commands.tracker);
+      block.set(i, stream.dwords, stride / 4, array.gpuAddress + state.first * stride);
+    } else {
+      block.set(i, stream.dwords, stream.constant ? 0 : stream.dwords, data.address());
+      data.advance(stream.constant ? stream.copy(data.write(), stream.constant, 1, 0) : copy(data.write(), stream));
+    }
+  }
+  return block;
+}
+
+std::uint32_t* copyRange(const AosStreamState& state, std::uint32_t* out, const VertexStream& stream) {
+  return stream.copy(out, ElementSource(*stream.array)[state.first], state.range, stream.array->stride);
+}
+
+// Buffer objects that the processor has to read stay mapped from here to the end of the draw: mapping one may submit
+// the command buffer, and everything that has been written for the draw with it.
+class MappedArrays {
+ public:
+  explicit MappedArrays(ContextRecord* ctx) : ctx_(ctx) {
+    forEach([this](VertexArrayDescriptor* array) { complete_ &= __glMapVertexBufferObject(ctx_, array) != nullptr; });
+  }
+  ~MappedArrays() {
+    forEach([this](VertexArrayDescriptor* array) { __glUnmapVertexBufferObject(ctx_, array); });
+  }
+  MappedArrays(const MappedArrays&) = delete;
+  MappedArrays& operator=(const MappedArrays&) = delete;
+  explicit operator bool() const { return complete_; }
+
+ private:
+  template <class Visit>
+  void forEach(Visit visit) {
+    const AosStreamState& state = ctx_->chipContext.arrays;
+    if (!state.usesBuffers) return;
+    for (const VertexStream& stream : std::span(state.streams, state.count))
+      if (!stream.constant && !stream.inPlace && stream.array->bufferName) visit(stream.array);
+  }
+  ContextRecord* ctx_;
+  bool complete_ = true;
+};
+
+// Vertices 0 to count - 1 of what copy() brings.
+template <class Copy>
+int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy copy) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  CommandBuffer& commands = ctx->chipContext.commands;
+  __TavikUpdateDeferredState(ctx);
+  const MappedArrays mapped(ctx);
+  int ok = 0;
+  const std::uint32_t address = mapped ? reserveDraw(ctx, 8, 0, &ok) : 0;
+  if (!ok) return 0;
+  VertexData data(commands.vertices, address);
+  const StreamBlock block = fillStreams(ctx, data, copy);
+  std::uint32_t* out =
+      __TavikTCLWriteStreamSetup(ctx, commands.write, block.words, blockDwords(state.count), state.count);
+  // The draw ends at a multiple of 16 bytes.
+  while (reinterpret_cast<std::uintptr_t>(out) % 16 != 4) *out++ = packetFiller;
+  __TavikZFillPassRecordDraw(ctx, out, 3);
+  *out++ = header(OP_DRAW, 2);
+  *out++ = 0;
+  *out++ = count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
+  commit(ctx, out);
+  return 1;
+}
+
+// The draw and the packet that names its indices.
+std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t count, std::uint32_t indexBytes,
+                                std::uint32_t address) {
+  const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
+  const std::uint32_t dwords = (count * indexBytes + (address & 2) + 3) / 4;
+  *out++ = header(OP_DRAW_INDEXED, 1);
+  *out++ =
+      count << 16 | (indexBytes == 4 ? std::uint32_t{WIDE_INDICES} : 0) | __TavikTCLprimToHwTable[mode] | FROM_INDICES;
+  *out++ = header(OP_INDEX_BUFFER, 3);
+  *out++ = skipped << 16 | indexPort;
+  *out++ = aligned;
+  *out++ = dwords + skipped;
+  return out;
+}
+constexpr std::uint32_t indexedDrawDwords = 6;
+
+}  // namespace
+
+IndexCopy indexCopyFor(GLenum type, std::uint32_t range) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      return {__glTCLCopyIndicesByte, 2};
+    case GL_UNSIGNED_SHORT:
+      return {__glTCLCopyIndicesShort, 2};
+    default:
+      return range > 65536 ? IndexCopy{__glTCLCopyIndicesIntToInt, 4} : IndexCopy{__glTCLCopyIndicesInt, 2};
+  }
+}
+
+bool settleStreams(ContextRecord* ctx, std::uint32_t last) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  state.copiedDwords = 0;
+  for (VertexStream& stream : std::span(state.streams, state.count)) {
+    stream.inPlace = false;
+    if (stream.constant) continue;
+    VertexArrayDescriptor& array = *stream.array;
+    if (array.bufferName) {
+      // Another context may have given the buffer new memory.
+      __glSetupVertexBufferObjectPointer(ctx, &array, array.buffer);
+      const std::uint64_t start = array.bufferOffset + std::uint64_t{last} * static_cast<std::uint32_t>(array.stride);
+      const auto size = static_cast<std::uint64_t>(array.buffer->size);
+      if (start + elementSize(array) > size) return false;
+      stream.inPlace = array.directFetch && array.gpuAddress && array.stride <= static_cast<int>(4 * longestStride) &&
+                       start + 4 * stream.dwords <= size;
+    }
+    if (!stream.inPlace) state.copiedDwords += stream.dwords;
+  }
+  return true;
+}
+
+std::uint32_t vertexRoom(const ContextRecord* ctx) {
+  constexpr std::uint32_t alignment = 32;  // what goes before and behind the data
+  const std::uint32_t dwords = ctx->chipContext.commands.vertices.size / 4;
+  const std::uint32_t taken = ctx->chipContext.arrays.constantDwords + alignment;
+  return dwords > taken ? dwords - taken : 0;
+}
+
+int drawGathered(ContextRecord* ctx, GLenum mode, const void* indices, GLenum type, std::uint32_t count) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  state.first = 0;
+  state.range = count;
+  return drawConsecutive(ctx, mode, count, [=](std::uint32_t* out, const VertexStream& stream) {
+    const ElementSource source(*stream.array);
+    withIndices(type, indices, [&](const auto* index) {
+      for (std::uint32_t i = 0; i < count; ++i) out = stream.copy(out, source[index[i]], 1, stream.array->stride);
+    });
+    return out;
+  });
+}
+
+extern "C" {
+
+std::uint32_t* __TavikTCLWriteStreamSetup(ContextRecord*, std::uint32_t* out, const std::uint32_t* block,
+                                          std::uint32_t dwords, std::uint32_t count) {
+  *out++ = header(OP_STREAMS, dwords + 1);
+  *out++ = count;
+  return std::copy_n(block, dwords, out);
+}
+
+std::uint32_t* __TavikTCLWriteStreamSetupIndexed(ContextRecord*, std::uint32_t* out, const std::uint32_t* block,
+                                                 std::uint32_t dwords, std::uint32_t count) {
+  *out++ = registerHeader(REG_STREAMS, dwords + 1);
+  *out++ = count | 0xFFFF0000;
+  return std::copy_n(block, dwords, out);
+}
+
+int __TavikTCLProcessArrayPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  return drawConsecutive(ctx, mode, count, [&state](std::uint32_t* out, const VertexStream& stream) {
+    return copyRange(state, out, stream);
+  });
+}
+
+int __TavikTCLProcessArrayPrimitiveWithIndices(ContextRecord* ctx, GLenum mode, const void* indices, GLenum type,
+                                               std::uint32_t count) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  CommandBuffer& commands = ctx->chipContext.commands;
+  const IndexCopy copy = indexCopyFor(type, state.range);
+  __TavikUpdateDeferredState(ctx);
+  const MappedArrays mapped(ctx);
+  int ok = 0;
+  const std::uint32_t address = mapped ? reserveDraw(ctx, 11, (count * copy.bytes + 3) / 4, &ok) : 0;
+  if (!ok) return 0;
+  VertexData data(commands.vertices, address);
+  const StreamBlock block = fillStreams(
+      ctx, data, [&state](std::uint32_t* to, const VertexStream& stream) { return copyRange(state, to, stream); });
+  const std::uint32_t place = data.address();
+  data.advance(static_cast<std::uint32_t*>(copy.copy(data.write(), indices, state.first, count)));
+  std::uint32_t* out =
+      __TavikTCLWriteStreamSetupIndexed(ctx, commands.write, block.words, blockDwords(state.count), state.count);
+  __TavikZFillPassRecordDraw(ctx, out, indexedDrawDwords);
+  commit(ctx, writeIndexedDraw(out, mode, count, copy.bytes, place));
+  return 1;
+}
+
+int __TavikTCLProcessIndexBufferPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count, GLenum type,
+                                          ObjectBuffer* elements, std::uint32_t offset) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  CommandBuffer& commands = ctx->chipContext.commands;
+  __TavikUpdateDeferredState(ctx);
+  const MappedArrays mapped(ctx);
+  int ok = 0;
+  const std::uint32_t address = mapped ? reserveDraw(ctx, 11, 0, &ok) : 0;
+  if (!ok) return 0;
+  VertexData data(commands.vertices, address);
+  const StreamBlock block = fillStreams(
+      ctx, data, [&state](std::uint32_t* to, const VertexStream& stream) { return copyRange(state, to, stream); });
+  ctx->imports.stampSurface(ctx, elements->storage.video, commands.tracker);
+  const std::uint32_t place = ctx->imports.surfaceAddresses(elements->storage.video).gpu +
+                              static_cast<std::uint32_t>(elements->dataOffset) + offset;
+  std::uint32_t* out =
+      __TavikTCLWriteStreamSetupIndexed(ctx, commands.write, block.words, blockDwords(state.count), state.count);
+  __TavikZFillPassRecordDraw(ctx, out, indexedDrawDwords);
+  commit(ctx, writeIndexedDraw(out, mode, count, type == GL_UNSIGNED_INT ? 4 : 2, place));
+  return 1;
+}
+}

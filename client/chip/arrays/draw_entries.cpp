@@ -1,0 +1,301 @@
+// glDrawArrays, glDrawElements and their kin while the chip transforms. The usual arrays go into the command buffer,
+// all others and everything in buffer objects as streams that the chip fetches; what neither can carry is replayed
+// vertex by vertex.
+#include <algorithm>
+#include <optional>
+
+#include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/draw_split.h"
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/format_emitters.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/immediate/entries.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/state/buffer_references.h"
+#include "client/state/setter.h"
+#include "client/vertex/buffer_mapping.h"
+#include "client/vertex/replay.h"
+
+extern "C" {
+void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
+void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
+}
+
+namespace {
+
+constexpr std::uint32_t longestDraw = 65535 / partVertices * partVertices;  // vertices that a packet counts
+
+bool refuse(GLenum error) { return __glSetError(error), false; }
+
+bool isIndexType(GLenum type) {
+  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+}
+
+bool hasElementBuffer(const ContextRecord* ctx) {
+  const ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  return elements && elements->name;
+}
+
+// An array that is on has never been given an address.
+bool missesArray(const AosStreamState& state) {
+  return std::any_of(state.streams, state.streams + state.count, [](const VertexStream& stream) {
+    return !stream.constant && !stream.array->bufferName && !stream.array->address;
+  });
+}
+
+// Only glBegin's road knows edge flags and curved triangles.
+bool needsReplay(const ContextRecord* ctx, GLenum mode) {
+  const TransformPath& path = ctx->chipContext.path;
+  const bool curved =
+      path.pnTessellation && (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
+  const bool edges = path.polygonNotFilled && ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 &&
+                     (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
+  return curved || edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
+}
+
+enum class Road { replay, emitter, streams };
+
+Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+  if (needsReplay(ctx, mode)) return Road::replay;
+  return ctx->chipContext.arrays.format == noVertexFormat || elementBuffer ? Road::streams : Road::emitter;
+}
+
+// Brings the state up to date for a draw. Null: the call belongs to whoever is in the slot now.
+template <class Entry>
+std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer, Entry DispatchTable::*slot,
+                            Entry self) {
+  Road road = roadOf(ctx, mode, elementBuffer);
+  const auto route = [&road] { return road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE; };
+  for (int round = 0; round < 3 && validateForRoute(ctx, route(), mode); ++round) {
+    if (ctx->path.softwareTransform || ctx->dispatch.immediateDispatch.*slot != self) return std::nullopt;
+    road = roadOf(ctx, mode, elementBuffer);
+  }
+  return road;
+}
+
+// As GL counts them; what makes no whole element is left out.
+GLsizei wholeElements(GLenum mode, GLsizei count) {
+  if (mode == GL_TRIANGLES) return count - count % 3;
+  return static_cast<GLsizei>(static_cast<std::uint32_t>(count) & FixCountTable[mode]);
+}
+
+bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+  if (count < 0) return refuse(GL_INVALID_VALUE);
+  if (ctx->objects.bufferShare && ctx->objects.bufferShare->mappedCount > 0 && readsMappedBuffer(ctx))
+    return refuse(GL_INVALID_OPERATION);
+  return static_cast<std::uint32_t>(count) >= MinCountTable[mode];
+}
+
+// Nobody may take the buffers' memory away between a look at them and the draw.
+class BuffersInUse {
+ public:
+  explicit BuffersInUse(ContextRecord* ctx, bool used) {
+    if (used) lock_.emplace(ctx);
+  }
+
+ private:
+  std::optional<SharedBuffersLock> lock_;
+};
+
+void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
+  ctx->chipContext.arrays.first = first;
+  ctx->chipContext.arrays.range = count;
+}
+
+void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  const BuffersInUse lock(ctx, state.usesBuffers);
+  if (!settleStreams(ctx, static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(count) - 1))
+    return replayArrays(ctx, mode, first, count);
+  std::uint32_t most = longestDraw;
+  if (state.copiedDwords) most = std::min(most, vertexRoom(ctx) / state.copiedDwords / partVertices * partVertices);
+  const GLsizei overlap = sharedVertices[mode], part = static_cast<GLsizei>(most);
+  if (count > part && (overlap == wholeOnly || part <= overlap)) return replayArrays(ctx, mode, first, count);
+  for (GLsizei done = 0;;) {
+    const GLsizei now = std::min(count - done, part);
+    setRange(ctx, static_cast<std::uint32_t>(first + done), static_cast<std::uint32_t>(now));
+    __TavikTCLProcessArrayPrimitive(ctx, mode, static_cast<std::uint32_t>(now));
+    if (now == count - done) return;
+    done += now - overlap;
+  }
+}
+
+struct IndexRange {
+  std::uint32_t first, last;
+};
+IndexRange rangeOf(const void* indices, GLenum type, GLsizei count) {
+  IndexRange range{};
+  withIndices(type, indices, [&](const auto* index) {
+    std::uint32_t least = index[0], most = index[0];
+    for (GLsizei i = 1; i < count; ++i) {
+      least = std::min<std::uint32_t>(least, index[i]);
+      most = std::max<std::uint32_t>(most, index[i]);
+    }
+    range = {least, most};
+  });
+  return range;
+}
+
+// How much of the client arrays a range of indices may leave out before it is cheaper to copy each vertex by itself.
+constexpr std::uint64_t sparse = 10;
+
+// What is left of a draw from element arrays: read(done) gives the indices from there on.
+template <class Read>
+void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, Read read) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  const GLsizei overlap = sharedVertices[mode];
+  GLsizei part = count <= 65535 ? count : static_cast<GLsizei>(longestDraw);
+  for (GLsizei done = 0; count - done > std::max(overlap, 0);) {
+    const GLsizei rest = count - done;
+    part = std::min(part, rest);
+    const void* const indices = read(done);
+    if (!indices) return;
+    const auto [first, last] = rangeOf(indices, type, part);
+    if (!settleStreams(ctx, last) || (overlap == wholeOnly && part < rest))
+      return replayElements(ctx, mode, rest, type, indices);
+
+    const std::uint64_t span = std::uint64_t{last} - first + 1;
+    const std::uint32_t room = vertexRoom(ctx), vertices = static_cast<std::uint32_t>(part);
+    const IndexCopy copy = indexCopyFor(type, static_cast<std::uint32_t>(std::min<std::uint64_t>(span, ~0u)));
+    const bool scattered = state.copiedDwords && span > sparse * vertices;
+    if (!scattered && span * state.copiedDwords + (vertices * copy.bytes + 3) / 4 <= room) {
+      setRange(ctx, first, static_cast<std::uint32_t>(span));
+      __TavikTCLProcessArrayPrimitiveWithIndices(ctx, mode, indices, type, vertices);
+    } else if (!scattered && overlap != wholeOnly && part > partVertices) {
+      part = std::max(part / 2 / partVertices, 1) * partVertices;  // its indices span less
+      continue;
+    } else {
+      const std::uint32_t most = state.copiedDwords ? room / state.copiedDwords : 0;
+      if (vertices > most) part = static_cast<GLsizei>(most / partVertices * partVertices);
+      if (state.usesBuffers || part <= overlap || part <= 0 || (overlap == wholeOnly && part < rest))
+        return replayElements(ctx, mode, rest, type, indices);
+      drawGathered(ctx, mode, indices, type, static_cast<std::uint32_t>(part));
+    }
+    if (part == rest) return;
+    done += part - overlap;
+  }
+}
+
+void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable::DrawArrays) self) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::DrawArrays, self);
+  if (!road)
+    return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.DrawArrays)(mode, first,
+                                                                                                          count);
+  if (!mayDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  count = wholeElements(mode, count);
+  if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
+  loadRoute(ctx, *road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
+  if (*road == Road::streams) return streamArrays(ctx, mode, first, count);
+  TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
+}
+
+void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
+                  decltype(DispatchTable::DrawElements) self) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
+  const bool elementBuffer = hasElementBuffer(ctx);
+  const std::optional<Road> road = prepare(ctx, mode, elementBuffer, &DispatchTable::DrawElements, self);
+  if (!road)
+    return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.DrawElements)(
+        mode, count, type, indices);
+  if (!mayDraw(ctx, mode, count)) return;
+  count = wholeElements(mode, count);
+  const BuffersInUse lock(ctx, elementBuffer || ctx->chipContext.arrays.usesBuffers);
+  const auto read = [=](GLsizei done) {
+    const void* from = reinterpret_cast<const void*>(reinterpret_cast<std::uintptr_t>(indices) +
+                                                     static_cast<std::uintptr_t>(done) * indexSize(type));
+    return elementIndices(ctx, from, count - done, type);
+  };
+  if (*road == Road::replay) {
+    if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
+  } else {
+    loadRoute(ctx, *road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
+    prepareEmulation(ctx, mode);
+    if (*road == Road::emitter)
+      return TavikDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, count, type, indices);
+    streamElements(ctx, mode, count, type, read);
+  }
+  if (elementBuffer) __glUnmapVboElementArrayIndices(ctx);
+}
+
+// Several draws with one look at the state, when all of them can go into the command buffer.
+bool allByEmitter(ContextRecord* ctx, GLenum mode, bool elementBuffer) {
+  const auto isEmitter = [&] { return roadOf(ctx, mode, elementBuffer) == Road::emitter; };
+  for (int round = 0; round < 3 && isEmitter() && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
+    if (ctx->path.softwareTransform) return false;
+  if (!isEmitter()) return false;
+  loadRoute(ctx, ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
+  return true;
+}
+
+// Null, after GL's error or because there is nothing to do.
+ContextRecord* contextForSeveral(GLenum mode, GLsizei draws) {
+  if (draws < 0) return refuse(GL_INVALID_VALUE), nullptr;
+  if (mode > GL_POLYGON) return refuse(GL_INVALID_ENUM), nullptr;
+  return draws ? contextOutsideBegin() : nullptr;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TavikTCLDrawArrays(GLenum mode, GLint first, GLsizei count) {
+  drawArrays(mode, first, count, __glim_TavikTCLDrawArrays);
+}
+void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count) {
+  drawArrays(mode, first, count, __glim_TavikTCLDrawArrays_Slow);
+}
+void __glim_TavikTCLDrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements(mode, count, type, indices, __glim_TavikTCLDrawElements);
+}
+void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements(mode, count, type, indices, __glim_TavikTCLDrawElements_Slow);
+}
+
+void __glim_TavikTCLDrawRangeElements(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
+                                      const void* indices) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (end < start) return __glSetError(GL_INVALID_VALUE);
+  ctx->dispatch.immediateDispatch.DrawElements(mode, count, type, indices);
+}
+void __glim_TavikTCLDrawRangeElementsEXT(GLenum mode, GLuint start, GLuint end, GLsizei count, GLenum type,
+                                         const void* indices) {
+  __glim_TavikTCLDrawRangeElements(mode, start, end, count, type, indices);
+}
+
+void __glim_TavikTCLMultiDrawArraysEXT(GLenum mode, const GLint* firsts, const GLsizei* counts, GLsizei draws) {
+  ContextRecord* ctx = contextForSeveral(mode, draws);
+  if (!ctx) return;
+  if (allByEmitter(ctx, mode, false))
+    return TavikMultiDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, firsts, counts, draws);
+  for (GLsizei i = 0; i < draws; ++i)
+    if (counts[i] > 0) ctx->dispatch.immediateDispatch.DrawArrays(mode, firsts[i], counts[i]);
+}
+
+void __glim_TavikTCLMultiDrawElementsEXT(GLenum mode, const GLsizei* counts, GLenum type, const void* const* indices,
+                                         GLsizei draws) {
+  if (draws > 0 && !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
+  ContextRecord* ctx = contextForSeveral(mode, draws);
+  if (!ctx) return;
+  if (allByEmitter(ctx, mode, hasElementBuffer(ctx)))
+    return TavikMultiDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, counts, type, indices, draws);
+  for (GLsizei i = 0; i < draws; ++i)
+    if (counts[i] > 0) ctx->dispatch.immediateDispatch.DrawElements(mode, counts[i], type, indices[i]);
+}
+
+// Arrays of no format with an emitter. The processor can read a buffer object only when the chip has done with it: what
+// is written of the primitive goes on in another command buffer.
+void __glim_TavikTCLArrayElement(GLint i) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd && readsQueuedBuffer(ctx)) __TavikHandleBrokenPrimitive(ctx);
+  __glim_ArrayElement(i);
+}
+}

@@ -1,0 +1,48 @@
+// Draws of more vertices than a command buffer takes: whole elements at a time, each buffer beginning with the vertices
+// that its first element shares with the last one.
+#include "client/chip/arrays/draw_split.h"
+
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/format_emitters.h"
+#include "client/vertex/replay.h"
+
+namespace {
+
+// draw(done, part) for part after part.
+template <class Draw>
+void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, GLsizei count, GLsizei overlap,
+             Draw draw) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  for (GLsizei done = 0; count - done > overlap;) {
+    if (done) __glZOXSubmitBM(ctx);
+    const std::size_t room = commands.roomLeft();
+    const std::size_t most = room > header ? (room - header) / perVertex / partVertices * partVertices : 0;
+    if (most <= static_cast<std::size_t>(overlap)) return;  // the context has no buffer to draw with
+    const GLsizei part = static_cast<GLsizei>(std::min<std::size_t>(most, static_cast<std::size_t>(count - done)));
+    draw(done, part);
+    done += part - overlap;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glTavikBreakDrawArrays(ContextRecord* ctx, DrawArraysEmitter emitter, std::uint32_t header,
+                              std::uint32_t perVertex, GLenum mode, GLint first, GLsizei count) {
+  const GLsizei overlap = sharedVertices[mode];
+  if (overlap == wholeOnly) return replayArrays(ctx, mode, first, count);
+  inParts(ctx, header, perVertex, count, overlap,
+          [&](GLsizei done, GLsizei part) { emitter(ctx, mode, first + done, part); });
+}
+
+void __glTavikBreakDrawElements(ContextRecord* ctx, DrawElementsEmitter emitter, std::uint32_t header,
+                                std::uint32_t perVertex, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  const GLsizei overlap = sharedVertices[mode];
+  if (overlap == wholeOnly) return replayElements(ctx, mode, count, type, indices);
+  const auto* const index = static_cast<const std::uint8_t*>(indices);
+  inParts(ctx, header, perVertex, count, overlap, [&](GLsizei done, GLsizei part) {
+    emitter(ctx, mode, part, type, index + std::ptrdiff_t{done} * indexSize(type));
+  });
+}
+}

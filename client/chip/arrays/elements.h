@@ -1,0 +1,46 @@
+// The elements that the emitters read.
+#pragma once
+
+#include <cstring>
+
+#include "client/core/context.h"
+
+struct ElementSource {
+  const std::uint8_t* address;
+  std::ptrdiff_t stride;
+
+  explicit ElementSource(const VertexArrayDescriptor& array)
+      : address(static_cast<const std::uint8_t*>(array.address)), stride(array.stride) {}
+  const std::uint8_t* operator[](std::int64_t element) const { return address + element * stride; }
+};
+
+inline std::uint32_t* copyWords(std::uint32_t* out, const void* words, int count) {
+  std::memcpy(out, words, 4 * static_cast<std::size_t>(count));
+  return out + count;
+}
+
+// work(indices), by their type. False: no such type.
+template <class Work>
+inline bool withIndices(GLenum type, const void* indices, Work work) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      work(static_cast<const GLubyte*>(indices));
+      return true;
+    case GL_UNSIGNED_SHORT:
+      work(static_cast<const GLushort*>(indices));
+      return true;
+    case GL_UNSIGNED_INT:
+      work(static_cast<const GLuint*>(indices));
+      return true;
+    default:
+      return false;
+  }
+}
+constexpr int indexSize(GLenum type) { return type == GL_UNSIGNED_BYTE ? 1 : type == GL_UNSIGNED_SHORT ? 2 : 4; }
+
+// Where so many dwords may be written; null: not even a new buffer has room for them.
+inline std::uint32_t* roomFor(ContextRecord* ctx, std::uint64_t dwords) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  if (commands.roomLeft() < dwords) __glZOXSubmitBM(ctx);
+  return commands.roomLeft() < dwords ? nullptr : commands.write;
+}

@@ -1,0 +1,193 @@
+#include "client/chip/arrays/format_emitters.h"
+
+#include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/immediate/entries.h"
+#include "client/dispatch/gl_routines.h"
+
+namespace {
+
+using namespace immediate;
+
+template <unsigned number>
+struct Format {
+  static constexpr bool doubles = number & 1, normals = number & 8, coordinates = number & 16;
+  static constexpr unsigned color = number >> 1 & 3;  // 1 bytes; 2, 3 so many floats and one more
+  static constexpr std::uint32_t colorDwords = color == 0 ? 0 : color == 1 ? 2 : color + 2;
+  static constexpr std::uint32_t dwords = 4 + 4 * normals + colorDwords + 3 * coordinates;  // of a vertex
+};
+constexpr std::uint32_t frameDwords = 4;  // around the vertices of a primitive
+
+struct Sources {
+  explicit Sources(const VertexArrayState& arrays)
+      : position(arrays.arrays[ARRAY_VERTEX]),
+        normal(arrays.arrays[ARRAY_NORMAL]),
+        color(arrays.arrays[ARRAY_COLOR]),
+        coordinates(arrays.arrays[ARRAY_TEX_COORD]) {}
+  ElementSource position, normal, color, coordinates;
+};
+
+inline std::uint32_t* writeNormal(std::uint32_t* out, const void* normal) {
+  *out++ = registerHeader(REG_NORMAL, 3);
+  return copyWords(out, normal, 3);
+}
+template <class F>
+inline std::uint32_t* writeColor(std::uint32_t* out, const void* color) {
+  if constexpr (F::color != 0) {
+    constexpr std::uint32_t words = F::colorDwords - 1;
+    *out++ = F::color == 1 ? registerHeader(REG_COLOR_BYTES) : registerHeader(REG_COLOR, words);
+    out = copyWords(out, color, words);
+  }
+  return out;
+}
+inline std::uint32_t* writeCoordinates(std::uint32_t* out, const void* coordinates) {
+  *out++ = registerHeader(REG_TEX_COORD, 2);
+  return copyWords(out, coordinates, 2);
+}
+template <class F>
+inline std::uint32_t* writePosition(std::uint32_t* out, const void* position) {
+  *out++ = positionHeader(3);
+  if constexpr (!F::doubles) return copyWords(out, position, 3);
+  double from[3];
+  std::memcpy(from, position, sizeof from);
+  const float to[] = {static_cast<float>(from[0]), static_cast<float>(from[1]), static_cast<float>(from[2])};
+  return copyWords(out, to, 3);
+}
+
+template <class F>
+inline std::uint32_t* writeVertex(std::uint32_t* out, const Sources& from, std::int64_t element) {
+  if constexpr (F::normals) out = writeNormal(out, from.normal[element]);
+  out = writeColor<F>(out, from.color[element]);
+  if constexpr (F::coordinates) out = writeCoordinates(out, from.coordinates[element]);
+  return writePosition<F>(out, from.position[element]);
+}
+
+inline std::uint32_t* open(std::uint32_t* out, GLenum mode) {
+  return writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[mode]);
+}
+
+// Faces and planes have many vertices with one normal, which the chip keeps.
+template <class F>
+void drawArrays(ContextRecord* ctx, DrawArraysEmitter self, GLenum mode, GLint first, GLsizei count) {
+  std::uint32_t* out = roomFor(ctx, std::uint64_t{F::dwords} * static_cast<std::uint32_t>(count) + frameDwords);
+  if (!out) return __glTavikBreakDrawArrays(ctx, self, frameDwords, F::dwords, mode, first, count);
+  const Sources from(ctx->vertex.arrays);
+  out = open(out, mode);
+  const std::int64_t end = std::int64_t{first} + count;
+  if constexpr (F::normals) {
+    const std::uint8_t* written = nullptr;
+    for (std::int64_t i = first; i < end; ++i) {
+      const std::uint8_t* const normal = from.normal[i];
+      if (!written || std::memcmp(written, normal, 12) != 0) out = writeNormal(out, written = normal);
+      out = writeColor<F>(out, from.color[i]);
+      if constexpr (F::coordinates) out = writeCoordinates(out, from.coordinates[i]);
+      out = writePosition<F>(out, from.position[i]);
+    }
+  } else {
+    for (std::int64_t i = first; i < end; ++i) out = writeVertex<F>(out, from, i);
+  }
+  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+}
+
+template <class F>
+void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLsizei count, GLenum type,
+                  const void* indices) {
+  std::uint32_t* out = roomFor(ctx, std::uint64_t{F::dwords} * static_cast<std::uint32_t>(count) + frameDwords);
+  if (!out) return __glTavikBreakDrawElements(ctx, self, frameDwords, F::dwords, mode, count, type, indices);
+  const Sources from(ctx->vertex.arrays);
+  out = open(out, mode);
+  withIndices(type, indices, [&](const auto* index) {
+    for (GLsizei i = 0; i < count; ++i) out = writeVertex<F>(out, from, index[i]);
+  });
+  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+}
+
+// Its attributes stay the current ones, which whoever asks reads back from the packets.
+template <class F>
+void arrayElement(ContextRecord* ctx, GLint i) {
+  // The arrays may be others by now; glBegin would have found out.
+  if (ctx->dirty.validateNeeded) [[unlikely]]
+    return __glim_ArrayElement(i);
+  const Sources from(ctx->vertex.arrays);
+  CurrentAttributes& current = ctx->attribs.current;
+  std::uint32_t* out = ctx->chipContext.commands.write;
+  if constexpr (F::coordinates) {
+    current.lastTexCoordPacket[0] = out;
+    out = writeCoordinates(out, from.coordinates[i]);
+  }
+  if constexpr (F::color != 0) {
+    current.lastColorPacket = out;
+    out = writeColor<F>(out, from.color[i]);
+  }
+  if constexpr (F::normals) {
+    current.lastNormalPacket = out;
+    out = writeNormal(out, from.normal[i]);
+  }
+  writePosition<F>(out, from.position[i]);
+  advance(ctx, F::dwords);
+}
+
+}  // namespace
+
+void installArrayElement(ContextRecord* ctx) {
+  const auto& table = ctx->chipContext.path.countsVertices ? TavikArrayElementTable_vcount : TavikArrayElementTable;
+  DispatchTable& immediate = ctx->dispatch.immediateDispatch;
+  immediate.ArrayElement = table[ctx->chipContext.arrays.elementForm];
+  if (ctx->dispatch.currentDispatch == &immediate) __glSetCurrentDispatch(ctx, &immediate);
+}
+
+#define DRAWS_PACKED(number, name)  // client/chip/arrays/position_draws.cpp
+#define DRAWS_SINGLE(number, name)                                                                                  \
+  void __TavikTCLDrawArrays##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {                    \
+    drawArrays<Format<number>>(ctx, __TavikTCLDrawArrays##name, mode, first, count);                                \
+  }                                                                                                                 \
+  void __TavikTCLMultiDrawArrays##name(ContextRecord* ctx, GLenum mode, const GLint* firsts, const GLsizei* counts, \
+                                       GLsizei draws) {                                                             \
+    for (GLsizei i = 0; i < draws; ++i)                                                                             \
+      if (firsts[i] >= 0 && counts[i] > 0) __TavikTCLDrawArrays##name(ctx, mode, firsts[i], counts[i]);             \
+  }                                                                                                                 \
+  void __TavikTCLDrawElements##name(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,                    \
+                                    const void* indices) {                                                          \
+    drawElements<Format<number>>(ctx, __TavikTCLDrawElements##name, mode, count, type, indices);                    \
+  }
+
+extern "C" {
+
+#define FORMAT(number, name, kind)                                                                               \
+  DRAWS_##kind(number, name) void __TavikTCLMultiDrawElements##name(ContextRecord* ctx, GLenum mode,             \
+                                                                    const GLsizei* counts, GLenum type,          \
+                                                                    const void* const* indices, GLsizei draws) { \
+    for (GLsizei i = 0; i < draws; ++i)                                                                          \
+      if (counts[i] > 0)                                                                                         \
+        drawElements<Format<number>>(ctx, __TavikTCLDrawElements##name, mode, counts[i], type, indices[i]);      \
+  }                                                                                                              \
+  void __glim_TavikTCLArrayElement##name(GLint i) { arrayElement<Format<number>>(currentContext(), i); }         \
+  void __glim_TavikTCLArrayElement##name##_vcount(GLint i) {                                                     \
+    ContextRecord* ctx = currentContext();                                                                       \
+    ctx->vertex.cache.count++;                                                                                   \
+    arrayElement<Format<number>>(ctx, i);                                                                        \
+  }
+VERTEX_FORMATS(FORMAT)
+#undef FORMAT
+
+#define FORMAT(number, name, kind) __TavikTCLDrawArrays##name,
+constinit const DrawArraysEmitter TavikDrawArrayTable[32] = {VERTEX_FORMATS(FORMAT)};
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLMultiDrawArrays##name,
+constinit const MultiDrawArraysEmitter TavikMultiDrawArrayTable[32] = {VERTEX_FORMATS(FORMAT)};
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLDrawElements##name,
+constinit const DrawElementsEmitter TavikDrawElementsTable[32] = {VERTEX_FORMATS(FORMAT)};
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLMultiDrawElements##name,
+constinit const MultiDrawElementsEmitter TavikMultiDrawElementsTable[32] = {VERTEX_FORMATS(FORMAT)};
+#undef FORMAT
+#define FORMAT(number, name, kind) __glim_TavikTCLArrayElement##name,
+constinit const ArrayElementEmitter TavikArrayElementTable[33] = {VERTEX_FORMATS(FORMAT) __glim_TavikTCLArrayElement};
+#undef FORMAT
+#define FORMAT(number, name, kind) __glim_TavikTCLArrayElement##name##_vcount,
+constinit const ArrayElementEmitter TavikArrayElementTable_vcount[33] = {VERTEX_FORMATS(FORMAT)
+                                                                             __glim_TavikTCLArrayElement};
+#undef FORMAT
+}

@@ -1,0 +1,107 @@
+// The formats of client arrays that have emitters of their own.
+#include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/format_emitters.h"
+#include "client/core/context.h"
+#include "client/shaders/vertex/ffx_derived.h"
+
+namespace {
+
+// Bits of a format's number.
+enum : std::uint32_t { FORMAT_DOUBLES = 1, FORMAT_COLOR = 2, FORMAT_NORMAL = 8, FORMAT_COORDINATES = 16 };
+
+// In client memory, which the emitters read.
+bool is(const VertexArrayDescriptor& array, GLenum type, int size) {
+  return array.type == type && array.size == size && !array.bufferName;
+}
+
+// Adds up a number; it fails for good at the first array that no format has.
+class Format {
+ public:
+  explicit Format(const VertexArrayState& arrays) : arrays_(arrays) {
+    const VertexArrayDescriptor& position = arrays.arrays[ARRAY_VERTEX];
+    possible_ = on(ARRAY_VERTEX) && (is(position, GL_FLOAT, 3) || is(position, GL_DOUBLE, 3));
+    number_ = position.type == GL_DOUBLE ? std::uint32_t{FORMAT_DOUBLES} : 0;
+  }
+  bool on(int array) const { return arrays_.enableMask >> array & 1; }
+  void refuse(bool wrong) { possible_ &= !wrong; }
+  void addNormals() {
+    if (on(ARRAY_NORMAL)) add(is(arrays_.arrays[ARRAY_NORMAL], GL_FLOAT, 3), FORMAT_NORMAL);
+  }
+  void addColors() {
+    if (!on(ARRAY_COLOR)) return;
+    const VertexArrayDescriptor& color = arrays_.arrays[ARRAY_COLOR];
+    const std::uint32_t kind = is(color, GL_UNSIGNED_BYTE, 4) ? 1
+                               : is(color, GL_FLOAT, 3)       ? 2
+                               : is(color, GL_FLOAT, 4)       ? 3
+                                                              : 0;
+    add(kind, kind * FORMAT_COLOR);
+  }
+  void addCoordinates() {
+    if (on(ARRAY_TEX_COORD)) add(is(arrays_.arrays[ARRAY_TEX_COORD], GL_FLOAT, 2), FORMAT_COORDINATES);
+  }
+  std::uint32_t number() const { return possible_ ? number_ : noVertexFormat; }
+
+ private:
+  void add(bool known, std::uint32_t part) {
+    refuse(!known);
+    number_ += part;
+  }
+  const VertexArrayState& arrays_;
+  bool possible_;
+  std::uint32_t number_;
+};
+
+// All arrays that are on, for glArrayElement sets current values.
+std::uint32_t elementForm(const VertexArrayState& arrays) {
+  constexpr std::uint32_t others = 0x1FE0 | 1u << ARRAY_SECONDARY_COLOR | 1u << ARRAY_FOG_COORD |
+                                   1u << ARRAY_EDGE_FLAG | 1u << (ARRAY_VERTEX + 1) | 1u << (ARRAY_NORMAL + 1);
+  Format format(arrays);
+  format.refuse(arrays.enableMask & others);
+  format.addNormals();
+  format.addColors();
+  format.addCoordinates();
+  return format.number();
+}
+
+// Arrays that the state does not read are left out, but for two that no emitter knows.
+std::uint32_t drawFormat(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
+  Format format(ctx->vertex.arrays);
+  format.refuse(format.on(ARRAY_FOG_COORD) || format.on(ARRAY_EDGE_FLAG) || inputOf[STREAM_FOG_COORD] >= 0);
+  format.refuse(inputOf[STREAM_WEIGHTS] >= 0 && format.on(ARRAY_WEIGHT));
+  format.refuse(inputOf[STREAM_WEIGHTS + 1] >= 0 && format.on(ARRAY_VERTEX + 1));
+  format.refuse(inputOf[STREAM_WEIGHTS + 2] >= 0 && format.on(ARRAY_NORMAL + 1));
+  format.refuse(inputOf[STREAM_LIGHT_COLORS] >= 0 && format.on(ARRAY_SECONDARY_COLOR));
+  if (inputOf[STREAM_NORMAL] >= 0) format.addNormals();
+  if (!enabled[ENABLE_LIGHTING] || enabled[ENABLE_COLOR_MATERIAL]) format.addColors();
+  if (inputOf[STREAM_TEX_COORDS] >= 0) format.addCoordinates();
+  for (int unit = 1; unit < maxTextureCoords; unit++) {
+    const bool generated = !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] && !ctx->glsl.fragmentShader &&
+                           ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;
+    format.refuse(inputOf[STREAM_TEX_COORDS + unit] >= 0 && (format.on(ARRAY_TEX_COORD + unit) || !generated));
+  }
+  return format.number();
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLPickFastFormat(ContextRecord* ctx) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  state.format = state.elementForm = noVertexFormat;
+  if (ctx->misc.renderMode != GL_RENDER || state.usesBuffers || ctx->glsl.vertexShader ||
+      ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE])
+    return;
+  state.elementForm = elementForm(ctx->vertex.arrays);
+  state.format = drawFormat(ctx);
+}
+
+void __TavikTCLPickFastVertexArrayProcs(ContextRecord* ctx) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  const std::uint32_t before = state.elementForm;
+  __TavikTCLPickFastFormat(ctx);
+  if (state.elementForm != before) installArrayElement(ctx);
+}
+}

@@ -1,0 +1,182 @@
+// Which attributes the vertex program reads, in the order of its inputs, and where each comes from.
+#include <algorithm>
+
+#include "client/chip/arrays/array_streams.h"
+#include "client/core/context.h"
+#include "client/shaders/programs/program_inputs.h"
+#include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+struct Attribute {
+  int array;  // ArrayIndex
+  int input;  // of the vertex program
+  const float* current;
+  int currentSize;
+  bool normalised = false;
+  int most = 4;  // components that are read
+};
+
+void append(ContextRecord* ctx, const Attribute& from) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  VertexArrayDescriptor& array = arrays.arrays[from.array];
+  const bool on = from.array >= ARRAY_GENERIC ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
+                                              : arrays.enableMask >> from.array & 1;
+  const GLenum type = on ? array.type : GL_FLOAT;
+  const int size = on ? std::min(array.size, from.most) : from.currentSize;
+  const AttributeCopy copy =
+      __TavikPscCopyProcTable[static_cast<std::size_t>(attributeCopyIndex(from.normalised, type, size))];
+  const int dwords = __TavikVarrayAddPSC(ctx, from.input, type, size, from.normalised);
+  if (!dwords || !copy || state.count == maxStreams) {
+    state.available = false;
+    return;
+  }
+  state.streams[state.count++] = {&array, on ? nullptr : from.current, copy, static_cast<std::uint32_t>(dwords)};
+  if (!on) state.constantDwords += static_cast<std::uint32_t>(dwords);
+  state.usesBuffers |= on && array.bufferName;
+}
+
+// A list without streams.
+void begin(ContextRecord* ctx) {
+  AosStreamState& state = ctx->chipContext.arrays;
+  StreamControlList& list = ctx->chipContext.streams;
+  state.count = state.constantDwords = 0;
+  state.usesBuffers = false;
+  list.arrayCount = 0;
+  std::ranges::fill(list.arrayStreamOf, -1);
+  state.available = true;
+}
+
+void end(ContextRecord* ctx) {
+  __TavikVarraySetLastPSC(ctx);
+  ctx->chipContext.path.arrayStreamsPending = true;
+  __TavikTCLPickFastVertexArrayProcs(ctx);
+}
+
+std::uint32_t coordinateSets(const ContextRecord* ctx) {
+  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader)
+    return fragmentTextureSets(ctx);
+  std::uint32_t sets = 0;
+  const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords, maxTextureCoords});
+  for (int unit = 0; unit < units; unit++)
+    if (ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS) sets |= 1u << unit;
+  return sets;
+}
+
+bool readsFogCoordinate(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
+         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
+          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
+}
+
+// Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
+void appendPosition(ContextRecord* ctx, int input) {
+  if (ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)
+    append(ctx, {ARRAY_VERTEX, input, nullptr, 0, ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
+  else
+    ctx->chipContext.arrays.available = false;
+}
+
+Attribute coordinates(ContextRecord* ctx, int unit, int input) {
+  return {ARRAY_TEX_COORD + unit, input, ctx->attribs.current.texCoord[unit], 4};
+}
+
+// Fixed-function programs find the coordinate in y, where a vertex without arrays has it.
+void appendFogCoordinate(ContextRecord* ctx, int input) {
+  StreamControlList& list = ctx->chipContext.streams;
+  append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1});
+  if (list.arrayCount) list.arraySwizzle[list.arrayCount - 1] &= ~std::uint16_t{7 << 3};
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLAddNormalArrayNode(ContextRecord* ctx, int input) {
+  append(ctx, {ARRAY_NORMAL, input, ctx->attribs.current.streamNormal[0], 3, true, 3});
+}
+
+void __TavikTCLAddColorArrayNode(ContextRecord* ctx, int input) {
+  append(ctx, {ARRAY_COLOR, input, ctx->attribs.current.color, 4, true});
+}
+
+void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
+  begin(ctx);
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformPath& path = ctx->chipContext.path;
+  CurrentAttributes& current = ctx->attribs.current;
+  std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
+  // Programs of the application have other inputs than these.
+  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) ctx->chipContext.arrays.available = false;
+
+  int next = 0;
+  const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
+  appendPosition(ctx, take(STREAM_POSITION));
+  const int weights = static_cast<int>(path.blendWeights);
+  if (enabled[ENABLE_VERTEX_BLEND] && weights)
+    append(ctx, {ARRAY_WEIGHT, take(STREAM_WEIGHTS), current.weight, weights, true, weights});
+
+  const bool lighting = enabled[ENABLE_LIGHTING];
+  const bool normals = lighting || path.pnTessellation || path.normalMap || path.sphereMap;
+  if (normals) __TavikTCLAddNormalArrayNode(ctx, take(STREAM_NORMAL));
+  if (!lighting || enabled[ENABLE_COLOR_MATERIAL]) __TavikTCLAddColorArrayNode(ctx, take(STREAM_COLOR));
+  if (!lighting && ffxSecondaryRead(ctx))
+    append(ctx, {ARRAY_SECONDARY_COLOR, take(STREAM_LIGHT_COLORS), current.secondaryColor, 3, true, 3});
+
+  const std::uint32_t sets = coordinateSets(ctx);
+  for (int unit = 0; unit < maxTextureCoords; unit++)
+    if (sets >> unit & 1) append(ctx, coordinates(ctx, unit, take(STREAM_TEX_COORDS + unit)));
+
+  if (enabled[ENABLE_VERTEX_BLEND] && path.blendStreams > 1) {
+    append(ctx, {ARRAY_VERTEX + 1, take(STREAM_WEIGHTS + 1), current.streamPosition[1], 4});
+    if (normals) append(ctx, {ARRAY_NORMAL + 1, take(STREAM_WEIGHTS + 2), current.streamNormal[1], 3, true, 3});
+  }
+  if (readsFogCoordinate(ctx)) {
+    appendFogCoordinate(ctx, take(STREAM_FOG_COORD));
+    inputOf[STREAM_FOG_FLAG] = 1;
+  }
+  end(ctx);
+}
+
+void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
+  begin(ctx);
+  StreamControlList& list = ctx->chipContext.streams;
+  CurrentAttributes& current = ctx->attribs.current;
+  const auto currentOf = [&current](const ProgramInput& input) -> std::pair<const float*, int> {
+    if (input.attribute >= 0) return {current.genericAttrib[input.attribute], 4};
+    switch (input.array) {
+      case ARRAY_NORMAL:
+        return {current.streamNormal[0], 3};
+      case ARRAY_COLOR:
+        return {current.color, 4};
+      case ARRAY_SECONDARY_COLOR:
+        return {current.secondaryColor, 3};
+      case ARRAY_FOG_COORD:
+        return {&current.fogCoord, 1};
+      default:
+        return {current.texCoord[input.array - ARRAY_TEX_COORD], 4};
+    }
+  };
+  const SharedObjects shared(ctx);
+  const ProgramInputs inputs = ctx->glsl.currentProgram ? programInputs(*ctx->glsl.currentProgram) : ProgramInputs{};
+  int next = 0;
+  for (const ProgramInput& input : inputs) {
+    list.inputOf[next] = input.input;
+    const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX;
+    const bool normalised =
+        generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
+                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR;
+    if (input.array == ARRAY_VERTEX) {
+      appendPosition(ctx, next++);
+    } else {
+      const auto [value, count] = currentOf(input);
+      append(ctx, {input.array, next++, value, count, normalised});
+    }
+  }
+  if (!inputs.count || !inputs.complete) ctx->chipContext.arrays.available = false;
+  end(ctx);
+}
+}

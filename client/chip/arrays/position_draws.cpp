@@ -1,0 +1,131 @@
+// Positions alone, or with normals: the vertices of a draw follow each other in packets that hold nothing else.
+#include <algorithm>
+
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/format_emitters.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/immediate/entries.h"
+
+namespace {
+
+using namespace immediate;
+
+enum class Layout { positions, normalsAndPositions };
+constexpr std::uint32_t dwordsOf(Layout layout) { return layout == Layout::positions ? 3 : 6; }
+constexpr PacketOpcode opcodeOf(Layout layout) {
+  return static_cast<PacketOpcode>(layout == Layout::positions ? 0x2D : 0x2B);
+}
+
+// The header's count of words ends a packet; a primitive may have several.
+constexpr std::uint32_t longestPacket(Layout layout) { return 0x4000 / dwordsOf(layout); }
+constexpr std::uint32_t packetsFor(Layout layout, std::uint32_t count) {
+  return (count + longestPacket(layout) - 1) / longestPacket(layout);
+}
+
+std::uint32_t* open(std::uint32_t* out, GLenum mode) {
+  return writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[mode]);
+}
+void close(ContextRecord* ctx, std::uint32_t* out) {
+  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
+  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+}
+
+struct Sources {
+  explicit Sources(const VertexArrayState& arrays)
+      : position(arrays.arrays[ARRAY_VERTEX]), normal(arrays.arrays[ARRAY_NORMAL]) {}
+  ElementSource position, normal;
+};
+
+// `element` says which is the i-th vertex.
+template <Layout layout, class Element>
+std::uint32_t* writeVertices(std::uint32_t* out, const Sources& from, std::uint32_t count, Element element) {
+  for (std::uint32_t done = 0; done < count;) {
+    const std::uint32_t end = done + std::min(count - done, longestPacket(layout));
+    *out++ = operationHeader(opcodeOf(layout), (end - done) * dwordsOf(layout));
+    for (; done < end; ++done) {
+      const std::int64_t i = element(done);
+      if constexpr (layout == Layout::normalsAndPositions) out = copyWords(out, from.normal[i], 3);
+      out = copyWords(out, from.position[i], 3);
+    }
+  }
+  return out;
+}
+
+// Around the vertices; `common`: a normal for all of them.
+std::uint32_t headerDwords(const ContextRecord* ctx, Layout layout, GLsizei count, bool common = false) {
+  return 4 + 2 * ctx->chipContext.primitivePadCount + packetsFor(layout, static_cast<std::uint32_t>(count)) + common;
+}
+std::uint64_t roomNeeded(Layout layout, std::uint32_t header, GLsizei count) {
+  return header + std::uint64_t{dwordsOf(layout)} * static_cast<std::uint32_t>(count);
+}
+
+bool oneNormal(const ElementSource& normal, std::int64_t first, std::int64_t end) {
+  for (std::int64_t i = first + 1; i < end; ++i)
+    if (std::memcmp(normal[i], normal[first], 12) != 0) return false;
+  return true;
+}
+
+template <Layout layout>
+void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLsizei count, GLenum type,
+                  const void* indices) {
+  const std::uint32_t header = headerDwords(ctx, layout, count);
+  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
+  if (!out) return __glTavikBreakDrawElements(ctx, self, header, dwordsOf(layout), mode, count, type, indices);
+  const Sources from(ctx->vertex.arrays);
+  out = open(out, mode);
+  withIndices(type, indices, [&](const auto* index) {
+    out = writeVertices<layout>(out, from, static_cast<std::uint32_t>(count),
+                                [index](std::uint32_t i) { return static_cast<std::int64_t>(index[i]); });
+  });
+  close(ctx, out);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLDrawArraysV3F(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  constexpr Layout layout = Layout::positions;
+  const std::uint32_t header = headerDwords(ctx, layout, count);
+  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
+  if (!out) return __glTavikBreakDrawArrays(ctx, __TavikTCLDrawArraysV3F, header, dwordsOf(layout), mode, first, count);
+  close(ctx, writeVertices<layout>(open(out, mode), Sources(ctx->vertex.arrays), static_cast<std::uint32_t>(count),
+                                   [first](std::uint32_t i) { return std::int64_t{first} + i; }));
+}
+
+void __TavikTCLDrawArraysV3FN3F(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  constexpr Layout layout = Layout::normalsAndPositions;
+  const std::uint32_t header = headerDwords(ctx, layout, count, true);
+  std::uint32_t* out = roomFor(ctx, roomNeeded(layout, header, count));
+  if (!out)
+    return __glTavikBreakDrawArrays(ctx, __TavikTCLDrawArraysV3FN3F, header, dwordsOf(layout), mode, first, count);
+  const Sources from(ctx->vertex.arrays);
+  const auto element = [first](std::uint32_t i) { return std::int64_t{first} + i; };
+  const auto vertices = static_cast<std::uint32_t>(count);
+  out = open(out, mode);
+  if (oneNormal(from.normal, first, std::int64_t{first} + count)) {
+    *out++ = registerHeader(REG_NORMAL, 3);
+    out = copyWords(out, from.normal[first], 3);
+    out = writeVertices<Layout::positions>(out, from, vertices, element);
+  } else {
+    out = writeVertices<layout>(out, from, vertices, element);
+  }
+  close(ctx, out);
+}
+
+void __TavikTCLDrawElementsV3F(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements<Layout::positions>(ctx, __TavikTCLDrawElementsV3F, mode, count, type, indices);
+}
+void __TavikTCLDrawElementsV3FN3F(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements<Layout::normalsAndPositions>(ctx, __TavikTCLDrawElementsV3FN3F, mode, count, type, indices);
+}
+
+#define MULTI(name)                                                                                                 \
+  void __TavikTCLMultiDrawArrays##name(ContextRecord* ctx, GLenum mode, const GLint* firsts, const GLsizei* counts, \
+                                       GLsizei draws) {                                                             \
+    for (GLsizei i = 0; i < draws; ++i)                                                                             \
+      if (firsts[i] >= 0 && counts[i] > 0) __TavikTCLDrawArrays##name(ctx, mode, firsts[i], counts[i]);             \
+  }
+MULTI(V3F)
+MULTI(V3FN3F)
+}

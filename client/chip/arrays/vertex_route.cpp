@@ -1,0 +1,48 @@
+#include "client/chip/arrays/vertex_route.h"
+
+#include <utility>
+
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/packets.h"
+
+bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
+  TransformPath& path = ctx->chipContext.path;
+  const bool changed = std::exchange(ctx->dirty.validateNeeded, 0);
+  const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
+  const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  if (!changed && emulation == path.emulationMode && (programmed || path.route == route)) return false;
+  path.validatingFromDraw = !changed;
+  path.route = route;
+  path.emulationMode = emulation;
+  ctx->procs.validate(ctx);
+  path.validatingFromDraw = false;
+  return true;
+}
+
+void loadRoute(ContextRecord* ctx, VertexRoute route) {
+  ChipContext& chip = ctx->chipContext;
+  TransformPath& path = chip.path;
+  const bool inlined = route == ROUTE_INLINE;
+  if (chip.vertexUnitCountAlt && path.inlineControl != inlined) {
+    path.inlineControl = inlined;
+    chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
+    if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+  }
+  StreamControlList& streams = chip.streams;
+  const auto image = [&chip](std::uint32_t address) {
+    return reinterpret_cast<const std::uint16_t*>(&chip.shadow[address]);
+  };
+  const std::uint16_t* const control = inlined ? image(REG_STREAM_CONTROL) : streams.arrayControl;
+  bool& pending = inlined ? path.inlineStreamsPending : path.arrayStreamsPending;
+  if (!pending && streams.control == control) return;
+  streams.control = control;
+  streams.swizzle = inlined ? image(REG_STREAM_SWIZZLE) : streams.arraySwizzle;
+  streams.count = inlined ? streams.immediateCount : streams.arrayCount;
+  __TavikPSCWrite(ctx);
+  pending = false;
+}
+
+void prepareEmulation(ContextRecord* ctx, GLenum mode) {
+  const bool needed = ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
+  if (needed && ctx->chip.stippleValidatePrim) ctx->chip.stippleValidatePrim(ctx, mode);
+}

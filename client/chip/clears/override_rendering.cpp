@@ -1,0 +1,222 @@
+#include "client/chip/clears/override_rendering.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "client/chip/geometry_state.h"
+#include "client/chip/register_rows.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/fragment/program.h"
+#include "client/shaders/vertex/ffx_state.h"
+
+namespace {
+
+// What such a draw changes, in the order in which it is written.
+constexpr RegisterRow rows[overriddenRegisters] = {
+    {REG_CLIP_CONTROL},
+    {REG_CLIP_FORMAT},
+    {REG_CULL},
+    {REG_DEPTH_CONTROL},
+    {REG_DEPTH_STENCIL_OPS},
+    {REG_STENCIL_REFERENCE},
+    {REG_FOG_MODE},
+    {REG_ALPHA_TEST},
+    {REG_DEPTH_SOURCE},
+    {REG_COLOR_BLEND},
+    {REG_LOGIC_OP},
+    {REG_VERTEX_OUTPUT_0},
+    {REG_VERTEX_OUTPUT_1},
+    {REG_VERTEX_SIZE},
+    {REG_STREAM_CONTROL},
+    {REG_STREAM_SWIZZLE},
+    {REG_POLYGON_MODE},
+    {REG_COLOR_MASK},
+    {REG_POINT_VERTEX_CONTROL},
+    {REG_RASTER_COUNT},
+    {REG_DITHER},
+    {REG_VAP_STATUS},
+    {REG_HIZ_ENABLE},
+    {REG_HIZ_CONTROL},
+    {REG_POLYGON_OFFSET_ENABLE},
+    {REG_QUISK_411C, 1, CHIP_QUISK},
+    {REG_QUISK_4120, 1, CHIP_QUISK},
+};
+
+constexpr std::uint32_t scissorRoom = 8, viewportRoom = 12, targetRoom = packetHookRoom + 2 + 5;
+constexpr std::uint32_t stateRoom = roomOf(rows) + scissorRoom + viewportRoom + targetRoom;
+// Code, constants and routing of a pixel shader, and a program for the vertex engine: at both ends.
+constexpr std::uint32_t shaderRoom = 1200, rectangleRoom = 16;
+
+void setStencil(ContextRecord* ctx, RegisterShadow& shadow, std::uint32_t flags) {
+  constexpr std::uint32_t always = 7, replace = 2;
+  if (!(flags & OVERRIDE_STENCIL)) {
+    shadow.change(REG_DEPTH_STENCIL_OPS, 7u << 3, 0);
+  } else if (flags & OVERRIDE_HIZ) {
+    shadow.change(REG_DEPTH_STENCIL_OPS, 0x7FFFFF8, always << 3 | always << 15);  // everything else keeps the value
+    shadow[REG_STENCIL_REFERENCE] |= 0xFFFFFF;
+  } else {
+    shadow.change(REG_DEPTH_STENCIL_OPS, 7u << 3 | 7u << 9 | 7u << 15 | 7u << 21,
+                  always << 3 | replace << 9 | always << 15 | replace << 21);
+    const StencilAttribs& stencil = ctx->attribs.stencil;
+    shadow.change(REG_STENCIL_REFERENCE, 0xFF00FF, (stencil.clear & 0xFF) | (stencil.writeMask[0] & 0xFF) << 16);
+  }
+}
+
+void setHiZ(RegisterShadow& shadow, std::uint32_t flags) {
+  if (flags & OVERRIDE_DEPTH) {
+    shadow.change(REG_HIZ_ENABLE, 1, 0);
+    shadow.change(REG_HIZ_CONTROL, 1, 0);
+  } else if (flags & OVERRIDE_HIZ) {
+    const bool forward = flags & OVERRIDE_HIZ_FORWARD;
+    shadow.change(REG_HIZ_CONTROL, 0x103, forward ? 0x101 : 0x103);
+    shadow.change(REG_HIZ_ENABLE, 3, forward ? 0 : 2);
+  }
+}
+
+void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const bool depth = flags & OVERRIDE_DEPTH, inScreen = flags & OVERRIDE_IN_SCREEN;
+  shadow[REG_CLIP_CONTROL] |= 0x1C000;
+  shadow.change(REG_CLIP_FORMAT, 0x3F, inScreen ? 0xA : 0);  // the offsets of x and y
+  shadow[REG_DEPTH_CONTROL] = (depth ? 6 : 0) | (flags & OVERRIDE_STENCIL ? 1 : 0);
+  shadow.change(REG_DEPTH_STENCIL_OPS, 7, depth ? 7 : 0);
+  setStencil(ctx, shadow, flags);
+  setHiZ(shadow, flags);
+  shadow[REG_COLOR_BLEND] = 0x20200000;
+  shadow[REG_STREAM_CONTROL] = ctx->options.hardwareTransform ? 0x21030003 : 0x22030003;  // a position and a colour
+  shadow[REG_STREAM_SWIZZLE] = 0xF688F688;
+  shadow[REG_VERTEX_OUTPUT_0] = 3;
+  shadow[REG_VERTEX_SIZE] = 8;
+  shadow[REG_CULL] = ctx->chipContext.options.cullAll ? 3 : 0;
+  shadow.change(REG_DITHER, 0xF, 0);
+  shadow.change(REG_POINT_VERTEX_CONTROL, 0xFFFF0000, 0);
+  if (!ctx->options.hardwareTransform) shadow[REG_VAP_STATUS] |= 0x100;
+  for (const std::uint32_t address : {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_VERTEX_OUTPUT_1,
+                                      REG_QUISK_411C, REG_QUISK_4120, REG_POLYGON_MODE, REG_POLYGON_OFFSET_ENABLE})
+    shadow[address] = 0;
+  if (!(flags & OVERRIDE_COLOR)) shadow[REG_COLOR_MASK] = 0;
+}
+
+// The vertex's colour goes into the buffers as it is.
+void loadNullShader(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  ProgramPrivateData* shader = internalShader(ctx, INTERNAL_PASS_THROUGH);
+  if (!state || !shader) return;
+  state->stippled = false;
+  shader->loaded = false;
+  routeInputs(shader->shader.layout[0].output, {.format = {3, 0}}, ctx->chipContext.flags & CHIP_QUISK);
+  __TavikActivateILProgram(ctx, shader);
+  sendPixelShader(ctx, HW_PIXEL_ALL);
+}
+
+std::uint32_t* writeState(ContextRecord* ctx, std::uint32_t* out) {
+  return writeRows(ctx->chipContext.shadow, ctx->chipContext.flags, out, rows);
+}
+
+// Buffers as they are, without what the application's blending would need of them.
+std::uint32_t* writeTargets(ContextRecord* ctx, std::uint32_t* out) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  out = __TavikWriteCmaskEnableRegistersAbort(ctx, out, shadow[REG_COLOR_CONTROL]);
+  return writeRow(shadow, out, REG_OUTPUT_FORMAT, 4);
+}
+
+}  // namespace
+
+bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t others) {
+  return reserve(ctx, 2 * (stateRoom + shaderRoom) + rectangles * rectangleRoom + others);
+}
+
+extern "C" {
+
+void __TavikSaveOverrideState(ContextRecord* ctx, OverrideSaveRecord* saved) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  for (std::size_t i = 0; i < overriddenRegisters; ++i) saved->words[i] = shadow[rows[i].address];
+  std::copy_n(&shadow.at(REG_SCISSOR), 2, saved->scissor);
+}
+
+void __TavikRestoreOverrideState(ContextRecord* ctx, OverrideSaveRecord* saved) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  for (std::size_t i = 0; i < overriddenRegisters; ++i) shadow[rows[i].address] = saved->words[i];
+  std::copy_n(saved->scissor, 2, &shadow[REG_SCISSOR]);
+}
+
+void __TavikSetOverrideRendering(ContextRecord* ctx, std::uint32_t flags, const SurfaceRectangle* rectangle,
+                                 OverrideSaveRecord* saved) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  __TavikSaveOverrideState(ctx, saved);
+  saved->flags = flags;
+  saved->softwareRaster = std::exchange(ctx->path.softwareRaster, false);
+  if (const PixelShaderState* state = chip.pixelShader) {
+    saved->shader = state->current;
+    saved->programShader = state->currentProgram;
+    saved->shaderRecord = state->record;
+    saved->stippled = state->stippled;
+  }
+  setFixedState(ctx, flags);
+  if (rectangle) {
+    const SurfaceRectangle corners{rectangle->x0, rectangle->y0, rectangle->x1 - 1, rectangle->y1 - 1};
+    __TavikSetScissorStateFromRect(ctx, ctx->entry.draw, &corners);
+  } else {
+    const bool empty = chip.options.emptyScissor;
+    shadow[REG_SCISSOR] = empty ? 0x1FE0 << 13 | 0x1FE0 : 0;
+    shadow[REG_SCISSOR + 4] = empty ? 0x10 << 13 | 0x10 : 0x3FFFFFF;
+  }
+  loadNullShader(ctx);
+  shadow.change(REG_RASTER_COUNT, 0x7FF, 0x80);
+
+  PacketWriter out(ctx, stateRoom);
+  if (!out) return;
+  out.at(writeState(ctx, out.position()));
+  out.at(shadow.scissorWriter(ctx, out.position()));
+  if (flags & OVERRIDE_IN_SCREEN) {
+    out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
+    out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
+  }
+  out.at(writeTargets(ctx, out.position()));
+}
+
+void __TavikCompleteOverrideRendering(ContextRecord* ctx, OverrideSaveRecord* saved) {
+  ChipContext& chip = ctx->chipContext;
+  __TavikRestoreOverrideState(ctx, saved);
+  if (PixelShaderState* state = chip.pixelShader) {
+    state->current = saved->shader;
+    state->currentProgram = saved->programShader;
+    state->record = saved->shaderRecord;
+    state->stippled = saved->stippled;
+    __TavikReloadCurrentPixelShader(ctx);
+    sendPixelShader(ctx, HW_PIXEL_ALL);
+  }
+  ctx->path.softwareRaster = saved->softwareRaster;
+
+  PacketWriter out(ctx, stateRoom);
+  if (!out) return;
+  out.at(writeState(ctx, out.position()));
+  // The streams in force may be those of arrays, which the image of the registers does not hold.
+  const StreamControlList& streams = chip.streams;
+  if (streams.control && streams.count)
+    out.reg(REG_STREAM_CONTROL, streams.control[0] | std::uint32_t{streams.control[1]} << 16)
+        .reg(REG_STREAM_SWIZZLE, streams.swizzle[0] | std::uint32_t{streams.swizzle[1]} << 16);
+  out.at(chip.shadow.scissorWriter(ctx, out.position()));
+  if (saved->flags & OVERRIDE_IN_SCREEN) out.at(__TavikWriteViewportTransform(ctx, out.position()));
+  out.at(writeTargets(ctx, out.position()));
+}
+
+std::uint32_t* __TavikEmitPointRectangle(ContextRecord* ctx, std::uint32_t* out, float y0, float x0, float y1, float x1,
+                                         float depth, const float color[4]) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const float grid = static_cast<float>(ctx->entry.draw->chip.subpixelGrid);
+  const auto half = [grid](float size) { return static_cast<std::uint32_t>(__glFloatToInt(size * grid / 2)); };
+  constexpr std::uint32_t onePoint = 0x00010031;
+  out = ctx->chip.recordRectangle(ctx, out, y0, y1);
+  out = writeRegister(out, REG_POINT_SIZE, (half(y1 - y0) & 0xFFFF) | half(x1 - x0) << 16);
+  *out++ = operationHeader(OP_DRAW_IMMEDIATE, 9);
+  *out++ = onePoint;
+  for (const float value : {(x0 + x1) / 2, (y0 + y1) / 2, depth, 1.0f, color[0], color[1], color[2], color[3]})
+    *out++ = std::bit_cast<std::uint32_t>(value);
+  return writeRow(shadow, out, REG_POINT_SIZE);
+}
+}

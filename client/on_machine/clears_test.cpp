@@ -1,0 +1,132 @@
+// Clears of depth and stencil buffers, seen by what they let through afterwards and by what is read from them.
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+constexpr int width = 150, height = 90;
+
+struct Kind {
+  const char* privateBuffers;
+  int depthBits, stencilBits;
+};
+
+class DepthClears : public testing::TestWithParam<Kind> {
+ protected:
+  DepthClears() {
+    setenv("lnx_PrivateBuffers", GetParam().privateBuffers, 1);
+    program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, GetParam().depthBits, GLX_STENCIL_SIZE,
+                                     GetParam().stencilBits});
+    glXMakeCurrent(program->display, program->createWindow(width, height, 37, 21), program->createContext());
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, width, 0, height, 0, -1);  // z is the depth
+    glClear(GL_COLOR_BUFFER_BIT);
+  }
+  ~DepthClears() override {
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    unsetenv("lnx_PrivateBuffers");
+  }
+
+  static void fill(double depth) {
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {width, 0}, {width, height}, {0, height}}) glVertex3d(x, y, depth);
+    glEnd();
+  }
+  static void clearPart(int x, int y, int w, int h, GLbitfield buffers) {
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(x, y, w, h);
+    glClear(buffers);
+    glDisable(GL_SCISSOR_TEST);
+  }
+  static bool isRed(int x, int y) {
+    GLubyte pixel[4];
+    glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    return pixel[0] > 200;
+  }
+  template <class T>
+  static std::vector<T> read(GLenum format, GLenum type) {
+    std::vector<T> all(width * height);
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glReadPixels(0, 0, width, height, format, type, all.data());
+    return all;
+  }
+
+  std::optional<Program> program;
+};
+
+INSTANTIATE_TEST_SUITE_P(, DepthClears, testing::Values(Kind{"0", 16, 0}, Kind{"1", 16, 0}, Kind{"0", 24, 8},
+                                                        Kind{"1", 24, 8}));
+
+bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
+
+TEST_P(DepthClears, setWhatTheDepthTestSees) {
+  glClearDepth(0.5);
+  glClear(GL_DEPTH_BUFFER_BIT);
+  glClearDepth(0.8);
+  clearPart(33, 17, 50, 30, GL_DEPTH_BUFFER_BIT);
+  glDepthMask(GL_FALSE);
+  glClearDepth(0);
+  glClear(GL_DEPTH_BUFFER_BIT);  // not allowed to
+
+  glEnable(GL_DEPTH_TEST);
+  glColor3f(1, 0, 0);
+  fill(0.7);
+  for (const auto& [x, y] : {std::pair{0, 0}, {32, 20}, {33, 17}, {82, 46}, {83, 46}, {60, 47}, {149, 89}})
+    EXPECT_EQ(isRed(x, y), inside(x, y)) << x << ", " << y;
+  const std::vector<GLfloat> depths = read<GLfloat>(GL_DEPTH_COMPONENT, GL_FLOAT);
+  int wrong = 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x)
+      if (std::abs(depths[std::size_t(y * width + x)] - (inside(x, y) ? 0.8f : 0.5f)) > 1e-4f && ++wrong < 5)
+        ADD_FAILURE() << x << ", " << y << ": " << depths[std::size_t(y * width + x)];
+  fill(0.3);
+  EXPECT_TRUE(isRed(0, 0));
+}
+
+TEST_P(DepthClears, setTheStencilBitsThatMayBeWritten) {
+  if (!GetParam().stencilBits) GTEST_SKIP() << "no stencil buffer";
+  glClearStencil(0x35);
+  glClearDepth(0.5);
+  glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glStencilMask(0x0F);
+  glClearStencil(0xFA);
+  clearPart(33, 17, 50, 30, GL_STENCIL_BUFFER_BIT);
+  const std::vector<GLubyte> stencils = read<GLubyte>(GL_STENCIL_INDEX, GL_UNSIGNED_BYTE);
+  int wrong = 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x)
+      if (stencils[std::size_t(y * width + x)] != (inside(x, y) ? 0x3A : 0x35) && ++wrong < 5)
+        ADD_FAILURE() << x << ", " << y << ": " << int(stencils[std::size_t(y * width + x)]);
+  EXPECT_NEAR(read<GLfloat>(GL_DEPTH_COMPONENT, GL_FLOAT)[40 * width + 40], 0.5f, 1e-4f);
+
+  glEnable(GL_STENCIL_TEST);
+  glStencilFunc(GL_EQUAL, 0x3A, 0xFF);
+  glColor3f(1, 0, 0);
+  fill(0.2);
+  EXPECT_TRUE(isRed(33, 17));
+  EXPECT_FALSE(isRed(32, 17));
+}
+
+// The driver draws some clears itself; the program's own drawing goes on as if it had not.
+TEST_P(DepthClears, leaveTheProgramsStateAlone) {
+  glEnable(GL_BLEND);
+  glBlendFunc(GL_ONE, GL_ONE);
+  glEnable(GL_DEPTH_TEST);
+  glDepthFunc(GL_ALWAYS);
+  glColorMask(GL_TRUE, GL_TRUE, GL_FALSE, GL_TRUE);
+  glColor3f(0.2f, 0.1f, 1);
+  for (int i = 0; i < 4; ++i) {
+    fill(0.5);
+    glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  }
+  GLubyte pixel[4];
+  glReadPixels(width / 2, height / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_NEAR(pixel[0], 204, 2);
+  EXPECT_NEAR(pixel[1], 102, 4);
+  EXPECT_EQ(pixel[2], 0);
+}
+
+}  // namespace

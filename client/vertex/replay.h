@@ -1,0 +1,14 @@
+// Draws from client arrays by the calls that a program could make itself: the last resort of all roads, and the only
+// one that knows every kind of array. Elements outside a buffer object are left out.
+#pragma once
+
+#include "client/core/forward.h"
+
+void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
+// Indices that the processor can read.
+void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices);
+
+// The application has the buffer of an array that is on mapped, and may write to it.
+bool readsMappedBuffer(const ContextRecord* ctx);
+// Its present contents come about by packets that are not submitted yet, or are read by them.
+bool readsQueuedBuffer(ContextRecord* ctx);

@@ -1,0 +1,123 @@
+// A running screen and the server's layers on it: frame buffer, colours, power, off-screen memory, VGA state.
+// A driver wraps a procedure by keeping the old one and putting its own into the slot.
+#pragma once
+
+#include "xf86.h"
+
+struct XWindow;
+struct XRegion;
+struct XPoint {
+  std::int16_t x, y;
+};
+struct XBox {
+  std::int16_t x1, y1, x2, y2;
+};
+
+struct XVisual {
+  std::uint32_t id;
+  int visualClass;  // XVisualClass
+  int depth, bitsPerRgb, colormapEntries;
+  std::uint32_t redMask, greenMask, blueMask;
+  int redOffset, greenOffset, blueOffset;
+};
+struct XDepth {
+  int depth, bitsPerPixel;
+};
+
+struct XServerScreen {
+  int index;
+  XScreen* driver;
+  int width, height;
+  std::uint32_t whitePixel, blackPixel;
+  int visualCount;
+  XVisual* visuals;
+  int depthCount;
+  XDepth* depths;  // that pixmaps may have
+
+  int (*CloseScreen)(int index, XServerScreen* screen);
+  int (*SaveScreen)(XServerScreen* screen, int mode);
+  void (*BlockHandler)(int index, void* blockData, void* timeout, void* readMask);
+  void (*WindowExposures)(XWindow* window, XRegion* region, XRegion* other);
+  void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
+  void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
+  void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+};
+
+struct XColor {
+  std::uint16_t red, green, blue;
+};
+using XLoadPalette = void(XScreen* screen, int count, int* indices, XColor* colours, XVisual* visual);
+using XPowerSet = void(XScreen* screen, int level, int flags);
+
+// One format of the Render extension.
+struct XPictureFormat {
+  std::uint32_t id, format;
+  std::uint8_t type, depth;  // type 0: indexed, 1: direct
+  struct Channel {
+    std::uint16_t shift, mask;
+  } red, green, blue, alpha;
+  std::uint32_t visual;  // indexed
+};
+
+// A part of video memory that the server's windows do not use.
+struct XOffscreenArea {
+  XServerScreen* screen;
+  XBox box;
+  int granularity;
+};
+
+enum XVgaParts : int { X_VGA_MODE = 1, X_VGA_FONTS = 2, X_VGA_COLORMAP = 4 };
+enum XColormapFlags : int { X_PALETTED_TRUE_COLOR = 1, X_RELOAD_ON_MODE_SWITCH = 2 };
+
+extern "C" {
+// Visuals of the screen that starts.
+void xf86ClearVisualTypes();
+int xf86SetVisualTypes(int depth, int visualMask, int rgbBits, int preferredClass);
+int xf86DefaultVisualMask(int depth);
+int xf86SetPixmapDepths();
+
+int fbScreenInit(XServerScreen* screen, void* memory, int width, int height, int xDpi, int yDpi, int displayWidth,
+                 int bitsPerPixel);
+int fbPictureInit(XServerScreen* screen, XPictureFormat* formats, int count);  // takes the formats over
+std::uint32_t xf86FreshId();
+void xf86SetBlackWhitePixels(XServerScreen* screen);
+int xf86CreateDefaultColormap(XServerScreen* screen);
+int xf86HandleColormaps(XServerScreen* screen, int entries, int bits, XLoadPalette* load, int flags);
+int xf86PowerInit(XServerScreen* screen, XPowerSet* set, int flags);
+void xf86SetBackingStore(XServerScreen* screen);
+void xf86SetSilkenMouse(XServerScreen* screen);
+int xf86SoftwareCursorInit(XServerScreen* screen);
+int xf86IsUnblank(int mode);  // which also lets the idle time start anew
+int xf86ServerGeneration();
+
+int xf86InitOffscreen(XServerScreen* screen, const XBox* all);
+XOffscreenArea* xf86AllocateOffscreen(XServerScreen* screen, int width, int height, int granularity);
+void xf86FreeOffscreen(XOffscreenArea* area);
+int xf86LargestOffscreen(XServerScreen* screen, int* width, int* height);
+
+// The card as a VGA.
+int vgaHWGetHWRec(XScreen* screen);
+void vgaHWFreeHWRec(XScreen* screen);
+void vgaHWUnlock(XScreen* screen);
+void vgaHWLock(XScreen* screen);
+void vgaHWSave(XScreen* screen, int parts);
+void vgaHWRestore(XScreen* screen, int parts);
+
+// The kernel's frame-buffer device.
+int fbdevHWInit(XScreen* screen, XPciDevice* pci, const char* device);
+void fbdevHWUseBuildinMode(XScreen* screen);
+unsigned long fbdevHWGetVidmem(XScreen* screen);  // bytes
+int fbdevHWModeInit(XScreen* screen, XMode* mode);
+int fbdevHWSwitchMode(int index, XMode* mode, int flags);
+void fbdevHWAdjustFrame(int index, int x, int y, int flags);
+int fbdevHWEnterVT(int index, int flags);
+void fbdevHWLeaveVT(int index, int flags);
+int fbdevHWValidMode(int index, XMode* mode, int verbose, int flags);
+void fbdevHWSave(XScreen* screen);
+void fbdevHWRestore(XScreen* screen);
+void fbdevHWLoadPalette(XScreen* screen, int count, int* indices, XColor* colours, XVisual* visual);
+void* fbdevHWMapMMIO(XScreen* screen);
+void fbdevHWUnmapMMIO(XScreen* screen);
+void* fbdevHWMapVidmem(XScreen* screen);
+void fbdevHWUnmapVidmem(XScreen* screen);
+}

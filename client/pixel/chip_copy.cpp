@@ -1,5 +1,5 @@
 // glCopyPixels on the 3D engine: colours that go from one buffer into another, or elsewhere in the same, as they are.
-#include <cstdlib>
+#include <algorithm>
 #include <utility>
 
 #include "client/chip/blits/blit_3d.h"
@@ -47,28 +47,38 @@ SurfaceRectangle rectangleTo(const ContextRecord* ctx, const PixelSpanInfo* info
   return to;
 }
 
+// The 2D engine is quicker, but turns nothing over.
+bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
+  GLDrawable* drawable = ctx->entry.draw;
+  const bool turned = to.rectangle.x0 > to.rectangle.x1 || to.rectangle.y0 > to.rectangle.y1;
+  BlitRequest request{.source = &from, .destination = &to, .flags = turned ? BLIT_UPRIGHT : BLIT_BY_CLIP};
+  if (turned) return drawCopyInWindow(ctx, drawable, &request);
+  __glZOXSubmitBM(ctx);
+  Stamp drawn = 0;
+  request.stamp = &drawn;
+  const int done = drawable->chip.hooks.colorBlt(drawable, &request);
+  Stamp& last = ctx->chipContext.commands.lastSubmitted;  // whoever waits for the context waits for this too
+  last = std::max(last, drawn);
+  return done;
+}
+
 }  // namespace
 
 extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
   pickDrawPixelsStore(ctx);
   if (!ctx->chip.colorBlt3DSync || !isPlain(ctx, info)) return 0;
-  GLDrawable* drawable = ctx->entry.draw;
   DrawBuf *from = ctx->procs.readBufferRecord->surface, *to = ctx->procs.drawBufferRecord[0]->surface;
   BltSurface source, destination;
   tnxX11DrawableBufToBltSurface(ctx->entry.read, from, &source, 0);
-  tnxX11DrawableBufToBltSurface(drawable, to, &destination, 0);
+  tnxX11DrawableBufToBltSurface(ctx->entry.draw, to, &destination, 0);
   source.rectangle = rectangleFrom(ctx, info, from);
   destination.rectangle = rectangleTo(ctx, info, to);
-  BlitRequest request{.source = &source, .destination = &destination, .flags = BLIT_UPRIGHT};
-  if (!info->overlap) return drawCopyInWindow(ctx, drawable, &request);
+  if (!info->overlap) return copyInWindow(ctx, source, destination);
 
   constexpr std::uint32_t onCard = 1;
   TemporarySurface between(ctx, onCard, info->width, info->height, {source.glFormat, source.glType, 4, source.format});
-  if (!between) return 0;
-  BlitRequest away{.source = &source, .destination = &between.surface, .flags = BLIT_UPRIGHT | BLIT_NO_CLIP};
-  if (!ctx->chip.colorBlt3DSync(ctx, drawable, &away)) return 0;
-  request.source = &between.surface;
-  const int done = drawCopyInWindow(ctx, drawable, &request);
-  __glZOXWaitForTimestamp(ctx);
+  const int done =
+      between && copyInWindow(ctx, source, between.surface) && copyInWindow(ctx, between.surface, destination);
+  __glZOXWaitForTimestamp(ctx);  // the surface goes
   return done;
 }

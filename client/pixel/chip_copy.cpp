@@ -1,4 +1,4 @@
-// glCopyPixels on the 3D engine: colours that go from one buffer into another, or elsewhere in the same, as they are.
+// glCopyPixels on the chip: colours that go from one buffer into another, or elsewhere in the same, as they are.
 #include <algorithm>
 #include <utility>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-// Copies of the engine do nothing else to a pixel, and write the whole of it.
+// Copies of the engines do nothing else to a pixel, and write the whole of it.
 constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RASTER_POLYGON_STIPPLE |
                                        RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK |
                                        RASTER_ALPHA_TEST;

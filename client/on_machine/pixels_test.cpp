@@ -165,6 +165,42 @@ TEST_F(Pixels, areCopiedOverThemselves) {
   EXPECT_EQ(read(17, 8)[0], 210);
 }
 
+TEST_F(Pixels, areCopiedAndTurnedOver) {
+  const Color image[2][3] = {{red, green, blue}, {white, red, green}};
+  glWindowPos2i(4, 7);
+  glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  for (const auto& [zoomX, zoomY] : {std::pair{1, 1}, {-1, 1}, {1, -1}, {-1, -1}}) {
+    const int x = 30 + 10 * zoomX, y = 20 + 10 * zoomY;
+    glPixelZoom(GLfloat(zoomX), GLfloat(zoomY));
+    glWindowPos2i(x, y);
+    glCopyPixels(4, 7, 3, 2, GL_COLOR);
+    for (int row = 0; row < 2; ++row)
+      for (int column = 0; column < 3; ++column)
+        EXPECT_EQ(read(zoomX > 0 ? x + column : x - column - 1, zoomY > 0 ? y + row : y - row - 1), image[row][column])
+            << zoomX << ' ' << zoomY << ": " << column << ' ' << row;
+  }
+}
+
+// The chip's own copies change its state and programs.
+TEST_F(Pixels, disturbNoDraw) {
+  const auto draw = [](float x) {
+    glBegin(GL_QUADS);
+    for (const auto& [dx, y] : {std::pair{0.0f, -1.0f}, {0.5f, -1.0f}, {0.5f, 1.0f}, {0.0f, 1.0f}})
+      glVertex2f(x + dx, y);
+    glEnd();
+  };
+  glColor3f(1, 0, 0);
+  draw(-1);
+  glColor3f(0, 1, 0);
+  std::vector<float> colors(std::size_t(width * height * 3));
+  glReadPixels(0, 0, width, height, GL_RGB, GL_FLOAT, colors.data());
+  draw(-0.5f);
+  glWindowPos2i(width / 2, 0);
+  glCopyPixels(0, 0, width / 4, height, GL_COLOR);
+  draw(0.5f);
+  for (const auto& [x, color] : {std::pair{3, red}, {20, green}, {35, red}, {60, green}}) EXPECT_EQ(read(x, 30), color);
+}
+
 TEST_F(Pixels, areSetByBitmaps) {
   const GLubyte letter[] = {0x80, 0x40, 0xC1,
                             0x00};  // nine bits in two rows: 1 0 0 0 0 0 0 0 0, then 1 1 0 0 0 0 0 1 0

@@ -10,6 +10,7 @@
 #include "client/entry/drawable.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"
+#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/image_load.h"
 
 namespace {
@@ -64,42 +65,6 @@ DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenu
   if (format == GL_STENCIL_INDEX ? modes.mapStencil : width < 5 || height < 5) return nullptr;
   return depth;
 }
-
-// A surface for one read.
-class Temporary {
- public:
-  Temporary(ContextRecord* ctx, int width, int height, const BlitPixels& pixels) : ctx_(ctx) {
-    constexpr std::uint32_t readByProcessor = 10;
-    surface.width = width;
-    surface.height = height;
-    surface.format = pixels.surface;
-    surface.glFormat = pixels.format;
-    surface.glType = pixels.type;
-    surface.rectangle = {0, 0, width, height};
-    made_ = __glZOXAllocBltSurface(ctx, ctx->entry.read, readByProcessor, &surface);
-  }
-  ~Temporary() {
-    GLDrawable* drawable = ctx_->entry.read;
-    if (address_) drawable->unmapSurface(ctx_, drawable, surface.memory);
-    if (surface.memory) drawable->freeSurface(ctx_, drawable, surface.memory, nullptr);
-  }
-  Temporary(const Temporary&) = delete;
-  Temporary& operator=(const Temporary&) = delete;
-
-  explicit operator bool() const { return made_; }
-  const std::uint8_t* map() {
-    GLDrawable* drawable = ctx_->entry.read;
-    if (drawable->mapSurface(ctx_, drawable, surface.memory, &address_)) address_ = nullptr;
-    return static_cast<const std::uint8_t*>(address_);
-  }
-
-  BltSurface surface{};
-
- private:
-  ContextRecord* ctx_;
-  bool made_;
-  void* address_ = nullptr;
-};
 
 }  // namespace
 
@@ -158,7 +123,8 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
   if (!convert) return 0;
 
   if (isDepthOrStencil(format) && ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, x, y, width, height);
-  Temporary temporary(ctx, width, height, layout);
+  constexpr std::uint32_t readByProcessor = 10;
+  TemporarySurface temporary(ctx, readByProcessor, width, height, layout);
   if (!temporary) return 0;
   int left = x, top = drawable->yInverted ? drawable->height - y - height : y;
   if (!buffer->windowSized) left += drawable->x, top += drawable->y;

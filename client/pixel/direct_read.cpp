@@ -87,7 +87,9 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   constexpr std::size_t mostLocked = 0x1000000;
   constexpr std::uint32_t toWrite = 3;
   GLDrawable* drawable = ctx->entry.read;
-  const DrawBuf& buffer = *ctx->procs.readBufferRecord->surface;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  if (!record || !record->surface) return 0;
+  const DrawBuf& buffer = *record->surface;
   if (buffer.format != FORMAT_INDEX_8 || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
     return 0;
   __glZOXSubmitBM(ctx);

@@ -263,9 +263,17 @@ int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(
 
 // Drawn when it returns, whatever the window shows of itself.
 int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
-  CommandBuffer& commands = ctx->chipContext.commands;
+  bool& noClip = ctx->chipContext.commands.noClip;
   __glZOXSubmitBM(ctx);
-  const bool saved = std::exchange(commands.noClip, true);
+  const bool saved = std::exchange(noClip, true);
+  const int done = drawCopyInWindow(ctx, drawable, request);
+  noClip = saved;
+  return done;
+}
+}
+
+bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
+  __glZOXSubmitBM(ctx);
   const int parts = (widthOf(request->source->rectangle) / (largestTexture / 2) + 1) *
                     (heightOf(request->source->rectangle) / (largestTexture / 2) + 1);
   if (PacketWriter out(ctx, 320 * std::uint32_t(parts)); out) {
@@ -274,9 +282,9 @@ int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest*
                ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
                : __TavikHWBltFunc(drawable, out.position(), request));
     out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, 0x30000);
+  } else {
+    return false;
   }
   __glZOXSubmitBM(ctx);
-  commands.noClip = saved;
-  return 1;
-}
+  return true;
 }

@@ -20,3 +20,6 @@ std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint3
                                                 int targets);
 std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRequest* request, int targets);
 }
+
+// Only to what the window shows of itself, as everything that a context draws.
+bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);

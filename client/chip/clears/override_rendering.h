@@ -45,7 +45,7 @@ bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t
 
 struct OverrideDraw {
   std::uint32_t flags;
-  SurfaceRectangle scissor;  // in pixels of the drawable, the last row and column outside
+  SurfaceRectangle scissor;                       // in pixels of the drawable, the last row and column outside
   std::initializer_list<SurfaceRectangle> parts;  // empty ones are left out
   float depth = 0;
   const float* color = nullptr;  // with OVERRIDE_COLOR

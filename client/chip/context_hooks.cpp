@@ -108,7 +108,7 @@ void installPixelHooks(const Options& options, ChipHookTable& chip) {
   chip.renderBitmap = hardware && !options.softwareBitmaps ? __TavikRenderBitmap : __glRenderBitmap;
   chip.drawBitmap = hardware && !options.softwareBitmaps ? __TavikDrawBitmap : __glDrawBitmap;
   if (!hardware) return;
-  if (options.drawPixels) chip.drawPixels = slow & DEVICE_SLOW_DRAW_PIXELS ? __TavikDrawPixels : __TavikFastDrawPixels;
+  if (options.drawPixels) chip.drawPixels = slow & DEVICE_PIXELS_BY_3D ? __TavikDrawPixels : __TavikFastDrawPixels;
   if (options.readPixels)
     chip.readPixels =
         __glDevice->lockCapable && !(slow & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;

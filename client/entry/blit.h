@@ -93,7 +93,6 @@ struct BlitRequest {
   std::uint32_t** hookBufferBegin;
   std::uint32_t* hookCookie;
   bool fullScissor;
-  bool multisampledDestination;
   bool depthTuning;  // the drawable's context asked for it
   std::uint32_t depthWord;
 };

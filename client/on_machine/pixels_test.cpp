@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "client/on_machine/program.h"
 
@@ -41,7 +42,7 @@ class Pixels : public testing::Test {
     return color;
   }
 
-  const Program program;
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
   Window window;
 };
 
@@ -69,6 +70,59 @@ TEST_F(Pixels, areReadInEveryFormat) {
   std::uint8_t row[5] = {9, 9, 9, 9, 9};
   glReadPixels(-3, 0, 5, 1, GL_GREEN, GL_UNSIGNED_BYTE, row);
   EXPECT_TRUE(std::ranges::equal(row, std::array{9, 9, 9, 255, 255}));
+}
+
+struct Layout {
+  GLenum format, type;
+  int bytes;
+};
+constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
+                              {GL_RGBA, GL_UNSIGNED_BYTE, 4},
+                              {GL_BGR, GL_UNSIGNED_BYTE, 3},
+                              {GL_BGRA, GL_UNSIGNED_BYTE, 4},
+                              {GL_RED, GL_UNSIGNED_BYTE, 1},
+                              {GL_BLUE, GL_UNSIGNED_BYTE, 1},
+                              {GL_ALPHA, GL_UNSIGNED_BYTE, 1},
+                              {GL_LUMINANCE, GL_UNSIGNED_BYTE, 1},
+                              {GL_RGBA, GL_BYTE, 4},
+                              {GL_RGBA, GL_UNSIGNED_SHORT, 8},
+                              {GL_BGR, GL_SHORT, 6},
+                              {GL_GREEN, GL_UNSIGNED_SHORT, 2},
+                              {GL_RGBA, GL_UNSIGNED_INT_8_8_8_8_REV, 4},
+                              {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8, 4},
+                              {GL_RGB, GL_UNSIGNED_SHORT_5_6_5, 2},
+                              {GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV, 2},
+                              {GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, 2},
+                              {GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV, 4},
+                              {GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, 2},
+                              {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4},
+                              {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
+
+// The chip brings what lies inside of the window, the processor reads the rest by itself.
+TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
+  constexpr int left = 3, bottom = 2, w = 40, h = 30;
+  glEnable(GL_SCISSOR_TEST);
+  for (int y = 0; y < height; ++y) {
+    glScissor(y % 8, y, width, 1);
+    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the roads round differently
+    glClearDepth(y >> 1 & 1);
+    glClearStencil(y);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  }
+  glDisable(GL_SCISSOR_TEST);
+  for (const Layout& layout : layouts) {
+    SCOPED_TRACE(testing::Message() << std::hex << layout.format << ' ' << layout.type);
+    std::vector<std::uint8_t> all(std::size_t(w * h * layout.bytes) + 16, 0xAB);
+    glReadPixels(left, bottom, w, h, layout.format, layout.type, all.data());
+    for (const auto& [x, y] : {std::pair{0, 0}, {39, 0}, {0, 29}, {4, 5}, {20, 17}, {39, 29}}) {
+      std::vector<std::uint8_t> one(std::size_t(2 * width * layout.bytes));
+      glReadPixels(left + x, bottom + y, width, 1, layout.format, layout.type, one.data());
+      const auto* from = all.data() + (y * w + x) * layout.bytes;
+      EXPECT_EQ(std::vector(from, from + layout.bytes), std::vector(one.begin(), one.begin() + layout.bytes))
+          << x << ' ' << y;
+    }
+    EXPECT_EQ(all[std::size_t(w * h * layout.bytes)], 0xAB);
+  }
 }
 
 TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {

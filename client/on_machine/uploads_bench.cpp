@@ -78,4 +78,11 @@ void drawPixels(benchmark::State& state) {
 }
 BENCHMARK(drawPixels)->Name("pixels, 512 by 512/glDrawPixels");
 
+void swapBuffers(benchmark::State& state) {
+  Window512& w = window();
+  for (auto _ : state) glXSwapBuffers(w.display, glXGetCurrentDrawable());
+  glFinish();
+}
+BENCHMARK(swapBuffers)->Name("pixels, 512 by 512/glXSwapBuffers");
+
 }  // namespace

@@ -15,6 +15,7 @@ void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle) {
 }
 
 void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles) {
+  pickDrawPixelsStore(ctx);  // textures come and go while the other pixel procedures stay
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
                          enabled[ENABLE_STENCIL_TEST];

@@ -42,12 +42,12 @@ void writeEnable(ContextRecord* ctx) {
   out.at(__TavikWriteCmaskEnableRegistersAbort(ctx, out.position(), ctx->chipContext.shadow[REG_COLOR_CONTROL]));
 }
 
-std::uint32_t packed(const float color[4]) {
+}  // namespace
+
+std::uint32_t packedClearColor(const float color[4]) {
   const auto byte = [](float value) { return static_cast<std::uint32_t>(value * 255); };
   return byte(color[3]) << 24 | byte(color[0]) << 16 | byte(color[1]) << 8 | byte(color[2]);
 }
-
-}  // namespace
 
 extern "C" {
 
@@ -56,7 +56,7 @@ void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   PacketWriter out(ctx, 8);
   if (!out) return;
-  shadow[REG_COLOR_CLEAR] = packed(color);
+  shadow[REG_COLOR_CLEAR] = packedClearColor(color);
   out.reg(REG_COLOR_CACHE, 10).reg(REG_COLOR_CLEAR, shadow[REG_COLOR_CLEAR]);
   out.at(writeClear(buffer, ctx->chipContext.pipeCount, out.position()));
   buffer->mask.state = MASK_FAST_CLEARED;

@@ -117,7 +117,7 @@ std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable
     out = writeRegisters(out, REG_SAMPLE_POSITIONS, {positions.first[pattern], positions.second[pattern]});
   }
   out = writeRegister(out, REG_MULTISAMPLE, multisampleWord(samples));
-  out = writeRegister(out, REG_COLOR_4E88, 0);
+  out = writeRegister(out, REG_RESOLVE, 0);
   out = writeRegister(out, REG_COLOR_MASK_OFFSET, masks.offset);
   out = writeRegister(out, REG_COLOR_MASK_PITCH, masks.pitch);
   out = writeRegister(out, REG_SCREEN_DOOR, samples < 2 ? 0xFFFFFF : Screendoor(samples, false, 1, false));

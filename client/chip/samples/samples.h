@@ -19,11 +19,14 @@ struct ColorMaskWords {
   std::uint32_t offset, pitch, enable;
 };
 
+std::uint32_t packedClearColor(const float color[4]);
+
 extern "C" {
 // Which samples of a quad's pixels are drawn. `masked`: `value` of them, or the others.
 std::uint32_t Screendoor(unsigned samples, bool masked, float value, bool invert);
 std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable* drawable, unsigned samples,
                                             const ColorMaskWords& masks);
+std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
 
 // Colour masks: a multisampled buffer that was cleared as a whole holds only marks, until it is drawn to.
 void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer);

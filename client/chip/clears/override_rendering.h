@@ -28,7 +28,7 @@ enum OverrideFlags : std::uint32_t {
   OVERRIDE_HIZ_FORWARD = 0x20,  // with it
 };
 
-constexpr std::size_t overriddenRegisters = 27;
+constexpr std::size_t overriddenRegisters = 28;
 
 struct OverrideSaveRecord {
   std::uint32_t flags;

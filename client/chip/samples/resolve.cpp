@@ -4,6 +4,8 @@
 #include "client/chip/blits/blit_3d.h"
 #include "client/chip/packets.h"
 #include "client/chip/samples/samples.h"
+#include "client/chip/surface_words.h"
+#include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/shaders/fragment/internal_shaders.h"
 
@@ -23,7 +25,9 @@ std::uint32_t* drawPoint(const GLDrawable* drawable, std::uint32_t* out, const S
 }
 
 ColorMaskWords masksOf(const GLDrawable* drawable, const BltSurface& surface) {
-  if (!surface.multisampled || !surface.maskWidth || surface.maskState != MASK_FAST_CLEARED) return {};
+  if (!surface.multisampled || !surface.maskWidth || surface.maskState != MASK_FAST_CLEARED ||
+      !__glDevice->asic.has(SUPPORT_COLOR_MASK))
+    return {};
   const bool clears = drawable->options.colorMaskFastClear;
   return {surface.maskOffset, surface.maskWidth, COLOR_MASK_READS | (clears ? COLOR_MASK_CLEARS : 0)};
 }

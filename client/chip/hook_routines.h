@@ -120,6 +120,7 @@
   HOOK(glsl.freePrivateProgramObjectData, __TavikGLSLFreePrivateProgramObjectData) \
   HOOK(glsl.linkProgram, __TavikGLSLLinkProgram)                                   \
   HOOK(glsl.useProgramObject, __TavikGLSLUseProgramObject)                         \
+  HOOK(glsl.setAttribValues, __TavikGLSLVertexShaderSetAttribValues)               \
   HOOK(glsl.validateProgram, __TavikGLSLValidateProgram)                           \
   HOOK(imaging.destroyShader, __TavikImaging_DestroyShader)                        \
   HOOK(imaging.tryShader, __TavikImaging_TryShader)                                \

@@ -110,7 +110,7 @@ struct GlslProcTable {
   void (*linkProgram)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*useProgramObject)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*validateProgram)(ContextRecord* ctx, GLSLProgramObject* program);
-  void (*setAttribValues)(ContextRecord* ctx);
+  void (*setAttribValues)(ContextRecord* ctx, GLuint attribute);  // a generic one has a new value
   const GlslUniformSetter* uniformFloatTable;  // by component count
   const GlslUniformSetter* uniformIntTable;
   const GlslMatrixSetter* uniformFloatMatrixTable;

@@ -206,3 +206,51 @@ TEST_F(ShadingLanguage, ObjectsLiveAsLongAsSomebodyHoldsThem) {
   glUseProgramObjectARB(0);
   EXPECT_EQ(parameter(good, GL_OBJECT_DELETE_STATUS_ARB), -1);
 }
+
+// A program's attributes reach it from glBegin and from arrays alike.
+TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
+  const GLhandleARB handle = link(
+      "attribute vec3 first; attribute vec2 second; attribute float third; varying vec3 color;"
+      "void main() { gl_Position = gl_Vertex; color = first * gl_Color.rgb + vec3(second, third) * gl_FogCoord;"
+      "  color.r += gl_MultiTexCoord1.x; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  glUseProgramObjectARB(handle);
+  const auto first = static_cast<GLuint>(glGetAttribLocationARB(handle, "first")),
+             second = static_cast<GLuint>(glGetAttribLocationARB(handle, "second")),
+             third = static_cast<GLuint>(glGetAttribLocationARB(handle, "third"));
+  // Each value is 0.2 once and 0.6 once; what it says is 255 times the sum.
+  const GLfloat positions[] = {-1, -1, 0, -1, 0, 1, -1, 1};
+  const GLubyte firsts[] = {51, 102, 0, 9, 51, 102, 0, 9, 51, 102, 0, 9, 51, 102, 0, 9};
+  const GLshort seconds[] = {0, 1, 0, 1, 0, 1, 0, 1};
+  const Pixel expected = {26 + 51, 51 + 51, 51};
+  glColor3f(0.5f, 0.5f, 0.5f);
+  glFogCoordf(0.2f);
+  glMultiTexCoord1f(GL_TEXTURE1, 0.2f);
+  glVertexAttrib1fARB(third, 1);
+
+  glClear(GL_COLOR_BUFFER_BIT);
+  glVertexAttrib3fARB(first, 0.2f, 0.4f, 0);
+  glVertexAttrib2fARB(second, 0, 1);
+  glBegin(GL_QUADS);
+  for (int i = 0; i < 4; ++i) glVertex2fv(positions + 2 * i);
+  glEnd();
+  EXPECT_EQ(pixel(10, 50), expected) << "current values";
+
+  for (const bool both : {false, true}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glVertexPointer(2, GL_FLOAT, 0, positions);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glVertexAttrib3fARB(first, 0, 0, 0);
+    glVertexAttribPointerARB(first, 3, GL_UNSIGNED_BYTE, GL_TRUE, 4, firsts);
+    glEnableVertexAttribArrayARB(first);
+    if (both) {
+      glVertexAttrib2fARB(second, 0, 0);
+      glVertexAttribPointerARB(second, 2, GL_SHORT, GL_FALSE, 0, seconds);
+      glEnableVertexAttribArrayARB(second);
+    }
+    glDrawArrays(GL_QUADS, 0, 4);
+    EXPECT_EQ(pixel(10, 50), expected) << "arrays";
+  }
+  glDeleteObjectARB(handle);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}

@@ -135,7 +135,8 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!mayDraw(ctx, mode, count)) return;
-  const void* indices = __glMapVertexBufferObject(ctx, &elements);
+  __glMapVertexBufferObject(ctx, &elements);
+  const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
   if (!indices || !elements.stride) return __glSetError(GL_INVALID_OPERATION);
   replayElements(ctx, mode, count, elements.type, indices);
   __glUnmapVertexBufferObject(ctx, &elements);

@@ -3,6 +3,7 @@
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
 #include "client/vertex/array_formats.h"
+#include "client/vertex/array_setup.h"
 #include "client/vertex/buffer_mapping.h"
 
 namespace {
@@ -14,11 +15,6 @@ struct PointerRule {
   GLenum sizeError = GL_INVALID_VALUE;
 };
 
-void markArrays(ContextRecord* ctx) {
-  markGroup(ctx, DIRTY_VERTEX_ARRAYS);
-  markChanged(ctx);
-}
-
 // The formats that the software pipeline compiles without looking.
 void updateFastFormats(VertexArrayState& arrays, int index) {
   const VertexArrayDescriptor& array = arrays.arrays[index];
@@ -27,17 +23,6 @@ void updateFastFormats(VertexArrayState& arrays, int index) {
                     : index < ARRAY_TEX_COORD ? false
                                               : array.type == GL_FLOAT && array.size == 2;
   arrays.fastFormatMask = (arrays.fastFormatMask & ~(1u << index)) | static_cast<std::uint32_t>(fast) << index;
-}
-
-void pointIntoBuffer(ContextRecord* ctx, VertexArrayDescriptor& array, ObjectBuffer* buffer, const void* pointer) {
-  const bool direct = array.directFetch;
-  const auto offset = reinterpret_cast<std::uintptr_t>(pointer);
-  array.bufferOffset = offset;
-  array.directFetch =
-      ctx->vertex.arrays.directFormat[arrayFormat(array.type, array.size)] && array.stride % 4 == 0 && offset % 4 == 0;
-  if (array.buffer != buffer) __glZOXUseObjectBufferForArray(ctx, &array, buffer);
-  __glSetupVertexBufferObjectPointer(ctx, &array, buffer);
-  if (direct != static_cast<bool>(array.directFetch)) markArrays(ctx);
 }
 
 // A new address alone is no change of state while the chip transforms: each draw reads it.
@@ -50,26 +35,15 @@ void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   ctx->path.arrayAddressChanged = true;
   if (index < ARRAY_NORMAL) ctx->path.vertexArrayAddressChanged = true;
   if (!ctx->path.softwareTransform) return;
-  updateFastFormats(ctx->vertex.arrays, index);
+  if (index < ARRAY_GENERIC) updateFastFormats(ctx->vertex.arrays, index);
   markArrays(ctx);
-}
-
-void point(ContextRecord* ctx, int index, const void* pointer) {
-  VertexArrayState& arrays = ctx->vertex.arrays;
-  const SharedBuffersLock lock(ctx);
-  ObjectBuffer* buffer = arrays.bufferBindings[BUFFER_ARRAY];
-  const bool bound = buffer && buffer->name;
-  if (bound != (arrays.arrays[index].bufferName != 0)) markArrays(ctx);
-  if (bound)
-    pointIntoBuffer(ctx, arrays.arrays[index], buffer, pointer);
-  else
-    pointIntoMemory(ctx, index, pointer);
 }
 
 // Takes a new format when GL and the tables have it.
 bool setFormat(ContextRecord* ctx, int index, const PointerRule& rule, int size, GLenum type, GLsizei stride) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
-  if (array.type == type && array.userStride == stride && array.size == size) return true;
+  const bool generic = index == ARRAY_VERTEX && array.normalized;  // attribute 0 has been there
+  if (array.type == type && array.userStride == stride && array.size == size && !generic) return true;
   const auto refuse = [](GLenum error) { return __glSetError(error), false; };
   if (stride < 0) return refuse(GL_INVALID_VALUE);
   if (type < GL_BYTE || type > GL_DOUBLE) return refuse(GL_INVALID_ENUM);
@@ -86,6 +60,7 @@ bool setFormat(ContextRecord* ctx, int index, const PointerRule& rule, int size,
   array.type = type;
   array.userStride = stride;
   array.stride = stride ? stride : size * __vaTypeSize[type - GL_BYTE];
+  if (generic) array.normalized = false;
   markArrays(ctx);
   return true;
 }
@@ -100,7 +75,7 @@ void setPointer(int first, int VertexArrayState::*active, const PointerRule& rul
   if (index == ARRAY_VERTEX + 1) own.calls = &__vaVertexStreamCallTable;
   if (!setFormat(ctx, index, own, size, type, stride)) return;
   ctx->vertex.arrays.arrays[index].count = count;
-  point(ctx, index, pointer);
+  pointArray(ctx, index, pointer);
 }
 
 constexpr PointerRule positions = {&__vaVertexCallTable, &__vaGenericCopyTable, 0},
@@ -111,7 +86,106 @@ constexpr PointerRule positions = {&__vaVertexCallTable, &__vaGenericCopyTable, 
                       fogCoordinates = {&__vaFogCoordCallTable, &__vaFogCoordCopyTable, 0},
                       weights = {&__vaWeightCallTable, &__vaWeightCopyTable, 1, GL_INVALID_ENUM};
 
+int clientArray(const ContextRecord* ctx, GLenum name) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  switch (name) {
+    case GL_VERTEX_ARRAY:
+      return ARRAY_VERTEX + arrays.clientActiveStream;
+    case GL_NORMAL_ARRAY:
+      return ARRAY_NORMAL + arrays.clientActiveStream;
+    case GL_COLOR_ARRAY:
+      return ARRAY_COLOR;
+    case GL_TEXTURE_COORD_ARRAY:
+      return ARRAY_TEX_COORD + arrays.clientActiveTexture;
+    case GL_EDGE_FLAG_ARRAY:
+      return ARRAY_EDGE_FLAG;
+    case GL_FOG_COORDINATE_ARRAY:
+      return ARRAY_FOG_COORD;
+    case GL_SECONDARY_COLOR_ARRAY:
+      return ARRAY_SECONDARY_COLOR;
+    case GL_WEIGHT_ARRAY_ARB:
+      return ARRAY_WEIGHT;
+    case GL_ELEMENT_ARRAY_ZOX:
+      return ARRAY_ELEMENT;
+    default:
+      return -1;
+  }
+}
+
+// Points an array into a buffer object that is named, not bound.
+template <GLenum name>
+void objectArray(ContextRecord* ctx, GLint size, GLenum type, GLsizei stride, GLuint offset, ObjectBuffer* buffer) {
+  constexpr bool one = name == GL_EDGE_FLAG_ARRAY || name == GL_FOG_COORDINATE_ARRAY || name == GL_ELEMENT_ARRAY_ZOX;
+  constexpr int least = one                                                             ? 1
+                        : name == GL_VERTEX_ARRAY                                       ? 2
+                        : name == GL_TEXTURE_COORD_ARRAY || name == GL_WEIGHT_ARRAY_ARB ? 1
+                                                                                        : 3;
+  constexpr int most = one ? 1 : name == GL_NORMAL_ARRAY ? 3 : 4;
+  if (size < least || size > most)
+    return __glSetError(name == GL_WEIGHT_ARRAY_ARB ? GL_INVALID_ENUM : GL_INVALID_VALUE);
+  const int index = clientArray(ctx, name);
+  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
+  if constexpr (name == GL_EDGE_FLAG_ARRAY || name == GL_ELEMENT_ARRAY_ZOX) {
+    const bool known = type == GL_UNSIGNED_BYTE ||
+                       (name == GL_ELEMENT_ARRAY_ZOX && (type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT));
+    if (!known) return __glSetError(GL_INVALID_ENUM);
+    array.size = 1;
+    array.type = type;
+    array.userStride = stride;
+    array.stride = stride ? stride : __vaTypeSize[type - GL_BYTE];
+    if (name == GL_EDGE_FLAG_ARRAY) array.callProc = callEdgeFlag;
+    markArrays(ctx);
+  } else {
+    const PointerRule& rule = name == GL_VERTEX_ARRAY           ? positions
+                              : name == GL_NORMAL_ARRAY         ? normals
+                              : name == GL_COLOR_ARRAY          ? colors
+                              : name == GL_TEXTURE_COORD_ARRAY  ? coordinates
+                              : name == GL_WEIGHT_ARRAY_ARB     ? weights
+                              : name == GL_FOG_COORDINATE_ARRAY ? fogCoordinates
+                                                                : secondaryColors;
+    PointerRule own = rule;
+    if (index == ARRAY_VERTEX + 1) own.calls = &__vaVertexStreamCallTable;
+    if (name == GL_SECONDARY_COLOR_ARRAY && size == 4 && stride == 0) stride = 4 * __vaTypeSize[type - GL_BYTE];
+    if (!setFormat(ctx, index, own, name == GL_SECONDARY_COLOR_ARRAY ? 3 : size, type, stride)) return;
+  }
+  if (!array.bufferName) markArrays(ctx);
+  array.count = 0;
+  pointIntoBuffer(ctx, array, buffer, offset);
+}
+
 }  // namespace
+
+void markArrays(ContextRecord* ctx) {
+  markGroup(ctx, DIRTY_VERTEX_ARRAYS);
+  markChanged(ctx);
+}
+
+void pointIntoBuffer(ContextRecord* ctx, VertexArrayDescriptor& array, ObjectBuffer* buffer, std::uintptr_t offset) {
+  const bool direct = array.directFetch;
+  array.bufferOffset = offset;
+  array.directFetch =
+      ctx->vertex.arrays.directFormat[arrayFormat(array.type, array.size)] && array.stride % 4 == 0 && offset % 4 == 0;
+  if (array.buffer != buffer) __glZOXUseObjectBufferForArray(ctx, &array, buffer);
+  __glSetupVertexBufferObjectPointer(ctx, &array, buffer);
+  if (direct != static_cast<bool>(array.directFetch)) markArrays(ctx);
+}
+
+void pointArray(ContextRecord* ctx, int index, const void* pointer) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  const SharedBuffersLock lock(ctx);
+  ObjectBuffer* buffer = arrays.bufferBindings[BUFFER_ARRAY];
+  const bool bound = buffer && buffer->name;
+  if (bound != (arrays.arrays[index].bufferName != 0)) markArrays(ctx);
+  if (bound)
+    pointIntoBuffer(ctx, arrays.arrays[index], buffer, reinterpret_cast<std::uintptr_t>(pointer));
+  else
+    pointIntoMemory(ctx, index, pointer);
+}
+
+GLuint objectValue(const VertexArrayDescriptor& array, GLenum pname) {
+  if (!array.buffer || !array.bufferName) return 0;
+  return pname == GL_ARRAY_OBJECT_BUFFER_ZOX ? array.bufferName : static_cast<GLuint>(array.bufferOffset);
+}
 
 extern "C" {
 
@@ -151,7 +225,7 @@ void __glim_EdgeFlagPointer(GLsizei stride, const void* pointer) {
   array.stride = stride ? stride : 1;
   array.count = 0;
   markArrays(ctx);
-  point(ctx, ARRAY_EDGE_FLAG, pointer);
+  pointArray(ctx, ARRAY_EDGE_FLAG, pointer);
 }
 
 void __glim_ElementPointerZOX(GLenum type, const void* pointer) {
@@ -166,7 +240,7 @@ void __glim_ElementPointerZOX(GLenum type, const void* pointer) {
     array.stride = array.userStride = __vaTypeSize[type - GL_BYTE];
     markArrays(ctx);
   }
-  point(ctx, ARRAY_ELEMENT, pointer);
+  pointArray(ctx, ARRAY_ELEMENT, pointer);
 }
 
 void __glim_IndexPointer(GLenum type, GLsizei stride, const void* pointer) {
@@ -247,5 +321,68 @@ void __glim_InterleavedArrays(GLenum format, GLsizei stride, const void* pointer
   enable(GL_VERTEX_ARRAY, true);
   gl.VertexPointer(row.vertex, GL_FLOAT, stride, data + row.vertexAt);
   markArrays(ctx);
+}
+
+#define OBJECT_ARRAY(name, array)                                                                        \
+  void __glArrayObject##name(ContextRecord* ctx, GLint size, GLenum type, GLsizei stride, GLuint offset, \
+                             ObjectBuffer* buffer) {                                                     \
+    objectArray<array>(ctx, size, type, stride, offset, buffer);                                         \
+  }
+OBJECT_ARRAY(Vertex, GL_VERTEX_ARRAY)
+OBJECT_ARRAY(Normal, GL_NORMAL_ARRAY)
+OBJECT_ARRAY(Color, GL_COLOR_ARRAY)
+OBJECT_ARRAY(TexCoord, GL_TEXTURE_COORD_ARRAY)
+OBJECT_ARRAY(EdgeFlag, GL_EDGE_FLAG_ARRAY)
+OBJECT_ARRAY(FogCoord, GL_FOG_COORDINATE_ARRAY)
+OBJECT_ARRAY(SecondaryColor, GL_SECONDARY_COLOR_ARRAY)
+OBJECT_ARRAY(Weight, GL_WEIGHT_ARRAY_ARB)
+OBJECT_ARRAY(Element, GL_ELEMENT_ARRAY_ZOX)
+
+void __glim_ArrayObjectZOX(GLenum array, GLint size, GLenum type, GLsizei stride, GLuint name, GLuint offset) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (stride < 0 || !name) return __glSetError(GL_INVALID_VALUE);
+  if (type < GL_BYTE || type > GL_DOUBLE) return __glSetError(GL_INVALID_ENUM);
+  const SharedBuffersLock lock(ctx);
+  auto* buffer = static_cast<ObjectBuffer*>(__glNamesLookupData(ctx->objects.bufferShare->objectBufferNames, name));
+  if (!buffer || offset > static_cast<GLuint>(buffer->size)) return __glSetError(GL_INVALID_VALUE);
+  switch (array) {
+#define ARRAY(value, setter) \
+  case value:                \
+    return __glArrayObject##setter(ctx, size, type, stride, offset, buffer);
+    ARRAY(GL_VERTEX_ARRAY, Vertex)
+    ARRAY(GL_NORMAL_ARRAY, Normal)
+    ARRAY(GL_COLOR_ARRAY, Color)
+    ARRAY(GL_TEXTURE_COORD_ARRAY, TexCoord)
+    ARRAY(GL_EDGE_FLAG_ARRAY, EdgeFlag)
+    ARRAY(GL_FOG_COORDINATE_ARRAY, FogCoord)
+    ARRAY(GL_SECONDARY_COLOR_ARRAY, SecondaryColor)
+    ARRAY(GL_WEIGHT_ARRAY_ARB, Weight)
+    ARRAY(GL_ELEMENT_ARRAY_ZOX, Element)
+#undef ARRAY
+    case GL_INDEX_ARRAY:
+      return __glim_IndexPointer(type, stride, reinterpret_cast<const void*>(std::uintptr_t{offset}));
+    default:
+      __glSetError(GL_INVALID_ENUM);
+  }
+}
+
+// False after an error. An array in client memory has neither a name nor an offset.
+int __glGetArrayObject(ContextRecord* ctx, GLenum name, GLenum pname, GLuint* result) {
+  const int index = clientArray(ctx, name);
+  if ((index < 0 && name != GL_INDEX_ARRAY) ||
+      (pname != GL_ARRAY_OBJECT_BUFFER_ZOX && pname != GL_ARRAY_OBJECT_OFFSET_ZOX))
+    return __glSetError(GL_INVALID_ENUM), 0;
+  *result = index < 0 ? 0 : objectValue(ctx->vertex.arrays.arrays[index], pname);
+  return 1;
+}
+
+void __glim_GetArrayObjectfvZOX(GLenum array, GLenum pname, GLfloat* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (GLuint value; ctx && __glGetArrayObject(ctx, array, pname, &value)) *params = static_cast<GLfloat>(value);
+}
+void __glim_GetArrayObjectivZOX(GLenum array, GLenum pname, GLint* params) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (GLuint value; ctx && __glGetArrayObject(ctx, array, pname, &value)) *params = static_cast<GLint>(value);
 }
 }

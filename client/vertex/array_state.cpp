@@ -2,15 +2,12 @@
 #include <cstddef>
 #include <memory>
 
-#include "client/core/optional.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/locks.h"
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
 #include "client/vertex/array_formats.h"
-
-OPTIONAL(__glInitVertexAttrib)
 
 namespace {
 
@@ -76,7 +73,7 @@ void resetArrays(ContextRecord* ctx) {
   reset(ctx, {ARRAY_EDGE_FLAG, 1, GL_UNSIGNED_BYTE, callEdgeFlag, nullptr, BatchCopyGeneric, FIELD(flags), false,
               nullptr, 0});
   for (int i = 0; i < maxGenericAttribs; i++) {
-    callOptional(__glInitVertexAttrib, ctx, &ctx->vertex.arrays.arrays[ARRAY_GENERIC + i], i);
+    __glInitVertexAttrib(ctx, &ctx->vertex.arrays.arrays[ARRAY_GENERIC + i], i);
     reset(ctx, {ARRAY_GENERIC + i, 4, GL_FLOAT, nullptr, nullptr, BatchCopyGeneric,
                 FIELD(attrib) + static_cast<std::size_t>(i) * fieldSize, false, current.genericAttrib[i], 4});
   }

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/array_emission.h"
 #include "client/testing/test_context.h"
 #include "client/vertex/array_formats.h"
 
@@ -86,31 +85,6 @@ TEST_F(Arrays, areCompiledTheSameByEveryRoad) {
   EXPECT_EQ(std::memcmp(general.data(), special.data(), count * sizeof(SoftwareVertex)), 0);
   EXPECT_EQ(special[1].flags, 0x9000u);
   EXPECT_EQ(std::memcmp(special[1].obj, memory.data() + 40 * first, 12), 0);
-}
-
-std::vector<std::pair<GLenum, const void*>> calls;
-
-TEST_F(Arrays, goOutAsCallsWithTheVertexLast) {
-  DispatchTable& gl = ctx->dispatch.immediateDispatch;
-  gl.Vertex3fv = [](const GLfloat* v) { calls.emplace_back(0, v); };
-  gl.Color4ubv = [](const GLubyte* v) { calls.emplace_back(1, v); };
-  gl.MultiTexCoord2fvARB = [](GLenum unit, const GLfloat* v) { calls.emplace_back(unit, v); };
-  const auto at = [this](int place, int offset) { return memory.data() + 4 * place + offset; };
-  emitRange(ctx.get(), 5, 6);
-  EXPECT_EQ(calls, (std::vector<std::pair<GLenum, const void*>>{{1, at(ARRAY_COLOR, 60)},
-                                                                {GL_TEXTURE0, at(ARRAY_TEX_COORD, 120)},
-                                                                {GL_TEXTURE1, at(ARRAY_TEX_COORD + 1, 40)},
-                                                                {0, at(ARRAY_VERTEX, 200)}}));
-  calls.clear();
-  plainRangeEmitters[5](ctx.get(), 0, 2);
-  EXPECT_EQ(calls.size(), 6u);
-
-  const GLuint far[] = {0, 0xFFFFFFFF}, near[] = {70, 67, 69};
-  std::uint32_t lowest = 0, range = 0;
-  EXPECT_FALSE(scanIndices(ctx.get(), 2, GL_UNSIGNED_INT, far, &lowest, &range));
-  EXPECT_TRUE(scanIndices(ctx.get(), 3, GL_UNSIGNED_INT, near, &lowest, &range));
-  EXPECT_EQ(lowest, 67u);
-  EXPECT_EQ(range, 4u);
 }
 
 TEST_F(Arrays, areLockedOnce) {

@@ -32,15 +32,18 @@ std::int64_t endOf(const ObjectBuffer* buffer) { return static_cast<std::int64_t
 
 }  // namespace
 
-const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
+const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count) {
   if (!array.address) return nullptr;
-  const std::int64_t offset = std::int64_t{i} * array.stride;
   if (array.buffer && array.buffer->name) {
     const std::int64_t start = static_cast<std::int64_t>(array.bufferOffset) + offset;
-    const int component = array.type >= GL_BYTE && array.type <= GL_DOUBLE ? __vaTypeSize[array.type - GL_BYTE] : 1;
-    if (start < 0 || start + std::int64_t{component} * array.size > endOf(array.buffer)) return nullptr;
+    if (start < 0 || start + count > endOf(array.buffer)) return nullptr;
   }
   return static_cast<const std::uint8_t*>(array.address) + offset;
+}
+
+const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i) {
+  const int component = array.type >= GL_BYTE && array.type <= GL_DOUBLE ? __vaTypeSize[array.type - GL_BYTE] : 1;
+  return arrayBytes(array, std::int64_t{i} * array.stride, std::int64_t{component} * array.size);
 }
 
 const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type) {

@@ -15,7 +15,8 @@ void __glMapVertexBufferObjects(ContextRecord* ctx);
 void __glUnmapVertexBufferObjects(ContextRecord* ctx);
 }
 
-// An element of an array that is mapped; null when the buffer ends before it.
+// Of an array that is mapped; null when the buffer ends before them.
+const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count);
 const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);
 // The indices of a draw; in an element buffer the pointer is an offset. Null: there is nothing to read, and after
 // GL_INVALID_OPERATION when the buffer has not so many.

@@ -1,9 +1,8 @@
-// Draws from client arrays by the calls that a program could make itself: the last resort of all roads, and the only one
-// that knows every kind of array. Elements outside a buffer object are left out.
+// Draws from client arrays by the calls that a program could make itself: the last resort of all roads, and the only
+// one that knows every kind of array. Elements outside a buffer object are left out.
 #pragma once
 
 #include "client/core/forward.h"
-
 
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 // Indices that the processor can read.

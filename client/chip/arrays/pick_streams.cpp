@@ -3,7 +3,9 @@
 
 #include "client/chip/arrays/array_streams.h"
 #include "client/core/context.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
@@ -73,7 +75,7 @@ bool readsFogCoordinate(const ContextRecord* ctx) {
 // Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
   if (ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)
-    append(ctx, {ARRAY_VERTEX, input, nullptr, 0});
+    append(ctx, {ARRAY_VERTEX, input, nullptr, 0, ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
   else
     ctx->chipContext.arrays.available = false;
 }
@@ -136,6 +138,45 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
     appendFogCoordinate(ctx, take(STREAM_FOG_COORD));
     inputOf[STREAM_FOG_FLAG] = 1;
   }
+  end(ctx);
+}
+
+void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
+  begin(ctx);
+  StreamControlList& list = ctx->chipContext.streams;
+  CurrentAttributes& current = ctx->attribs.current;
+  const auto currentOf = [&current](const ProgramInput& input) -> std::pair<const float*, int> {
+    if (input.attribute >= 0) return {current.genericAttrib[input.attribute], 4};
+    switch (input.array) {
+      case ARRAY_NORMAL:
+        return {current.streamNormal[0], 3};
+      case ARRAY_COLOR:
+        return {current.color, 4};
+      case ARRAY_SECONDARY_COLOR:
+        return {current.secondaryColor, 3};
+      case ARRAY_FOG_COORD:
+        return {&current.fogCoord, 1};
+      default:
+        return {current.texCoord[input.array - ARRAY_TEX_COORD], 4};
+    }
+  };
+  const SharedObjects shared(ctx);
+  const ProgramInputs inputs = ctx->glsl.currentProgram ? programInputs(*ctx->glsl.currentProgram) : ProgramInputs{};
+  int next = 0;
+  for (const ProgramInput& input : inputs) {
+    list.inputOf[next] = input.input;
+    const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX;
+    const bool normalised =
+        generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
+                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR;
+    if (input.array == ARRAY_VERTEX) {
+      appendPosition(ctx, next++);
+    } else {
+      const auto [value, count] = currentOf(input);
+      append(ctx, {input.array, next++, value, count, normalised});
+    }
+  }
+  if (!inputs.count || !inputs.complete) ctx->chipContext.arrays.available = false;
   end(ctx);
 }
 }

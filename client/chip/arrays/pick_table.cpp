@@ -16,15 +16,16 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 }
 
 // The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size)                                                                                \
-  NAME(TexCoord##size##d)                                                                                           \
-  NAME(TexCoord##size##dv)                                                                                          \
-  NAME(TexCoord##size##f)                                                                                           \
-  NAME(TexCoord##size##fv)                                                                                          \
-  NAME(TexCoord##size##i)                                                                                           \
-  NAME(TexCoord##size##iv)                                                                                          \
-  NAME(TexCoord##size##s) NAME(TexCoord##size##sv) NAME(MultiTexCoord##size##dARB) NAME(MultiTexCoord##size##dvARB) \
-      NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB)              \
+#define COORDINATE_NAMES(NAME, size)                                                                   \
+  NAME(TexCoord##size##d)                                                                              \
+  NAME(TexCoord##size##dv)                                                                             \
+  NAME(TexCoord##size##f)                                                                              \
+  NAME(TexCoord##size##fv)                                                                             \
+  NAME(TexCoord##size##i)                                                                              \
+  NAME(TexCoord##size##iv)                                                                             \
+  NAME(TexCoord##size##s)                                                                              \
+  NAME(TexCoord##size##sv) NAME(MultiTexCoord##size##dARB) NAME(MultiTexCoord##size##dvARB)            \
+      NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) \
           NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
 #define STREAM_NAMES(NAME, size)  \
   NAME(VertexStream##size##sZOX)  \
@@ -40,9 +41,10 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
   NAME(Materialfv)                                                                                                     \
   NAME(Materiali)                                                                                                      \
   NAME(Materialiv)                                                                                                     \
-  NAME(Normal3b) NAME(Normal3bv) NAME(Normal3d) NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(    \
-      Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2)                    \
-      COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)         \
+  NAME(Normal3b)                                                                                                       \
+  NAME(Normal3bv) NAME(Normal3d) NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv)         \
+      NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(             \
+          NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)                      \
           NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)    \
               NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                           \
                   NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                    \
@@ -153,13 +155,13 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
 #define FORM(form) NAME(Vertex##form)
-      VERTEX_FORMS(FORM)
+  VERTEX_FORMS(FORM)
 #undef FORM
 #define FORM(form) NAME(Color##form)
-          COLOR_FORMS(FORM)
+  COLOR_FORMS(FORM)
 #undef FORM
 #undef NAME
-              table.beginNonTIMMO = table.Begin;
+  table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   ctx->chipContext.path.replayInstalled = ctx->chipContext.path.recordingAllowed = false;

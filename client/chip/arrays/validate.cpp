@@ -20,7 +20,6 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 [[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-[[gnu::weak]] void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
 [[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
 }
 
@@ -389,7 +388,7 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   if (path.glslLatch) {
     if (__TavikGLSLVertexShaderUpdateVertexFormat)
       ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
-    if (__TavikGLSLPickVertexArrayProcs) ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
+    ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
     ctx->procs.validate = __TavikTCLValidate;
     return false;
   }

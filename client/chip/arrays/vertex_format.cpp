@@ -1,6 +1,7 @@
 // Which attributes a vertex has on its way into the engine, and what leaves it for the rasteriser.
 #include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 
 namespace {
@@ -129,6 +130,7 @@ void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
 void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);
   writeCurrentAttributes(ctx);
+  if (ctx->glsl.vertexShader) __TavikGLSLVertexShaderUpdateAttribState(ctx);
   __TavikTCLWriteMaterialData(ctx);  // the ambient colour lies where the secondary one has just gone
 }
 }

@@ -13,6 +13,7 @@
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
@@ -205,26 +206,6 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
   __glslZOXSetupFragmentShaderDerivedState(ctx);
 }
 
-// The engine's inputs in the order in which a vertex has them, and what of GL goes there.
-struct AttributeInput {
-  const char* name;
-  int bit;  // of REG_VERTEX_INPUTS
-  int stream;
-};
-constexpr AttributeInput attributeInputs[] = {{"gl_Vertex", 0, STREAM_POSITION},
-                                              {"gl_Normal", 1, STREAM_NORMAL},
-                                              {"gl_Color", 2, STREAM_COLOR},
-                                              {"gl_SecondaryColor", 3, STREAM_LIGHT_COLORS},
-                                              {"gl_MultiTexCoord0", 10, STREAM_TEX_COORDS},
-                                              {"gl_MultiTexCoord1", 11, STREAM_TEX_COORDS + 1},
-                                              {"gl_MultiTexCoord2", 12, STREAM_TEX_COORDS + 2},
-                                              {"gl_MultiTexCoord3", 13, STREAM_TEX_COORDS + 3},
-                                              {"gl_MultiTexCoord4", 14, STREAM_TEX_COORDS + 4},
-                                              {"gl_MultiTexCoord5", 15, STREAM_TEX_COORDS + 5},
-                                              {"gl_MultiTexCoord6", 16, STREAM_TEX_COORDS + 6},
-                                              {"gl_MultiTexCoord7", 17, STREAM_TEX_COORDS + 7},
-                                              {"gl_FogCoord", 18, STREAM_FOG_COORD}};
-
 }  // namespace
 
 void refreshProgramInUse(ContextRecord* ctx) {
@@ -276,15 +257,23 @@ void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
   for (std::int32_t& stream : streams.streamOf) stream = -1;
   std::uint32_t inputs = 0;
   int count = 0;
-  for (const AttributeInput& input : attributeInputs) {
-    const int ilId = ctx->glsl.currentProgram->link.inputOf(input.name);
-    if (ilId < 0 && input.bit) continue;
-    streams.inputOf[count] = static_cast<std::uint32_t>(std::max(ilId, 0));
-    streams.streamOf[input.stream] = count;
+  bool color = false;
+  for (const ProgramInput& input : programInputs(*ctx->glsl.currentProgram)) {
+    streams.inputOf[count] = input.input;
     __TavikSetPscReg(ctx, count, 3, 0, count, 0, 0, 0);
-    inputs |= 1u << input.bit;
+    inputs |= 1u << input.latch;
+    color |= input.array == ARRAY_COLOR;
+    if (input.array == ARRAY_FOG_COORD) {
+      constexpr std::uint32_t secondAlone = 0xF921;  // its latch has other things beside it
+      const std::uint32_t shift = count % 2 ? 16 : 0;
+      shadow.change(REG_STREAM_SWIZZLE + 4 * (static_cast<std::uint32_t>(count) / 2), 0xFFFFu << shift,
+                    secondAlone << shift);
+    }
     ++count;
   }
+  // The vertex colour has a latch of its own, which takes the place of the third one or leaves it to a generic
+  // attribute.
+  shadow.change(REG_VERTEX_ASSIGNMENT, 0xFFFF, color ? 1 : 0);
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
   shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= 1u << (last & 1 ? 29 : 13);
   streams.immediateCount = static_cast<std::uint32_t>(count);

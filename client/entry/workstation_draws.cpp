@@ -1,0 +1,52 @@
+// The maker's own draws, by the calls that a program could make itself.
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/vertex/buffer_mapping.h"
+
+extern "C" {
+
+// Each attribute has indices of its own, to elements of three floats.
+void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndices, const GLuint* normalIndices,
+                            const GLuint* texCoordIndices) {
+  ContextRecord* ctx = currentContext();
+  const DispatchTable& gl = ctx->dispatch.immediateDispatch;
+  VertexArrayState& state = ctx->vertex.arrays;
+  const auto call = [&state](void (*function)(const GLfloat*), int place, GLuint index) {
+    constexpr std::int64_t bytes = 3 * sizeof(GLfloat);
+    const std::uint8_t* const element = arrayBytes(state.arrays[place], index * bytes, bytes);
+    if (element) function(reinterpret_cast<const GLfloat*>(element));
+  };
+  constexpr int places[] = {ARRAY_VERTEX, ARRAY_NORMAL, ARRAY_TEX_COORD};
+  for (const int place : places) __glMapVertexBufferObject(ctx, &state.arrays[place]);
+  const auto isGiven = [&state](int place) { return state.enableMask >> place & 1 && state.arrays[place].address; };
+  const bool normals = isGiven(ARRAY_NORMAL), coordinates = isGiven(ARRAY_TEX_COORD);
+  if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // the positions need not be enabled, but there must be some
+  gl.Begin(mode);
+  for (GLsizei i = 0; i < count; ++i) {
+    if (normals) call(gl.Normal3fv, ARRAY_NORMAL, normalIndices[i]);
+    if (coordinates) call(gl.TexCoord2fv, ARRAY_TEX_COORD, texCoordIndices[i]);
+    call(gl.Vertex3fv, ARRAY_VERTEX, vertexIndices[i]);
+  }
+  gl.End();
+  for (const int place : places) __glUnmapVertexBufferObject(ctx, &state.arrays[place]);
+}
+
+// A triangle is three indices and a word: which edges show, and whether it is left out.
+void __glim_DrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const void*, const GLfloat* vertices) {
+  constexpr GLuint leftOut = 8;
+  const DispatchTable& gl = currentContext()->dispatch.immediateDispatch;
+  gl.PolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+  gl.Begin(GL_TRIANGLES);
+  for (const GLuint* triangle = triangles; count-- > 0; triangle += 4) {
+    if (triangle[3] & leftOut) continue;
+    for (int corner = 0; corner < 3; ++corner) {
+      gl.EdgeFlag(triangle[3] >> corner & 1);
+      gl.Vertex3fv(vertices + std::size_t{triangle[corner]} * 3);
+    }
+  }
+  gl.End();
+  gl.PolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+}
+
+}  // extern "C"

@@ -6,7 +6,7 @@
 #include "client/entry/framebuffer_objects.h"
 #include "client/entry/texture_memory.h"
 #include "client/shaders/vertex/ffx_state.h"
-#include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 
 namespace {
@@ -48,10 +48,7 @@ bool texturesRefused(ContextRecord* ctx) {
 
 bool programsRefused(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->options.ilVertexShader && enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
-    const ILVertexProgram* program = ctx->vertexPrograms.currentIl;
-    if (program && program->failed) return true;
-  }
+  if (vertexShaderRefused(ctx)) return true;
   if (ctx->glsl.currentProgram && ctx->glsl.fragmentShader && (stippled(ctx) || enabled[ENABLE_LINE_SMOOTH]))
     return true;
   return programmable(ctx) && ctx->fragmentPrograms.softwareShader;

@@ -8,6 +8,7 @@ bool limitsLevels(const TextureObject* texture);
 
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);
+void __TavikTCLVSValidate(ContextRecord* ctx);
 int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
 void __TavikTCLPickProcTable(ContextRecord* ctx);
 void __TavikTCLResetProcTable(ContextRecord* ctx);

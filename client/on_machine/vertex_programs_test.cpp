@@ -203,4 +203,141 @@ TEST_F(VertexPrograms, saysWhatIsWrong) {
   EXPECT_GE(ask(GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB), 5);
 }
 
+// More attributes of its own than there are places nobody else uses: those that it takes from GL's keep their values.
+TEST_F(VertexPrograms, haveManyAttributes) {
+  std::string text = "TEMP t; MOV t, vertex.color;\n";
+  for (int i = 1; i < 15; ++i)
+    if (i != 3) text += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";  // that one is the colour
+  for (int i = 1; i < 15; ++i) glVertexAttrib3fARB(static_cast<GLuint>(i), 0, 0.2f * (i == 9), 0.4f * (i == 14));
+  glColor3f(0.2f, 0, 0);
+  EXPECT_EQ(drawnBy(text + "MOV result.color, t;"), (Pixel{51, 51, 102}));
+  glSecondaryColor3f(1, 1, 1);
+  for (GLenum unit = 0; unit < 8; ++unit) glMultiTexCoord2f(GL_TEXTURE0 + unit, 1, 1);
+  EXPECT_EQ(drawn(), (Pixel{51, 51, 102}));
+  glDisable(target);
+  glEnable(GL_COLOR_SUM);
+  EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
+}
+
+// ---- Vertex shaders, which an application builds call by call
+// ---------------------------------------------------------
+
+struct VertexShaders : VertexPrograms {
+  VertexShaders() {
+    glDisable(target);
+    glEnable(GL_VERTEX_SHADER_EXT);
+    glBindVertexShaderEXT(glGenVertexShadersEXT(1));
+    matrix = glBindParameterEXT(GL_MVP_MATRIX_EXT);
+    vertex = glBindParameterEXT(GL_CURRENT_VERTEX_EXT);
+  }
+  static GLuint symbol(GLenum storage, GLenum type = GL_VECTOR_EXT, GLuint count = 1) {
+    return glGenSymbolsEXT(type, storage, GL_FULL_RANGE_EXT, count);
+  }
+  template <class Body>
+  void define(Body body) const {
+    glBeginVertexShaderEXT();
+    glShaderOp2EXT(GL_OP_MULTIPLY_MATRIX_EXT, GL_OUTPUT_VERTEX_EXT, matrix, vertex);
+    body();
+    glEndVertexShaderEXT();
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  }
+  GLuint matrix, vertex;
+};
+
+TEST_F(VertexShaders, compute) {
+  const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1}, half = 0.5f;
+  const GLuint invariant = symbol(GL_INVARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
+  glSetInvariantEXT(invariant, GL_FLOAT, color);
+  glSetInvariantEXT(scalar, GL_FLOAT, &half);
+  define([&] {
+    const GLuint constant = symbol(GL_LOCAL_CONSTANT_EXT), local = symbol(GL_LOCAL_EXT);
+    const GLuint a = symbol(GL_LOCAL_EXT, GL_SCALAR_EXT), b = symbol(GL_LOCAL_EXT, GL_SCALAR_EXT);
+    const GLubyte bytes[] = {0, 0, 0, 1};
+    glSetLocalConstantEXT(constant, GL_UNSIGNED_BYTE, bytes);
+    glShaderOp1EXT(GL_OP_MOV_EXT, local, constant);
+    glExtractComponentEXT(a, invariant, 1);
+    glShaderOp2EXT(GL_OP_MUL_EXT, b, a, scalar);
+    glInsertComponentEXT(local, b, 0);
+    glInsertComponentEXT(local, a, 2);
+    glSwizzleEXT(GL_OUTPUT_COLOR0_EXT, local, GL_X_EXT, GL_Z_EXT, GL_ONE_EXT, GL_W_EXT);
+  });
+  EXPECT_EQ(drawn(), (Pixel{51, 102, 255}));
+  const GLfloat other[] = {0, 0.8f, 0, 1};
+  glSetInvariantEXT(invariant, GL_FLOAT, other);
+  EXPECT_EQ(drawn(), (Pixel{102, 204, 255}));
+  GLint value = 0;
+  glGetIntegerv(GL_VERTEX_SHADER_OPTIMIZED_EXT, &value);
+  EXPECT_EQ(value, 1);
+}
+
+TEST_F(VertexShaders, haveVariablesOfTheirOwn) {
+  const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
+               rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);
+  define([&] {
+    const GLuint local = symbol(GL_LOCAL_EXT);
+    glShaderOp2EXT(GL_OP_MULTIPLY_MATRIX_EXT, local, rows, variant);
+    glShaderOp2EXT(GL_OP_MUL_EXT, GL_OUTPUT_COLOR0_EXT, local, scalar);
+  });
+  const GLfloat one = 1, turned[] = {0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1};  // x to y, y to z, z to x
+  glVariantfvEXT(rows, turned);
+  glVariantfvEXT(scalar, &one);
+  const GLdouble color[] = {0.2, 0.4, 0.6, 1};
+  glVariantdvEXT(variant, color);
+  EXPECT_EQ(drawn(), (Pixel{153, 51, 102}));
+
+  const GLfloat positions[] = {0, 0, size, 0, size, size, 0, size};
+  const GLfloat colors[] = {0, 0.2f, 1, 1, 0, 0.2f, 1, 1, 0, 0.2f, 1, 1, 0, 0.2f, 1, 1};
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glVertexPointer(2, GL_FLOAT, 0, positions);
+  glVariantPointerEXT(variant, GL_FLOAT, 0, colors);
+  glEnableVariantClientStateEXT(variant);
+  EXPECT_TRUE(glIsVariantEnabledEXT(variant, GL_VARIANT_ARRAY_EXT));
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{255, 0, 51}));
+  glDisableVariantClientStateEXT(variant);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{153, 51, 102}));
+
+  GLfloat values[16];
+  glGetVariantFloatvEXT(rows, GL_VARIANT_VALUE_EXT, values);
+  EXPECT_TRUE(std::equal(values, values + 16, turned));
+  glNewList(1, GL_COMPILE);
+  glVariantdvEXT(variant, color);
+  glEndList();
+  glVariantfvEXT(variant, colors);
+  glCallList(1);
+  EXPECT_EQ(drawn(), (Pixel{153, 51, 102}));
+}
+
+TEST_F(VertexShaders, refuseWhatDoesNotFit) {
+  const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
+  const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
+  glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, variant);
+  expect(GL_INVALID_OPERATION, "outside a definition");
+  EXPECT_EQ(symbol(GL_LOCAL_EXT), 0u);
+  glBeginVertexShaderEXT();
+  glBeginVertexShaderEXT();
+  expect(GL_INVALID_OPERATION, "a definition in a definition");
+  glShaderOp2EXT(GL_OP_DOT3_EXT, GL_OUTPUT_COLOR0_EXT, variant, scalar);
+  expect(GL_INVALID_OPERATION, "a scalar for a vector");
+  glShaderOp1EXT(GL_OP_MOV_EXT, variant, variant);
+  expect(GL_INVALID_VALUE, "a variant as the result");
+  glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, 60000);
+  expect(GL_INVALID_OPERATION, "no symbol");
+  glSwizzleEXT(GL_OUTPUT_COLOR0_EXT, variant, GL_X_EXT, GL_X_EXT, GL_X_EXT, GL_TRUE);
+  expect(GL_INVALID_ENUM, "no selector");
+  glBindVertexShaderEXT(77);
+  expect(GL_INVALID_OPERATION, "another shader in a definition");
+  glEndVertexShaderEXT();
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // an empty shader
+  const GLfloat value = 1;
+  glSetInvariantEXT(matrix, GL_FLOAT, &value);
+  expect(GL_INVALID_OPERATION, "a value that GL's state has");
+  EXPECT_EQ(glBindParameterEXT(GL_POINT_SIZE), 0u);
+  expect(GL_INVALID_ENUM, "state that cannot be bound");
+  EXPECT_EQ(glBindParameterEXT(GL_MVP_MATRIX_EXT), matrix);
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
 
 extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
@@ -130,6 +131,8 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
 #undef NAME
+  shaderState(ctx).entriesFor = 0;
+  __TavikTCLILVSPickProcs(ctx);
   installArrayElement(ctx);
   const bool counts = ctx->chipContext.path.countsVertices, material = colorsAreMaterial(ctx);
 #define FORM(form) table.Vertex##form = counts ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;

@@ -390,6 +390,8 @@ bool changeVertexProcessing(ContextRecord* ctx) {
     ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
     return false;
   }
+  shaderState(ctx).foreignLatches = 0;
+  __TavikTCLILVSPickProcs(ctx);
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
   ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);

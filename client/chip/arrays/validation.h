@@ -14,6 +14,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx);
 void __TavikTCLResetProcTable(ContextRecord* ctx);
 void __TavikTCLPickProcs(ContextRecord* ctx);
 void __TavikTCLILPickProcs(ContextRecord* ctx);
+void __TavikTCLILVSPickProcs(ContextRecord* ctx);  // the attributes' entries alone, when a vertex program takes over
 void __TavikTCLUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLUpdateCurrentState(ContextRecord* ctx);
 }

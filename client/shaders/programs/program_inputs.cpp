@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/packets.h"
 #include "client/shaders/programs/objects.h"
@@ -99,13 +100,14 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   RegisterShadow& shadow = chip.shadow;
   StreamControlList& streams = chip.streams;
   for (std::int32_t& stream : streams.streamOf) stream = -1;
-  std::uint32_t latches = 0;
+  std::uint32_t latches = 0, foreign = 0;
   int count = 0;
   bool color = false;
   for (const ProgramInput& input : inputs) {
     streams.inputOf[count] = input.input;
     __TavikSetPscReg(ctx, count, 3, 0, count, 0, 0, 0);
     latches |= 1u << input.latch;
+    if (input.value || input.attribute > 0) foreign |= 1u << input.latch;
     color |= input.array == ARRAY_COLOR;
     if (input.array == ARRAY_FOG_COORD) {
       constexpr std::uint32_t secondAlone = 0xF921;  // its latch has other things beside it
@@ -127,6 +129,8 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
   shadow.hwDirty |= HW_VERTEX_FORMAT;
   chip.path.inlineStreamsPending = true;
+  shaderState(ctx).foreignLatches = foreign;
+  __TavikTCLILVSPickProcs(ctx);
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
 }
 

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "client/chip/hook_routines.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
@@ -12,6 +13,7 @@
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/buffer_references.h"
 #include "client/state/fragment_key.h"
+#include "client/state/query_values.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 
@@ -103,7 +105,25 @@ void bind(ContextRecord* ctx, VertexShaderObject* object) {
 
 }  // namespace
 
+std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name) {
+  const VertexShaderState& state = shaderState(ctx);
+  const ProgramCounts& counts = state.bound->counts;
+  const std::int32_t ofShader[] = {counts.instructions,   counts.variants, counts.invariants,
+                                   counts.localConstants, counts.locals,   state.bound->optimized};
+  if (name == GL_VERTEX_SHADER_BINDING_EXT) return static_cast<std::int32_t>(state.bound->name);
+  if (const GLenum limit = name - GL_MAX_VERTEX_SHADER_INSTRUCTIONS_EXT; limit < std::size(state.limits))
+    return state.limits[limit];
+  if (const GLenum count = name - GL_VERTEX_SHADER_INSTRUCTIONS_EXT; count < std::size(ofShader))
+    return ofShader[count];
+  return {};
+}
+
 extern "C" {
+
+void __TavikTCLVSInitShaderLimits(ContextRecord* ctx) {
+  constexpr std::int32_t ofEngine[] = {256, 16, 256, 256, 32};
+  std::ranges::copy(ofEngine, shaderState(ctx).limits + 5);
+}
 
 int __glEarlyInitVertexShaderState(ContextRecord* ctx) {
   auto state = std::unique_ptr<VertexShaderState>(new (std::nothrow) VertexShaderState);
@@ -125,7 +145,10 @@ void __glFreeVertexShaderState(ContextRecord* ctx) {
     const SharedObjects shared(ctx);
     leaveTable(ctx);
   }
-  for (auto& [symbol, array] : ctx->vertexPrograms.shaders->arrays) releaseBuffer(ctx, array.buffer);
+  {
+    const SharedBuffersLock lock(ctx);
+    for (auto& [symbol, array] : ctx->vertexPrograms.shaders->arrays) releaseBuffer(ctx, array.buffer);
+  }
   delete std::exchange(ctx->vertexPrograms.shaders, nullptr);
 }
 

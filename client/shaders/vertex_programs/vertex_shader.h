@@ -167,6 +167,10 @@ struct VertexShaderState {
   VertexShaderObject* bound = nullptr;                     // by glBindVertexShaderEXT
   std::unordered_map<std::uint32_t, VariantArray> arrays;  // by symbol
   std::uint32_t arraySlots = 0;                            // taken ones
+  std::uint32_t foreignLatches = 0;  // of the immediate mode: those that hold attributes of the program's own
+  std::uint32_t entriesFor = 0;      // the latches for which GL's entries were chosen
+  // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.
+  std::int32_t limits[10] = {65535, 32, 65535, 65535, 65535, 65535, 32, 65535, 65535, 65535};
 };
 
 inline VertexShaderState& shaderState(const ContextRecord* ctx) { return *ctx->vertexPrograms.shaders; }

@@ -106,6 +106,7 @@ void bind(ContextRecord* ctx, VertexShaderObject* object) {
 }  // namespace
 
 std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name) {
+  if (!ctx->vertexPrograms.shaders) return {};
   const VertexShaderState& state = shaderState(ctx);
   const ProgramCounts& counts = state.bound->counts;
   const std::int32_t ofShader[] = {counts.instructions,   counts.variants, counts.invariants,

@@ -203,6 +203,101 @@ TEST_F(VertexPrograms, saysWhatIsWrong) {
   EXPECT_GE(ask(GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB), 5);
 }
 
+// What stands behind the vertices takes from a program what it would take from GL.
+TEST_F(VertexPrograms, standInForTheFixedStage) {
+  // Both come to the very same depth.
+  glColor3f(1, 0, 0);
+  glEnable(GL_DEPTH_TEST);
+  glMatrixMode(GL_MODELVIEW);
+  glScalef(1, 1, 0.01f);
+  glTranslatef(0.1f, 0.7f, -0.3f);
+  glRotatef(13, 0.3f, 0.5f, 1);
+  glClear(GL_DEPTH_BUFFER_BIT);
+  drawnBy("MOV result.color, {0, 1, 0};");
+  glDisable(target);
+  glDepthFunc(GL_EQUAL);
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 0}));
+  glEnable(target);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+  glDisable(GL_DEPTH_TEST);
+  glLoadIdentity();
+
+  const GLubyte texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 255, 255};
+  for (const GLenum kind : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {
+    glTexImage2D(kind, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(kind, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(kind, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glEnable(kind);
+    EXPECT_EQ(drawnBy(kind == GL_TEXTURE_2D ? "MOV result.color, 1; MOV result.texcoord[0], {0.75, 0.25, 0, 1};"
+                                            : "MOV result.color, 1; MOV result.texcoord[0], {1.5, 0.5, 0, 1};"),
+              (Pixel{0, 255, 0}));
+    glDisable(kind);
+  }
+
+  // Sizes and back colours count only when they are asked for.
+  const char* const both = "MOV result.color, {0, 1, 0}; MOV result.color.back, {1, 0, 1}; MOV result.pointsize, 40;";
+  EXPECT_EQ(drawnBy(both), (Pixel{0, 255, 0}));
+  glFrontFace(GL_CW);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+  glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
+  glFrontFace(GL_CCW);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+  glDisable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+  for (const bool large : {false, true}) {
+    (large ? glEnable : glDisable)(GL_VERTEX_PROGRAM_POINT_SIZE_ARB);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_POINTS);
+    glVertex2i(size / 2 - 10, size / 2);
+    glEnd();
+    EXPECT_EQ(middle(), (large ? Pixel{0, 255, 0} : Pixel{0, 0, 255}));
+  }
+
+  const GLfloat fogColor[] = {0, 0, 1, 1};
+  glFogfv(GL_FOG_COLOR, fogColor);
+  glEnable(GL_FOG);
+  glFogf(GL_FOG_DENSITY, 0.5f);
+  const struct {
+    GLenum mode;
+    int rest;
+  } modes[] = {{GL_EXP, 155}, {GL_EXP2, 199}, {GL_LINEAR, 0}, {GL_EXP, 155}};
+  for (const auto& [mode, rest] : modes) {
+    glFogi(GL_FOG_MODE, static_cast<GLint>(mode));
+    const Pixel found = drawnBy("MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 1;");
+    EXPECT_NEAR(found[0], rest, 2) << mode;
+    EXPECT_NEAR(found[2], 255 - rest, 2) << mode;
+  }
+}
+
+TEST_F(VertexPrograms, areSharedAndSaved) {
+  load("!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, {1, 0, 0};\nEND\n");
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  glDisable(target);
+  glColor3f(0, 1, 0);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+  glPopAttrib();
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 0}));
+
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
+  glXMakeCurrent(program.display, window, second);
+  glMatrixMode(GL_PROJECTION);
+  glOrtho(0, size, 0, size, -1, 1);
+  glEnable(target);
+  glBindProgramARB(target, 1);
+  EXPECT_EQ(drawn(), (Pixel{255, 0, 0}));
+  EXPECT_EQ(drawnBy("ADD result.color, {0, 0, 1}, program.env[3];"), (Pixel{0, 0, 255}));
+  glXMakeCurrent(program.display, window, first);
+  glProgramEnvParameter4fARB(target, 3, 1, 1, 0, 0);
+  EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
+  const GLuint name = 1;
+  glDeleteProgramsARB(1, &name);
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // the one without a text
+  glXMakeCurrent(program.display, window, second);
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
+  glXMakeCurrent(program.display, window, first);
+  glXDestroyContext(program.display, second);
+}
+
 // More attributes of its own than there are places nobody else uses: those that it takes from GL's keep their values.
 TEST_F(VertexPrograms, haveManyAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";

@@ -3,6 +3,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <cstdlib>
 #include <string>
 
 #include "client/on_machine/fragments.h"
@@ -16,7 +17,14 @@ void load(const std::string& text, GLenum kind = target) {
   glProgramStringARB(kind, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.data());
 }
 
-struct VertexPrograms : Fragments {
+// Programs reach the engine through the shader language, or by a road of their own.
+struct Road : testing::WithParamInterface<const char*> {
+  Road() { setenv("lnx_ILVertexShader", GetParam(), 1); }
+  ~Road() { unsetenv("lnx_ILVertexShader"); }
+};
+constexpr const char* roads[] = {"1", "0"};
+
+struct VertexPrograms : Road, Fragments {
   VertexPrograms() {
     glEnable(target);
     glBindProgramARB(target, 1);
@@ -41,7 +49,7 @@ struct VertexPrograms : Fragments {
 };
 
 // What a program says is what the window shows.
-TEST_F(VertexPrograms, compute) {
+TEST_P(VertexPrograms, compute) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
@@ -107,7 +115,7 @@ TEST_F(VertexPrograms, compute) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
-TEST_F(VertexPrograms, followWhatChanges) {
+TEST_P(VertexPrograms, followWhatChanges) {
   glBindProgramARB(target, 2);
   EXPECT_EQ(drawnBy("MOV result.color, program.env[1];"), (Pixel{0, 0, 0}));
   glProgramEnvParameter4fARB(target, 1, 1, 0, 1, 1);
@@ -133,7 +141,7 @@ TEST_F(VertexPrograms, followWhatChanges) {
   EXPECT_EQ(drawn(), (Pixel{255, 0, 255}));
 }
 
-TEST_F(VertexPrograms, areDrawnWithFromArrays) {
+TEST_P(VertexPrograms, areDrawnWithFromArrays) {
   load(
       "!!ARBvp1.0\nPARAM m[4] = { state.matrix.mvp };\nTEMP p;\nMOV p, vertex.position;\n"
       "ADD p.x, p, vertex.attrib[5].w;\n"
@@ -160,7 +168,7 @@ TEST_F(VertexPrograms, areDrawnWithFromArrays) {
   EXPECT_EQ(middle(), (Pixel{255, 102, 102}));
 }
 
-TEST_F(VertexPrograms, feedFragmentPrograms) {
+TEST_P(VertexPrograms, feedFragmentPrograms) {
   constexpr GLenum fragments = GL_FRAGMENT_PROGRAM_ARB;
   glEnable(fragments);
   glBindProgramARB(fragments, 3);
@@ -183,7 +191,7 @@ TEST_F(VertexPrograms, feedFragmentPrograms) {
   EXPECT_NEAR(fogged[1], 102, 1);
 }
 
-TEST_F(VertexPrograms, saysWhatIsWrong) {
+TEST_P(VertexPrograms, saysWhatIsWrong) {
   EXPECT_EQ(drawnBy("MOV result.color, 1;"), (Pixel{255, 255, 255}));
   load("!!ARBvp1.0\nMOV result.colour, 1;\nEND");
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
@@ -204,7 +212,7 @@ TEST_F(VertexPrograms, saysWhatIsWrong) {
 }
 
 // What stands behind the vertices takes from a program what it would take from GL.
-TEST_F(VertexPrograms, standInForTheFixedStage) {
+TEST_P(VertexPrograms, standInForTheFixedStage) {
   // Both come to the very same depth.
   glColor3f(1, 0, 0);
   glEnable(GL_DEPTH_TEST);
@@ -269,7 +277,7 @@ TEST_F(VertexPrograms, standInForTheFixedStage) {
   }
 }
 
-TEST_F(VertexPrograms, areSharedAndSaved) {
+TEST_P(VertexPrograms, areSharedAndSaved) {
   load("!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, {1, 0, 0};\nEND\n");
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glDisable(target);
@@ -299,7 +307,7 @@ TEST_F(VertexPrograms, areSharedAndSaved) {
 }
 
 // More attributes of its own than there are places nobody else uses: those that it takes from GL's keep their values.
-TEST_F(VertexPrograms, haveManyAttributes) {
+TEST_P(VertexPrograms, haveManyAttributes) {
   std::string text = "TEMP t; MOV t, vertex.color;\n";
   for (int i = 1; i < 15; ++i)
     if (i != 3) text += "ADD t, t, vertex.attrib[" + std::to_string(i) + "];\n";  // that one is the colour
@@ -339,7 +347,7 @@ struct VertexShaders : VertexPrograms {
   GLuint matrix, vertex;
 };
 
-TEST_F(VertexShaders, compute) {
+TEST_P(VertexShaders, compute) {
   const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1}, half = 0.5f;
   const GLuint invariant = symbol(GL_INVARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   glSetInvariantEXT(invariant, GL_FLOAT, color);
@@ -365,7 +373,7 @@ TEST_F(VertexShaders, compute) {
   EXPECT_EQ(value, 1);
 }
 
-TEST_F(VertexShaders, haveVariablesOfTheirOwn) {
+TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
                rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);
   define([&] {
@@ -406,7 +414,7 @@ TEST_F(VertexShaders, haveVariablesOfTheirOwn) {
   EXPECT_EQ(drawn(), (Pixel{153, 51, 102}));
 }
 
-TEST_F(VertexShaders, refuseWhatDoesNotFit) {
+TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
   glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, variant);
@@ -434,5 +442,8 @@ TEST_F(VertexShaders, refuseWhatDoesNotFit) {
   expect(GL_INVALID_ENUM, "state that cannot be bound");
   EXPECT_EQ(glBindParameterEXT(GL_MVP_MATRIX_EXT), matrix);
 }
+
+INSTANTIATE_TEST_SUITE_P(, VertexPrograms, testing::ValuesIn(roads));
+INSTANTIATE_TEST_SUITE_P(, VertexShaders, testing::ValuesIn(roads));
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/fragment/aa_stipple.h"
+#include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
@@ -392,6 +393,7 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   }
   shaderState(ctx).foreignLatches = 0;
   __TavikTCLILVSPickProcs(ctx);
+  ffxRouteInputs(ctx);
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
   ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);

@@ -14,10 +14,6 @@
 
 namespace {
 
-bool inUse(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
-}
-
 std::uint32_t rectangleUnits(const ContextRecord* ctx) {
   if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return 0;
   std::uint32_t units = 0;
@@ -30,6 +26,7 @@ std::uint32_t rectangleUnits(const ContextRecord* ctx) {
 
 void freeVariant(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   if (ctx->vertexPrograms.currentIl == &variant.program) ctx->vertexPrograms.currentIl = nullptr;
+  if (variant.engine) __ZOXTCLVSRemoveResidentShader(ctx, variant.engine.get());
   __TavikReleaseILVS(ctx, &variant.program);
   ilRelease(variant.program.stream, ctx);
 }
@@ -58,9 +55,11 @@ ILVertexShaderVariant* compile(ContextRecord* ctx, VertexShaderObject& object, I
   variant->key = key;
   ILVertexProgram& program = variant->program;
   program.computesFog = (key & VARIANT_KEY_FOG_MODE) != 0;
-  const bool whole = translateVertexShader(ctx, object, *variant);
-  if (!whole || program.failed || (ctx->chip.il.compileVertex && ctx->chip.il.compileVertex(ctx, &program)))
-    program.failed = 1;
+  if (ctx->options.ilVertexShader || !compileForEngine(ctx, object, *variant)) {
+    const bool chipMay = translateVertexShader(ctx, object, *variant) && variant->values.size() <= vsConstants &&
+                         variant->inputs.complete && ctx->options.ilVertexShader;
+    program.failed = !chipMay || (ctx->chip.il.compileVertex && ctx->chip.il.compileVertex(ctx, &program));
+  }
   object.counts = variant->counts;
   if (program.compiledProgram)
     object.counts.instructions = static_cast<std::int32_t>(program.compiledProgram->instructionCount);
@@ -80,18 +79,8 @@ ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object)
   return nullptr;
 }
 
-// Did any constant change?
-bool loadValues(ContextRecord* ctx, ILVertexShaderVariant& variant) {
-  std::vector<PvsVector> values = variant.values;
-  loadChangingConstants(ctx, variant.constants, values);
-  const std::size_t size = values.size() * sizeof(PvsVector);
-  if (!size || std::memcmp(values.data(), variant.values.data(), size) == 0) return false;
-  variant.values = std::move(values);
-  std::memcpy(variant.program.constants, variant.values.data(), std::min(size, sizeof variant.program.constants));
-  return true;
-}
-
 void loadInterpreter(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
+  if (variant.engine) return;
   ILVirtualMachine* const machine = ctx->soft.il.vertex;
   for (std::size_t i = 0; i < variant.values.size(); ++i) {
     const auto word = [&](int c) { return std::bit_cast<std::uint32_t>(variant.values[i].v[c]); };
@@ -100,6 +89,16 @@ void loadInterpreter(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
 }
 
 }  // namespace
+
+bool loadShaderValues(ContextRecord* ctx, ILVertexShaderVariant& variant) {
+  std::vector<PvsVector> values = variant.values;
+  loadChangingConstants(ctx, variant.constants, values);
+  const std::size_t size = values.size() * sizeof(PvsVector);
+  if (!size || std::memcmp(values.data(), variant.values.data(), size) == 0) return false;
+  variant.values = std::move(values);
+  std::memcpy(variant.program.constants, variant.values.data(), std::min(size, sizeof variant.program.constants));
+  return true;
+}
 
 std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
@@ -139,13 +138,13 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
 }
 
 void prepareVertexShader(ContextRecord* ctx) {
-  if (!inUse(ctx) || !ctx->dirty.stateChanged) return;
+  if (!vertexShaderInUse(ctx) || !ctx->dirty.stateChanged) return;
   const std::uint32_t others = ctx->dirty.dirtyA & ~std::uint32_t{DIRTY_TRANSFORM | DIRTY_VERTEX_ARRAYS};
   if (others || ctx->dirty.dirtyB) queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
 }
 
 bool vertexShaderRefused(ContextRecord* ctx) {
-  if (!inUse(ctx)) return false;
+  if (!vertexShaderInUse(ctx)) return false;
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = variantInUse(ctx);
   return !variant || variant->program.failed;
@@ -179,13 +178,13 @@ std::uint8_t __glZOXTCLVSCompileProgram(ContextRecord* ctx, VertexShaderObject* 
 }
 
 void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
-  if (!inUse(ctx)) return;
+  if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
   freeRetired(ctx);
   ILVertexShaderVariant* variant = variantInUse(ctx);
   if (!variant || variant->program.failed) return;  // the next look at what the chip can draw finds out
   ILVertexProgram& program = variant->program;
-  const bool changed = loadValues(ctx, *variant);
+  const bool changed = loadShaderValues(ctx, *variant);
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
   const bool loaded = ctx->vertexPrograms.currentIl == &program && !(ctx->dirty.dirtyVertexProgramParts & ~valuesAlone);
   if (loaded) {
@@ -198,7 +197,7 @@ void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
 }
 
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {
-  if (!inUse(ctx)) return;
+  if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = variantInUse(ctx);
   if (variant && variant->program.compiledProgram)
@@ -210,12 +209,12 @@ void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {
 void __glZOXTCLVSLoadProgram(ContextRecord* ctx, VertexShaderObject*) {
   ILVertexShaderVariant* variant = variantInUse(ctx);
   if (!variant) return;
-  loadValues(ctx, *variant);
+  loadShaderValues(ctx, *variant);
   loadInterpreter(ctx, *variant);
 }
 
 void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx) {
-  if (!inUse(ctx)) return;
+  if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
   __glZOXTCLVSLoadProgram(ctx, nullptr);
 }
@@ -227,7 +226,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
   ILVirtualMachine& machine = *ctx->soft.il.vertex;
   const ILVertexProgram& program = variant->program;
   __glBindILProgram(&machine, program.stream.program());
-  loadValues(ctx, *variant);
+  loadShaderValues(ctx, *variant);
   loadInterpreter(ctx, *variant);
   machine.bindingCount =
       static_cast<std::int32_t>(std::min<std::size_t>(program.inputCount, std::size(program.inputKinds)));
@@ -250,7 +249,7 @@ void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 // Constants are compared and sent with the next draw.
 static void constantChanged(ContextRecord* ctx) {
-  if (inUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
+  if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
 void __glZOXTCLVSSetConstantScalarFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {
   constantChanged(ctx);

@@ -149,6 +149,14 @@ struct VertexShaderTable {
   std::map<std::pair<std::uint32_t, std::uint32_t>, VertexShaderSymbol*> boundParameters;  // by code and index
 };
 
+struct EngineProgram;
+
+// What lies in the vertex engine's memory, where shaders do not go through the shader language.
+struct ResidentShaderList {
+  std::uint32_t nextInstruction = 0, nextConstant = 0;
+  std::vector<EngineProgram*> programs;
+};
+
 constexpr int variantArrayCount = 32;
 
 // Where a variant's array lies; kept while the array is off, too.
@@ -167,6 +175,7 @@ struct VertexShaderState {
   VertexShaderObject* bound = nullptr;                     // by glBindVertexShaderEXT
   std::unordered_map<std::uint32_t, VariantArray> arrays;  // by symbol
   std::uint32_t arraySlots = 0;                            // taken ones
+  ResidentShaderList resident;
   std::uint32_t foreignLatches = 0;  // of the immediate mode: those that hold attributes of the program's own
   std::uint32_t entriesFor = 0;      // the latches for which GL's entries were chosen
   // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.

@@ -3,8 +3,10 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <string>
+#include <thread>
 
 #include "client/on_machine/fragments.h"
 
@@ -303,6 +305,36 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   glXMakeCurrent(program.display, window, second);
   EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, first);
+  glXDestroyContext(program.display, second);
+}
+
+// One thread loads and deletes what the other one draws with.
+TEST_P(VertexPrograms, areSharedByThreads) {
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
+  const Window other = program.createWindow(size, size, 100);
+  std::atomic<bool> done = false;
+  std::thread drawing([&] {
+    EXPECT_TRUE(glXMakeCurrent(program.display, other, second));
+    glEnable(target);
+    for (GLuint i = 0; !done; ++i) {
+      glBindProgramARB(target, 1 + i % 2);
+      glProgramLocalParameter4fARB(target, 1, 1, 0, 0, 1);
+      quad();
+      if (i % 8 == 0) glFinish();
+    }
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  for (int i = 0; i < 60; ++i) {
+    const auto name = static_cast<GLuint>(1 + i % 3);
+    glBindProgramARB(target, name);
+    load("!!ARBvp1.0\nOPTION ARB_position_invariant;\nMAD result.color, program.local[1], 0, {0, 1, 0, " +
+         std::to_string(i) + "};\nEND\n");
+    EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+    if (i % 5 == 0) glDeleteProgramsARB(1, &name);
+  }
+  done = true;
+  drawing.join();
   glXDestroyContext(program.display, second);
 }
 

@@ -103,7 +103,8 @@ bool loadShaderValues(ContextRecord* ctx, ILVertexShaderVariant& variant) {
 std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   std::uint32_t key = 0;
-  if (object.writes(SHADER_OUT_POINT_SIZE) && flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE]) key |= VARIANT_KEY_POINT_SIZE;
+  const bool sizes = !object.fromProgram || flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
+  if (object.writes(SHADER_OUT_POINT_SIZE) && sizes) key |= VARIANT_KEY_POINT_SIZE;
   const bool back = object.writes(SHADER_OUT_BACK_COLOR) || object.writes(SHADER_OUT_BACK_SECONDARY);
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 

@@ -52,7 +52,8 @@ void followCurrentShader(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   VertexShaderObject* const program = vertexProgramShader(ctx);
   state.current = flags[ENABLE_VERTEX_PROGRAM] && program ? program : state.shaders->bound;
-  state.texCoordsWritten = flags[ENABLE_VERTEX_PROGRAMMABLE] ? state.current->texCoordsWritten : nullptr;
+  std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);
+  state.texCoordsWritten = flags[ENABLE_VERTEX_PROGRAMMABLE] ? state.shaders->texCoordsWritten : nullptr;
   state.shaderWritesPointSize = state.current->writes(SHADER_OUT_POINT_SIZE);
   ctx->arbPrograms.vertexWritesSecondaryColor = state.current->writes(SHADER_OUT_SECONDARY);
   const std::uint32_t key = ctx->misc.fixedFragmentKey;

@@ -48,6 +48,7 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
       __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
       __glZOXTCLVSSetConstantMatrixFast};
   if (!options.ilVertexShader) {
+    chip.vertexShader.preOptimizeProgram = __ZOXTCLVSPreOptimizeProgram;
     chip.vertexShader.setupProgram = __TavikTCLVSSetupProgram;
     chip.vertexShader.copyVariants = __TavikTCLVSCopyVariants;
     chip.vertexShader.runProgram = __TavikTCLVSRunProgram;

@@ -166,6 +166,7 @@
   HOOK(ffx.loadProgram, __glZOXTCLFFXLoadProgram)                         \
   HOOK(ffx.startProgram, __glZOXTCLFFXStartProgram)                       \
   HOOK(ffx.endProgram, __glZOXTCLFFXEndProgram)                           \
+  HOOK(vertexShader.preOptimizeProgram, __ZOXTCLVSPreOptimizeProgram)     \
   HOOK(vertexShader.setupProgram, __TavikTCLVSSetupProgram)               \
   HOOK(vertexShader.copyVariants, __TavikTCLVSCopyVariants)               \
   HOOK(vertexShader.runProgram, __TavikTCLVSRunProgram)                   \

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <random>
 #include <string>
 #include <thread>
 
@@ -352,6 +353,61 @@ TEST_P(VertexPrograms, haveManyAttributes) {
   glDisable(target);
   glEnable(GL_COLOR_SUM);
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
+}
+
+// Programs of chance look the same by both roads.
+TEST_F(Fragments, haveTwoRoadsForVertexPrograms) {
+  const GLXContext one = glXGetCurrentContext();
+  setenv("lnx_ILVertexShader", "0", 1);
+  const GLXContext other = program.createContext(one);
+  unsetenv("lnx_ILVertexShader");
+  std::mt19937 random(7);
+  const auto pick = [&random](const auto& from) { return from[random() % std::size(from)]; };
+  constexpr const char* sources[] = {
+      "r", "s", "t", "vertex.color", "vertex.attrib[5]", "program.env[0]", "program.env[1]", "{0.5, -1, 0, 0.25}"};
+  constexpr const char* registers[] = {"r", "s", "t"};
+  constexpr const char* masks[] = {"", "", "", ".x", ".yz", ".xyw", ".w"};
+  constexpr const char* selects[] = {"", "", "", ".wzyx", ".x", ".yyzw", ".w"};
+  struct Operation {
+    const char* name;
+    int sources;
+  };
+  constexpr Operation operations[] = {{"MOV", 1}, {"MOV", 1}, {"MOV", 1}, {"ADD", 2}, {"SUB", 2}, {"MUL", 2},
+                                      {"MAD", 3}, {"DP3", 2}, {"DP4", 2}, {"MAX", 2}, {"MIN", 2}, {"SGE", 2},
+                                      {"ABS", 1}, {"DPH", 2}, {"LIT", 1}, {"DST", 2}};
+  for (int round = 0; round < 60; ++round) {
+    std::string text =
+        "!!ARBvp1.0\nOPTION ARB_position_invariant;\nTEMP r, s, t;\nMOV r, vertex.color;\n"
+        "MOV s, program.env[0];\nMOV t, vertex.attrib[5];\n";
+    for (int i = 0; i < 12; ++i) {
+      const auto [name, count] = pick(operations);
+      text += name + std::string(" ") + pick(registers) + pick(masks);
+      for (int source = 0; source < count; ++source)
+        text += std::string(random() % 4 ? ", " : ", -") + pick(sources) + pick(selects);
+      text += ";\n";
+    }
+    text += "MAD result.color, r, 0.3, {0.5, 0.5, 0.5, 0.5};\nMAD result.color.y, s, 0.3, 0.5;\nEND\n";
+    std::array<GLubyte, 4> found[2];
+    for (const bool second : {false, true}) {
+      glXMakeCurrent(program.display, window, second ? other : one);
+      glMatrixMode(GL_PROJECTION);
+      glLoadIdentity();
+      glOrtho(0, size, 0, size, -1, 1);
+      glEnable(target);
+      glBindProgramARB(target, 1);
+      if (!second) load(text);
+      ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << text << glGetString(GL_PROGRAM_ERROR_STRING_ARB);
+      glColor4f(0.7f, -0.2f, 0.4f, 0.9f);
+      glVertexAttrib4fARB(5, 0.3f, 0.8f, -0.6f, 1.2f);
+      glProgramEnvParameter4fARB(target, 0, -0.5f, 0.6f, 0.1f, 0.7f);
+      glProgramEnvParameter4fARB(target, 1, 0.9f, 0.2f, -0.8f, 0.4f);
+      quad();
+      glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, found[second].data());
+    }
+    for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[0][i], found[1][i], 1) << text << i;
+  }
+  glXMakeCurrent(program.display, window, one);
+  glXDestroyContext(program.display, other);
 }
 
 // ---- Vertex shaders, which an application builds call by call

@@ -16,12 +16,12 @@ extern "C" {
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
-NOTHING_TO_DO(__TavikPixelMapAllocate)
-NOTHING_TO_DO(__TavikPixelMapDestroy)
+NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
 NOTHING_TO_DO(__TavikTCLWritePointSpriteData)
 NOTHING_TO_DO(__TavikTCLWriteUserClipPlaneData)
+NOTHING_TO_DO(__TavikTCLWriteVertexShaderData)
 NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)
 NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
@@ -33,7 +33,6 @@ NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
 
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
-PENDING void __TavikColorTableDestroy(ContextRecord*, ColorTableRecord*) {}
 
 PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }

@@ -68,7 +68,8 @@ class Converter {
 
  private:
   VertexShaderSymbol* make(GLenum storage, std::size_t count) {
-    VertexShaderSymbol* made = makeSymbols(*object_.table, object_.symbols, GL_VECTOR_EXT, storage, false, count);
+    VertexShaderSymbol* made =
+        __glVertexShaderAddSymbol(*object_.table, object_.symbols, GL_VECTOR_EXT, storage, false, count);
     if (!made) throw std::bad_alloc();
     return made;
   }

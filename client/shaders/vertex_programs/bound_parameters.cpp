@@ -14,7 +14,7 @@ VertexShaderSymbol* __glBindParameterSymbol(ContextRecord* ctx, std::uint32_t co
   VertexShaderTable& table = *shaderState(ctx).table;
   const auto known = table.boundParameters.find({code, index});
   if (known != table.boundParameters.end()) return known->second;
-  VertexShaderSymbol* symbol = makeSymbols(table, table.symbols, dataType, storage, false, 1);
+  VertexShaderSymbol* symbol = __glVertexShaderAddSymbol(table, table.symbols, dataType, storage, false, 1);
   if (!symbol) return nullptr;
   symbol->bound = true;
   symbol->code = code;

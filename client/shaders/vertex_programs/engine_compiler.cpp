@@ -68,7 +68,7 @@ class Compiler {
     for (std::size_t i = 0; ok_ && i < object_.instructions.size(); ++i) {
       registers_.beginInstruction(i);
       emit(object_.instructions[i]);
-      registers_.endInstruction(i);
+      registers_.__TavikTCLVSReleaseDeadTemporaries(i);
     }
     if (object_.instructions.empty()) drawNothing();
     if (fog && fogMode) __TavikTCLVSEmitFogFactor(fogMode);
@@ -184,12 +184,12 @@ class Compiler {
 
   // The whole register, of which the instruction then takes its lanes.
   std::uint32_t throughTemporary(std::uint32_t source) {
-    const std::uint32_t scratch = scratchTemporary();
+    const std::uint32_t scratch = __TavikTCLVSFirstFreeTemporary();
     code_.push_back(pvsMove(PVS_DST_TEMP, scratch, 15, pvsWithLanes(source, pvsXyzw)));
     return pvsSource(PVS_SRC_TEMP, scratch, pvsSourceSelects(source), pvsNegate(source));
   }
 
-  std::uint32_t scratchTemporary() {
+  std::uint32_t __TavikTCLVSFirstFreeTemporary() {
     scratch_.push_back(registers_.AllocateInternalTemp());
     return scratch_.back();
   }
@@ -215,7 +215,7 @@ class Compiler {
     std::uint32_t read;
   };
   Value value(std::uint32_t mask = 15) {
-    const std::uint32_t number = scratchTemporary();
+    const std::uint32_t number = __TavikTCLVSFirstFreeTemporary();
     return {{PVS_DST_TEMP, number, mask}, pvsSource(PVS_SRC_TEMP, number)};
   }
 

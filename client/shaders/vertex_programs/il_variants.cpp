@@ -49,8 +49,8 @@ void*& privateOf(const ContextRecord* ctx, VertexShaderObject& object) {
   return object.privates[slot];
 }
 
-ILVertexShaderVariant* compile(ContextRecord* ctx, VertexShaderObject& object, ILVSVariantCache& cache,
-                               std::uint32_t key) {
+ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, VertexShaderObject& object,
+                                                        ILVSVariantCache& cache, std::uint32_t key) {
   auto variant = std::make_unique<ILVertexShaderVariant>();
   variant->key = key;
   ILVertexProgram& program = variant->program;
@@ -74,7 +74,8 @@ ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object)
   const std::uint32_t key = ILVSBuildKey(ctx, object);
   if (cache.current && cache.current->key == key) return cache.current;
   const auto found = std::ranges::find(cache.variants, key, [](const auto& variant) { return variant->key; });
-  return cache.current = found != cache.variants.end() ? found->get() : compile(ctx, object, cache, key);
+  return cache.current =
+             found != cache.variants.end() ? found->get() : __glRecompileVertexShaderProgram(ctx, object, cache, key);
 } catch (const std::bad_alloc&) {
   return nullptr;
 }

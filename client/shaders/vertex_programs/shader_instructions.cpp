@@ -181,8 +181,8 @@ GLenum __glVertexShaderGetDataType(const VertexShaderSymbol* symbol, GLenum outp
   return row == std::end(outputRows) ? 0 : row->dataType;
 }
 
-VertexShaderSymbol* makeSymbols(VertexShaderTable& table, SymbolTable& owner, GLenum dataType, GLenum storage,
-                                bool normalized, std::size_t count) try {
+VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTable& owner, GLenum dataType,
+                                              GLenum storage, bool normalized, std::size_t count) try {
   auto block = std::make_unique<SymbolBlock>(count);
   for (VertexShaderSymbol& symbol : *block) {
     symbol.id = table.nextSymbol;
@@ -227,8 +227,8 @@ GLuint __glim_GenSymbolsEXT(GLenum dataType, GLenum storage, GLenum range, GLuin
   const bool ofObject = storage == GL_LOCAL_CONSTANT_EXT || storage == GL_LOCAL_EXT;
   if (ofObject && !state.defining) return 0;
   const VertexShaderSymbol* first =
-      makeSymbols(*state.table, ofObject ? state.bound->symbols : state.table->symbols, dataType, storage,
-                  range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));
+      __glVertexShaderAddSymbol(*state.table, ofObject ? state.bound->symbols : state.table->symbols, dataType, storage,
+                                range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));
   return first ? first->id : 0;
 }
 

@@ -77,7 +77,7 @@ VertexShaderTable* newTable(ContextRecord* ctx) {
   return table.release();
 }
 
-void deleteTable(VertexShaderTable* table) {
+void __glFreeVertexShaderTable(VertexShaderTable* table) {
   table->objects.clear();
   table->emptyProgram.reset();
   for (VertexShaderObject* left : table->everyObject) left->table = nullptr;
@@ -93,7 +93,7 @@ void leaveTable(ContextRecord* ctx) {
   ctx->vertexPrograms.current = nullptr;
   VertexShaderTable* const table = std::exchange(state.table, nullptr);
   table->slots[state.slot].context = nullptr;
-  if (std::ranges::none_of(table->slots, &VertexShaderTable::Slot::context)) deleteTable(table);
+  if (std::ranges::none_of(table->slots, &VertexShaderTable::Slot::context)) __glFreeVertexShaderTable(table);
 }
 
 void bind(ContextRecord* ctx, VertexShaderObject* object) {

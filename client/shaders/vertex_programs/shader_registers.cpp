@@ -10,8 +10,8 @@ ShaderRegisters::ShaderRegisters(ContextRecord* ctx, const VertexShaderObject& o
   variant.inputs = {};
   variant.constants = {};
   variant.counts = {};
-  assignInputs();
-  assignConstants();
+  __TavikTCLVSAssignInputRegisters();
+  __TavikTCLVSAllocateOperandConstants();
   indexesLocals_ = std::ranges::any_of(object.instructions, [](const VertexShaderInstruction& i) {
     return i.op == GL_OP_INDEX_EXT && i.source[1].symbol && i.source[1].symbol->storage == GL_LOCAL_EXT;
   });
@@ -32,7 +32,7 @@ void ShaderRegisters::forEachRead(Do run) const {
 }
 
 // GL's own attributes come by latches of their own; the others take what is left.
-void ShaderRegisters::assignInputs() {
+void ShaderRegisters::__TavikTCLVSAssignInputRegisters() {
   InputLatches latches;
   std::uint32_t& next = inputs;
   latches.own(0, 0, ARRAY_VERTEX);
@@ -136,7 +136,7 @@ void ShaderRegisters::noteKind(const VertexShaderSymbol& symbol, std::uint32_t i
 
 // Symbols that were made together lie side by side. A relative address may point before the first one; the constants
 // then begin so much later.
-void ShaderRegisters::assignConstants() {
+void ShaderRegisters::__TavikTCLVSAllocateOperandConstants() {
   forEachRead([this](const VertexShaderSource& source) {
     const bool constant = source.symbol->storage == GL_INVARIANT_EXT || source.symbol->storage == GL_LOCAL_CONSTANT_EXT;
     if (!constant || places_.contains(source.symbol)) return;
@@ -191,7 +191,7 @@ std::uint32_t ShaderRegisters::AllocateInternalTemp() {
   return take(1, 4, component);
 }
 
-void ShaderRegisters::placeLocal(const VertexShaderSymbol& symbol) {
+void ShaderRegisters::__TavikTCLVSAllocateLocal(const VertexShaderSymbol& symbol) {
   if (symbol.storage != GL_LOCAL_EXT || places_.contains(&symbol)) return;
   if (indexesLocals_) return placeBlock(*symbol.block);
   ShaderPlace place = {IL_REG_TEMP, 0};
@@ -230,13 +230,13 @@ bool ShaderRegisters::isDead(const VertexShaderSymbol& symbol, std::size_t after
 
 void ShaderRegisters::beginInstruction(std::size_t number) {
   const VertexShaderInstruction& instruction = object_.instructions[number];
-  if (instruction.result.symbol) placeLocal(*instruction.result.symbol);
+  if (instruction.result.symbol) __TavikTCLVSAllocateLocal(*instruction.result.symbol);
   for (const VertexShaderSource& source : instruction.source)
-    if (source.symbol) placeLocal(*source.symbol);
+    if (source.symbol) __TavikTCLVSAllocateLocal(*source.symbol);
   variant_.counts.locals = std::max(variant_.counts.locals, liveLocals_);
 }
 
-void ShaderRegisters::endInstruction(std::size_t instruction) {
+void ShaderRegisters::__TavikTCLVSReleaseDeadTemporaries(std::size_t instruction) {
   if (indexesLocals_) return;
   std::erase_if(places_, [&](const auto& entry) {
     const auto& [symbol, place] = entry;

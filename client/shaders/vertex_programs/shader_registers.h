@@ -19,7 +19,7 @@ class ShaderRegisters {
                   std::uint32_t temporaries);
 
   void beginInstruction(std::size_t number);
-  void endInstruction(std::size_t number);
+  void __TavikTCLVSReleaseDeadTemporaries(std::size_t number);
   std::uint32_t AllocateInternalTemp();
   void releaseTemporary(std::uint32_t number) { release(number, 1); }
   std::uint32_t takeConstant() { return constants_++; }
@@ -39,15 +39,15 @@ class ShaderRegisters {
  private:
   template <class Do>
   void forEachRead(Do run) const;
-  void assignInputs();
+  void __TavikTCLVSAssignInputRegisters();
   bool ownLatch(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
   const float* valueOf(const VertexShaderSymbol& symbol) const;
   void addOther(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const;
-  void assignConstants();
+  void __TavikTCLVSAllocateOperandConstants();
   std::uint32_t take(int registers, std::uint32_t components, std::uint32_t& component);
   void release(std::uint32_t first, int registers);
-  void placeLocal(const VertexShaderSymbol& symbol);
+  void __TavikTCLVSAllocateLocal(const VertexShaderSymbol& symbol);
   void placeBlock(const SymbolBlock& block);
   bool isDead(const VertexShaderSymbol& symbol, std::size_t after) const;
 

@@ -71,7 +71,7 @@ class Translator {
     for (std::size_t i = 0; ok_ && i < object_.instructions.size(); ++i) {
       registers_.beginInstruction(i);
       emit(object_.instructions[i]);
-      registers_.endInstruction(i);
+      registers_.__TavikTCLVSReleaseDeadTemporaries(i);
     }
     if (object_.instructions.empty()) drawNothing();
     if (fog) AssembleFog(fogMode);

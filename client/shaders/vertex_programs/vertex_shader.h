@@ -177,8 +177,8 @@ struct VertexShaderState {
   std::uint32_t arraySlots = 0;                            // taken ones
   ResidentShaderList resident;
   std::uint8_t texCoordsWritten[8] = {};  // by the object in effect, which others may change meanwhile
-  std::uint32_t foreignLatches = 0;  // of the immediate mode: those that hold attributes of the program's own
-  std::uint32_t entriesFor = 0;      // the latches for which GL's entries were chosen
+  std::uint32_t foreignLatches = 0;       // of the immediate mode: those that hold attributes of the program's own
+  std::uint32_t entriesFor = 0;           // the latches for which GL's entries were chosen
   // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.
   std::int32_t limits[10] = {65535, 32, 65535, 65535, 65535, 65535, 32, 65535, 65535, 65535};
 };
@@ -188,8 +188,8 @@ inline VertexShaderState& shaderState(const ContextRecord* ctx) { return *ctx->v
 // --- Building ---
 
 // `count` symbols in one block; the id counter leaves out GL's outputs. Null: GL_OUT_OF_MEMORY is raised.
-VertexShaderSymbol* makeSymbols(VertexShaderTable& table, SymbolTable& owner, GLenum dataType, GLenum storage,
-                                bool normalized, std::size_t count);
+VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTable& owner, GLenum dataType,
+                                              GLenum storage, bool normalized, std::size_t count);
 // The variant or invariant that follows a piece of GL's state, the same one each time.
 VertexShaderSymbol* __glBindParameterSymbol(ContextRecord* ctx, std::uint32_t code, std::uint32_t index,
                                             GLenum dataType, GLenum storage);

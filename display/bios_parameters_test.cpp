@@ -28,7 +28,7 @@ TEST(BiosParameters, DesktopLiesOnTheDisplaysThereAre) {
     SCOPED_TRACE(row.name);
     Board board;
     if (row.setup >= 0) board.options[OPTION_DESKTOP_SETUP] = row.setup;
-    board.displays[1].MonitorType = row.second ? DISPLAY_CRT : DISPLAY_NONE;
+    board.options.setText(OPTION_MONITOR_LAYOUT, row.second ? "CRT,CRT" : "CRT,NONE");
     board.record.QBS = row.stereo;
     EXPECT_EQ(MolenGetBIOSParameters(&board.screen), row.works);
     EXPECT_EQ(board.record.DesktopMode, row.mode);
@@ -40,6 +40,7 @@ TEST(BiosParameters, DesktopLiesOnTheDisplaysThereAre) {
 TEST(BiosParameters, SecondScreenNeedsADisplay) {
   Board board;
   board.entity.HasSecondary = 1;
+  board.options.setText(OPTION_MONITOR_LAYOUT, "CRT,NONE");
   EXPECT_FALSE(MolenGetBIOSParameters(&board.screen));
   EXPECT_TRUE(board.entity.BypassSecondary);
   EXPECT_FALSE(board.entity.HasSecondary);
@@ -55,7 +56,7 @@ TEST(BiosParameters, PanelTimingComesFromEitherBios) {
   for (const bool quarz : {false, true}) {
     SCOPED_TRACE(quarz);
     Board board({.deviceId = static_cast<std::uint16_t>(quarz ? 0x5B60 : 0x4E54), .quarz = quarz, .panel = true});
-    board.displays[0].MonitorType = DISPLAY_PANEL;
+    board.options.setText(OPTION_MONITOR_LAYOUT, "LVDS,NONE");
     if (!quarz) board.bios.putHalf(board.bios.slot(LEGACY_PANEL) + 0x2C, 3000);
     ASSERT_TRUE(MolenGetBIOSParameters(&board.screen));
     expectPanel(board.record);

@@ -1,10 +1,7 @@
-#include <chrono>
-
-#include "display/Molen_dolm.h"
+#include "display/pieces.h"
 
 // Registers settle within microseconds, too short for a sleep.
 void TNXMDelay(std::uint32_t microseconds) {
-  using Clock = std::chrono::steady_clock;
-  const auto end = Clock::now() + std::chrono::microseconds(microseconds);
-  while (Clock::now() < end) __builtin_ia32_pause();
+  const std::uint64_t ticks = std::uint64_t{microseconds} * gulCPUSpeedMHz, start = TNXQueryTickCount();
+  while (TNXQueryTickCount() - start < ticks) __builtin_ia32_pause();
 }

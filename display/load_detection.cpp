@@ -3,17 +3,13 @@
 #include <vector>
 
 #include "display/Molen_dolm.h"
+#include "display/families.h"
 #include "display/pieces.h"
 #include "display/registers.h"
 
 namespace {
 
-bool isOneOf(int family, std::initializer_list<int> families) {
-  for (const int one : families)
-    if (one == family) return true;
-  return false;
-}
-bool hasNewEncoder(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x36, 0x38, 0x3A}); }
+bool hasNewEncoder(int family) { return isNewer(family); }
 
 constexpr std::uint32_t clockGates = 0xC0;  // of PLL 8 and 0x2D: an idle output has no clock
 

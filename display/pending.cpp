@@ -22,7 +22,6 @@ void MolenEngineInit(XScreen*) {}
 void MolenEngineRestore(XScreen*) {}
 int MolenAccelInit(XServerScreen*) { return 0; }
 void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate*) {}
-int __tnxDRMPM4Queue(DRMConnection*, std::uint32_t*) { return 0; }
 
 // Molen_tiling, Molen_video, Molen_dga, Molen_cpu
 int bMolenSetTilingMode(XScreen*) { return 1; }

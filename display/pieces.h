@@ -143,7 +143,6 @@ void MolenEngineInit(XScreen* screen);
 void MolenEngineRestore(XScreen* screen);
 int MolenAccelInit(XServerScreen* screen);
 void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record);
-int __tnxDRMPM4Queue(DRMConnection* connection, std::uint32_t* end);
 
 // Molen_tiling: by screen initialisation, when the buffers lie.
 int bMolenSetTilingMode(XScreen* screen);

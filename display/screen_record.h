@@ -12,6 +12,7 @@
 #include "abi/sarea.h"
 #include "display/dolm/dolm.h"
 #include "display/mode_regs.h"
+#include "display/options.h"
 #include "display/tv_state.h"
 #include "xf86ddc.h"
 #include "xf86screen.h"
@@ -196,9 +197,9 @@ struct MolenScreenPrivate {
   XPciTag AGPCapTag;
   std::uint8_t AGPCapPtr;
 
-  // Multisampling modes that the visuals offer besides the plain one (0 or 1 of them).
+  // Sample counts that the visuals offer: 1, and the extra ones.
   int extraSampleModes;
-  std::uint32_t sampleModes[2];
+  std::uint32_t sampleModes[4];
 };
 
 struct MolenEntityPrivate {
@@ -245,7 +246,7 @@ struct MolenEntityPrivate {
 inline MolenScreenPrivate* screenRecord(XScreen* screen) {
   return static_cast<MolenScreenPrivate*>(screen->driverRecord);
 }
-extern "C" int gMolenEntityIndex;
+extern int gMolenEntityIndex;
 inline MolenEntityPrivate* entityRecord(XScreen* screen) {
   return static_cast<MolenEntityPrivate*>(xf86GetEntityPrivate(screen->entity, gMolenEntityIndex));
 }

@@ -5,6 +5,7 @@
 #include "client/chip/arrays/path_state.h"
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
+#include "client/chip/imaging_tables.h"
 #include "client/chip/occlusion_store.h"
 #include "client/chip/shadow.h"
 #include "client/chip/stream_control.h"
@@ -71,6 +72,7 @@ struct ChipContext {
   // Pixel programs
   PixelShaderState* pixelShader;
   ProgramPrivateData* nullShader;
+  ChipCopy pixelMaps;
   std::int32_t stippleUnit;  // -1: none
   std::uint8_t stippleKind;
   bool texCachePartitioning;

@@ -84,6 +84,8 @@ void __glZOXInitProcTable(ContextRecord* ctx) {
   install(procs.evalCoord2, __glDoEvalCoord2);
   install(procs.rect, __glRect);
   procs.validate = __glZOXValidate;
+  // The chip's set-up has put its own entry points there, and validation may decide against them.
+  *ctx->dispatch.baseDispatch = __glImmedState;
   ctx->dispatch.baseDispatch->pickState = 4;
   procs.normalize = __glNormalize;
   procs.floatToInt = __glFloatToInt;

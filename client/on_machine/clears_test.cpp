@@ -1,4 +1,5 @@
-// Clears of depth and stencil buffers, seen by what they let through afterwards and by what is read from them.
+// Clears, seen by what they let through afterwards and by what is read from them.
+#include <array>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -14,9 +15,9 @@ struct Kind {
   int depthBits, stencilBits;
 };
 
-class DepthClears : public testing::TestWithParam<Kind> {
+class Clears : public testing::TestWithParam<Kind> {
  protected:
-  DepthClears() {
+  Clears() {
     setenv("lnx_PrivateBuffers", GetParam().privateBuffers, 1);
     program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, GetParam().depthBits, GLX_STENCIL_SIZE,
                                      GetParam().stencilBits});
@@ -25,7 +26,7 @@ class DepthClears : public testing::TestWithParam<Kind> {
     glOrtho(0, width, 0, height, 0, -1);  // z is the depth
     glClear(GL_COLOR_BUFFER_BIT);
   }
-  ~DepthClears() override {
+  ~Clears() override {
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     unsetenv("lnx_PrivateBuffers");
   }
@@ -57,12 +58,12 @@ class DepthClears : public testing::TestWithParam<Kind> {
   std::optional<Program> program;
 };
 
-INSTANTIATE_TEST_SUITE_P(, DepthClears, testing::Values(Kind{"0", 16, 0}, Kind{"1", 16, 0}, Kind{"0", 24, 8},
+INSTANTIATE_TEST_SUITE_P(, Clears, testing::Values(Kind{"0", 16, 0}, Kind{"1", 16, 0}, Kind{"0", 24, 8},
                                                         Kind{"1", 24, 8}));
 
 bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
 
-TEST_P(DepthClears, setWhatTheDepthTestSees) {
+TEST_P(Clears, setWhatTheDepthTestSees) {
   glClearDepth(0.5);
   glClear(GL_DEPTH_BUFFER_BIT);
   glClearDepth(0.8);
@@ -86,7 +87,7 @@ TEST_P(DepthClears, setWhatTheDepthTestSees) {
   EXPECT_TRUE(isRed(0, 0));
 }
 
-TEST_P(DepthClears, setTheStencilBitsThatMayBeWritten) {
+TEST_P(Clears, setTheStencilBitsThatMayBeWritten) {
   if (!GetParam().stencilBits) GTEST_SKIP() << "no stencil buffer";
   glClearStencil(0x35);
   glClearDepth(0.5);
@@ -110,8 +111,28 @@ TEST_P(DepthClears, setTheStencilBitsThatMayBeWritten) {
   EXPECT_FALSE(isRed(32, 17));
 }
 
+TEST_P(Clears, fillAllColorBuffersThatAreDrawnTo) {
+  glDrawBuffer(GL_FRONT_AND_BACK);
+  glClearColor(1, 0, 0, 0);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  glDrawBuffer(GL_BACK);
+  glColorMask(GL_FALSE, GL_TRUE, GL_TRUE, GL_TRUE);
+  glClearColor(0, 1, 1, 1);
+  clearPart(33, 17, 50, 30, GL_COLOR_BUFFER_BIT);
+  for (const GLenum buffer : {GL_FRONT, GL_BACK}) {
+    glReadBuffer(buffer);
+    for (const auto& [x, y] : {std::pair{0, 0}, {32, 20}, {33, 17}, {82, 46}, {83, 46}, {60, 47}, {149, 89}}) {
+      GLubyte pixel[4];
+      glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+      const GLubyte others = buffer == GL_BACK && inside(x, y) ? 255 : 0;
+      EXPECT_EQ(std::to_array({pixel[0], pixel[1], pixel[2]}), (std::array<GLubyte, 3>{255, others, others}))
+          << x << ", " << y << " of " << (buffer == GL_BACK ? "back" : "front");
+    }
+  }
+}
+
 // The driver draws some clears itself; the program's own drawing goes on as if it had not.
-TEST_P(DepthClears, leaveTheProgramsStateAlone) {
+TEST_P(Clears, leaveTheProgramsStateAlone) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glEnable(GL_DEPTH_TEST);

@@ -101,9 +101,4 @@ extern "C" {
 void __glInitPixelState(ContextRecord* ctx);
 void __glFreePixelState(ContextRecord* ctx);
 void __glInitDefaultPixelMap(ContextRecord* ctx, GLenum map);
-
-// The chip's copies
-void __TavikPixelMapAllocate(ContextRecord* ctx);
-void __TavikPixelMapDestroy(ContextRecord* ctx);
-void __TavikColorTableDestroy(ContextRecord* ctx, ColorTableRecord* table);
 }

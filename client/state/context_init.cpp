@@ -8,7 +8,6 @@
 #include "client/state/extensions.h"
 #include "client/state/life_cycle.h"
 
-OPTIONAL(__glFreeSpecLUT)
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 
 constexpr int firstSpanLength = 4096;  // a larger drawable makes the arrays grow
@@ -132,10 +131,6 @@ int __glDestroyContext(ContextRecord* ctx) {
   __icd_glFreeAttributeState(ctx);
   freeClientAttributeState(ctx);
 
-  LightingState& lighting = ctx->vertex.lighting;
-  for (SpecularLUT* table : {lighting.front.lut, lighting.back.lut}) callOptional(__glFreeSpecLUT, ctx, table);
-  for (LightDerivedRecord& light : lighting.lights) callOptional(__glFreeSpecLUT, ctx, light.spotLUT);
-  lighting = {};
   free(ctx->vertex.selection.nameStack);
   ctx->vertex.selection = {};
   ILMachines& machines = ctx->soft.il;

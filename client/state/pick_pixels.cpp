@@ -3,6 +3,7 @@
 
 #include "client/core/context.h"
 #include "client/core/optional.h"
+#include "client/pixel/imaging_shader.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/state/read_buffer.h"
 
@@ -116,6 +117,7 @@ extern "C" void __glGenericPickPixelProcs(ContextRecord* ctx) {
   const std::uint32_t operations = findOperations(ctx);
   PixelModifyState& modify = ctx->pixel.modify;
   ctx->pixel.imagingOperations = operations;
+  markImagingShaders(ctx);
   modify.modifyRGBA = operations & (IMAGING_MAP_COLOR | IMAGING_SCALE_BIAS | IMAGING_SUBSET);
   modify.modifyIndex = operations & IMAGING_INDEX;
   modify.modifyDepth = operations & IMAGING_DEPTH_SCALE_BIAS;

@@ -29,6 +29,7 @@ TEST_F(Picking, aPrimitiveWaitsForTheChipOnceAfterAPickAndAfterEachOtherKind) {
   __glGenericPickLineProcs(ctx.get());
   __glGenericPickTriangleProcs(ctx.get());
   SoftwareVertex v = {};
+  v.color = v.frontColor;
   const auto triangle = [&] { ctx->procs.renderTriangle(ctx.get(), &v, &v, &v, 0); };
   triangle();
   EXPECT_EQ(waits, 1);

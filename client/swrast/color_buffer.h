@@ -9,5 +9,8 @@ extern "C" {
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record);
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1);
 void __glDoStore(ContextRecord* ctx, FragmentRecord* fragment);
+// A row of the accumulation buffer into the colour buffers.
+void __glReturnSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, const std::int16_t (*accum)[4],
+                    float value, int count);
 void __glClearColorBufferHW(ContextRecord* ctx, ColorBufferRecord* record);
 }

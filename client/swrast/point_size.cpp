@@ -1,7 +1,15 @@
 // The size at which a point is drawn.
 #include <algorithm>
+#include <cmath>
 
 #include "client/core/context.h"
+#include "client/vertex/vertex_pipeline.h"
+
+static bool programWritesSize(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAM] ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE]
+                                                                  : ctx->vertexPrograms.shaderWritesPointSize;
+}
 
 extern "C" {
 
@@ -19,6 +27,18 @@ float __glCalcSmoothPointSize(ContextRecord* ctx, float size) {
   if (!(clamped < limits.pointSizeMax)) return limits.pointSizeMax;
   const float step = limits.pointSizeGranularity;
   return std::max(step * float(int(clamped / step + 0.5f)), limits.pointSizeMin);
+}
+
+float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const PointAttribs& point = ctx->attribs.point;
+  if (runsVertexProgram(ctx)) return programWritesSize(ctx) ? vertex->pointSize : point.size;
+  completeVertex(ctx, vertex, VERTEX_EYE);
+  const float* eye = vertex->eye;
+  const float squared = eye[0] * eye[0] + eye[1] * eye[1] + eye[2] * eye[2];
+  const float* factors = point.attenuation;
+  float divisor = factors[0] + factors[2] * squared;
+  if (factors[1] != 0) divisor += factors[1] * std::sqrt(squared);
+  return divisor > 0 ? point.size * std::sqrt(1 / divisor) : ctx->limits.pointSizeMax;
 }
 
 }  // extern "C"

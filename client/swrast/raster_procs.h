@@ -146,8 +146,12 @@ FACE_ROUTINES(FACE)
 RASTER_PICKERS(PICKER)
 #undef PICKER
 
+void __glClipLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b);
 void __glClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint32_t codes);
 float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex);
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex);
 void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance);
+
+float __glPointCover(float dx, float dy, float radiusSquared);  // how much of a pixel a disc covers
+float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex);
 }

@@ -17,6 +17,9 @@ ContextImports testImports() {
   imports.realloc = std::realloc;
   imports.free = std::free;
   imports.initTextureManager = __glZOXInitTextureManager;
+  imports.allocSurface = [](ContextRecord*, GLDrawable*, int, const VmmSurfaceRequest*, VmmSurfaceRecord*) {
+    return 1;
+  };
   imports.reportError = [](const char* message) { std::fputs(message, stderr); };
   imports.fatalError = [](const char* message) {
     std::fputs(message, stderr);

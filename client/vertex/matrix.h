@@ -108,6 +108,7 @@ struct TransformState {
 
   void* clipVertexBlock;  // the clipper's new vertices
   SoftwareVertex* clipVertices;
+  SoftwareVertex* clipCursor;  // the next free one
 };
 
 extern "C" {

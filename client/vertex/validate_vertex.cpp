@@ -4,13 +4,7 @@
 
 #include "client/core/context.h"
 #include "client/entry/locks.h"
-
-extern "C" {
-__attribute__((weak)) void __glVertexShaderPickVcacheProcs(ContextRecord* ctx);
-__attribute__((weak)) void __glMultiPickVcacheProcs(ContextRecord* ctx);
-void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex);
-void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex);
-}
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
@@ -55,11 +49,12 @@ void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   inverse.xf3(eye, normal, &inverse);
   const EnableFlags& flags = ctx->attribs.enables.flags;
   if (flags[ENABLE_NORMALIZE])
-    ctx->procs.normalize(normal, eye);
+    __glNormalize(normal, eye);
   else if (flags[ENABLE_RESCALE_NORMAL])
     __glScaleVector(normal, modelview->rescaleFactor, eye);
   else
     std::copy_n(eye, 4, normal);
+  vertex->flags |= VERTEX_NORMAL;  // lighting looks at it
 }
 
 // The units whose coordinates the fragment stage reads.
@@ -116,6 +111,16 @@ void blendedPoint(ContextRecord* ctx, float result[4], const float* v, Matrix Tr
 
 }  // namespace
 
+void pickVertexValidation(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  procs.clipCheck = ctx->attribs.enables.clipPlaneEnables ? __glClipCheckAll : __glClipCheckFrustum;
+  const bool blended = ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND];
+  procs.validateVertex[0] = nop;
+  procs.validateVertex[1] = blended ? __glMultiValidateVertex2 : __glValidateVertex2;
+  procs.validateVertex[2] = blended ? __glMultiValidateVertex3 : __glValidateVertex3;
+  procs.validateVertex[3] = blended ? __glMultiValidateVertex4 : __glValidateVertex4;
+}
+
 extern "C" {
 
 void __glValidateVertex2(ContextRecord* ctx, SoftwareVertex* v, std::uint32_t needs) {
@@ -165,7 +170,7 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     addWeighted(sum, weight, eye);
   });
   if (flags[ENABLE_NORMALIZE])
-    ctx->procs.normalize(vertex->normal, sum);
+    __glNormalize(vertex->normal, sum);
   else
     std::copy_n(sum, 4, vertex->normal);
   vertex->flags |= VERTEX_NORMAL;
@@ -192,16 +197,9 @@ void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v
 }
 
 std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
-  const auto [x, y, z, w] = vertex->clip;
-  std::uint32_t codes = 0;
-  if (x < -w) codes |= VERTEX_OUTSIDE_LEFT;
-  if (x > w) codes |= VERTEX_OUTSIDE_RIGHT;
-  if (y < -w) codes |= VERTEX_OUTSIDE_BOTTOM;
-  if (y > w) codes |= VERTEX_OUTSIDE_TOP;
-  if (z < -w) codes |= VERTEX_OUTSIDE_NEAR;
-  if (z > w) codes |= VERTEX_OUTSIDE_FAR;
+  const std::uint32_t codes = frustumCodes(vertex->clip);
   vertex->flags |= codes;
-  return std::int32_t(codes);
+  return static_cast<std::int32_t>(codes);
 }
 
 std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
@@ -220,21 +218,13 @@ std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
 }
 
 void __glGenericPickVertexProcs(ContextRecord* ctx) {
-  ContextProcTable& procs = ctx->procs;
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  procs.clipCheck = ctx->attribs.enables.clipPlaneEnables ? __glClipCheckAll : __glClipCheckFrustum;
-  const bool blended = flags[ENABLE_VERTEX_BLEND];
-  procs.validateVertex[0] = nop;
-  procs.validateVertex[1] = blended ? __glMultiValidateVertex2 : __glValidateVertex2;
-  procs.validateVertex[2] = blended ? __glMultiValidateVertex3 : __glValidateVertex3;
-  procs.validateVertex[3] = blended ? __glMultiValidateVertex4 : __glValidateVertex4;
-  if (ctx->glsl.vertexShader || flags[ENABLE_VERTEX_PROGRAMMABLE]) {
-    if (__glVertexShaderPickVcacheProcs) __glVertexShaderPickVcacheProcs(ctx);
-  } else if (blended) {
-    if (__glMultiPickVcacheProcs) __glMultiPickVcacheProcs(ctx);
-  } else {
-    procs.pickVcacheProcs(ctx);
-  }
+  pickVertexValidation(ctx);
+  if (runsVertexProgram(ctx))
+    __glVertexShaderPickVcacheProcs(ctx);
+  else if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
+    __glMultiPickVcacheProcs(ctx);
+  else
+    ctx->procs.pickVcacheProcs(ctx);
 }
 
 }  // extern "C"

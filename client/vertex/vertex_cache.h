@@ -23,7 +23,9 @@ struct VertexCacheRecord {
   int materialMark;  // vertices that are done with the material in force
   std::uint32_t sizeMask;
   void (*saveProc)(ContextRecord* ctx, SoftwareVertex* vertex);
-  void* loaderTable;
+  std::uint32_t loaderForm;  // how a finished vertex is handed to the chip
+  int loaderSetCount;
+  int loaderSets[8];  // the texture sets that go along
   int saveForm;
   int unitCount;
   int units[16];
@@ -41,23 +43,32 @@ using IndexedDrawProc = void (*)(ContextRecord* ctx, VertexCacheRecord* cache, i
 
 constexpr int primitiveCount = 10;
 
+// The three kinds of table have an entry for each size mask or each primitive.
 struct VertexCacheProcs {
   VertexStageProc eye[3];  // by position size 2, 3, 4
   VertexStageProc window;
   VertexStageProc userClip;
   VertexStageProc normal;
   VertexStageProc fog;
-  VertexStageProc transform[8];  // by size mask
-  VertexStageProc validate[8];
-  VertexStageProc draw[primitiveCount];
-  VertexStageProc drawClipped[primitiveCount];
-  IndexedDrawProc drawIndexed[primitiveCount];
-  IndexedDrawProc drawIndexedClipped[primitiveCount];
-  const VertexStageProc* flush;  // by primitive
+  const VertexStageProc* transform;  // array vertices to clip coordinates
+  const VertexStageProc* validate;   // all stages that are needed
+  const VertexStageProc *draw, *drawClipped;
+  const IndexedDrawProc *drawIndexed, *drawIndexedClipped;
+  const VertexStageProc* flush;
 };
+
+// Bits of VertexCacheRecord::batchFlags.
+enum : std::uint32_t {
+  BATCH_MATERIAL_CHANGED = 0x8,
+  BATCH_GOES_ON = 0x10,   // the primitive continues in a later batch
+  BATCH_CONTINUES = 0x20  // and this one continues an earlier one
+};
+
+constexpr int vertexBatch = 48;  // a multiple of 2, 3 and 4: no separate line, triangle or quad straddles two batches
 
 extern "C" {
 void __glMatValidateVcache(ContextRecord* ctx);
 void __glInitVertexCacheState(ContextRecord* ctx);
+int __glAllocVertexCache(ContextRecord* ctx, VertexCacheRecord* cache, std::uint32_t count);  // 0: out of memory
 void __glFreeVertexCacheState(ContextRecord* ctx);
 }

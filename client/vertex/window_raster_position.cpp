@@ -1,47 +1,13 @@
 // The raster position, given in window coordinates: no transform, no lighting, no clipping.
 #include <algorithm>
-#include <optional>
 
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
-#include "client/state/errors.h"
-
-extern "C" {
-// Whether the programs in use can be drawn with. From the program objects.
-__attribute__((weak)) int __glCurrentProgramsValid(ContextRecord* ctx);
-}
+#include "client/vertex/raster_position.h"
 
 namespace {
 
-bool anyDelayed(const DelayedSet& set) { return set.capabilities | set.clientState | set.textureUnits; }
-
-void validate(ContextRecord* ctx) {
-  DirtyMasks& dirty = ctx->dirty;
-  if (!dirty.validateNeeded &&
-      (anyDelayed(dirty.delayedEnables.enabled) || anyDelayed(dirty.delayedEnables.disabled))) {
-    dirty.set(DIRTY_FULL_PICK);
-    markChanged(ctx);
-  }
-  while (dirty.validateNeeded) {
-    dirty.validateNeeded = 0;
-    ctx->procs.validate(ctx);
-  }
-}
-
-bool programsValid(ContextRecord* ctx) {
-  if (!__glCurrentProgramsValid) return true;
-  std::optional<HardwareLockGuard> lock;
-  if (ctx->misc.sharing) lock.emplace(ctx);
-  return __glCurrentProgramsValid(ctx);
-}
-
 void setPosition(ContextRecord* ctx, float x, float y, float z) {
-  validate(ctx);
-  if (!programsValid(ctx)) {
-    __glSetError(GL_INVALID_OPERATION);
-    return;
-  }
+  if (!readyForRasterPosition(ctx)) return;
   CurrentAttributes& current = ctx->attribs.current;
   SoftwareVertex& position = current.rasterPosition;
   const ViewportAttribs& viewport = ctx->attribs.viewport;

@@ -1,110 +1,35 @@
-// A graphics board in a computer, for tests of the display driver: its BIOS, its chip with memory and I2C device, the
-// host's bridges on PCI bus 0, and the X server that has loaded the driver. Time only counts. One board exists at a
-// time.
+// A board whose screen a test drives itself, without the steps that the driver takes before.
 #pragma once
-
-#include <array>
-#include <functional>
-#include <map>
-#include <memory>
-#include <optional>
-#include <string>
-#include <vector>
 
 #include "display/Molen_dolm.h"
 #include "display/pieces.h"
-#include "display/testing/bios_image.h"
-#include "platform/chip/chip.h"
+#include "display/testing/machine.h"
+#include "platform/driver_host/driver_host.h"
 
-struct BoardSetup {
-  std::uint16_t deviceId = 0x4E44;
-  bool cold = false;  // its BIOS has not run
-  bool quarz = false;
-  std::uint32_t megabytes = 128;
-  int channels = 2;
-  bool sizeInMisc = true;
-  bool panel = false;
+// The driver's option table, as a test fills it.
+class BoardOptions {
+ public:
+  BoardOptions();
+  unsigned long& operator[](int token) { return at(token).value.number; }
+  void setText(int token, const char* text) { at(token).value.text = text; }
+  const XOption* table() const { return options; }
+
+ private:
+  XOption& at(int token);
+  XOption options[molenOptionCount + 1];
 };
 
-// One run of an I2C engine.
-struct Transfer {
-  bool start, stop, receives;
-  std::vector<std::uint8_t> sent;  // with the address, when there was one
-  std::uint32_t length;
-};
-
-class Board {
+class Board : public Machine {
  public:
   explicit Board(const BoardSetup& setup = {});
   ~Board();
-  Board(const Board&) = delete;
-  static Board& now() { return *current; }
-
-  // The registers as a program sees them. Through a mapping that has gone, the test fails.
-  std::uint32_t read(std::uint32_t offset);
-  void write(std::uint32_t offset, std::uint32_t value);
-  std::uint32_t& pll(std::uint32_t reg);
-  std::uint32_t readAperture(volatile std::uint32_t* aperture, std::uint32_t index);
-  void writeAperture(volatile std::uint32_t* aperture, std::uint32_t index, std::uint32_t value);
-  volatile std::uint32_t* mapRegisters();  // anew, at another address
-
-  void makeCold();  // as after power-on, or a complete reset
 
   int bringUp() { return MolenLinuxDolmInitDolm(&screen); }
   DolmContext& dolm() { return record.dolm; }
-  bool logged(const std::string& text) const;
 
-  const BoardSetup setup;
-  BiosImage bios;
-  std::map<XPciTag, std::array<std::uint8_t, 256>> config;
-  static constexpr XPciTag north = 0, vga = 1 << 11, chipTag = 1 << 16;
-  void setConfig(XPciTag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes = 4);
-  std::uint32_t getConfig(XPciTag tag, std::uint32_t reg, std::uint32_t bytes = 4);
-
-  // What hangs on its analogue outputs.
-  bool crtOnFirstDac = false, crtOnSecondDac = false;
-  std::uint32_t tvBits = 0;
-
-  // Its BIOS lies at 0xC0000, or in its own ROM when that of another card lies there.
-  unsigned long ownRom = 0;
-  std::optional<BiosImage> systemBios;
-
-  // What may be wrong with it.
-  bool stuck = false;  // the engine stays busy, and the memory controller too
-  bool memoryAnswers = true;
-  bool bridgeChip = false;  // AGP registers lie in a chip between the bus and this one
-  bool i2cHalted = false;
-  int biosBytesServed = 0x10000;
-
-  // What the configuration file says, by token, and what display detection finds.
-  std::map<int, int> options;
-  MolenDisplayDescriptor displays[2] = {{.MonitorType = DISPLAY_CRT}, {.MonitorType = DISPLAY_NONE}};
-
-  std::vector<std::string> log;
-  std::vector<Transfer> transfers;
-  std::vector<std::uint32_t> writes;  // offsets, in order
-  int allocations = 0;                // open ones
-  std::uint64_t microseconds = 0, accesses = 0;
-
+  BoardOptions options;
+  DriverHost host;
   MolenEntityPrivate entity{};
   MolenScreenPrivate record{};
-  XScreen screen{};
-
- private:
-  struct Engine {
-    std::uint32_t control0 = 0, control1 = 0, status = 0;
-    std::vector<std::uint8_t> sent;
-    std::vector<std::uint8_t> received;
-  };
-  bool touchEngine(std::uint32_t offset, std::uint32_t& value, bool writes);
-  void runEngine(Engine& engine);
-  std::uint32_t* memoryCell(std::uint32_t offset);  // null: nobody answers there
-
-  static Board* current;
-  std::unique_ptr<chip::Chip> chip;
-  std::vector<std::byte> chipMemory;
-  Engine engines[2];
-  std::map<std::uint64_t, std::uint32_t> memory;
-  std::map<std::uint32_t, std::uint32_t> bridge;
-  std::uintptr_t mapping = 0x10000000;
+  XScreen& screen;
 };

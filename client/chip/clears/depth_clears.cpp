@@ -14,9 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t vertexProgramRoom = 37;
-constexpr float noColor[4] = {0.1f, 0.2f, 0.3f, 0.4f};  // none of it is written
-
 // The buffer begins at the drawable's corner, and nobody else draws into it.
 bool isPrivate(const ContextRecord* ctx, const DrawBuf* depth) {
   return (depth && depth->windowSized) || ctx->entry.draw->chip.privateDrawing[0];
@@ -47,34 +44,11 @@ std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
   return flags;
 }
 
-// Draws the parts with the clear values, and then lets `finish` write what goes with them.
-template <class Finish>
-void drawParts(ContextRecord* ctx, std::uint32_t flags, const SurfaceRectangle& all,
-               std::initializer_list<SurfaceRectangle> parts, std::uint32_t extraRoom, Finish finish) {
-  if (!reserveOverride(ctx, std::uint32_t(parts.size()) + 1, vertexProgramRoom + extraRoom)) return;
-  const auto depth = static_cast<float>(ctx->attribs.depth.clear);
-  OverrideSaveRecord saved;
-  __TavikSetOverrideRendering(ctx, flags, &all, &saved);
-  const bool transforms = ctx->options.hardwareTransform;
-  if (PacketWriter out(ctx, vertexProgramRoom + extraRoom + 16 * std::uint32_t(parts.size())); out) {
-    finish(out);
-    if (transforms) out.at(__TavikTCLFFXProgramNullShader(ctx, out.position()));
-    for (const SurfaceRectangle& part : parts) {
-      if (part.x0 >= part.x1 || part.y0 >= part.y1) continue;
-      recordWord(ctx, out.position(), PUMP_POINT_RECTANGLE);
-      out.at(__TavikEmitPointRectangle(ctx, out.position(), float(part.y0), float(part.x0), float(part.y1),
-                                       float(part.x1), depth, noColor));
-    }
-  }
-  if (transforms) __ZOXTCLFFXRestoreShader(ctx);
-  __TavikCompleteOverrideRendering(ctx, &saved);
-}
-
 void __TavikDrawZStencilClear(ContextRecord* ctx, GLbitfield mask) {
   const Wish wish = wishOf(ctx, mask);
   const SurfaceRectangle part = clearedPart(ctx);
   if ((!wish.depth && !wish.stencil) || part.x0 >= part.x1 || part.y0 >= part.y1) return;
-  drawParts(ctx, overrideFlags(ctx, wish), part, {part}, 0, [](PacketWriter&) {});
+  drawRectangles(ctx, {overrideFlags(ctx, wish), part, {part}, static_cast<float>(ctx->attribs.depth.clear)});
 }
 
 }  // namespace

@@ -48,7 +48,7 @@ constexpr RegisterRow rows[overriddenRegisters] = {
 constexpr std::uint32_t scissorRoom = 8, viewportRoom = 12, targetRoom = packetHookRoom + 2 + 5;
 constexpr std::uint32_t stateRoom = roomOf(rows) + scissorRoom + viewportRoom + targetRoom;
 // Code, constants and routing of a pixel shader, and a program for the vertex engine: at both ends.
-constexpr std::uint32_t shaderRoom = 1200, rectangleRoom = 16;
+constexpr std::uint32_t shaderRoom = 1200, vertexProgramRoom = 37, rectangleRoom = 16;
 
 void setStencil(ContextRecord* ctx, RegisterShadow& shadow, std::uint32_t flags) {
   constexpr std::uint32_t always = 7, replace = 2;
@@ -76,6 +76,14 @@ void setHiZ(RegisterShadow& shadow, std::uint32_t flags) {
   }
 }
 
+// One output goes into all of the buffers.
+void setTargets(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const int count = ctx->procs.drawSurfaceCount;
+  shadow.change(REG_COLOR_CONTROL, 0x60, count > 1 ? static_cast<std::uint32_t>(count - 1) << 5 : 0);
+  for (std::uint32_t i = 1; i < 4; ++i) shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0x1F, 15);
+}
+
 void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const bool depth = flags & OVERRIDE_DEPTH, inScreen = flags & OVERRIDE_IN_SCREEN;
@@ -97,13 +105,15 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   for (const std::uint32_t address : {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_VERTEX_OUTPUT_1,
                                       REG_QUISK_411C, REG_QUISK_4120, REG_POLYGON_MODE, REG_POLYGON_OFFSET_ENABLE})
     shadow[address] = 0;
-  if (!(flags & OVERRIDE_COLOR)) shadow[REG_COLOR_MASK] = 0;
+  if (flags & OVERRIDE_COLOR)
+    setTargets(ctx);
+  else
+    shadow[REG_COLOR_MASK] = 0;
 }
 
-// The vertex's colour goes into the buffers as it is.
-void loadNullShader(ContextRecord* ctx) {
+void loadOverrideShader(ContextRecord* ctx, ContextShader which) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
-  ProgramPrivateData* shader = internalShader(ctx, INTERNAL_PASS_THROUGH);
+  ProgramPrivateData* shader = internalShader(ctx, which);
   if (!state || !shader) return;
   state->stippled = false;
   shader->loaded = false;
@@ -129,18 +139,48 @@ bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t
   return reserve(ctx, 2 * (stateRoom + shaderRoom) + rectangles * rectangleRoom + others);
 }
 
+void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw) {
+  static constexpr float none[4] = {};
+  const std::uint32_t room = vertexProgramRoom + rectangleRoom * static_cast<std::uint32_t>(draw.parts.size());
+  if (!reserveOverride(ctx, 0, room)) return;
+  if (draw.color)
+    if (ProgramPrivateData* shader = internalShader(ctx, INTERNAL_ACCUM_CLEAR)) {
+      float constant[1][4];
+      std::copy_n(draw.color, 4, constant[0]);
+      ctx->chip.setPixelShaderConstant(ctx, shader, effectConstant, effectConstant, constant, 1, 1);
+    }
+  OverrideSaveRecord saved;
+  __TavikSetOverrideRendering(ctx, draw.flags, &draw.scissor, &saved);
+  const bool transforms = ctx->options.hardwareTransform;
+  if (PacketWriter out(ctx, room); out) {
+    if (transforms) out.at(__TavikTCLFFXProgramNullShader(ctx, out.position()));
+    for (const SurfaceRectangle& part : draw.parts) {
+      if (part.x0 >= part.x1 || part.y0 >= part.y1) continue;
+      recordWord(ctx, out.position(), PUMP_POINT_RECTANGLE);
+      out.at(__TavikEmitPointRectangle(ctx, out.position(), float(part.y0), float(part.x0), float(part.y1),
+                                       float(part.x1), draw.depth, draw.color ? draw.color : none));
+    }
+  }
+  if (transforms) __ZOXTCLFFXRestoreShader(ctx);
+  __TavikCompleteOverrideRendering(ctx, &saved);
+}
+
 extern "C" {
 
 void __TavikSaveOverrideState(ContextRecord* ctx, OverrideSaveRecord* saved) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   for (std::size_t i = 0; i < overriddenRegisters; ++i) saved->words[i] = shadow[rows[i].address];
   std::copy_n(&shadow.at(REG_SCISSOR), 2, saved->scissor);
+  std::copy_n(&shadow.at(REG_OUTPUT_FORMAT), 4, saved->outputFormats);
+  saved->colorControl = shadow[REG_COLOR_CONTROL];
 }
 
 void __TavikRestoreOverrideState(ContextRecord* ctx, OverrideSaveRecord* saved) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   for (std::size_t i = 0; i < overriddenRegisters; ++i) shadow[rows[i].address] = saved->words[i];
   std::copy_n(saved->scissor, 2, &shadow[REG_SCISSOR]);
+  std::copy_n(saved->outputFormats, 4, &shadow[REG_OUTPUT_FORMAT]);
+  shadow[REG_COLOR_CONTROL] = saved->colorControl;
 }
 
 void __TavikSetOverrideRendering(ContextRecord* ctx, std::uint32_t flags, const SurfaceRectangle* rectangle,
@@ -165,7 +205,7 @@ void __TavikSetOverrideRendering(ContextRecord* ctx, std::uint32_t flags, const 
     shadow[REG_SCISSOR] = empty ? 0x1FE0 << 13 | 0x1FE0 : 0;
     shadow[REG_SCISSOR + 4] = empty ? 0x10 << 13 | 0x10 : 0x3FFFFFF;
   }
-  loadNullShader(ctx);
+  loadOverrideShader(ctx, flags & OVERRIDE_COLOR ? INTERNAL_ACCUM_CLEAR : INTERNAL_PASS_THROUGH);
   shadow.change(REG_RASTER_COUNT, 0x7FF, 0x80);
 
   PacketWriter out(ctx, stateRoom);

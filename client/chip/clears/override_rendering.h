@@ -1,12 +1,16 @@
 // The driver's own drawing: clears and fills. It gets a fixed state, whatever the application has set, and the
 // application's state stands again afterwards. In between nobody else may change the image of the registers:
 //
+// drawRectangles does all of it. By hand:
+//
 //   OverrideSaveRecord saved;
 //   __TavikSetOverrideRendering(ctx, OVERRIDE_DEPTH, &rectangle, &saved);
 //   ... a vertex program, point rectangles ...
 //   __ZOXTCLFFXRestoreShader(ctx);
 //   __TavikCompleteOverrideRendering(ctx, &saved);
 #pragma once
+
+#include <initializer_list>
 
 #include "client/chip/registers.h"
 #include "client/core/forward.h"
@@ -16,7 +20,7 @@ struct CompiledPixelShader;
 struct ProgramPrivateData;
 
 enum OverrideFlags : std::uint32_t {
-  OVERRIDE_COLOR = 0x1,
+  OVERRIDE_COLOR = 0x1,  // what the colour mask lets through, into every bound buffer
   OVERRIDE_DEPTH = 0x2,
   OVERRIDE_STENCIL = 0x4,       // with the clear value; with OVERRIDE_HIZ it stays as it is
   OVERRIDE_IN_SCREEN = 0x8,     // the buffer is a part of the screen's: the window's place is added at the submission
@@ -29,7 +33,7 @@ constexpr std::size_t overriddenRegisters = 27;
 struct OverrideSaveRecord {
   std::uint32_t flags;
   std::uint32_t words[overriddenRegisters];
-  std::uint32_t scissor[2];
+  std::uint32_t scissor[2], colorControl, outputFormats[4];
   CompiledPixelShader *shader, *programShader;
   ProgramPrivateData* shaderRecord;
   bool stippled, softwareRaster;
@@ -38,6 +42,15 @@ struct OverrideSaveRecord {
 // What the whole of such a draw takes at most, with `rectangles` of them. Reserved beforehand, it cannot be torn apart
 // by a submission. False: there is no room; nothing may be drawn.
 bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t others = 0);
+
+struct OverrideDraw {
+  std::uint32_t flags;
+  SurfaceRectangle scissor;  // in pixels of the drawable, the last row and column outside
+  std::initializer_list<SurfaceRectangle> parts;  // empty ones are left out
+  float depth = 0;
+  const float* color = nullptr;  // with OVERRIDE_COLOR
+};
+void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw);
 
 extern "C" {
 // `rectangle` in pixels of the drawable, the last row and column outside; null: all of it.

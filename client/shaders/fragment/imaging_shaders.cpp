@@ -43,11 +43,6 @@ void describeVertices(const ImagingShaderRecord& record, ImagingBackEnd& to) {
   to.vertexOutput[1] = to.vertexOutput[2] = coordinates;
 }
 
-template <class Each>
-void forEachRecord(ImagingShaderRecord* first, Each each) {
-  for (ImagingShaderRecord* record = first; record; record = record->next) each(*record);
-}
-
 }  // namespace
 
 ImagingShaderRecord* currentImagingShader(const ContextRecord* ctx) {
@@ -123,13 +118,7 @@ int __TavikImaging_NeedCopyPixelImmediateSurface(ContextRecord* ctx, int copyNee
   return border && first->key.kernelKind() && !first->isChunk;
 }
 
-void __TavikImaging_MarkShaderDirty(ContextRecord* ctx) {
-  if (!imaging(ctx)) return;
-  forEachRecord(imaging(ctx)->shaders, [](ImagingShaderRecord& shader) {
-    shader.dirty = true;
-    forEachRecord(shader.passes, [](ImagingShaderRecord& pass) { pass.dirty = true; });
-  });
-}
+void __TavikImaging_MarkShaderDirty(ContextRecord* ctx) { markImagingShaders(ctx); }
 
 std::uint32_t __TavikImaging_DrawTexRectDWords(ContextRecord* ctx) {
   const ImagingShaderRecord* record = currentImagingShader(ctx);

@@ -121,3 +121,16 @@ void fbdevHWUnmapMMIO(XScreen* screen);
 void* fbdevHWMapVidmem(XScreen* screen);
 void fbdevHWUnmapVidmem(XScreen* screen);
 }
+
+// The direct-rendering module's hardware lock, which keeps all clients off the card.
+enum XDriLockFlags : int { X_DRI_LOCK_QUIESCENT = 0x02, X_DRI_LOCK_FLUSH_ALL = 0x08 };
+extern "C" {
+void DRILock(XServerScreen* screen, int flags);
+void DRIUnlock(XServerScreen* screen);
+}
+
+// Records of the server's acceleration and cursor layers.
+extern "C" {
+void XAADestroyInfoRec(struct XAccel* record);
+void xf86DestroyCursorInfoRec(struct XCursorLayer* record);
+}

@@ -1,0 +1,129 @@
+// Drawing that answers with values: names under a place, vertices as they would be drawn, the raster position.
+#include <array>
+#include <cmath>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+class Answers : public testing::Test {
+ protected:
+  void SetUp() override {
+    const Window window = program.createWindow(100, 100);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  }
+  const Program program;
+};
+
+void quad(float x0, float y0, float x1, float y1, float z) {
+  glBegin(GL_QUADS);
+  glVertex3f(x0, y0, z);
+  glVertex3f(x1, y0, z);
+  glVertex3f(x1, y1, z);
+  glVertex3f(x0, y1, z);
+  glEnd();
+}
+
+// As programs pick: only what lies in a small part of the picture is hit.
+TEST_F(Answers, namesWhatLiesUnderAPlace) {
+  std::array<GLuint, 64> hits = {};
+  glSelectBuffer(hits.size(), hits.data());
+  EXPECT_EQ(glRenderMode(GL_SELECT), 0);
+  glMatrixMode(GL_PROJECTION);
+  glScalef(20, 20, 1);  // a tenth of the picture, around (0.5, 0.5)
+  glTranslatef(-0.5f, -0.5f, 0);
+  glMatrixMode(GL_MODELVIEW);
+  glInitNames();
+  glPushName(1);
+  quad(-1, -1, 0, 0, 0);  // elsewhere
+  glLoadName(2);
+  quad(0, 0, 1, 1, 0);
+  glPushName(3);
+  quad(0.4f, 0.4f, 1, 1, -0.5f);
+  quad(0.4f, 0.4f, 1, 1, 0.5f);
+  glPopName();
+  glLoadName(4);
+  glRasterPos2f(0.5f, 0.5f);
+  EXPECT_EQ(glRenderMode(GL_RENDER), 3);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  const auto depth = [](float z) { return static_cast<GLuint>(z * 4294964992.0f); };
+  const std::vector<GLuint> expected = {1, depth(0.5f), depth(0.5f), 2,           2, depth(0.25f), depth(0.75f), 2,
+                                        3, 1,           depth(0.5f), depth(0.5f), 4};
+  EXPECT_EQ(std::vector<GLuint>(hits.begin(), hits.begin() + static_cast<long>(expected.size())), expected);
+}
+
+TEST_F(Answers, tellsWhatWouldBeDrawn) {
+  std::array<GLfloat, 256> values = {};
+  const auto feedback = [&](GLenum type, auto draw) {
+    glFeedbackBuffer(values.size(), type, values.data());
+    glRenderMode(GL_FEEDBACK);
+    draw();
+    const int count = glRenderMode(GL_RENDER);
+    return std::vector<float>(values.begin(), values.begin() + std::max(count, 0));
+  };
+  const auto same = [](const std::vector<float>& a, const std::vector<float>& b) {
+    if (a.size() != b.size()) return false;
+    for (std::size_t i = 0; i < a.size(); ++i)
+      if (std::fabs(a[i] - b[i]) > 0.01f) return false;
+    return true;
+  };
+  EXPECT_TRUE(same(feedback(GL_3D_COLOR,
+                            [] {
+                              glColor4f(1, 0.5f, 0, 1);
+                              glPassThrough(5);
+                              glBegin(GL_POINTS);
+                              glVertex2f(0, 0.5f);
+                              glVertex2f(2, 0);  // outside
+                              glEnd();
+                            }),
+                   {GL_PASS_THROUGH_TOKEN, 5, GL_POINT_TOKEN, 50, 75, 0.5f, 1, 0.5f, 0, 1}));
+  const auto lines = feedback(GL_2D, [] {
+    glBegin(GL_LINE_STRIP);
+    glVertex2f(-1, -1);
+    glVertex2f(0, 0);
+    glVertex2f(2, 0);  // cut at the edge
+    glEnd();
+  });
+  EXPECT_TRUE(same(lines, {GL_LINE_RESET_TOKEN, 0, 0, 50, 50, GL_LINE_TOKEN, 50, 50, 100, 50}))
+      << testing::PrintToString(lines);
+  glEnable(GL_CULL_FACE);
+  const auto triangles = feedback(GL_2D, [] {
+    for (const float side : {1.0f, -1.0f}) {  // of the two, one shows its back
+      glBegin(GL_TRIANGLES);
+      glVertex2f(0, 0);
+      glVertex2f(side, 0);
+      glVertex2f(0, 1);
+      glEnd();
+    }
+  });
+  EXPECT_TRUE(same(triangles, {GL_POLYGON_TOKEN, 3, 50, 50, 100, 50, 50, 100})) << testing::PrintToString(triangles);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+TEST_F(Answers, keepTheRasterPosition) {
+  const auto read = [](GLenum name) {
+    std::array<float, 4> value = {};
+    glGetFloatv(name, value.data());
+    return value;
+  };
+  glColor3f(0, 1, 0);
+  glRasterPos3f(0.5f, 0, 0);
+  GLboolean valid = GL_FALSE;
+  glGetBooleanv(GL_CURRENT_RASTER_POSITION_VALID, &valid);
+  EXPECT_TRUE(valid);
+  EXPECT_NEAR(read(GL_CURRENT_RASTER_POSITION)[0], 75, 0.01f);
+  EXPECT_NEAR(read(GL_CURRENT_RASTER_POSITION)[1], 50, 0.01f);
+  EXPECT_EQ(read(GL_CURRENT_RASTER_COLOR)[1], 1);
+
+  glEnable(GL_LIGHTING);
+  glEnable(GL_LIGHT0);  // shines from the viewer: diffuse 0.8, ambient 0.2 of 0.2
+  glNormal3f(0, 0, 1);
+  glRasterPos2f(0, 0);
+  EXPECT_NEAR(read(GL_CURRENT_RASTER_COLOR)[0], 0.84f, 0.01f);
+  glRasterPos2f(3, 0);
+  glGetBooleanv(GL_CURRENT_RASTER_POSITION_VALID, &valid);
+  EXPECT_FALSE(valid);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+}  // namespace

@@ -1,0 +1,173 @@
+// The accumulation buffer on the processor: four signed 16-bit numbers a pixel, of which the largest stands for 1.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/state/setter.h"
+#include "client/swrast/color_buffer.h"
+
+namespace {
+
+using AccumPixel = std::int16_t[4];
+constexpr float one = 32767;
+
+// What does not fit wraps, as additions do.
+std::int16_t toAccum(float value) {
+  return static_cast<std::int16_t>(static_cast<std::uint32_t>(__glFloatToInt(value)));
+}
+std::int16_t sum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
+
+// work(first pixel of the row, y, pixels) for the rows of the clip box.
+void eachRow(ContextRecord* ctx, const AccumBufferRecord* record, auto work) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  if (!record->surface || !record->surface->memory || clip.x0 >= clip.x1) return;
+  for (int y = clip.y0; y < clip.y1; ++y)
+    work(static_cast<AccumPixel*>(ctx->chip.colorAddress(ctx, record->surface, clip.x0, y)), y, clip.x1 - clip.x0);
+}
+
+void eachComponent(ContextRecord* ctx, const AccumBufferRecord* record, auto change) {
+  eachRow(ctx, record, [&](AccumPixel* row, int, int count) {
+    for (int i = 0; i < count; ++i)
+      for (int c = 0; c < 4; ++c) row[i][c] = change(row[i][c], c);
+  });
+}
+
+// combine(old value, the colour's) with what the read buffer shows.
+void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, auto combine) {
+  ColorBufferRecord* const source = ctx->procs.readBufferRecord;
+  if (!source || !source->readSpan) return;
+  float factors[4];
+  for (int c = 0; c < 4; ++c) factors[c] = value * one * source->inverseScale[c];
+  float(*const colors)[4] = ctx->soft.span.colorArray;
+  const int room = ctx->soft.span.arrayLength, x0 = ctx->vertex.transform.clipBox.x0;
+  eachRow(ctx, record, [&](AccumPixel* row, int y, int count) {
+    for (int first = 0; first < count; first += room) {
+      const int part = std::min(count - first, room);
+      source->readSpan(ctx, source, x0 + first, y, colors, part);
+      for (int i = 0; i < part; ++i)
+        for (int c = 0; c < 4; ++c) row[first + i][c] = combine(row[first + i][c], toAccum(colors[i][c] * factors[c]));
+    }
+  });
+}
+
+int __glPickAccumProcs(ContextRecord*, AccumBufferRecord*) { return 1; }
+
+void __glClearAccumBuffer(ContextRecord* ctx, AccumBufferRecord* record) {
+  const float* const clear = ctx->attribs.accum.clear;
+  eachComponent(ctx, record, [clear](std::int16_t, int c) { return toAccum(clear[c] * one); });
+}
+
+void __glAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  readInto(ctx, record, value, sum);
+}
+
+void __glAccumLoad(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  readInto(ctx, record, value, [](std::int16_t, std::int16_t color) { return color; });
+}
+
+void __glAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  eachComponent(ctx, record, [value](std::int16_t old, int) { return value == 0 ? toAccum(0) : toAccum(old * value); });
+}
+
+void __glAccumAdd(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  const std::int16_t addend = toAccum(value * one + 0.5f);
+  eachComponent(ctx, record, [addend](std::int16_t old, int) { return sum(old, addend); });
+}
+
+void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  ColorBufferRecord* const target = ctx->procs.drawBufferRecord[0];
+  if (!target) return;
+  const int x0 = ctx->vertex.transform.clipBox.x0;
+  eachRow(ctx, record, [&](AccumPixel* row, int y, int count) {
+    (target->returnSpan ? target->returnSpan : __glReturnSpan)(ctx, target, x0, y, row, value, count);
+  });
+}
+
+// The software's procedures must be up to date too, which the chip's drawing leaves as they are.
+void validate(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.deferredA | dirty.deferredB) dirty.set(DIRTY_FULL_PICK);
+  if (!dirty.validateNeeded && !(dirty.dirtyB & DIRTY_FULL_PICK)) return;
+  dirty.validateNeeded = 0;
+  ctx->procs.validate(ctx);
+}
+
+using AccumOperation = void (*)(ContextRecord* ctx, AccumBufferRecord* record, float value);
+
+AccumOperation operationOf(const AccumBufferRecord& record, GLenum op) {
+  switch (op) {
+    case GL_ACCUM:
+      return record.accumulate;
+    case GL_LOAD:
+      return record.load;
+    case GL_RETURN:
+      return record.giveBack;
+    case GL_MULT:
+      return record.multiply;
+    case GL_ADD:
+      return record.add;
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glInitAccum64(AccumBufferRecord* record, ContextRecord* ctx) {
+  *record = {};
+  __glInitBuffer(record, ctx);
+  std::fill_n(record->bits, 4, 16);
+  record->pick = __glPickAccumProcs;
+  record->clear = __glClearAccumBuffer;
+  record->accumulate = __glAccumAccumulate;
+  record->load = __glAccumLoad;
+  record->giveBack = __glAccumReturn;
+  record->multiply = __glAccumMult;
+  record->add = __glAccumAdd;
+}
+
+// Masks, dithering and the logic operation apply, blending does not.
+void __glReturnSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, const std::int16_t (*accum)[4],
+                    float value, int count) {
+  std::uint32_t& raster = ctx->procs.raster.unit[0];
+  const std::uint32_t saved = raster;
+  raster &= ~RASTER_BLEND;
+  FragmentRecord fragment;
+  fragment.y = y;
+  for (int i = 0; i < count; ++i) {
+    fragment.x = x + i;
+    for (int c = 0; c < 4; ++c) {
+      const float color = static_cast<float>(accum[i][c]) * value / one * record->scale[c];
+      for (auto& output : fragment.outputColour) output[c] = color > 0 ? std::min(color, record->scale[c]) : 0;
+    }
+    __glDoStore(ctx, &fragment);
+  }
+  raster = saved;
+}
+
+void __glim_Accum(GLenum op, GLfloat value) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  AccumBufferRecord& record = ctx->entry.buffers.accum;
+  const bool exists = record.bits[0] + record.bits[1] + record.bits[2] + record.bits[3] > 0;
+  if (exists && record.surface && !record.surface->memory) {
+    if (!tnxX11AllocateAccumBuffer(ctx->entry.draw, ctx)) return __glSetError(GL_OUT_OF_MEMORY);
+    if (record.pick) record.pick(ctx, &record);
+    markGroup(ctx, DIRTY_BUFFERS);
+  }
+  validate(ctx);
+  if (!exists || !record.surface || ctx->misc.visual.colorIndexMode > 0) return __glSetError(GL_INVALID_OPERATION);
+  const AccumOperation operation = operationOf(record, op);
+  if (!operation) return __glSetError(GL_INVALID_ENUM);
+  ctx->procs.syncGPU(ctx);
+  if (ctx->misc.renderMode != GL_RENDER) return;
+  const HardwareLockGuard lock(ctx);
+  if (ctx->entry.draw->bufferMask & BUFFER_ACCUM) operation(ctx, &record, value);
+}
+
+}  // extern "C"

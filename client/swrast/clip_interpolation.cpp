@@ -1,0 +1,87 @@
+// Where clipping cuts an edge, the new vertex gets what the present state reads of vertices, and nothing else.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/swrast/raster_procs.h"
+
+namespace {
+
+struct Edge {
+  SoftwareVertex* cut;
+  const SoftwareVertex *outside, *inside;
+  float t;  // from the inside end
+
+  void mix(float& to, float from, float target) const { to = from + t * (target - from); }
+  template <std::size_t size>
+  void mix(float (SoftwareVertex::*field)[size]) const {
+    for (std::size_t i = 0; i < size; ++i) mix((cut->*field)[i], (inside->*field)[i], (outside->*field)[i]);
+  }
+  void mix(float SoftwareVertex::*field) const { mix(cut->*field, inside->*field, outside->*field); }
+  void mixTexture(int set) const {
+    for (int i = 0; i < 4; ++i) mix(cut->texture[set][i], inside->texture[set][i], outside->texture[set][i]);
+  }
+};
+
+enum Colors : int { NO_COLOR, FRONT, FRONT_BACK, FRONT_SECONDARY, ALL_COLORS };
+
+template <int sets, bool fog, int colors>
+void interpolate(ContextRecord*, SoftwareVertex* cut, SoftwareVertex* outside, SoftwareVertex* inside, float t) {
+  const Edge edge = {cut, outside, inside, t};
+  edge.mix(&SoftwareVertex::clip);
+  if constexpr (fog) {
+    edge.mix(&SoftwareVertex::fog);
+    edge.mix(&SoftwareVertex::fogCoord);
+    edge.mix(cut->eye[2], inside->eye[2], outside->eye[2]);
+  }
+  for (int set = 0; set < sets; ++set) edge.mixTexture(set);
+  if constexpr (colors != NO_COLOR) edge.mix(&SoftwareVertex::frontColor);
+  if constexpr (colors == FRONT_BACK || colors == ALL_COLORS) edge.mix(&SoftwareVertex::backColor);
+  if constexpr (colors == FRONT_SECONDARY || colors == ALL_COLORS) edge.mix(&SoftwareVertex::secondaryColor);
+  if constexpr (colors == ALL_COLORS) edge.mix(&SoftwareVertex::backSecondaryColor);
+  cut->flags = VERTEX_CLIP_CODES;
+}
+
+constexpr int variants = 5, perSets = 2 * variants;
+
+template <std::size_t... index>
+constexpr auto table(std::index_sequence<index...>) {
+  return std::array<InterpolateProc, sizeof...(index)>{
+      interpolate<int{index / perSets}, (index % perSets >= variants), int{index % variants}>...};
+}
+// 10 for each texture set, then 5 with fog, then the colours.
+constexpr auto __glParameterClipProcs = table(std::make_index_sequence<(maxTextureCoords + 1) * perSets>());
+
+}  // namespace
+
+extern "C" {
+
+void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* outside, SoftwareVertex* inside,
+                       float t) {
+  interpolate<0, true, ALL_COLORS>(ctx, cut, outside, inside, t);
+  const Edge edge = {cut, outside, inside, t};
+  edge.mix(&SoftwareVertex::pointSize);
+  for (int set = 0; set < ctx->limits.textureCoords; ++set) edge.mixTexture(set);
+  for (unsigned i = 0; i < softwareVertexGenerics; ++i) edge.mixTexture(static_cast<int>(softwareVertexSets + i));
+}
+
+void __glGenericPickParameterClipProcs(ContextRecord* ctx) {
+  ContextProcTable& procs = ctx->procs;
+  // Feedback answers with more than the state draws with.
+  if (ctx->fragmentPrograms.softwareShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE] ||
+      ctx->misc.renderMode == GL_FEEDBACK) {
+    procs.clipLineParams = procs.clipTriangleParams = __glClipInterpAll;
+    return;
+  }
+  int sets = 0;
+  for (int unit = 0; unit < std::min(ctx->limits.textureCoords, maxTextureCoords); ++unit)
+    if (ctx->texture.unit[unit].current) sets = unit + 1;
+  const RasterFlags& raster = ctx->procs.raster;
+  const int line = raster[RASTER_SMOOTH] + 2 * raster[RASTER_COLOR_SUM], polygon = line + raster[RASTER_TWO_SIDE];
+  const int first = sets * perSets + (raster[RASTER_FOG] ? variants : 0);
+  procs.clipLineParams = __glParameterClipProcs[static_cast<std::size_t>(first + line)];
+  procs.clipTriangleParams = __glParameterClipProcs[static_cast<std::size_t>(first + polygon)];
+}
+
+}  // extern "C"

@@ -1,0 +1,94 @@
+// Lines on their way to the rasteriser: drawn, cut or thrown away.
+#include <algorithm>
+
+#include "client/core/context.h"
+#include "client/swrast/clip_planes.h"
+#include "client/swrast/raster_procs.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+constexpr std::uint32_t litColor = VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE;
+
+// The line between the two ends as the planes leave it. Each end has one vertex of its own for the cuts.
+class ClippedLine {
+ public:
+  ClippedLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) : ctx_(ctx), ends{a, b} {}
+
+  // False: all of it lies outside.
+  template <bool user>
+  bool clipTo(const float plane[4]) {
+    float distance[2];
+    for (int i = 0; i < 2; ++i) distance[i] = planeDistance(plane, user ? ends[i]->eye : ends[i]->clip);
+    if (distance[0] < 0 && distance[1] < 0) return false;
+    for (int i = 0; i < 2; ++i) {
+      if (!(distance[i] < 0)) continue;
+      const SoftwareVertex* const inside = ends[1 - i];
+      SoftwareVertex* const outside = ends[i];
+      const float t = distance[1 - i] / (distance[1 - i] - distance[i]);
+      // The outside end may be an earlier cut, in the same place.
+      const float eye[4] = {outside->eye[0], outside->eye[1], outside->eye[2], outside->eye[3]};
+      SoftwareVertex* const cut = &cuts_[i];
+      ctx_->procs.clipLineParams(ctx_, cut, outside, ends[1 - i], t);
+      if (user)
+        for (int c = 0; c < 4; ++c) cut->eye[c] = inside->eye[c] + t * (eye[c] - inside->eye[c]);
+      cut->flags = inside->flags & ~VERTEX_SIZE;
+      cut->color = cut->frontColor;
+      ends[i] = cut;
+    }
+    return true;
+  }
+
+ private:
+  ContextRecord* ctx_;
+  SoftwareVertex cuts_[2] = {};
+
+ public:
+  SoftwareVertex* ends[2];
+};
+
+template <bool flat>
+void drawOrClip(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  if (a->flags & b->flags & VERTEX_CLIP_CODES) return;
+  if ((a->flags | b->flags) & VERTEX_CLIP_CODES) return __glClipLine(ctx, a, b);
+  const std::uint32_t needs = ctx->procs.needs.raster;
+  completeVertex(ctx, a, flat ? needs & ~VERTEX_FRONT_COLOR : needs | VERTEX_FRONT_COLOR);
+  completeVertex(ctx, b, needs | VERTEX_FRONT_COLOR);
+  ctx->procs.renderLine(ctx, a, b);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glFastClipSmoothLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) { drawOrClip<false>(ctx, a, b); }
+void __glFastClipFlatLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) { drawOrClip<true>(ctx, a, b); }
+
+void __glClipLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  std::uint32_t needs = ctx->procs.needs.face[0] | VERTEX_CLIP;
+  completeVertex(ctx, a, needs);
+  completeVertex(ctx, b, needs);
+  const std::uint32_t codes = a->flags | b->flags;
+  ClippedLine line(ctx, a, b);
+  for (int i = 0; i < maxClipPlanes; ++i)
+    if (codes >> (userCodeShift + i) & 1 && !line.clipTo<true>(ctx->attribs.transform.eyeClipPlanes[i])) return;
+  for (int i = 0; i < 6; ++i)
+    if (codes >> (clipCodeShift + i) & 1 && !line.clipTo<false>(__gl_frustumClipPlanes[i])) return;
+
+  const auto [first, last] = line.ends;
+  setWindow(ctx, first);
+  setWindow(ctx, last);
+  const bool flat = ctx->attribs.lighting.shadeModel == GL_FLAT;
+  if (flat) {
+    // The colour is that of the vertex as it was passed, not of the cut.
+    completeVertex(ctx, b, needs & litColor);
+    last->color = b->frontColor;
+    needs &= ~litColor;
+  }
+  completeVertex(ctx, first, needs);
+  completeVertex(ctx, last, needs);
+  ctx->procs.renderLine(ctx, first, last);
+  if (flat) last->color = last->frontColor;
+}
+
+}  // extern "C"

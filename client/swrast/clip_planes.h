@@ -1,0 +1,24 @@
+// The planes of the view volume, in clip coordinates: a vertex with a negative product lies outside.
+#pragma once
+
+#include "client/core/context.h"
+
+inline constexpr float __gl_frustumClipPlanes[6][4] = {{1, 0, 0, 1},  {-1, 0, 0, 1}, {0, 1, 0, 1},
+                                                       {0, -1, 0, 1}, {0, 0, 1, 1},  {0, 0, -1, 1}};
+inline constexpr int clipCodeShift = 16;  // the frustum's codes, then the user planes'
+inline constexpr int userCodeShift = 22;
+
+inline float planeDistance(const float plane[4], const float v[4]) {
+  return plane[0] * v[0] + plane[1] * v[1] + plane[2] * v[2] + plane[3] * v[3];
+}
+
+// Like the transform to the window, for vertices that carry clip codes.
+inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  const float* clip = vertex->clip;
+  const float inverse = clip[3] != 0 ? 1 / clip[3] : 0;
+  vertex->window[0] = clip[0] * viewport.scale[0] * inverse + viewport.center[0];
+  vertex->window[1] = clip[1] * viewport.scale[1] * inverse + viewport.center[1];
+  vertex->window[2] = clip[2] * viewport.scale[2] * inverse + viewport.centerZ;
+  vertex->window[3] = inverse;
+}

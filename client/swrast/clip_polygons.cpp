@@ -1,0 +1,128 @@
+// Polygons that reach out of the view volume or of the user's planes are cut, plane by plane, and drawn as a fan.
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/context.h"
+#include "client/swrast/clip_planes.h"
+#include "client/swrast/raster_procs.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+constexpr int listRoom = 84;  // of 72 vertices, each of 12 planes adds one
+constexpr std::uint32_t notClipCodes = 0xF000FFFF;
+
+struct VertexList {
+  SoftwareVertex* vertices[listRoom];
+  int count;
+};
+
+// Cuts where the edge from p to v crosses the plane. Whichever way the edge runs, the point is the same.
+template <bool user>
+SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex* inside, float dOutside, float dInside,
+                    const SoftwareVertex* edgeStart) {
+  SoftwareVertex* const vertex = ctx->vertex.transform.clipCursor++;
+  const float t = dInside == dOutside ? 0 : dInside / (dInside - dOutside);
+  ctx->procs.clipTriangleParams(ctx, vertex, outside, inside, t);
+  if (user)
+    for (int i = 0; i < 4; ++i) vertex->eye[i] = inside->eye[i] + t * (outside->eye[i] - inside->eye[i]);
+  vertex->flags = (vertex->flags & VERTEX_CLIP_CODES) | (edgeStart->flags & notClipCodes);
+  vertex->color = vertex->frontColor;
+  return vertex;
+}
+
+// False: nothing is left, or the polygon was not convex.
+template <bool user>
+bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
+  const VertexList in = list;
+  const auto distance = [plane](const SoftwareVertex* v) { return planeDistance(plane, user ? v->eye : v->clip); };
+  list.count = 0;
+  int added = 0;
+  SoftwareVertex* previous = in.vertices[in.count - 1];
+  float before = distance(previous);
+  for (int i = 0; i < in.count; ++i) {
+    SoftwareVertex* const vertex = in.vertices[i];
+    const float here = distance(vertex);
+    const bool wasInside = before >= 0, isInside = here >= 0;
+    if (wasInside != isInside) {
+      if (++added > 2) return false;
+      list.vertices[list.count++] = isInside ? cut<user>(ctx, previous, vertex, before, here, previous)
+                                             : cut<user>(ctx, vertex, previous, here, before, previous);
+    }
+    if (isInside) list.vertices[list.count++] = vertex;
+    previous = vertex;
+    before = here;
+  }
+  return list.count >= 3;
+}
+
+// Rounding may not carry a vertex out of the viewport.
+void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  const ViewportAttribs& viewport = ctx->attribs.viewport;
+  setWindow(ctx, vertex);
+  for (int i = 0; i < 2; ++i) {
+    const float reach = std::fabs(viewport.scale[i]), low = viewport.center[i] - reach,
+                high = viewport.center[i] + reach;
+    vertex->window[i] = vertex->window[i] > low ? std::min(vertex->window[i], high) : low;
+  }
+}
+
+// The edges between the triangles are nobody's outline.
+void drawFan(ContextRecord* ctx, const VertexList& list) {
+  SoftwareVertex* const first = list.vertices[0];
+  const std::uint32_t firstEdge = first->flags & VERTEX_EDGE;
+  for (int i = 0; i + 2 < list.count; ++i) {
+    SoftwareVertex* const last = list.vertices[i + 2];
+    const std::uint32_t lastEdge = last->flags & VERTEX_EDGE;
+    if (i > 0) first->flags &= ~VERTEX_EDGE;
+    if (i + 3 < list.count) last->flags &= ~VERTEX_EDGE;
+    ctx->procs.renderTriangle(ctx, first, list.vertices[i + 1], last, i & 1);
+    last->flags |= lastEdge;
+  }
+  first->flags |= firstEdge;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count, std::uint32_t codes) {
+  VertexList list;
+  std::copy_n(vertices, count, list.vertices);
+  list.count = count;
+  ctx->vertex.transform.clipCursor = ctx->vertex.transform.clipVertices;
+  codes &= VERTEX_CLIP_CODES;
+  if (codes) {
+    const std::uint32_t needs = ctx->procs.needs.face[0] | ctx->procs.needs.face[1] | VERTEX_CLIP;
+    for (int i = 0; i < count; ++i) completeVertex(ctx, vertices[i], needs);
+    for (int i = 0; i < maxClipPlanes; ++i)
+      if (codes >> (userCodeShift + i) & 1 && !clipToPlane<true>(ctx, list, ctx->attribs.transform.eyeClipPlanes[i]))
+        return;
+    for (int i = 0; i < 6; ++i)
+      if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, __gl_frustumClipPlanes[i])) return;
+    if (ctx->procs.needs.vertex & VERTEX_WINDOW)
+      for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
+  }
+  drawFan(ctx, list);
+}
+
+void __glClipTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
+                      std::uint32_t codes) {
+  SoftwareVertex* vertices[] = {a, b, c};
+  __glDoPolygonClip(ctx, vertices, 3, codes);
+}
+
+void __glClipPolygon(ContextRecord* ctx, SoftwareVertex* first, int count) {
+  SoftwareVertex* vertices[listRoom - 12];
+  if (count < 3 || count > static_cast<int>(std::size(vertices))) return;
+  ctx->vertex.provoking = first;
+  std::uint32_t either = 0, both = ~0u;
+  for (int i = 0; i < count; ++i) {
+    vertices[i] = first + i;
+    either |= first[i].flags;
+    both &= first[i].flags;
+  }
+  if (!(both & VERTEX_CLIP_CODES)) __glDoPolygonClip(ctx, vertices, count, either);
+}
+
+}  // extern "C"

@@ -1,0 +1,124 @@
+// Fog blends what fragments have become with the fog colour: by a factor that vertices carry, or worked out for each
+// fragment from its distance.
+#include "client/swrast/fog.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/swrast/raster_procs.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+constexpr double euler = 2.7182817459106445;
+
+float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
+
+bool programmed(const ContextRecord* ctx) {
+  return ctx->glsl.fragmentShader || ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM];
+}
+
+// 0: there is no fog.
+GLenum fogMode(ContextRecord* ctx) {
+  if (ctx->glsl.fragmentShader) return 0;
+  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return __glZOXFPGetFogState(ctx);
+  return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
+}
+
+float factorAt(const FogAttribs& fog, GLenum mode, float distance) {
+  const double reach = double{fog.density} * distance;
+  switch (mode) {
+    case GL_EXP:
+      return clamp01(static_cast<float>(std::pow(euler, -reach)));
+    case GL_EXP2:
+      return clamp01(static_cast<float>(std::pow(euler, -reach * reach)));
+    case GL_LINEAR:
+      return clamp01((fog.end - distance) * fog.linearScale);
+    default:
+      return 0;
+  }
+}
+
+// The fog colour in a buffer's scale.
+class Fog {
+ public:
+  Fog(const ContextRecord* ctx, const ColorBufferRecord* buffer)
+      : index_(ctx->misc.visual.colorIndexMode > 0), fogIndex_(ctx->attribs.fog.index) {
+    for (int i = 0; i < 3; ++i) color_[i] = ctx->attribs.fog.color[i] * (buffer ? buffer->scale[i] : 1);
+  }
+  void blend(float color[4], float factor) const {
+    if (index_) {
+      color[0] += (1 - factor) * fogIndex_;
+      return;
+    }
+    for (int i = 0; i < 3; ++i) color[i] = (1 - factor) * color_[i] + factor * color[i];
+  }
+
+ private:
+  bool index_;
+  float fogIndex_, color_[3];
+};
+
+template <bool stippled, bool slow>
+std::uint8_t fogSpan(ContextRecord* ctx) {
+  const GLenum mode = fogMode(ctx);
+  if (!mode) return 0;
+  const SpanRecord& span = ctx->soft.span;
+  const Fog fog(ctx, ctx->procs.drawBufferRecord[0]);
+  const bool negate = slow && __glFogNeedsAbs(ctx);
+  for (int buffer = 0; buffer < 4; ++buffer) {
+    if (!ctx->procs.drawBufferRecord[buffer] || !span.drawColorArrays[buffer]) continue;
+    float value = span.fogStart, w = span.wStart;
+    for (int i = 0; i < span.length; ++i, value += span.fogXStep, w += span.wXStep) {
+      if (stippled && !(span.maskWords[i / 32] << (i % 32) >> 31)) continue;
+      float distance = value / w;
+      if (negate) distance = std::fabs(distance);
+      fog.blend(span.drawColorArrays[buffer][i], slow ? factorAt(ctx->attribs.fog, mode, distance) : clamp01(distance));
+    }
+  }
+  return 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint8_t __glFogSpan(ContextRecord* ctx) { return fogSpan<false, false>(ctx); }
+std::uint8_t __glFogStippledSpan(ContextRecord* ctx) { return fogSpan<true, false>(ctx); }
+std::uint8_t __glFogSpanSlow(ContextRecord* ctx) { return fogSpan<false, true>(ctx); }
+std::uint8_t __glFogStippledSpanSlow(ContextRecord* ctx) { return fogSpan<true, true>(ctx); }
+
+int __glFogNeedsAbs(ContextRecord* ctx) {
+  const bool coordinate = ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE;
+  if (programmed(ctx)) return !runsVertexProgram(ctx) && !coordinate;
+  return ctx->attribs.hints.fog == GL_NICEST && !coordinate;
+}
+
+void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance) {
+  const GLenum mode = fogMode(ctx);
+  if (!mode) return;
+  if (distance < 0 && __glFogNeedsAbs(ctx)) distance = -distance;
+  const float factor = factorAt(ctx->attribs.fog, mode, distance);
+  const Fog fog(ctx, buffer);
+  for (int i = 0; i < 4; ++i)
+    if (ctx->procs.drawBufferRecord[i]) fog.blend(fragment->outputColour[i], factor);
+}
+
+float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const FogAttribs& fog = ctx->attribs.fog;
+  const float distance = fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord : std::fabs(vertex->eye[2]);
+  return factorAt(fog, fog.mode, distance);
+}
+
+float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return __glFogVertex(ctx, vertex); }
+
+float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
+  if (programmed(ctx)) {
+    if (runsVertexProgram(ctx)) return vertex->fogCoord;
+  } else if (!distanceWanted && ctx->attribs.hints.fog != GL_NICEST) {
+    return vertex->fog;
+  }
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord : std::fabs(vertex->eye[2]);
+}
+
+}  // extern "C"

@@ -1,0 +1,11 @@
+// Fog in software.
+#pragma once
+
+#include "client/core/context.h"
+
+extern "C" {
+// What a fragment's fog is worked out from: the vertex's factor, or a distance when that is wanted or each fragment is
+// fogged by itself.
+float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted);
+int __glFogNeedsAbs(ContextRecord* ctx);
+}

@@ -1,0 +1,225 @@
+// Stages that spans and lines share. They differ only in where the next fragment lies. A stage that kills fragments
+// writes the mask words, and from then on the stippled twins run, which look at them.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+
+#include "client/core/context.h"
+#include "client/texture/texture_procs.h"
+
+// Where the fragments of a span lie: side by side.
+struct SpanWalk {
+  int x, y;
+  explicit SpanWalk(const SoftRasterState& soft) : x(soft.span.x), y(soft.span.y) {}
+  void next() { ++x; }
+};
+
+// And those of a line: one step along the longer axis, and one aside when the fraction carries.
+struct LineWalk {
+  int x, y;
+  explicit LineWalk(const SoftRasterState& soft)
+      : x(soft.line.startX), y(soft.line.startY), line_(soft.line), fraction_(std::uint32_t(soft.line.fraction)) {}
+  void next() {
+    fraction_ += static_cast<std::uint32_t>(line_.fractionStep);
+    if (fraction_ >> 31) {
+      fraction_ &= 0x7FFFFFFF;
+      x += line_.xCarryStep;
+      y += line_.yCarryStep;
+    } else {
+      x += line_.xBaseStep;
+      y += line_.yBaseStep;
+    }
+  }
+
+ private:
+  const LineRecord& line_;
+  std::uint32_t fraction_;
+};
+
+inline bool isAlive(const SpanRecord& span, int fragment) {
+  return span.maskWords[fragment / 32] << (fragment % 32) >> 31;
+}
+
+// Asks `survives(fragment, x, y)` for each living fragment, and keeps the mask.
+template <class Walk, bool stippled>
+std::uint8_t testFragments(ContextRecord* ctx, auto survives) {
+  SpanRecord& span = ctx->soft.span;
+  Walk walk(ctx->soft);
+  int dead = 0;
+  for (int first = 0; first < span.length; first += 32) {
+    const std::uint32_t before = stippled ? span.maskWords[first / 32] : ~0u;
+    std::uint32_t mask = before;
+    const int count = std::min(32, span.length - first);
+    for (int i = 0; i < count; ++i, walk.next()) {
+      const std::uint32_t bit = 0x80000000u >> i;
+      if (before & bit && survives(first + i, walk.x, walk.y)) continue;
+      mask &= ~bit;
+      ++dead;
+    }
+    span.maskWords[first / 32] = mask;
+  }
+  if (!stippled && dead == span.length) span.done = 1;
+  return stippled ? dead == span.length : dead > 0;
+}
+
+// For stages that kill nothing.
+template <class Walk, bool stippled>
+void eachFragment(ContextRecord* ctx, auto visit) {
+  const SpanRecord& span = ctx->soft.span;
+  Walk walk(ctx->soft);
+  for (int i = 0; i < span.length; ++i, walk.next())
+    if (!stippled || isAlive(span, i)) visit(i, walk.x, walk.y);
+}
+
+// The stencil buffer as one face sees it.
+class StencilFace {
+ public:
+  StencilFace(ContextRecord* ctx)
+      : ctx_(ctx), record_(&ctx->entry.buffers.stencil), facing_(ctx->soft.span.facing), side_(facing_ ? 0 : 1) {}
+
+  bool test(int x, int y) const {
+    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
+    if (record_->passTable[side_][value]) return true;
+    store(x, y, record_->failTable[side_][value]);
+    return false;
+  }
+  void afterDepth(int x, int y, bool passed) const {
+    const std::uint32_t value = record_->fetch(ctx_, record_, x, y) & 0xFF;
+    store(x, y, (passed ? record_->depthPassTable : record_->depthFailTable)[side_][value]);
+  }
+
+ private:
+  void store(int x, int y, std::uint32_t value) const { record_->store(ctx_, record_, x, y, value, facing_); }
+  ContextRecord* ctx_;
+  StencilBufferRecord* record_;
+  int facing_, side_;
+};
+
+class DepthTest {
+ public:
+  DepthTest(ContextRecord* ctx)
+      : ctx_(ctx),
+        record_(&ctx->entry.buffers.depth),
+        span_(ctx->soft.span),
+        replaced_(ctx->fragmentPrograms.softwareShader &&
+                  (ctx->glsl.fragmentShader ? ctx->glsl.writesDepth
+                                            : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH])) {}
+
+  std::uint32_t depthOf(int fragment) const {
+    return span_.zStart + static_cast<std::uint32_t>(span_.zXStep) * static_cast<std::uint32_t>(fragment);
+  }
+  bool passes(int fragment, int x, int y) const {
+    return record_->test(ctx_, record_, x, y, replaced_ ? span_.depthArray[fragment] : depthOf(fragment));
+  }
+
+ private:
+  ContextRecord* ctx_;
+  DepthBufferRecord* record_;
+  const SpanRecord& span_;
+  bool replaced_;  // by the fragment program
+};
+
+template <class Walk, bool stippled>
+std::uint8_t stencilStage(ContextRecord* ctx) {
+  const StencilFace stencil(ctx);
+  return testFragments<Walk, stippled>(ctx, [&](int, int x, int y) { return stencil.test(x, y); });
+}
+
+template <class Walk, bool stippled>
+std::uint8_t depthStage(ContextRecord* ctx) {
+  const DepthTest depth(ctx);
+  return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) { return depth.passes(i, x, y); });
+}
+
+template <class Walk, bool stippled>
+std::uint8_t depthStencilStage(ContextRecord* ctx) {
+  const DepthTest depth(ctx);
+  const StencilFace stencil(ctx);
+  return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) {
+    const bool passed = depth.passes(i, x, y);
+    stencil.afterDepth(x, y, passed);
+    return passed;
+  });
+}
+
+// Without a depth test all that the stencil test has left passes.
+template <class Walk, bool stippled>
+std::uint8_t depthPassStage(ContextRecord* ctx) {
+  const StencilFace stencil(ctx);
+  eachFragment<Walk, stippled>(ctx, [&](int, int x, int y) { stencil.afterDepth(x, y, true); });
+  return 0;
+}
+
+// The interpolated values of one fragment, as the interpreter takes them: multiplied by 1/w.
+template <class Walk, bool stippled, ILRunMode mode>
+std::uint8_t programStage(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  const DepthTest depth(ctx);
+  const ILVirtualMachine* const machine = ctx->soft.il.fragment;
+  const int sets = std::min<int>(ctx->limits.textureCoords, fragmentSets);
+  FragmentRecord fragment = {};
+  fragment.facing = span.facing;
+  return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) {
+    const auto along = static_cast<float>(i);
+    fragment.x = x;
+    fragment.y = y;
+    fragment.z = depth.depthOf(i);
+    fragment.w = span.wStart + along * span.wXStep;
+    fragment.fog = span.fogStart + along * span.fogXStep;
+    std::copy_n(span.colorArray[i], 4, fragment.colour);
+    std::copy_n(span.secondaryArray[i], 4, fragment.secondaryColour);
+    float* const coordinates[] = {fragment.texS, fragment.texT, fragment.texR, fragment.texQ};
+    float* const generics[] = {fragment.genericX, fragment.genericY, fragment.genericZ, fragment.genericW};
+    for (int c = 0; c < 4; ++c) {
+      for (int s = 0; s < sets; ++s) coordinates[c][s] = span.texStart[c][s] + along * span.texXStep[c][s];
+      for (unsigned s = 0; s < fragmentSets; ++s)
+        generics[c][s] = span.genericStart[c][s] + along * span.genericXStep[c][s];
+    }
+    __glRunILFragmentShaderProgram(ctx, &fragment, mode);
+    if (machine->killed) return false;
+    for (int b = 0; b < 4; ++b)
+      if (ctx->procs.drawBufferRecord[b]) std::copy_n(fragment.outputColour[b], 4, span.drawColorArrays[b][i]);
+    span.depthArray[i] = fragment.z;
+    return true;
+  });
+}
+
+// Unit after unit, each on what the one before has left.
+template <bool stippled>
+std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
+  SpanRecord& span = ctx->soft.span;
+  std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
+  const std::int32_t saved = active;
+  bool first = true;
+  for (active = 0; active < ctx->limits.textureImageUnits; ++active) {
+    const int unit = active;
+    TextureObject* const texture = ctx->texture.unit[unit].current;
+    const TextureFragmentProc apply = ctx->procs.textureFragment[unit];
+    if (!(ctx->procs.raster.unit[unit] & RASTER_TEXTURED) || !texture || !apply) continue;
+    for (int b = 0; b < 4; ++b) {
+      if (!ctx->procs.drawBufferRecord[b]) continue;
+      float(*const out)[4] = span.drawColorArrays[b];
+      const float(*const in)[4] = first ? span.colorArray : out;
+      float v[4];
+      for (int c = 0; c < 4; ++c) v[c] = span.texStart[c][unit];
+      for (int i = 0; i < span.length; ++i) {
+        if (in != out) std::copy_n(in[i], 4, out[i]);
+        if (!stippled || isAlive(span, i)) {
+          const float inverse = 1 / v[3], r = v[2] * inverse;
+          float s = v[0] * inverse, t = v[1] * inverse;
+          const float rho = rhoOf[unit] ? rhoOf[unit](ctx, unit, v[0], v[1], v[2], v[3]) : 0;
+          if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
+          apply(ctx, ctx->procs.drawBufferRecord[0], out[i], s, t, r, rho);
+        }
+        for (int c = 0; c < 4; ++c) v[c] += span.texXStep[c][unit];
+      }
+    }
+    first = false;
+  }
+  active = saved;
+  if (first)
+    for (int b = 0; b < 4; ++b)
+      if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
+  return 0;
+}

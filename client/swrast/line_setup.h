@@ -1,0 +1,14 @@
+// What aliased and smooth lines have in common.
+#pragma once
+
+#include "client/core/context.h"
+
+// The span's values at `offset` from the first end, and their change from pixel to pixel, on a line of that length
+// along its longer axis.
+void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset);
+
+extern "C" {
+void __glInitLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b);
+void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b);
+float __glBuildAntiAliasIndex(float index, float cover);
+}

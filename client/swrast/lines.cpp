@@ -1,0 +1,125 @@
+// Aliased lines: the pixels whose diamonds a line leaves, and the values that change along it.
+#include <algorithm>
+#include <cmath>
+
+#include "client/swrast/line_setup.h"
+#include "client/swrast/raster_procs.h"
+#include "client/swrast/triangle_setup.h"
+
+namespace {
+
+constexpr double oneStep = 2147483648.0;
+
+std::int32_t wrapFraction(double value) {
+  return static_cast<std::int32_t>(static_cast<std::int64_t>(value * oneStep));
+}
+
+// Along the longer axis u and the other one v, from the first end to the last; biased by half a pixel.
+struct Ends {
+  float u0, v0, u1, v1;
+};
+
+// The pixel before which the line starts or ends: its own if the end lies beyond its diamond, seen in the direction of
+// travel.
+int pixelAt(float u, float v, bool forward) {
+  const float pixel = std::nearbyint(u), aside = std::fabs(v - std::nearbyint(v)), along = u - pixel;
+  return static_cast<int>(pixel) - 1 + (forward ? along + aside > 0.5f : -(aside - along > 0.5f));
+}
+
+}  // namespace
+
+void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset) {
+  SpanRecord& span = ctx->soft.span;
+  const RasterFlags& raster = ctx->procs.raster;
+  const float w0 = a->window[3], w1 = b->window[3], per = 1 / length;
+  const auto set = [=](float& start, float& step, float first, float last) {
+    step = per * (last - first);
+    start = first + offset * step;
+  };
+  const bool program = ctx->fragmentPrograms.softwareShader;
+  set(span.wStart, span.wXStep, w0, w1);
+  if (raster[RASTER_FOG])
+    set(span.fogStart, span.fogXStep, __glGetFogValue(ctx, a, 0) * w0, __glGetFogValue(ctx, b, 0) * w1);
+
+  const int sets = std::min<int>(std::max(ctx->limits.textureCoords, ctx->limits.textureImageUnits), fragmentSets);
+  for (int unit = 0; unit < sets; ++unit)
+    for (int c = 0; c < 4 && (program || raster.unit[unit] & RASTER_TEXTURED); ++c)
+      set(span.texStart[c][unit], span.texXStep[c][unit], a->texture[unit][c] * w0, b->texture[unit][c] * w1);
+  for (unsigned i = 0; program && i < softwareVertexGenerics; ++i)
+    for (int c = 0; c < 4; ++c)
+      set(span.genericStart[c][i], span.genericXStep[c][i], a->texture[softwareVertexSets + i][c] * w0,
+          b->texture[softwareVertexSets + i][c] * w1);
+
+  const ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
+  constexpr int secondary = 8;  // floats behind the primary colour of the same face
+  for (int c = 0; c < 4; ++c) {
+    const float scale = buffer ? buffer->scale[c] : 1;
+    if (raster[RASTER_SMOOTH]) {
+      set(span.colorStart[c], span.colorXStep[c], a->color[c] * scale * w0, b->color[c] * scale * w1);
+      set(span.secondaryStart[c], span.secondaryXStep[c], a->color[c + secondary] * scale * w0,
+          b->color[c + secondary] * scale * w1);
+    } else {
+      span.colorStart[c] = b->color[c] * scale;
+      span.secondaryStart[c] = b->color[c + secondary] * scale;
+      span.colorXStep[c] = span.secondaryXStep[c] = 0;
+    }
+  }
+
+  const double depth = ctx->entry.buffers.depth.scale;
+  const double zStep = (double{b->window[2]} - a->window[2]) * depth / length;
+  span.zStart = wrapDepth(a->window[2] * depth + offset * zStep);
+  span.zXStep = static_cast<std::int32_t>(wrapDepth(zStep));
+  span.zXStep32 = static_cast<std::int32_t>(static_cast<std::uint32_t>(span.zXStep) * 32);
+
+  LineRecord& line = ctx->soft.line;
+  if (raster[RASTER_LINE_STIPPLE] && !line.stippleStarted) {
+    line.stippleStarted = 1;
+    line.stippleCounter = line.stippleRepeat = 0;
+  }
+}
+
+extern "C" {
+
+void __glInitLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b) {
+  LineRecord& line = ctx->soft.line;
+  line.vertex0 = a;
+  line.vertex1 = b;
+  line.rowCount = ctx->attribs.line.aliasedWidth;
+  const float x0 = a->window[0] + 0.5f, y0 = a->window[1] + 0.5f, x1 = b->window[0] + 0.5f, y1 = b->window[1] + 0.5f;
+  line.yMajor = !(std::fabs(x1 - x0) > std::fabs(y1 - y0));
+  const Ends ends = line.yMajor ? Ends{y0, x0, y1, x1} : Ends{x0, y0, x1, y1};
+  const float du = ends.u1 - ends.u0, dv = ends.v1 - ends.v0;
+  line.pixelCount = 0;
+  line.majorDelta = std::fabs(du);
+  if (du == 0) return;
+
+  const bool forward = du > 0;
+  const int start = pixelAt(ends.u0, ends.v0, forward), end = pixelAt(ends.u1, ends.v1, forward);
+  line.pixelCount = forward ? end - start : start - end;
+  const float toCentre = static_cast<float>(start) + 1 - ends.u0;
+  line.firstOffset = forward ? toCentre : -toCentre;
+  const double slope = double{dv} / line.majorDelta;
+  const double minor = ends.v0 + line.firstOffset * slope - line.rowCount * 0.5;
+  const int along = forward ? 1 : -1, aside = dv > 0 ? 1 : -1, startMinor = static_cast<int>(std::floor(minor));
+  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
+  line.fractionStep = wrapFraction(slope);
+  (line.yMajor ? line.startY : line.startX) = start;
+  (line.yMajor ? line.startX : line.startY) = startMinor;
+  line.xBaseStep = line.yMajor ? 0 : along;
+  line.xCarryStep = line.yMajor ? aside : along;
+  line.yBaseStep = line.yMajor ? along : 0;
+  line.yCarryStep = line.yMajor ? along : aside;
+}
+
+void __glRenderAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  if (!isNearWindow(a) || !isNearWindow(b)) return;
+  LineRecord& line = ctx->soft.line;
+  __glInitLineData(ctx, a, b);
+  if (line.pixelCount <= 0) return;
+  line.pixelCount = std::min(line.pixelCount, ctx->soft.span.arrayLength);
+  setUpLineValues(ctx, a, b, line.majorDelta, line.firstOffset);
+  ctx->soft.span.length = line.pixelCount;
+  ctx->procs.line.run(ctx);
+}
+
+}  // extern "C"

@@ -1,0 +1,210 @@
+// Points in software: squares, discs and sprites. Their fragments are stored one by one.
+#include <algorithm>
+#include <cmath>
+
+#include "client/swrast/color_buffer.h"
+#include "client/swrast/fog.h"
+#include "client/swrast/line_setup.h"
+#include "client/swrast/raster_procs.h"
+#include "client/swrast/triangle_setup.h"
+#include "client/texture/texture_procs.h"
+
+namespace {
+
+// What all fragments of a point have in common.
+class Point {
+ public:
+  Point(ContextRecord* ctx, const SoftwareVertex* vertex)
+      : ctx_(ctx),
+        vertex_(vertex),
+        buffer_(ctx->procs.drawBufferRecord[0]),
+        program_(ctx->fragmentPrograms.softwareShader && ctx->soft.il.fragment),
+        distance_(ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord
+                                                                         : std::fabs(vertex->eye[2])) {
+    constexpr int secondary = 8;  // floats behind the primary colour of the same face
+    for (int c = 0; c < 4; ++c) {
+      const float scale = buffer_ ? buffer_->scale[c] : 1;
+      color_[c] = vertex->color[c] * scale;
+      secondary_[c] = vertex->color[c + secondary] * scale;
+    }
+    depth_ = wrapDepth(double{vertex->window[2]} * ctx->entry.buffers.depth.scale);
+    fragment_.w = vertex->window[3];
+    fragment_.facing = ctx->soft.span.facing;
+    if (ctx->procs.raster[RASTER_FOG]) fragment_.fog = __glGetFogValue(ctx, vertex, 1);
+    if (program_) takeProgramInputs();
+  }
+
+  // Textures cover the whole point with one texel; a sprite gives each fragment its own.
+  void texture(const float* spriteCoordinates = nullptr) {
+    std::copy_n(color_, 4, fragment_.colour);
+    std::copy_n(secondary_, 4, fragment_.secondaryColour);
+    if (program_) {
+      for (int unit = 0; spriteCoordinates && unit < ctx_->limits.textureCoords; ++unit) {
+        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        fragment_.texS[unit] = spriteCoordinates[0];
+        fragment_.texT[unit] = spriteCoordinates[1];
+        fragment_.texR[unit] = 0;
+        fragment_.texQ[unit] = 1;
+      }
+      return;
+    }
+    std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
+    const std::int32_t saved = active;
+    for (active = 0; active < ctx_->limits.textureImageUnits; ++active) {
+      const TextureFragmentProc apply = ctx_->procs.textureFragment[active];
+      if (!(ctx_->procs.raster.unit[active] & RASTER_TEXTURED) || !apply) continue;
+      const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[active].env.coordReplace;
+      const float* const v = vertex_->texture[std::min(active, maxTextureCoords - 1)];
+      const float inverse = v[3] != 0 ? 1 / v[3] : 0;
+      float s = replaced ? spriteCoordinates[0] : v[0] * inverse, t = replaced ? spriteCoordinates[1] : v[1] * inverse;
+      const float r = replaced ? 0 : v[2] * inverse;
+      TextureObject* const texture = ctx_->texture.unit[active].current;
+      if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
+      apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, 1);
+    }
+    active = saved;
+    if (ctx_->procs.raster[RASTER_COLOR_SUM])
+      for (int c = 0; c < 3; ++c)
+        fragment_.colour[c] = std::min(fragment_.colour[c] + secondary_[c], buffer_ ? buffer_->scale[c] : 1);
+  }
+
+  // `finish` changes the colours of the finished fragment.
+  void store(int x, int y, auto finish) {
+    fragment_.x = x;
+    fragment_.y = y;
+    fragment_.z = depth_;
+    if (program_) {
+      __glRunILFragmentShaderProgram(ctx_, &fragment_, IL_RUN_POINT);
+      if (ctx_->soft.il.fragment->killed) return;
+    } else {
+      for (int b = 0; b < 4; ++b) std::copy_n(fragment_.colour, 4, fragment_.outputColour[b]);
+    }
+    ctx_->procs.fogFragment(ctx_, ctx_->procs.drawBufferRecord[0], &fragment_, distance_);
+    for (auto& color : fragment_.outputColour) finish(color);
+    // Without any test the slot holds the store itself, which does not clip.
+    (ctx_->procs.store == ctx_->procs.storeNext ? __glDoStore : ctx_->procs.store)(ctx_, &fragment_);
+  }
+  void store(int x, int y) {
+    store(x, y, [](float*) {});
+  }
+
+ private:
+  void takeProgramInputs() {
+    ctx_->soft.il.fragment->cachedX = ctx_->soft.il.fragment->cachedY = -1;
+    for (int set = 0; set < ctx_->limits.textureCoords; ++set) {
+      const float* const v = vertex_->texture[set];
+      fragment_.texS[set] = v[0], fragment_.texT[set] = v[1], fragment_.texR[set] = v[2], fragment_.texQ[set] = v[3];
+    }
+    for (unsigned i = 0; i < softwareVertexGenerics; ++i) {
+      const float* const v = vertex_->texture[softwareVertexSets + i];
+      fragment_.genericX[i] = v[0], fragment_.genericY[i] = v[1], fragment_.genericZ[i] = v[2],
+      fragment_.genericW[i] = v[3];
+    }
+  }
+
+  ContextRecord* ctx_;
+  const SoftwareVertex* vertex_;
+  const ColorBufferRecord* buffer_;
+  bool program_;
+  float distance_;
+  float color_[4], secondary_[4];
+  std::uint32_t depth_;
+  FragmentRecord fragment_ = {};
+};
+
+int whole(float value) { return static_cast<int>(std::floor(value)); }
+
+// The square's first pixel along one axis.
+int firstPixel(float centre, int size) { return whole(size % 2 ? centre : centre + 0.5f) - size / 2; }
+
+int pixelSize(ContextRecord* ctx, SoftwareVertex* vertex) {
+  return __glCalcAliasedPointSize(ctx, __glCalcAttenuatedPointSize(ctx, vertex));
+}
+float smoothSize(ContextRecord* ctx, SoftwareVertex* vertex) {
+  return __glCalcSmoothPointSize(ctx, __glCalcAttenuatedPointSize(ctx, vertex));
+}
+
+// visit(x, y, cover) for the pixels that a disc reaches.
+void eachCovered(const SoftwareVertex* vertex, float size, auto visit) {
+  const float x = vertex->window[0], y = vertex->window[1], radius = size / 2;
+  for (int py = whole(y - radius); py <= whole(y + radius); ++py)
+    for (int px = whole(x - radius); px <= whole(x + radius); ++px)
+      if (const float cover =
+              __glPointCover(static_cast<float>(px) + 1 - x, static_cast<float>(py) + 1 - y, radius * radius);
+          cover != 0)
+        visit(px, py, cover);
+}
+
+}  // namespace
+
+extern "C" {
+
+// Of 16 places in the pixel, those inside the disc.
+float __glPointCover(float dx, float dy, float radiusSquared) {
+  int covered = 0;
+  for (int i = 0; i < 4; ++i) {
+    for (int j = 0; j < 4; ++j) {
+      const float x = dx - 0.875f + static_cast<float>(i) / 4, y = dy - 0.875f + static_cast<float>(j) / 4;
+      covered += radiusSquared - x * x >= y * y;
+    }
+  }
+  return static_cast<float>(covered) / 16;
+}
+
+void __glDrawAliasedPoint(ContextRecord* ctx, SoftwareVertex* vertex, int size) {
+  if (!isNearWindow(vertex)) return;
+  Point point(ctx, vertex);
+  point.texture();
+  const int x = firstPixel(vertex->window[0], size), y = firstPixel(vertex->window[1], size);
+  for (int row = 0; row < size; ++row)
+    for (int column = 0; column < size; ++column) point.store(x + column, y + row);
+}
+
+void __glDrawPointSprite(ContextRecord* ctx, SoftwareVertex* vertex, int size) {
+  if (!isNearWindow(vertex)) return;
+  Point point(ctx, vertex);
+  const int x = firstPixel(vertex->window[0], size), y = firstPixel(vertex->window[1], size);
+  const float step = 1 / static_cast<float>(size + 1);
+  const bool upwards = (ctx->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx->entry.yInverted;
+  for (int row = 0; row < size; ++row) {
+    for (int column = 0; column < size; ++column) {
+      const float up = static_cast<float>(row + 1) * step;
+      const float coordinates[] = {static_cast<float>(column + 1) * step, upwards ? up : 1 - up};
+      point.texture(coordinates);
+      point.store(x + column, y + row);
+    }
+  }
+}
+
+void __glDrawAntiAliasedRGBPoint(ContextRecord* ctx, SoftwareVertex* vertex, float size) {
+  if (!isNearWindow(vertex)) return;
+  Point point(ctx, vertex);
+  point.texture();
+  eachCovered(vertex, size,
+              [&](int x, int y, float cover) { point.store(x, y, [cover](float* color) { color[3] *= cover; }); });
+}
+
+void __glDrawAntiAliasedCIPoint(ContextRecord* ctx, SoftwareVertex* vertex, float size) {
+  if (!isNearWindow(vertex)) return;
+  Point point(ctx, vertex);
+  point.texture();
+  eachCovered(vertex, size, [&](int x, int y, float cover) {
+    point.store(x, y, [cover](float* color) { color[0] = __glBuildAntiAliasIndex(color[0], cover); });
+  });
+}
+
+#define POINT_BY_SIZE(name, draw, fixed, varying)                                                                    \
+  void __glRender##name(ContextRecord* ctx, SoftwareVertex* vertex) { draw(ctx, vertex, ctx->attribs.point.fixed); } \
+  void __glRenderAttenuated##name(ContextRecord* ctx, SoftwareVertex* vertex) {                                      \
+    draw(ctx, vertex, varying(ctx, vertex));                                                                         \
+  }
+POINT_BY_SIZE(AliasedPoint, __glDrawAliasedPoint, aliasedSize, pixelSize)
+POINT_BY_SIZE(PointSprite, __glDrawPointSprite, aliasedSize, pixelSize)
+POINT_BY_SIZE(AntiAliasedRGBPoint, __glDrawAntiAliasedRGBPoint, smoothSize, smoothSize)
+POINT_BY_SIZE(AntiAliasedCIPoint, __glDrawAntiAliasedCIPoint, smoothSize, smoothSize)
+#undef POINT_BY_SIZE
+
+void __glRenderAliasedPoint1(ContextRecord* ctx, SoftwareVertex* vertex) { __glDrawAliasedPoint(ctx, vertex, 1); }
+void __glRenderAliasedPoint1_NoTex(ContextRecord* ctx, SoftwareVertex* vertex) { __glDrawAliasedPoint(ctx, vertex, 1); }
+
+}  // extern "C"

@@ -1,0 +1,173 @@
+// Smooth lines: rows of pixels along the longer axis, each covered as far as the line's rectangle reaches into it.
+#include <algorithm>
+#include <cmath>
+
+#include "client/swrast/fragment_stages.h"
+#include "client/swrast/line_setup.h"
+#include "client/swrast/raster_procs.h"
+#include "client/swrast/triangle_setup.h"
+
+namespace {
+
+constexpr double oneStep = 2147483648.0;
+
+float clampCover(float cover) { return cover > 0 ? cover : 0; }
+
+// How much of the pattern shows at a place: between two bits it goes over from one to the other.
+float stippleAt(const ContextRecord* ctx, float place) {
+  const LineRecord& line = ctx->soft.line;
+  const float whole = std::floor(place), part = place - whole;
+  const auto bit = [&](float n) {
+    const int index = static_cast<int>(n * line.stippleScale) & 15;
+    return static_cast<float>(ctx->attribs.line.stipplePattern >> index & 1);
+  };
+  return (1 - part) * bit(whole) + part * bit(whole + 1);
+}
+
+float coverAt(const ContextRecord* ctx, float along, float across) {
+  const LineRecord& line = ctx->soft.line;
+  const float half = ctx->attribs.line.smoothWidth / 2 - 0.5f, end = line.lineLength - 0.5f;
+  float cover = clampCover(std::min(1.0f, half + 1 - std::fabs(across)));
+  if (along < 0.5f)
+    cover *= clampCover(along + 0.5f);
+  else if (along > end)
+    cover *= clampCover(end - along + 1);
+  if (ctx->procs.raster[RASTER_LINE_STIPPLE])
+    cover *= stippleAt(ctx, along + line.stippleOffset + (along < 0.5f ? 0.5f - along : along > end ? -0.5f : 0));
+  return cover;
+}
+
+// The pixel walk, with the distances along the line and aside of it.
+struct Place {
+  int x, y;
+  std::uint32_t fraction;
+  float along, across;
+
+  void step(const LineRecord& line, bool back) {
+    const auto change = static_cast<std::uint32_t>(line.fractionStep);
+    fraction = back ? fraction - change : fraction + change;
+    const bool carry = fraction >> 31;
+    fraction &= 0x7FFFFFFF;
+    const int sign = back ? -1 : 1;
+    x += sign * (carry ? line.xCarryStep : line.xBaseStep);
+    y += sign * (carry ? line.yCarryStep : line.yBaseStep);
+    along += static_cast<float>(sign) * (carry ? line.alongCarryStep : line.alongBaseStep);
+    across += static_cast<float>(sign) * (carry ? line.acrossCarryStep : line.acrossBaseStep);
+  }
+};
+
+template <bool stippled>
+std::uint8_t coverStage(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  const LineRecord& line = ctx->soft.line;
+  const bool index = ctx->misc.visual.colorIndexMode > 0, pattern = ctx->procs.raster[RASTER_LINE_STIPPLE];
+  // Every fragment takes a step, the dead ones too.
+  Place place = {0, 0, static_cast<std::uint32_t>(line.fraction), line.rowAlong, line.rowAcross};
+  int at = 0;
+  return testFragments<SpanWalk, stippled>(ctx, [&](int i, int, int) {
+    for (; at < i; ++at) place.step(line, false);
+    const float cover = coverAt(ctx, place.along, place.across);
+    for (int b = 0; b < 4; ++b) {
+      if (!ctx->procs.drawBufferRecord[b]) continue;
+      float* const color = span.drawColorArrays[b][i];
+      if (index)
+        color[0] = __glBuildAntiAliasIndex(color[0], cover);
+      else
+        color[3] *= cover;
+    }
+    return !pattern || cover != 0;
+  });
+}
+
+}  // namespace
+
+extern "C" {
+
+// The low four bits tell how much of the pixel is covered.
+float __glBuildAntiAliasIndex(float index, float cover) {
+  return static_cast<float>((__glFloatToInt(index) & ~15) | static_cast<int>(cover * 15 + 0.5f));
+}
+
+std::uint8_t __glAntiAliasLine(ContextRecord* ctx) { return coverStage<false>(ctx); }
+std::uint8_t __glAntiAliasStippledLine(ContextRecord* ctx) { return coverStage<true>(ctx); }
+
+void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b) {
+  LineRecord& line = ctx->soft.line;
+  line.vertex0 = a;
+  line.vertex1 = b;
+  const float dx = b->window[0] - a->window[0], dy = b->window[1] - a->window[1];
+  line.yMajor = !(std::fabs(dx) > std::fabs(dy));
+  const float du = line.yMajor ? dy : dx, dv = line.yMajor ? dx : dy;
+  const float u0 = a->window[line.yMajor ? 1 : 0], v0 = a->window[line.yMajor ? 0 : 1];
+  line.majorDelta = std::fabs(du);
+  if (du == 0) return;
+  line.lineLength = std::sqrt(dx * dx + dy * dy);
+  line.dirX = dx / line.lineLength;
+  line.dirY = dy / line.lineLength;
+  line.normalX = -line.dirY;
+  line.normalY = line.dirX;
+
+  const int along = du > 0 ? 1 : -1, aside = dv > 0 ? 1 : -1, start = static_cast<int>(std::floor(u0));
+  const float toCentre = static_cast<float>(start) + 0.5f - u0;
+  line.pixelCount = static_cast<int>(std::ceil(line.majorDelta)) + 1;
+  line.firstOffset = du > 0 ? toCentre : -toCentre;
+  const double slope = double{dv} / line.majorDelta;
+  const float reach = std::ceil(line.lineLength * ctx->attribs.line.smoothWidth / line.majorDelta);
+  line.rowCount = static_cast<int>(reach) + 1;
+  const double minor = v0 + line.firstOffset * slope - reach / 2;
+  const int startMinor = static_cast<int>(std::floor(minor));
+  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
+  line.fractionStep = static_cast<std::int32_t>(static_cast<std::int64_t>(slope * oneStep));
+  (line.yMajor ? line.startY : line.startX) = start;
+  (line.yMajor ? line.startX : line.startY) = startMinor;
+  line.xBaseStep = line.yMajor ? 0 : along;
+  line.xCarryStep = line.yMajor ? aside : along;
+  line.yBaseStep = line.yMajor ? along : 0;
+  line.yCarryStep = line.yMajor ? along : aside;
+  const auto dot = [](int x, int y, float u, float v) { return static_cast<float>(x) * u + static_cast<float>(y) * v; };
+  line.alongBaseStep = dot(line.xBaseStep, line.yBaseStep, line.dirX, line.dirY);
+  line.alongCarryStep = dot(line.xCarryStep, line.yCarryStep, line.dirX, line.dirY);
+  line.acrossBaseStep = dot(line.xBaseStep, line.yBaseStep, line.normalX, line.normalY);
+  line.acrossCarryStep = dot(line.xCarryStep, line.yCarryStep, line.normalX, line.normalY);
+}
+
+void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  if (!isNearWindow(a) || !isNearWindow(b)) return;
+  LineRecord& line = ctx->soft.line;
+  __glInitAntiAliasLineData(ctx, a, b);
+  if (line.majorDelta == 0) return;
+  setUpLineValues(ctx, a, b, line.majorDelta, line.firstOffset);
+  const LineAttribs& state = ctx->attribs.line;
+  const bool stippled = ctx->procs.raster[RASTER_LINE_STIPPLE];
+  if (stippled) {
+    line.stippleOffset = static_cast<float>(state.stippleRepeat * line.stippleCounter + line.stippleRepeat) - 0.5f;
+    line.stippleScale = 1 / static_cast<float>(state.stippleRepeat);
+  }
+
+  const float ex = static_cast<float>(line.startX) + 0.5f - a->window[0],
+              ey = static_cast<float>(line.startY) + 0.5f - a->window[1];
+  Place row = {line.startX, line.startY, static_cast<std::uint32_t>(line.fraction), ex * line.dirX + ey * line.dirY,
+               ex * line.normalX + ey * line.normalY};
+  for (int i = 0; i < line.rowCount; ++i) {
+    // From the first pixel whose centre lies less than half a pixel before the line.
+    while (row.along > -0.5f) row.step(line, true);
+    while (row.along <= -0.5f) row.step(line, false);
+    line.startX = row.x;
+    line.startY = row.y;
+    line.fraction = static_cast<std::int32_t>(row.fraction);
+    line.rowAlong = row.along;
+    line.rowAcross = row.across;
+    ctx->soft.span.length = std::min(line.pixelCount, ctx->soft.span.arrayLength);
+    ctx->procs.line.run(ctx);
+    ++(line.yMajor ? row.x : row.y);
+    row.along += line.yMajor ? line.dirX : line.dirY;
+    row.across += line.yMajor ? line.normalX : line.normalY;
+  }
+
+  if (!stippled) return;
+  const int pixels = static_cast<int>(std::ceil(line.lineLength));
+  line.stippleCounter = (line.stippleCounter + pixels / state.stippleRepeat) & 15;
+  line.stippleRepeat = (line.stippleRepeat + pixels) % state.stippleRepeat;
+}
+
+}  // extern "C"

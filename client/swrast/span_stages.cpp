@@ -1,0 +1,181 @@
+// What the fragments of a span go through, from the interpolated values to the colours that are stored.
+#include "client/entry/drawable.h"
+#include "client/swrast/fragment_stages.h"
+#include "client/swrast/raster_procs.h"
+
+namespace {
+
+int endSpan(SpanRecord& span) { return span.done = 1; }
+
+const ColorBufferRecord* firstBuffer(const ContextRecord* ctx) { return ctx->procs.drawBufferRecord[0]; }
+
+float scaleOf(const ColorBufferRecord* buffer, int channel) { return buffer ? buffer->scale[channel] : 1; }
+
+void shade(const ContextRecord* ctx, const float (&start)[4], const float (&step)[4], float (*colors)[4]) {
+  const SpanRecord& span = ctx->soft.span;
+  const ColorBufferRecord* const buffer = firstBuffer(ctx);
+  for (int c = 0; c < 4; ++c) {
+    const float most = scaleOf(buffer, c);
+    float value = start[c], w = span.wStart;
+    for (int i = 0; i < span.length; ++i, value += step[c], w += span.wXStep) {
+      const float color = value / w;
+      colors[i][c] = color > 0 ? std::min(color, most) : 0;
+    }
+  }
+}
+
+void fill(const SpanRecord& span, const float (&color)[4], float (*colors)[4]) {
+  for (int i = 0; i < span.length; ++i) std::copy_n(color, 4, colors[i]);
+}
+
+// The pattern's row with the span's first fragment in bit 31. Row 0 lies at the window's lower edge.
+std::uint32_t stippleOf(const ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  const int row = ctx->entry.yInverted ? int(ctx->entry.originY) + ctx->entry.drawHeight - 1 - span.y : span.y;
+  return std::rotl(ctx->misc.raster.stippleWords[row & 31], span.x & 31);
+}
+
+template <bool stippled>
+std::uint8_t alphaStage(ContextRecord* ctx) {
+  const std::uint8_t* const table = ctx->misc.fragment.alphaTestTable;
+  const SpanRecord& span = ctx->soft.span;
+  if (!table || !span.drawColorArrays[0]) return 0;
+  const auto last = static_cast<float>(ctx->limits.alphaLevels - 1);
+  const float scale = last / scaleOf(firstBuffer(ctx), ALPHA);
+  return testFragments<SpanWalk, stippled>(ctx, [&](int i, int, int) {
+    const float level = scale * span.drawColorArrays[0][i][3];
+    return table[level > 0 ? static_cast<int>(std::min(level, last)) : 0] != 0;
+  });
+}
+
+// Both runs: `stages` until one has killed fragments, from then on the twins.
+struct Progress {
+  int stage;      // the next one
+  bool stippled;  // look at the mask
+  bool over;
+};
+
+Progress run(ContextRecord* ctx, const SpanStageList& list, Progress at, int end) {
+  for (; at.stage < end && !at.over; ++at.stage) {
+    if (at.stippled) {
+      at.over = list.stippledStages[at.stage](ctx);
+    } else if (list.stages[at.stage](ctx)) {
+      at.stippled = true;
+      at.over = ctx->soft.span.done;
+    }
+  }
+  return at;
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint8_t __glProcessSpan(ContextRecord* ctx) {
+  ctx->soft.span.done = 0;
+  run(ctx, ctx->procs.span, {}, ctx->procs.span.stageCount);
+  return 0;
+}
+
+std::uint8_t __glProcessReplicateSpan(ContextRecord* ctx) {
+  const SpanStageList& list = ctx->procs.span;
+  ctx->soft.span.done = 0;
+  const Progress both = run(ctx, list, {}, list.replicateIndex);
+  if (both.over) return 0;
+  for (ColorBufferRecord* buffer : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
+    ctx->procs.drawBufferRecord[0] = buffer;
+    run(ctx, list, both, list.stageCount);
+  }
+  return 0;
+}
+
+// The left part is cut by the mask: the start values belong to the span's first fragment.
+std::uint8_t __glClipSpan(ContextRecord* ctx) {
+  SpanRecord& span = ctx->soft.span;
+  const auto& clip = ctx->vertex.transform.clipBox;
+  if (span.x >= clip.x0 && span.x + span.length <= clip.x1) return 0;
+  if (clip.x0 >= span.x + span.length || span.x >= clip.x1) return endSpan(span);
+  span.length = std::min(span.length, clip.x1 - span.x);
+  if (span.x >= clip.x0) return 0;
+  const int outside = clip.x0 - span.x;
+  for (int first = 0; first < span.length; first += 32)
+    span.maskWords[first / 32] = outside >= first + 32 ? 0 : ~0u >> std::max(outside - first, 0);
+  return 1;
+}
+
+std::uint8_t __glStippleSpan(ContextRecord* ctx) {
+  SpanRecord& span = ctx->soft.span;
+  const std::uint32_t pattern = stippleOf(ctx);
+  if (!pattern) return endSpan(span);
+  std::fill_n(span.maskWords, (span.length + 31) / 32, pattern);
+  return 1;
+}
+
+std::uint8_t __glStippleStippledSpan(ContextRecord* ctx) {
+  SpanRecord& span = ctx->soft.span;
+  const std::uint32_t pattern = stippleOf(ctx);
+  if (!pattern) return endSpan(span);
+  for (int i = 0; i < (span.length + 31) / 32; ++i) span.maskWords[i] &= pattern;
+  return 0;
+}
+
+#define TWINS(name, stage)                                                                  \
+  std::uint8_t __gl##name##Span(ContextRecord* ctx) { return stage<SpanWalk, false>(ctx); } \
+  std::uint8_t __gl##name##StippledSpan(ContextRecord* ctx) { return stage<SpanWalk, true>(ctx); }
+TWINS(StencilTest, stencilStage)
+TWINS(DepthTest, depthStage)
+TWINS(DepthTestStencil, depthStencilStage)
+TWINS(DepthPass, depthPassStage)
+#undef TWINS
+
+std::uint8_t __glILSpan(ContextRecord* ctx) { return programStage<SpanWalk, false, IL_RUN_SPAN>(ctx); }
+std::uint8_t __glILStippledSpan(ContextRecord* ctx) { return programStage<SpanWalk, true, IL_RUN_SPAN>(ctx); }
+std::uint8_t __glMultiTextureSpan(ContextRecord* ctx) { return textureStage<false>(ctx, ctx->procs.polygonRho); }
+std::uint8_t __glMultiTextureStippledSpan(ContextRecord* ctx) { return textureStage<true>(ctx, ctx->procs.polygonRho); }
+std::uint8_t __glAlphaTestSpan(ContextRecord* ctx) { return alphaStage<false>(ctx); }
+std::uint8_t __glAlphaTestStippledSpan(ContextRecord* ctx) { return alphaStage<true>(ctx); }
+
+std::uint8_t __glShadeRGBASpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  shade(ctx, span.colorStart, span.colorXStep, span.colorArray);
+  return 0;
+}
+std::uint8_t __glShadeSpecularSpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  shade(ctx, span.secondaryStart, span.secondaryXStep, span.secondaryArray);
+  return 0;
+}
+std::uint8_t __glShadeCISpan(ContextRecord* ctx) { return __glShadeRGBASpan(ctx); }  // the index is the first channel
+
+std::uint8_t __glFlatRGBASpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  fill(span, span.colorStart, span.colorArray);
+  return 0;
+}
+std::uint8_t __glFlatSpecularSpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  fill(span, span.secondaryStart, span.secondaryArray);
+  return 0;
+}
+std::uint8_t __glFlatCISpan(ContextRecord* ctx) { return __glFlatRGBASpan(ctx); }
+
+std::uint8_t __glColorSumSpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  for (int b = 0; b < 4; ++b) {
+    if (!ctx->procs.drawBufferRecord[b]) continue;
+    for (int i = 0; i < span.length; ++i)
+      for (int c = 0; c < 3; ++c)
+        span.drawColorArrays[b][i][c] =
+            std::min(span.drawColorArrays[b][i][c] + span.secondaryArray[i][c], scaleOf(firstBuffer(ctx), c));
+  }
+  return 0;
+}
+
+std::uint8_t __glMRTCopyColorSpan(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  for (int b = 0; b < 4; ++b)
+    if (ctx->procs.drawBufferRecord[b]) std::copy_n(span.colorArray[0], 4 * span.length, span.drawColorArrays[b][0]);
+  return 0;
+}
+
+}  // extern "C"

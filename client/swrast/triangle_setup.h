@@ -1,0 +1,154 @@
+// What filled triangles begin with: corners from top to bottom, and for every value that fragments need its change from
+// pixel to pixel. Window coordinates are half a pixel larger here, so that pixel i has its centre at i + 1.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/core/context.h"
+#include "client/swrast/fog.h"
+#include "client/swrast/triangle_faces.h"
+
+// No window lies further out, and no triangle that reaches into one has a corner there. Nor is a NaN below it.
+inline constexpr float farOutside = 1e6f;
+inline bool isNearWindow(const SoftwareVertex* vertex) {
+  return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
+}
+
+// Into 32 bits, whatever it is: what lies outside the depth range wraps round as the chip's counters do.
+inline std::uint32_t wrapDepth(double depth) {
+  return std::fabs(depth) < 9e18 ? static_cast<std::uint32_t>(static_cast<std::int64_t>(depth)) : 0;
+}
+
+struct Interpolant {
+  float *start, *baseStep, *carryStep, *xStep, *yStep;                                 // in the span
+  float value[3];                                                                      // at the corners
+  float at(float dx, float dy) const { return value[0] + dx * *xStep + dy * *yStep; }  // from the top corner
+};
+
+class Interpolants {
+ public:
+  // The corners from top to bottom.
+  Interpolants(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
+  // A corner's biased place.
+  float x(int corner) const { return x_[corner]; }
+  float y(int corner) const { return y_[corner]; }
+  float area() const { return area_; }
+  double depth(int corner) const { return z_[corner]; }
+  double depthXStep() const { return zXStep_; }
+  double depthYStep() const { return zYStep_; }
+
+  // Start values for a row whose first pixel lies dx, dy from a corner, and what they change by from row to row as the
+  // left edge moves.
+  void __glSetupSpanStart(SpanRecord& span, int corner, float dx, float dy) const;
+  void step(SpanRecord& span, bool carry) const;
+  // The start values that many pixels further right.
+  void advance(SpanRecord& span, int pixels) const;
+
+  static constexpr int most = 2 * 4 + 2 + 2 * 4 * fragmentSets;
+  const Interpolant* begin() const { return values_; }
+  const Interpolant* end() const { return values_ + count_; }
+
+ private:
+  void add(float& start, float& base, float& carry, float& xStep, float& yStep, const float (&value)[3]);
+  void addColors(ContextRecord* ctx, SoftwareVertex* const (&corners)[3]);
+
+  float x_[3], y_[3], w_[3], area_, inverse_;
+  double z_[3], zXStep_ = 0, zYStep_ = 0;
+  int count_ = 0;
+  Interpolant values_[most];
+};
+
+// A row may change the start values: the next one goes on from here.
+class SpanStart {
+ public:
+  SpanStart(const Interpolants& values, SpanRecord& span) : values_(values), span_(span), depth_(span.zStart) {
+    float* out = starts_;
+    for (const Interpolant& value : values) *out++ = *value.start;
+  }
+  ~SpanStart() {
+    const float* in = starts_;
+    for (const Interpolant& value : values_) *value.start = *in++;
+    span_.zStart = depth_;
+  }
+  SpanStart(const SpanStart&) = delete;
+  SpanStart& operator=(const SpanStart&) = delete;
+
+ private:
+  const Interpolants& values_;
+  SpanRecord& span_;
+  std::uint32_t depth_;
+  float starts_[Interpolants::most];
+};
+
+// The edge steppers' records: whole pixels and 31 bits of fraction.
+void __glSnapXEdge(SpanEdge& edge, float x, float slope);
+bool stepEdge(SpanEdge& edge);  // true: the fraction has carried
+
+// Rows and edges of a triangle; `rows(first, end)` fills them, the edges being set up.
+void walkTriangle(ContextRecord* ctx, const Interpolants& values, auto rows) {
+  SpanRecord& span = ctx->soft.span;
+  const auto slope = [&](int a, int b) {
+    const float dy = values.y(a) - values.y(b);
+    return dy != 0 ? (values.x(a) - values.x(b)) / dy : 0;
+  };
+  const auto row = [&](int corner) { return static_cast<int>(std::floor(values.y(corner))); };
+  // From a corner to the sample line of its row.
+  const auto toLine = [&](int corner) { return static_cast<float>(row(corner) + 1) - values.y(corner); };
+  const auto snap = [&](SpanEdge& edge, int from, int to) {
+    __glSnapXEdge(edge, values.x(from) + toLine(from) * slope(from, to), slope(from, to));
+  };
+  const auto start = [&](int corner) {
+    values.__glSetupSpanStart(span, corner, static_cast<float>(span.left.x + 1) - values.x(corner), toLine(corner));
+  };
+  enum { TOP, MIDDLE, BOTTOM };
+  const bool longEdgeLeft = !std::signbit(values.area());
+  if (longEdgeLeft) {
+    snap(span.left, TOP, BOTTOM);
+    start(TOP);
+    if (row(TOP) != row(MIDDLE)) {
+      snap(span.right, TOP, MIDDLE);
+      rows(row(TOP), row(MIDDLE));
+    }
+    if (row(MIDDLE) == row(BOTTOM)) return;
+    snap(span.right, MIDDLE, BOTTOM);
+    rows(row(MIDDLE), row(BOTTOM));
+    return;
+  }
+  snap(span.right, TOP, BOTTOM);
+  if (row(TOP) != row(MIDDLE)) {
+    snap(span.left, TOP, MIDDLE);
+    start(TOP);
+    rows(row(TOP), row(MIDDLE));
+  }
+  if (row(MIDDLE) == row(BOTTOM)) return;
+  snap(span.left, MIDDLE, BOTTOM);
+  start(MIDDLE);
+  rows(row(MIDDLE), row(BOTTOM));
+}
+
+void sortByRow(SoftwareVertex* (&corners)[3]);
+// Before a triangle's first fragment.
+void startTriangle(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, const SoftwareVertex* c);
+
+extern "C" {
+void __glCalcPolygonOffset(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
+}
+
+// Pushes a triangle back in depth for as long as it is drawn.
+class PolygonOffset {
+ public:
+  PolygonOffset(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
+      : vertices_{a, b, c}, saved_{a->window[2], b->window[2], c->window[2]} {
+    __glCalcPolygonOffset(ctx, a, b, c);
+  }
+  ~PolygonOffset() {
+    for (int i = 0; i < 3; ++i) vertices_[i]->window[2] = saved_[i];
+  }
+  PolygonOffset(const PolygonOffset&) = delete;
+  PolygonOffset& operator=(const PolygonOffset&) = delete;
+
+ private:
+  SoftwareVertex* vertices_[3];
+  float saved_[3];
+};

@@ -1,0 +1,194 @@
+// glBegin, glVertex and glEnd while the processor transforms. Vertices wait in a cache, and everything but their place
+// in the view volume is worked out for a whole batch.
+#include <algorithm>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/command_buffer.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/programs/objects.h"
+#include "client/state/setter.h"
+#include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+enum class Transform { fixed, blended, programmed };
+
+// True: nothing of the batch can be seen.
+bool drawFixed(ContextRecord* ctx, VertexCacheRecord* cache) {
+  if (cache->clipAnd & VERTEX_CLIP_CODES) return true;
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  std::uint32_t codes = cache->clipOr;
+  if (ctx->procs.needs.vertex) {
+    procs.validate[cache->sizeMask & 7](ctx, cache);
+    if (cache->userClipAnd & VERTEX_CLIP_CODES) return true;
+    codes |= cache->userClipOr;
+  }
+  (codes & VERTEX_CLIP_CODES ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);
+  return false;
+}
+
+void drawProgrammed(ContextRecord* ctx, VertexCacheRecord* cache) {
+  __glVertexShaderTransform(ctx, cache);
+  if (cache->clipAnd & VERTEX_CLIP_CODES) return;
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  (cache->clipOr & VERTEX_CLIP_CODES ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);
+}
+
+void processVertices(ContextRecord* ctx, VertexCacheRecord* cache, int start, int end) {
+  if (start >= end) return;
+  cache->start = start;
+  cache->processCount = end - start;
+  cache->userClipAnd = 0;  // with a common plane the stages would end early
+  ctx->vertex.cacheProcs.validate[cache->sizeMask & 7](ctx, cache);
+}
+
+// Vertices that the next batch draws again must be complete, even if nothing of this one could be seen.
+void completeKeptVertices(ContextRecord* ctx, VertexCacheRecord* cache) {
+  if (!ctx->procs.needs.vertex) return;
+  const int start = cache->start;
+  processVertices(ctx, cache, start, std::min(start + 1, cache->total - 2));
+  processVertices(ctx, cache, std::max(start, cache->total - 2), cache->total);
+}
+
+template <Transform transform>
+void begin(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (transform != Transform::programmed && ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (ctx->dirty.validateNeeded) {
+    ctx->dirty.validateNeeded = 0;
+    ctx->procs.validate(ctx);
+    // Other procedures may have taken over the current colours.
+    if (ctx->path.softwareTransform) {
+      ctx->procs.applyColor(ctx);
+      ctx->procs.applySecondary(ctx);
+    }
+    ctx->dispatch.immediateDispatch.Begin(mode);
+    return;
+  }
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (!__glCurrentProgramsValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
+
+  // The chip draws smooth and stippled primitives in ways of their own.
+  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
+  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+    ctx->chip.stippleValidatePrim(ctx, mode);
+
+  VertexCacheRecord* cache = &ctx->vertex.cache;
+  cache->primitive = mode;
+  cache->sizeMask = 0;
+  cache->step = 1;
+  cache->clipOr = cache->userClipOr = 0;
+  cache->clipAnd = cache->userClipAnd = ~0u;
+  cache->start = cache->base = 0;
+  ctx->dirty.inBeginEnd = 1;
+}
+
+void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
+  ContextRecord* ctx = currentContext();
+  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  VertexCacheRecord* cache = &ctx->vertex.cache;
+  if (cache->count > 0) {
+    cache->total = cache->count;
+    cache->processCount = cache->count - cache->start;
+    draw(ctx, cache);
+  }
+  cache->count = cache->materialMark = cache->start = cache->base = 0;
+  cache->batchFlags &= ~(BATCH_MATERIAL_CHANGED | BATCH_CONTINUES);
+  cache->step = 0;
+  ctx->dirty.inBeginEnd = 0;
+}
+
+void blendedClip(const ContextRecord* ctx, SoftwareVertex* vertex) {
+  const TransformState& transform = ctx->vertex.transform;
+  float sum[4] = {};
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    const float weight = vertex->weights[unit];
+    if (!(transform.vertexUnitMask >> unit & 1) || weight == 0) continue;
+    const float* position = transform.vertexUnitStream[unit] ? vertex->obj1 : vertex->obj;
+    const Matrix& mvp = transform.modelview[unit]->mvp;
+    float point[4];
+    __glXForm4(point, position, &mvp);
+    for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
+  }
+  std::copy_n(sum, 4, vertex->clip);
+}
+
+template <int size, Transform transform>
+void vertex(const GLfloat* v) {
+  if constexpr (size == 4 && transform == Transform::fixed)
+    if (v[3] == 1) return vertex<3, transform>(v);
+  ContextRecord* ctx = currentContext();
+  VertexCacheRecord* cache = &ctx->vertex.cache;
+  if (cache->count >= vertexBatch) flushVertexBatch(ctx, cache);
+  if (static_cast<std::uint32_t>(cache->count) >= cache->capacity) return;  // there was no memory for the cache
+  cache->sizeMask |= 1u << (size - 2);
+  SoftwareVertex* out = cache->vertices + cache->count;
+  cache->count += cache->step;
+  cache->saveProc(ctx, out);
+  out->obj[0] = v[0];
+  out->obj[1] = v[1];
+  out->obj[2] = size > 2 ? v[2] : 0;
+  out->obj[3] = size > 3 ? v[3] : 1;
+  out->color = out->frontColor;
+  out->flags = ctx->attribs.current.edgeFlag | std::uint32_t{size - 1} << VERTEX_SIZE_SHIFT;
+  if constexpr (transform != Transform::programmed) {
+    if constexpr (transform == Transform::blended) {
+      blendedClip(ctx, out);
+    } else {
+      const Matrix& mvp = ctx->vertex.transform.modelview[0]->mvp;
+      (size == 2 ? __glXForm2 : size == 3 ? __glXForm3 : __glXForm4)(out->clip, out->obj, &mvp);
+    }
+    const std::uint32_t codes = frustumCodes(out->clip);
+    out->flags |= VERTEX_CLIP | codes;
+    cache->clipOr |= codes;
+    cache->clipAnd &= codes;
+  }
+}
+
+}  // namespace
+
+void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
+  cache->batchFlags |= BATCH_GOES_ON;
+  cache->total = cache->count;
+  cache->processCount = cache->count - cache->start;
+  if (runsVertexProgram(ctx))
+    drawProgrammed(ctx, cache);
+  else if (drawFixed(ctx, cache))
+    completeKeptVertices(ctx, cache);
+  ctx->vertex.cacheProcs.flush[cache->primitive](ctx, cache);
+  cache->batchFlags = (cache->batchFlags & ~BATCH_GOES_ON) | BATCH_CONTINUES;
+}
+
+extern "C" {
+
+int __glCurrentProgramsValid(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (!ctx->glsl.currentProgram && !enabled[ENABLE_VERTEX_PROGRAM] && !enabled[ENABLE_FRAGMENT_PROGRAM]) return 1;
+  const SharedObjects shared(ctx);
+  if (ctx->glsl.currentProgram && !ctx->glsl.currentProgram->linked) return 0;
+  if (enabled[ENABLE_VERTEX_PROGRAM] && !ctx->glsl.vertexShader &&
+      !(ctx->arbPrograms.currentVertex && ctx->arbPrograms.currentVertex->length >= 0))
+    return 0;
+  return !enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader ||
+         (ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid);
+}
+
+void __glim_VertexCacheBegin(GLenum mode) { begin<Transform::fixed>(mode); }
+void __glim_VertexCacheBegin_NoXForm(GLenum mode) { begin<Transform::programmed>(mode); }
+void __glim_VertexCacheEnd() {
+  end([](ContextRecord* ctx, VertexCacheRecord* cache) { drawFixed(ctx, cache); });
+}
+void __glim_VertexCacheEnd_NoXForm() { end(drawProgrammed); }
+
+#define VERTEX(size)                                                                                  \
+  void __glim_VertexCache##size##fv_c(const GLfloat* v) { vertex<size, Transform::fixed>(v); }        \
+  void __glim_MultiVertexCache##size##fv_c(const GLfloat* v) { vertex<size, Transform::blended>(v); } \
+  void __glim_VertexCache##size##fv_NoXForm(const GLfloat* v) { vertex<size, Transform::programmed>(v); }
+VERTEX(2)
+VERTEX(3)
+VERTEX(4)
+#undef VERTEX
+
+}  // extern "C"

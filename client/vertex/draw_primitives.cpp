@@ -1,0 +1,271 @@
+// Makes points, lines and triangles of a batch, in GL's order, and hands each to whoever draws it in the present state:
+// as it is when all of it can be seen, else to the clipper. Vertices come in the order of the cache or by index.
+#include "client/core/context.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+constexpr std::uint32_t clipped = VERTEX_CLIP_CODES | VERTEX_NEVER_UNCLIPPED;
+
+class Drawer {
+ public:
+  explicit Drawer(ContextRecord* ctx) : ctx_(ctx) {}
+  // Other batches and other kinds of primitive may find the chip busy again.
+  ~Drawer() {
+    ContextProcTable& procs = ctx_->procs;
+    procs.renderPoint = procs.pointAfterSync;
+    procs.renderLine = procs.lineAfterSync;
+    procs.renderTriangle = procs.triangleAfterSync;
+  }
+  Drawer(const Drawer&) = delete;
+  Drawer& operator=(const Drawer&) = delete;
+
+  void faceForward() const { ctx_->soft.span.facing = 1; }
+  void restartStipple() const { ctx_->soft.line.stippleStarted = 0; }
+  void provoke(SoftwareVertex* vertex) const { ctx_->vertex.provoking = vertex; }
+
+  void point(SoftwareVertex* vertex) const {
+    if (vertex->flags & clipped) return;
+    complete(vertex);
+    ctx_->procs.renderPoint(ctx_, vertex);
+  }
+  void line(SoftwareVertex* a, SoftwareVertex* b) const {
+    provoke(b);
+    if (a->flags & b->flags & clipped) return;
+    if ((a->flags | b->flags) & clipped) return ctx_->procs.clipLine(ctx_, a, b);
+    complete(a);
+    complete(b);
+    ctx_->procs.renderLine(ctx_, a, b);
+  }
+  void triangle(SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, int parity) const {
+    const std::uint32_t codes = (a->flags | b->flags | c->flags) & clipped;
+    if (!codes)
+      ctx_->procs.renderTriangle(ctx_, a, b, c, static_cast<std::uint8_t>(parity));
+    else if (!(a->flags & b->flags & c->flags & clipped))
+      ctx_->procs.clipTriangle(ctx_, a, b, c, codes);
+  }
+
+ private:
+  void complete(SoftwareVertex* vertex) const {
+    completeVertex(ctx_, vertex, ctx_->procs.needs.raster | VERTEX_FRONT_COLOR);
+  }
+  ContextRecord* ctx_;
+};
+
+// Hides or shows the edge that starts at a vertex, and puts the application's flag back.
+class EdgeFlag {
+ public:
+  EdgeFlag(SoftwareVertex* vertex, bool shown) : vertex_(vertex), saved_(vertex->flags & VERTEX_EDGE) {
+    vertex->flags = (vertex->flags & ~VERTEX_EDGE) | (shown ? VERTEX_EDGE : 0u);
+  }
+  ~EdgeFlag() { vertex_->flags = (vertex_->flags & ~VERTEX_EDGE) | saved_; }
+  EdgeFlag(const EdgeFlag&) = delete;
+  EdgeFlag& operator=(const EdgeFlag&) = delete;
+
+ private:
+  SoftwareVertex* vertex_;
+  std::uint32_t saved_;
+};
+
+// For the primitives below: `v(i)` is vertex i, `flags` the batch's.
+struct Batch {
+  ContextRecord* ctx;
+  int count;
+  std::uint32_t flags;
+};
+
+void points(const Batch& batch, auto v) {
+  const Drawer draw(batch.ctx);
+  draw.faceForward();
+  for (int i = 0; i < batch.count; ++i) draw.point(v(i));
+}
+
+void lines(const Batch& batch, auto v) {
+  if (batch.count < 2) return;
+  const Drawer draw(batch.ctx);
+  draw.faceForward();
+  for (int i = 0; i + 1 < batch.count; i += 2) {
+    draw.restartStipple();
+    draw.line(v(i), v(i + 1));
+  }
+}
+
+template <bool loop>
+void connectedLines(const Batch& batch, auto v) {
+  // The first vertex of a loop that goes on is only kept for its end.
+  const int start = loop && batch.flags & BATCH_CONTINUES ? 1 : 0;
+  if (batch.count < 2 + start) return;
+  const Drawer draw(batch.ctx);
+  draw.faceForward();
+  if (!(batch.flags & BATCH_CONTINUES)) draw.restartStipple();
+  for (int i = start; i + 1 < batch.count; ++i) draw.line(v(i), v(i + 1));
+  if (loop && !(batch.flags & BATCH_GOES_ON)) draw.line(v(batch.count - 1), v(0));
+}
+
+template <bool edges>
+void triangles(const Batch& batch, auto v) {
+  if (batch.count < 3) return;
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; i += 3) {
+    if (edges) draw.restartStipple();
+    draw.provoke(v(i + 2));
+    draw.triangle(v(i), v(i + 1), v(i + 2), 0);
+  }
+}
+
+// Strips and fans show all edges.
+template <bool edges>
+void connectedTriangle(const Drawer& draw, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, int parity) {
+  draw.provoke(c);
+  if (!edges) return draw.triangle(a, b, c, parity);
+  draw.restartStipple();
+  const EdgeFlag first(a, true), second(b, true), third(c, true);
+  draw.triangle(a, b, c, parity);
+}
+
+template <bool edges>
+void triangleStrip(const Batch& batch, auto v) {
+  if (batch.count < 3) return;
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; ++i) {
+    const int odd = i & 1;
+    connectedTriangle<edges>(draw, v(i + odd), v(i + 1 - odd), v(i + 2), odd);
+  }
+}
+
+template <bool edges>
+void triangleFan(const Batch& batch, auto v) {
+  if (batch.count < 3) return;
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; ++i) connectedTriangle<edges>(draw, v(0), v(i + 1), v(i + 2), i & 1);
+}
+
+template <bool edges>
+void quads(const Batch& batch, auto v) {
+  if (batch.count < 4) return;
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 3 < batch.count; i += 4) {
+    SoftwareVertex *a = v(i), *b = v(i + 1), *c = v(i + 2), *d = v(i + 3);
+    draw.provoke(d);
+    if (!edges) {
+      draw.triangle(a, b, d, 0);
+      draw.triangle(b, c, d, 1);
+      continue;
+    }
+    draw.restartStipple();
+    {
+      const EdgeFlag diagonal(b, false);
+      draw.triangle(a, b, d, 0);
+    }
+    const EdgeFlag diagonal(d, false);
+    draw.triangle(b, c, d, 1);
+  }
+}
+
+template <bool edges>
+void quadStrip(const Batch& batch, auto v) {
+  if (batch.count < 4) return;
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 3 < batch.count; i += 2) {
+    SoftwareVertex *a = v(i), *b = v(i + 1), *c = v(i + 2), *d = v(i + 3);
+    draw.provoke(d);
+    if (!edges) {
+      draw.triangle(a, b, d, 0);
+      draw.triangle(c, a, d, 1);
+      continue;
+    }
+    draw.restartStipple();
+    {
+      const EdgeFlag first(a, true), second(b, true), diagonal(d, false);
+      draw.triangle(a, b, d, 0);
+    }
+    const EdgeFlag diagonal(a, false), third(c, true), last(d, true);
+    draw.triangle(c, a, d, 1);
+  }
+}
+
+template <bool edges>
+void polygon(const Batch& batch, auto v) {
+  if (batch.count < 3) return;
+  const Drawer draw(batch.ctx);
+  draw.provoke(v(0));
+  if (!edges) {
+    for (int i = 0; i + 2 < batch.count; ++i) draw.triangle(v(0), v(i + 1), v(i + 2), i & 1);
+    return;
+  }
+  // The outline only: the edges between the triangles belong to nobody.
+  const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
+  if (!continues) draw.restartStipple();
+  for (int i = 0; i + 2 < batch.count; ++i) {
+    SoftwareVertex *first = v(0), *last = v(i + 2);
+    const bool firstEdge = first->flags & VERTEX_EDGE, lastEdge = last->flags & VERTEX_EDGE;
+    const bool opens = i == 0 && !continues, closes = i + 3 == batch.count && !goesOn;
+    const EdgeFlag before(first, opens && firstEdge), after(last, closes && lastEdge);
+    draw.triangle(first, v(i + 1), last, i & 1);
+  }
+}
+
+template <class Draw>
+void drawCached(ContextRecord* ctx, const VertexCacheRecord* cache, Draw draw) {
+  SoftwareVertex* const vertices = cache->vertices + cache->base;
+  draw(Batch{ctx, cache->total, cache->batchFlags}, [=](int i) { return vertices + i; });
+}
+
+template <class Draw>
+void drawIndexed(ContextRecord* ctx, const VertexCacheRecord* cache, int count, const std::uint32_t* indices,
+                 Draw draw) {
+  SoftwareVertex* const vertices = cache->vertices + cache->base - ctx->vertex.arrays.lockFirst;
+  draw(Batch{ctx, count, cache->batchFlags}, [=](int i) { return vertices + indices[i]; });
+}
+
+}  // namespace
+
+extern "C" {
+
+#define DRAWERS(name, routine)                                                                                        \
+  void __glDrawCached##name(ContextRecord* ctx, VertexCacheRecord* cache) {                                           \
+    drawCached(ctx, cache, [](const Batch& batch, auto v) { routine(batch, v); });                                    \
+  }                                                                                                                   \
+  void __glDrawIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count, const std::uint32_t* indices) { \
+    drawIndexed(ctx, cache, count, indices, [](const Batch& batch, auto v) { routine(batch, v); });                   \
+  }
+#define EDGE_DRAWERS(name, routine)                                                                       \
+  DRAWERS(name, routine<false>)                                                                           \
+  void __glDrawNFMCached##name(ContextRecord* ctx, VertexCacheRecord* cache) {                            \
+    drawCached(ctx, cache, [](const Batch& batch, auto v) { routine<true>(batch, v); });                  \
+  }                                                                                                       \
+  void __glDrawNFMIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count,                  \
+                                const std::uint32_t* indices) {                                           \
+    drawIndexed(ctx, cache, count, indices, [](const Batch& batch, auto v) { routine<true>(batch, v); }); \
+  }
+DRAWERS(Points, points)
+DRAWERS(Lines, lines)
+DRAWERS(LineLoop, connectedLines<true>)
+DRAWERS(LineStrip, connectedLines<false>)
+EDGE_DRAWERS(Triangles, triangles)
+EDGE_DRAWERS(TriangleStrip, triangleStrip)
+EDGE_DRAWERS(TriangleFan, triangleFan)
+EDGE_DRAWERS(Quads, quads)
+EDGE_DRAWERS(QuadStrip, quadStrip)
+EDGE_DRAWERS(Polygon, polygon)
+#undef DRAWERS
+#undef EDGE_DRAWERS
+
+#define DRAWER(name) __glDrawCached##name,
+const VertexStageProc __glDrawCachedProcs[primitiveCount] = {CACHED_DRAWERS(DRAWER)};
+#undef DRAWER
+#define DRAWER(name) __glDrawIndexed##name,
+const IndexedDrawProc __glDrawIndexedProcs[primitiveCount] = {CACHED_DRAWERS(DRAWER)};
+#undef DRAWER
+const VertexStageProc __glDrawNFMCachedProcs[primitiveCount] = {
+    __glDrawCachedPoints,         __glDrawCachedLines,        __glDrawCachedLineLoop,
+    __glDrawCachedLineStrip,      __glDrawNFMCachedTriangles, __glDrawNFMCachedTriangleStrip,
+    __glDrawNFMCachedTriangleFan, __glDrawNFMCachedQuads,     __glDrawNFMCachedQuadStrip,
+    __glDrawNFMCachedPolygon};
+const IndexedDrawProc __glDrawNFMIndexedProcs[primitiveCount] = {
+    __glDrawIndexedPoints,         __glDrawIndexedLines,        __glDrawIndexedLineLoop,
+    __glDrawIndexedLineStrip,      __glDrawNFMIndexedTriangles, __glDrawNFMIndexedTriangleStrip,
+    __glDrawNFMIndexedTriangleFan, __glDrawNFMIndexedQuads,     __glDrawNFMIndexedQuadStrip,
+    __glDrawNFMIndexedPolygon};
+
+}  // extern "C"

@@ -1,0 +1,162 @@
+// Which routines the software pipeline is made of in the present state.
+#include "client/dispatch/gl_routines.h"
+#include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
+
+extern "C" {
+void __glim_VertexCacheBegin_NoXForm(GLenum mode);
+void __glim_VertexCacheEnd_NoXForm();
+#define FORM(size)                                            \
+  void __glim_MultiVertexCache##size##fv_c(const GLfloat* v); \
+  void __glim_VertexCache##size##fv_NoXForm(const GLfloat* v);
+FORM(2) FORM(3) FORM(4)
+#undef FORM
+}
+
+namespace {
+
+bool fogInEffect(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]; }
+
+bool programWantsFog(const ContextRecord* ctx) {
+  if (ctx->glsl.currentProgram) return ctx->glsl.readsFogCoord;
+  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] && ctx->arbPrograms.fragmentNeedsFog;
+}
+
+// The fragment stage works the factor out itself.
+bool fogsEachFragment(const ContextRecord* ctx) {
+  return fogInEffect(ctx) && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx) &&
+         !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+}
+
+struct EntryPoints {
+  void (*begin)(GLenum mode);
+  void (*end)();
+  void (*vertex[3])(const GLfloat* v);
+};
+
+constexpr EntryPoints fixedEntries = {__glim_VertexCacheBegin,
+                                      __glim_VertexCacheEnd,
+                                      {__glim_VertexCache2fv_c, __glim_VertexCache3fv_c, __glim_VertexCache4fv_c}};
+constexpr EntryPoints blendedEntries = {
+    __glim_VertexCacheBegin,
+    __glim_VertexCacheEnd,
+    {__glim_MultiVertexCache2fv_c, __glim_MultiVertexCache3fv_c, __glim_MultiVertexCache4fv_c}};
+constexpr EntryPoints programmedEntries = {
+    __glim_VertexCacheBegin_NoXForm,
+    __glim_VertexCacheEnd_NoXForm,
+    {__glim_VertexCache2fv_NoXForm, __glim_VertexCache3fv_NoXForm, __glim_VertexCache4fv_NoXForm}};
+
+void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  table.Begin = table.beginNonTIMMO = entries.begin;
+  table.End = entries.end;
+  table.Vertex2fv = entries.vertex[0];
+  table.Vertex3fv = entries.vertex[1];
+  table.Vertex4fv = entries.vertex[2];
+
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  procs.eye[0] = blended ? __glVCacheMultiXformToEye2_c : __glVCacheXformToEye2_c;
+  procs.eye[1] = blended ? __glVCacheMultiXformToEye3_c : __glVCacheXformToEye3_c;
+  procs.eye[2] = blended ? __glVCacheMultiXformToEye4_c : __glVCacheXformToEye4_c;
+  procs.window = __glVCacheCalcWindow_c;
+  procs.userClip = __glVCacheClipCheckUser_c;
+  procs.normal = blended                          ? __glVCacheMultiNormal_c
+                 : enabled[ENABLE_NORMALIZE]      ? __glVCacheNormalizeNormal_c
+                 : enabled[ENABLE_RESCALE_NORMAL] ? __glVCacheRescaleNormal_c
+                                                  : __glVCacheXformNormal_c;
+  if (fogInEffect(ctx) || programWantsFog(ctx)) __glPickVCacheFogProc(ctx);
+  procs.transform = blended ? __glMultiXformVCacheProcs_c : __glXformVCacheProcs_c;
+  procs.validate = __glValidateVCacheProcs;
+  // Without a chip behind it the pipeline draws everything itself.
+  if (!procs.draw) {
+    procs.draw = procs.drawClipped = __glDrawCachedProcs;
+    procs.drawIndexed = procs.drawIndexedClipped = __glDrawIndexedProcs;
+  }
+  __glPickVCacheSaveProc(ctx, &ctx->vertex.cache);
+}
+
+// The sets that fragments are textured with.
+std::uint32_t usedSets(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    const SharedObjects shared(ctx);
+    if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
+    return enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
+  }
+  std::uint32_t units = 0;
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    units |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
+  return units;
+}
+
+constexpr int setZero = 12, bothSets = 24;  // added to a form: which texture sets it copies too
+
+void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
+  // Whatever the program may read.
+  cache->saveForm = 11;
+  cache->unitCount = ctx->limits.textureCoords;
+  for (int i = 0; i < cache->unitCount; ++i) cache->units[i] = i;
+  cache->outputCount = maxGenericAttribs;
+  for (int i = 0; i < cache->outputCount; ++i) cache->outputs[i] = i;
+  const bool shaderObject = !ctx->glsl.vertexShader && ctx->attribs.enables.flags[ENABLE_VERTEX_SHADER];
+  cache->saveProc = shaderObject ? __glVCSaveVertexShaderWeights : __glVCSaveILVertexShader;
+}
+
+void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool secondary =
+      enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY];
+  int form = enabled[ENABLE_LIGHTING] ? 1 : secondary ? 8 : 4;
+  if ((fogInEffect(ctx) || programWantsFog(ctx)) && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE) form |= 2;
+  if (enabled[ENABLE_PN_TRIANGLES]) form |= 1;
+
+  const std::uint32_t sets = usedSets(ctx);
+  cache->unitCount = 0;
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
+    if (!(sets >> unit & 1)) continue;
+    cache->units[cache->unitCount++] = unit;
+    const std::uint32_t generated = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;
+    if (generated & ctx->attribs.texture.unit[unit].genNeedsNormal) form |= 1;
+  }
+  const bool blended = enabled[ENABLE_VERTEX_BLEND];
+  const int last = cache->unitCount ? cache->units[cache->unitCount - 1] : -1;
+  cache->saveForm = form + (last == 0 ? setZero : last == 1 ? bothSets : 0);
+  if (last > 1)
+    cache->saveProc = blended ? __glVCSaveTexturesAndWeights : __glVCSaveTextures;
+  else
+    cache->saveProc = blended ? __glVCSaveWeights : RGBSaveProcs[cache->saveForm];
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glGenericPickVcacheProcs(ContextRecord* ctx) { pick(ctx, fixedEntries, false); }
+void __glMultiPickVcacheProcs(ContextRecord* ctx) { pick(ctx, blendedEntries, true); }
+void __glVertexShaderPickVcacheProcs(ContextRecord* ctx) { pick(ctx, programmedEntries, false); }
+
+void __glPickVCacheFogProc(ContextRecord* ctx) {
+  VertexStageProc& fog = ctx->vertex.cacheProcs.fog;
+  const bool copy = fogsEachFragment(ctx) || programWantsFog(ctx);
+  const GLenum mode = ctx->attribs.fog.mode;
+  const auto byMode = [mode](VertexStageProc linear, VertexStageProc exp, VertexStageProc exp2) {
+    return mode == GL_LINEAR ? linear : mode == GL_EXP ? exp : exp2;
+  };
+  if (ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE)
+    fog =
+        copy ? __glVCacheFogCoordCopy : byMode(__glVCacheFogCoordLinear, __glVCacheFogCoordExp, __glVCacheFogCoordExp2);
+  else if (copy)
+    fog = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] ? __glVCacheFogNop : __glVCacheFogCopy;
+  else
+    fog = byMode(__glVCacheFogLinear, __glVCacheFogExp, __glVCacheFogExp2);
+}
+
+void __glPickVCacheSaveProc(ContextRecord* ctx, VertexCacheRecord* cache) {
+  if (runsVertexProgram(ctx)) return saveForProgram(ctx, cache);
+  if (ctx->misc.renderMode != GL_FEEDBACK) return saveForFixedFunction(ctx, cache);
+  cache->saveForm = 11 + setZero;  // feedback answers with all of it
+  cache->saveProc = ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glVCSaveWeights : RGBSaveProcs[cache->saveForm];
+}
+
+}  // extern "C"

@@ -1,0 +1,126 @@
+// The routines that the software pipeline is put together from. Which of them are in effect follows from the state:
+// pick_vertex_cache.cpp.
+#pragma once
+
+#include "client/core/context.h"
+
+#define CACHED_DRAWERS(DRAWER) \
+  DRAWER(Points)               \
+  DRAWER(Lines)                \
+  DRAWER(LineLoop)             \
+  DRAWER(LineStrip)            \
+  DRAWER(Triangles)            \
+  DRAWER(TriangleStrip)        \
+  DRAWER(TriangleFan)          \
+  DRAWER(Quads)                \
+  DRAWER(QuadStrip)            \
+  DRAWER(Polygon)
+
+extern "C" {
+// By size mask
+extern const VertexStageProc __glValidateVCacheProcs[8], __glValidateVCacheEyeOnlyProcs[8];
+extern const VertexStageProc __glXformVCacheProcs_c[8], __glMultiXformVCacheProcs_c[8];
+
+// By primitive. The NFM ones draw polygons whose edges matter.
+extern const VertexStageProc __glDrawCachedProcs[primitiveCount], __glDrawNFMCachedProcs[primitiveCount];
+extern const IndexedDrawProc __glDrawIndexedProcs[primitiveCount], __glDrawNFMIndexedProcs[primitiveCount];
+#define DRAWER(name)                                                       \
+  void __glDrawCached##name(ContextRecord* ctx, VertexCacheRecord* cache); \
+  void __glDrawIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count, const std::uint32_t* indices);
+CACHED_DRAWERS(DRAWER)
+#undef DRAWER
+
+// How a new vertex takes the current attributes
+extern void (*const RGBSaveProcs[36])(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveTextures(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveWeights(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveTexturesAndWeights(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveVertexShader(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveVertexShaderWeights(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glVCSaveILVertexShader(ContextRecord* ctx, SoftwareVertex* vertex);
+
+// Stages
+#define STAGE(name) void name(ContextRecord* ctx, VertexCacheRecord* cache);
+STAGE(__glVCacheXformToEye2_c)
+STAGE(__glVCacheXformToEye3_c)
+STAGE(__glVCacheXformToEye4_c)
+STAGE(__glVCacheMultiXformToEye2_c)
+STAGE(__glVCacheMultiXformToEye3_c)
+STAGE(__glVCacheMultiXformToEye4_c)
+STAGE(__glVCacheClipCheckUser_c)
+STAGE(__glVCacheCalcWindow_c)
+STAGE(__glVCacheXformNormal_c)
+STAGE(__glVCacheNormalizeNormal_c)
+STAGE(__glVCacheRescaleNormal_c)
+STAGE(__glVCacheMultiNormal_c)
+STAGE(__glVCacheCalcTexture)
+STAGE(__glVCacheCalcPointSize)
+STAGE(__glVCacheFogLinear)
+STAGE(__glVCacheFogExp)
+STAGE(__glVCacheFogExp2)
+STAGE(__glVCacheFogCoordLinear)
+STAGE(__glVCacheFogCoordExp)
+STAGE(__glVCacheFogCoordExp2)
+STAGE(__glVCacheFogCopy)
+STAGE(__glVCacheFogCoordCopy)
+STAGE(__glVCacheFogNop)
+// Runs the program of the application on the vertices that have not seen it yet.
+STAGE(__glVertexShaderTransform)
+#undef STAGE
+void __glVCacheCalcColor(ContextRecord* ctx, VertexCacheRecord* cache, int face);
+float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex);
+
+#define VALIDATE(name) void name(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs);
+VALIDATE(__glValidateVertex2)
+VALIDATE(__glValidateVertex3)
+VALIDATE(__glValidateVertex4)
+VALIDATE(__glMultiValidateVertex2)
+VALIDATE(__glMultiValidateVertex3)
+VALIDATE(__glMultiValidateVertex4)
+#undef VALIDATE
+std::int32_t __glClipCheckFrustum(ContextRecord* ctx, SoftwareVertex* vertex);
+std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glXformToWindow(ContextRecord* ctx, SoftwareVertex* vertex);  // unless it must be clipped
+void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex);
+void __glMultiModelXForm2MVP(ContextRecord* ctx, float result[4], const float v[2]);
+void __glMultiModelXForm3MVP(ContextRecord* ctx, float result[4], const float v[3]);
+void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[4]);
+
+// Can what is in use be drawn with? Under the lock of the shared objects.
+int __glCurrentProgramsValid(ContextRecord* ctx);
+
+void __glGenericPickVcacheProcs(ContextRecord* ctx);
+void __glMultiPickVcacheProcs(ContextRecord* ctx);
+void __glVertexShaderPickVcacheProcs(ContextRecord* ctx);
+void __glPickVCacheFogProc(ContextRecord* ctx);
+void __glPickVCacheSaveProc(ContextRecord* ctx, VertexCacheRecord* cache);
+}
+
+// The procedures that work on single vertices.
+void pickVertexValidation(ContextRecord* ctx);
+
+// Programs of the application on single vertices. The inputs lie where a saved vertex has them, the outputs where the
+// rasteriser looks. prepareVertexProgram: false when there is none to run.
+bool prepareVertexProgram(ContextRecord* ctx);
+void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
+void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
+
+// Draws what waits, and keeps what the primitive needs again.
+void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
+
+inline bool runsVertexProgram(const ContextRecord* ctx) {
+  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+}
+
+// How far outside each plane of the view volume: strictly.
+inline std::uint32_t frustumCodes(const float clip[4]) {
+  const float x = clip[0], y = clip[1], z = clip[2], w = clip[3];
+  return (x < -w ? VERTEX_OUTSIDE_LEFT : 0u) | (x > w ? VERTEX_OUTSIDE_RIGHT : 0u) |
+         (y < -w ? VERTEX_OUTSIDE_BOTTOM : 0u) | (y > w ? VERTEX_OUTSIDE_TOP : 0u) |
+         (z < -w ? VERTEX_OUTSIDE_NEAR : 0u) | (z > w ? VERTEX_OUTSIDE_FAR : 0u);
+}
+
+inline void completeVertex(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
+  if ((vertex->flags & needs) != needs)
+    ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, needs);
+}

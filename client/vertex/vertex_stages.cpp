@@ -1,0 +1,333 @@
+// What the software pipeline computes for the vertices of a batch, one quantity after the other. Each stage marks what
+// it has done; some quantities are computed in place and must not be computed twice.
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "client/core/context.h"
+#include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+std::span<SoftwareVertex> batch(const VertexCacheRecord* cache) {
+  return {cache->vertices + cache->start, static_cast<std::size_t>(std::max(cache->processCount, 0))};
+}
+
+template <int size>
+void transformPoint(float out[4], const float* point, const Matrix& matrix) {
+  (size == 2 ? __glXForm2 : size == 3 ? __glXForm3 : __glXForm4)(out, point, &matrix);
+}
+
+// visit(unit, weight, position, normal) for the vertex units that count.
+void eachUnit(const ContextRecord* ctx, const SoftwareVertex& vertex, auto visit) {
+  const TransformState& transform = ctx->vertex.transform;
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    if (!(transform.vertexUnitMask >> unit & 1) || vertex.weights[unit] == 0) continue;
+    const bool second = transform.vertexUnitStream[unit];
+    visit(unit, vertex.weights[unit], second ? vertex.obj1 : vertex.obj, second ? vertex.normal1 : vertex.normal);
+  }
+}
+
+template <int size>
+void blended(const ContextRecord* ctx, const SoftwareVertex& vertex, Matrix TransformRecord::*matrix, float out[4]) {
+  float sum[4] = {};
+  eachUnit(ctx, vertex, [&](int unit, float weight, const float* position, const float*) {
+    float point[4];
+    transformPoint<size>(point, position, ctx->vertex.transform.modelview[unit]->*matrix);
+    for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
+  });
+  std::copy_n(sum, 4, out);
+}
+
+template <int size>
+void toEye(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const Matrix& matrix = ctx->vertex.transform.modelview[0]->matrix;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    transformPoint<size>(vertex.eye, vertex.obj, matrix);
+    vertex.flags |= VERTEX_EYE;
+  }
+}
+
+template <int size>
+void blendToEye(ContextRecord* ctx, VertexCacheRecord* cache) {
+  for (SoftwareVertex& vertex : batch(cache)) {
+    blended<size>(ctx, vertex, &TransformRecord::matrix, vertex.eye);
+    vertex.flags |= VERTEX_EYE;
+  }
+}
+
+void noteClipCodes(VertexCacheRecord* cache, SoftwareVertex& vertex) {
+  const std::uint32_t codes = frustumCodes(vertex.clip);
+  vertex.flags |= VERTEX_CLIP | codes;
+  vertex.color = vertex.frontColor;
+  cache->clipOr |= codes;
+  cache->clipAnd &= codes;
+}
+
+template <int size>
+void toClip(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const Matrix& mvp = ctx->vertex.transform.modelview[0]->mvp;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    transformPoint<size>(vertex.clip, vertex.obj, mvp);
+    vertex.flags = ctx->attribs.current.edgeFlag | std::uint32_t{size - 1} << VERTEX_SIZE_SHIFT;
+    noteClipCodes(cache, vertex);
+  }
+}
+
+template <int size>
+void blendToClip(ContextRecord* ctx, VertexCacheRecord* cache) {
+  for (SoftwareVertex& vertex : batch(cache)) {
+    blended<size>(ctx, vertex, &TransformRecord::mvp, vertex.clip);
+    noteClipCodes(cache, vertex);
+  }
+}
+
+// Positions in eye space and their user planes. False: all lie outside one of these, and nothing else is needed.
+template <int size>
+bool findEye(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  if (ctx->procs.needs.vertex & VERTEX_EYE) {
+    procs.eye[size - 2](ctx, cache);
+    if (ctx->attribs.enables.clipPlaneEnables) {
+      procs.userClip(ctx, cache);
+      return !cache->userClipAnd;
+    }
+  }
+  cache->userClipAnd = 0;
+  return true;
+}
+
+template <int size>
+void runStages(ContextRecord* ctx, VertexCacheRecord* cache) {
+  if (!findEye<size>(ctx, cache)) return;
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  const std::uint32_t needs = ctx->procs.needs.vertex;
+  if (needs & VERTEX_WINDOW) procs.window(ctx, cache);
+  if (needs & VERTEX_NORMAL) procs.normal(ctx, cache);
+  if (needs & VERTEX_TEXTURE) __glVCacheCalcTexture(ctx, cache);
+  if (needs & VERTEX_FOG && procs.fog) procs.fog(ctx, cache);
+  if (needs & VERTEX_FRONT_COLOR) __glVCacheCalcColor(ctx, cache, 0);
+  if (needs & VERTEX_BACK_COLOR) __glVCacheCalcColor(ctx, cache, 1);
+  if (needs & VERTEX_POINT_SIZE) __glVCacheCalcPointSize(ctx, cache);
+}
+
+template <int size>
+void runEyeStages(ContextRecord* ctx, VertexCacheRecord* cache) {
+  findEye<size>(ctx, cache);
+}
+
+// The fourth word of a normal, for matrices that are not affine: then it is transformed as a plane through the vertex.
+float planeConstant(const Matrix& inverse, const float p[4], const float n[3]) {
+  if (inverse.type != MATRIX_GENERAL || p[3] == 0) return 0;
+  const float distance = -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]);
+  return p[3] == 1 ? distance : distance / p[3];
+}
+
+void transformNormal(float out[4], const float n[4], const Matrix& inverse) {
+  (inverse.type == MATRIX_GENERAL ? inverse.xf4 : inverse.xf3)(out, n, &inverse);
+}
+
+template <class Store>
+void transformNormals(ContextRecord* ctx, VertexCacheRecord* cache, Store store) {
+  TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+  __glComputeEyeInObject(ctx, modelview);
+  const Matrix& inverse = modelview->inverseTranspose;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    if (vertex.flags & VERTEX_NORMAL) continue;
+    vertex.normal[3] = planeConstant(inverse, vertex.obj, vertex.normal);
+    float eye[4];
+    transformNormal(eye, vertex.normal, inverse);
+    store(vertex.normal, eye);
+    vertex.flags |= VERTEX_NORMAL;
+  }
+}
+
+// The sets whose coordinates somebody reads.
+std::uint32_t usedSets(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    const SharedObjects shared(ctx);
+    if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
+    return enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
+  }
+  std::uint32_t units = 0;
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    units |= std::uint32_t{ctx->procs.calcTexture[unit] != nullptr} << unit;
+  return units;
+}
+
+constexpr double euler = 2.7182817459106445;
+
+enum class Curve { linear, exp, exp2 };
+enum class Distance { eye, coordinate };
+
+template <Curve curve, Distance from>
+void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const FogAttribs& state = ctx->attribs.fog;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    const float distance = std::fabs(from == Distance::eye ? vertex.eye[2] : vertex.fogCoord);
+    const double reach = double{state.density} * distance;
+    const float factor = curve == Curve::linear ? (state.end - distance) * state.linearScale
+                         : curve == Curve::exp  ? static_cast<float>(std::pow(euler, -reach))
+                                                : static_cast<float>(std::pow(euler, -reach * reach));
+    vertex.fog = factor > 0 ? std::min(factor, 1.0f) : 0;
+    vertex.flags |= VERTEX_FOG;
+  }
+}
+
+// Where a fragment program finds the distance; -1: nowhere.
+int fogSet(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  const VaryingRouting routing = varyingRouting(ctx);
+  return routing.fog && !routing.fogInSecondary() ? routing.fogSet : -1;
+}
+
+template <Distance from>
+void copyFog(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const int set = fogSet(ctx);
+  for (SoftwareVertex& vertex : batch(cache)) {
+    vertex.fog = from == Distance::eye ? vertex.eye[2] : std::fabs(vertex.fogCoord);
+    if (set >= 0) {
+      const float coordinates[4] = {vertex.fog, 0, 0, 1};
+      std::copy_n(coordinates, 4, vertex.texture[set]);
+    }
+    vertex.flags |= VERTEX_FOG;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+#define BY_SIZE(name, suffix, routine)                                                           \
+  void name##2##suffix(ContextRecord* ctx, VertexCacheRecord* cache) { routine<2>(ctx, cache); } \
+  void name##3##suffix(ContextRecord* ctx, VertexCacheRecord* cache) { routine<3>(ctx, cache); } \
+  void name##4##suffix(ContextRecord* ctx, VertexCacheRecord* cache) { routine<4>(ctx, cache); }
+BY_SIZE(__glVCacheXformToEye, _c, toEye)
+BY_SIZE(__glVCacheMultiXformToEye, _c, blendToEye)
+BY_SIZE(__glXformVCache, _c, toClip)
+BY_SIZE(__glMultiXformVCache, _c, blendToClip)
+BY_SIZE(__glValidateVCache, , runStages)
+BY_SIZE(__glValidateVCacheEyeOnly, , runEyeStages)
+#undef BY_SIZE
+
+// The largest size in a batch serves the smaller ones as well.
+#define BY_SIZE_MASK(name, suffix)                                                                                 \
+  {                                                                                                                \
+    nullptr, name##2##suffix, name##3##suffix, name##3##suffix, name##4##suffix, name##4##suffix, name##4##suffix, \
+        name##4##suffix                                                                                            \
+  }
+const VertexStageProc __glValidateVCacheProcs[8] = BY_SIZE_MASK(__glValidateVCache, );
+const VertexStageProc __glValidateVCacheEyeOnlyProcs[8] = BY_SIZE_MASK(__glValidateVCacheEyeOnly, );
+const VertexStageProc __glXformVCacheProcs_c[8] = BY_SIZE_MASK(__glXformVCache, _c);
+const VertexStageProc __glMultiXformVCacheProcs_c[8] = BY_SIZE_MASK(__glMultiXformVCache, _c);
+#undef BY_SIZE_MASK
+
+void __glVCacheClipCheckUser_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    std::uint32_t codes = 0;
+    for (int i = 0; i < maxClipPlanes; ++i) {
+      const float *plane = ctx->attribs.transform.eyeClipPlanes[i], *eye = vertex.eye;
+      if (enabled >> i & 1 && plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0)
+        codes |= VERTEX_OUTSIDE_USER0 << i;
+    }
+    vertex.flags |= codes;
+    cache->userClipAnd &= codes;
+    cache->userClipOr |= codes;
+  }
+}
+
+// What has to be clipped gets its place in the window from the clipper.
+void __glVCacheCalcWindow_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  for (SoftwareVertex& vertex : batch(cache)) __glXformToWindow(ctx, &vertex);
+}
+
+void __glVCacheXformNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  transformNormals(ctx, cache, [](float* normal, const float* eye) { std::copy_n(eye, 4, normal); });
+}
+void __glVCacheNormalizeNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  transformNormals(ctx, cache, [ctx](float* normal, const float* eye) { __glNormalize(normal, eye); });
+}
+void __glVCacheRescaleNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const TransformRecord* modelview = ctx->vertex.transform.modelview[0];
+  transformNormals(ctx, cache, [modelview](float* normal, const float* eye) {
+    __glScaleVector(normal, modelview->rescaleFactor, eye);
+  });
+}
+
+void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformState& transform = ctx->vertex.transform;
+  const bool normalize = enabled[ENABLE_NORMALIZE], rescale = enabled[ENABLE_RESCALE_NORMAL] && !normalize;
+  for (int unit = 0; unit < maxVertexUnits; ++unit)
+    if (transform.vertexUnitMask >> unit & 1) __glComputeEyeInObject(ctx, transform.modelview[unit]);
+  for (SoftwareVertex& vertex : batch(cache)) {
+    if (vertex.flags & VERTEX_NORMAL) continue;
+    float sum[4] = {};
+    eachUnit(ctx, vertex, [&](int unit, float weight, const float* position, const float* normal) {
+      const TransformRecord& modelview = *transform.modelview[unit];
+      float n[4] = {normal[0], normal[1], normal[2]}, eye[4];
+      if (rescale) __glScaleVector(n, modelview.rescaleFactor, n);
+      n[3] = planeConstant(modelview.inverseTranspose, position, n);
+      transformNormal(eye, n, modelview.inverseTranspose);
+      for (int i = 0; i < 4; ++i) sum[i] += weight * eye[i];
+    });
+    if (normalize)
+      __glNormalize(vertex.normal, sum);
+    else
+      std::copy_n(sum, 4, vertex.normal);
+    vertex.flags |= VERTEX_NORMAL;
+  }
+}
+
+void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const std::uint32_t sets = usedSets(ctx);
+  std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
+  const std::int32_t saved = active;
+  for (SoftwareVertex& vertex : batch(cache)) {
+    if (vertex.flags & VERTEX_TEXTURE) continue;
+    for (active = 0; active < ctx->limits.textureCoords; ++active)
+      if (sets >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, &vertex);
+    vertex.flags |= VERTEX_TEXTURE;
+  }
+  active = saved;
+}
+
+void __glVCacheCalcColor(ContextRecord* ctx, VertexCacheRecord* cache, int face) {
+  static constexpr std::uint32_t __glVCacheColorMasks[] = {VERTEX_FRONT_COLOR, VERTEX_BACK_COLOR};
+  for (SoftwareVertex& vertex : batch(cache)) {
+    if (vertex.flags & __glVCacheColorMasks[face]) continue;
+    ctx->procs.calcColor[face](ctx, face, &vertex);
+    vertex.flags |= __glVCacheColorMasks[face];
+  }
+}
+
+void __glVCacheCalcPointSize(ContextRecord* ctx, VertexCacheRecord* cache) {
+  for (SoftwareVertex& vertex : batch(cache)) {
+    if (vertex.flags & VERTEX_POINT_SIZE) continue;
+    vertex.pointSize = __glCalcAttenuatedPointSize(ctx, &vertex);
+    vertex.flags |= VERTEX_POINT_SIZE;
+  }
+}
+
+void __glVCacheFogLinear(ContextRecord* ctx, VertexCacheRecord* cache) {
+  fog<Curve::linear, Distance::eye>(ctx, cache);
+}
+void __glVCacheFogExp(ContextRecord* ctx, VertexCacheRecord* cache) { fog<Curve::exp, Distance::eye>(ctx, cache); }
+void __glVCacheFogExp2(ContextRecord* ctx, VertexCacheRecord* cache) { fog<Curve::exp2, Distance::eye>(ctx, cache); }
+void __glVCacheFogCoordLinear(ContextRecord* ctx, VertexCacheRecord* cache) {
+  fog<Curve::linear, Distance::coordinate>(ctx, cache);
+}
+void __glVCacheFogCoordExp(ContextRecord* ctx, VertexCacheRecord* cache) {
+  fog<Curve::exp, Distance::coordinate>(ctx, cache);
+}
+void __glVCacheFogCoordExp2(ContextRecord* ctx, VertexCacheRecord* cache) {
+  fog<Curve::exp2, Distance::coordinate>(ctx, cache);
+}
+void __glVCacheFogCopy(ContextRecord* ctx, VertexCacheRecord* cache) { copyFog<Distance::eye>(ctx, cache); }
+void __glVCacheFogCoordCopy(ContextRecord* ctx, VertexCacheRecord* cache) { copyFog<Distance::coordinate>(ctx, cache); }
+void __glVCacheFogNop(ContextRecord*, VertexCacheRecord*) {}
+
+}  // extern "C"

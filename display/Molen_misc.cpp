@@ -1,0 +1,171 @@
+// Small services that belong to no screen: the server's log and configuration file, the processor's clock, the AGP
+// bridge.
+#include <unistd.h>
+
+#include <cctype>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "client/entry/drm_ring.h"
+#include "display/pieces.h"
+
+std::uint32_t gulCPUSpeedMHz = 0;
+int gXServerMajor = 0, gXServerMinor = 0, gXServerPatch = 0;
+
+namespace {
+
+using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+File openFile(const char* path, const char* how) { return {std::fopen(path, how), std::fclose}; }
+
+// The server's standard input is its log. False: it cannot be read.
+bool readLog(std::string& text) {
+  constexpr std::size_t head = 1023;
+  char path[32];
+  std::snprintf(path, sizeof path, "/proc/%i/fd/0", static_cast<int>(getpid()));
+  const File log = openFile(path, "rb");
+  if (!log || std::fseek(log.get(), 0, SEEK_END) || std::fseek(log.get(), 0, SEEK_SET)) return false;
+  text.resize(head);
+  text.resize(std::fread(text.data(), 1, head, log.get()));
+  return true;
+}
+
+int readNumber(const char*& at) {
+  int value = 0;
+  for (; std::isdigit(static_cast<unsigned char>(*at)); at++)
+    if (value < 100'000'000) value = value * 10 + (*at - '0');
+  return value;
+}
+
+}  // namespace
+
+extern "C" {
+
+// 0: the version that the driver is made for, 1: another, negative: it is not known.
+int checkXF86Version() {
+  constexpr char mark[] = "XFree86 Version";
+  std::string log;
+  if (!readLog(log)) return -2;
+  const std::size_t found = log.find(mark);
+  if (found == std::string::npos) return -3;
+  const char* at = log.c_str() + found + sizeof mark - 1;
+  while (*at == ' ' || *at == '\t') at++;
+  bool whole = true;
+  const auto dot = [&] { *at == '.' ? void(at++) : void(whole = false); };
+  gXServerMajor = readNumber(at);
+  dot();
+  gXServerMinor = readNumber(at);
+  dot();
+  gXServerPatch = readNumber(at);
+  if (!whole) return -4;
+  return !(gXServerMajor == 4 && gXServerMinor == 3);
+}
+
+int getXF86ConfigFileName(char* path) {
+  constexpr std::size_t longest = 255;
+  std::string log;
+  if (!readLog(log)) return -1;
+  const std::size_t mark = log.find("Using config file:");
+  if (mark == std::string::npos) return -1;
+  const std::size_t open = log.find('"', mark);
+  const std::size_t close = open == std::string::npos ? open : log.find('"', open + 1);
+  if (close == std::string::npos || close - open - 1 > longest) return -1;
+  std::memcpy(path, &log[open + 1], close - open - 1);
+  path[close - open - 1] = 0;
+  return 0;
+}
+
+// Puts `line` in the place of the first line that has `key` in it. All other bytes stay as they are, and the file is
+// only cut to its new length when all of it is written.
+int UpdateFile(const char* path, const char* key, const char* line) {
+  const File file = openFile(path, "r+b");
+  if (!file || std::fseek(file.get(), 0, SEEK_END)) return -1;
+  const long size = std::ftell(file.get());
+  if (size < 0) return -1;
+  std::rewind(file.get());
+  std::string text;
+  try {
+    text.resize(static_cast<std::size_t>(size));
+  } catch (const std::bad_alloc&) {
+    return -2;
+  }
+  if (std::fread(text.data(), 1, text.size(), file.get()) != text.size()) return -1;
+
+  bool replaced = false;
+  for (std::size_t start = 0, end; start < text.size() && !replaced; start = end) {
+    end = text.find('\n', start);
+    end = end == std::string::npos ? text.size() : end + 1;
+    if (std::string_view(text).substr(start, end - start).find(key) == std::string::npos) continue;
+    text.replace(start, end - start, line);
+    replaced = true;
+  }
+  std::rewind(file.get());
+  if (std::fwrite(text.data(), 1, text.size(), file.get()) != text.size() || std::fflush(file.get()) ||
+      ftruncate(fileno(file.get()), static_cast<off_t>(text.size())))
+    return -3;
+  return replaced ? 0 : -4;
+}
+
+std::uint64_t TNXQueryTickCount() { return __builtin_ia32_rdtsc(); }
+
+std::uint32_t TNXCalculateCPUSpeed() {
+  constexpr unsigned long sample = 1 << 20;  // microseconds
+  char line[1024];
+  std::uint32_t speed = 0;
+  if (const File info = openFile("/proc/cpuinfo", "r")) {
+    while (std::fgets(line, sizeof line, info.get())) {
+      if (!std::strstr(line, "cpu MHz")) continue;
+      speed = static_cast<std::uint32_t>(std::strtoul(line + std::strcspn(line, "0123456789"), nullptr, 10));
+      break;
+    }
+  }
+  if (speed) return speed;
+  const std::uint64_t start = TNXQueryTickCount();
+  xf86usleep(sample);
+  return static_cast<std::uint32_t>((TNXQueryTickCount() - start) >> 20);
+}
+
+// Where the AGP registers of the machine's bridge begin in its configuration space; 0: none that may be used.
+std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge) {
+  constexpr int mostDevices = 64, mostCapabilities = 48;
+  constexpr std::uint32_t bridgeClass = 6, agp = 2;
+  *bridge = xNoPciTag;
+  XPciTag tag = pciFirst();
+  const auto isBridge = [](XPciTag one) {
+    return pciReadLong(one, 8) >> 24 == bridgeClass && pciReadWord(one, 6) & 0x10;
+  };
+  for (int seen = 0; tag != xNoPciTag && !isBridge(tag); tag = pciNext(tag))
+    if (++seen == mostDevices) return 0;
+  if (tag == xNoPciTag) return 0;
+
+  std::uint8_t place = pciReadByte(tag, 0x34);
+  for (int seen = 0; place && seen < mostCapabilities; seen++, place = pciReadByte(tag, place + 1)) {
+    const std::uint8_t id = pciReadByte(tag, place);
+    if (!id) return 0;
+    if (id != agp) continue;
+    *bridge = tag;
+    const bool off = !(pciReadLong(tag, place + 8) & 0x100);
+    const bool version3 = pciReadLong(tag, place + 4) & 8;
+    return off && version3 && pciReadWord(tag, 0) == 0x8086 ? 0 : place;
+  }
+  return 0;
+}
+
+int MolenAGPCalibrationCallback(XScreen* screen, std::uint32_t milliseconds) {
+  constexpr std::uint32_t period = 5000;
+  MolenScreenPrivate* record = screenRecord(screen);
+  if (milliseconds - record->AGPLastCalibration <= period) return 1;
+  DRMConnection* ring = record->drmConnection;
+  if (!ring || !ring->state->flags) return 1;
+  // The levels change between two packets.
+  std::uint32_t* packet = reserveRing(ring, 1);
+  if (!packet) return 0;
+  *packet = 0x80000000;
+  MolenCalibrateAGPLevels(screen);
+  if (__tnxDRMPM4Queue(ring, packet + 1)) startRing(ring);
+  record->AGPLastCalibration = milliseconds;
+  return tarnex_PM4WaitForIdle(ring) == 0;
+}
+}

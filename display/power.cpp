@@ -1,0 +1,108 @@
+// Dark screens and sleeping displays.
+#include "display/pieces.h"
+#include "display/registers.h"
+
+namespace {
+
+enum : std::uint32_t {
+  regFirst = 0x54,
+  regSecond = 0x3F8,
+  regTvOutput = 0x88C,
+  regTvEncoder = 0x800,
+  regPanelPower = 0x2D0,
+  regTransmitter = 0x284,
+  regSecondTransmitter = 0x288,
+};
+
+void turn(const ScreenRegisters& io, std::uint32_t offset, std::uint32_t bits, bool on) {
+  io.change(offset, ~bits, on ? bits : 0);
+}
+
+void blankSecond(const ScreenRegisters& io, int display, bool dark) {
+  if (display == DISPLAY_CRT || display == DISPLAY_DIGITAL)
+    turn(io, regSecond, 1 << 23, dark);
+  else if (isTv(display))
+    turn(io, regTvOutput, 1, !dark);
+}
+
+void blank(XScreen* screen, bool dark) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  WAIT_FOR_ASIC_IDLE(record);
+  const ScreenRegisters io(screen);
+  if (record->IsSecondary) return blankSecond(io, record->DisplayType, dark);
+  if (record->DisplayType == DISPLAY_PANEL) turn(io, regPanelPower, 2, dark);
+  if (record->DisplayType == DISPLAY_CRT || isPanel(record->DisplayType))
+    turn(io, regFirst, 1 << 10, dark);
+  else if (isTv(record->DisplayType))
+    turn(io, regTvOutput, 1, !dark);
+  if (record->Clone) blankSecond(io, record->CloneType, dark);
+}
+
+void turnEncoder(const ScreenRegisters& io, bool on) { io.change(regTvEncoder, 0x7FFFFFFC, on ? 0x80000000 : 3); }
+
+// The output of the second controller, on a screen of its own or as a clone.
+void turnSecondOutput(const ScreenRegisters& io, int display, bool on) {
+  if (display == DISPLAY_DIGITAL) {
+    io.change(regSecondTransmitter, 0xFDFFFFF9, on ? 0x2000004 : 2);
+  } else if (isTv(display)) {
+    turn(io, regTvOutput, 1, on);
+    turnEncoder(io, on);
+  }
+}
+
+// The panel's light needs a moment, and on a portable computer its clock must rest while the power goes.
+void turnPanel(XScreen* screen, bool on) {
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  if (on) {
+    io.change(regPanelPower, ~0u, 0x80000);
+    TNXMDelay(static_cast<std::uint32_t>(record->PanelPwrDly) * 1000);
+    io.change(regPanelPower, ~0u, 1);
+    return;
+  }
+  const std::uint32_t clock = io.pll(0x2D);
+  if (record->IsMobile) io.setPll(0x2D, clock & ~(1u << 14));
+  io.change(regPanelPower, 0xFFF7FFFE, 0);
+  if (record->IsMobile) io.setPll(0x2D, clock);
+}
+
+void turnFirstOutput(XScreen* screen, bool on) {
+  const ScreenRegisters io(screen);
+  const int display = screenRecord(screen)->DisplayType;
+  if (display == DISPLAY_DIGITAL) {
+    turn(io, regTransmitter, 5, on);
+  } else if (display == DISPLAY_PANEL) {
+    turnPanel(screen, on);
+  } else if (isTv(display)) {
+    turn(io, regTvOutput, 3, on);
+    turnEncoder(io, on);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void MolenBlank(XScreen* screen) { blank(screen, true); }
+void MolenUnblank(XScreen* screen) { blank(screen, false); }
+
+int MolenSaveScreen(XServerScreen* screen, int mode) {
+  const bool shows = xf86IsUnblank(mode);
+  if (screen && screen->driver->vtSema) blank(screen->driver, !shows);
+  return 1;
+}
+
+void MolenDisplayPowerManagementSet(XScreen* screen, int level, int) {
+  // How the controllers hold back their sync signals: on, standby, suspend, off.
+  constexpr std::uint32_t secondCodes[4] = {0, 0x10800000, 0x20800000, 0x30800000}, firstCodes[4] = {0, 5, 6, 7};
+  if (level < 0 || level > 3) return;
+  const MolenScreenPrivate* record = screenRecord(screen);
+  const ScreenRegisters io(screen);
+  const bool on = level == 0;
+  if (record->IsSecondary || record->Clone) io.change(regSecond, 0xCF7FFFFF, secondCodes[level]);
+  if (record->IsSecondary) return turnSecondOutput(io, record->DisplayType, on);
+  io.change(regFirst, ~0x700u, firstCodes[level] << 8);
+  if (record->Clone) turnSecondOutput(io, record->CloneType, on);
+  turnFirstOutput(screen, on);
+}
+}

@@ -1,0 +1,90 @@
+// An X server as far as a display driver sees one: it loads the driver, has it look for its cards, and takes each
+// screen through its life. There are no clients and no windows.
+//
+// The program around it is the machine. It supplies what reaches the hardware: xf86DrvMsg, xf86Exit, xf86malloc,
+// xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, and the PCI configuration space.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "xf86ddc.h"
+#include "xf86screen.h"
+
+struct HostSetup {
+  int sections = 1;                                               // device sections for the card; each wants a screen
+  std::vector<std::pair<std::string, std::string>> options = {};  // of each section; an empty value: none
+  std::vector<std::string> modes = {"1024x768", "800x600"};
+  int depth = 24;
+  XRange hsync = {82, 30}, vrefresh = {90, 55};  // hi 0: the monitor section does not say
+  int virtualX = 0, virtualY = 0;
+  std::set<std::string> missingModules = {"fbdevhw", "int10", "vbe"};
+  const char* chipset = nullptr;
+  int videoRam = 0;
+};
+
+struct HostScreen;
+
+class DriverHost {
+ public:
+  explicit DriverHost(const HostSetup& setup = {});
+  ~DriverHost();
+  DriverHost(const DriverHost&) = delete;
+  static DriverHost& now() { return *current; }
+
+  // Sets the module up and has its drivers probe. Answers the number of screens.
+  int load(XModuleData& module, int flags = 0);
+  bool preInit(int index = 0, int flags = 0);
+  bool start(int index = 0);  // ScreenInit, as for the server's first generation
+  void close(int index = 0);
+  void free(int index = 0);
+
+  XScreen& screen(int index = 0) const;
+  XServerScreen& running(int index = 0) const;
+
+  const HostSetup setup;
+  std::vector<XDriver*> drivers;
+  std::vector<std::string> blockCalls;
+
+  // The server's tables.
+  std::deque<XDevice> sections;
+  std::vector<XConfigOption> sectionOptions;
+  std::vector<const char*> modeNames;
+  std::vector<std::unique_ptr<HostScreen>> screens;
+  struct Entity {
+    XPciDevice* pci;
+    std::vector<XDevice*> devices;
+    int instances = 0;
+    bool sharable = false, primaryDone = false;
+    std::vector<void*> privates;
+  };
+  std::vector<Entity> entities;
+  std::deque<XPciDevice> cards;
+  int entityPrivates = 0;
+  std::vector<XEdid*> displays;  // what they have said
+
+ private:
+  static DriverHost* current;
+};
+
+// One screen with all that the server keeps for it.
+struct HostScreen {
+  XScreen screen{};
+  XServerScreen running{};
+  XMonitor monitor{};
+  XDisplay display{};
+  std::deque<XMode> monitorModes;
+  std::vector<XVisual> visuals;
+  std::vector<XDepth> depths;
+  XBox offscreen{};
+  int nextLine = 0;  // of the off-screen memory
+  std::vector<XOffscreenArea*> areas;
+  XLoadPalette* loadPalette = nullptr;
+  XPowerSet* setPower = nullptr;
+  std::vector<XPictureFormat> formats;
+  bool hasVga = false;
+};

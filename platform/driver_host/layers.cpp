@@ -1,0 +1,151 @@
+// The server's layers on a running screen.
+#include <algorithm>
+#include <ctime>
+
+#include "platform/driver_host/driver_host.h"
+
+namespace {
+
+HostScreen& hostOf(int index) { return *DriverHost::now().screens.at(static_cast<std::size_t>(index)); }
+HostScreen& hostOf(const XServerScreen* screen) { return hostOf(screen->index); }
+HostScreen& hostOf(const XScreen* screen) { return hostOf(screen->index); }
+
+struct VisualType {
+  int depth, mask, rgbBits;
+};
+std::vector<VisualType> visualTypes;
+
+}  // namespace
+
+extern "C" {
+
+void xf86ClearVisualTypes() { visualTypes.clear(); }
+int xf86SetVisualTypes(int depth, int visualMask, int rgbBits, int) {
+  visualTypes.push_back({depth, visualMask, rgbBits});
+  return 1;
+}
+int xf86DefaultVisualMask(int depth) {
+  return depth > 8 ? 1 << X_TRUE_COLOR | 1 << X_DIRECT_COLOR : (1 << (X_DIRECT_COLOR + 1)) - 1;
+}
+int xf86SetPixmapDepths() { return 1; }
+
+int fbScreenInit(XServerScreen* screen, void* memory, int width, int height, int, int, int, int) {
+  HostScreen& host = hostOf(screen);
+  host.visuals.clear();
+  for (const VisualType& type : visualTypes)
+    for (int kind = X_STATIC_GRAY; kind <= X_DIRECT_COLOR; kind++)
+      if (type.mask >> kind & 1)
+        host.visuals.push_back({.id = xf86FreshId(),
+                                .visualClass = kind,
+                                .depth = type.depth,
+                                .bitsPerRgb = type.rgbBits,
+                                .colormapEntries = 256});
+  host.depths = {{1, 1}, {4, 8}, {8, 8}, {15, 16}, {16, 16}, {24, 32}, {32, 32}};
+  screen->width = width;
+  screen->height = height;
+  screen->visuals = host.visuals.data();
+  screen->visualCount = static_cast<int>(host.visuals.size());
+  screen->depths = host.depths.data();
+  screen->depthCount = static_cast<int>(host.depths.size());
+  return memory != nullptr;
+}
+int fbPictureInit(XServerScreen* screen, XPictureFormat* formats, int count) {
+  hostOf(screen).formats.assign(formats, formats + count);
+  xf86free(formats);
+  return 1;
+}
+std::uint32_t xf86FreshId() {
+  static std::uint32_t last = 0x20;
+  return ++last;
+}
+void xf86SetBlackWhitePixels(XServerScreen* screen) {
+  screen->blackPixel = 0;
+  screen->whitePixel = static_cast<std::uint32_t>((std::uint64_t{1} << screen->driver->depth) - 1);
+}
+int xf86CreateDefaultColormap(XServerScreen*) { return 1; }
+
+// The server's default colours are loaded at once.
+int xf86HandleColormaps(XServerScreen* screen, int entries, int, XLoadPalette* load, int) {
+  HostScreen& host = hostOf(screen);
+  host.loadPalette = load;
+  std::vector<int> indices;
+  std::vector<XColor> colours;
+  for (int i = 0; i < entries; i++) {
+    const auto level = static_cast<std::uint16_t>(i);
+    indices.push_back(i);
+    colours.push_back({level, level, level});
+  }
+  load(screen->driver, entries, indices.data(), colours.data(), screen->visualCount ? &screen->visuals[0] : nullptr);
+  return 1;
+}
+int xf86PowerInit(XServerScreen* screen, XPowerSet* set, int) {
+  hostOf(screen).setPower = set;
+  return 1;
+}
+void xf86SetBackingStore(XServerScreen*) {}
+void xf86SetSilkenMouse(XServerScreen*) {}
+int xf86SoftwareCursorInit(XServerScreen*) { return 1; }
+int xf86IsUnblank(int mode) { return mode != 0; }
+int xf86ServerGeneration() { return 1; }
+
+// Areas are whole lines, one below the other.
+int xf86InitOffscreen(XServerScreen* screen, const XBox* all) {
+  HostScreen& host = hostOf(screen);
+  host.offscreen = *all;
+  host.nextLine = screen->height;
+  return all->y2 >= screen->height;
+}
+XOffscreenArea* xf86AllocateOffscreen(XServerScreen* screen, int width, int height, int granularity) {
+  HostScreen& host = hostOf(screen);
+  if (width > host.offscreen.x2 || host.nextLine + height > host.offscreen.y2) return nullptr;
+  const auto top = static_cast<std::int16_t>(host.nextLine);
+  host.nextLine += height;
+  auto* area = new XOffscreenArea{
+      screen, {0, top, static_cast<std::int16_t>(width), static_cast<std::int16_t>(host.nextLine)}, granularity};
+  host.areas.push_back(area);
+  return area;
+}
+void xf86FreeOffscreen(XOffscreenArea* area) {
+  HostScreen& host = hostOf(area->screen);
+  if (area->box.y2 == host.nextLine) host.nextLine = area->box.y1;
+  std::erase(host.areas, area);
+  delete area;
+}
+int xf86LargestOffscreen(XServerScreen* screen, int* width, int* height) {
+  const HostScreen& host = hostOf(screen);
+  *width = host.offscreen.x2;
+  *height = host.offscreen.y2 - host.nextLine;
+  return *height > 0;
+}
+
+// The machine's card has no VGA: there is nothing to keep.
+int vgaHWGetHWRec(XScreen* screen) { return hostOf(screen).hasVga = true; }
+void vgaHWFreeHWRec(XScreen* screen) { hostOf(screen).hasVga = false; }
+void vgaHWUnlock(XScreen*) {}
+void vgaHWLock(XScreen*) {}
+void vgaHWSave(XScreen*, int) {}
+void vgaHWRestore(XScreen*, int) {}
+
+// Its kernel has no frame-buffer device either.
+int fbdevHWInit(XScreen*, XPciDevice*, const char*) { return 0; }
+void fbdevHWUseBuildinMode(XScreen*) {}
+unsigned long fbdevHWGetVidmem(XScreen*) { return 0; }
+int fbdevHWModeInit(XScreen*, XMode*) { return 0; }
+int fbdevHWSwitchMode(int, XMode*, int) { return 0; }
+void fbdevHWAdjustFrame(int, int, int, int) {}
+int fbdevHWEnterVT(int, int) { return 0; }
+void fbdevHWLeaveVT(int, int) {}
+int fbdevHWValidMode(int, XMode*, int, int) { return 1; }
+void fbdevHWSave(XScreen*) {}
+void fbdevHWRestore(XScreen*) {}
+void fbdevHWLoadPalette(XScreen*, int, int*, XColor*, XVisual*) {}
+void* fbdevHWMapMMIO(XScreen*) { return nullptr; }
+void fbdevHWUnmapMMIO(XScreen*) {}
+void* fbdevHWMapVidmem(XScreen*) { return nullptr; }
+void fbdevHWUnmapVidmem(XScreen*) {}
+
+void DRILock(XServerScreen*, int) {}
+void DRIUnlock(XServerScreen*) {}
+void XAADestroyInfoRec(XAccel*) {}
+void xf86DestroyCursorInfoRec(XCursorLayer*) {}
+}

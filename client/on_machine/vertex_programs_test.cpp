@@ -309,6 +309,35 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   glXDestroyContext(program.display, second);
 }
 
+// Where the chip is not asked, or cannot.
+TEST_P(VertexPrograms, runOnTheProcessor) {
+  const std::string body = "TEMP t; MOV t, vertex.attrib[6];\nADD result.color, t, program.env[4];";
+  glProgramEnvParameter4fARB(target, 4, 0.2f, 0, 0.4f, 1);
+  glVertexAttrib3fARB(6, 0, 0.6f, 0);
+  const Pixel expected = {51, 153, 102};
+  EXPECT_EQ(drawnBy(body), expected);
+  GLfloat values[64];
+  glFeedbackBuffer(64, GL_3D_COLOR, values);
+  glRenderMode(GL_FEEDBACK);
+  glBegin(GL_POINTS);
+  glVertex2i(20, 30);
+  glEnd();
+  ASSERT_EQ(glRenderMode(GL_RENDER), 8);
+  EXPECT_EQ(values[0], GL_POINT_TOKEN);
+  EXPECT_NEAR(values[1], 20, 0.1);
+  EXPECT_NEAR(values[2], 30, 0.1);
+  EXPECT_NEAR(values[4], 0.2, 0.01);
+  EXPECT_NEAR(values[5], 0.6, 0.01);
+
+  std::string endless = body;  // for the chip
+  for (int i = 0; i < 300; ++i) endless += "MUL t, t, t;\n";
+  EXPECT_EQ(drawnBy(endless + "ADD t, t, vertex.attrib[6]; ADD result.color, t, program.env[4];"), expected);
+  GLint fits = 1;
+  glGetProgramivARB(target, GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB, &fits);
+  EXPECT_FALSE(fits);
+  EXPECT_EQ(drawnBy(body), expected);
+}
+
 // One thread loads and deletes what the other one draws with.
 TEST_P(VertexPrograms, areSharedByThreads) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
@@ -492,6 +521,14 @@ TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   EXPECT_EQ(middle(), (Pixel{153, 51, 102}));
 
   GLfloat values[16];
+  glFeedbackBuffer(16, GL_3D_COLOR, values);
+  glRenderMode(GL_FEEDBACK);
+  glBegin(GL_POINTS);
+  glVertex2i(20, 30);
+  glEnd();
+  ASSERT_EQ(glRenderMode(GL_RENDER), 8);
+  EXPECT_NEAR(values[4], 0.6, 0.01);
+  EXPECT_NEAR(values[5], 0.2, 0.01);
   glGetVariantFloatvEXT(rows, GL_VARIANT_VALUE_EXT, values);
   EXPECT_TRUE(std::equal(values, values + 16, turned));
   glNewList(1, GL_COMPILE);

@@ -94,7 +94,10 @@ void pickValidator(ContextRecord* ctx) {
     return;
   }
   ctx->procs.chainedValidate = __TavikTCLValidate;
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+    validate = __TavikTCLVSValidate;
+    return;
+  }
   put(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
   const ContextProc wanted = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
   if (validate == wanted) return;

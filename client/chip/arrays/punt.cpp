@@ -101,7 +101,8 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   software = false;
   chip.passThrough = false;
   chip.path.formatChanged = true;
-  if (!ctx->glsl.vertexShader) (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
+  if (!ctx->glsl.vertexShader && !vertexShaderInUse(ctx))
+    (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
   if (software) return 1;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   return 0;

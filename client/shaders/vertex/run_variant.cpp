@@ -36,6 +36,8 @@ void __TavikTCLVSLoadSoftwareInputs(const ContextRecord* context, const VertexSh
   load(SHADER_BACK_DIFFUSE, back.diffuse);
   load(SHADER_BACK_SPECULAR, back.specular);
   load(SHADER_WEIGHTS, vertex.weights);
+  for (std::size_t i = 0; i < inputs.size(); ++i)
+    if (variant.attributeOf[i]) inputs[i] = vector(vertex.attrib[variant.attributeOf[i]]);
   if (variant.reads[SHADER_FOG_COORD]) input(SHADER_FOG_COORD).v[0] = input(SHADER_FOG_COORD).v[1] = vertex.fogCoord;
   if (variant.reads[SHADER_FRONT_SHININESS]) input(SHADER_FOG_COORD).v[2] = front.shininess;
   if (variant.reads[SHADER_BACK_SHININESS]) input(SHADER_FOG_COORD).v[3] = back.shininess;

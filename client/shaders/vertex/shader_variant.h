@@ -63,6 +63,7 @@ struct VertexShaderVariant : ChangingConstants {
 
   bool reads[SHADER_INPUT_COUNT];
   std::uint32_t inputRegister[20];  // the two shininesses lie with the fog coordinate
+  std::uint8_t attributeOf[SHADER_INPUT_COUNT];  // the generic attribute of an input register; 0: none
   std::uint32_t outputSlot[14];
   std::uint32_t writes;  // bit a ShaderOutput
 

@@ -443,6 +443,7 @@ std::unique_ptr<EngineProgram> makeEngineProgram(const VertexShaderObject& objec
     if (run.outputSlot[output] == pvsOutputs) run.writes &= ~(1u << output);
   }
   for (const ProgramInput& input : variant.inputs) {
+    if (input.attribute > 0) run.attributeOf[input.input] = static_cast<std::uint8_t>(input.attribute);
     const int place = input.array == ARRAY_VERTEX            ? SHADER_POSITION
                       : input.array == ARRAY_NORMAL          ? SHADER_NORMAL
                       : input.array == ARRAY_COLOR           ? SHADER_COLOR

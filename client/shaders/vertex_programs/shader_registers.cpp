@@ -50,7 +50,9 @@ void ShaderRegisters::__TavikTCLVSAssignInputRegisters() {
   for (const VertexShaderSymbol* symbol : others) addOther(latches, *symbol, places_[symbol].number);
   variant_.inputs = latches.finish();
   variant_.program.inputCount = std::max(next, 2u);
-  for (const auto& [symbol, place] : places_) noteKind(*symbol, place.number);
+  for (const auto& [symbol, place] : places_)
+    for (int row = 0; row < symbol->registers(); ++row)
+      noteKind(*symbol, place.number + static_cast<std::uint32_t>(row));
   variant_.program.inputKinds[0] = IL_INPUT_POSITION;
 }
 

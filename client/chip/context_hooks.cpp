@@ -40,34 +40,19 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
   chip.checkIfInBegin = __TavikTCLCheckIfInBegin;
   chip.loadMatrix = __TavikLoadMatrixFast;
   chip.initVertexProgramState = __TavikTCLVPInitState;
-  const VertexShaderHooks old = chip.vertexShader;
-  // The software's own procedures stay until the chip's are there.
-  if (!(options.ilVertexShader ? __glZOXTCLVSCompileProgram : __TavikTCLVSCompileProgram)) return;
-  if (options.ilVertexShader)
-    chip.vertexShader = {
-        __glZOXTCLVSInitShaderState,      __glZOXTCLVSFreeShaderState,       __glZOXTCLVSInitShaderProgram,
-        __glZOXTCLVSFreeShaderProgram,    __glZOXTCLVSPreOptimizeProgram,    __glZOXTCLVSCompileProgram,
-        __glZOXTCLVSPostOptimizeProgram,  __glZOXTCLVSLoadProgram,           __glZOXTCLVSSetupProgram,
-        __glZOXTCLVSCopyVariants,         __glRunILVertexShaderProgram,      __TavikTCLVSInitShaderLimits,
-        __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
-        __glZOXTCLVSSetConstantMatrixFast};
-  else
-    chip.vertexShader = {__TavikTCLVSInitShaderState,
-                         __TavikTCLVSFreeShaderState,
-                         __TavikTCLVSInitShaderProgram,
-                         __TavikTCLVSFreeShaderProgram,
-                         __ZOXTCLVSPreOptimizeProgram,
-                         __TavikTCLVSCompileProgram,
-                         __TavikTCLVSPostOptimizeProgram,
-                         __TavikTCLVSLoadProgram,
-                         __TavikTCLVSSetupProgram,
-                         __TavikTCLVSCopyVariants,
-                         __TavikTCLVSRunProgram,
-                         old.initShaderLimits,
-                         old.pickProcs,
-                         __TavikTCLVSSetConstantScalarFast,
-                         __TavikTCLVSSetConstantVectorFast,
-                         __TavikTCLVSSetConstantMatrixFast};
+  chip.vertexShader = {
+      __glZOXTCLVSInitShaderState,      __glZOXTCLVSFreeShaderState,       __glZOXTCLVSInitShaderProgram,
+      __glZOXTCLVSFreeShaderProgram,    __glZOXTCLVSPreOptimizeProgram,    __glZOXTCLVSCompileProgram,
+      __glZOXTCLVSPostOptimizeProgram,  __glZOXTCLVSLoadProgram,           __glZOXTCLVSSetupProgram,
+      __glZOXTCLVSCopyVariants,         __glRunILVertexShaderProgram,      __TavikTCLVSInitShaderLimits,
+      __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
+      __glZOXTCLVSSetConstantMatrixFast};
+  if (!options.ilVertexShader) {
+    chip.vertexShader.preOptimizeProgram = __ZOXTCLVSPreOptimizeProgram;
+    chip.vertexShader.setupProgram = __TavikTCLVSSetupProgram;
+    chip.vertexShader.copyVariants = __TavikTCLVSCopyVariants;
+    chip.vertexShader.runProgram = __TavikTCLVSRunProgram;
+  }
   chip.vertexShader.setVariantScalar = __TavikTCLVSSetVariantScalarFast;
   chip.vertexShader.setVariantVector = __TavikTCLVSSetVariantVectorFast;
   chip.vertexShader.setVariantMatrix = __TavikTCLVSSetVariantMatrixFast;

@@ -817,6 +817,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();
   }
+  if (const std::optional<std::int32_t> value = vertexShaderValue(ctx, pname)) return integer(*value);
   return programState(ctx, pname);
 }
 

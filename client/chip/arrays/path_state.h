@@ -37,7 +37,8 @@ struct TransformPath {
   bool inlineControl;         // the vertex engine is set up for the inline route
   bool inlineStreamsPending;  // the chip must be told of the inline streams again
   bool arrayStreamsPending;
-  bool glslLatch;      // the validators have gone over to a program with a vertex shader
+  bool glslLatch;      // the validators have gone over to a program with a vertex shader,
+  bool shaderLatch;    // or to an ARB program or a vertex shader of GL_EXT_vertex_shader
   bool formatChanged;  // the vertex format must be worked out again
   bool projectionAffine;
 

@@ -5,6 +5,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
 
 extern "C" {
 decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
@@ -98,7 +99,10 @@ void pickValidator(ContextRecord* ctx) {
     return;
   }
   ctx->procs.chainedValidate = __TavikTCLValidate;
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+    validate = __TavikTCLVSValidate;
+    return;
+  }
   put(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
   const ContextProc wanted = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
   if (validate == wanted) return;
@@ -135,6 +139,8 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
 #undef NAME
+  shaderState(ctx).entriesFor = 0;
+  __TavikTCLILVSPickProcs(ctx);
   installArrayElement(ctx);
   table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
   table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;

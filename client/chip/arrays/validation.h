@@ -14,11 +14,13 @@ bool stippled(const ContextRecord* ctx);
 
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);
+void __TavikTCLVSValidate(ContextRecord* ctx);
 int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
 void __TavikTCLPickProcTable(ContextRecord* ctx);
 void __TavikTCLResetProcTable(ContextRecord* ctx);
 void __TavikTCLPickProcs(ContextRecord* ctx);
 void __TavikTCLILPickProcs(ContextRecord* ctx);
+void __TavikTCLILVSPickProcs(ContextRecord* ctx);  // the attributes' entries alone, when a vertex program takes over
 void __TavikTCLUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLUpdateCurrentState(ContextRecord* ctx);
 }

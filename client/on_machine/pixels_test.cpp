@@ -101,6 +101,8 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
 // The chip brings what lies inside of the window, the processor reads the rest by itself.
 TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;
+  glClearDepth(0);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glEnable(GL_SCISSOR_TEST);
   for (int y = 0; y < height; ++y) {
     glScissor(y % 8, y, width, 1);

@@ -157,6 +157,7 @@ void __glScaleBiasColorTable(ColorTableRecord* record, GLsizei start, GLsizei co
 }
 
 void __glInitColorTableState(ContextRecord* ctx) {
+  __glFreeColorTableState(ctx);
   GLenum target = GL_COLOR_TABLE;
   const auto reset = [&target](ColorTableRecord& record) {
     record = {.target = target++,
@@ -164,7 +165,8 @@ void __glInitColorTableState(ContextRecord* ctx) {
               .internalFormat = GL_RGBA,
               .baseFormat = GL_RGBA,
               .type = GL_FLOAT,
-              .scale = {1, 1, 1, 1}};
+              .scale = {1, 1, 1, 1},
+              .chipCopy = record.chipCopy};
   };
   for (ColorTableRecord& record : ctx->pixel.colorTable) reset(record);
   for (ColorTableRecord& record : ctx->pixel.colorTableProxy) reset(record);

@@ -203,6 +203,7 @@ void __glInitConvolutionState(ContextRecord* ctx) {
   const auto width = static_cast<std::size_t>(ctx->limits.convolutionWidth);
   const auto height = static_cast<std::size_t>(ctx->limits.convolutionHeight);
   const std::size_t weights[FILTERS] = {width, width * height, width + height};
+  __glFreeConvolutionState(ctx);
   for (GLenum i = 0; i < FILTERS; ++i)
     ctx->pixel.convolution[i] = {.target = GL_CONVOLUTION_1D + i,
                                  .filter = static_cast<float*>(ctx->imports.calloc(4 * weights[i], sizeof(float))),

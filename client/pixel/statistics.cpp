@@ -111,6 +111,7 @@ void __glResetMinmaxValues(ContextRecord*, MinmaxRecord* record) {
 }
 
 void __glInitHistogramState(ContextRecord* ctx) {
+  __glFreeHistogramState(ctx);
   const HistogramRecord none{.format = GL_RGBA, .internalFormat = GL_RGBA, .baseFormat = GL_RGBA};
   ctx->pixel.histogram = ctx->pixel.histogramProxy = none;
 }

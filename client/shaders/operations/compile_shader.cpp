@@ -251,6 +251,7 @@ void loadConstants(ContextRecord* ctx, const FragmentShaderTable& table, Program
 extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   const FragmentShaderState& state = ctx->fragmentPrograms.shader;
+  if (!state.table) return;
   FragmentShaderProgram& shader = state.draft ? *state.table->empty : *state.bound;
   if (shader.compiled.size() <= state.slot) shader.compiled.resize(state.slot + 1);
   ProgramPrivateData*& record = shader.compiled[state.slot];

@@ -166,10 +166,10 @@ void __TavikUpdateBlendAlphaTestOpt(ContextRecord* ctx) {
     changed = shadow.change(REG_ALPHA_TEST, 0x7FF | ALPHA_ENABLE, ALPHA_GREATER << 8 | ALPHA_ENABLE);
     if (chip.flags & CHIP_QUISK) shadow[REG_ALPHA_REFERENCE_QUISK] = 0;
   } else {
-    const std::uint32_t before = shadow[REG_ALPHA_TEST];
+    const std::uint32_t before = shadow[REG_ALPHA_TEST], waiting = shadow.hwDirty & HW_ALPHA_TEST;
     __TavikUpdateAlphaTestState(ctx);
     changed = before != shadow[REG_ALPHA_TEST];
-    if (!changed) shadow.hwDirty &= ~std::uint32_t{HW_ALPHA_TEST};
+    if (!changed && !waiting) shadow.hwDirty &= ~std::uint32_t{HW_ALPHA_TEST};
   }
   if (changed) shadow.hwDirty |= HW_ALPHA_TEST;
 }

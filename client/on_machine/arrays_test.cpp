@@ -183,6 +183,10 @@ class Arrays : public Fragments {
     glFogf(GL_FOG_START, 0);
     glFogf(GL_FOG_END, 5);
     glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+    glLineStipple(2, 0x3F5A);
+    Bytes pattern(128);
+    for (std::size_t i = 0; i < pattern.size(); ++i) pattern[i] = std::uint8_t(37 * i);
+    glPolygonStipple(pattern.data());
     glEnable(GL_LIGHT0);
     glLightfv(GL_LIGHT0, GL_POSITION, std::array<float, 4>{0.3f, 0.5f, 1, 0}.data());
   }
@@ -201,6 +205,15 @@ class Arrays : public Fragments {
     if (choose(GL_COLOR_MATERIAL, 2)) text += " material";
     if (choose(GL_FOG, 4)) text += " fog";
     if (choose(GL_COLOR_SUM, 4)) text += " sum";
+    if (choose(GL_LINE_STIPPLE, 8)) text += " stippled lines";
+    if (choose(GL_POLYGON_STIPPLE, 8)) text += " stippled polygons";
+    if (choose(GL_CULL_FACE, 6)) text += " culled";
+    const bool flat = random() % 4 == 0, lines = random() % 6 == 0, edges = random() % 4 != 0;
+    glShadeModel(flat ? GL_FLAT : GL_SMOOTH);
+    glPolygonMode(GL_FRONT_AND_BACK, lines ? GL_LINE : GL_FILL);
+    glEdgeFlag(edges);
+    if (flat) text += " flat";
+    if (lines) text += edges ? " as lines" : " as lines without edges";
     glActiveTexture(GL_TEXTURE1);
     if (choose(GL_TEXTURE_2D, 4)) text += " texture1";
     glActiveTexture(GL_TEXTURE0);

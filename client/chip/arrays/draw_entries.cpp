@@ -49,8 +49,9 @@ bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
   const bool curved =
       path.pnTessellation && (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
-  const bool edges = path.polygonNotFilled && ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 &&
-                     (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
+  const bool edgesVary = ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 || !ctx->attribs.current.edgeFlag;
+  const bool edges =
+      path.polygonNotFilled && edgesVary && (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
   return curved || edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
 }
 
@@ -108,7 +109,7 @@ void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const BuffersInUse lock(ctx, state.usesBuffers);
   if (!settleStreams(ctx, static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(count) - 1))
     return replayArrays(ctx, mode, first, count);
-  std::uint32_t most = std::uint32_t{longestDraw};
+  std::uint32_t most = longestDraw;
   if (state.copiedDwords) most = std::min(most, vertexRoom(ctx) / state.copiedDwords / partVertices * partVertices);
   const GLsizei overlap = sharedVertices[mode], part = static_cast<GLsizei>(most);
   if (count > part && (overlap == wholeOnly || part <= overlap)) return replayArrays(ctx, mode, first, count);

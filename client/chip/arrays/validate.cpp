@@ -392,6 +392,7 @@ bool changeVertexProcessing(ContextRecord* ctx) {
     return false;
   }
   shaderState(ctx).foreignLatches = 0;
+  shaderState(ctx).loadedInputs = {};
   __TavikTCLILVSPickProcs(ctx);
   ffxRouteInputs(ctx);
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;

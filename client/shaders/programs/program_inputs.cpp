@@ -132,6 +132,10 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   shaderState(ctx).foreignLatches = foreign;
   __TavikTCLILVSPickProcs(ctx);
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
+  ProgramInputs& loaded = shaderState(ctx).loadedInputs;
+  if (loaded == inputs) return;
+  loaded = inputs;
+  __TavikGLSLVertexShaderUpdateAttribState(ctx);
 }
 
 namespace {
@@ -145,11 +149,11 @@ void writeInput(ContextRecord* ctx, const ProgramInput& input) {
   immediate::advance(ctx, 5);
 }
 
+// Into the latches that the chip was last told of.
 template <class Wanted>
 void writeInputs(ContextRecord* ctx, Wanted wanted) {
   if (ctx->path.softwareTransform) return;
-  const SharedObjects shared(ctx);
-  for (const ProgramInput& input : inputsInUse(ctx))
+  for (const ProgramInput& input : shaderState(ctx).loadedInputs)
     if ((input.value || input.attribute > 0) && wanted(input)) writeInput(ctx, input);
 }
 

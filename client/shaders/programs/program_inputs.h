@@ -1,6 +1,7 @@
 // Where the vertex stage of a program finds its attributes: what glBegin's road latches, and which array else.
 #pragma once
 
+#include <algorithm>
 #include <span>
 
 #include "client/chip/stream_control.h"
@@ -17,6 +18,8 @@ struct ProgramInput {
   const float* value = nullptr;  // while there is no array
   int components = 4;
   std::uint32_t variant = 0;  // 0: it never has an array
+
+  bool operator==(const ProgramInput&) const = default;
 };
 constexpr std::uint32_t unusedInput = 22;
 
@@ -27,6 +30,7 @@ struct ProgramInputs {
 
   const ProgramInput* begin() const { return inputs; }
   const ProgramInput* end() const { return inputs + count; }
+  bool operator==(const ProgramInputs& other) const { return std::ranges::equal(*this, other); }
 };
 
 // Gives each input of a program its latch. GL's own attributes have theirs and must come first; all others take what

@@ -195,7 +195,6 @@ void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   }
   ctx->chip.il.activateVertex(ctx, &program, program.compiledProgram->inputVectorCount);
   loadProgramFormat(ctx, vertexShaderInputs(ctx), *program.compiledProgram);
-  __TavikGLSLVertexShaderUpdateAttribState(ctx);
 }
 
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {

@@ -144,7 +144,6 @@ void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
   load(ctx, *variant);
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
   loadProgramFormat(ctx, vertexShaderInputs(ctx), *variant->program.compiledProgram);
-  __TavikGLSLVertexShaderUpdateAttribState(ctx);
 }
 
 // The chip's memory has been somebody else's.

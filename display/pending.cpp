@@ -13,21 +13,9 @@ void RestoreTimingCode(XScreen*, const MolenModeRegs*) {}
 int LoadTimingCode(XScreen*) { return 0; }
 void Tavik_Multiplex(XScreen*, int) {}
 
-// Molen_cursor
-int MolenCursorInit(XServerScreen*) { return 0; }
-
-// Molen_cp, Molen_accel
-void TNXStartCP(MolenScreenPrivate*, int) {}
-void MolenEngineInit(XScreen*) {}
-void MolenEngineRestore(XScreen*) {}
-int MolenAccelInit(XServerScreen*) { return 0; }
-void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate*) {}
-
-// Molen_tiling, Molen_video, Molen_dga, Molen_cpu
-int bMolenSetTilingMode(XScreen*) { return 1; }
+// Molen_video, Molen_dga
 void MolenInitVideo(XServerScreen*) {}
 int MolenDGAInit(XServerScreen*) { return 0; }
-std::uint32_t TNX_get_cpuflags() { return 0; }
 
 // Molen_dri
 int MolenDRIScreenInit(XServerScreen*) { return 0; }
@@ -38,7 +26,6 @@ void MolenDRICloseScreen(XServerScreen*) {}
 int TARNEX_InitOverlay(XServerScreen*) { return 0; }
 void TARNEX_FinishOverlayInit(XServerScreen*) {}
 void TARNEX_EnableOverlay(XScreen*, int) {}
-int TARNEX_OverlayHandleColormaps(XServerScreen*, int, int, XLoadPalette*, int) { return 0; }
 void TARNEX_OverlayLoadPalette(XScreen*, int, int*, XColor*) {}
 void TARNEX_OverlayBlockHandler(int, void*, void*, void*) {}
 void TARNEX_OverlayPaintWindow(XWindow*, XRegion*, int) {}

@@ -135,17 +135,34 @@ void Tavik_Multiplex(XScreen* screen, int toTv);
 // Molen_cursor: by screen initialisation, once there is off-screen memory.
 int MolenCursorInit(XServerScreen* screen);
 
-// Molen_cp: start and stop of the command processor, on every change of the terminal.
+// Molen_cp: set-up of the ring, given the control block's page; the command processor's program; its start and stop, on
+// every change of the terminal.
+int TNXInitCP(XScreen* screen, void* controlPage);
+void TNXEnableCP(MolenScreenPrivate* record);
 void TNXStartCP(MolenScreenPrivate* record, int start);
 
 // Molen_accel.
 void MolenEngineInit(XScreen* screen);
+void MolenEngineReset(XScreen* screen);
 void MolenEngineRestore(XScreen* screen);
+void MolenEngineFlush(XScreen* screen);
+void MolenWaitForFifoFunction(XScreen* screen, int slots);
+void MolenWaitForIdle(XScreen* screen);
 int MolenAccelInit(XServerScreen* screen);
+void MolenCPAccelInitFuncs(struct XAccel* layer, int overlay);
+void MolenSelectBuffer(XScreen* screen, const BufferDescriptor* buffer);
 void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record);
 
 // Molen_tiling: by screen initialisation, when the buffers lie.
 int bMolenSetTilingMode(XScreen* screen);
+void vMolenSetSurfaceInfo(XScreen* screen, const BufferDescriptor* buffer, std::uint64_t slot, std::uint32_t lower,
+                          std::uint32_t upper);
+void vCalcCRTCOffsetRegs(XScreen* screen, std::uint32_t base, std::uint32_t* offset, std::uint32_t* control,
+                         int controller);
+
+// Molen_error, try_except.
+const char* GetErrorName(int code);
+int tryexcept(const char* kind);  // 0: the processor runs instructions of that kind
 
 void MolenInitVideo(XServerScreen* screen);  // Molen_video
 int MolenDGAInit(XServerScreen* screen);     // Molen_dga

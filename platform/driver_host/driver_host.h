@@ -12,8 +12,11 @@
 #include <utility>
 #include <vector>
 
+#include "xf86colormap.h"
+#include "xf86cursor.h"
 #include "xf86ddc.h"
 #include "xf86screen.h"
+#include "xf86xaa.h"
 
 struct HostSetup {
   int sections = 1;                                               // device sections for the card; each wants a screen
@@ -64,7 +67,7 @@ class DriverHost {
   };
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
-  int entityPrivates = 0;
+  int entityPrivates = 0, colormapPrivates = 0;
   std::vector<XEdid*> displays;  // what they have said
 
  private:
@@ -87,4 +90,9 @@ struct HostScreen {
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
   bool hasVga = false;
+  XCursorLayer* cursor = nullptr;  // in use, as the next
+  XAccel* accel = nullptr;
+  unsigned lineBias = 0;
+  std::vector<XColorCell> defaultCells;
+  XColormap defaultColormap{};
 };

@@ -6,6 +6,8 @@
 
 struct XWindow;
 struct XRegion;
+struct XColormap;   // xf86colormap.h
+struct XColorItem;  // the same
 struct XPoint {
   std::int16_t x, y;
 };
@@ -41,6 +43,12 @@ struct XServerScreen {
   void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
   void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
   void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+
+  int (*CreateColormap)(XColormap* map);
+  void (*DestroyColormap)(XColormap* map);
+  void (*InstallColormap)(XColormap* map);
+  void (*StoreColors)(XColormap* map, int count, XColorItem* items);
+  XColormap *defaultColormap, *installedColormap;
 };
 
 struct XColor {

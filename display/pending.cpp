@@ -1,6 +1,7 @@
 // Stand-ins for pieces that are not there yet. Each refuses, or leaves the chip alone; it goes when its routine comes.
 #include "display/pieces.h"
 #include "display/registers.h"
+#include "xf86window.h"
 
 extern "C" {
 // Molen_tvout
@@ -18,9 +19,7 @@ void MolenInitVideo(XServerScreen*) {}
 int MolenDGAInit(XServerScreen*) { return 0; }
 
 // Molen_dri
-int MolenDRIScreenInit(XServerScreen*) { return 0; }
-int MolenDRIFinishScreenInit(XServerScreen*) { return 0; }
-void MolenDRICloseScreen(XServerScreen*) {}
+int TARNEX_DRIAddExtension(XServerScreen*) { return 1; }
 
 // Molen_overlay
 int TARNEX_InitOverlay(XServerScreen*) { return 0; }
@@ -31,11 +30,16 @@ void TARNEX_OverlayBlockHandler(int, void*, void*, void*) {}
 void TARNEX_OverlayPaintWindow(XWindow*, XRegion*, int) {}
 void TARNEX_OverlayCopyWindow(XWindow*, XPoint, XRegion*) {}
 void TARNEX_WindowExposures(XWindow*, XRegion*, XRegion*) {}
+XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made) {
+  *made = 0;
+  return &window->borderClip;
+}
 
 // Molen_qbs
 void QBS_EnableStereo(XScreen*, int) {}
 void QBS_EnableOverlay(XScreen*, int) {}
 void QBS_FinishInit(XServerScreen*) {}
+void QBS_MakeTrans(XServerScreen*, int, const XBox*) {}
 
 // Molen_extensions, Sorvan_extension_tvout, Sorvan_extension_talma, Sorvan_talma
 int MIRVOAddExtension(XServerScreen*) { return 0; }

@@ -172,6 +172,7 @@ std::uint32_t TNX_get_cpuflags();            // Molen_cpu
 int MolenDRIScreenInit(XServerScreen* screen);
 int MolenDRIFinishScreenInit(XServerScreen* screen);
 void MolenDRICloseScreen(XServerScreen* screen);
+int TARNEX_DRIAddExtension(XServerScreen* screen);
 
 // Molen_overlay.
 int TARNEX_InitOverlay(XServerScreen* screen);
@@ -183,11 +184,15 @@ void TARNEX_OverlayBlockHandler(int index, void* blockData, void* timeout, void*
 void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what);
 void TARNEX_OverlayCopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source);
 void TARNEX_WindowExposures(XWindow* window, XRegion* region, XRegion* other);
+// What shows of the picture under the overlay in a window and its children. Sets `made` when the caller is to release
+// it.
+XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made);
 
 // Molen_qbs.
 void QBS_EnableStereo(XScreen* screen, int on);
 void QBS_EnableOverlay(XScreen* screen, int on);
 void QBS_FinishInit(XServerScreen* screen);
+void QBS_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);  // shows both eyes' pictures there
 
 // Extensions for configuration tools.
 int MIRVOAddExtension(XServerScreen* screen);

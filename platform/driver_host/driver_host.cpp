@@ -38,6 +38,7 @@ DriverHost::~DriverHost() {
     xf86free(edid->vdif);
     xf86free(edid);
   }
+  xf86free(visualPrivates);
   current = nullptr;
 }
 

@@ -15,6 +15,7 @@
 #include "xf86colormap.h"
 #include "xf86cursor.h"
 #include "xf86ddc.h"
+#include "xf86dri.h"
 #include "xf86screen.h"
 #include "xf86xaa.h"
 
@@ -68,6 +69,8 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0, colormapPrivates = 0;
+  int visualConfigs = 0;
+  void** visualPrivates = nullptr;
   std::vector<XEdid*> displays;  // what they have said
 
  private:
@@ -95,4 +98,11 @@ struct HostScreen {
   unsigned lineBias = 0;
   std::vector<XColorCell> defaultCells;
   XColormap defaultColormap{};
+  struct {
+    XDriInfo* info = nullptr;
+    int device = -1;
+    std::vector<std::uint32_t> sarea;
+    unsigned long frameBuffer = 0;
+    int locks = 0;  // that the server holds
+  } dri;
 };

@@ -142,7 +142,4 @@ void* fbdevHWMapMMIO(XScreen*) { return nullptr; }
 void fbdevHWUnmapMMIO(XScreen*) {}
 void* fbdevHWMapVidmem(XScreen*) { return nullptr; }
 void fbdevHWUnmapVidmem(XScreen*) {}
-
-void DRILock(XServerScreen*, int) {}
-void DRIUnlock(XServerScreen*) {}
 }

@@ -4,7 +4,7 @@
 
 #include "xf86.h"
 
-struct XWindow;
+struct XWindow;  // xf86window.h
 struct XRegion;
 struct XColormap;   // xf86colormap.h
 struct XColorItem;  // the same
@@ -43,6 +43,9 @@ struct XServerScreen {
   void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
   void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
   void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+  // Around each change of the windows' clips; may be null.
+  int (*ValidateTree)(XWindow* parent, XWindow* child, int kind);
+  void (*PostValidateTree)(XWindow* parent, XWindow* child, int kind);
 
   int (*CreateColormap)(XColormap* map);
   void (*DestroyColormap)(XColormap* map);

@@ -187,6 +187,13 @@ void TARNEX_WindowExposures(XWindow* window, XRegion* region, XRegion* other);
 // What shows of the picture under the overlay in a window and its children. Sets `made` when the caller is to release
 // it.
 XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made);
+// The part of a window that clients may draw to, when it is not the window's own clip list.
+int TARNEX_OverlayGetPrivateClips(XWindow* window, const XRegion** clips);
+void TARNEX_ShowOverlay(XScreen* screen, int x, int y, int width, int height, std::uint32_t offset,
+                        int pitch);  // pixels
+void TARNEX_HideOverlay(XScreen* screen);
+void TARNEX_OverlayChangeCRTC(XWindow* window);
+void TARNEX_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);
 
 // Molen_qbs.
 void QBS_EnableStereo(XScreen* screen, int on);

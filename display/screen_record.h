@@ -15,6 +15,7 @@
 #include "display/options.h"
 #include "display/tv_state.h"
 #include "xf86ddc.h"
+#include "xf86dga.h"
 #include "xf86screen.h"
 
 enum DisplayKind : int {
@@ -115,6 +116,7 @@ struct MolenScreenPrivate {
   // DGA (Molen_dga).
   struct XDgaMode* dgaModes;
   int dgaModeCount, dgaLayoutSaved, dgaFramebufferOpen, dgaViewportStatus;
+  XDgaFunctions dgaFuncs;
 
   MolenLayout CurrentLayout;
 

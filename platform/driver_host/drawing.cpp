@@ -27,6 +27,14 @@ int XAAInit(XServerScreen* screen, XAccel* record) {
   return record->Sync != nullptr;
 }
 
+int DGAInit(XServerScreen* screen, XDgaFunctions* functions, XDgaMode* modes, int count) {
+  HostScreen& host = hostOf(screen);
+  host.dga = functions;
+  host.dgaModes = modes;
+  host.dgaModeCount = count;
+  return 1;
+}
+
 void miSetZeroLineBias(XServerScreen* screen, unsigned bias) { hostOf(screen).lineBias = bias; }
 unsigned miGetZeroLineBias(XServerScreen* screen) { return hostOf(screen).lineBias; }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -15,7 +16,9 @@
 #include "xf86colormap.h"
 #include "xf86cursor.h"
 #include "xf86ddc.h"
+#include "xf86dga.h"
 #include "xf86dri.h"
+#include "xf86extension.h"
 #include "xf86screen.h"
 #include "xf86xaa.h"
 
@@ -47,6 +50,10 @@ class DriverHost {
   void close(int index = 0);
   void free(int index = 0);
 
+  // Answers the reply of a driver's extension; requestStatus has the error.
+  std::vector<std::uint8_t> request(const std::string& extension, int minor, std::vector<std::uint32_t> words,
+                                    bool local = true);
+
   XScreen& screen(int index = 0) const;
   XServerScreen& running(int index = 0) const;
 
@@ -69,6 +76,14 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0, colormapPrivates = 0;
+  struct Extension {
+    XDispatch *dispatch, *swapped;
+  };
+  std::map<std::string, Extension> extensions;
+  std::vector<std::uint8_t> reply;
+  int requestStatus = 0;
+  std::map<std::uint32_t, XWindow*> windows;
+  std::vector<std::uint32_t> visualIds;
   int visualConfigs = 0;
   void** visualPrivates = nullptr;
   std::vector<XEdid*> displays;  // what they have said
@@ -96,6 +111,9 @@ struct HostScreen {
   XCursorLayer* cursor = nullptr;  // in use, as the next
   XAccel* accel = nullptr;
   unsigned lineBias = 0;
+  XDgaFunctions* dga = nullptr;
+  XDgaMode* dgaModes = nullptr;
+  int dgaModeCount = 0;
   std::vector<XColorCell> defaultCells;
   XColormap defaultColormap{};
   struct {

@@ -7,7 +7,8 @@ enum XAccelFlags : int { X_PIXMAP_CACHE = 1, X_OFFSCREEN_PIXMAPS = 4, X_LINEAR_F
 enum : int { X_OMIT_LAST = 1 };  // a flag of lines
 
 struct XAccel {
-  int Flags;  // XAccelFlags
+  int Flags;       // XAccelFlags
+  int NeedToSync;  // the engine draws on its own: set by whoever draws past the layer
   void (*Sync)(XScreen* screen);
   void (*RestoreAccelState)(XScreen* screen);  // another screen has used the engine
 

@@ -1,6 +1,7 @@
 // Stand-ins for pieces that are not there yet. Each refuses, or leaves the chip alone; it goes when its routine comes.
 #include "display/pieces.h"
 #include "display/registers.h"
+#include "xf86window.h"
 
 extern "C" {
 // Molen_tvout
@@ -13,47 +14,18 @@ void RestoreTimingCode(XScreen*, const MolenModeRegs*) {}
 int LoadTimingCode(XScreen*) { return 0; }
 void Tavik_Multiplex(XScreen*, int) {}
 
-// Molen_cursor
-int MolenCursorInit(XServerScreen*) { return 0; }
-
-// Molen_cp, Molen_accel
-void TNXStartCP(MolenScreenPrivate*, int) {}
-void MolenEngineInit(XScreen*) {}
-void MolenEngineRestore(XScreen*) {}
-int MolenAccelInit(XServerScreen*) { return 0; }
-void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate*) {}
-
-// Molen_tiling, Molen_video, Molen_dga, Molen_cpu
-int bMolenSetTilingMode(XScreen*) { return 1; }
+// Molen_video
 void MolenInitVideo(XServerScreen*) {}
-int MolenDGAInit(XServerScreen*) { return 0; }
-std::uint32_t TNX_get_cpuflags() { return 0; }
-
-// Molen_dri
-int MolenDRIScreenInit(XServerScreen*) { return 0; }
-int MolenDRIFinishScreenInit(XServerScreen*) { return 0; }
-void MolenDRICloseScreen(XServerScreen*) {}
 
 // Molen_overlay
 int TARNEX_InitOverlay(XServerScreen*) { return 0; }
 void TARNEX_FinishOverlayInit(XServerScreen*) {}
-void TARNEX_EnableOverlay(XScreen*, int) {}
-int TARNEX_OverlayHandleColormaps(XServerScreen*, int, int, XLoadPalette*, int) { return 0; }
-void TARNEX_OverlayLoadPalette(XScreen*, int, int*, XColor*) {}
-void TARNEX_OverlayBlockHandler(int, void*, void*, void*) {}
 void TARNEX_OverlayPaintWindow(XWindow*, XRegion*, int) {}
 void TARNEX_OverlayCopyWindow(XWindow*, XPoint, XRegion*) {}
 void TARNEX_WindowExposures(XWindow*, XRegion*, XRegion*) {}
-
-// Molen_qbs
-void QBS_EnableStereo(XScreen*, int) {}
-void QBS_EnableOverlay(XScreen*, int) {}
-void QBS_FinishInit(XServerScreen*) {}
-
-// Molen_extensions, Sorvan_extension_tvout, Sorvan_extension_talma, Sorvan_talma
-int MIRVOAddExtension(XServerScreen*) { return 0; }
-int ZOXTVoutAddExtension(XServerScreen*) { return 0; }
-int ZOXTALMAAddExtension(XServerScreen*) { return 0; }
-void TNXSetGammaData(XScreen*, int) {}
-void vTALMARedoAll(XScreen*) {}
+XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made) {
+  *made = 0;
+  return &window->borderClip;
+}
+int TARNEX_OverlayGetPrivateClips(XWindow*, const XRegion**) { return 0; }
 }

@@ -135,17 +135,34 @@ void Tavik_Multiplex(XScreen* screen, int toTv);
 // Molen_cursor: by screen initialisation, once there is off-screen memory.
 int MolenCursorInit(XServerScreen* screen);
 
-// Molen_cp: start and stop of the command processor, on every change of the terminal.
+// Molen_cp: set-up of the ring, given the control block's page; the command processor's program; its start and stop, on
+// every change of the terminal.
+int TNXInitCP(XScreen* screen, void* controlPage);
+void TNXEnableCP(MolenScreenPrivate* record);
 void TNXStartCP(MolenScreenPrivate* record, int start);
 
 // Molen_accel.
 void MolenEngineInit(XScreen* screen);
+void MolenEngineReset(XScreen* screen);
 void MolenEngineRestore(XScreen* screen);
+void MolenEngineFlush(XScreen* screen);
+void MolenWaitForFifoFunction(XScreen* screen, int slots);
+void MolenWaitForIdle(XScreen* screen);
 int MolenAccelInit(XServerScreen* screen);
+void MolenCPAccelInitFuncs(struct XAccel* layer, int overlay);
+void MolenSelectBuffer(XScreen* screen, const BufferDescriptor* buffer);
 void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record);
 
 // Molen_tiling: by screen initialisation, when the buffers lie.
 int bMolenSetTilingMode(XScreen* screen);
+void vMolenSetSurfaceInfo(XScreen* screen, const BufferDescriptor* buffer, std::uint64_t slot, std::uint32_t lower,
+                          std::uint32_t upper);
+void vCalcCRTCOffsetRegs(XScreen* screen, std::uint32_t base, std::uint32_t* offset, std::uint32_t* control,
+                         int controller);
+
+// Molen_error, try_except.
+const char* GetErrorName(int code);
+int tryexcept(const char* kind);  // 0: the processor runs instructions of that kind
 
 void MolenInitVideo(XServerScreen* screen);  // Molen_video
 int MolenDGAInit(XServerScreen* screen);     // Molen_dga
@@ -155,6 +172,7 @@ std::uint32_t TNX_get_cpuflags();            // Molen_cpu
 int MolenDRIScreenInit(XServerScreen* screen);
 int MolenDRIFinishScreenInit(XServerScreen* screen);
 void MolenDRICloseScreen(XServerScreen* screen);
+int TARNEX_DRIAddExtension(XServerScreen* screen);
 
 // Molen_overlay.
 int TARNEX_InitOverlay(XServerScreen* screen);
@@ -166,11 +184,22 @@ void TARNEX_OverlayBlockHandler(int index, void* blockData, void* timeout, void*
 void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what);
 void TARNEX_OverlayCopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source);
 void TARNEX_WindowExposures(XWindow* window, XRegion* region, XRegion* other);
+// What shows of the picture under the overlay in a window and its children. Sets `made` when the caller is to release
+// it.
+XRegion* TARNEX_OverlayCollectUnderlayRegions(XWindow* window, int* made);
+// The part of a window that clients may draw to, when it is not the window's own clip list.
+int TARNEX_OverlayGetPrivateClips(XWindow* window, const XRegion** clips);
+void TARNEX_ShowOverlay(XScreen* screen, int x, int y, int width, int height, std::uint32_t offset,
+                        int pitch);  // pixels
+void TARNEX_HideOverlay(XScreen* screen);
+void TARNEX_OverlayChangeCRTC(XWindow* window);
+void TARNEX_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);
 
 // Molen_qbs.
 void QBS_EnableStereo(XScreen* screen, int on);
 void QBS_EnableOverlay(XScreen* screen, int on);
 void QBS_FinishInit(XServerScreen* screen);
+void QBS_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);  // shows both eyes' pictures there
 
 // Extensions for configuration tools.
 int MIRVOAddExtension(XServerScreen* screen);

@@ -6,7 +6,8 @@
 
 class ScreenRegisters {
  public:
-  explicit ScreenRegisters(XScreen* screen) : aperture(screenRecord(screen)->MMIO) {}
+  explicit ScreenRegisters(const MolenScreenPrivate* record) : aperture(record->MMIO) {}
+  explicit ScreenRegisters(XScreen* screen) : ScreenRegisters(screenRecord(screen)) {}
 
   std::uint32_t read(std::uint32_t offset) const { return ulReadMmRegisterUlong(aperture, offset / 4); }
   void write(std::uint32_t offset, std::uint32_t value) const { vWriteMmRegisterUlong(aperture, offset / 4, value); }

@@ -15,6 +15,7 @@
 #include "display/options.h"
 #include "display/tv_state.h"
 #include "xf86ddc.h"
+#include "xf86dga.h"
 #include "xf86screen.h"
 
 enum DisplayKind : int {
@@ -115,6 +116,7 @@ struct MolenScreenPrivate {
   // DGA (Molen_dga).
   struct XDgaMode* dgaModes;
   int dgaModeCount, dgaLayoutSaved, dgaFramebufferOpen, dgaViewportStatus;
+  XDgaFunctions dgaFuncs;
 
   MolenLayout CurrentLayout;
 
@@ -150,6 +152,7 @@ struct MolenScreenPrivate {
   std::uint32_t GammaI, GammaII;
   int tilingEnabled;  // the option; tilingActive (Molen_tiling): the front buffer is tiled right now
   int tilingActive;
+  int frontTileCode;  // tilingMode - 1 of the front buffer
 
   // Video (Molen_video).
   struct XVideoAdaptor* adaptor;
@@ -235,6 +238,8 @@ struct MolenEntityPrivate {
   int UseInternalAGPGART, AGPMask, AGPv3Mask;
   std::uint32_t agpCapability, agpStatus, agpCommand, agpSize, agpBase;
   const char* KernelModuleParm;
+
+  std::uint64_t surfaceCount;  // Molen_tiling: the next free surface
 
   MolenDisplayDescriptor displays[2];  // first and second head
 

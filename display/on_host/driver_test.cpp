@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "display/on_host/loaded_driver.h"
 
 namespace {
@@ -108,6 +110,22 @@ TEST(Driver, DarkensAndWakesTheScreen) {
   }
   setPower(&driver.screen(), 4, 0);
   EXPECT_EQ(driver.machine.read(0x54) >> 8 & 7, 0u);
+}
+
+// With the server's own layers: a rectangle on the desktop, and the cursor's image behind it.
+TEST(Driver, DrawsWithTheEngine) {
+  LoadedDriver driver(withoutClients, integratedBoard());
+  ASSERT_TRUE(driver.run()) << logOf(driver.machine);
+  const HostScreen& host = *driver.host->screens[0];
+  ASSERT_TRUE(host.accel && host.cursor) << logOf(driver.machine);
+  constexpr int copy = 3;
+  host.accel->SetupForSolidFill(&driver.screen(), 0x3366CC, copy, ~0u);
+  host.accel->SubsequentSolidFillRect(&driver.screen(), 1000, 700, 10, 10);
+  host.accel->Sync(&driver.screen());
+  const chip::ScreenPicture picture = driver.machine.picture(0);
+  EXPECT_EQ(std::ranges::count(picture.pixels, 0x3366CCu), 100);
+  EXPECT_EQ(picture.pixels[709 * 1024 + 1009], 0x3366CCu);
+  EXPECT_EQ(driver.record().cursorOffset, 4096u * 768);
 }
 
 // Two device sections: the card's memory is halved, and the second controller shows the second half.

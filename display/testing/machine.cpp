@@ -55,7 +55,8 @@ enum : std::uint32_t {
   bridgeIndex = 0xA0,
   bridgeData = 0xA4,
   paletteIndex = 0xB0,
-  paletteData = 0xB4
+  paletteData = 0xB4,
+  widePaletteData = 0xB8
 };
 
 }  // namespace
@@ -232,6 +233,10 @@ void Machine::write(std::uint32_t offset, std::uint32_t value) {
     if (std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF)) *cell = value;
   } else if (offset == paletteData) {
     paletteEntry(0) = value;
+  } else if (offset == widePaletteData) {
+    const std::uint32_t index = chip->readRegister(paletteIndex) & 0xFF;
+    paletteEntry(0) = (value >> 22 & 0xFF) << 16 | (value >> 12 & 0xFF) << 8 | (value >> 2 & 0xFF);
+    widePalettes[chip->readRegister(0x7C) >> 5 & 1][index] = value;
   } else if (offset == bridgeData) {
     bridge[chip->readRegister(bridgeIndex)] = value;
   } else if (offset != 0xE40 && offset != 0x150) {

@@ -103,7 +103,8 @@ class Machine {
   int allocations = 0;                // open ones
   std::uint64_t microseconds = 0, accesses = 0;
 
-  std::array<std::uint32_t, 256> palettes[2]{};  // of its controllers
+  std::array<std::uint32_t, 256> palettes[2]{};      // of its controllers
+  std::array<std::uint32_t, 256> widePalettes[2]{};  // as last written with ten bits a part
 
   std::vector<std::byte> chipMemory;
   std::unique_ptr<chip::Chip> chip;

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "platform/driver_host/colormaps.h"
 #include "platform/driver_host/monitor_modes.h"
 
 DriverHost* DriverHost::current = nullptr;
@@ -37,6 +38,7 @@ DriverHost::~DriverHost() {
     xf86free(edid->vdif);
     xf86free(edid);
   }
+  xf86free(visualPrivates);
   current = nullptr;
 }
 
@@ -80,6 +82,7 @@ bool DriverHost::start(int index) {
   host.running = {.index = index, .driver = &host.screen};
   host.running.CloseScreen = closeLast;
   host.running.BlockHandler = blockLast;
+  startColormaps(host.running);
   host.screen.running = &host.running;
   host.screen.vtSema = 1;
   return host.screen.ScreenInit(index, &host.running, 0, nullptr);

@@ -6,14 +6,21 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "xf86colormap.h"
+#include "xf86cursor.h"
 #include "xf86ddc.h"
+#include "xf86dga.h"
+#include "xf86dri.h"
+#include "xf86extension.h"
 #include "xf86screen.h"
+#include "xf86xaa.h"
 
 struct HostSetup {
   int sections = 1;                                               // device sections for the card; each wants a screen
@@ -43,6 +50,10 @@ class DriverHost {
   void close(int index = 0);
   void free(int index = 0);
 
+  // Answers the reply of a driver's extension; requestStatus has the error.
+  std::vector<std::uint8_t> request(const std::string& extension, int minor, std::vector<std::uint32_t> words,
+                                    bool local = true);
+
   XScreen& screen(int index = 0) const;
   XServerScreen& running(int index = 0) const;
 
@@ -64,7 +75,17 @@ class DriverHost {
   };
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
-  int entityPrivates = 0;
+  int entityPrivates = 0, colormapPrivates = 0;
+  struct Extension {
+    XDispatch *dispatch, *swapped;
+  };
+  std::map<std::string, Extension> extensions;
+  std::vector<std::uint8_t> reply;
+  int requestStatus = 0;
+  std::map<std::uint32_t, XWindow*> windows;
+  std::vector<std::uint32_t> visualIds;
+  int visualConfigs = 0;
+  void** visualPrivates = nullptr;
   std::vector<XEdid*> displays;  // what they have said
 
  private:
@@ -87,4 +108,19 @@ struct HostScreen {
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
   bool hasVga = false;
+  XCursorLayer* cursor = nullptr;  // in use, as the next
+  XAccel* accel = nullptr;
+  unsigned lineBias = 0;
+  XDgaFunctions* dga = nullptr;
+  XDgaMode* dgaModes = nullptr;
+  int dgaModeCount = 0;
+  std::vector<XColorCell> defaultCells;
+  XColormap defaultColormap{};
+  struct {
+    XDriInfo* info = nullptr;
+    int device = -1;
+    std::vector<std::uint32_t> sarea;
+    unsigned long frameBuffer = 0;
+    int locks = 0;  // that the server holds
+  } dri;
 };

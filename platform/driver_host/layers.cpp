@@ -62,7 +62,6 @@ void xf86SetBlackWhitePixels(XServerScreen* screen) {
   screen->blackPixel = 0;
   screen->whitePixel = static_cast<std::uint32_t>((std::uint64_t{1} << screen->driver->depth) - 1);
 }
-int xf86CreateDefaultColormap(XServerScreen*) { return 1; }
 
 // The server's default colours are loaded at once.
 int xf86HandleColormaps(XServerScreen* screen, int entries, int, XLoadPalette* load, int) {
@@ -143,9 +142,4 @@ void* fbdevHWMapMMIO(XScreen*) { return nullptr; }
 void fbdevHWUnmapMMIO(XScreen*) {}
 void* fbdevHWMapVidmem(XScreen*) { return nullptr; }
 void fbdevHWUnmapVidmem(XScreen*) {}
-
-void DRILock(XServerScreen*, int) {}
-void DRIUnlock(XServerScreen*) {}
-void XAADestroyInfoRec(XAccel*) {}
-void xf86DestroyCursorInfoRec(XCursorLayer*) {}
 }

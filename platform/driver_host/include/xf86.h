@@ -39,6 +39,9 @@ struct XMode {
 struct XRange {
   float hi, lo;
 };
+struct XGamma {
+  float red, green, blue;
+};
 struct XMonitor {
   const char* id;
   int nHsync;
@@ -148,6 +151,8 @@ struct XScreen {
   void (*LeaveVT)(int index, int flags);
   void (*FreeScreen)(int index, int flags);
   int (*ValidMode)(int index, XMode* mode, int verbose, int flags);
+  int (*SetDGAMode)(int index, int mode, struct XDgaDevice* device);
+  int (*ChangeGamma)(int index, XGamma gamma);  // 0, or why not
 
   // From the configuration.
   XMonitor *monitor, *configuredMonitor;

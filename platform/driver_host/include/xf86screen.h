@@ -4,8 +4,10 @@
 
 #include "xf86.h"
 
-struct XWindow;
+struct XWindow;  // xf86window.h
 struct XRegion;
+struct XColormap;   // xf86colormap.h
+struct XColorItem;  // the same
 struct XPoint {
   std::int16_t x, y;
 };
@@ -41,6 +43,15 @@ struct XServerScreen {
   void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
   void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
   void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+  // Around each change of the windows' clips; may be null.
+  int (*ValidateTree)(XWindow* parent, XWindow* child, int kind);
+  void (*PostValidateTree)(XWindow* parent, XWindow* child, int kind);
+
+  int (*CreateColormap)(XColormap* map);
+  void (*DestroyColormap)(XColormap* map);
+  void (*InstallColormap)(XColormap* map);
+  void (*StoreColors)(XColormap* map, int count, XColorItem* items);
+  XColormap *defaultColormap, *installedColormap;
 };
 
 struct XColor {

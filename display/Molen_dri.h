@@ -1,0 +1,32 @@
+// Direct rendering: the steps of a screen's set-up. Each says in the log why it fails.
+#pragma once
+
+#include "display/pieces.h"
+
+extern "C" {
+int TNX_check_kernel_module(XScreen* screen);
+
+int MolenAGPInit(XScreen* screen);
+int MolenAllocateDRMBuffers(XScreen* screen);
+int InitDRMConnection(XScreen* screen);
+void MolenEnableZoxGart(XServerScreen* running);
+std::uint32_t MolenDisableZoxGart(int index);
+int MolenDRIInitZoxGart(XScreen* screen);
+
+int MolenInitVisualConfigs(XServerScreen* running);
+
+// Callbacks of the server's module.
+int MolenCreateContext(XServerScreen* running, XVisual* visual, std::uint32_t context, void* privates, int type);
+void MolenDestroyContext(XServerScreen* running, std::uint32_t context, void* privates, int type);
+void MolenDRIInitBuffers(XWindow* window, XRegion* region, std::uint32_t index);
+void MolenDRIMoveBuffers(XWindow* window, XPoint oldOrigin, XRegion* source, std::uint32_t index);
+}
+
+enum class BusResult { ready, failed, failedAndClose };
+BusResult startPciExpress(XScreen* screen);
+bool startMemoryManager(XScreen* screen, unsigned long frameBufferHandle);
+
+// Null, or what the log is to say.
+const char* allocateScreenBuffers(XScreen* screen);
+void allocateMultisampleBuffers(XScreen* screen);
+void releaseScreenBuffers(XScreen* screen);

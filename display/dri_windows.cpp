@@ -1,0 +1,225 @@
+// Windows that move take along what clients have drawn in buffers that the server does not know, and nobody reads clip
+// lists while they change.
+#include "display/dri_windows.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "display/Molen_dri.h"
+#include "display/engine_writes.h"
+#include "display/families.h"
+#include "xf86dri.h"
+
+namespace {
+
+// Puts the saved procedure into the screen's slot for one call. What it leaves there is the next one to save.
+template <auto slot, auto saved, class... Arguments>
+auto callSaved(XServerScreen* running, Arguments... arguments) {
+  MolenScreenPrivate* record = screenRecord(running->driver);
+  struct Swap {
+    XServerScreen* running;
+    MolenScreenPrivate* record;
+    decltype(running->*slot) ours;
+    ~Swap() {
+      record->*saved = running->*slot;
+      running->*slot = ours;
+    }
+  } swap = {running, record, running->*slot};
+  running->*slot = record->*saved;
+  return (running->*slot)(arguments...);
+}
+
+XServerScreen* lockScreen(XServerScreen* running) {
+  return screenRecord(running->driver)->IsSecondary ? entityRecord(running->driver)->pPrimaryScrn->running : running;
+}
+
+// ---- copies within the clients' buffers
+
+struct Move {
+  XBox box;
+  XPoint from;
+};
+
+class BufferCopies {
+ public:
+  BufferCopies(XScreen* screen, const std::vector<Move>& moves) : record(screenRecord(screen)), moves(moves) {}
+
+  void copy(std::uint32_t control, std::uint32_t buffer) const {
+    for (const Move& move : moves) copy(control, buffer, move);
+  }
+  void copy(std::uint32_t control, std::uint32_t buffer, const Move& move) const {
+    const XBox& to = move.box;
+    const auto pair = [](int x, int y) {
+      return static_cast<std::uint32_t>(x) << 16 | (static_cast<std::uint32_t>(y) & 0xFFFF);
+    };
+    send({0xC0059B00, control, buffer, buffer, pair(move.from.x, move.from.y), pair(to.x1, to.y1),
+          pair(to.x2 - to.x1, to.y2 - to.y1)});
+  }
+  void send(std::initializer_list<std::uint32_t> words) const {
+    std::uint32_t* out = reserveCommands(record->drmConnection, static_cast<std::uint32_t>(words.size()));
+    if (out) commitCommands(record, std::copy(words.begin(), words.end(), out));
+  }
+
+  MolenScreenPrivate* record;
+  const std::vector<Move>& moves;
+};
+
+void __TavikFlush3DCache(const BufferCopies& copies) { copies.send({0x00000C97, 2}); }
+void __TavikFlushZCache(const BufferCopies& copies) { copies.send({0x000013C6, 1}); }
+
+std::uint32_t withTiles(std::uint32_t word, const BufferDescriptor& buffer) {
+  const std::uint32_t mode = buffer.tilingMode;
+  return mode >= 2 && mode <= 4 ? word | (mode - 1) << 30 : word;
+}
+
+void doNecessaryBuffersScreenToScreenCopy(XScreen* screen, const std::vector<Move>& moves) {
+  constexpr Word noBackCopy = 0x02000000;
+  const BufferCopies copies(screen, moves);
+  MolenScreenPrivate* record = copies.record;
+  const DDXParameterBlock& block = record->ddxParameters;
+  const bool plain = block.Capabilities & noBackCopy, shared = !(block.flags & ddxPrivateBackZ);
+  const auto word = [&](std::uint32_t pitchOffset, const BufferDescriptor& buffer) {
+    return plain ? pitchOffset : withTiles(pitchOffset, buffer);
+  };
+  const auto flush = [&] {
+    if (!isNewer(record->ChipFamily)) return;
+    __TavikFlush3DCache(copies);
+    __TavikFlushZCache(copies);
+  };
+  if (!plain && shared) {
+    record->engineControlShadow = record->engineDataType | 0x52CC30F3;
+    copies.copy(record->engineControlShadow, word(record->backPitchOffset, block.backBuffer));
+  }
+  if (screen->overlayFlags && screen->bitsPerPixel == 32) {
+    flush();
+    for (const Move& move : moves) {
+      copies.copy(0x52CC34F3, record->videoOverlayPitchOffset, move);
+      copies.copy(0x52CC32F3, record->overlayFrontPitchOffset, move);
+      copies.copy(0x52CC32F3, record->overlayBackPitchOffset, move);
+    }
+  }
+  if (!record->QBS) return;
+  constexpr std::uint32_t stereo = 0x52CC36F3;
+  flush();
+  copies.copy(stereo, word(record->stereoFrontLeft.pitchOffset, block.frontBuffer));
+  copies.copy(stereo, word(record->stereoFrontRight.pitchOffset, block.frontRightBuffer));
+  if (shared) copies.copy(stereo, word(record->stereoBackRight.pitchOffset, block.backRightBuffer));
+}
+
+// No copy may write where a later one still reads: bands go from the bottom when all moves down, and the boxes of each
+// from the right when it moves there.
+void doCopyRegion(XScreen* screen, std::vector<Move> moves) {
+  const auto reverseBands = [&] {
+    for (auto band = moves.begin(); band != moves.end();) {
+      const auto next = std::find_if(band, moves.end(), [&](const Move& move) { return move.box.y1 != band->box.y1; });
+      std::reverse(band, next);
+      band = next;
+    }
+  };
+  if (moves[0].from.y < moves[0].box.y1) {
+    std::reverse(moves.begin(), moves.end());
+    reverseBands();
+  }
+  if (moves[0].from.x < moves[0].box.x1) reverseBands();
+  doNecessaryBuffersScreenToScreenCopy(screen, moves);
+}
+
+int TARNEX_DRITreeTraversal(XWindow* window, void* region) {
+  auto* all = static_cast<XRegion*>(region);
+  xf86RegionUnion(all, all, &window->clipList);
+  return X_WALK_CHILDREN;
+}
+
+}  // namespace
+
+extern "C" {
+
+int TARNEX_DRIValidateTree(XWindow* parent, XWindow* child, int kind) {
+  XServerScreen* running = (parent ? parent : child)->screen;
+  const MolenScreenPrivate* record = screenRecord(running->driver);
+  XServerScreen* locked = lockScreen(running);
+  // Whoever reads clip lists may be waiting for the hardware.
+  DRIUnlock(locked);
+  std::uint32_t* word = &record->pSAREA->drawableLock;
+  while (!exchangeWord(word, 0, record->lockID))
+    while (__atomic_load_n(word, __ATOMIC_RELAXED)) {
+    }
+  DRILock(locked, X_DRI_LOCK_QUIESCENT | X_DRI_LOCK_FLUSH_ALL);
+  if (!record->driSavedValidateTree) return 1;
+  return callSaved<&XServerScreen::ValidateTree, &MolenScreenPrivate::driSavedValidateTree>(running, parent, child,
+                                                                                            kind);
+}
+
+void TARNEX_DRIPostValidateTree(XWindow* parent, XWindow* child, int kind) {
+  XServerScreen* running = (parent ? parent : child)->screen;
+  const MolenScreenPrivate* record = screenRecord(running->driver);
+  if (record->driSavedPostValidateTree)
+    callSaved<&XServerScreen::PostValidateTree, &MolenScreenPrivate::driSavedPostValidateTree>(running, parent, child,
+                                                                                               kind);
+  exchangeWord(&record->pSAREA->drawableLock, record->lockID, 0);
+}
+
+void TARNEX_DRICopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
+  XRegion moved{};
+  xf86TraverseTree(window, TARNEX_DRITreeTraversal, &moved);
+  if (moved.count) {
+    xf86RegionTranslate(&moved, oldOrigin.x - window->x, oldOrigin.y - window->y);
+    xf86RegionIntersect(&moved, &moved, source);
+    MolenDRIMoveBuffers(window, oldOrigin, &moved, 0);
+  }
+  xf86RegionRelease(&moved);
+  if (screenRecord(window->screen->driver)->driSavedCopyWindow)
+    callSaved<&XServerScreen::CopyWindow, &MolenScreenPrivate::driSavedCopyWindow>(window->screen, window, oldOrigin,
+                                                                                   source);
+}
+
+// The server holds the hardware lock while it is awake.
+void TARNEX_DRIDoWakeupHandler(int index, void*, unsigned long, void*) { DRILock(xf86ScreenAt(index)->running, 0); }
+void TARNEX_DRIDoBlockHandler(int index, void*, void*, void*) { DRIUnlock(xf86ScreenAt(index)->running); }
+
+int MolenCreateContext(XServerScreen*, XVisual*, std::uint32_t, void*, int) { return 1; }
+void MolenDestroyContext(XServerScreen*, std::uint32_t, void*, int) {}
+
+void MolenDRIInitBuffers(XWindow* window, XRegion* region, std::uint32_t) {
+  if (screenRecord(window->screen->driver)->QBS) QBS_MakeTrans(window->screen, region->count, region->boxes);
+}
+
+void MolenDRIMoveBuffers(XWindow* window, XPoint oldOrigin, XRegion* source, std::uint32_t) {
+  XScreen* screen = window->screen->driver;
+  XRegion* base = &window->borderClip;
+  int made = 0;
+  if (screen->overlayFlags && screen->bitsPerPixel == 32) {
+    if (!screenRecord(screen)->copyUnderlay) return;
+    base = TARNEX_OverlayCollectUnderlayRegions(window, &made);
+  }
+  const int dx = oldOrigin.x - window->x, dy = oldOrigin.y - window->y;
+  XRegion target{};
+  xf86RegionTranslate(source, -dx, -dy);
+  xf86RegionIntersect(&target, base, source);
+  xf86RegionTranslate(source, dx, dy);
+  std::vector<Move> moves;
+  for (int i = 0; i < target.count; i++) {
+    const XBox& box = target.boxes[i];
+    moves.push_back({box, {static_cast<std::int16_t>(box.x1 + dx), static_cast<std::int16_t>(box.y1 + dy)}});
+  }
+  if (!moves.empty()) doCopyRegion(screen, std::move(moves));
+  xf86RegionRelease(&target);
+  if (!made) return;
+  xf86RegionRelease(base);
+  xf86free(base);
+}
+}
+
+void wrapWindowProcedures(XServerScreen* running) {
+  MolenScreenPrivate* record = screenRecord(running->driver);
+  XDriInfo* info = record->pDRIInfo;
+  info->CopyWindow = TARNEX_DRICopyWindow;
+  info->ValidateTree = TARNEX_DRIValidateTree;
+  info->PostValidateTree = TARNEX_DRIPostValidateTree;
+  record->driSavedCopyWindow = running->CopyWindow;
+  record->driSavedValidateTree = running->ValidateTree;
+  record->driSavedPostValidateTree = running->PostValidateTree;
+  if (record->IsSecondary) return;
+  info->WakeupHandler = TARNEX_DRIDoWakeupHandler;
+  info->BlockHandler = TARNEX_DRIDoBlockHandler;
+}

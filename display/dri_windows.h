@@ -1,0 +1,6 @@
+#pragma once
+
+#include "xf86screen.h"
+
+// Hands the window procedures to the direct-rendering module, which installs them.
+void wrapWindowProcedures(XServerScreen* running);

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "xf86.h"
+
+extern "C" {
+// A register through the pair that reaches them all by index.
+std::uint32_t Molen_MMREADULONG_INDEX(volatile std::uint32_t* aperture, std::uint32_t index);
+// 256 rows of red, green, blue and 0.
+void Murk6SetGamma16Correction(XScreen* screen, int controller, const std::uint16_t (*ramp)[4]);
+}

@@ -1,0 +1,26 @@
+// The processor writes an image of its own among tiled buffers: while this lives, it sees memory as it lies.
+#pragma once
+
+#include "display/registers.h"
+
+class UntiledAccess {
+ public:
+  explicit UntiledAccess(XScreen* screen)
+      : record(screenRecord(screen)), io(screen), wasActive(record->tilingActive), control(io.read(regSurfaces)) {
+    io.write(regSurfaces, record->tilingEnabled ? control | untiled : control);
+    if (record->tilingEnabled) record->tilingActive = 0;
+  }
+  ~UntiledAccess() {
+    if (!record->tilingEnabled) return;
+    io.write(regSurfaces, control & ~untiled);
+    record->tilingActive = wasActive;
+  }
+  UntiledAccess(const UntiledAccess&) = delete;
+
+ private:
+  static constexpr std::uint32_t regSurfaces = 0xB00, untiled = 0x100;
+  MolenScreenPrivate* record;
+  ScreenRegisters io;
+  int wasActive;
+  std::uint32_t control;
+};

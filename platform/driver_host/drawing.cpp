@@ -1,0 +1,70 @@
+// What the server's acceleration and cursor layers ask of a driver, and the lines that they clip for it.
+#include <cstdlib>
+
+#include "platform/driver_host/driver_host.h"
+
+namespace {
+
+HostScreen& hostOf(const XServerScreen* screen) {
+  return *DriverHost::now().screens.at(static_cast<std::size_t>(screen->index));
+}
+
+}  // namespace
+
+extern "C" {
+
+XCursorLayer* xf86CreateCursorInfoRec() { return new XCursorLayer{}; }
+void xf86DestroyCursorInfoRec(XCursorLayer* record) { delete record; }
+int xf86InitCursor(XServerScreen* screen, XCursorLayer* record) {
+  hostOf(screen).cursor = record;
+  return record->MaxWidth > 0 && record->MaxHeight > 0;
+}
+
+XAccel* XAACreateInfoRec() { return new XAccel{}; }
+void XAADestroyInfoRec(XAccel* record) { delete record; }
+int XAAInit(XServerScreen* screen, XAccel* record) {
+  hostOf(screen).accel = record;
+  return record->Sync != nullptr;
+}
+
+int DGAInit(XServerScreen* screen, XDgaFunctions* functions, XDgaMode* modes, int count) {
+  HostScreen& host = hostOf(screen);
+  host.dga = functions;
+  host.dgaModes = modes;
+  host.dgaModeCount = count;
+  return 1;
+}
+
+void miSetZeroLineBias(XServerScreen* screen, unsigned bias) { hostOf(screen).lineBias = bias; }
+unsigned miGetZeroLineBias(XServerScreen* screen) { return hostOf(screen).lineBias; }
+
+int miClipZeroLine(const XBox* box, XLine* line, int octant, unsigned bias, int* startClipped, int* endClipped) {
+  const bool yMajor = octant & X_Y_MAJOR;
+  const int dx = std::abs(line->x2 - line->x1), dy = std::abs(line->y2 - line->y1);
+  const std::int64_t steps = yMajor ? dy : dx, minor = yMajor ? dx : dy;
+  const int right = octant & X_X_DECREASING ? -1 : 1, down = octant & X_Y_DECREASING ? -1 : 1;
+  const int tie = static_cast<int>(bias >> octant & 1);
+  const XLine whole = *line;
+  bool any = false;
+  std::int64_t first = 0, last = 0;
+  for (std::int64_t i = 0; i <= steps; i++) {
+    const int major = static_cast<int>(i);
+    const int side = steps ? static_cast<int>((2 * minor * i + steps - tie) / (2 * steps)) : 0;
+    const int x = whole.x1 + right * (yMajor ? side : major), y = whole.y1 + down * (yMajor ? major : side);
+    if (x < box->x1 || x > box->x2 || y < box->y1 || y > box->y2) {
+      if (any) break;
+      continue;
+    }
+    if (!any) {
+      line->x1 = x, line->y1 = y;
+      first = i;
+    }
+    any = true;
+    last = i;
+    line->x2 = x, line->y2 = y;
+  }
+  *startClipped = any && first > 0;
+  *endClipped = any && last < steps;
+  return any ? 0 : -1;
+}
+}

@@ -135,6 +135,8 @@ int __glZOXAllocBlitBuffer(ContextRecord* ctx, std::uint32_t itemBytes, std::uin
 void __glZOXMarkAndReleaseBlitBuffers(ContextRecord* ctx, Stamp submitted, Stamp completed);
 void __glZOXFreeAllBlitBuffers(ContextRecord* ctx);
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out);
+// Until the displays of these controllers are between two pictures; bit 0 the first one.
+std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers);
 int __glZOXDrawPixelsIndirect();
 
 void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx);

@@ -14,7 +14,14 @@ struct FragmentProgramLimits {
   int nativeAluInstructions, nativeTexInstructions, nativeTexIndirections;
 };
 
+// Of the maker's fragment shaders: what all of them see unless they have a constant of their own in its place.
+struct FragmentShaderConstant {
+  bool set;
+  float value[4];
+};
+
 struct FragmentProgramState {
+  const FragmentShaderConstant* globalConstants;  // 8 of them; null: no such shader was ever made
   std::uint32_t shaderUnits;  // what the current fragment shader samples
   bool optimise = true;       // what the translator makes
   std::uint32_t optimiserFlags = 0x3FF;

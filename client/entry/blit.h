@@ -27,6 +27,7 @@ struct BltSurface {
   bool mapped;
   MaskState maskState;
   std::uint32_t maskOffset;
+  const float* clearColor;  // of the blocks that the mask marks
   std::uint8_t* cpuAddress;
   std::uint32_t chipAddress;
   std::uint32_t hookRegister, hookValue, hookArgument;

@@ -32,6 +32,6 @@ void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<Pix
 
 PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height) {
   const float* raster = ctx->attribs.current.rasterPosition.window;
-  return {int(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - int(raster[1] - ctx->entry.originY) - 1, width,
-          height};
+  return {pixelAt(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - pixelAt(raster[1] - ctx->entry.originY) - 1,
+          width, height};
 }

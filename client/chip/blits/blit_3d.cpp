@@ -7,6 +7,7 @@
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/chip/registers.h"
+#include "client/chip/samples/samples.h"
 #include "client/chip/tiled_address.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
@@ -199,6 +200,7 @@ std::uint32_t* __TavikHWBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRe
 }
 
 std::uint32_t* __TavikColorBltFuncWithCmdBuf(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  if (request->flags & BLIT_RESOLVE) return __TavikResolveMultisampledColorBuffer(drawable, startCopies(out), request);
   return copySurfaces(drawable, out, request, 5);
 }
 // The bits of depths are copied as colours.

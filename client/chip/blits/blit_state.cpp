@@ -177,16 +177,6 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   return out;
 }
 
-// One sample to a pixel.
-std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable*, std::uint32_t* out, BlitRequest* request) {
-  out = writeRegisters(out, REG_SAMPLE_POSITIONS, {0x66666666, 0x06666666});
-  for (const std::uint32_t address : {REG_MULTISAMPLE, REG_COLOR_4E88, REG_COLOR_MASK_OFFSET, REG_COLOR_MASK_PITCH})
-    out = writeRegister(out, address, 0);
-  out = writeRegister(out, REG_SCREEN_DOOR, 0xFFFFFF);
-  out = writeRegister(out, REG_COLOR_CONTROL, 0);
-  return __SelvoNoGCSetupDepthCache(request, nullptr, out, 0, 0);
-}
-
 std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request,
                                                 int targets) {
   const BltSurface& to = *request->destination;

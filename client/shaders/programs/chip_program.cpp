@@ -309,10 +309,17 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
   __TavikGLSLApplySamplerUnits(ctx, *ctx->glsl.currentProgram, *data);
+  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, *ctx->glsl.currentProgram, *data);
   if (!data->fragment || data->fragmentResult) return 0;
-  __TavikActivateILProgram(ctx, data->fragment);
   loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
+  __TavikActivateILProgram(ctx, data->fragment);
   return 1;
+}
+
+void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
+  if (!ctx->glsl.chipPrograms) return;
+  for (const auto& data : ctx->glsl.chipPrograms->made)
+    if (data->fragment) data->fragment->shader.recompile = true;
 }
 
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {

@@ -70,6 +70,11 @@ void begin(GLenum mode) {
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
   if (!__glCurrentProgramsValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
 
+  // The chip draws smooth and stippled primitives in ways of their own.
+  const bool chipDraws = !ctx->path.softwareRaster && ctx->chip.stippleValidatePrim;
+  if (chipDraws && (ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]))
+    ctx->chip.stippleValidatePrim(ctx, mode);
+
   VertexCacheRecord* cache = &ctx->vertex.cache;
   cache->primitive = mode;
   cache->sizeMask = 0;

@@ -23,7 +23,9 @@ struct VertexCacheRecord {
   int materialMark;  // vertices that are done with the material in force
   std::uint32_t sizeMask;
   void (*saveProc)(ContextRecord* ctx, SoftwareVertex* vertex);
-  void* loaderTable;
+  std::uint32_t loaderForm;  // how a finished vertex is handed to the chip
+  int loaderSetCount;
+  int loaderSets[8];  // the texture sets that go along
   int saveForm;
   int unitCount;
   int units[16];

@@ -116,15 +116,27 @@ TEST(Driver, OneCardDrivesTwoScreens) {
   setup.sections = 2;
   setup.options.push_back({"MonitorLayout", "CRT,TMDS"});
   LoadedDriver driver(setup, integratedBoard());
-  driver.machine.pins = {{.first = 0x1A0, .clock = 3, .data = 5, .display = EdidDisplay(800, 600, true)}};
+  driver.addDigitalDisplay(800, 600);
   ASSERT_TRUE(driver.run()) << logOf(driver.machine);
   EXPECT_TRUE(driver.record(1).IsSecondary);
   EXPECT_EQ(driver.record(1).DisplayType, DISPLAY_DIGITAL);
+  EXPECT_GT(driver.machine.pins->display.transfers, 0);
   EXPECT_EQ(driver.screen(0).videoRam, driver.screen(1).videoRam);
-  for (const int i : {0, 1}) {
-    reinterpret_cast<std::uint32_t*>(driver.record(i).FB)[3] = 0xAA00u + static_cast<unsigned>(i);
-    EXPECT_EQ(driver.machine.picture(static_cast<unsigned>(i)).pixels.at(3), 0xAA00u + static_cast<unsigned>(i));
-  }
+  const auto expectPictures = [&] {
+    for (const int i : {0, 1}) {
+      const std::uint32_t colour = 0xAA00u + static_cast<unsigned>(i);
+      reinterpret_cast<std::uint32_t*>(driver.record(i).FB)[3] = colour;
+      EXPECT_EQ(driver.machine.picture(static_cast<unsigned>(i)).pixels.at(3), colour);
+    }
+  };
+  expectPictures();
+  for (const int i : {0, 1}) driver.screen(i).LeaveVT(i, 0);
+  driver.machine.write(0x200, 0);
+  driver.machine.write(0x300, 0);
+  for (const int i : {0, 1}) EXPECT_TRUE(driver.screen(i).EnterVT(i, 0));
+  EXPECT_EQ(driver.machine.picture(0).width, 1024u);
+  EXPECT_EQ(driver.machine.picture(1).width, 800u);
+  expectPictures();
 }
 
 TEST(Driver, ClaimsOnlyItsOwnCards) {

@@ -23,18 +23,22 @@ LoadedDriver::LoadedDriver(const HostSetup& setup, const BoardSetup& board)
   static void* services = load(DRIVER_FOLDER "/mirvodrm.so", RTLD_GLOBAL);
   (void)services;
   library = load(DRIVER_FOLDER "/mirvo_drv.so", RTLD_LOCAL);
-  // The connectors: a VGA one, and a digital one with a line on pins.
   BiosImage& bios = machine.bios;
-  const std::uint32_t connectors = bios.add({1, 2, 0x01, 0x21, 0, 0x10, 0x45, 7, 0, 0});
-  const std::uint32_t lines = bios.add({0, 0, 1, 7, 0x68, 0, 3, 5});
-  bios.putHalf(bios.header() + 0x50, connectors);
-  bios.putHalf(bios.header() + 0x70, lines);
+  bios.putHalf(bios.header() + 0x50, bios.add({1, 1, 0x01, 0x21, 0}));
+  bios.putHalf(bios.header() + 0x70, 0);
   machine.ddc[0x68] = EdidDisplay(1024, 768, false);
 }
 
 LoadedDriver::~LoadedDriver() {
   host.reset();
   dlclose(library);
+}
+
+void LoadedDriver::addDigitalDisplay(int width, int height) {
+  BiosImage& bios = machine.bios;
+  bios.putHalf(bios.header() + 0x50, bios.add({1, 2, 0x01, 0x21, 0, 0x10, 0x45, 7, 0, 0}));
+  bios.putHalf(bios.header() + 0x70, bios.add({0, 0, 1, 7, 0x6C, 0, 3, 5}));
+  machine.pins = {{.first = 0x1B0, .clock = 3, .data = 5, .display = EdidDisplay(width, height, true)}};
 }
 
 void* LoadedDriver::find(const char* name) const {

@@ -13,6 +13,7 @@ class LoadedDriver {
   int probe(int flags = 0) { return host->load(module(), flags); }
   bool preInit(int index = 0) { return host->preInit(index); }
   bool start(int index = 0) { return host->start(index); }
+  void addDigitalDisplay(int width, int height);  // on a second connector, whose DDC line is pins
   // All three, for each screen.
   bool run();
 

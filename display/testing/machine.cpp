@@ -49,7 +49,14 @@ BiosImage imageFor(const BoardSetup& setup) {
   return setup.quarz ? BiosImage::quarz(options) : BiosImage::legacy(options);
 }
 
-enum : std::uint32_t { clockIndex = 0x08, clockData = 0x0C, bridgeIndex = 0xA0, bridgeData = 0xA4 };
+enum : std::uint32_t {
+  clockIndex = 0x08,
+  clockData = 0x0C,
+  bridgeIndex = 0xA0,
+  bridgeData = 0xA4,
+  paletteIndex = 0xB0,
+  paletteData = 0xB4
+};
 
 }  // namespace
 
@@ -189,6 +196,8 @@ std::uint32_t Machine::read(std::uint32_t offset) {
       if (const std::uint32_t value = chip->readRegister(offset); (value & 0x13) == 0x13)
         return (value & 0x3FFFFFDF) | tvBits | (crtOnSecondDac ? 0x20 : 0);
       break;
+    case paletteData:
+      return paletteEntry(16);
     case 0x150:
       return stuck ? 0 : 0x14;
     case 0x1A4:
@@ -198,6 +207,13 @@ std::uint32_t Machine::read(std::uint32_t offset) {
   }
   if (pins && offset == pins->first + 8) return pins->display.dataIsHigh() << pins->data;
   return chip->readRegister(offset);
+}
+
+// The index moves on with every access: that for writing in the low byte, that for reading in the third.
+std::uint32_t& Machine::paletteEntry(int shift) {
+  const std::uint32_t indices = chip->readRegister(paletteIndex), index = indices >> shift & 0xFF;
+  chip->registers.store(paletteIndex, (indices & ~(0xFFu << shift)) | ((index + 1) & 0xFF) << shift);
+  return palettes[chip->readRegister(0x7C) >> 5 & 1][index];
 }
 
 void Machine::moveLines(std::uint32_t offset, std::uint32_t value) {
@@ -214,6 +230,8 @@ void Machine::write(std::uint32_t offset, std::uint32_t value) {
   const std::uint32_t index = chip->readRegister(0);
   if (offset == 0x04 && index >> 31) {
     if (std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF)) *cell = value;
+  } else if (offset == paletteData) {
+    paletteEntry(0) = value;
   } else if (offset == bridgeData) {
     bridge[chip->readRegister(bridgeIndex)] = value;
   } else if (offset != 0xE40 && offset != 0x150) {

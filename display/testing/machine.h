@@ -103,6 +103,8 @@ class Machine {
   int allocations = 0;                // open ones
   std::uint64_t microseconds = 0, accesses = 0;
 
+  std::array<std::uint32_t, 256> palettes[2]{};  // of its controllers
+
   std::vector<std::byte> chipMemory;
   std::unique_ptr<chip::Chip> chip;
 
@@ -117,6 +119,7 @@ class Machine {
   std::uint32_t* memoryCell(std::uint32_t offset);  // null: nobody answers there
 
   static Machine* current;
+  std::uint32_t& paletteEntry(int shift);
   void moveLines(std::uint32_t offset, std::uint32_t value);
   Engine engines[2];
   std::map<std::uint64_t, std::uint32_t> memory;

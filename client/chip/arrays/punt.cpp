@@ -9,13 +9,7 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
 
-namespace {
-
-bool programmable(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]; }
-
-bool multisampled(const ContextRecord* ctx) { return ctx->entry.draw && ctx->entry.draw->multisampled(); }
-
-bool fills(const ContextRecord* ctx) {
+static bool fills(const ContextRecord* ctx) {
   return ctx->attribs.polygon.frontMode == GL_FILL || ctx->attribs.polygon.backMode == GL_FILL;
 }
 
@@ -25,6 +19,12 @@ bool stippled(const ContextRecord* ctx) {
          (enabled[ENABLE_POLYGON_STIPPLE] && fills(ctx) && ctx->misc.raster.stippleHasHoles);
 }
 
+namespace {
+
+bool programmable(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]; }
+
+bool multisampled(const ContextRecord* ctx) { return ctx->entry.draw && ctx->entry.draw->multisampled(); }
+
 // Primitives that the chip draws through a texture of its own.
 bool needsEmulation(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -32,18 +32,6 @@ bool needsEmulation(const ContextRecord* ctx) {
   if (programmable(ctx)) return false;
   if (enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled(ctx)) return true;
   return stippled(ctx);
-}
-
-bool texturesRefused(ContextRecord* ctx) {
-  if (!ctx->texture.resident && !multisampled(ctx)) return true;
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
-  for (int unit = 0; unit < units; unit++) {
-    TextureObject* texture = ctx->texture.unit[unit].current;
-    if (!texture) continue;
-    if (limitsLevels(texture)) return true;
-    if (__glZOXPuntNPOTtextureToSW(ctx, texture)) return true;
-  }
-  return needsEmulation(ctx) && (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) && ctx->chipContext.stippleUnit < 0;
 }
 
 bool programsRefused(ContextRecord* ctx) {
@@ -79,6 +67,18 @@ bool needsSoftware(ContextRecord* ctx) {
 }
 
 }  // namespace
+
+bool texturesRefused(ContextRecord* ctx) {
+  if (!ctx->texture.resident && !multisampled(ctx)) return true;
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
+  for (int unit = 0; unit < units; unit++) {
+    TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture) continue;
+    if (limitsLevels(texture)) return true;
+    if (__glZOXPuntNPOTtextureToSW(ctx, texture)) return true;
+  }
+  return needsEmulation(ctx) && (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) && ctx->chipContext.stippleUnit < 0;
+}
 
 bool limitsLevels(const TextureObject* texture) {
   const TexParameters& p = texture->parameters;

@@ -5,6 +5,10 @@
 
 // Does it keep the chip from choosing among all levels? Then the software samples it.
 bool limitsLevels(const TextureObject* texture);
+// Are there textures that the chip cannot sample, or its own emulations have no place?
+bool texturesRefused(ContextRecord* ctx);
+// Do lines or filled polygons have holes?
+bool stippled(const ContextRecord* ctx);
 
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);

@@ -16,8 +16,9 @@ enum : std::uint32_t { WITH_SECONDARY = 1, WITH_POINT_SIZE = 2, WITH_FOG = 4, WI
 
 struct Vertex {
   explicit Vertex(const ContextRecord* ctx)
-      : parts(static_cast<std::uint32_t>(ctx->vertex.cache.saveForm) & 15),
-        sets(ctx->vertex.cache.units, static_cast<std::size_t>(std::clamp(ctx->vertex.cache.unitCount, 0, 8))) {
+      : parts(ctx->vertex.cache.loaderForm & 15),
+        sets(ctx->vertex.cache.loaderSets,
+             static_cast<std::size_t>(std::clamp(ctx->vertex.cache.loaderSetCount, 0, 8))) {
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.position) positionSet = routing.positionSet;
   }

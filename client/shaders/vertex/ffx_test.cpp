@@ -587,9 +587,9 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
   for (const auto& [form, sets, size, colors, textures, streams] : cases) {
     SCOPED_TRACE(form);
     VertexCacheRecord& vertices = ctx->vertex.cache;
-    std::copy_n(sets, 2, vertices.units);
-    vertices.unitCount = form / 16;
-    vertices.saveForm = form;
+    std::copy_n(sets, 2, vertices.loaderSets);
+    vertices.loaderSetCount = form / 16;
+    vertices.loaderForm = static_cast<std::uint32_t>(form);
     __TavikTCLFFXSetupPassthrough(ctx);
     CommandBuffer& commands = ctx->chipContext.commands;
     EXPECT_TRUE(chip.execute({commands.begin, std::exchange(commands.write, commands.begin)}));

@@ -1,0 +1,146 @@
+// Whole batches of transformed vertices for the chip, in as few packets as the command buffer takes. What a strip or a
+// fan goes on with is written again.
+#include <algorithm>
+
+#include "client/chip/transformed/transformed.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+// The vertices of a batch: in the order of the cache, or by index.
+class Batch {
+ public:
+  Batch(ContextRecord* ctx, const VertexCacheRecord* cache)
+      : ctx(ctx), count(cache->total), flags(cache->batchFlags), vertices_(cache->vertices + cache->base) {}
+  Batch(ContextRecord* ctx, const VertexCacheRecord* cache, int count, const std::uint32_t* indices)
+      : ctx(ctx),
+        count(count),
+        flags(cache->batchFlags),
+        vertices_(cache->vertices + cache->base - ctx->vertex.arrays.lockFirst),
+        indices_(indices) {}
+
+  SoftwareVertex* operator[](int i) const {
+    return vertices_ + (indices_ ? indices_[i] : static_cast<std::uint32_t>(i));
+  }
+  bool flat() const { return ctx->attribs.lighting.shadeModel != GL_SMOOTH; }
+
+  // Vertices for which a buffer that has just begun has room: whole lines, triangles and quads.
+  int most() const {
+    constexpr std::size_t kept = 6000;
+    const CommandBuffer& commands = ctx->chipContext.commands;
+    const std::size_t bytes = static_cast<std::size_t>(commands.hardEnd - commands.begin) * 4;
+    const std::size_t twelve = 48 * TavikvxSizeTable[ctx->vertex.cache.loaderForm];
+    return static_cast<int>(bytes > kept + twelve ? (bytes - kept) / twelve * 12 : 12);
+  }
+  void load(int i, int colorsOf) const { loadVertex(ctx, (*this)[i], (*this)[colorsOf]->frontColor); }
+  void load(int i) const { load(i, i); }
+
+  ContextRecord* ctx;
+  int count;
+  std::uint32_t flags;
+
+ private:
+  SoftwareVertex* vertices_;
+  const std::uint32_t* indices_ = nullptr;
+};
+
+// `overlap` vertices of a packet begin the next one.
+template <std::uint32_t primitive, int group, int least, int overlap>
+void drawRun(const Batch& batch) {
+  const int count = batch.count / group * group, most = batch.most();
+  if (count < least) return;
+  for (int first = 0; first + overlap < count;) {
+    const int part = std::min(most, count - first);
+    if (!openVertices(batch.ctx, primitive, static_cast<std::uint32_t>(part))) return;
+    for (int i = 0; i < part; ++i) batch.load(first + i);
+    first += part - overlap;
+  }
+}
+
+void points(const Batch& batch) { drawRun<CHIP_POINTS, 1, 1, 0>(batch); }
+void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
+void lineStrip(const Batch& batch) { drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch); }
+void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
+void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
+
+// As a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
+void lineLoop(const Batch& batch) {
+  const int start = batch.flags & BATCH_CONTINUES ? 1 : 0, most = batch.most();
+  const bool closes = !(batch.flags & BATCH_GOES_ON);
+  if (batch.count < 2 + start) return;
+  for (int first = start; first + 1 < batch.count || (first + 1 == batch.count && closes);) {
+    const int part = std::min(most, batch.count - first);
+    const bool last = first + part == batch.count;
+    if (!openVertices(batch.ctx, CHIP_LINE_STRIP, static_cast<std::uint32_t>(part + (last && closes)))) return;
+    for (int i = 0; i < part; ++i) batch.load(first + i);
+    if (last && closes) batch.load(0);
+    if (last) return;
+    first += part - 1;
+  }
+}
+
+// A first vertex that every packet begins with.
+template <std::uint32_t primitive>
+void turning(const Batch& batch, bool firstColors) {
+  const int most = batch.most();
+  if (batch.count < 3) return;
+  for (int first = 1; first + 1 < batch.count;) {
+    const int part = std::min(most, batch.count - first);
+    if (!openVertices(batch.ctx, primitive, static_cast<std::uint32_t>(part + 1))) return;
+    batch.load(0);
+    for (int i = 0; i < part; ++i) batch.load(first + i, firstColors ? 0 : first + i);
+    first += part - 1;
+  }
+}
+void triangleFan(const Batch& batch) { turning<CHIP_TRIANGLE_FAN>(batch, false); }
+void polygon(const Batch& batch) { turning<CHIP_POLYGON>(batch, batch.flat()); }
+
+// The last vertex colours a flat quad.
+void quads(const Batch& batch) {
+  for (int first = 0; first + 3 < batch.count; first += 4) {
+    if (!openVertices(batch.ctx, CHIP_QUADS, 4)) return;
+    for (int i = first; i < first + 4; ++i) batch.load(i, batch.flat() ? first + 3 : i);
+  }
+}
+
+void quadStrip(const Batch& batch) {
+  const int count = batch.count & ~1, most = batch.most();
+  if (count < 4) return;
+  for (int first = 0; first + 2 < count;) {
+    const int part = std::min(most, count - first);
+    if (!openVertices(batch.ctx, CHIP_QUAD_STRIP, static_cast<std::uint32_t>(part))) return;
+    for (int i = 0; i < part; ++i) batch.load(first + i, batch.flat() ? first + std::max(i | 1, 3) : first + i);
+    first += part - 2;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+#define DRAWERS(name, draw)                                                                               \
+  void __TavikDrawCached##name(ContextRecord* ctx, VertexCacheRecord* cache) { draw(Batch(ctx, cache)); } \
+  void __TavikDrawIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count,                  \
+                                const std::uint32_t* indices) {                                           \
+    draw(Batch(ctx, cache, count, indices));                                                              \
+  }
+DRAWERS(Points, points)
+DRAWERS(Lines, lines)
+DRAWERS(LineLoop, lineLoop)
+DRAWERS(LineStrip, lineStrip)
+DRAWERS(Triangles, triangles)
+DRAWERS(TriangleStrip, triangleStrip)
+DRAWERS(TriangleFan, triangleFan)
+DRAWERS(Quads, quads)
+DRAWERS(QuadStrip, quadStrip)
+DRAWERS(Polygon, polygon)
+#undef DRAWERS
+
+#define DRAWER(name) __TavikDrawCached##name,
+const VertexStageProc TavikDrawCachedTable[primitiveCount] = {CACHED_DRAWERS(DRAWER)};
+#undef DRAWER
+#define DRAWER(name) __TavikDrawIndexed##name,
+const IndexedDrawProc TavikDrawIndexedTable[primitiveCount] = {CACHED_DRAWERS(DRAWER)};
+#undef DRAWER
+
+}  // extern "C"

@@ -1,0 +1,223 @@
+// Who draws what the processor has transformed: the chip, or the processor as well. And what a vertex has to bring for
+// the chip.
+#include <algorithm>
+#include <optional>
+
+#include "client/chip/arrays/validation.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/pixel_state.h"
+#include "client/chip/transformed/transformed.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable.h"
+#include "client/entry/framebuffer_objects.h"
+#include "client/shaders/fragment/aa_stipple.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/vertex/ffx_state.h"
+#include "client/state/shared_objects.h"
+#include "client/swrast/raster_procs.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+bool unfilled(const ContextRecord* ctx) {
+  return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
+}
+
+bool sizesVary(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return runsVertexProgram(ctx) ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE] : ctx->attribs.point.attenuated;
+}
+
+// Two buffers at once, of which the chip reaches only one.
+bool buffersRefused(ContextRecord* ctx) {
+  const BufferRecords& buffers = ctx->entry.buffers;
+  const bool both = ctx->attribs.colorBuffer.drawBuffers[0] == GL_FRONT_AND_BACK && buffers.front.surface &&
+                    buffers.back.surface && buffers.front.surface->tileFlags != buffers.back.surface->tileFlags;
+  return both || !__glBuffersHWRenderable(ctx);
+}
+
+bool testsRefused(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
+  const bool wide = color && (color->isFloat || color->bitsPerPixel > 32);
+  if (wide && (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT])) return true;
+  if (!enabled[ENABLE_STENCIL_TEST]) return false;
+  const StencilAttribs& s = ctx->attribs.stencil;
+  if (s.ref[0] != s.ref[1] || s.writeMask[0] != s.writeMask[1]) return true;
+  // Lines and points have no back, so the chip would take the front's test for both.
+  return unfilled(ctx) && (s.func[0] != s.func[1] || s.fail[0] != s.fail[1] || s.depthFail[0] != s.depthFail[1] ||
+                           s.depthPass[0] != s.depthPass[1]);
+}
+
+bool offsetRefused(const ContextRecord* ctx) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const auto drawnAs = [&polygon](GLenum mode) { return polygon.frontMode == mode || polygon.backMode == mode; };
+  return ctx->path.softwareTransform && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) &&
+         ((drawnAs(GL_LINE) && enabled[ENABLE_POLYGON_OFFSET_LINE]) ||
+          (drawnAs(GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
+}
+
+bool programRefused(const ContextRecord* ctx) {
+  const bool lines = stippled(ctx) || ctx->attribs.enables.flags[ENABLE_LINE_SMOOTH];
+  return ctx->glsl.currentProgram && ctx->glsl.fragmentShader && lines;
+}
+
+// The processor goes on in buffers that it can read.
+void takeOver(ContextRecord* ctx) {
+  if (PixelShaderState* const pixel = ctx->chipContext.pixelShader) pixel->current = nullptr;
+  if (ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
+  if (GLDrawable* drawable = ctx->entry.draw) {
+    int x, y, width, height;
+    drawable->getRectangle(drawable, &x, &y, &width, &height);
+    if (ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, 0, 0, width, height);
+  }
+  if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
+  if (ctx->glsl.vertexShader) prepareVertexProgram(ctx);
+  ctx->procs.flush(ctx);
+}
+
+// --- What a vertex brings ---
+
+bool secondaryWanted(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[ENABLE_LIGHTING] ? ctx->attribs.lighting.separateSpecular
+                                  : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+                                        enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
+}
+
+bool fogWanted(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
+}
+
+bool twoSided(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (runsVertexProgram(ctx)) return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  return enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide;
+}
+
+// In which sets the fragment stage finds coordinates, and the fog where it is worked out for each fragment.
+std::uint32_t setsWanted(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  std::uint32_t sets = 0;
+  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    const SharedObjects shared(ctx);
+    sets = ctx->glsl.fragmentShader           ? ctx->glsl.fragmentUnits
+           : enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords
+                                              : ctx->fragmentPrograms.shaderUnits;
+    const VaryingRouting routing = varyingRouting(ctx);
+    if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
+    return sets;
+  }
+  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
+    sets |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
+  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx))
+    if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
+  return sets;
+}
+
+void pickForm(ContextRecord* ctx) {
+  VertexCacheRecord& cache = ctx->vertex.cache;
+  VertexNeeds& needs = ctx->procs.needs;
+  std::uint32_t form = secondaryWanted(ctx) ? LOAD_SECONDARY : 0u;
+  if (sizesVary(ctx)) {
+    form |= LOAD_POINT_SIZE;
+    if (!runsVertexProgram(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
+  }
+  if (fogWanted(ctx)) form |= LOAD_FOG | LOAD_SECONDARY;
+  if (twoSided(ctx)) {
+    form |= LOAD_BACK | LOAD_SECONDARY;
+    needs.vertex |= needs.face[0] | needs.face[1];
+  }
+  const std::uint32_t sets = setsWanted(ctx);
+  cache.loaderSetCount = 0;
+  for (int set = 0; set < maxTextureCoords; ++set)
+    if (sets >> set & 1) cache.loaderSets[cache.loaderSetCount++] = set;
+  cache.loaderForm = form | static_cast<std::uint32_t>(cache.loaderSetCount) << 4;
+}
+
+TriangleProc chooseTriangle(const ContextRecord* ctx) {
+  static constexpr TriangleProc lines[] = {__TavikRenderNFMLineCullFrontTriangle, __TavikRenderNFMLineCullBackTriangle,
+                                           __TavikRenderNFMLineTriangle};
+  static constexpr TriangleProc points[] = {__TavikRenderNFMPointCullFrontTriangle,
+                                            __TavikRenderNFMPointCullBackTriangle, __TavikRenderNFMPointTriangle};
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const int culled = ctx->misc.raster.culledFace;
+  if (ctx->attribs.enables.flags[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) return __TavikRender2SLTriangle;
+  const bool showsPoints =
+      (culled != 0 && polygon.frontMode == GL_POINT) || (culled != 1 && polygon.backMode == GL_POINT);
+  if ((showsPoints && ctx->attribs.point.aliasedSize > 1) || polygon.frontMode != polygon.backMode)
+    return __glRenderTriangle;
+  if (polygon.frontMode == GL_FILL) return __TavikRenderTriangle;
+  return (polygon.frontMode == GL_LINE ? lines : points)[culled];
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikPuntSW(ContextRecord* ctx) {
+  bool& software = ctx->path.softwareRaster;
+  const bool before = software;
+  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && !ctx->options.softwareRendering) __TavikAAStippleValidate(ctx);
+  software = ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) ||
+             testsRefused(ctx) || texturesRefused(ctx) || programRefused(ctx) || offsetRefused(ctx);
+  if (software == before || ctx->options.softwareRendering) return;
+  if (software) return takeOver(ctx);
+  __glMarkAllStateDirty(ctx);
+  ctx->chipContext.shadow.hwDirty = ~0u;
+}
+
+void __TavikPickBepProcs(ContextRecord* ctx) {
+  VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  const bool edges = unfilled(ctx);
+  procs.drawClipped = __glDrawCachedProcs;
+  procs.drawIndexedClipped = __glDrawIndexedProcs;
+  if (edges) {
+    procs.draw = __glDrawNFMCachedProcs;
+    procs.drawIndexed = __glDrawNFMIndexedProcs;
+  } else {
+    procs.draw = ctx->path.softwareRaster ? __glDrawCachedProcs : TavikDrawCachedTable;
+    procs.drawIndexed = ctx->path.softwareRaster ? __glDrawIndexedProcs : TavikDrawIndexedTable;
+  }
+  // A polygon that is cut has edges to hide too.
+  if (edges) {
+    procs.drawClipped = procs.draw;
+    procs.drawIndexedClipped = procs.drawIndexed;
+  }
+  if (ctx->path.softwareRaster || !ctx->path.softwareTransform) return;
+  pickForm(ctx);
+  __TavikTCLFFXSetupPassthrough(ctx);
+}
+
+void __TavikPickTriangleProcs(ContextRecord* ctx) {
+  if (ctx->path.softwareRaster) return __glGenericPickTriangleProcs(ctx);
+  ContextProcTable& procs = ctx->procs;
+  if (!__glCullFaceSetup(ctx)) {
+    procs.renderTriangle = procs.triangleAfterSync = procs.triangleProc = __glDontRenderTriangle;
+    procs.fillTriangle = nullptr;
+    return;
+  }
+  const TriangleProc chosen = chooseTriangle(ctx);
+  if (chosen != __TavikRenderTriangle) procs.needs.vertex |= VERTEX_WINDOW;
+  procs.renderTriangle = procs.triangleAfterSync = procs.triangleProc = chosen;
+  procs.fillTriangle = __TavikFillTriangle;
+}
+
+void __TavikPickPointProcs(ContextRecord* ctx) {
+  if (ctx->path.softwareRaster) return __glGenericPickPointProcs(ctx);
+  ContextProcTable& procs = ctx->procs;
+  procs.renderPoint = procs.pointAfterSync = procs.pointProc = __TavikRenderPoint;
+  procs.renderPointTriangle = __TavikRenderPointTriangle;
+}
+
+void __TavikPickLineProcs(ContextRecord* ctx) {
+  if (ctx->path.softwareRaster) return __glGenericPickLineProcs(ctx);
+  ContextProcTable& procs = ctx->procs;
+  procs.renderLine = procs.lineAfterSync = procs.lineProc = __TavikRenderLine;
+  procs.renderLineTriangle = __TavikRenderLineTriangle;
+}
+
+void __TavikPickPixelProcs(ContextRecord* ctx) { __glGenericPickPixelProcs(ctx); }
+
+}  // extern "C"

@@ -1,0 +1,98 @@
+// Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
+#include "client/chip/transformed/transformed.h"
+#include "client/swrast/triangle_faces.h"
+
+namespace {
+
+bool smooth(const ContextRecord* ctx) { return ctx->attribs.lighting.shadeModel == GL_SMOOTH; }
+
+const float* colorsOf(const ContextRecord* ctx, const SoftwareVertex* vertex) {
+  return (smooth(ctx) ? vertex : ctx->vertex.provoking)->color;
+}
+
+// The colours of all corners, or of the one that colours the whole triangle.
+void complete(ContextRecord* ctx, std::uint32_t faces, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const std::uint32_t needs = ctx->procs.needs.raster, lit = needs | faces | VERTEX_WINDOW;
+  if (!smooth(ctx)) completeVertex(ctx, ctx->vertex.provoking, lit);
+  for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, smooth(ctx) ? lit : needs);
+}
+
+// The chip does not cull lines and points.
+template <FaceMode mode, int culledFace>
+void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  complete(ctx, ctx->procs.needs.face[0], a, b, c);
+  for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, VERTEX_WINDOW);
+  const TriangleFace face(ctx, a, b, c);
+  if (face.index() == culledFace) return;
+  ctx->soft.span.facing = face.front();
+  (mode == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (openVertices(ctx, CHIP_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
+}
+
+void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
+  if (!openVertices(ctx, CHIP_LINES, 2)) return;
+  loadVertex(ctx, a, a->color);
+  loadVertex(ctx, b, b->color);
+}
+
+void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  if (!openVertices(ctx, CHIP_TRIANGLES, 3)) return;
+  for (const SoftwareVertex* vertex : {a, b, c}) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
+}
+
+void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const SoftwareVertex* const corners[] = {a, b, c, a};
+  std::uint32_t edges = 0;
+  for (int i = 0; i < 3; ++i) edges += (corners[i]->flags & VERTEX_EDGE) != 0;
+  if (!edges || !openVertices(ctx, CHIP_LINES, 2 * edges)) return;
+  for (int i = 0; i < 3; ++i)
+    if (corners[i]->flags & VERTEX_EDGE)
+      for (const SoftwareVertex* end : {corners[i], corners[i + 1]}) loadVertex(ctx, end, colorsOf(ctx, end));
+}
+
+void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  std::uint32_t points = 0;
+  for (const SoftwareVertex* vertex : {a, b, c}) points += (vertex->flags & VERTEX_EDGE) != 0;
+  if (!points || !openVertices(ctx, CHIP_POINTS, points)) return;
+  for (const SoftwareVertex* vertex : {a, b, c})
+    if (vertex->flags & VERTEX_EDGE) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
+}
+
+void __TavikRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint8_t) {
+  complete(ctx, ctx->procs.needs.face[0], a, b, c);
+  ctx->procs.fillTriangle(ctx, a, b, c);
+}
+
+// Each vertex has the colours of both sides, and the chip takes those that it sees.
+void __TavikRender2SLTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c,
+                              std::uint8_t) {
+  complete(ctx, ctx->procs.needs.face[0] | ctx->procs.needs.face[1], a, b, c);
+  for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, VERTEX_WINDOW);
+  const TriangleFace face(ctx, a, b, c);
+  ctx->soft.span.facing = face.front();
+  if (face.mode() == FACE_FILLED) return ctx->procs.fillTriangle(ctx, a, b, c);
+  if (face.culled()) return;
+  (face.mode() == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
+}
+
+#define EDGES(name, mode, culled)                                                                          \
+  void __TavikRenderNFM##name(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, \
+                              std::uint8_t) {                                                              \
+    renderEdges<mode, culled>(ctx, a, b, c);                                                               \
+  }
+EDGES(LineTriangle, FACE_LINES, 2)
+EDGES(PointTriangle, FACE_POINTS, 2)
+EDGES(LineCullFrontTriangle, FACE_LINES, 0)
+EDGES(PointCullFrontTriangle, FACE_POINTS, 0)
+EDGES(LineCullBackTriangle, FACE_LINES, 1)
+EDGES(PointCullBackTriangle, FACE_POINTS, 1)
+#undef EDGES
+
+}  // extern "C"

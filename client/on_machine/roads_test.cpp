@@ -1,0 +1,337 @@
+// What the chip cannot draw the processor draws, and nobody may see the difference: a table of states, each drawn on
+// every road, and the pictures compared.
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+constexpr int size = 64;
+
+struct Picture {
+  std::vector<std::uint8_t> color = std::vector<std::uint8_t>(size * size * 4);
+  std::vector<float> depth = std::vector<float>(size * size);
+};
+
+void vertex(float x, float y, float z, float r, float g, float b, float a = 1) {
+  glColor4f(r, g, b, a);
+  glVertex3f(x, y, z);
+}
+
+void triangle(float shift = 0) {
+  glBegin(GL_TRIANGLES);
+  vertex(-0.9f + shift, -0.8f, -0.5f, 1, 0, 0, 0.2f);
+  vertex(0.7f + shift, -0.6f, 0.5f, 0, 1, 0, 0.9f);
+  vertex(-0.1f + shift, 0.9f, 0, 0, 0, 1, 0.5f);
+  glEnd();
+}
+
+void twoTriangles() {
+  triangle();
+  glBegin(GL_TRIANGLE_STRIP);
+  vertex(-0.6f, 0.5f, -0.2f, 1, 1, 0, 0.6f);
+  vertex(-0.5f, -0.5f, 0.1f, 1, 0, 1, 0.6f);
+  vertex(0.8f, 0.6f, 0.1f, 0, 1, 1, 0.6f);
+  vertex(0.6f, -0.4f, -0.4f, 1, 1, 1, 0.3f);
+  glEnd();
+}
+
+void perspective() {
+  glMatrixMode(GL_PROJECTION);
+  glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
+  glMatrixMode(GL_MODELVIEW);
+  glTranslatef(0, 0, -2);
+  glRotatef(60, 0, 1, 0);
+}
+
+void light() {
+  glEnable(GL_LIGHTING);
+  glEnable(GL_LIGHT0);
+  const float position[] = {0.5f, 1, 2, 0}, specular[] = {1, 1, 1, 1}, red[] = {1, 0.2f, 0.1f, 1},
+              blue[] = {0.1f, 0.2f, 1, 1};
+  glLightfv(GL_LIGHT0, GL_POSITION, position);
+  glMaterialfv(GL_FRONT_AND_BACK, GL_SPECULAR, specular);
+  glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, 8);
+  glMaterialfv(GL_FRONT, GL_DIFFUSE, red);
+  glMaterialfv(GL_BACK, GL_DIFFUSE, blue);
+  glNormal3f(0.1f, 0.1f, 1);
+}
+
+struct State {
+  const char* name;
+  void (*draw)();
+};
+
+const State states[] = {
+    {"smooth", [] { triangle(); }},
+    {"flat",
+     [] {
+       glShadeModel(GL_FLAT);
+       twoTriangles();
+     }},
+    {"depth",
+     [] {
+       glEnable(GL_DEPTH_TEST);
+       twoTriangles();
+     }},
+    {"depth without writes",
+     [] {
+       glEnable(GL_DEPTH_TEST);
+       triangle();
+       glDepthMask(GL_FALSE);
+       glDepthFunc(GL_GREATER);
+       triangle(0.3f);
+     }},
+    {"stencil",
+     [] {
+       glEnable(GL_STENCIL_TEST);
+       glStencilFunc(GL_ALWAYS, 1, ~0u);
+       glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+       triangle();
+       glStencilFunc(GL_EQUAL, 1, ~0u);
+       triangle(0.4f);
+     }},
+    {"blending",
+     [] {
+       glEnable(GL_BLEND);
+       glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+       twoTriangles();
+     }},
+    {"logic operation",
+     [] {
+       glEnable(GL_COLOR_LOGIC_OP);
+       glLogicOp(GL_XOR);
+       glShadeModel(GL_FLAT);
+       twoTriangles();
+     }},
+    {"masks",
+     [] {
+       glColorMask(GL_TRUE, GL_FALSE, GL_TRUE, GL_TRUE);
+       twoTriangles();
+     }},
+    {"alpha test",
+     [] {
+       glEnable(GL_ALPHA_TEST);
+       glAlphaFunc(GL_GREATER, 0.5f);
+       triangle();
+     }},
+    {"scissor",
+     [] {
+       glEnable(GL_SCISSOR_TEST);
+       glScissor(20, 10, 25, 40);
+       twoTriangles();
+     }},
+    {"polygon stipple",
+     [] {
+       GLubyte pattern[128];
+       for (int i = 0; i < 128; ++i) pattern[i] = i / 4 % 3 ? 0xF1 : 0x3C;
+       glEnable(GL_POLYGON_STIPPLE);
+       glPolygonStipple(pattern);
+       triangle();
+     }},
+    {"culling",
+     [] {
+       glEnable(GL_CULL_FACE);
+       twoTriangles();
+       glFrontFace(GL_CW);
+       triangle(0.4f);
+     }},
+    {"fog",
+     [] {
+       const float color[] = {0.2f, 0.4f, 0.6f, 1};
+       perspective();
+       glEnable(GL_FOG);
+       glFogfv(GL_FOG_COLOR, color);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glFogf(GL_FOG_START, 1);
+       glFogf(GL_FOG_END, 3);
+       triangle();
+     }},
+    {"perspective",
+     [] {
+       perspective();
+       triangle();
+     }},
+    {"cut at the near plane",
+     [] {
+       perspective();
+       glTranslatef(0, 0, 1.5f);
+       triangle();
+     }},
+    {"user clip plane",
+     [] {
+       const double plane[] = {1, 0.5, 0, 0.2};
+       glClipPlane(GL_CLIP_PLANE0, plane);
+       glEnable(GL_CLIP_PLANE0);
+       triangle();
+     }},
+    {"light",
+     [] {
+       light();
+       triangle();
+     }},
+    {"light on both sides",
+     [] {
+       light();
+       glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1);
+       triangle();
+       glScalef(-0.4f, 0.4f, 1);
+       triangle();
+     }},
+    {"spot light and separate highlights",
+     [] {
+       light();
+       const float position[] = {0, 0, 1, 1};
+       glLightfv(GL_LIGHT0, GL_POSITION, position);
+       glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 60);
+       glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 2);
+       glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 0.3f);
+       glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SEPARATE_SPECULAR_COLOR);
+       glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1);
+       glEnable(GL_NORMALIZE);
+       triangle();
+     }},
+    {"polygon offset",
+     [] {
+       glEnable(GL_DEPTH_TEST);
+       triangle();
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       glPolygonOffset(-1, -10);
+       glColor3f(1, 1, 1);
+       triangle();
+     }},
+    {"quads and polygons",
+     [] {
+       glBegin(GL_QUADS);
+       vertex(-0.9f, -0.9f, 0, 1, 0, 0);
+       vertex(0, -0.9f, 0, 1, 0, 0);
+       vertex(0, 0, 0, 0, 0, 1);
+       vertex(-0.9f, 0, 0, 0, 0, 1);
+       glEnd();
+       glColor3f(0, 1, 0);
+       glBegin(GL_POLYGON);
+       for (int i = 0; i < 60; ++i) {
+         const float angle = static_cast<float>(i) * 0.10472f;
+         glVertex2f(0.4f + 0.4f * std::cos(angle), 0.4f + 0.4f * std::sin(angle));
+       }
+       glEnd();
+     }},
+    {"lines",
+     [] {
+       glBegin(GL_LINES);
+       for (int i = 0; i < 12; ++i) {
+         const float angle = 0.1f + static_cast<float>(i) * 0.5236f;
+         vertex(0.2f * std::cos(angle), 0.2f * std::sin(angle), 0, 1, 1, 0);
+         vertex(0.9f * std::cos(angle), 0.9f * std::sin(angle), 0, 0, 1, 1);
+       }
+       glEnd();
+     }},
+    {"wide stippled lines",
+     [] {
+       glLineWidth(3);
+       glLineStipple(2, 0x0F5F);
+       glEnable(GL_LINE_STIPPLE);
+       glBegin(GL_LINE_STRIP);
+       glVertex2f(-0.8f, -0.7f);
+       glVertex2f(0.8f, -0.5f);
+       glVertex2f(0.6f, 0.8f);
+       glEnd();
+     }},
+    {"points",
+     [] {
+       glPointSize(5);
+       glBegin(GL_POINTS);
+       vertex(-0.51f, -0.52f, 0, 1, 0, 0);
+       vertex(0.53f, 0.37f, 0, 0, 1, 0);
+       vertex(0.97f, -0.99f, 0, 0, 0, 1);
+       glEnd();
+     }},
+    {"polygon modes",
+     [] {
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       twoTriangles();
+       glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
+       glPointSize(3);
+       triangle(0.2f);
+     }},
+    {"a texture that only the processor samples, between others",
+     [] {
+       const GLubyte texel[] = {200, 100, 50, 255};
+       glEnable(GL_DEPTH_TEST);
+       triangle();
+       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999);
+       glEnable(GL_TEXTURE_2D);
+       glRotatef(40, 0, 1, 0);
+       triangle();
+       glDisable(GL_TEXTURE_2D);
+       glRotatef(-70, 0, 1, 0);
+       triangle();
+     }},
+    {"texture",
+     [] {
+       GLubyte texels[8][8][4];
+       for (int y = 0; y < 8; ++y)
+         for (int x = 0; x < 8; ++x)
+           for (int c = 0; c < 4; ++c)
+             texels[y][x][c] = static_cast<GLubyte>(c == 3 ? 255 : 30 * (c == 0 ? x : c == 1 ? y : 3));
+       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+       glEnable(GL_TEXTURE_2D);
+       perspective();
+       glColor3f(1, 1, 1);
+       glBegin(GL_QUADS);
+       for (const auto& [x, y] : {std::pair{-0.8f, -0.8f}, {0.8f, -0.8f}, {0.8f, 0.8f}, {-0.8f, 0.8f}}) {
+         glTexCoord2f(x, y);
+         glVertex2f(x, y);
+       }
+       glEnd();
+     }},
+};
+
+Picture draw(const State& state) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
+  const Window window = program.createWindow(size, size);
+  const GLXContext context = program.createContext();
+  EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
+  glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glDisable(GL_DITHER);
+  state.draw();
+  Picture picture;
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, picture.color.data());
+  glReadPixels(0, 0, size, size, GL_DEPTH_COMPONENT, GL_FLOAT, picture.depth.data());
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  glXMakeCurrent(program.display, None, nullptr);
+  glXDestroyContext(program.display, context);
+  return picture;
+}
+
+// Pixels at edges may fall to either side, and colours differ by what the roads round.
+int differences(const Picture& a, const Picture& b) {
+  constexpr int colorTolerance = 4;
+  constexpr float depthTolerance = 1e-3f;
+  int count = 0;
+  for (std::size_t i = 0; i < a.depth.size(); ++i) {
+    bool same = std::fabs(a.depth[i] - b.depth[i]) < depthTolerance;
+    for (std::size_t c = 4 * i; c < 4 * i + 4; ++c) same = same && std::abs(a.color[c] - b.color[c]) <= colorTolerance;
+    count += !same;
+  }
+  return count;
+}
+
+TEST(Roads, leadToTheSamePicture) {
+  for (const State& state : states) {
+    const Picture chip = draw(state);
+    for (const auto& [option, value] : {std::pair{"lnx_SoftwareRendering", "1"}, {"lnx_HardwareTransform", "0"}}) {
+      setenv(option, value, 1);
+      EXPECT_LE(differences(chip, draw(state)), 25) << state.name << " with " << option;
+      unsetenv(option);
+    }
+  }
+}
+
+}  // namespace

@@ -232,7 +232,6 @@ void __TavikInitContext(ContextRecord* ctx) {
   setLimits(ctx);
   chip.programInstructions = quisk ? 1024 : 256;
   __TavikPixelShaderInitialize(ctx);
-  __TavikILPixelShaderInitialize(ctx);
   chip.stippleUnit = -1;
   __ZOXTCLFFXInit(ctx, quisk ? 128 : 72);
   __TavikResetDoublePumpBuf(ctx);

@@ -24,6 +24,7 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   if (!state) return;
   CompiledPixelShader* shader = program ? &program->shader : programShaderInUse(ctx);
   if (!shader) shader = state->current;
+  if (!shader) return;
   const FSScanState* scan = remap && shader->owner ? &shader->owner->scan : nullptr;
   for (int i = 0; i < count; i++) {
     const auto number = static_cast<unsigned>(first + i);

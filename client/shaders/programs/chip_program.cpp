@@ -281,17 +281,21 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
   __TavikGLSLApplySamplerUnits(ctx, *ctx->glsl.currentProgram, *data);
+  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, *ctx->glsl.currentProgram, *data);
   // The processor runs the program where the chip cannot draw.
   const std::span<const std::uint32_t> tokens = ctx->glsl.currentProgram->link.stage[SH_FRAGMENT].tokens;
   if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && machine->tokens != tokens.data())
     __glBindILProgram(machine, tokens);
-  if (!data->fragment || data->fragmentResult) {
-    loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
-    return 0;
-  }
-  __TavikActivateILProgram(ctx, data->fragment);
   loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
+  if (!data->fragment || data->fragmentResult) return 0;
+  __TavikActivateILProgram(ctx, data->fragment);
   return 1;
+}
+
+void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
+  if (!ctx->glsl.chipPrograms) return;
+  for (const auto& data : ctx->glsl.chipPrograms->made)
+    if (data->fragment) data->fragment->shader.recompile = true;
 }
 
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {

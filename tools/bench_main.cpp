@@ -34,7 +34,13 @@ class RatioReporter : public benchmark::BenchmarkReporter {
       if (yardstick.second) {
         std::printf("%s\n", name.c_str());
       } else {
-        const std::string label = run.report_label.empty() ? "" : "  " + run.report_label;
+        std::string label = run.report_label.empty() ? "" : "  " + run.report_label;
+        const auto items = run.counters.find("items_per_second");
+        if (items != run.counters.end()) {
+          char rate[32];
+          std::snprintf(rate, sizeof rate, "  %.1f million/s", items->second.value / 1e6);
+          label += rate;
+        }
         std::printf("  %-58s %8.2f x%s\n", run.benchmark_name().c_str(), time / yardstick.first->second, label.c_str());
       }
     }

@@ -6,6 +6,7 @@
 #include "client/entry/device.h"
 
 enum BlitRegister : std::uint32_t {
+  REG_HOST_PATH = 0x130,
   REG_DESTINATION = 0x1404,  // address, pitch in bytes
   REG_DESTINATION_PITCH = 0x1408,
   REG_SOURCE_CORNER = 0x1434,

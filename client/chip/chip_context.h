@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/index_buffers.h"
 #include "client/chip/arrays/path_state.h"
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
@@ -65,6 +66,8 @@ struct ChipContext {
 
   TransformPath path;
   AosStreamState arrays;
+  IndexRangeCache indexRanges;
+  SeparateIndexRun separateIndexRun;
 
   // Rasteriser routing: where the eight words lie in the image
   std::uint32_t rsBlockRegister;

@@ -40,34 +40,19 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
   chip.checkIfInBegin = __TavikTCLCheckIfInBegin;
   chip.loadMatrix = __TavikLoadMatrixFast;
   chip.initVertexProgramState = __TavikTCLVPInitState;
-  const VertexShaderHooks old = chip.vertexShader;
-  // The software's own procedures stay until the chip's are there.
-  if (!(options.ilVertexShader ? __glZOXTCLVSCompileProgram : __TavikTCLVSCompileProgram)) return;
-  if (options.ilVertexShader)
-    chip.vertexShader = {
-        __glZOXTCLVSInitShaderState,      __glZOXTCLVSFreeShaderState,       __glZOXTCLVSInitShaderProgram,
-        __glZOXTCLVSFreeShaderProgram,    __glZOXTCLVSPreOptimizeProgram,    __glZOXTCLVSCompileProgram,
-        __glZOXTCLVSPostOptimizeProgram,  __glZOXTCLVSLoadProgram,           __glZOXTCLVSSetupProgram,
-        __glZOXTCLVSCopyVariants,         __glRunILVertexShaderProgram,      __TavikTCLVSInitShaderLimits,
-        __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
-        __glZOXTCLVSSetConstantMatrixFast};
-  else
-    chip.vertexShader = {__TavikTCLVSInitShaderState,
-                         __TavikTCLVSFreeShaderState,
-                         __TavikTCLVSInitShaderProgram,
-                         __TavikTCLVSFreeShaderProgram,
-                         __ZOXTCLVSPreOptimizeProgram,
-                         __TavikTCLVSCompileProgram,
-                         __TavikTCLVSPostOptimizeProgram,
-                         __TavikTCLVSLoadProgram,
-                         __TavikTCLVSSetupProgram,
-                         __TavikTCLVSCopyVariants,
-                         __TavikTCLVSRunProgram,
-                         old.initShaderLimits,
-                         old.pickProcs,
-                         __TavikTCLVSSetConstantScalarFast,
-                         __TavikTCLVSSetConstantVectorFast,
-                         __TavikTCLVSSetConstantMatrixFast};
+  chip.vertexShader = {
+      __glZOXTCLVSInitShaderState,      __glZOXTCLVSFreeShaderState,       __glZOXTCLVSInitShaderProgram,
+      __glZOXTCLVSFreeShaderProgram,    __glZOXTCLVSPreOptimizeProgram,    __glZOXTCLVSCompileProgram,
+      __glZOXTCLVSPostOptimizeProgram,  __glZOXTCLVSLoadProgram,           __glZOXTCLVSSetupProgram,
+      __glZOXTCLVSCopyVariants,         __glRunILVertexShaderProgram,      __TavikTCLVSInitShaderLimits,
+      __TavikTCLILVSPickProcs,          __glZOXTCLVSSetConstantScalarFast, __glZOXTCLVSSetConstantVectorFast,
+      __glZOXTCLVSSetConstantMatrixFast};
+  if (!options.ilVertexShader) {
+    chip.vertexShader.preOptimizeProgram = __ZOXTCLVSPreOptimizeProgram;
+    chip.vertexShader.setupProgram = __TavikTCLVSSetupProgram;
+    chip.vertexShader.copyVariants = __TavikTCLVSCopyVariants;
+    chip.vertexShader.runProgram = __TavikTCLVSRunProgram;
+  }
   chip.vertexShader.setVariantScalar = __TavikTCLVSSetVariantScalarFast;
   chip.vertexShader.setVariantVector = __TavikTCLVSSetVariantVectorFast;
   chip.vertexShader.setVariantMatrix = __TavikTCLVSSetVariantMatrixFast;
@@ -108,7 +93,7 @@ void installPixelHooks(const Options& options, ChipHookTable& chip) {
   chip.renderBitmap = hardware && !options.softwareBitmaps ? __TavikRenderBitmap : __glRenderBitmap;
   chip.drawBitmap = hardware && !options.softwareBitmaps ? __TavikDrawBitmap : __glDrawBitmap;
   if (!hardware) return;
-  if (options.drawPixels) chip.drawPixels = slow & DEVICE_SLOW_DRAW_PIXELS ? __TavikDrawPixels : __TavikFastDrawPixels;
+  if (options.drawPixels) chip.drawPixels = slow & DEVICE_PIXELS_BY_3D ? __TavikDrawPixels : __TavikFastDrawPixels;
   if (options.readPixels)
     chip.readPixels =
         __glDevice->lockCapable && !(slow & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;
@@ -247,7 +232,6 @@ void __TavikInitContext(ContextRecord* ctx) {
   setLimits(ctx);
   chip.programInstructions = quisk ? 1024 : 256;
   __TavikPixelShaderInitialize(ctx);
-  __TavikILPixelShaderInitialize(ctx);
   chip.stippleUnit = -1;
   __ZOXTCLFFXInit(ctx, quisk ? 128 : 72);
   __TavikResetDoublePumpBuf(ctx);

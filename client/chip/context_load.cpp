@@ -17,7 +17,7 @@ constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},           {REG_POLYGON_OF
                                      {REG_LINE_4264, 2},         {REG_VAP_PVS_CONTROL, 1, CHIP_QUISK}};
 
 constexpr RegisterRow formatRows[] = {
-    {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_COLOR_4E88},   {REG_SETUP_4274},  {REG_SETUP_42A0},
+    {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},   {REG_SETUP_4274},  {REG_SETUP_42A0},
     {REG_OUTPUT_FORMAT, 4}, {REG_COLOR_CLEAR}, {REG_FOG_RANGE, 2}, {REG_SHADE_MODEL}, {REG_VERTEX_INPUTS}};
 
 constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_CLIP_FORMAT, 2}, {REG_VERTEX_ASSIGNMENT},

@@ -101,54 +101,6 @@ void writeFlush(ContextRecord* ctx, std::uint32_t newWait) {
   if (PacketWriter out(ctx, flushDwords); out) out.at(flushAndWait(out.position(), newWait));
 }
 
-// The engine finishes what it holds when it is told something that changes nothing. A new buffer does the same.
-void flush2DEngine(ContextRecord* ctx) {
-  constexpr std::uint32_t count = 72;
-  if (ctx->chipContext.commands.roomLeft() > count)
-    __TavikWriteZeroRegisters(ctx, portHeader(REG_DESTINATION_TILES, 1), count);
-  else
-    reserve(ctx, count + 1);
-}
-
-void copyHostData(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords) {
-  constexpr std::uint32_t most = 1024;
-  writeFlush(ctx, wait2D);
-  startOwnBuffer(ctx);
-  const auto* data = static_cast<const std::uint8_t*>(source);
-  while (dwords) {
-    const std::uint32_t count = std::min(dwords, most);
-    PacketWriter out(ctx, hostDwords + count + packetHookRoom);
-    if (!out) return;
-    out.at(announce(ctx, out.position(), 12, 0, 0, 0, 3));
-    out.at(beginHostData(out.position(), sendWords, REG_HOST_DATA, destination, 0, {count, 1}, count));
-    std::memcpy(out.position(), data, count * 4);
-    out.at(out.position() + count);
-    destination += count * 4;
-    data += count * 4;
-    dwords -= count;
-  }
-  if (PacketWriter out(ctx, flushDwords); out) out.at(wait(out.position(), wait2D));
-  flush2DEngine(ctx);
-}
-
-void copyWithinMemory(ContextRecord* ctx, std::uint32_t destination, std::uint32_t source, std::uint32_t dwords) {
-  constexpr std::uint32_t pitch = 0x3FF0, columns = pitch / 4;
-  writeFlush(ctx, wait2D);
-  startOwnBuffer(ctx);
-  PacketWriter out(ctx, 34);
-  if (!out) return;
-  out.reg(REG_BLIT_CONTROL, copyWords).regs(REG_SOURCE, {source, pitch}).reg(REG_SOURCE_TILES, 0);
-  out.regs(REG_DESTINATION, {destination, pitch}).reg(REG_DESTINATION_TILES, 0);
-  const std::uint32_t rows = dwords / columns, rest = dwords % columns;
-  const auto copy = [&out](std::uint32_t row, Rows part) {
-    out.regs(REG_BLIT_CLIP, {0, part.width, row, row + part.count});
-    out.word(operationHeader(OP_BLIT, 3)).word(row).word(row).word(part.width << 16 | part.count);
-  };
-  if (rows) copy(0, {columns, rows});
-  if (rest) copy(rows, {rest, 1});
-  out.at(wait(out.position(), wait2D));
-}
-
 }  // namespace
 
 extern "C" {
@@ -208,14 +160,72 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
   ctx->path.uploadedByBlit = true;
 }
 
+// The engine finishes what it holds when it is told something that changes nothing. A new buffer does the same.
+void __TavikFlush2DEngine(ContextRecord* ctx) {
+  constexpr std::uint32_t count = 72;
+  if (ctx->chipContext.commands.roomLeft() > count)
+    __TavikWriteZeroRegisters(ctx, portHeader(REG_DESTINATION_TILES, 1), count);
+  else
+    reserve(ctx, count + 1);
+}
+
+void __TavikHwMemCopyHostData(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords) {
+  constexpr std::uint32_t most = 1024;
+  writeFlush(ctx, wait2D);
+  startOwnBuffer(ctx);
+  const auto* data = static_cast<const std::uint8_t*>(source);
+  while (dwords) {
+    const std::uint32_t count = std::min(dwords, most);
+    PacketWriter out(ctx, hostDwords + count + packetHookRoom);
+    if (!out) return;
+    out.at(announce(ctx, out.position(), 12, 0, 0, 0, 3));
+    out.at(beginHostData(out.position(), sendWords, REG_HOST_DATA, destination, 0, {count, 1}, count));
+    std::memcpy(out.position(), data, count * 4);
+    out.at(out.position() + count);
+    destination += count * 4;
+    data += count * 4;
+    dwords -= count;
+  }
+  if (PacketWriter out(ctx, flushDwords); out) out.at(wait(out.position(), wait2D));
+  __TavikFlush2DEngine(ctx);
+}
+
+void __TavikHwMemCopyBlit(ContextRecord* ctx, std::uint32_t destination, std::uint32_t source, std::uint32_t dwords) {
+  constexpr std::uint32_t pitch = 0x3FF0, columns = pitch / 4;
+  writeFlush(ctx, wait2D);
+  startOwnBuffer(ctx);
+  PacketWriter out(ctx, 34);
+  if (!out) return;
+  out.reg(REG_BLIT_CONTROL, copyWords).regs(REG_SOURCE, {source, pitch}).reg(REG_SOURCE_TILES, 0);
+  out.regs(REG_DESTINATION, {destination, pitch}).reg(REG_DESTINATION_TILES, 0);
+  const std::uint32_t rows = dwords / columns, rest = dwords % columns;
+  const auto copy = [&out](std::uint32_t row, Rows part) {
+    out.regs(REG_BLIT_CLIP, {0, part.width, row, row + part.count});
+    out.word(operationHeader(OP_BLIT, 3)).word(row).word(row).word(part.width << 16 | part.count);
+  };
+  if (rows) copy(0, {columns, rows});
+  if (rest) copy(rows, {rest, 1});
+  out.at(wait(out.position(), wait2D));
+}
+
 std::uint32_t __TavikHwMemCopy(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords,
                                std::uint32_t kind) {
   enum { chipMemory = 1, systemMemory = 2 };
   if (kind == chipMemory)
-    copyWithinMemory(ctx, destination, static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(source)), dwords);
+    __TavikHwMemCopyBlit(ctx, destination, static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(source)),
+                         dwords);
   else if (kind == systemMemory)
-    copyHostData(ctx, destination, source, dwords);
+    __TavikHwMemCopyHostData(ctx, destination, source, dwords);
   return kind;
+}
+
+// What the processor reads from now on is what the chip has written.
+void __TavikHwFlushHDPReadCache(ContextRecord* ctx) {
+  constexpr std::uint32_t dropReadCache = 0x08000000;
+  PacketWriter out(ctx, 4);
+  if (!out) return;
+  if (__glDevice->asic.has(SUPPORT_NEW_WAIT)) out.reg(REG_WAIT_UNTIL, 0x70000);
+  out.reg(REG_HOST_PATH, ctx->entry.draw->chip.memoryController[1] | dropReadCache);
 }
 
 }  // extern "C"

@@ -47,6 +47,7 @@ void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable
   const DrawableOptions& options = drawable->options;
   chip.programModes[0] = chip.quisk && !options.compressedDepth;
   chip.programModes[1] = chip.programModes[0] || options.programMode;
+  chip.blit2D = true;  // all buffers of a drawable have one pixel size, and the 2D engine copies those quickest
   installDrawableHooks(drawable);
   chip.cacheFlushHeader = registerHeader(REG_COLOR_CACHE);
   chip.coordinateRange = 4095.625f;

@@ -8,8 +8,6 @@
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/pixel_shader.h"
 
-void remakePixelShader(ContextRecord* ctx) { __TavikLoadCurrentPixelShader(ctx); }
-
 namespace {
 
 // The fixed-function vertex program writes the coordinate to a texture set, or the factor to the second colour.

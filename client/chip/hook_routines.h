@@ -166,14 +166,7 @@
   HOOK(ffx.loadProgram, __glZOXTCLFFXLoadProgram)                         \
   HOOK(ffx.startProgram, __glZOXTCLFFXStartProgram)                       \
   HOOK(ffx.endProgram, __glZOXTCLFFXEndProgram)                           \
-  HOOK(vertexShader.initShaderState, __TavikTCLVSInitShaderState)         \
-  HOOK(vertexShader.freeShaderState, __TavikTCLVSFreeShaderState)         \
-  HOOK(vertexShader.initShaderProgram, __TavikTCLVSInitShaderProgram)     \
-  HOOK(vertexShader.freeShaderProgram, __TavikTCLVSFreeShaderProgram)     \
   HOOK(vertexShader.preOptimizeProgram, __ZOXTCLVSPreOptimizeProgram)     \
-  HOOK(vertexShader.compileProgram, __TavikTCLVSCompileProgram)           \
-  HOOK(vertexShader.postOptimizeProgram, __TavikTCLVSPostOptimizeProgram) \
-  HOOK(vertexShader.loadProgram, __TavikTCLVSLoadProgram)                 \
   HOOK(vertexShader.setupProgram, __TavikTCLVSSetupProgram)               \
   HOOK(vertexShader.copyVariants, __TavikTCLVSCopyVariants)               \
   HOOK(vertexShader.runProgram, __TavikTCLVSRunProgram)                   \
@@ -192,9 +185,6 @@
   HOOK(vertexShader.setConstantScalar, __glZOXTCLVSSetConstantScalarFast) \
   HOOK(vertexShader.setConstantVector, __glZOXTCLVSSetConstantVectorFast) \
   HOOK(vertexShader.setConstantMatrix, __glZOXTCLVSSetConstantMatrixFast) \
-  HOOK(vertexShader.setConstantScalar, __TavikTCLVSSetConstantScalarFast) \
-  HOOK(vertexShader.setConstantVector, __TavikTCLVSSetConstantVectorFast) \
-  HOOK(vertexShader.setConstantMatrix, __TavikTCLVSSetConstantMatrixFast) \
   HOOK(vertexShader.setVariantScalar, __TavikTCLVSSetVariantScalarFast)   \
   HOOK(vertexShader.setVariantVector, __TavikTCLVSSetVariantVectorFast)   \
   HOOK(vertexShader.setVariantMatrix, __TavikTCLVSSetVariantMatrixFast)

@@ -11,6 +11,13 @@ struct DRMConnection;
 struct SubmittedBuffer;
 struct TexEnvRecord;
 
+// What a copy can make of pixels that a program asks for.
+struct BlitPixels {
+  GLenum format, type;  // format 2: alpha in a surface of one component
+  int bytes;
+  PixelFormat surface;
+};
+
 using ChipHook = void (*)(ContextRecord* ctx);
 using ChipTest = int (*)(ContextRecord* ctx);
 using TextureHook = void (*)(ContextRecord* ctx, TextureObject* texture);
@@ -83,7 +90,7 @@ struct ChipHookTable {
                      GLfloat ymove, const GLubyte* bitmap);
   int (*colorBlt2DSync)(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);
   int (*colorBlt3DSync)(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);
-  int (*bitBltDestinationCaps)(ContextRecord* ctx, GLenum format, GLenum type);
+  void (*bitBltDestinationCaps)(ContextRecord* ctx, GLenum format, GLenum type, BlitPixels* pixels);
   std::uint32_t (*hwMemCopy)(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords,
                              std::uint32_t kind);  // 1: source is a chip address, 2: it is memory
   void (*updateObjectBuffer)(ContextRecord* ctx, std::uint32_t handle, const SurfaceAddresses* destination,

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "client/chip/register_rows.h"
+#include "client/chip/sample_positions.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
@@ -45,15 +46,6 @@ constexpr StartValue startValues[] = {
     {REG_EARLY_DEPTH, 1, 1},
     {REG_QUISK_4258, 0xFFFFFF, 0x0AAAAA},
 };
-
-void setSamplePositions(RegisterShadow& shadow, std::uint32_t flags) {
-  const bool grid16 = shadow[REG_TILE_CONFIG] & 0x10000;
-  shadow[REG_SAMPLE_POSITIONS] = grid16 ? 0x78888888 : 0x66666666;
-  shadow[REG_SAMPLE_POSITIONS + 4] = grid16 ? 0x08888888 : 0x06666666;
-  if (grid16 || !(shadow[REG_TILE_CONFIG] & 0x400000) || !(flags & CHIP_FERRON)) return;
-  shadow.change(REG_SAMPLE_POSITIONS, 0xFF000000, 0x55000000);
-  shadow.change(REG_SAMPLE_POSITIONS + 4, 0xFF000000, 0x05000000);
-}
 
 void setVertexEngine(ChipContext& chip, std::uint32_t deviceId) {
   std::uint32_t low = chip.flags & CHIP_QUISK ? 106 : 90;
@@ -111,7 +103,7 @@ extern "C" void __TavikInitRegs(ContextRecord* ctx) {
   chip.pipeCount = __TavikGetPipeCount(shadow[REG_TILE_CONFIG]);
   if (chip.pipeCount == 1) drawable->multiplePipes = false;
   drawable->subpixelGrid = shadow[REG_TILE_CONFIG] & 0x10000 ? 16 : 12;
-  setSamplePositions(shadow, chip.flags);
+  setSinglePositions(shadow, chip.flags);
   setVertexEngine(chip, __glDevice->asic.pciDeviceId);
   shadow[REG_COLOR_4EA0 + 4] = ~shadow[REG_COLOR_4EA0];
   setPipes(chip);

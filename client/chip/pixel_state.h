@@ -3,9 +3,6 @@
 
 #include "client/core/forward.h"
 
-// Makes the pixel shader that the present state asks for, by who writes it.
-void remakePixelShader(ContextRecord* ctx);
-
 extern "C" {
 // Of the state groups
 void __TavikUpdateAlphaTestState(ContextRecord* ctx);

@@ -121,7 +121,8 @@ enum ChipRegister : std::uint32_t {
   REG_DITHER = 0x4E50,
   REG_COLOR_MASK_OFFSET = 0x4E54,
   REG_COLOR_MASK_PITCH = 0x4E64,
-  REG_COLOR_4E88 = 0x4E88,
+  REG_RESOLVE_OFFSET = 0x4E80,  // 3 words: address, pitch, on
+  REG_RESOLVE = 0x4E88,
   REG_COLOR_4EA0 = 0x4EA0,         // 2 words
   REG_COLOR_PIPES = 0x4EA8,        // 3 words
   REG_COLOR_TUNING = 0x4EB4,       // 9 words

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <iterator>
 
+#include "client/chip/chip_context.h"
+
 namespace {
 
 constexpr SamplePositionTable presets = {{0x33393993, 0x11A4417A, 0x11951153}, {0x03393939, 0x01171717, 0x017B37B9}};
@@ -54,4 +56,13 @@ SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patter
   for (std::uint32_t& word : table.first) word |= x << 28 | y << 24;
   for (std::uint32_t& word : table.second) word |= std::min(x, y) << 24;
   return table;
+}
+
+void setSinglePositions(RegisterShadow& shadow, std::uint32_t flags) {
+  const bool grid16 = shadow[REG_TILE_CONFIG] & 0x10000;
+  shadow[REG_SAMPLE_POSITIONS] = grid16 ? 0x78888888 : 0x66666666;
+  shadow[REG_SAMPLE_POSITIONS + 4] = grid16 ? 0x08888888 : 0x06666666;
+  if (grid16 || !(shadow[REG_TILE_CONFIG] & 0x400000) || !(flags & CHIP_FERRON)) return;
+  shadow.change(REG_SAMPLE_POSITIONS, 0xFF000000, 0x55000000);
+  shadow.change(REG_SAMPLE_POSITIONS + 4, 0xFF000000, 0x05000000);
 }

@@ -3,6 +3,10 @@
 
 #include "abi/ddx_parameter_block.h"
 #include "client/chip/drawable.h"
+#include "client/chip/shadow.h"
 
 // The display driver may ask for positions of its own. patternCount: samples of the drawable's configured pattern.
 SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patternCount);
+
+// Every sample in the middle of its pixel. `flags`: the chip context's.
+void setSinglePositions(RegisterShadow& shadow, std::uint32_t flags);

@@ -8,6 +8,13 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+bool usesFloats(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
+
+}  // namespace
 
 extern "C" {
 
@@ -17,22 +24,41 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   if (!state) return;
   CompiledPixelShader* shader = program ? &program->shader : programShaderInUse(ctx);
   if (!shader) shader = state->current;
-  const FSScanState* scan = remap && shader->owner && &shader->owner->shader == shader ? &shader->owner->scan : nullptr;
-  const bool floats = ctx->chipContext.flags & CHIP_QUISK;
+  if (!shader) return;
+  const FSScanState* scan = remap && shader->owner ? &shader->owner->scan : nullptr;
   for (int i = 0; i < count; i++) {
     const auto number = static_cast<unsigned>(first + i);
-    if (number >= fragmentConstants) break;
-    const unsigned slot = scan && scan->mapped[number] ? scan->constantRegister[number] & ~neutralConstant
-                                                       : static_cast<unsigned>(base + i);
+    const bool moved = scan && number < fragmentConstants && scan->mapped[number];
+    const unsigned slot = moved ? scan->constantRegister[number] & ~neutralConstant : static_cast<unsigned>(base + i);
     const float* v = values[i];
     if (slot >= fragmentConstants || !(shader->usedConstants >> slot & 1)) continue;
-    __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], floats);
+    __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], usesFloats(ctx));
     if (ctx->soft.il.fragment)
       __glSetILConstFloat(ctx, ctx->soft.il.fragment, first + i, std::bit_cast<std::uint32_t>(v[0]),
                           std::bit_cast<std::uint32_t>(v[1]), std::bit_cast<std::uint32_t>(v[2]),
                           std::bit_cast<std::uint32_t>(v[3]));
   }
   shader->constantsCopied = false;
+}
+
+// The program in use sees a changed constant at once, without being compiled or activated again.
+void __TavikSetGlobalFSConstantsFast(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  const FragmentShaderConstant* constants = ctx->fragmentPrograms.globalConstants;
+  CompiledPixelShader* shader = ctx->chipContext.pixelShader ? programShaderInUse(ctx) : nullptr;
+  if (!constants || !shader || !shader->owner) return;
+  const ProgramPrivateData& record = *shader->owner;
+  bool changed = false;
+  for (unsigned i = 0; i < 8; i++) {
+    if (record.localConstantMask >> i & 1 || !constants[i].set || !record.scan.mapped[i]) continue;
+    const float* v = constants[i].value;
+    const unsigned slot = record.scan.constantRegister[i] & ~neutralConstant;
+    changed |= __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], usesFloats(ctx)) != 0;
+  }
+  if (!changed) return;
+  shader->constantsCopied = false;
+  __TavikLoadPixelShaderProgram(ctx, shader);
+  sendPixelShader(ctx, 0);
 }
 
 // Vertex programs get their constants from their own loaders.

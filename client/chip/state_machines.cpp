@@ -38,15 +38,13 @@
   GROUP(11, __TavikUpdateCullState)    \
   GROUP(17, __TavikTCLUpdateUserClipPlanes)
 
-#define PROGRAM_ROUTINES(GROUP)                   \
-  GROUP(13, __glZOXTCLVSUpdateShaderState)        \
-  GROUP(13, __TavikTCLVSUpdateShaderState)        \
-  GROUP(13, __TavikGLSLVertexShaderUpdateState)   \
-  GROUP(13, __TavikTCLILVSUpdateShaderStatePunt)  \
-  GROUP(13, __TavikTCLVSUpdateShaderStatePunt)    \
-  GROUP(26, __glVertexShaderUpdateCurrentState)   \
-  GROUP(26, __TavikTCLILVSUpdateCurrentStatePunt) \
-  GROUP(26, __TavikTCLVSUpdateCurrentStatePunt)
+#define PROGRAM_ROUTINES(GROUP)                  \
+  GROUP(13, __glZOXTCLVSUpdateShaderState)       \
+  GROUP(13, __TavikTCLVSUpdateShaderState)       \
+  GROUP(13, __TavikGLSLVertexShaderUpdateState)  \
+  GROUP(13, __TavikTCLILVSUpdateShaderStatePunt) \
+  GROUP(26, __glVertexShaderUpdateCurrentState)  \
+  GROUP(26, __TavikTCLILVSUpdateCurrentStatePunt)
 
 extern "C" {
 #define GROUP(number, routine) [[gnu::weak]] void routine(ContextRecord* ctx);
@@ -69,10 +67,9 @@ void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx) {
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx) {
   SOFTWARE_GROUPS(GROUP)
   for (int unused : {12, 16, 18}) ctx->groups.groupUpdate[unused] = nullptr;
-  const bool il = ctx->options.ilVertexShader;
   if (ctx->options.hardwareTransform) {
-    ctx->groups.groupUpdate[13] = il ? __TavikTCLILVSUpdateShaderStatePunt : __TavikTCLVSUpdateShaderStatePunt;
-    ctx->groups.groupUpdate[26] = il ? __TavikTCLILVSUpdateCurrentStatePunt : __TavikTCLVSUpdateCurrentStatePunt;
+    ctx->groups.groupUpdate[13] = __TavikTCLILVSUpdateShaderStatePunt;
+    ctx->groups.groupUpdate[26] = __TavikTCLILVSUpdateCurrentStatePunt;
   } else {
     ctx->groups.groupUpdate[13] = nullptr;
     ctx->groups.groupUpdate[26] = __glVertexShaderUpdateCurrentState;

@@ -21,6 +21,10 @@ void __glZOXCheckPTEList(ContextRecord*, int* entries, int* used) { *entries = *
 
 void __glscCreate(void**, int) {}
 void __glscDestroy(void*) {}
+int __glscTavikCompilePS(ContextRecord*, FSScanState*, FSTranslateState*, const FSTranslateRequest*, void**) {
+  return 0;
+}
+int __glscTavikCompileVS(ContextRecord*, ILVertexProgram*, void**) { return 0; }
 
 void PushConstant(int) {}
 void PushFloat(double) {}

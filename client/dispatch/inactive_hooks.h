@@ -12,9 +12,12 @@ void __glZOXCleanupPTE(ContextRecord* ctx);
 void __glZOXDeletePTEList(ContextRecord* ctx);
 void __glZOXCheckPTEList(ContextRecord* ctx, int* entries, int* used);
 
-// A second compiler of pixel shaders: its handle stays as it was.
+// A second compiler of shaders: its handle stays as it was, and it writes no program.
 void __glscCreate(void** handle, int quisk);
 void __glscDestroy(void* handle);
+int __glscTavikCompilePS(ContextRecord* ctx, struct FSScanState* scan, struct FSTranslateState* work,
+                         const struct FSTranslateRequest* request, void** handle);
+int __glscTavikCompileVS(ContextRecord* ctx, struct ILVertexProgram* program, void** handle);
 
 // What the surface-script parser reports.
 void PushConstant(int value);

@@ -32,7 +32,8 @@ constinit const ArrayCallTable __vaListSecondaryCallTable = callTable<Sized<3, E
 constinit const ArrayCallTable __vaListFogCoordCallTable =
     callTable<Sized<1, __gllc_FogCoordfvEXT, __gllc_FogCoorddvEXT>>();
 constinit const ArrayCallTable __vaListWeightCallTable = callTable<Sized<1, EIGHT_TYPES(Weight, ARB)>>();
-constinit const ArrayCallTable __vaListVariantCallTable = callTable<Sized<1, EIGHT_TYPES(Variant, EXT)>>();
+constinit const ArrayCallTable __vaListVariantCallTable =
+    callTable<Sized<1, EIGHT_TYPES(Variant, EXT)>, Sized<4, EIGHT_TYPES(Variant, EXT)>>();
 // The second one for normalised arrays.
 constinit const ArrayCallTable __vaListGenericCallTable[2] = {
     callTable<Sized<1, EIGHT_TYPES(VertexAttrib1, ARB)>, Sized<2, EIGHT_TYPES(VertexAttrib2, ARB)>,

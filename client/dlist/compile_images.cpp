@@ -6,6 +6,8 @@
 #include "client/dlist/compile.h"
 #include "client/dlist/image_packing.h"
 #include "client/dlist/image_rules.h"
+#include "client/pixel/color_tables.h"
+#include "client/pixel/convolution_filters.h"
 #include "client/vertex/evaluator.h"
 
 namespace {
@@ -71,6 +73,24 @@ void recordCompressed(std::uint32_t opcode, const std::array<GLuint, count>& fie
 
 std::uint64_t mapBytes(GLint uOrder, GLint vOrder, std::int32_t k) {
   return std::uint64_t(uOrder) * std::uint64_t(vOrder) * static_cast<std::uint64_t>(k) * sizeof(GLfloat);
+}
+
+bool isColorTableProxy(GLenum target) {
+  return target >= GL_PROXY_COLOR_TABLE && target <= GL_PROXY_POST_COLOR_MATRIX_COLOR_TABLE;
+}
+
+bool refused(GLenum error) {
+  if (error) __gllc_Error(error);
+  return error != GL_NO_ERROR;
+}
+
+bool filterAllowed(GLenum kind, GLenum target, GLenum internalFormat, GLsizei width, GLsizei height, GLenum format,
+                   GLenum type) {
+  GLenum error = GL_NO_ERROR;
+  if (__glCheckConvolutionFilterArgs(currentContext(), target, width, height, internalFormat, format, type, &error) &&
+      target != kind)
+    error = GL_INVALID_ENUM;
+  return !refused(error);
 }
 
 const DispatchTable& immediate() { return currentContext()->dispatch.immediateDispatch; }
@@ -215,6 +235,57 @@ void __gllc_CompressedTexSubImage3DARB(GLenum target, GLint level, GLint x, GLin
                    {level, width, height, depth, 0}, size, data, [=](const DispatchTable& gl) {
                      gl.CompressedTexSubImage3DARB(target, level, x, y, z, width, height, depth, format, size, data);
                    });
+}
+
+// The imaging subset's images are judged while the list is compiled, but for what later state decides.
+
+void __gllc_ColorTable(GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
+                       const void* pixels) {
+  if (isColorTableProxy(target)) return immediate().ColorTable(target, internalFormat, width, format, type, pixels);
+  if (refused(__glCheckColorTableArgs(currentContext(), target, internalFormat, width, format, type))) return;
+  recordPixels(LIST_ColorTable, fieldsOf(target, internalFormat, width, format, type), width, 1, 1, format, type, pixels,
+               [=](const DispatchTable& gl) { gl.ColorTable(target, internalFormat, width, format, type, pixels); });
+}
+
+void __gllc_ColorSubTable(GLenum target, GLsizei start, GLsizei count, GLenum format, GLenum type, const void* pixels) {
+  if (isColorTableProxy(target)) return immediate().ColorSubTable(target, start, count, format, type, pixels);
+  if (refused(__glCheckColorSubTableArgs(currentContext(), target, start, count, format, type))) return;
+  recordPixels(LIST_ColorSubTable, fieldsOf(target, start, count, format, type), count, 1, 1, format, type, pixels,
+               [=](const DispatchTable& gl) { gl.ColorSubTable(target, start, count, format, type, pixels); });
+}
+
+void __gllc_ConvolutionFilter1D(GLenum target, GLenum internalFormat, GLsizei width, GLenum format, GLenum type,
+                                const void* image) {
+  if (!filterAllowed(GL_CONVOLUTION_1D, target, internalFormat, width, 1, format, type)) return;
+  recordPixels(
+      LIST_ConvolutionFilter1D, fieldsOf(target, internalFormat, width, format, type), width, 1, 1, format, type, image,
+      [=](const DispatchTable& gl) { gl.ConvolutionFilter1D(target, internalFormat, width, format, type, image); });
+}
+
+void __gllc_ConvolutionFilter2D(GLenum target, GLenum internalFormat, GLsizei width, GLsizei height, GLenum format,
+                                GLenum type, const void* image) {
+  if (!filterAllowed(GL_CONVOLUTION_2D, target, internalFormat, width, height, format, type)) return;
+  recordPixels(LIST_ConvolutionFilter2D, fieldsOf(target, internalFormat, width, height, format, type), width, height,
+               1, format, type, image, [=](const DispatchTable& gl) {
+                 gl.ConvolutionFilter2D(target, internalFormat, width, height, format, type, image);
+               });
+}
+
+void __gllc_SeparableFilter2D(GLenum target, GLenum internalFormat, GLsizei width, GLsizei height, GLenum format,
+                              GLenum type, const void* row, const void* column) {
+  if (!filterAllowed(GL_SEPARABLE_2D, target, internalFormat, width, height, format, type)) return;
+  const std::uint64_t rowBytes = __icd_glImageSize3D(width, 1, 1, format, type);
+  const std::uint64_t columnBytes = __icd_glImageSize3D(height, 1, 1, format, type);
+  recordImage(
+      LIST_SeparableFilter2D, fieldsOf(target, internalFormat, width, height, format, type, 0), rowBytes + columnBytes,
+      row,
+      [=](ContextRecord* ctx, std::uint8_t* out) {
+        if (rowBytes) __icd_glFillImage3D(ctx, width, 1, 1, format, type, row, out);
+        if (columnBytes) __icd_glFillImage3D(ctx, height, 1, 1, format, type, column, out + rowBytes);
+      },
+      [=](const DispatchTable& gl) {
+        gl.SeparableFilter2D(target, internalFormat, width, height, format, type, row, column);
+      });
 }
 
 // The points of evaluator maps, in singles and without gaps; the strides stay as they were, to be judged when the list

@@ -48,6 +48,11 @@ constexpr NameRange pointNames[] = {{GL_POINT_SIZE_MIN, GL_POINT_FADE_THRESHOLD_
                                     {GL_POINT_DISTANCE_ATTENUATION, GL_POINT_DISTANCE_ATTENUATION, 3}};
 constexpr NameRange bumpNames[] = {{GL_BUMP_ROT_MATRIX_ZOX, GL_BUMP_ROT_MATRIX_ZOX, 4}};
 
+constexpr NameRange colorTableNames[] = {{GL_COLOR_TABLE_SCALE, GL_COLOR_TABLE_BIAS, 4}};
+constexpr NameRange convolutionNames[] = {{GL_CONVOLUTION_BORDER_MODE, GL_CONVOLUTION_BORDER_MODE, 1},
+                                          {GL_CONVOLUTION_FILTER_SCALE, GL_CONVOLUTION_FILTER_BIAS, 4},
+                                          {GL_CONVOLUTION_BORDER_COLOR, GL_CONVOLUTION_BORDER_COLOR, 4}};
+
 // 0 after an error record.
 int valuesOf(Names names, GLenum pname) {
   for (const NameRange& range : names)
@@ -131,6 +136,9 @@ VECTOR_1(PointParameter, fvEXT, GLfloat, pointNames)
 VECTOR_1(PointParameter, ivEXT, GLint, pointNames)
 SCALAR_1(PointParameter, f, EXT, GLfloat, f, pointNames)
 SCALAR_1(PointParameter, i, EXT, GLint, i, pointNames)
+FOUR_FORMS_2(ConvolutionParameter, convolutionNames)
+VECTOR_2(ColorTableParameter, fv, GLfloat, colorTableNames)
+VECTOR_2(ColorTableParameter, iv, GLint, colorTableNames)
 VECTOR_1(TexBumpParameter, fvZOX, GLfloat, bumpNames)
 VECTOR_1(TexBumpParameter, ivZOX, GLint, bumpNames)
 

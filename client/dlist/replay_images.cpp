@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "client/dlist/execute.h"
+#include "client/dlist/image_packing.h"
 #include "client/state/setter.h"
 #include "client/vertex/evaluator.h"
 
@@ -128,6 +129,55 @@ REPLAY(DrawPixels) {
   const GLsizei width = f.integer(), height = f.integer();
   const GLenum format = f.name(), type = f.name();
   ctx->dispatch.immediateDispatch.DrawPixels(width, height, format, type, f.image());
+}
+
+REPLAY(ColorTable) {
+  const PackedImages packed(ctx);
+  Fields f(payload);
+  const GLenum target = f.name(), internalFormat = f.name();
+  const GLsizei width = f.integer();
+  const GLenum format = f.name(), type = f.name();
+  ctx->dispatch.immediateDispatch.ColorTable(target, internalFormat, width, format, type, f.image());
+}
+
+REPLAY(ColorSubTable) {
+  const PackedImages packed(ctx);
+  Fields f(payload);
+  const GLenum target = f.name();
+  const GLsizei start = f.integer(), count = f.integer();
+  const GLenum format = f.name(), type = f.name();
+  ctx->dispatch.immediateDispatch.ColorSubTable(target, start, count, format, type, f.image());
+}
+
+REPLAY(ConvolutionFilter1D) {
+  const PackedImages packed(ctx);
+  Fields f(payload);
+  const GLenum target = f.name(), internalFormat = f.name();
+  const GLsizei width = f.integer();
+  const GLenum format = f.name(), type = f.name();
+  ctx->dispatch.immediateDispatch.ConvolutionFilter1D(target, internalFormat, width, format, type, f.image());
+}
+
+REPLAY(ConvolutionFilter2D) {
+  const PackedImages packed(ctx);
+  Fields f(payload);
+  const GLenum target = f.name(), internalFormat = f.name();
+  const GLsizei width = f.integer(), height = f.integer();
+  const GLenum format = f.name(), type = f.name();
+  ctx->dispatch.immediateDispatch.ConvolutionFilter2D(target, internalFormat, width, height, format, type, f.image());
+}
+
+// The column follows the row at once.
+REPLAY(SeparableFilter2D) {
+  const PackedImages packed(ctx);
+  Fields f(payload);
+  const GLenum target = f.name(), internalFormat = f.name();
+  const GLsizei width = f.integer(), height = f.integer();
+  const GLenum format = f.name(), type = f.name();
+  f.integer();
+  const auto* const row = static_cast<const std::uint8_t*>(f.image());
+  ctx->dispatch.immediateDispatch.SeparableFilter2D(target, internalFormat, width, height, format, type, row,
+                                                    row + __icd_glImageSize3D(width, 1, 1, format, type));
 }
 
 REPLAY(Map1f) {

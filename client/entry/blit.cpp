@@ -185,30 +185,29 @@ void __glZOXFillColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* b
   if (ctx->chip.clearColor) ctx->chip.clearColor(ctx, drawable, buffer, x, y, x + width, y + height, value);
 }
 
+std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers) {
+  if (controllers == 3) return writeRegister(out, 0x1720, 0x40000000);
+  if (!controllers) return out;
+  const std::uint32_t second = controllers == 2 ? 0x80000000 : 0;
+  out = writeRegister(out, 0x1720, second);
+  return writeRegister(out, 0x1720, second | 1);
+}
+
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out) {
   constexpr std::uint32_t offsetControl[2] = {0x228, 0x328}, start[2] = {0x224, 0x324};
   const ChipDrawable& chip = drawable->chip;
   const FlipParameters& flip = chip.flip;
-  const auto waitForFlip = [&] {
-    if (flip.controllers == 3) {
-      out = writeRegister(out, 0x1720, 0x40000000);
-    } else if (flip.controllers) {
-      const std::uint32_t second = flip.controllers == 2 ? 0x80000000 : 0;
-      out = writeRegister(out, 0x1720, second);
-      out = writeRegister(out, 0x1720, second | 1);
-    }
-  };
   *out++ = chip.cacheFlushHeader;
   *out++ = 3;
   out = writeRegister(out, 0x1720, 0x30000);
-  if (flip.waitFirst) waitForFlip();
+  if (flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   for (int i = 0; i < 2; ++i)
     if (flip.rewriteOffsets && flip.controllers >> i & 1)
       out = writeRegister(out, offsetControl[i], chip.displayOffsetControl[i] | 0x80000000);
   for (int i = 0; i < 2; ++i)
     if (flip.controllers >> i & 1)
       for (int time = 0; time < 3; ++time) out = writeRegister(out, start[i], flip.base);
-  if (!flip.waitFirst) waitForFlip();
+  if (!flip.waitFirst) out = writeFlipWait(out, flip.controllers);
   return out;
 }
 

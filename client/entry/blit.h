@@ -27,6 +27,7 @@ struct BltSurface {
   bool mapped;
   MaskState maskState;
   std::uint32_t maskOffset;
+  const float* clearColor;  // of the blocks that the mask marks
   std::uint8_t* cpuAddress;
   std::uint32_t chipAddress;
   std::uint32_t hookRegister, hookValue, hookArgument;
@@ -93,7 +94,6 @@ struct BlitRequest {
   std::uint32_t** hookBufferBegin;
   std::uint32_t* hookCookie;
   bool fullScissor;
-  bool multisampledDestination;
   bool depthTuning;  // the drawable's context asked for it
   std::uint32_t depthWord;
 };
@@ -136,6 +136,8 @@ int __glZOXAllocBlitBuffer(ContextRecord* ctx, std::uint32_t itemBytes, std::uin
 void __glZOXMarkAndReleaseBlitBuffers(ContextRecord* ctx, Stamp submitted, Stamp completed);
 void __glZOXFreeAllBlitBuffers(ContextRecord* ctx);
 std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out);
+// Until the displays of these controllers are between two pictures; bit 0 the first one.
+std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers);
 int __glZOXDrawPixelsIndirect();
 
 void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx);

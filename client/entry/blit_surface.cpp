@@ -94,6 +94,7 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   surface->multisampled = buffer->multisampled;
   surface->maskState = buffer->mask.state;
   surface->maskOffset = buffer->mask.chipOffset;
+  surface->clearColor = buffer->fastClearColor;
   surface->cpuAddress = buffer->cpuBase;
   surface->chipAddress = buffer->chipAddress;
   surface->hookRegister = buffer->hookRegister;

@@ -22,7 +22,8 @@ static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .initSurfaceManager = tnxX11InitSurfaceManager,
                               .createContext = __glZOXCreateContext,
                               .pipeCount = __glZOXGetPipeCount,
-                              .bankChannelSettings = __glZOXGetBankChannelSettings};
+                              .bankChannelSettings = __glZOXGetBankChannelSettings,
+                              .lockCapable = 1};
 
 extern "C" {
 

@@ -90,7 +90,7 @@ enum DeviceOption2 : std::uint32_t {
 // Bits of DeviceRecord::pixelOptions.
 enum DevicePixelOption : std::uint8_t {
   DEVICE_NO_READ_LOCK = 0x2,
-  DEVICE_SLOW_DRAW_PIXELS = 0x4,
+  DEVICE_PIXELS_BY_3D = 0x4,
 };
 
 struct DeviceRecord {
@@ -118,7 +118,8 @@ struct DeviceRecord {
   std::uint32_t reserved;
   std::uint8_t vertexUnitAlt;
   std::uint8_t pixelOptions;  // DevicePixelOption
-  std::uint8_t lockCapable;
+
+  std::uint8_t lockCapable;  // the chip may write into locked memory of the application
 };
 
 // Contexts settle some of the record when they are made, always to the same values. By then other threads read it.

@@ -18,11 +18,14 @@ enum PixelFormat : std::uint32_t {
   FORMAT_565 = 4,
   FORMAT_8888 = 6,
   FORMAT_332 = 7,
+  FORMAT_8 = 8,
   FORMAT_INDEX_8 = 9,
   FORMAT_4444 = 15,
+  FORMAT_16 = 16,
   FORMAT_16161616 = 17,
   FORMAT_HALF_4 = 21,
   FORMAT_FLOAT_4 = 22,
+  FORMAT_FLOAT_1 = 25,
 };
 
 // Words that describe a memory-mapped surface, for the chip and for software; all 0: not mapped.

@@ -183,6 +183,10 @@ class Arrays : public Fragments {
     glFogf(GL_FOG_START, 0);
     glFogf(GL_FOG_END, 5);
     glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+    glLineStipple(2, 0x3F5A);
+    Bytes pattern(128);
+    for (std::size_t i = 0; i < pattern.size(); ++i) pattern[i] = std::uint8_t(37 * i);
+    glPolygonStipple(pattern.data());
     glEnable(GL_LIGHT0);
     glLightfv(GL_LIGHT0, GL_POSITION, std::array<float, 4>{0.3f, 0.5f, 1, 0}.data());
   }
@@ -201,6 +205,15 @@ class Arrays : public Fragments {
     if (choose(GL_COLOR_MATERIAL, 2)) text += " material";
     if (choose(GL_FOG, 4)) text += " fog";
     if (choose(GL_COLOR_SUM, 4)) text += " sum";
+    if (choose(GL_LINE_STIPPLE, 8)) text += " stippled lines";
+    if (choose(GL_POLYGON_STIPPLE, 8)) text += " stippled polygons";
+    if (choose(GL_CULL_FACE, 6)) text += " culled";
+    const bool flat = random() % 4 == 0, lines = random() % 6 == 0, edges = random() % 4 != 0;
+    glShadeModel(flat ? GL_FLAT : GL_SMOOTH);
+    glPolygonMode(GL_FRONT_AND_BACK, lines ? GL_LINE : GL_FILL);
+    glEdgeFlag(edges);
+    if (flat) text += " flat";
+    if (lines) text += edges ? " as lines" : " as lines without edges";
     glActiveTexture(GL_TEXTURE1);
     if (choose(GL_TEXTURE_2D, 4)) text += " texture1";
     glActiveTexture(GL_TEXTURE0);
@@ -235,6 +248,31 @@ Draw makeDraw(Random& random, int vertices) {
     index.write(&draw.packed[static_cast<std::size_t>(i * index.bytes)], draw.indices.back());
   }
   return draw;
+}
+
+// The maker's own way, with the indices in one more array.
+void drawElementArray(const Draw& draw, bool inBuffer) {
+  constexpr GLenum elementArray = 0x8768, staticData = 0x8760;
+  const auto find = []<class Function>(Function*, const char* name) {
+    return reinterpret_cast<Function*>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+  };
+  const auto newBuffer = find(static_cast<GLuint (*)(GLsizei, const void*, GLenum)>(nullptr), "glNewObjectBufferZOX");
+  const auto arrayObject =
+      find(static_cast<void (*)(GLenum, GLint, GLenum, GLsizei, GLuint, GLuint)>(nullptr), "glArrayObjectZOX");
+  const auto pointer = find(static_cast<void (*)(GLenum, const void*)>(nullptr), "glElementPointerZOX");
+  const auto drawArray = find(static_cast<void (*)(GLenum, GLsizei)>(nullptr), "glDrawElementArrayZOX");
+  const auto freeBuffer = find(static_cast<void (*)(GLuint)>(nullptr), "glFreeObjectBufferZOX");
+  GLuint buffer = 0;
+  if (inBuffer) {
+    buffer = newBuffer(GLsizei(draw.packed.size()), draw.packed.data(), staticData);
+    arrayObject(elementArray, 1, draw.indexType, 0, buffer, 0);
+  } else {
+    pointer(draw.indexType, draw.packed.data());
+  }
+  glEnableClientState(elementArray);
+  drawArray(draw.mode, draw.count);
+  glDisableClientState(elementArray);
+  if (buffer) freeBuffer(buffer);
 }
 
 TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
@@ -290,7 +328,7 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
       indices = nullptr;
       text += target == GL_ARRAY_BUFFER ? " in a buffer of the chip" : " in a buffer";
     }
-    const unsigned road = random() % 4;
+    const unsigned road = random() % 5;
     text += " road " + std::to_string(road);
     const Picture drawn = pictureOf([&] {
       resetCurrent();
@@ -298,6 +336,8 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
         glBegin(draw.mode);
         for (int i = 0; i < draw.count; ++i) glArrayElement(draw.element(i));
         glEnd();
+      } else if (draw.indexType && road == 4 && !elementBuffer) {
+        drawElementArray(draw, random() % 2);
       } else if (draw.indexType) {
         if (road == 1)
           glMultiDrawElements(draw.mode, &draw.count, draw.indexType, &indices, 1);
@@ -326,6 +366,234 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
       glDisableClientState(GL_TEXTURE_COORD_ARRAY);
     }
   }
+}
+
+TEST_F(Arrays, bringWeightsForBlendedVertices) {
+  const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
+  glEnable(GL_VERTEX_BLEND_ARB);
+  glEnable(GL_WEIGHT_SUM_UNITY_ARB);
+  glVertexBlendARB(2);
+  glMatrixMode(GL_MODELVIEW1_ARB);
+  glLoadIdentity();
+  glTranslatef(20, 10, 0);
+  const Picture expected = pictureOf([&] {
+    glBegin(GL_QUADS);
+    for (int i = 0; i < 4; ++i) {
+      glWeightfvARB(1, weights + i);
+      glVertex2fv(positions + 2 * i);
+    }
+    glEnd();
+  });
+  const Picture still = pictureOf([this] { quad(); });
+  glVertexPointer(2, GL_FLOAT, 0, positions);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glWeightPointerARB(1, GL_FLOAT, 0, weights);
+  glEnableClientState(GL_WEIGHT_ARRAY_ARB);
+  const Picture drawn = pictureOf([] { glDrawArrays(GL_QUADS, 0, 4); });
+  EXPECT_LE(difference(expected, drawn), 2);
+  EXPECT_GT(difference(still, drawn), 2);
+}
+
+// Separate indices for each attribute; draws of one kind that follow each other become one primitive for the chip.
+TEST_F(Arrays, mayHaveSeparateIndices) {
+  const auto drawElements =
+      find<void (*)(GLenum, GLsizei, const GLuint*, const GLuint*, const GLuint*)>("glDrawElementsTNX");
+  const auto drawWires = find<void (*)(GLsizei, const GLuint*, const void*, const GLfloat*)>("glDrawWireTrianglesTNX");
+  Random random(8);
+  std::vector<GLfloat> positions, normals, coordinates;
+  for (int i = 0; i < 50; ++i) {
+    for (int c = 0; c < 3; ++c) {
+      positions.push_back(c < 2 ? GLfloat(upTo(random, size)) : 0);
+      normals.push_back(GLfloat(upTo(random, 8)) / 8);
+      coordinates.push_back(GLfloat(upTo(random, 8)) / 4);
+    }
+  }
+  glVertexPointer(3, GL_FLOAT, 0, positions.data());
+  glNormalPointer(GL_FLOAT, 0, normals.data());
+  glTexCoordPointer(3, GL_FLOAT, 0, coordinates.data());
+  glEnableClientState(GL_VERTEX_ARRAY);
+  for (int round = 0; round < 60; ++round) {
+    const bool lit = round & 1, textured = round & 2;
+    set(GL_LIGHTING, lit);
+    set(GL_TEXTURE_2D, textured);
+    (lit ? glEnableClientState : glDisableClientState)(GL_NORMAL_ARRAY);
+    (textured ? glEnableClientState : glDisableClientState)(GL_TEXTURE_COORD_ARRAY);
+    const GLenum mode = round < 20 ? GL_TRIANGLES : round < 40 ? GL_TRIANGLE_STRIP : GLenum(upTo(random, 9));
+    std::vector<std::array<GLuint, 21>> indices(9);
+    for (auto& list : indices)
+      for (GLuint& index : list) index = GLuint(upTo(random, 49));
+    const Picture expected = pictureOf([&] {
+      for (std::size_t draw = 0; draw < 9; draw += 3) {
+        glBegin(mode);
+        for (std::size_t i = 0; i < 21 - draw; ++i) {
+          if (lit) glNormal3fv(&normals[3 * indices[draw + 1][i]]);
+          if (textured) glTexCoord2fv(&coordinates[3 * indices[draw + 2][i]]);
+          glVertex3fv(&positions[3 * indices[draw][i]]);
+        }
+        glEnd();
+      }
+    });
+    const Picture drawn = pictureOf([&] {
+      for (std::size_t draw = 0; draw < 9; draw += 3)
+        drawElements(mode, GLsizei(21 - draw), indices[draw].data(), indices[draw + 1].data(),
+                     indices[draw + 2].data());
+    });
+    ASSERT_LE(difference(expected, drawn), 2) << round << ", mode " << mode;
+  }
+  set(GL_LIGHTING, false);
+  set(GL_TEXTURE_2D, false);
+  const GLuint triangles[] = {0, 1, 2, 7, 3, 4, 5, 5, 6, 7, 8, 15};  // the last one is left out
+  const Picture expected = pictureOf([&] {
+    glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+    glBegin(GL_TRIANGLES);
+    for (GLuint i = 0; i < 6; ++i) {
+      glEdgeFlag(i != 4);
+      glVertex3fv(&positions[3 * i]);
+    }
+    glEnd();
+    glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    glEdgeFlag(GL_TRUE);
+  });
+  const Picture drawn =
+      pictureOf([&] { drawWires(3, triangles, reinterpret_cast<const void*>(50), positions.data()); });
+  EXPECT_EQ(difference(expected, drawn), 0);
+  EXPECT_GT(difference(expected, pictureOf([] {})), 0);
+}
+
+// More than a command buffer or a draw packet takes, in each mode: cut where nobody sees it.
+TEST_F(Arrays, drawAnyNumberOfVertices) {
+  Random random(5);
+  constexpr int most = 70001;
+  struct Vertex {
+    GLfloat position[3];
+    GLubyte color[4];
+    GLshort flat[2];
+  };
+  std::vector<Vertex> vertices(most);
+  std::vector<GLuint> indices(most);
+  for (int i = 0; i < most; ++i) {
+    // Small elements all over the window, and neighbours close to each other.
+    const int x = i / 7 % size, y = i / 7 / size % size;
+    vertices[i] = {{GLfloat(x + upTo(random, 5)), GLfloat(y + upTo(random, 5)), 0}, {}, {}};
+    for (GLubyte& channel : vertices[i].color) channel = GLubyte(random());
+    for (int c = 0; c < 2; ++c) vertices[i].flat[c] = GLshort(vertices[i].position[c]);
+    indices[i] = GLuint(std::min(most - 1, i + upTo(random, 30)));
+  }
+  std::vector<GLushort> shorts(indices.size());
+  for (std::size_t i = 0; i < shorts.size(); ++i) shorts[i] = GLushort(indices[i]);
+  GLuint buffer;
+  glGenBuffersARB(1, &buffer);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffer);
+  glBufferDataARB(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(Vertex)), vertices.data(), GL_STATIC_DRAW);
+
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glEnableClientState(GL_COLOR_ARRAY);
+  enum Layout { usual, positions, others, inBuffer, layouts };
+  for (GLenum mode = GL_POINTS; mode <= GL_POLYGON; ++mode) {
+    for (int layout = 0; layout < layouts; ++layout) {
+      if ((mode + GLenum(layout)) % 2) continue;
+      const int count = mode == GL_TRIANGLE_STRIP && layout == inBuffer ? most : 6001;
+      const char* const base = layout == inBuffer ? nullptr : reinterpret_cast<const char*>(vertices.data());
+      glBindBufferARB(GL_ARRAY_BUFFER, layout == inBuffer ? buffer : 0);
+      if (layout == others)
+        glVertexPointer(2, GL_SHORT, sizeof(Vertex), base + offsetof(Vertex, flat));
+      else
+        glVertexPointer(3, GL_FLOAT, sizeof(Vertex), base);
+      glColorPointer(4, GL_UNSIGNED_BYTE, sizeof(Vertex), base + offsetof(Vertex, color));
+      (layout == positions ? glDisableClientState : glEnableClientState)(GL_COLOR_ARRAY);
+      glColor3f(1, 0.5f, 0);
+      const auto immediate = [&](const auto& element) {
+        return pictureOf([&] {
+          glBegin(mode);
+          for (int i = 0; i < count; ++i) {
+            const Vertex& vertex = vertices[element(i)];
+            if (layout != positions) glColor4ubv(vertex.color);
+            glVertex3fv(vertex.position);
+          }
+          glEnd();
+          glColor3f(1, 0.5f, 0);
+        });
+      };
+      const std::string text = "mode " + std::to_string(mode) + ", layout " + std::to_string(layout);
+      EXPECT_LE(difference(immediate([](int i) { return i; }), pictureOf([&] { glDrawArrays(mode, 0, count); })), 2)
+          << text;
+      EXPECT_LE(difference(immediate([&](int i) { return indices[i]; }),
+                           pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data()); })),
+                2)
+          << text << ", indices";
+      if (mode % 4) continue;
+      EXPECT_LE(difference(immediate([&](int i) { return shorts[i]; }),
+                           pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_SHORT, shorts.data()); })),
+                2)
+          << text << ", short indices";
+    }
+  }
+  glBindBufferARB(GL_ARRAY_BUFFER, 0);
+  glDeleteBuffersARB(1, &buffer);
+}
+
+TEST_F(Arrays, followBuffersThatAnotherContextChanges) {
+  const GLXContext own = glXGetCurrentContext(), other = program.createContext(own);
+  std::vector<GLfloat> everywhere = {0, 0, 2 * size, 0, 0, 2 * size};
+  GLuint buffers[20];
+  glGenBuffersARB(20, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER, 24, std::array<GLfloat, 6>{}.data(), GL_STATIC_DRAW);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glColor3f(1, 1, 0);
+  const auto draw = [] { glDrawArrays(GL_TRIANGLES, 0, 3); };
+  EXPECT_EQ(pictureOf(draw)[0], 0);
+  glFinish();
+
+  glXMakeCurrent(program.display, window, other);
+  everywhere.resize(10000);  // it has to move
+  for (const GLuint buffer : buffers) {
+    glBindBufferARB(GL_ARRAY_BUFFER, buffer);
+    glBufferDataARB(GL_ARRAY_BUFFER, 40000, everywhere.data(), GL_STATIC_DRAW);
+  }
+  glFinish();
+  glXMakeCurrent(program.display, window, own);
+  EXPECT_EQ(pictureOf(draw)[0], 255);
+  glDeleteBuffersARB(20, buffers);
+  glXDestroyContext(program.display, other);
+}
+
+// Whatever a program asks for, nothing outside a buffer is read: what lies there is left out.
+TEST_F(Arrays, endWithTheirBuffers) {
+  const GLfloat positions[] = {0, 0, size, 0, 0, size, size, size};
+  const GLushort wild[] = {0, 1, 2, 65535}, most[] = {0, 1, 2, 3};
+  GLuint buffers[3];
+  glGenBuffersARB(3, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER, sizeof positions, positions, GL_STATIC_DRAW);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glColor3f(1, 1, 0);
+  const auto drawn = [](const auto& draw) {
+    const Picture picture = pictureOf(draw);
+    return std::array<int, 3>{picture[0], picture[1], picture[2]};
+  };
+  constexpr std::array<int, 3> yellow = {255, 255, 0}, nothing = {0, 0, 64};
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3); }), yellow);
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 0, 3000); }), yellow);
+  EXPECT_EQ(drawn([] { glDrawArrays(GL_TRIANGLES, 1 << 30, 3); }), nothing);
+  EXPECT_EQ(drawn([&] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, wild); }), yellow);
+  // The same from a buffer in each kind of memory, up to its end and beyond.
+  for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_ARRAY_BUFFER}) {
+    for (const GLushort* const indices : {wild, most}) {
+      const GLuint name = buffers[target == GL_ARRAY_BUFFER ? 1 : 2];
+      glBindBufferARB(target, name);
+      glBufferDataARB(target, sizeof most, indices, GL_STATIC_DRAW);
+      glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, name);
+      EXPECT_EQ(drawn([] { glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_SHORT, nullptr); }), yellow);
+      EXPECT_EQ(drawn([] { glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(6)); }),
+                nothing);
+      EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    }
+  }
+  glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 0);
+  glDeleteBuffersARB(3, buffers);
 }
 
 }  // namespace

@@ -58,8 +58,8 @@ class Clears : public testing::TestWithParam<Kind> {
   std::optional<Program> program;
 };
 
-INSTANTIATE_TEST_SUITE_P(, Clears, testing::Values(Kind{"0", 16, 0}, Kind{"1", 16, 0}, Kind{"0", 24, 8},
-                                                        Kind{"1", 24, 8}));
+INSTANTIATE_TEST_SUITE_P(, Clears,
+                         testing::Values(Kind{"0", 16, 0}, Kind{"1", 16, 0}, Kind{"0", 24, 8}, Kind{"1", 24, 8}));
 
 bool inside(int x, int y) { return x >= 33 && x < 33 + 50 && y >= 17 && y < 17 + 30; }
 

@@ -53,6 +53,43 @@ TEST_F(Fragments, disappearInFog) {
     }
 }
 
+// A sum of colours is no brighter than white when the fog comes.
+TEST_F(Fragments, areClampedBeforeTheFog) {
+  glEnable(GL_COLOR_SUM);
+  glEnable(GL_FOG);
+  glFogi(GL_FOG_MODE, GL_LINEAR);
+  glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+  find<PFNGLFOGCOORDFPROC>("glFogCoordf")(0.5f);
+  find<PFNGLSECONDARYCOLOR3FPROC>("glSecondaryColor3f")(1, 0.5f, 0);
+  glColor3f(1, 0.25f, 1);
+  quad();
+  show();
+  expect(9, 9, {0.5f, 0.375f, 0.5f}, "half in the fog");
+}
+
+TEST_F(Fragments, stayOutWhenTheirAlphaFails) {
+  constexpr bool passes[8][3] = {{},
+                                 {true, false, false},
+                                 {false, true, false},
+                                 {true, true, false},  // below, equal,
+                                 {false, false, true},
+                                 {true, false, true},
+                                 {false, true, true},
+                                 {true, true, true}};
+  glEnable(GL_ALPHA_TEST);
+  for (GLenum function = GL_NEVER; function <= GL_ALWAYS; ++function) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glAlphaFunc(function, 0.6f);
+    for (int i = 0; i < 3; ++i) {  // above
+      glColor4f(1, 1, 1, 0.4f + 0.2f * float(i));
+      glRecti(20 * i, 0, 20 * i + 20, size);
+    }
+    show();
+    for (int i = 0; i < 3; ++i)
+      EXPECT_EQ(pixel(20 * i + 10, 30)[0] == 255, passes[function - GL_NEVER][i]) << std::hex << function << ": " << i;
+  }
+}
+
 // Two units, each with one colour all over.
 TEST_F(Fragments, passThroughTheTextureEnvironments) {
   const auto glActiveTexture = find<PFNGLACTIVETEXTUREPROC>("glActiveTexture");

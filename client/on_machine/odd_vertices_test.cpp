@@ -9,7 +9,8 @@
 namespace {
 
 constexpr float infinity = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
-constexpr float values[] = {0, 1, -0.5f, 0.3f, 0.8f, -0.9f, -0.2f, 0.6f, 1.5f, 1e30f, -3e38f, 1e-40f, infinity, -infinity, nan, 70000, -2e9f};
+constexpr float values[] = {0,     1,      -0.5f,  0.3f,     0.8f,      -0.9f, -0.2f, 0.6f, 1.5f,
+                            1e30f, -3e38f, 1e-40f, infinity, -infinity, nan,   70000, -2e9f};
 
 struct Road {
   const char *option, *value;
@@ -25,10 +26,13 @@ class OddVertices : public testing::TestWithParam<Road> {
   float value() { return values[next(std::size(values))]; }
 
   void drawNonsense() {
-    static constexpr GLenum switches[] = {GL_DEPTH_TEST,  GL_FOG,           GL_LIGHTING,       GL_POLYGON_SMOOTH,
-                                          GL_LINE_SMOOTH, GL_POINT_SMOOTH,  GL_LINE_STIPPLE,   GL_CULL_FACE,
-                                          GL_BLEND,       GL_STENCIL_TEST,  GL_POLYGON_STIPPLE, GL_CLIP_PLANE0,
-                                          GL_NORMALIZE,   GL_POLYGON_OFFSET_FILL};
+    static constexpr GLenum switches[] = {GL_DEPTH_TEST,      GL_FOG,
+                                          GL_LIGHTING,        GL_POLYGON_SMOOTH,
+                                          GL_LINE_SMOOTH,     GL_POINT_SMOOTH,
+                                          GL_LINE_STIPPLE,    GL_CULL_FACE,
+                                          GL_BLEND,           GL_STENCIL_TEST,
+                                          GL_POLYGON_STIPPLE, GL_CLIP_PLANE0,
+                                          GL_NORMALIZE,       GL_POLYGON_OFFSET_FILL};
     const GLenum which = switches[next(std::size(switches))];
     (next(2) ? glEnable : glDisable)(which);
     const GLenum modes[] = {GL_FILL, GL_LINE, GL_POINT, GL_FILL};
@@ -55,7 +59,7 @@ INSTANTIATE_TEST_SUITE_P(, OddVertices,
 TEST_P(OddVertices, doNoHarm) {
   const Window window = program.createWindow(50, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
-  for (int round = 0; round < (getenv("ROUNDS") ? atoi(getenv("ROUNDS")) : 300); ++round) {
+  for (int round = 0; round < 300; ++round) {
     if (round % 30 == 29) {
       const unsigned size = round % 60 == 59 ? 120 : 1 + next(20);
       XResizeWindow(program.display, window, size, size);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <vector>
 
 #include "client/on_machine/program.h"
 
@@ -41,7 +42,7 @@ class Pixels : public testing::Test {
     return color;
   }
 
-  const Program program;
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
   Window window;
 };
 
@@ -69,6 +70,61 @@ TEST_F(Pixels, areReadInEveryFormat) {
   std::uint8_t row[5] = {9, 9, 9, 9, 9};
   glReadPixels(-3, 0, 5, 1, GL_GREEN, GL_UNSIGNED_BYTE, row);
   EXPECT_TRUE(std::ranges::equal(row, std::array{9, 9, 9, 255, 255}));
+}
+
+struct Layout {
+  GLenum format, type;
+  int bytes;
+};
+constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
+                              {GL_RGBA, GL_UNSIGNED_BYTE, 4},
+                              {GL_BGR, GL_UNSIGNED_BYTE, 3},
+                              {GL_BGRA, GL_UNSIGNED_BYTE, 4},
+                              {GL_RED, GL_UNSIGNED_BYTE, 1},
+                              {GL_BLUE, GL_UNSIGNED_BYTE, 1},
+                              {GL_ALPHA, GL_UNSIGNED_BYTE, 1},
+                              {GL_LUMINANCE, GL_UNSIGNED_BYTE, 1},
+                              {GL_RGBA, GL_BYTE, 4},
+                              {GL_RGBA, GL_UNSIGNED_SHORT, 8},
+                              {GL_BGR, GL_SHORT, 6},
+                              {GL_GREEN, GL_UNSIGNED_SHORT, 2},
+                              {GL_RGBA, GL_UNSIGNED_INT_8_8_8_8_REV, 4},
+                              {GL_BGRA, GL_UNSIGNED_INT_8_8_8_8, 4},
+                              {GL_RGB, GL_UNSIGNED_SHORT_5_6_5, 2},
+                              {GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV, 2},
+                              {GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, 2},
+                              {GL_RGBA, GL_UNSIGNED_INT_2_10_10_10_REV, 4},
+                              {GL_DEPTH_COMPONENT, GL_UNSIGNED_SHORT, 2},
+                              {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4},
+                              {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
+
+// The chip brings what lies inside of the window, the processor reads the rest by itself.
+TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
+  constexpr int left = 3, bottom = 2, w = 40, h = 30;
+  glClearDepth(0);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glEnable(GL_SCISSOR_TEST);
+  for (int y = 0; y < height; ++y) {
+    glScissor(y % 8, y, width, 1);
+    glClearColor(float(y & 1), float(y >> 1 & 1), float(y >> 2 & 1), 1);  // the roads round differently
+    glClearDepth(y >> 1 & 1);
+    glClearStencil(y);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  }
+  glDisable(GL_SCISSOR_TEST);
+  for (const Layout& layout : layouts) {
+    SCOPED_TRACE(testing::Message() << std::hex << layout.format << ' ' << layout.type);
+    std::vector<std::uint8_t> all(std::size_t(w * h * layout.bytes) + 16, 0xAB);
+    glReadPixels(left, bottom, w, h, layout.format, layout.type, all.data());
+    for (const auto& [x, y] : {std::pair{0, 0}, {39, 0}, {0, 29}, {4, 5}, {20, 17}, {39, 29}}) {
+      std::vector<std::uint8_t> one(std::size_t(2 * width * layout.bytes));
+      glReadPixels(left + x, bottom + y, width, 1, layout.format, layout.type, one.data());
+      const auto* from = all.data() + (y * w + x) * layout.bytes;
+      EXPECT_EQ(std::vector(from, from + layout.bytes), std::vector(one.begin(), one.begin() + layout.bytes))
+          << x << ' ' << y;
+    }
+    EXPECT_EQ(all[std::size_t(w * h * layout.bytes)], 0xAB);
+  }
 }
 
 TEST_F(Pixels, areDrawnWhereTheRasterPositionIs) {
@@ -109,6 +165,42 @@ TEST_F(Pixels, areCopiedOverThemselves) {
     EXPECT_EQ(read(5, 1 + i), (Color{std::uint8_t(30 * i), std::uint8_t(255 - 30 * i), 7, 255}));
   EXPECT_EQ(read(1, 5)[0], 150);
   EXPECT_EQ(read(17, 8)[0], 210);
+}
+
+TEST_F(Pixels, areCopiedAndTurnedOver) {
+  const Color image[2][3] = {{red, green, blue}, {white, red, green}};
+  glWindowPos2i(4, 7);
+  glDrawPixels(3, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  for (const auto& [zoomX, zoomY] : {std::pair{1, 1}, {-1, 1}, {1, -1}, {-1, -1}}) {
+    const int x = 30 + 10 * zoomX, y = 20 + 10 * zoomY;
+    glPixelZoom(GLfloat(zoomX), GLfloat(zoomY));
+    glWindowPos2i(x, y);
+    glCopyPixels(4, 7, 3, 2, GL_COLOR);
+    for (int row = 0; row < 2; ++row)
+      for (int column = 0; column < 3; ++column)
+        EXPECT_EQ(read(zoomX > 0 ? x + column : x - column - 1, zoomY > 0 ? y + row : y - row - 1), image[row][column])
+            << zoomX << ' ' << zoomY << ": " << column << ' ' << row;
+  }
+}
+
+// The chip's own copies change its state and programs.
+TEST_F(Pixels, disturbNoDraw) {
+  const auto draw = [](float x) {
+    glBegin(GL_QUADS);
+    for (const auto& [dx, y] : {std::pair{0.0f, -1.0f}, {0.5f, -1.0f}, {0.5f, 1.0f}, {0.0f, 1.0f}})
+      glVertex2f(x + dx, y);
+    glEnd();
+  };
+  glColor3f(1, 0, 0);
+  draw(-1);
+  glColor3f(0, 1, 0);
+  std::vector<float> colors(std::size_t(width * height * 3));
+  glReadPixels(0, 0, width, height, GL_RGB, GL_FLOAT, colors.data());
+  draw(-0.5f);
+  glWindowPos2i(width / 2, 0);
+  glCopyPixels(0, 0, width / 4, height, GL_COLOR);
+  draw(0.5f);
+  for (const auto& [x, color] : {std::pair{3, red}, {20, green}, {35, red}, {60, green}}) EXPECT_EQ(read(x, 30), color);
 }
 
 TEST_F(Pixels, areSetByBitmaps) {

@@ -1,8 +1,13 @@
 // What the chip cannot draw the processor draws, and nobody may see the difference: a table of states, each drawn on
 // every road, and the pictures compared.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <string_view>
 
 #include "client/on_machine/program.h"
 
@@ -248,6 +253,30 @@ const State states[] = {
        vertex(0.97f, -0.99f, 0, 0, 0, 1);
        glEnd();
      }},
+    {"long outlines",
+     [] {
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       for (const GLenum primitive : {GL_POLYGON, GL_LINE_LOOP, GL_TRIANGLE_FAN}) {
+         glBegin(primitive);
+         for (int i = 0; i < 100; ++i) {
+           const float angle = static_cast<float>(i) * 0.062832f, radius = primitive == GL_TRIANGLE_FAN ? 0.3f : 0.6f;
+           glEdgeFlag(i % 10 != 0);
+           glVertex2f(radius * std::cos(angle) + (primitive == GL_POLYGON ? 0.3f : 0), radius * std::sin(angle));
+         }
+         glEnd();
+       }
+       glEdgeFlag(GL_TRUE);
+     }},
+    {"a long strip whose beginning lies outside",
+     [] {
+       light();
+       glBegin(GL_TRIANGLE_STRIP);
+       for (int i = 0; i < 150; ++i) {
+         glNormal3f(static_cast<float>(i % 7) - 3, 0, 4);
+         glVertex2f(static_cast<float>(i / 2) * 0.05f - 3.5f, i % 2 ? 0.6f : -0.4f);
+       }
+       glEnd();
+     }},
     {"polygon modes",
      [] {
        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
@@ -255,6 +284,84 @@ const State states[] = {
        glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
        glPointSize(3);
        triangle(0.2f);
+     }},
+    {"sprites",
+     [] {
+       GLubyte texels[4][4][4];
+       for (int i = 0; i < 64; ++i) texels[i / 16][i / 4 % 4][i % 4] = static_cast<GLubyte>(i * 4);
+       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+       glEnable(GL_TEXTURE_2D);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
+       glPointSize(16);
+       glBegin(GL_POINTS);
+       vertex(-0.5f, -0.5f, 0, 1, 1, 1);
+       vertex(0.5f, 0.25f, 0, 1, 1, 1);
+       glEnd();
+     }},
+    {"points that shrink with the distance",
+     [] {
+       const float attenuation[] = {0, 0, 0.25f};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPointSize(6.6f);
+       perspective();
+       glBegin(GL_POINTS);
+       vertex(-0.3f, -0.5f, 0, 1, 1, 1);
+       vertex(0.5f, 0.25f, 0, 1, 1, 0);
+       glEnd();
+     }},
+    {"fog for each fragment",
+     [] {
+       perspective();
+       glEnable(GL_FOG);
+       glHint(GL_FOG_HINT, GL_NICEST);
+       glFogf(GL_FOG_DENSITY, 0.5f);
+       triangle();
+     }},
+    {"generated coordinates",
+     [] {
+       const GLubyte texels[] = {255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 255};
+       glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+       glTexImage1D(GL_TEXTURE_1D, 0, GL_RGB, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, texels);
+       glTexParameteri(GL_TEXTURE_1D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+       glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR);
+       glEnable(GL_TEXTURE_GEN_S);
+       glEnable(GL_TEXTURE_1D);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
+       triangle();
+     }},
+    {"a fragment program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nPARAM c = {0.5, 0.25, 1, 0};\nTEMP t;\nMUL t, fragment.color.yxzw, c.xxxx;\n"
+           "MAD t, fragment.position.xyyy, 0.01, t;\nMOV t.w, 1;\nMOV result.color, t;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       triangle();
+     }},
+    {"shaders",
+     [] {
+       const auto shader = [](GLenum type, const char* text) {
+         const GLhandleARB made = glCreateShaderObjectARB(type);
+         glShaderSourceARB(made, 1, &text, nullptr);
+         glCompileShaderARB(made);
+         return made;
+       };
+       const GLhandleARB program = glCreateProgramObjectARB();
+       glAttachObjectARB(program,
+                         shader(GL_VERTEX_SHADER_ARB,
+                                "varying vec2 place; void main() { gl_Position = gl_Vertex * vec4(0.8, 0.8, 1, 1);"
+                                "gl_FrontColor = gl_Color; place = gl_Vertex.xy; }"));
+       glAttachObjectARB(program, shader(GL_FRAGMENT_SHADER_ARB,
+                                         "varying vec2 place; void main() { gl_FragColor = "
+                                         "vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }"));
+       glLinkProgramARB(program);
+       glUseProgramObjectARB(program);
+       triangle();
+       glUseProgramObjectARB(0);
      }},
     {"a texture that only the processor samples, between others",
      [] {
@@ -293,20 +400,18 @@ const State states[] = {
 };
 
 Picture draw(const State& state) {
-  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
-  const Window window = program.createWindow(size, size);
-  const GLXContext context = program.createContext();
-  EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
-  glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-  glDisable(GL_DITHER);
   state.draw();
+  for (const GLenum mode : {GL_PROJECTION, GL_MODELVIEW}) {
+    glMatrixMode(mode);
+    glLoadIdentity();
+  }
   Picture picture;
   glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, picture.color.data());
   glReadPixels(0, 0, size, size, GL_DEPTH_COMPONENT, GL_FLOAT, picture.depth.data());
-  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
-  glXMakeCurrent(program.display, None, nullptr);
-  glXDestroyContext(program.display, context);
+  glPopAttrib();
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << state.name;
   return picture;
 }
 
@@ -324,12 +429,26 @@ int differences(const Picture& a, const Picture& b) {
 }
 
 TEST(Roads, leadToTheSamePicture) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
+  const Window window = program.createWindow(size, size);
+  constexpr std::pair<const char*, const char*> roads[] = {
+      {"lnx_HardwareTransform", "1"}, {"lnx_HardwareTransform", "0"}, {"lnx_SoftwareRendering", "1"}};
+  GLXContext contexts[std::size(roads)];
+  for (std::size_t i = 0; i < std::size(roads); ++i) {
+    setenv(roads[i].first, roads[i].second, 1);
+    contexts[i] = program.createContext();
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
+    unsetenv(roads[i].first);
+    glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
+    glDisable(GL_DITHER);
+  }
   for (const State& state : states) {
-    const Picture chip = draw(state);
-    for (const auto& [option, value] : {std::pair{"lnx_SoftwareRendering", "1"}, {"lnx_HardwareTransform", "0"}}) {
-      setenv(option, value, 1);
-      EXPECT_LE(differences(chip, draw(state)), 25) << state.name << " with " << option;
-      unsetenv(option);
+    Picture pictures[std::size(roads)];
+    for (std::size_t i = 0; i < std::size(roads); ++i) {
+      ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
+      pictures[i] = draw(state);
+      EXPECT_LE(differences(pictures[0], pictures[i]), 25)
+          << state.name << " with " << roads[i].first << " " << roads[i].second;
     }
   }
 }

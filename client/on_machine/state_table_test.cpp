@@ -79,6 +79,19 @@ Variable hint(const char* text, GLenum name) {
   return {text, name, PLAIN, {GL_DONT_CARE}, [=] { glHint(name, GL_NICEST); }, {GL_NICEST}, GL_HINT_BIT};
 }
 
+Variable ofEnvironment(const char* text, GLenum name, double initial, double changed, Kind kind = PLAIN) {
+  const Call call = [=] { glTexEnvf(GL_TEXTURE_ENV, name, GLfloat(changed)); };
+  return {text, name, kind, {initial}, call, {changed}, GL_TEXTURE_BIT, none, GL_TEXTURE_ENV};
+}
+Variable transfer(const char* text, GLenum name, double initial, double changed) {
+  const Call call = [=] { glPixelTransferf(name, GLfloat(changed)); };
+  return {text, name, PLAIN, {initial}, call, {changed}, GL_PIXEL_MODE_BIT};
+}
+Variable store(const char* text, GLenum name, int initial, int changed) {
+  const Call call = [=] { glPixelStorei(name, changed); };
+  return {text, name, PLAIN, {double(initial)}, call, {double(changed)}, none, pixelStore};
+}
+
 #define NAME(name) #name, name
 #define OWNED(owner, name) #owner " " #name, owner, name
 
@@ -95,6 +108,7 @@ std::vector<Variable> makeTable() {
     {NAME(GL_CURRENT_TEXTURE_COORDS), PLAIN, {0, 0, 0, 1}, [] { glTexCoord4f(2, -3.25, 4.75, .5); },
         {2, -3.25, 4.75, .5}, GL_CURRENT_BIT},
     {NAME(GL_CURRENT_FOG_COORDINATE), PLAIN, {0}, [] { glFogCoordf(2.75); }, {2.75}, GL_CURRENT_BIT},
+    {NAME(GL_CURRENT_INDEX), PLAIN, {1}, [] { glIndexf(3); }, {3}, GL_CURRENT_BIT},
     {NAME(GL_EDGE_FLAG), PLAIN, {1}, [] { glEdgeFlag(GL_FALSE); }, {0}, GL_CURRENT_BIT},
     {NAME(GL_CURRENT_RASTER_POSITION), PLAIN, {0, 0, 0, 1}, [] { glWindowPos3f(7, 8, .25); }, {7, 8, .25, 1},
         GL_CURRENT_BIT},
@@ -289,12 +303,62 @@ std::vector<Variable> makeTable() {
     {NAME(GL_ACCUM_CLEAR_VALUE), COLOR, {0, 0, 0, 0}, [] { glClearAccum(1, -.5, .25, .75); }, {1, -.5, .25, .75},
         GL_ACCUM_BUFFER_BIT},
 
+    // Texture environment and generation
+    ofEnvironment(NAME(GL_TEXTURE_ENV_MODE), GL_MODULATE, GL_COMBINE),
+    ofEnvironment(NAME(GL_COMBINE_RGB), GL_MODULATE, GL_INTERPOLATE),
+    ofEnvironment(NAME(GL_COMBINE_ALPHA), GL_MODULATE, GL_SUBTRACT),
+    ofEnvironment(NAME(GL_SOURCE0_RGB), GL_TEXTURE, GL_CONSTANT),
+    ofEnvironment(NAME(GL_SOURCE1_ALPHA), GL_PREVIOUS, GL_TEXTURE),
+    ofEnvironment(NAME(GL_OPERAND0_RGB), GL_SRC_COLOR, GL_ONE_MINUS_SRC_ALPHA),
+    ofEnvironment(NAME(GL_OPERAND2_ALPHA), GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA),
+    ofEnvironment(NAME(GL_RGB_SCALE), 1, 4),
+    {NAME(GL_TEXTURE_ENV_COLOR), COLOR, {0, 0, 0, 0}, floats([](auto v) { glTexEnvfv(GL_TEXTURE_ENV,
+        GL_TEXTURE_ENV_COLOR, v); }, {1, .5, .25, .75}), {1, .5, .25, .75}, GL_TEXTURE_BIT, none, GL_TEXTURE_ENV},
+    {NAME(GL_TEXTURE_LOD_BIAS), CUT_OFF, {0}, [] { glTexEnvf(GL_TEXTURE_FILTER_CONTROL,
+        GL_TEXTURE_LOD_BIAS, 1.75); }, {1.75}, GL_TEXTURE_BIT, none, GL_TEXTURE_FILTER_CONTROL},
+    {NAME(GL_TEXTURE_GEN_MODE), PLAIN, {GL_EYE_LINEAR}, [] { glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP); },
+        {GL_SPHERE_MAP}, GL_TEXTURE_BIT, none, GL_T},
+    {NAME(GL_OBJECT_PLANE), PLAIN, {0, 1, 0, 0}, floats([](auto v) { glTexGenfv(GL_T, GL_OBJECT_PLANE, v); },
+        {1, 2, 3.25, 4}), {1, 2, 3.25, 4}, GL_TEXTURE_BIT, none, GL_T},
+
     // Pixels
+    {NAME(GL_READ_BUFFER), PLAIN, {GL_BACK}, [] { glReadBuffer(GL_FRONT); }, {GL_FRONT}, GL_PIXEL_MODE_BIT},
+    store(NAME(GL_PACK_SWAP_BYTES), 0, 1),
+    store(NAME(GL_PACK_LSB_FIRST), 0, 1),
+    store(NAME(GL_PACK_ROW_LENGTH), 0, 9),
+    store(NAME(GL_PACK_SKIP_ROWS), 0, 2),
+    store(NAME(GL_PACK_SKIP_PIXELS), 0, 3),
+    store(NAME(GL_PACK_ALIGNMENT), 4, 8),
+    store(NAME(GL_PACK_SKIP_IMAGES), 0, 1),
+    store(NAME(GL_PACK_IMAGE_HEIGHT), 0, 6),
+    store(NAME(GL_UNPACK_SWAP_BYTES), 0, 1),
+    store(NAME(GL_UNPACK_LSB_FIRST), 0, 1),
+    store(NAME(GL_UNPACK_ROW_LENGTH), 0, 9),
+    store(NAME(GL_UNPACK_SKIP_ROWS), 0, 2),
+    store(NAME(GL_UNPACK_SKIP_PIXELS), 0, 3),
+    store(NAME(GL_UNPACK_ALIGNMENT), 4, 8),
+    store(NAME(GL_UNPACK_SKIP_IMAGES), 0, 1),
+    store(NAME(GL_UNPACK_IMAGE_HEIGHT), 0, 6),
+    transfer(NAME(GL_MAP_COLOR), 0, 1),
+    transfer(NAME(GL_MAP_STENCIL), 0, 1),
+    transfer(NAME(GL_INDEX_SHIFT), 0, -2),
+    transfer(NAME(GL_INDEX_OFFSET), 0, 3),
+    transfer(NAME(GL_RED_SCALE), 1, 2.25),
+    transfer(NAME(GL_GREEN_BIAS), 0, .5),
+    transfer(NAME(GL_ALPHA_SCALE), 1, .25),
+    transfer(NAME(GL_DEPTH_SCALE), 1, .75),
+    transfer(NAME(GL_DEPTH_BIAS), 0, -.25),
+    {NAME(GL_ZOOM_X), PLAIN, {1}, [] { glPixelZoom(2, -3); }, {2}, GL_PIXEL_MODE_BIT},
+    {NAME(GL_ZOOM_Y), PLAIN, {1}, {}, {-3}, GL_PIXEL_MODE_BIT},
 
     // Evaluators, hints, lists
     toggle(NAME(GL_AUTO_NORMAL), GL_EVAL_BIT),
     toggle(NAME(GL_MAP1_VERTEX_3), GL_EVAL_BIT),
     toggle(NAME(GL_MAP2_NORMAL), GL_EVAL_BIT),
+    {NAME(GL_MAP1_GRID_SEGMENTS), PLAIN, {1}, [] { glMapGrid1f(7, .5, 2); }, {7}, GL_EVAL_BIT},
+    {NAME(GL_MAP1_GRID_DOMAIN), PLAIN, {0, 1}, {}, {.5, 2}, GL_EVAL_BIT},
+    {NAME(GL_MAP2_GRID_SEGMENTS), PLAIN, {1, 1}, [] { glMapGrid2f(3, 0, 2, 4, -1, 1); }, {3, 4}, GL_EVAL_BIT},
+    {NAME(GL_MAP2_GRID_DOMAIN), PLAIN, {0, 1, 0, 1}, {}, {0, 2, -1, 1}, GL_EVAL_BIT},
     hint(NAME(GL_PERSPECTIVE_CORRECTION_HINT)),
     hint(NAME(GL_POINT_SMOOTH_HINT)),
     hint(NAME(GL_LINE_SMOOTH_HINT)),
@@ -302,6 +366,7 @@ std::vector<Variable> makeTable() {
     hint(NAME(GL_FOG_HINT)),
     hint(NAME(GL_GENERATE_MIPMAP_HINT)),
     hint(NAME(GL_TEXTURE_COMPRESSION_HINT)),
+    {NAME(GL_LIST_BASE), PLAIN, {0}, [] { glListBase(77); }, {77}, GL_LIST_BIT},
 
     // Matrices; the units last, because others ask for what belongs to the first one
     {NAME(GL_PROJECTION_MATRIX), PLAIN, identity, [] { pushScaled(GL_PROJECTION); }, scaled, none},
@@ -603,6 +668,20 @@ TEST_F(StateTable, staysWhenACallIsRefused) {
       REFUSED(GL_INVALID_ENUM, glLogicOp(GL_ADD)),
       REFUSED(GL_INVALID_ENUM, glHint(GL_FOG, GL_NICEST)),
       REFUSED(GL_INVALID_ENUM, glHint(GL_FOG_HINT, GL_FOG)),
+      REFUSED(GL_INVALID_ENUM, glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_LESS)),
+      REFUSED(GL_INVALID_ENUM, glTexEnvi(GL_TEXTURE_2D, GL_TEXTURE_ENV_MODE, GL_ADD)),
+      REFUSED(GL_INVALID_ENUM, glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_ADD)),
+      REFUSED(GL_INVALID_ENUM, glTexGeni(GL_TEXTURE_2D, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP)),
+      REFUSED(GL_INVALID_ENUM, glPixelStorei(GL_RED_SCALE, 1)),
+      REFUSED(GL_INVALID_ENUM, glPixelTransferf(GL_PACK_ALIGNMENT, 1)),
+      REFUSED(GL_INVALID_ENUM, glActiveTexture(GL_TEXTURE0 + 32)),
+      REFUSED(GL_INVALID_ENUM, glClientActiveTexture(GL_TEXTURE0 + 32)),
+      REFUSED(GL_INVALID_ENUM, glReadBuffer(GL_FILL)),
+      REFUSED(GL_INVALID_VALUE, glPixelStorei(GL_PACK_ALIGNMENT, 3)),
+      REFUSED(GL_INVALID_VALUE, glPixelStorei(GL_UNPACK_ROW_LENGTH, -1)),
+      REFUSED(GL_INVALID_VALUE, glMapGrid1f(0, 0, 1)),
+      REFUSED(GL_INVALID_VALUE, glTexEnvf(GL_TEXTURE_ENV, GL_RGB_SCALE, 3)),
+      REFUSED(GL_INVALID_OPERATION, glReadBuffer(GL_AUX0)),
       REFUSED(GL_INVALID_ENUM, glClipPlane(GL_CLIP_PLANE0 + 6, plane)),
       REFUSED(GL_INVALID_ENUM, glRenderMode(GL_FILL)),
       REFUSED(GL_INVALID_ENUM, glVertexPointer(3, GL_BYTE, 0, values)),

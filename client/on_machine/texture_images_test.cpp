@@ -241,6 +241,9 @@ TEST(PbufferTextures, showWhatIsDrawnIntoThem) {
   draw(1);
   ASSERT_TRUE(call("glXBindTexImageZOX", backLeft));
   EXPECT_EQ(shown(), (Color{255, 0, 255}));
+  std::vector<GLubyte> image(64 * 64 * 3);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGB, GL_UNSIGNED_BYTE, image.data());
+  EXPECT_EQ(std::vector(image.end() - 3, image.end()), (std::vector<GLubyte>{255, 0, 255}));
 
   // An image of its own takes the texture back.
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGB, GL_UNSIGNED_BYTE, grey);

@@ -78,4 +78,18 @@ void drawPixels(benchmark::State& state) {
 }
 BENCHMARK(drawPixels)->Name("pixels, 512 by 512/glDrawPixels");
 
+void copyPixels(benchmark::State& state) {
+  window();
+  for (auto _ : state) glCopyPixels(0, 0, size - 1, size, GL_COLOR);
+  glFinish();
+}
+BENCHMARK(copyPixels)->Name("pixels, 512 by 512/glCopyPixels");
+
+void swapBuffers(benchmark::State& state) {
+  Window512& w = window();
+  for (auto _ : state) glXSwapBuffers(w.display, glXGetCurrentDrawable());
+  glFinish();
+}
+BENCHMARK(swapBuffers)->Name("pixels, 512 by 512/glXSwapBuffers");
+
 }  // namespace

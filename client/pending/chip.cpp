@@ -14,7 +14,6 @@ extern "C" {
 
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
-NOTHING_TO_DO(__TavikILPixelShaderInitialize)
 NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)

@@ -40,7 +40,8 @@ void drawBits(ContextRecord* ctx, const BitmapRequest& request, const GLubyte* i
   const auto& clip = ctx->vertex.transform.clipBox;
   const float* position = ctx->attribs.current.rasterPosition.window;
   const int direction = ctx->entry.yInverted ? -1 : 1;
-  const int left = int(position[0] - request.xorig), first = int(position[1] - float(direction) * request.yorig);
+  const int left = pixelAt(position[0] - request.xorig);
+  const int first = pixelAt(position[1] - float(direction) * request.yorig);
   const std::size_t rowBytes = std::size_t(request.width + 7) / 8;
   FragmentRecord fragment = makeFragment(ctx);
   for (int row = 0; row < request.height; ++row, image += rowBytes) {

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "client/entry/drawable.h"
+#include "client/entry/framebuffer_objects.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
@@ -70,7 +71,7 @@ void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width,
   info.readProc = request.readProc;
   info.renderProc = request.renderProc;
   if (!info.readProc || !info.renderProc) return;
-  const bool hardware = !ctx->path.softwareRaster && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] &&
+  const bool hardware = __glBuffersHWRenderable(ctx) && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] &&
                         !info.spanProcCount && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
     __glCopyPixelsPrepare(ctx, &info);

@@ -15,6 +15,7 @@ void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle) {
 }
 
 void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles) {
+  pickDrawPixelsStore(ctx);  // textures come and go while the other pixel procedures stay
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
                          enabled[ENABLE_STENCIL_TEST];
@@ -31,6 +32,6 @@ void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<Pix
 
 PixelRectangle atRasterPosition(const ContextRecord* ctx, int width, int height) {
   const float* raster = ctx->attribs.current.rasterPosition.window;
-  return {int(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - int(raster[1] - ctx->entry.originY) - 1, width,
-          height};
+  return {pixelAt(raster[0] - ctx->entry.originX), ctx->entry.drawHeight - pixelAt(raster[1] - ctx->entry.originY) - 1,
+          width, height};
 }

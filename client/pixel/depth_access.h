@@ -1,9 +1,16 @@
 // Before the processor touches buffers that the chip has drawn to.
 #pragma once
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "client/core/forward.h"
+
+// The pixel at a window coordinate. Far outside it is any one out there, so that sums with sizes stay numbers.
+inline int pixelAt(float coordinate) {
+  constexpr float farOff = 1 << 24;
+  return coordinate > -farOff ? static_cast<int>(std::min(coordinate, farOff)) : static_cast<int>(-farOff);
+}
 
 struct PixelRectangle {
   int x, y, width, height;

@@ -81,6 +81,34 @@ Pixel pack(const ColorBufferRecord& record, const std::uint8_t* from, const Chan
   return Pixel(word);
 }
 
+// Rows of the commonest kind. The card's memory likes long stores.
+void drawWords(ContextRecord* ctx, PixelSpanInfo* info, bool opaque) {
+  const ColorBufferRecord& record = *ctx->procs.drawBufferRecord[0];
+  const bool asStored = info->src.format == GL_BGRA && !opaque, redFirst = info->src.format == GL_RGBA;
+  eachVisiblePart(ctx, info, [&](const std::uint8_t* from, const Run& columns, int, int row) {
+    from += columns.skipped * 4;
+    auto* to = static_cast<std::uint8_t*>(ctx->chip.colorAddress(ctx, record.surface, columns.first, row));
+    if (asStored) return void(std::memcpy(to, from, std::size_t(columns.count) * 4));
+    std::uint32_t part[256];
+    for (int done = 0; done < columns.count; done += int(std::size(part))) {
+      const int count = std::min(columns.count - done, int(std::size(part)));
+      std::memcpy(part, from + done * 4, std::size_t(count) * 4);
+      if (redFirst)
+        for (int i = 0; i < count; ++i)
+          part[i] = (part[i] & 0xFF00FF00) | (part[i] >> 16 & 0xFF) | (part[i] & 0xFF) << 16;
+      if (opaque)
+        for (int i = 0; i < count; ++i) part[i] |= 0xFF000000;
+      std::memcpy(to + done * 4, part, std::size_t(count) * 4);
+    }
+  });
+}
+
+bool isWords(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  const ColorBufferRecord& record = *ctx->procs.drawBufferRecord[0];
+  return info->startCol < info->endCol && (info->src.format == GL_BGRA || info->src.format == GL_RGBA) &&
+         record.shift[RED] == 16 && record.shift[GREEN] == 8 && record.shift[BLUE] == 0;
+}
+
 template <class Pixel, Store store>
 void drawBytes(ContextRecord* ctx, PixelSpanInfo* info) {
   const ColorBufferRecord& record = *ctx->procs.drawBufferRecord[0];
@@ -100,13 +128,13 @@ void drawBytes(ContextRecord* ctx, PixelSpanInfo* info) {
 
 extern "C" {
 void __glDrawPixelsRGBA8888(ContextRecord* ctx, PixelSpanInfo* info) {
-  drawBytes<std::uint32_t, Store::plain>(ctx, info);
+  isWords(ctx, info) ? drawWords(ctx, info, false) : drawBytes<std::uint32_t, Store::plain>(ctx, info);
 }
 void __glDrawPixelsRGBA8888AlphaTest(ContextRecord* ctx, PixelSpanInfo* info) {
   drawBytes<std::uint32_t, Store::alphaTested>(ctx, info);
 }
 void __glDrawPixelsRGB8888(ContextRecord* ctx, PixelSpanInfo* info) {
-  drawBytes<std::uint32_t, Store::opaque>(ctx, info);
+  isWords(ctx, info) ? drawWords(ctx, info, true) : drawBytes<std::uint32_t, Store::opaque>(ctx, info);
 }
 void __glDrawPixelsRGBA16(ContextRecord* ctx, PixelSpanInfo* info) {
   drawBytes<std::uint16_t, Store::plain>(ctx, info);

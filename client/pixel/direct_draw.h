@@ -13,6 +13,9 @@
   PROC(__glDrawPixelsRGBA16AlphaTest)   \
   PROC(__glDrawPixelsRGB16)
 
+// Do the pixels go into rows of memory as they are? Then the processor is faster than the chip.
+bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type);
+
 extern "C" {
 #define PROC(name) void name(ContextRecord* ctx, PixelSpanInfo* info);
 DIRECT_DRAW_PROCS(PROC)

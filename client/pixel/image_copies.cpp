@@ -1,12 +1,9 @@
 // Whole images between memory and memory, and from the framebuffer into memory: textures, tables, filters, stipples.
 #include <algorithm>
 
-#include "client/core/optional.h"
+#include "client/pixel/convolved_rows.h"
 #include "client/pixel/image_rows.h"
 #include "client/pixel/span_procs.h"
-#include "client/pixel/span_rows.h"
-
-OPTIONAL(__glCopyImageConvolve)
 
 namespace {
 
@@ -54,6 +51,18 @@ void __glCopyImageManyProcs(ContextRecord* ctx, PixelSpanInfo* info) {
   if (rows) eachRow(info, [&rows](const void* from, void* to) { rows.run(from, to); });
 }
 
+void __glCopyImageConvolve(ContextRecord* ctx, PixelSpanInfo* info) {
+  SpanRows rows(ctx, info, info->width);
+  ConvolvedRows convolved(ctx, info);
+  if (!rows || !convolved) return;
+  for (int i = 0; i < convolved.count(); ++i) {
+    const bool gives = convolved.givesRow(i);
+    convolved.run(rows, i, info->src.current, gives ? info->dst.current : nullptr);
+    info->src.current += info->src.rowIncrement;
+    if (gives) info->dst.current += info->dst.rowIncrement;
+  }
+}
+
 void __glCopyImageImages(ContextRecord* ctx, PixelSpanInfo* info, void (*copyImage)(ContextRecord*, PixelSpanInfo*)) {
   const auto* const from = info->src.current;
   auto* const to = info->dst.current;
@@ -67,7 +76,7 @@ void __glCopyImageImages(ContextRecord* ctx, PixelSpanInfo* info, void (*copyIma
 void __glGenericPickCopyImage(ContextRecord* ctx, PixelSpanInfo* info, int applyTransfer) {
   pickProcs(ctx, info, applyTransfer);
   if (info->width <= 0 || info->height <= 0) return;
-  if (info->convolutionFilter && __glCopyImageConvolve) return __glCopyImageImages(ctx, info, __glCopyImageConvolve);
+  if (info->convolutionFilter) return __glCopyImageImages(ctx, info, __glCopyImageConvolve);
   if (!info->spanProcCount && !isWholeCopy(info)) info->spanProcs[info->spanProcCount++] = __glSpanCopy;
   if (info->spanProcCount)
     return __glCopyImageImages(ctx, info,

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "client/core/context.h"
-#include "client/state/device_offers.h"
 #include "client/pixel/imaging_shader.h"
 #include "client/pixel/pixel_span.h"
+#include "client/state/device_offers.h"
 
 namespace {
 
@@ -350,8 +350,7 @@ extern "C" {
 void __glInitZOXImagingState(ContextRecord* ctx) {
   const ImagingHooks& chip = ctx->chip.imaging;
   ctx->pixel.imagingShaderRecord = nullptr;
-  ctx->pixel.imagingShaders =
-      offersImaging() && chip.compileShader && chip.loadConstant && chip.queryCaps;
+  ctx->pixel.imagingShaders = offersImaging() && chip.compileShader && chip.loadConstant && chip.queryCaps;
 }
 
 void __glFreeZOXImagingState(ContextRecord* ctx) {

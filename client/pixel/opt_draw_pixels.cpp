@@ -50,6 +50,10 @@ DirectDraw chooseDirect(const ContextRecord* ctx, GLenum format) {
 
 }  // namespace
 
+bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type) {
+  return isPlain(ctx, type) && !ctx->procs.drawBufferRecord[0]->surface->tileFlags && chooseDirect(ctx, format);
+}
+
 extern "C" void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                       const void* pixels, std::uint8_t packed) {
   const bool programs = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];

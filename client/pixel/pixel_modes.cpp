@@ -2,15 +2,10 @@
 #include <cmath>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/pixel/mark_pixel_path.h"
 #include "client/state/setter.h"
 
 namespace {
-
-void markPixelPath(ContextRecord* ctx) {
-  queueGroup(ctx, DIRTY_PIXEL);
-  ctx->dirty.set(DIRTY_PIXEL_PATH);
-  markChanged(ctx);
-}
 
 std::int32_t toInteger(float value) { return __glFloatToInt(value); }
 std::int32_t roundAway(float value) { return toInteger(std::round(value)); }

@@ -84,7 +84,7 @@ struct PixelSpanInfo {
   bool imagingStages;
   std::int32_t convolutionRow, convolutionSkipRows, convolutionExtraRows, convolutionStage;
   const ConvolutionFilterRecord *convolutionFilter, *emptyConvolutionFilter;
-  float** convolutionRowBuffers;
+  float* convolutionRowBuffers[16];  // one for each row of the filter
   ConvolveRowsProc convolveRows;
 };
 

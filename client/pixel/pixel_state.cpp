@@ -1,38 +1,20 @@
 // The life of a context's pixel state.
 #include "client/core/context.h"
-#include "client/core/optional.h"
-
-#define INIT(STEP)               \
-  STEP(__glInitHistogramState)   \
-  STEP(__glInitMinmaxState)      \
-  STEP(__glInitConvolutionState) \
-  STEP(__glInitColorTableState)  \
-  STEP(__glInitZOXImagingState)
-
-#define FREE(STEP)               \
-  STEP(__glFreeZOXImagingState)  \
-  STEP(__glFreeConvolutionState) \
-  STEP(__glFreeColorTableState)  \
-  STEP(__glFreeHistogramState)   \
-  STEP(__glFreeMinmaxState)
+#include "client/pixel/color_tables.h"
+#include "client/pixel/convolution_filters.h"
+#include "client/pixel/statistics.h"
 
 extern "C" {
-#define ROUTINE(name) void name(ContextRecord* ctx);
-INIT(ROUTINE)
-FREE(ROUTINE)
-#undef ROUTINE
-#define ROUTINE(name) OPTIONAL(name)
-INIT(ROUTINE)
-FREE(ROUTINE)
-#undef ROUTINE
 
 void __glInitPixelState(ContextRecord* ctx) {
   const GLenum buffer = ctx->misc.visual.doubleBuffered ? GL_BACK : GL_FRONT;
   ctx->attribs.pixel = PixelModeAttribs{.readBuffer = buffer, .readBufferRequested = buffer};
   ctx->pixel.pack = ctx->pixel.unpack = PixelStoreModes{};
-#define STEP(init) callOptional(init, ctx);
-  INIT(STEP)
-#undef STEP
+  __glInitHistogramState(ctx);
+  __glInitMinmaxState(ctx);
+  __glInitConvolutionState(ctx);
+  __glInitColorTableState(ctx);
+  __glInitZOXImagingState(ctx);
   for (GLenum map = GL_PIXEL_MAP_I_TO_I; map <= GL_PIXEL_MAP_A_TO_A; ++map) {
     ctx->imports.free(ctx->pixel.maps[map - GL_PIXEL_MAP_I_TO_I].values);
     __glInitDefaultPixelMap(ctx, map);
@@ -50,8 +32,10 @@ void __glFreePixelState(ContextRecord* ctx) {
   for (float*& table : modify.indexToRGBATables) release(table);
   release(modify.indexToIndexTable);
   modify.rgbaTablesValid = modify.indexToIndexValid = modify.indexToRGBAValid = false;
-#define STEP(release) callOptional(release, ctx);
-  FREE(STEP)
-#undef STEP
+  __glFreeZOXImagingState(ctx);
+  __glFreeConvolutionState(ctx);
+  __glFreeColorTableState(ctx);
+  __glFreeHistogramState(ctx);
+  __glFreeMinmaxState(ctx);
 }
 }

@@ -100,5 +100,7 @@ struct PixelState {
 extern "C" {
 void __glInitPixelState(ContextRecord* ctx);
 void __glFreePixelState(ContextRecord* ctx);
+void __glInitZOXImagingState(ContextRecord* ctx);
+void __glFreeZOXImagingState(ContextRecord* ctx);
 void __glInitDefaultPixelMap(ContextRecord* ctx, GLenum map);
 }

@@ -1,10 +1,10 @@
 // glReadPixels, and reading into images that stay with the driver.
 #include "client/entry/drawable.h"
+#include "client/pixel/convolved_rows.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/read_source.h"
-#include "client/pixel/span_rows.h"
 
 namespace {
 
@@ -16,12 +16,15 @@ void readRows(ContextRecord* ctx, PixelSpanInfo* info, SpanOperation operation) 
   if (!info->readProc || !ctx->procs.readBufferRecord || !ctx->procs.readBufferRecord->surface) return;
   SpanRows rows(ctx, info, info->width);
   if (!rows) return;
+  ConvolvedRows convolved(ctx, info);
+  if (!convolved) return;
   const int width = info->width, step = ctx->entry.yInverted ? -1 : 1;
-  for (int i = 0; i < info->height; ++i) {
+  for (int i = 0; i < convolved.count(); ++i) {
     info->width = width;
-    info->readProc(ctx, info, info->spanProcCount ? rows.first() : info->dst.current);
-    if (info->spanProcCount) rows.run(rows.first(), info->dst.current);
-    info->dst.current += info->dst.rowIncrement;
+    const bool gives = convolved.givesRow(i);
+    if (i < info->height) info->readProc(ctx, info, info->spanProcCount ? rows.first() : info->dst.current);
+    if (info->spanProcCount) convolved.run(rows, i, rows.first(), gives ? info->dst.current : nullptr);
+    if (gives) info->dst.current += info->dst.rowIncrement;
     info->readY += float(step);
   }
 }

@@ -1,35 +1,8 @@
 // The stages of the imaging subset, in GL's order.
 #include "client/core/context.h"
-#include "client/core/optional.h"
+#include "client/pixel/convolvers.h"
 #include "client/pixel/span_pick.h"
 #include "client/pixel/span_procs.h"
-
-SPAN_IMAGING_PROCS(OPTIONAL)
-SPAN_STATISTICS_PROCS(OPTIONAL, Histogram)
-SPAN_STATISTICS_PROCS(OPTIONAL, HistogramSink)
-SPAN_STATISTICS_PROCS(OPTIONAL, Minmax)
-SPAN_STATISTICS_PROCS(OPTIONAL, MinmaxSink)
-
-// The row convolvers: by base format, for each border mode and both kinds of filter.
-#define CONVOLVERS_OF(CONVOLVER, format, name)          \
-  CONVOLVER(format, GL_REDUCE, Reduce##name)            \
-  CONVOLVER(format, GL_CONSTANT_BORDER, Constant##name) \
-  CONVOLVER(format, GL_REPLICATE_BORDER, Replicate##name)
-#define CONVOLVERS(CONVOLVER)                      \
-  CONVOLVERS_OF(CONVOLVER, GL_ALPHA, A)            \
-  CONVOLVERS_OF(CONVOLVER, GL_RGB, RGB)            \
-  CONVOLVERS_OF(CONVOLVER, GL_RGBA, RGBA)          \
-  CONVOLVERS_OF(CONVOLVER, GL_LUMINANCE, L)        \
-  CONVOLVERS_OF(CONVOLVER, GL_LUMINANCE_ALPHA, LA) \
-  CONVOLVERS_OF(CONVOLVER, GL_INTENSITY, I)
-
-extern "C" {
-#define CONVOLVER(format, border, name)                                         \
-  [[gnu::weak]] std::remove_pointer_t<ConvolveRowsProc> __glConvolveRows##name; \
-  [[gnu::weak]] std::remove_pointer_t<ConvolveRowsProc> __glConvolveRowsSeparable##name;
-CONVOLVERS(CONVOLVER)
-#undef CONVOLVER
-}
 
 namespace {
 

@@ -98,6 +98,7 @@ bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, c
   buffer->size = size;
   buffer->storage.videoStale = buffer->storage.copyStale = false;
   buffer->contentsUndefined = true;
+  noteNewContents(buffer);
   markGroup(ctx, DIRTY_VERTEX_ARRAYS);
   return true;
 }

@@ -80,6 +80,11 @@ void VideoMemoryLock::release() {
   surface_ = nullptr;
 }
 
+void noteNewContents(ObjectBuffer* buffer) {
+  static std::atomic<std::uint64_t> last;
+  buffer->contents = ++last;
+}
+
 ObjectBuffer* newBuffer(ContextRecord* ctx) {
   auto* buffer = static_cast<ObjectBuffer*>(ctx->imports.malloc(sizeof(ObjectBuffer)));
   if (!buffer) return nullptr;
@@ -140,6 +145,7 @@ extern "C" {
 int __glCreateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, GLenum) {
   VirtSurf& storage = buffer->storage;
   const auto bytes = static_cast<std::uint32_t>(size);
+  noteNewContents(buffer);
   buffer->size = size;
   buffer->dataOffset = buffer->usedEnd = 0;
   storage.size = size > smallestStorage ? (bytes + 3) & ~3u : smallestStorage;
@@ -163,6 +169,7 @@ int __glMakeObjectBufferResident(ContextRecord* ctx, ObjectBuffer* buffer) {
 
 void __glGenericUpdateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, const void* source, std::int32_t count,
                                    std::int32_t offset) {
+  noteNewContents(buffer);
   if (buffer->mapped) {  // the program sees it at once, and unmapping brings it to the chip
     std::memcpy(static_cast<std::uint8_t*>(mappedAddress(ctx, buffer)) + offset, source,
                 static_cast<std::size_t>(count));
@@ -188,6 +195,7 @@ void __glGenericUpdateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, con
 }
 
 void* __glMapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
+  if (buffer->access != GL_READ_ONLY) noteNewContents(buffer);
   VirtSurf& storage = buffer->storage;
   if (!buffer->mapped) {
     const bool readBack = buffer->access != GL_WRITE_ONLY && (!storage.systemCopy || storage.copyStale);

@@ -35,3 +35,5 @@ void* mappedAddress(ContextRecord* ctx, const ObjectBuffer* buffer);
 // A buffer that the processor would write where the chip's memory is slow to reach gets a copy for it. False: no
 // memory.
 bool prepareMapping(ContextRecord* ctx, ObjectBuffer* buffer);
+// Whatever is known of the buffer's data no longer holds.
+void noteNewContents(ObjectBuffer* buffer);

@@ -29,6 +29,7 @@ struct ObjectBuffer : NamedObject {
   std::int32_t mapPlacement;  // 0 never mapped, 1 write-only, 2 read
   std::int32_t dataOffset;    // of the data in its storage
   std::int32_t usedEnd;       // of the storage that small data calls have used up
+  std::uint64_t contents;     // a number that no other contents of any buffer have
 };
 
 struct BufferObjectShare {

@@ -10,6 +10,7 @@
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
 #include "client/pending/pending.h"
+#include "client/shaders/operations/shader_table.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
@@ -762,6 +763,21 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       return integer(__glFloatToInt(limits.textureAnisotropy));
     case GL_MAX_DRAW_BUFFERS:
       return integer(limits.drawBuffers);
+    case GL_NUM_FRAGMENT_REGISTERS_ZOX:
+      return integer(shaderRegisters);
+    case GL_NUM_FRAGMENT_CONSTANTS_ZOX:
+      return integer(shaderConstants);
+    case GL_NUM_PASSES_ZOX:
+      return integer(shaderPasses);
+    case GL_NUM_INSTRUCTIONS_PER_PASS_ZOX:
+      return integer(operationsPerPass);
+    case GL_NUM_INSTRUCTIONS_TOTAL_ZOX:
+      return integer(shaderPasses * operationsPerPass);
+    case GL_NUM_INPUT_INTERPOLATOR_COMPONENTS_ZOX:
+    case GL_NUM_LOOPBACK_COMPONENTS_ZOX:
+      return integer(3);
+    case GL_COLOR_ALPHA_PAIRING_ZOX:
+      return boolean(true);
     case GL_MAX_VERTEX_ATTRIBS:
       return integer(limits.vertexAttribs);
     case GL_MAX_VERTEX_UNITS_ARB:
@@ -801,6 +817,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();
   }
+  if (const std::optional<std::int32_t> value = vertexShaderValue(ctx, pname)) return integer(*value);
   return programState(ctx, pname);
 }
 

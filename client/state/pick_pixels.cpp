@@ -107,12 +107,16 @@ static bool storeNeedsMore(const ContextRecord* ctx) {
                      [](const TextureUnitBinding& unit) { return unit.enabled; });
 }
 
-extern "C" void __glGenericPickPixelProcs(ContextRecord* ctx) {
-  ctx->procs.readBufferRecord = chooseReadBuffer(ctx);
+void pickDrawPixelsStore(ContextRecord* ctx) {
   if (storeNeedsMore(ctx))
     install(ctx->procs.drawPixelsStore, __glSlowDrawPixelsStore);
   else
     ctx->procs.drawPixelsStore = ctx->procs.store;
+}
+
+extern "C" void __glGenericPickPixelProcs(ContextRecord* ctx) {
+  ctx->procs.readBufferRecord = chooseReadBuffer(ctx);
+  pickDrawPixelsStore(ctx);
 
   const std::uint32_t operations = findOperations(ctx);
   PixelModifyState& modify = ctx->pixel.modify;

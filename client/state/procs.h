@@ -234,3 +234,5 @@ void __glRenderTriangleSyncTrap(ContextRecord* ctx, SoftwareVertex* a, SoftwareV
 void __glZOXApplyColor(ContextRecord* ctx);
 void __glZOXApplySecondary(ContextRecord* ctx);
 }
+
+void pickDrawPixelsStore(ContextRecord* ctx);  // where the pixels of images and bitmaps go

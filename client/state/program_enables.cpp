@@ -108,6 +108,11 @@ void setFragmentProgram(ContextRecord* ctx, bool on) {
   markProcs(ctx);
 }
 
+void updateFragmentShaderInputs(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  setSecondaryRead(ctx, ctx->attribs.enables.flags[ENABLE_FRAGMENT_SHADER] && __glFragmentShaderReadsSecondary(ctx));
+}
+
 void setFragmentShader(ContextRecord* ctx, bool on) {
   EnableFlags& flags = ctx->attribs.enables.flags;
   if (ctx->glsl.fragmentShader || (!on && !flags[ENABLE_FRAGMENT_SHADER])) {
@@ -120,10 +125,7 @@ void setFragmentShader(ContextRecord* ctx, bool on) {
   if (on && ctx->options.forcedCompressionEndsWithPrograms && __glDisableForcedTextureCompression)
     __glDisableForcedTextureCompression(ctx);
   if (!flags[ENABLE_FRAGMENT_PROGRAM]) markFragmentProgram(ctx);
-  {
-    const SharedObjects shared(ctx);
-    setSecondaryRead(ctx, on && __glFragmentShaderReadsSecondary && __glFragmentShaderReadsSecondary(ctx));
-  }
+  updateFragmentShaderInputs(ctx);
   queueGroup(ctx, DIRTY_FOG);
   markProcs(ctx);
 }

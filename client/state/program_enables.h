@@ -8,6 +8,8 @@ void setVertexProgram(ContextRecord* ctx, bool on);
 void setVertexShader(ContextRecord* ctx, bool on);
 void setFragmentProgram(ContextRecord* ctx, bool on);
 void setFragmentShader(ContextRecord* ctx, bool on);
+// After another fragment shader was bound or defined.
+void updateFragmentShaderInputs(ContextRecord* ctx);
 
 // Such programs choose their own texture targets; what the application asks for meanwhile waits.
 bool programChoosesTextures(const ContextRecord* ctx);
@@ -20,5 +22,5 @@ extern "C" {
 __attribute__((weak)) void __glSelectVertexProgram(ContextRecord* ctx);
 __attribute__((weak)) void __glDisableForcedTextureCompression(ContextRecord* ctx);
 __attribute__((weak)) void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
-__attribute__((weak)) int __glFragmentShaderReadsSecondary(ContextRecord* ctx);
+int __glFragmentShaderReadsSecondary(ContextRecord* ctx);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <optional>
 
 #include "client/core/forward.h"
 
@@ -34,6 +35,9 @@ struct QueryAnswer {
   static QueryAnswer normalized(const float* values, int count) { return floats_(values, count, VALUE_NORMALIZED); }
   static QueryAnswer color(const float* values) { return floats_(values, 4, VALUE_COLOR4); }
 };
+
+// Of vertex shaders; empty: they have no such value.
+std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name);
 
 extern "C" {
 void __glConvertQueryValues(ContextRecord* ctx, int valueClass, const void* source, int resultType, void* destination,

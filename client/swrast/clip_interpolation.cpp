@@ -68,9 +68,9 @@ void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* 
 
 void __glGenericPickParameterClipProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
-  // Feedback answers with more than the state draws with.
+  // Feedback answers with more than the state draws with, and the chip may find other values in texture sets.
   if (ctx->fragmentPrograms.softwareShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE] ||
-      ctx->misc.renderMode == GL_FEEDBACK) {
+      ctx->misc.renderMode == GL_FEEDBACK || !ctx->path.softwareRaster) {
     procs.clipLineParams = procs.clipTriangleParams = __glClipInterpAll;
     return;
   }

@@ -87,7 +87,7 @@ void drawFan(ContextRecord* ctx, const VertexList& list) {
 extern "C" {
 
 void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count, std::uint32_t codes) {
-  VertexList list;
+  VertexList list{};
   std::copy_n(vertices, count, list.vertices);
   list.count = count;
   ctx->vertex.transform.clipCursor = ctx->vertex.transform.clipVertices;

@@ -15,7 +15,7 @@ GLuint selectorOf(const VertexArrayState& arrays, int index) {
   if (index < ARRAY_NORMAL) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_VERTEX);
   if (index < ARRAY_TEX_COORD) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_NORMAL);
   if (index < ARRAY_WEIGHT) return GL_TEXTURE0 + static_cast<GLuint>(index - ARRAY_TEX_COORD);
-  if (index >= ARRAY_GENERIC) return static_cast<GLuint>(arrays.arrays[index].attribIndex);
+  if (index >= ARRAY_VARIANT) return static_cast<GLuint>(arrays.arrays[index].attribIndex);
   return static_cast<GLuint>(arrays.arrays[index].size);
 }
 
@@ -40,6 +40,9 @@ class ArrayCalls {
     if (programmed)
       for (int attribute = maxGenericAttribs - 1; attribute > 0; attribute--)
         if (arrays_.genericMask >> attribute & 1) add(ARRAY_GENERIC + attribute);
+    if (programmed)
+      for (int variant = 0; variant < ARRAY_GENERIC - ARRAY_VARIANT; variant++)
+        if (arrays_.variantMask >> variant & 1) add(ARRAY_VARIANT + variant);
     constexpr int order[] = {ARRAY_NORMAL,        ARRAY_NORMAL + 1,      ARRAY_COLOR,         ARRAY_TEX_COORD,
                              ARRAY_TEX_COORD + 1, ARRAY_TEX_COORD + 2,   ARRAY_TEX_COORD + 3, ARRAY_TEX_COORD + 4,
                              ARRAY_TEX_COORD + 5, ARRAY_TEX_COORD + 6,   ARRAY_TEX_COORD + 7, ARRAY_EDGE_FLAG,
@@ -137,8 +140,10 @@ void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (!mayDraw(ctx, mode, count)) return;
   __glMapVertexBufferObject(ctx, &elements);
   const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
-  if (!indices || !elements.stride) return __glSetError(GL_INVALID_OPERATION);
-  replayElements(ctx, mode, count, elements.type, indices);
+  if (indices && elements.stride)
+    replayElements(ctx, mode, count, elements.type, indices);
+  else
+    __glSetError(GL_INVALID_OPERATION);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 

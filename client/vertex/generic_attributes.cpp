@@ -133,7 +133,8 @@ void __glSetCurrentVertexAttrib(GLuint index, GLfloat x, GLfloat y, GLfloat z, G
   if (!isAttribute(ctx, index)) return __glSetError(GL_INVALID_VALUE);
   float(&value)[4] = ctx->attribs.current.genericAttrib[index];
   value[0] = x, value[1] = y, value[2] = z, value[3] = w;
-  if (ctx->glsl.vertexShader && ctx->chip.glsl.setAttribValues) ctx->chip.glsl.setAttribValues(ctx, index);
+  const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  if (programmed && ctx->chip.glsl.setAttribValues) ctx->chip.glsl.setAttribValues(ctx, index);
 }
 
 void __glInitVertexAttrib(ContextRecord*, VertexArrayDescriptor* array, int index) {

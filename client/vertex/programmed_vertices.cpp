@@ -5,6 +5,7 @@
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
 #include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -83,6 +84,10 @@ void __glVertexShaderTransform(ContextRecord* ctx, VertexCacheRecord* cache) {
 }  // extern "C"
 
 bool prepareVertexProgram(ContextRecord* ctx) {
+  if (vertexShaderInUse(ctx)) {
+    ctx->chip.vertexShader.setupProgram(ctx);
+    return true;
+  }
   if (!ctx->glsl.vertexShader || !ctx->glsl.currentProgram || !ctx->soft.il.vertex) return false;
   const SharedObjects shared(ctx);
   __glslZOXInitSwILVertexShader(ctx, ctx->glsl.currentProgram);
@@ -91,7 +96,7 @@ bool prepareVertexProgram(ContextRecord* ctx) {
 }
 
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
-  __glRunILVertexShaderProgram(ctx, vertex);
+  vertexShaderInUse(ctx) ? ctx->chip.vertexShader.runProgram(ctx, vertex) : __glRunILVertexShaderProgram(ctx, vertex);
   // The program's outputs are final: nothing of the fixed pipeline is computed over them.
   vertex->flags |= VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR | VERTEX_TEXTURE | VERTEX_NORMAL | VERTEX_EYE | VERTEX_FOG |
                    VERTEX_POINT_SIZE;

@@ -68,6 +68,8 @@ STAGE(__glVCacheFogNop)
 STAGE(__glVertexShaderTransform)
 #undef STAGE
 void __glVCacheCalcColor(ContextRecord* ctx, VertexCacheRecord* cache, int face);
+// Four corners in place of a point whose clip coordinates are known.
+void __glVCachePointQuad(ContextRecord* ctx, SoftwareVertex* point, std::uint32_t flags);
 float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex);
 
 #define VALIDATE(name) void name(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs);

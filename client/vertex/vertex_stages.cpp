@@ -176,8 +176,10 @@ void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-// Where a fragment program finds the distance; -1: nowhere.
+// Where the fragment stage finds the distance; -1: nowhere.
 int fogSet(ContextRecord* ctx) {
+  const std::uint32_t fixed = ctx->vertexPrograms.ffxKey.fogRouting;
+  if (fixed & FFX_FOG_PER_FRAGMENT) return static_cast<int>(fixed & FFX_FOG_SET);
   const SharedObjects shared(ctx);
   const VaryingRouting routing = varyingRouting(ctx);
   return routing.fog && !routing.fogInSecondary() ? routing.fogSet : -1;
@@ -187,7 +189,7 @@ template <Distance from>
 void copyFog(ContextRecord* ctx, VertexCacheRecord* cache) {
   const int set = fogSet(ctx);
   for (SoftwareVertex& vertex : batch(cache)) {
-    vertex.fog = from == Distance::eye ? vertex.eye[2] : std::fabs(vertex.fogCoord);
+    vertex.fog = std::fabs(from == Distance::eye ? vertex.eye[2] : vertex.fogCoord);
     if (set >= 0) {
       const float coordinates[4] = {vertex.fog, 0, 0, 1};
       std::copy_n(coordinates, 4, vertex.texture[set]);

@@ -59,6 +59,7 @@ std::uint32_t* __TavikTCLWriteStreamSetupIndexed(ContextRecord* ctx, std::uint32
 
 void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx);
 void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx);
+void __TavikTCLILVSPickVertexArrayProcs(ContextRecord* ctx);
 void __TavikTCLAddNormalArrayNode(ContextRecord* ctx, int input);
 void __TavikTCLAddColorArrayNode(ContextRecord* ctx, int input);
 void __TavikTCLPickFastFormat(ContextRecord* ctx);

@@ -8,6 +8,7 @@
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
+#include "client/chip/arrays/index_buffers.h"
 #include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
@@ -24,17 +25,16 @@ void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, c
 
 namespace {
 
-constexpr std::uint32_t longestDraw = 65535 / partVertices * partVertices;  // vertices that a packet counts
-
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
 bool isIndexType(GLenum type) {
   return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
 }
 
-bool hasElementBuffer(const ContextRecord* ctx) {
-  const ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
-  return elements && elements->name;
+// Null: indices lie in client memory.
+ObjectBuffer* elementBuffer(const ContextRecord* ctx) {
+  ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  return elements && elements->name ? elements : nullptr;
 }
 
 // An array that is on has never been given an address.
@@ -49,8 +49,9 @@ bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
   const bool curved =
       path.pnTessellation && (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
-  const bool edges = path.polygonNotFilled && ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 &&
-                     (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
+  const bool edgesVary = ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 || !ctx->attribs.current.edgeFlag;
+  const bool edges =
+      path.polygonNotFilled && edgesVary && (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
   return curved || edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
 }
 
@@ -121,22 +122,6 @@ void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   }
 }
 
-struct IndexRange {
-  std::uint32_t first, last;
-};
-IndexRange rangeOf(const void* indices, GLenum type, GLsizei count) {
-  IndexRange range{};
-  withIndices(type, indices, [&](const auto* index) {
-    std::uint32_t least = index[0], most = index[0];
-    for (GLsizei i = 1; i < count; ++i) {
-      least = std::min<std::uint32_t>(least, index[i]);
-      most = std::max<std::uint32_t>(most, index[i]);
-    }
-    range = {least, most};
-  });
-  return range;
-}
-
 // How much of the client arrays a range of indices may leave out before it is cheaper to copy each vertex by itself.
 constexpr std::uint64_t sparse = 10;
 
@@ -145,7 +130,7 @@ template <class Read>
 void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, Read read) {
   const AosStreamState& state = ctx->chipContext.arrays;
   const GLsizei overlap = sharedVertices[mode];
-  GLsizei part = count <= 65535 ? count : static_cast<GLsizei>(longestDraw);
+  GLsizei part = count <= 65535 ? count : longestDraw;
   for (GLsizei done = 0; count - done > std::max(overlap, 0);) {
     const GLsizei rest = count - done;
     part = std::min(part, rest);
@@ -194,34 +179,42 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
 
+// Indices from client memory or a buffer object: read(done, count) brings them within the processor's reach.
+template <class Read>
+void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
+                 std::uint64_t offset, Read read) {
+  if (road == Road::replay) {
+    if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
+    return;
+  }
+  loadRoute(ctx, road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
+  if (road == Road::emitter)
+    TavikDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, count, type, read(0));
+  else if (!buffer || !drawIndexBuffer(ctx, mode, count, type, buffer, offset))
+    streamElements(ctx, mode, count, type, read);
+}
+
 void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
                   decltype(DispatchTable::DrawElements) self) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
-  const bool elementBuffer = hasElementBuffer(ctx);
-  const std::optional<Road> road = prepare(ctx, mode, elementBuffer, &DispatchTable::DrawElements, self);
+  ObjectBuffer* const buffer = elementBuffer(ctx);
+  const std::optional<Road> road = prepare(ctx, mode, buffer, &DispatchTable::DrawElements, self);
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.DrawElements)(
         mode, count, type, indices);
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeElements(mode, count);
-  const BuffersInUse lock(ctx, elementBuffer || ctx->chipContext.arrays.usesBuffers);
-  const auto read = [=](GLsizei done) {
-    const void* from = reinterpret_cast<const void*>(reinterpret_cast<std::uintptr_t>(indices) +
-                                                     static_cast<std::uintptr_t>(done) * indexSize(type));
-    return elementIndices(ctx, from, count - done, type);
-  };
-  if (*road == Road::replay) {
-    if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
-  } else {
-    loadRoute(ctx, *road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
-    prepareEmulation(ctx, mode);
-    if (*road == Road::emitter)
-      return TavikDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, count, type, indices);
-    streamElements(ctx, mode, count, type, read);
-  }
-  if (elementBuffer) __glUnmapVboElementArrayIndices(ctx);
+  const BuffersInUse lock(ctx, buffer || ctx->chipContext.arrays.usesBuffers);
+  const auto start = reinterpret_cast<std::uintptr_t>(indices);
+  drawIndexed(ctx, *road, mode, count, type, buffer, start, [=](GLsizei done) {
+    const std::uintptr_t from =
+        start + static_cast<std::uintptr_t>(done) * static_cast<std::uintptr_t>(indexSize(type));
+    return elementIndices(ctx, reinterpret_cast<const void*>(from), count - done, type);
+  });
+  if (buffer) __glUnmapVboElementArrayIndices(ctx);
 }
 
 // Several draws with one look at the state, when all of them can go into the command buffer.
@@ -285,10 +278,39 @@ void __glim_TavikTCLMultiDrawElementsEXT(GLenum mode, const GLsizei* counts, GLe
   if (draws > 0 && !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   ContextRecord* ctx = contextForSeveral(mode, draws);
   if (!ctx) return;
-  if (allByEmitter(ctx, mode, hasElementBuffer(ctx)))
+  if (allByEmitter(ctx, mode, elementBuffer(ctx)))
     return TavikMultiDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, counts, type, indices, draws);
   for (GLsizei i = 0; i < draws; ++i)
     if (counts[i] > 0) ctx->dispatch.immediateDispatch.DrawElements(mode, counts[i], type, indices[i]);
+}
+
+// From the array of indices that is a client array like the others.
+void __TavikTCLDrawElementArray(GLenum mode, GLsizei count, GLuint offset) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  const std::optional<Road> road =
+      prepare(ctx, mode, true, &DispatchTable::DrawElementArrayZOX, __glim_TavikTCLDrawElementArrayZOX);
+  if (!road) return __glim_DrawElementArrayZOX(mode, count);
+  if (!mayDraw(ctx, mode, count)) return;
+  if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
+  count = wholeElements(mode, count);
+  const BuffersInUse lock(ctx, true);
+  ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
+  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, [&](GLsizei done) {
+    __glMapVertexBufferObject(ctx, &elements);
+    const std::int64_t size = elements.stride;
+    const void* const indices = arrayBytes(elements, offset + done * size, (count - done) * size);
+    if (!indices) __glSetError(GL_INVALID_OPERATION);
+    return indices;
+  });
+  __glUnmapVertexBufferObject(ctx, &elements);
+}
+void __glim_TavikTCLDrawElementArrayZOX(GLenum mode, GLsizei count) { __TavikTCLDrawElementArray(mode, count, 0); }
+void __glim_TavikTCLDrawRangeElementArrayZOX(GLenum mode, GLuint, GLuint, GLsizei count) {
+  __TavikTCLDrawElementArray(mode, count, 0);
 }
 
 // Arrays of no format with an emitter. The processor can read a buffer object only when the chip has done with it: what

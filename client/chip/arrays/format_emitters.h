@@ -10,8 +10,9 @@
   FORMAT(0, V3F, PACKED)                                                                                               \
   FORMAT(1, V3D, SINGLE)                                                                                               \
   FORMAT(2, V3FC4UB, SINGLE)                                                                                           \
-  FORMAT(3, V3DC4UB, SINGLE) FORMAT(4, V3FC3F, SINGLE) FORMAT(5, V3DC3F, SINGLE) FORMAT(6, V3FC4F, SINGLE)             \
-      FORMAT(7, V3DC4F, SINGLE) FORMAT(8, V3FN3F, PACKED) FORMAT(9, V3DN3F, SINGLE) FORMAT(10, V3FN3FC4UB, SINGLE)     \
+  FORMAT(3, V3DC4UB, SINGLE)                                                                                           \
+  FORMAT(4, V3FC3F, SINGLE) FORMAT(5, V3DC3F, SINGLE) FORMAT(6, V3FC4F, SINGLE) FORMAT(7, V3DC4F, SINGLE)              \
+      FORMAT(8, V3FN3F, PACKED) FORMAT(9, V3DN3F, SINGLE) FORMAT(10, V3FN3FC4UB, SINGLE)                               \
           FORMAT(11, V3DN3FC4UB, SINGLE) FORMAT(12, V3FN3FC3F, SINGLE) FORMAT(13, V3DN3FC3F, SINGLE)                   \
               FORMAT(14, V3FN3FC4F, SINGLE) FORMAT(15, V3DN3FC4F, SINGLE) FORMAT(16, V3FT02F, SINGLE)                  \
                   FORMAT(17, V3DT02F, SINGLE) FORMAT(18, V3FC4UBT02F, SINGLE) FORMAT(19, V3DC4UBT02F, SINGLE)          \

@@ -37,7 +37,8 @@ struct TransformPath {
   bool inlineControl;         // the vertex engine is set up for the inline route
   bool inlineStreamsPending;  // the chip must be told of the inline streams again
   bool arrayStreamsPending;
-  bool glslLatch;      // the validators have gone over to a program with a vertex shader
+  bool glslLatch;      // the validators have gone over to a program with a vertex shader,
+  bool shaderLatch;    // or to an ARB program or a vertex shader of GL_EXT_vertex_shader
   bool formatChanged;  // the vertex format must be worked out again
   bool projectionAffine;
 
@@ -50,4 +51,13 @@ struct TransformPath {
   std::uint32_t firstVertexDwords, firstVertexCapacity;
   bool firstVertexSaved;  // of the open line loop, fan or polygon
   bool replayInstalled, recordingAllowed;
+};
+
+// The last draw with separate indices, for the next one to go on.
+struct SeparateIndexRun {
+  GLenum mode;
+  std::uint32_t count;       // vertices of the running primitive
+  float last[3];             // position
+  const std::uint32_t* end;  // behind what closes it; null: there was none
+  std::int64_t submitted;    // before it: a submission since then has taken it away
 };

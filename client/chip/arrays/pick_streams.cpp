@@ -22,8 +22,9 @@ void append(ContextRecord* ctx, const Attribute& from) {
   AosStreamState& state = ctx->chipContext.arrays;
   VertexArrayState& arrays = ctx->vertex.arrays;
   VertexArrayDescriptor& array = arrays.arrays[from.array];
-  const bool on = from.array >= ARRAY_GENERIC ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
-                                              : arrays.enableMask >> from.array & 1;
+  const bool on = from.array >= ARRAY_GENERIC   ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
+                  : from.array >= ARRAY_VARIANT ? arrays.variantMask >> (from.array - ARRAY_VARIANT) & 1
+                                                : arrays.enableMask >> from.array & 1;
   const GLenum type = on ? array.type : GL_FLOAT;
   const int size = on ? std::min(array.size, from.most) : from.currentSize;
   const AttributeCopy copy =
@@ -147,6 +148,7 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   const auto currentOf = [&current](const ProgramInput& input) -> std::pair<const float*, int> {
     if (input.attribute >= 0) return {current.genericAttrib[input.attribute], 4};
+    if (input.value) return {input.value, input.components};
     switch (input.array) {
       case ARRAY_NORMAL:
         return {current.streamNormal[0], 3};
@@ -156,19 +158,22 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
         return {current.secondaryColor, 3};
       case ARRAY_FOG_COORD:
         return {&current.fogCoord, 1};
+      case ARRAY_WEIGHT:
+        return {current.weight, 4};
       default:
         return {current.texCoord[input.array - ARRAY_TEX_COORD], 4};
     }
   };
   const SharedObjects shared(ctx);
-  const ProgramInputs inputs = ctx->glsl.currentProgram ? programInputs(*ctx->glsl.currentProgram) : ProgramInputs{};
+  const ProgramInputs inputs = inputsInUse(ctx);
   int next = 0;
   for (const ProgramInput& input : inputs) {
     list.inputOf[next] = input.input;
-    const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX;
+    const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX || input.value;
     const bool normalised =
         generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
-                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR;
+                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR ||
+                      input.array == ARRAY_WEIGHT;
     if (input.array == ARRAY_VERTEX) {
       appendPosition(ctx, next++);
     } else {
@@ -179,4 +184,7 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   if (!inputs.count || !inputs.complete) ctx->chipContext.arrays.available = false;
   end(ctx);
 }
+
+// Their inputs are described in the same way.
+void __TavikTCLILVSPickVertexArrayProcs(ContextRecord* ctx) { __TavikGLSLPickVertexArrayProcs(ctx); }
 }

@@ -5,8 +5,11 @@
 #include "client/chip/immediate/entries.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
 
 extern "C" {
+decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
+decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);
@@ -24,9 +27,11 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
   NAME(TexCoord##size##i)                                                                              \
   NAME(TexCoord##size##iv)                                                                             \
   NAME(TexCoord##size##s)                                                                              \
-  NAME(TexCoord##size##sv) NAME(MultiTexCoord##size##dARB) NAME(MultiTexCoord##size##dvARB)            \
-      NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) \
-          NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
+  NAME(TexCoord##size##sv)                                                                             \
+  NAME(MultiTexCoord##size##dARB)                                                                      \
+  NAME(MultiTexCoord##size##dvARB) NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB)    \
+      NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) \
+          NAME(MultiTexCoord##size##svARB)
 #define STREAM_NAMES(NAME, size)  \
   NAME(VertexStream##size##sZOX)  \
   NAME(VertexStream##size##svZOX) \
@@ -34,29 +39,30 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
   NAME(VertexStream##size##ivZOX) \
   NAME(VertexStream##size##fZOX)  \
   NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) NAME(VertexStream##size##dvZOX)
-#define ATTRIBUTE_NAMES(NAME)                                                                                          \
-  NAME(EdgeFlag)                                                                                                       \
-  NAME(EdgeFlagv)                                                                                                      \
-  NAME(Materialf)                                                                                                      \
-  NAME(Materialfv)                                                                                                     \
-  NAME(Materiali)                                                                                                      \
-  NAME(Materialiv)                                                                                                     \
-  NAME(Normal3b)                                                                                                       \
-  NAME(Normal3bv) NAME(Normal3d) NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv)         \
-      NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(             \
-          NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)                      \
-          NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)    \
-              NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                           \
-                  NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                    \
-                      NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)                \
-                          NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)            \
-                              NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB)                \
-                                  NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4) \
-                                      NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)         \
-                                          NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)    \
-                                              NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX) \
-                                                  NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)      \
-                                                      NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
+#define ATTRIBUTE_NAMES(NAME)                                                                                         \
+  NAME(EdgeFlag)                                                                                                      \
+  NAME(EdgeFlagv)                                                                                                     \
+  NAME(Materialf)                                                                                                     \
+  NAME(Materialfv)                                                                                                    \
+  NAME(Materiali)                                                                                                     \
+  NAME(Materialiv)                                                                                                    \
+  NAME(Normal3b)                                                                                                      \
+  NAME(Normal3bv)                                                                                                     \
+  NAME(Normal3d)                                                                                                      \
+  NAME(Normal3dv) NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv)        \
+      COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(   \
+          SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT) NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT)        \
+          NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT) NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT)   \
+              NAME(SecondaryColor3sEXT) NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT)                         \
+                  NAME(SecondaryColor3ubvEXT) NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT)                  \
+                      NAME(SecondaryColor3usEXT) NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB)      \
+                          NAME(WeightivARB) NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB) \
+                              NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4)    \
+                                  NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)            \
+                                      NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)       \
+                                          NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX)    \
+                                              NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)         \
+                                                  NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
 #define DRAW_NAMES(NAME) \
   NAME(DrawElementArrayZOX) NAME(DrawRangeElementArrayZOX) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
 #define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
@@ -93,7 +99,10 @@ void pickValidator(ContextRecord* ctx) {
     return;
   }
   ctx->procs.chainedValidate = __TavikTCLValidate;
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+    validate = __TavikTCLVSValidate;
+    return;
+  }
   put(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
   const ContextProc wanted = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
   if (validate == wanted) return;
@@ -130,7 +139,11 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
 #undef NAME
+  shaderState(ctx).entriesFor = 0;
+  __TavikTCLILVSPickProcs(ctx);
   installArrayElement(ctx);
+  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
+  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
   const bool counts = ctx->chipContext.path.countsVertices, material = colorsAreMaterial(ctx);
 #define FORM(form) table.Vertex##form = counts ? __glim_TavikTCLVertex##form##_vcount : __glim_TavikTCLVertex##form;
   VERTEX_FORMS(FORM)
@@ -147,6 +160,8 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
 #define NAME(name) table.name = generic.name;
+  NAME(DrawElementsTNX)
+  NAME(DrawWireTrianglesTNX)
   NAME(Begin)
   NAME(End)
   NAME(DrawElements)

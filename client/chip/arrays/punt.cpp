@@ -6,7 +6,7 @@
 #include "client/entry/framebuffer_objects.h"
 #include "client/entry/texture_memory.h"
 #include "client/shaders/vertex/ffx_state.h"
-#include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 
 static bool fills(const ContextRecord* ctx) {
@@ -35,14 +35,7 @@ bool needsEmulation(const ContextRecord* ctx) {
 }
 
 bool programsRefused(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->options.ilVertexShader && enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
-    const ILVertexProgram* program = ctx->vertexPrograms.currentIl;
-    if (program && program->failed) return true;
-  }
-  if (ctx->glsl.currentProgram && ctx->glsl.fragmentShader && (stippled(ctx) || enabled[ENABLE_LINE_SMOOTH]))
-    return true;
-  return programmable(ctx) && ctx->fragmentPrograms.softwareShader;
+  return vertexShaderRefused(ctx) || fragmentStageRefused(ctx);
 }
 
 bool buffersRefused(const ContextRecord* ctx) {
@@ -104,7 +97,8 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   software = false;
   chip.passThrough = false;
   chip.path.formatChanged = true;
-  if (!ctx->glsl.vertexShader) (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
+  if (!ctx->glsl.vertexShader && !vertexShaderInUse(ctx))
+    (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
   if (software) return 1;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   return 0;

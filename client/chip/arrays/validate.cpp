@@ -6,7 +6,9 @@
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/fragment/aa_stipple.h"
+#include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/ffx_state.h"
+#include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 
 OPTIONAL(__glValidateLighting)
@@ -19,8 +21,8 @@ void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
 [[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
-[[gnu::weak]] void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
-[[gnu::weak]] void __TavikTCLVSValidate(ContextRecord* ctx);
+void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
+void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
 }
 
 namespace {
@@ -96,7 +98,7 @@ void markClipPlanes(ContextRecord* ctx) {
 
 // Programs with the matrices among their constants load those again.
 void markProgramMatrices(ContextRecord* ctx) {
-  if (!ctx->glsl.vertexShader) return;
+  if (!ctx->glsl.vertexShader && !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
   markChangedGroup(ctx, DIRTY_VERTEX_PROGRAM);
   ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
 }
@@ -376,22 +378,23 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
 // Programs with a vertex shader need no fixed-function program. True: another validate procedure has done the rest.
 bool changeVertexProcessing(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !path.glslLatch && __TavikTCLVSValidate) {
-    ctx->procs.validate = __TavikTCLVSValidate;
-    __TavikTCLVSValidate(ctx);
-    return true;
-  }
-  if (ctx->glsl.vertexShader == path.glslLatch) return false;
-  path.glslLatch = ctx->glsl.vertexShader;
+  const bool glsl = ctx->glsl.vertexShader, shader = !glsl && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  if (glsl == path.glslLatch && shader == path.shaderLatch) return false;
+  path.glslLatch = glsl;
+  path.shaderLatch = shader;
   __TavikInitHardwareStateMachineTCL(ctx);
   __glMarkAllStateDirty(ctx);
-  if (path.glslLatch) {
-    if (__TavikGLSLVertexShaderUpdateVertexFormat)
-      ctx->chip.updateVertexFormat = __TavikGLSLVertexShaderUpdateVertexFormat;
-    ctx->chip.pickVertexArrayProcs = __TavikGLSLPickVertexArrayProcs;
-    ctx->procs.validate = __TavikTCLValidate;
+  if (glsl || shader) {
+    ctx->chip.updateVertexFormat =
+        glsl ? __TavikGLSLVertexShaderUpdateVertexFormat : __TavikTCLILVSUpdateVertexFormat;
+    ctx->chip.pickVertexArrayProcs = glsl ? __TavikGLSLPickVertexArrayProcs : __TavikTCLILVSPickVertexArrayProcs;
+    ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
     return false;
   }
+  shaderState(ctx).foreignLatches = 0;
+  shaderState(ctx).loadedInputs = {};
+  __TavikTCLILVSPickProcs(ctx);
+  ffxRouteInputs(ctx);
   ctx->chip.updateVertexFormat = __TavikTCLUpdateVertexFormat;
   ctx->chip.pickVertexArrayProcs = __TavikTCLPickVertexArrayProcs;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
@@ -405,6 +408,8 @@ Result validateOnce(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyMatrices(ctx);
   if (!dirty.stateChanged && !(dirty.dirtyB & DIRTY_FULL_PICK)) {
+    dirty.deferredA |= dirty.dirtyA;
+    dirty.deferredB |= dirty.dirtyB;
     runGroups(ctx);
     emit(ctx, true);
     clearAll(ctx);
@@ -440,6 +445,7 @@ extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);
+  prepareVertexShader(ctx);
   if (changeVertexProcessing(ctx)) return;
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)
@@ -448,3 +454,6 @@ extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   ctx->texture.resident = false;
   leavePath(ctx);
 }
+
+// The same for ARB programs and vertex shaders: the passes ask what stands in the vertices' way.
+extern "C" void __TavikTCLVSValidate(ContextRecord* ctx) { __TavikTCLValidate(ctx); }

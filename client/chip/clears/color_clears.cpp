@@ -1,10 +1,16 @@
 // glClear of colour buffers, drawn by the chip: one rectangle for all buffers that are bound.
+#include <algorithm>
+
 #include "client/chip/clears/override_rendering.h"
 #include "client/chip/hook_routines.h"
+#include "client/chip/samples/samples.h"
 #include "client/core/context.h"
+#include "client/entry/device.h"
 #include "client/entry/drawable.h"
 
 namespace {
+
+constexpr std::uint32_t maskRows = 16;  // pixel rows that take the mask's pitch
 
 void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* target,
                           const SurfaceRectangle& part) {
@@ -17,9 +23,25 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
                        .color = ctx->misc.visual.colorIndexMode > 0 ? index : state.clearColorUnclamped});
 }
 
+// Windows with several samples a pixel are cleared as a whole by marking their blocks.
+bool clearsByMask(const ContextRecord* ctx, const GLDrawable* drawable, const SurfaceRectangle& part) {
+  if (!drawable->multisampled() || !__glDevice->asic.has(SUPPORT_COLOR_MASK) || ctx->path.softwareRaster ||
+      ctx->attribs.colorBuffer.colorMaskBits != 0xF || part.x0 > 0 || part.y0 > 0 || part.x1 < drawable->width ||
+      part.y1 < drawable->height)
+    return false;
+  return std::ranges::all_of(ctx->procs.drawSurface, [&](const DrawBuf* buffer) {
+    return !buffer || (buffer->multisampled && buffer->windowSized && buffer->hasMask &&
+                       maskRows * buffer->mask.size >= buffer->mask.pitch * static_cast<std::uint32_t>(part.y1));
+  });
+}
+
 }  // namespace
 
 extern "C" void __TavikClearColorBuffer3D(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* target, int x0, int y0,
                                           int x1, int y1, std::uint32_t) {
-  __TavikDrawClearRect(ctx, drawable, target, {x0, y0, x1, y1});
+  const SurfaceRectangle part{x0, y0, x1, y1};
+  if (!clearsByMask(ctx, drawable, part)) return __TavikDrawClearRect(ctx, drawable, target, part);
+  for (DrawBuf* buffer : ctx->procs.drawSurface)
+    if (buffer) __TavikClearCMask(ctx, buffer);
+  markGroup(ctx, DIRTY_MULTISAMPLE);
 }

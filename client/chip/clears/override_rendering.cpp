@@ -41,6 +41,7 @@ constexpr RegisterRow rows[overriddenRegisters] = {
     {REG_HIZ_ENABLE},
     {REG_HIZ_CONTROL},
     {REG_POLYGON_OFFSET_ENABLE},
+    {REG_SCREEN_DOOR},
     {REG_QUISK_411C, 1, CHIP_QUISK},
     {REG_QUISK_4120, 1, CHIP_QUISK},
 };
@@ -94,6 +95,7 @@ void setFixedState(ContextRecord* ctx, std::uint32_t flags) {
   setStencil(ctx, shadow, flags);
   setHiZ(shadow, flags);
   shadow[REG_COLOR_BLEND] = 0x20200000;
+  shadow[REG_SCREEN_DOOR] = 0xFFFFFF;
   shadow[REG_STREAM_CONTROL] = ctx->options.hardwareTransform ? 0x21030003 : 0x22030003;  // a position and a colour
   shadow[REG_STREAM_SWIZZLE] = 0xF688F688;
   shadow[REG_VERTEX_OUTPUT_0] = 3;

@@ -28,7 +28,7 @@ enum OverrideFlags : std::uint32_t {
   OVERRIDE_HIZ_FORWARD = 0x20,  // with it
 };
 
-constexpr std::size_t overriddenRegisters = 27;
+constexpr std::size_t overriddenRegisters = 28;
 
 struct OverrideSaveRecord {
   std::uint32_t flags;
@@ -45,7 +45,7 @@ bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t
 
 struct OverrideDraw {
   std::uint32_t flags;
-  SurfaceRectangle scissor;  // in pixels of the drawable, the last row and column outside
+  SurfaceRectangle scissor;                       // in pixels of the drawable, the last row and column outside
   std::initializer_list<SurfaceRectangle> parts;  // empty ones are left out
   float depth = 0;
   const float* color = nullptr;  // with OVERRIDE_COLOR

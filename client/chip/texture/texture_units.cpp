@@ -107,16 +107,12 @@ bool fitsTextures(const ContextRecord* ctx, const ProgramPrivateData* program) {
 }
 
 void updatePixelShader(ContextRecord* ctx) {
-  remakePixelShader(ctx);
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    PixelShaderState* state = ctx->chipContext.pixelShader;
-    if (state && state->current) __TavikLoadPixelShaderProgram(ctx, state->current);
-    return;
-  }
+  __TavikLoadCurrentPixelShader(ctx);
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return;
   ProgramPrivateData* program = programInUse(ctx);
   if (!program || fitsTextures(ctx, program)) return;
   program->recompile = true;
-  remakePixelShader(ctx);
+  __TavikLoadCurrentPixelShader(ctx);
 }
 
 }  // namespace

@@ -93,6 +93,27 @@ LevelUpload describeTexels(const TextureLevel* level, std::uint32_t tiling, int 
           .pitch = __TavikComputeTexPitch(level->width, texelBytes, level->format, tiling)};
 }
 
+// Calls copy(texels of the level, their place in its image, bytes) for what lies together in both.
+template <class Copy>
+void eachRun(const LevelUpload& upload, const TextureLevel* level, std::uint32_t tiling, Copy copy) {
+  auto* const base = static_cast<std::uint8_t*>(level->cpuAddress);
+  const std::uint32_t rowBytes = upload.rowBytes(), tileFlags = levelTileFlags(tiling);
+  const auto place = [&upload](int row) { return std::size_t(upload.row(row) - upload.image); };
+  if (!tileFlags) {
+    std::uint8_t* texels = base + std::size_t(upload.y) * upload.pitch + std::size_t(upload.x) * upload.pixelBytes;
+    if (rowBytes == upload.sourcePitch && rowBytes == upload.pitch)
+      return copy(texels, place(0), std::size_t(rowBytes) * std::size_t(upload.height));
+    for (int i = 0; i < upload.height; ++i, texels += upload.pitch) copy(texels, place(i), rowBytes);
+    return;
+  }
+  const std::uint32_t pitchPixels = upload.pitch / upload.pixelBytes;
+  for (int j = 0; j < upload.height; ++j)
+    for (int i = 0; i < upload.width; ++i)
+      if (std::uint8_t* texel = __TavikComputeTiledAddr(base, upload.pixelBytes, pitchPixels, tileFlags,
+                                                        std::uint32_t(upload.x + i), std::uint32_t(upload.y + j)))
+        copy(texel, place(j) + std::size_t(i) * upload.pixelBytes, upload.pixelBytes);
+}
+
 // Only texels of 8 and 16 bytes make rows that long.
 BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int height) {
   BltSurface surface{};
@@ -167,22 +188,10 @@ int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, Texture
     __glZOXSubmitBM(ctx);
     __glZOXWaitForTimestamp(ctx);
   }
-  auto* const base = static_cast<std::uint8_t*>(level->cpuAddress);
-  const std::uint32_t rowBytes = upload->rowBytes(), tileFlags = levelTileFlags(tilingOf(texture, level));
-  if (!tileFlags) {
-    std::uint8_t* to = base + std::size_t(upload->y) * upload->pitch + std::size_t(upload->x) * upload->pixelBytes;
-    if (rowBytes == upload->sourcePitch && rowBytes == upload->pitch)
-      std::memcpy(to, upload->row(0), std::size_t(rowBytes) * std::size_t(upload->height));
-    else
-      for (int i = 0; i < upload->height; ++i, to += upload->pitch) std::memcpy(to, upload->row(i), rowBytes);
-  } else {
-    const std::uint32_t pitchPixels = upload->pitch / upload->pixelBytes;
-    for (int j = 0; j < upload->height; ++j)
-      for (int i = 0; i < upload->width; ++i)
-        if (std::uint8_t* to = __TavikComputeTiledAddr(base, upload->pixelBytes, pitchPixels, tileFlags,
-                                                       std::uint32_t(upload->x + i), std::uint32_t(upload->y + j)))
-          std::memcpy(to, upload->row(j) + std::size_t(i) * upload->pixelBytes, upload->pixelBytes);
-  }
+  eachRun(*upload, level, tilingOf(texture, level),
+          [upload](std::uint8_t* texels, std::size_t place, std::size_t bytes) {
+            std::memcpy(texels, upload->image + place, bytes);
+          });
   __TavikFlushTexelCache(ctx);
   return 1;
 }
@@ -223,5 +232,23 @@ int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, Texture
     drawable->unlockMemory(drawable, locked.surface);
   }
   return 1;
+}
+
+// What was drawn into a texture becomes its image. Levels that the processor cannot reach keep the image they have.
+void __TavikCopyTextureVideoToSystem(ContextRecord* ctx, TextureObject* texture) {
+  ctx->procs.finish(ctx);
+  const int first = texture->faceCount > 1 ? 1 : 0, faces = std::max(texture->faceCount, 1);
+  const int levels = std::min(texture->levelCount, ctx->limits.textureLevels);
+  for (int face = first; face < faces; ++face)
+    for (int i = 0; i < levels; ++i) {
+      TextureLevel* level = &texture->faces[face][i];
+      if (!level->image || !level->cpuAddress || level->compressed || level->depth > 1) continue;
+      const std::uint32_t tiling = texture->chip->levelOffset[i] & LEVEL_FLAG_BITS;
+      auto* const image = static_cast<std::uint8_t*>(level->image);
+      eachRun(describeTexels(level, tiling, 0, 0, level->width, level->height), level, tiling,
+              [image](const std::uint8_t* texels, std::size_t place, std::size_t bytes) {
+                std::memcpy(image + place, texels, bytes);
+              });
+    }
 }
 }

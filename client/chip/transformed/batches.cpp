@@ -2,6 +2,8 @@
 // fan goes on with is written again.
 #include <algorithm>
 
+#include "client/chip/packets.h"
+#include "client/chip/registers.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -57,7 +59,63 @@ void drawRun(const Batch& batch) {
   }
 }
 
-void points(const Batch& batch) { drawRun<CHIP_POINTS, 1, 1, 0>(batch); }
+// Past the vertex engine nobody makes squares of points, so each one comes as a quadrangle in window coordinates, less
+// the offsets that the chip adds.
+class Sprite {
+ public:
+  Sprite(ContextRecord* ctx, SoftwareVertex* vertex) : ctx_(ctx), vertex_(vertex), saved_(*vertex) {}
+  ~Sprite() { *vertex_ = saved_; }
+  Sprite(const Sprite&) = delete;
+  Sprite& operator=(const Sprite&) = delete;
+
+  void load() {
+    const ViewportAttribs& viewport = ctx_->attribs.viewport;
+    const auto size = static_cast<float>(ctx_->attribs.point.aliasedSize);
+    const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
+    vertex_->clip[2] = saved_.window[2] - viewport.centerZ;
+    for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
+      vertex_->clip[0] = saved_.window[0] - viewport.center[0] + (static_cast<float>(right) - 0.5f) * size;
+      vertex_->clip[1] = saved_.window[1] - viewport.center[1] + (static_cast<float>(top) - 0.5f) * size;
+      for (int unit = 0; unit < maxTextureCoords; ++unit) {
+        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
+        std::copy_n(coordinates, 4, vertex_->texture[unit]);
+      }
+      loadVertex(ctx_, vertex_, vertex_->frontColor);
+    }
+  }
+
+ private:
+  ContextRecord* ctx_;
+  SoftwareVertex* vertex_;
+  const SoftwareVertex saved_;
+};
+
+void writeVertexFormat(ContextRecord* ctx, std::uint32_t value) {
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_FORMAT, value);
+}
+
+void sprites(const Batch& batch) {
+  constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
+  const std::uint32_t format = batch.ctx->chipContext.shadow[REG_CLIP_FORMAT];
+  for (int first = 0; first < batch.count;) {
+    const int part = std::min(batch.most() / 4, batch.count - first);
+    writeVertexFormat(batch.ctx, (format & ~scales) | inWindow);
+    if (!openVertices(batch.ctx, CHIP_QUADS, static_cast<std::uint32_t>(4 * part))) break;
+    for (int i = first; i < first + part; ++i) {
+      completeVertex(batch.ctx, batch[i], VERTEX_WINDOW);
+      Sprite(batch.ctx, batch[i]).load();
+    }
+    writeVertexFormat(batch.ctx, format);
+    first += part;
+  }
+}
+
+void points(const Batch& batch) {
+  const bool squares = batch.ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !batch.ctx->options.hardwareTransform;
+  if (squares) return sprites(batch);
+  drawRun<CHIP_POINTS, 1, 1, 0>(batch);
+}
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
 void lineStrip(const Batch& batch) { drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch); }
 void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }

@@ -10,6 +10,7 @@
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/framebuffer_objects.h"
+#include "client/shaders/arb/program_table.h"
 #include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/vertex/ffx_state.h"
@@ -58,9 +59,19 @@ bool offsetRefused(const ContextRecord* ctx) {
           (drawnAs(GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
 }
 
-bool programRefused(const ContextRecord* ctx) {
-  const bool lines = stippled(ctx) || ctx->attribs.enables.flags[ENABLE_LINE_SMOOTH];
-  return ctx->glsl.currentProgram && ctx->glsl.fragmentShader && lines;
+bool programmed(const ContextRecord* ctx) {
+  return ctx->glsl.fragmentShader || ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+}
+
+// What fragments take of vertices beside colours and coordinates has no place in transformed ones.
+bool varyingsRefused(const ContextRecord* ctx) {
+  return ctx->path.softwareTransform && programmed(ctx) && (ctx->glsl.fragmentShader || varyingRouting(ctx).position);
+}
+
+// Programs on the processor may read whatever can be interpolated.
+void useInterpreter(ContextRecord* ctx, bool on) {
+  ctx->fragmentPrograms.softwareShader = on;
+  if (on) ctx->procs.raster.unit[0] |= RASTER_DEPTH | RASTER_COLOR_SUM | RASTER_FOG;
 }
 
 // The processor goes on in buffers that it can read.
@@ -154,6 +165,14 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
 
 }  // namespace
 
+bool fragmentStageRefused(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (!programmed(ctx) || !ctx->soft.il.fragment) return false;
+  const SharedObjects shared(ctx);
+  if (ctx->glsl.fragmentShader) return !fragmentStageRunsOnChip(ctx) || stippled(ctx) || enabled[ENABLE_LINE_SMOOTH];
+  return enabled[ENABLE_FRAGMENT_PROGRAM] && !fragmentProgramInUse(ctx).native.underLimits;
+}
+
 extern "C" {
 
 void __TavikPuntSW(ContextRecord* ctx) {
@@ -161,7 +180,9 @@ void __TavikPuntSW(ContextRecord* ctx) {
   const bool before = software;
   if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && !ctx->options.softwareRendering) __TavikAAStippleValidate(ctx);
   software = ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) ||
-             testsRefused(ctx) || texturesRefused(ctx) || programRefused(ctx) || offsetRefused(ctx);
+             testsRefused(ctx) || texturesRefused(ctx) || fragmentStageRefused(ctx) || varyingsRefused(ctx) ||
+             offsetRefused(ctx);
+  useInterpreter(ctx, software && programmed(ctx) && ctx->soft.il.fragment);
   if (software == before || ctx->options.softwareRendering) return;
   if (software) return takeOver(ctx);
   __glMarkAllStateDirty(ctx);

@@ -61,7 +61,7 @@ void storeParameter(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint 
   if (target == GL_VERTEX_PROGRAM_ARB) {
     if (std::memcmp(stored, value.data(), sizeof value) == 0) return;
     std::ranges::copy(value, stored);
-    if (__glVertexProgramParameterChanged) __glVertexProgramParameterChanged(ctx, set == LOCAL, index);
+    __glVertexProgramParameterChanged(ctx, set == LOCAL, index);
   } else {
     if (std::equal(value.begin(), value.end(), stored)) return;
     std::ranges::copy(value, stored);
@@ -180,14 +180,12 @@ std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
       return limits.envParameters;
     case GL_PROGRAM_ADDRESS_REGISTERS_ARB:
     case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB:
-      return 0;
+      if (fragment) return 0;
+      break;
     default:
       break;
   }
-  if (fragment) return fragmentQuery(entry, limits, pname);
-  // Nothing of a vertex program counts before it can be loaded.
-  static const ProgramEntry none{.fragment = std::make_unique<FragmentProgramObject>()};
-  return std::min<std::int64_t>(fragmentQuery(none, {}, pname), 0);
+  return fragment ? fragmentQuery(entry, limits, pname) : vertexProgramValue(entry, pname);
 }
 
 ProgramEntry* createProgram(ContextRecord* ctx, GLenum target, GLuint name) {

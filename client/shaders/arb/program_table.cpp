@@ -96,7 +96,7 @@ void retireCompiled(ContextRecord* ctx, FragmentProgramObject& object) {
 void releaseProgram(ContextRecord* ctx, ProgramEntry* entry) {
   if (--entry->references) return;
   if (entry->fragment && ctx->arbPrograms.programTable) retireCompiled(ctx, *entry->fragment);
-  if (entry->vertex && __glFreeVertexProgramObject) __glFreeVertexProgramObject(ctx, entry);
+  if (entry->vertex) __glFreeVertexProgramObject(ctx, entry);
   delete entry;
 }
 
@@ -117,7 +117,7 @@ void bindProgram(ContextRecord* ctx, ProgramEntry* entry) {
     __glSetupFragmentProgramDerivedState(ctx);
     ctx->arbPrograms.programChanged = true;
   } else {
-    if (__glBindVertexProgramObject) __glBindVertexProgramObject(ctx, entry);
+    __glBindVertexProgramObject(ctx, entry);
     if (!ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) return;
     markGroup(ctx, DIRTY_VERTEX_PROGRAM);
     ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;

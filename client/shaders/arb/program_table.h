@@ -50,15 +50,17 @@ FragmentProgramObject& fragmentProgramInUse(const ContextRecord* ctx);
 
 void setProgramErrorString(ContextRecord* ctx, const char* text);
 
+// What GL tells of a loaded vertex program; -1: it has no such value.
+std::int64_t vertexProgramValue(const ProgramEntry& entry, GLenum pname);
+
 extern "C" {
 // Both get the lock's protection from their caller and raise GL's errors.
 void __glFragmentProgramString(ContextRecord* ctx, GLenum format, std::string_view text);
 void __glVertexProgramString(ContextRecord* ctx, GLenum format, std::string_view text);
 void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v);
-// Of the area that runs vertex programs; absent without it.
-[[gnu::weak]] void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);
-[[gnu::weak]] void __glFreeVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);
-[[gnu::weak]] void __glVertexProgramParameterChanged(ContextRecord* ctx, int local, GLuint index);
+void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);
+void __glFreeVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry);
+void __glVertexProgramParameterChanged(ContextRecord* ctx, int local, GLuint index);
 
 // The four floats of a binding that follows GL's state or is set by the application; false for others.
 bool __glUpdateFragmentProgramParameter(ContextRecord* ctx, const ProgramBinding& binding, float out[4]);

@@ -401,6 +401,15 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   return 1;
 }
 
+void __TavikFPLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object) {
+  const std::size_t place = ctx->arbPrograms.contextSlot;
+  const ProgramPrivateData* record = place < object->compiled.size() ? object->compiled[place] : nullptr;
+  if (!record) return;
+  __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
+  __TavikILFSLoadFog(ctx, &record->scan, &record->work);
+  loadParameters(ctx, object->parsed, record);
+}
+
 GLenum __glZOXFPGetFogState(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   return ctx->arbPrograms.currentFragment ? fragmentProgramInUse(ctx).parsed.fogMode : 0;

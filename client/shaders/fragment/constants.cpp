@@ -145,6 +145,7 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
 
 // Nothing is derived from the application's constants.
 void __TavikLoadDerivedConstants(ContextRecord*) {}
+void DestroyDerivedConstantList(std::uint32_t) {}
 
 void __TavikILFSLoadConstants(ContextRecord* ctx) {
   if (ctx->glsl.fragmentShader) return __TavikGLSLFSLoadParameters(ctx, 0);

@@ -21,6 +21,7 @@ void __TavikILFSLoadRectScaleShadowFail(ContextRecord* ctx, const FSScanState* s
 void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work);
 void __TavikLoadDerivedConstants(ContextRecord* ctx);
+void DestroyDerivedConstantList(std::uint32_t list);
 // The application's parameters of the program in use, where nobody else loads them.
 void __TavikILFSLoadConstants(ContextRecord* ctx);
 }

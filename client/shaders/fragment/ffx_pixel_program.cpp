@@ -100,7 +100,9 @@ void __glZOXFFProgramShaderInput(const FfxPixelProgram& p) {
 void __glZOXFFAddColorSumInst(FfxPixelProgram& p) {
   const int unit = std::max(p.previous, 0);
   const std::uint32_t rgb = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
-  p.emit(IL_ADD, {ilDestination(IL_REG_TEMP, p.result(unit)), p.incoming(), ilSource(IL_REG_SECONDARY, 0, rgb)});
+  // Fog is mixed in before the colour buffer clamps.
+  p.emit(IL_ADD, {ilDestination(IL_REG_TEMP, p.result(unit), ilWriteAll | ilSaturate), p.incoming(),
+                  ilSource(IL_REG_SECONDARY, 0, rgb)});
   p.previous = unit;
 }
 

@@ -43,7 +43,8 @@ std::uint32_t __TavikImaging_DrawTexRectDWords(ContextRecord* ctx);
 int __TavikImaging_HWBltFunc(ContextRecord* ctx, std::uint32_t flags, BlitRequest* request);
 
 // The same in steps: the state, the rectangle, the passes that are left. Without a request the destination is the
-// context's own, and the caller says where the picture lies, between the first two.
+// context's own, and the caller says where the picture lies, between the first two. At the end he has the context's
+// pixel shader chosen and loaded again. Pictures in parts are for shaders of one pass only.
 struct ImagingPicture {
   GLenum format, type;
   std::int32_t width, height;

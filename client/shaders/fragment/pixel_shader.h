@@ -9,9 +9,8 @@ struct OutputLayoutBlock;
 struct PixelShaderState;
 
 extern "C" {
-// Makes ChipContext::pixelShader at the first call; at each one its cache starts empty.
-void __TavikPixelShaderInitialize(ContextRecord* ctx);
-void __TavikILPixelShaderInitialize(ContextRecord* ctx);
+void __TavikILPixelShaderInitialize(ContextRecord* ctx);  // makes ChipContext::pixelShader and its cache, if need be
+void __TavikPixelShaderInitialize(ContextRecord* ctx);    // and what the driver draws with; the store counts as empty
 void __TavikLoadPixelShaderProgram(ContextRecord* ctx, CompiledPixelShader* shader);
 void __TavikLoadCachedPSProgToHwRegs(ContextRecord* ctx, std::uint32_t hwDirty);
 void __TavikLoadAllCachedPSProgInstToHwRegs(ContextRecord* ctx);

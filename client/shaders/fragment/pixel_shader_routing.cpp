@@ -199,8 +199,9 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   ChipContext& chip = ctx->chipContext;
   PixelShaderState& state = *chip.pixelShader;
   CompiledPixelShader* program = programShaderInUse(ctx);
-  CompiledPixelShader& shader = program ? *program : *state.current;
   state.stippled = mode;
+  if (!program && !state.current) return;
+  CompiledPixelShader& shader = program ? *program : *state.current;
   if (!shader.owner) return;
   const auto components = static_cast<std::uint32_t>(mode);
   const bool other = shader.stippleMode != components;

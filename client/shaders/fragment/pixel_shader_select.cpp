@@ -5,21 +5,16 @@
 #include "client/core/context.h"
 #include "client/shaders/arb/program_table.h"
 #include "client/shaders/fragment/arb_program.h"
+#include "client/shaders/fragment/internal_shaders.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/shared_objects.h"
 
 extern "C" {
-// Of areas that may be absent.
-[[gnu::weak]] void __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXFSCompileCurrentShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXFSRecompileShaders(ContextRecord* ctx);
-[[gnu::weak]] void __TavikGLSLRecompileShaders(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXCompileDrawPixelsBasicShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXCompileDrawPixelsImagingShader(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXCompileDrawPixelsMapped1_4Prog(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXCompileDrawPixelsDepthShader(ContextRecord* ctx);
+int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
+void __TavikGLSLRecompileShaders(ContextRecord* ctx);
+[[gnu::weak]] void __glZOXFSRecompileShaders(ContextRecord* ctx);  // of the maker's fragment shaders
 }
 
 namespace {
@@ -58,21 +53,25 @@ CompiledPixelShader* programShaderInUse(const ContextRecord* ctx) {
 
 extern "C" {
 
+void __TavikILPixelShaderInitialize(ContextRecord* ctx) {
+  PixelShaderState*& state = ctx->chipContext.pixelShader;
+  if (!state) state = new PixelShaderState{};
+  if (state->cache.shaders.empty()) startCache(state->cache, std::max(ctx->attribs.colorBuffer.drawnBufferMask, 1u));
+}
+
 void __TavikPixelShaderInitialize(ContextRecord* ctx) {
-  ChipContext& chip = ctx->chipContext;
-  if (!chip.pixelShader) chip.pixelShader = new PixelShaderState{};
-  PixelShaderState& state = *chip.pixelShader;
-  const std::uint32_t drawBuffers = std::max(ctx->attribs.colorBuffer.drawnBufferMask, 1u);
-  if (state.cache.shaders.empty()) startCache(state.cache, drawBuffers);
+  __TavikILPixelShaderInitialize(ctx);
+  PixelShaderState& state = *ctx->chipContext.pixelShader;
   // What it does with colours follows the buffers that it draws to first.
   if (ctx->entry.draw) __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
   state.primitiveClass = -1;
   unLoadAllUSprogs(ctx);
   if (!state.current) state.current = state.cache.shaders[0].get();
   state.constantsInUse = 0;
-  for (const auto compile : {__glZOXCompileDrawPixelsBasicShader, __glZOXCompileDrawPixelsImagingShader,
-                             __glZOXCompileDrawPixelsMapped1_4Prog, __glZOXCompileDrawPixelsDepthShader})
-    if (compile) compile(ctx);
+  __glZOXCompileDrawPixelsBasicShader(ctx);
+  __glZOXCompileDrawPixelsImagingShader(ctx);
+  __glZOXCompileDrawPixelsMapped1_4Prog(ctx);
+  __glZOXCompileDrawPixelsDepthShader(ctx);
 }
 
 void __TavikPixelShaderDestroy(ContextRecord* ctx) { delete std::exchange(ctx->chipContext.pixelShader, nullptr); }
@@ -85,7 +84,7 @@ void DirtyAllPixelShaders(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   recompileArbPrograms(ctx);
   if (__glZOXFSRecompileShaders) __glZOXFSRecompileShaders(ctx);
-  if (__TavikGLSLRecompileShaders) __TavikGLSLRecompileShaders(ctx);
+  __TavikGLSLRecompileShaders(ctx);
 }
 
 void __TavikReloadCurrentPixelShader(ContextRecord* ctx) {
@@ -102,11 +101,11 @@ void __TavikLoadCurrentPixelShader(ContextRecord* ctx) {
     __TavikILProgramPixelShader(ctx, 0);
     __TavikLoadPixelShaderProgram(ctx, state->current);
   } else if (ctx->glsl.fragmentShader) {
-    if (__TavikGLSLFSCompileCurrentShader) __TavikGLSLFSCompileCurrentShader(ctx);
+    __TavikGLSLFSCompileCurrentShader(ctx);
   } else if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) {
     __glZOXFPCompileCurrentProgram(ctx, 0);
-  } else if (__glZOXFSCompileCurrentShader) {
-    __glZOXFSCompileCurrentShader(ctx);
+  } else if (ctx->chip.fragment.compileFragmentShader) {
+    ctx->chip.fragment.compileFragmentShader(ctx);
   }
 }
 }

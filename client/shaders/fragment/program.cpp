@@ -221,3 +221,7 @@ std::uint32_t* __TavikActivateILProgramDP(GLDrawable* drawable, std::uint32_t* o
 std::uint32_t* __TavikLoadILProgramVL(ContextRecord* ctx, CompiledPixelShader* shader, int extended) {
   return __TavikEmitPixelShaderRegisters(ctx->chipContext.commands.write, &shader->layout[isStippled(ctx)], extended);
 }
+
+std::uint32_t* __TavikLoadILProgramVLDP(std::uint32_t* out, CompiledPixelShader* shader, int extended) {
+  return __TavikEmitPixelShaderRegisters(out, &shader->layout[LAYOUT_PLAIN], extended);
+}

@@ -66,5 +66,6 @@ std::uint32_t* __TavikActivateILProgramDP(GLDrawable* drawable, std::uint32_t* o
 // Writes a program whole, from the first slot of the chip's store on, with constants left out. They return the position
 // behind the packets. `extended`: the store has pages.
 std::uint32_t* __TavikLoadILProgramVL(ContextRecord* ctx, CompiledPixelShader* shader, int extended);
+std::uint32_t* __TavikLoadILProgramVLDP(std::uint32_t* out, CompiledPixelShader* shader, int extended);
 std::uint32_t* __TavikEmitPixelShaderRegisters(std::uint32_t* out, CompiledLayout* layout, int extended);
 }

@@ -51,6 +51,8 @@ struct PSOptContext {
 inline constexpr std::uint32_t psOptMagic = 0xABADF00D;
 
 extern "C" {
+// Gives back the program to use from now on; `program` is from the process' allocator.
+NeutralInstruction* PatchShaderTexNOP(NeutralInstruction* program);
 std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context);
 std::uint32_t tavikPSOptCreate_EXP(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context);
 std::uint32_t tavikPSOptDestroy(PSOptContext* context);

@@ -28,6 +28,8 @@ struct GlslState {
 
 // Before validation: samplers that have other units now, and uniforms that follow GL's state.
 void refreshProgramInUse(ContextRecord* ctx);
+// Has the chip code for the fragment shader in use?
+bool fragmentStageRunsOnChip(const ContextRecord* ctx);
 
 extern "C" {
 int __glslInitObjectManager(ContextRecord* ctx);  // 0: out of memory

@@ -208,6 +208,11 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
 
 }  // namespace
 
+bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && !data->fragmentResult;
+}
+
 void refreshProgramInUse(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
@@ -250,40 +255,7 @@ void __TavikGLSLValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) 
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
   if (!data || !data->vertex.compiledProgram) return;
-  const CompiledVertexProgram& compiled = *data->vertex.compiledProgram;
-  ChipContext& chip = ctx->chipContext;
-  RegisterShadow& shadow = chip.shadow;
-  StreamControlList& streams = chip.streams;
-  for (std::int32_t& stream : streams.streamOf) stream = -1;
-  std::uint32_t inputs = 0;
-  int count = 0;
-  bool color = false;
-  for (const ProgramInput& input : programInputs(*ctx->glsl.currentProgram)) {
-    streams.inputOf[count] = input.input;
-    __TavikSetPscReg(ctx, count, 3, 0, count, 0, 0, 0);
-    inputs |= 1u << input.latch;
-    color |= input.array == ARRAY_COLOR;
-    if (input.array == ARRAY_FOG_COORD) {
-      constexpr std::uint32_t secondAlone = 0xF921;  // its latch has other things beside it
-      const std::uint32_t shift = count % 2 ? 16 : 0;
-      shadow.change(REG_STREAM_SWIZZLE + 4 * (static_cast<std::uint32_t>(count) / 2), 0xFFFFu << shift,
-                    secondAlone << shift);
-    }
-    ++count;
-  }
-  // The vertex colour has a latch of its own, which takes the place of the third one or leaves it to a generic
-  // attribute.
-  shadow.change(REG_VERTEX_ASSIGNMENT, 0xFFFF, color ? 1 : 0);
-  const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
-  shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= 1u << (last & 1 ? 29 : 13);
-  streams.immediateCount = static_cast<std::uint32_t>(count);
-  shadow[REG_VERTEX_SIZE] = 4 * streams.immediateCount & 0x7F;
-  shadow[REG_VERTEX_INPUTS] = inputs;
-  shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
-  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
-  shadow.hwDirty |= HW_VERTEX_FORMAT;
-  chip.path.inlineStreamsPending = true;
-  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
+  loadProgramFormat(ctx, programInputs(*ctx->glsl.currentProgram), *data->vertex.compiledProgram);
 }
 
 void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
@@ -309,10 +281,21 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
   __TavikGLSLApplySamplerUnits(ctx, *ctx->glsl.currentProgram, *data);
+  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, *ctx->glsl.currentProgram, *data);
+  // The processor runs the program where the chip cannot draw.
+  const std::span<const std::uint32_t> tokens = ctx->glsl.currentProgram->link.stage[SH_FRAGMENT].tokens;
+  if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && machine->tokens != tokens.data())
+    __glBindILProgram(machine, tokens);
+  loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
   if (!data->fragment || data->fragmentResult) return 0;
   __TavikActivateILProgram(ctx, data->fragment);
-  loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
   return 1;
+}
+
+void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
+  if (!ctx->glsl.chipPrograms) return;
+  for (const auto& data : ctx->glsl.chipPrograms->made)
+    if (data->fragment) data->fragment->shader.recompile = true;
 }
 
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {

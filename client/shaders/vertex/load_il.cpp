@@ -89,6 +89,7 @@ void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
   const std::uint32_t start = compiled.codeControl0 & 0x3FF;
   // The top two places belong to the program that the driver's own drawing uses.
   if (start + compiled.instructionCount > chip.programInstructions - 2) chip.programMemory.nullProgramLost = true;
+  if (!context->options.ilVertexShader) chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = true;
 
   if (PacketWriter out(context, 10); out)
     out.reg(REG_VAP_RESET, waitForEngine)

@@ -36,7 +36,9 @@ void __TavikTCLVSLoadSoftwareInputs(const ContextRecord* context, const VertexSh
   load(SHADER_BACK_DIFFUSE, back.diffuse);
   load(SHADER_BACK_SPECULAR, back.specular);
   load(SHADER_WEIGHTS, vertex.weights);
-  if (variant.reads[SHADER_FOG_COORD]) input(SHADER_FOG_COORD).v[1] = vertex.fogCoord;
+  for (std::size_t i = 0; i < inputs.size(); ++i)
+    if (variant.attributeOf[i]) inputs[i] = vector(vertex.attrib[variant.attributeOf[i]]);
+  if (variant.reads[SHADER_FOG_COORD]) input(SHADER_FOG_COORD).v[0] = input(SHADER_FOG_COORD).v[1] = vertex.fogCoord;
   if (variant.reads[SHADER_FRONT_SHININESS]) input(SHADER_FOG_COORD).v[2] = front.shininess;
   if (variant.reads[SHADER_BACK_SHININESS]) input(SHADER_FOG_COORD).v[3] = back.shininess;
 }
@@ -95,19 +97,27 @@ void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, Soft
   if (complete) __TavikTCLVSStoreSoftwareOutputs(context, variant, vertex);
 }
 
+// Shaders that the engine cannot run are programs in the shader language.
 void __TavikTCLVSSetupProgram(ContextRecord* context) {
   const SharedObjects shared(context);
   if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))
     loadChangingConstants(context, *variant, {variant->constants, variant->constantCapacity});
+  else
+    __glZOXTCLVSSetupProgram(context);
 }
 
 void __TavikTCLVSCopyVariants(ContextRecord* context, SoftwareVertex* vertex) {
   const SharedObjects shared(context);
   if (const VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))
     copyShaderInputs(context, *variant, *vertex);
+  else
+    __glZOXTCLVSCopyVariants(context, vertex);
 }
 
 void __TavikTCLVSRunProgram(ContextRecord* context, SoftwareVertex* vertex) {
   const SharedObjects shared(context);
-  if (VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context)) runShaderVariant(context, *variant, *vertex);
+  if (VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))
+    runShaderVariant(context, *variant, *vertex);
+  else
+    __glRunILVertexShaderProgram(context, vertex);
 }

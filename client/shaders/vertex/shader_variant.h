@@ -49,15 +49,23 @@ struct ShaderConstant {
   std::uint32_t slot[4];     // one for each row of a matrix
 };
 
-struct VertexShaderVariant {
+// All of a program's.
+struct ChangingConstants {
+  std::vector<ShaderConstant> changing;
+  bool fromArbProgram = false;
+  std::int32_t fogConstant = -1;  // what the fog factor is made with; -1: the program makes none
+  std::int32_t rectangleScaleConstant[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
+};
+
+struct VertexShaderVariant : ChangingConstants {
   PvsInstruction* code;
   std::uint32_t instructionCount;
 
   bool reads[SHADER_INPUT_COUNT];
   std::uint32_t inputRegister[20];  // the two shininesses lie with the fog coordinate
+  std::uint8_t attributeOf[SHADER_INPUT_COUNT];  // the generic attribute of an input register; 0: none
   std::uint32_t outputSlot[14];
   std::uint32_t writes;  // bit a ShaderOutput
-  bool fromArbProgram;
 
   // Registers of the interpreter. Temporaries and the address register keep their values from vertex to vertex.
   PvsVector* temporaries;  // 32
@@ -67,16 +75,12 @@ struct VertexShaderVariant {
   std::uint32_t constantCapacity;
   PvsVector addressRegister;
   PvsVector outputs[pvsOutputs];
-
-  std::vector<ShaderConstant> changing;
-  std::int32_t fogConstant = -1;  // what the fog factor is made with; -1: the program makes none
-  std::int32_t rectangleScaleConstant[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
 };
 
 // The state behind a binding code: one float, four, or a matrix column by column. False: there is none.
 bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t index, float out[16]);
 // Writes the constants that change.
-void loadChangingConstants(ContextRecord* context, const VertexShaderVariant& variant, std::span<PvsVector> constants);
+void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, std::span<PvsVector> constants);
 
 // Keeps the application's values with the vertex, for a run that comes later.
 void copyShaderInputs(ContextRecord* context, const VertexShaderVariant& variant, SoftwareVertex& vertex);

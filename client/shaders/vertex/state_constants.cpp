@@ -78,16 +78,16 @@ bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t 
   }
 }
 
-void loadChangingConstants(ContextRecord* context, const VertexShaderVariant& variant, std::span<PvsVector> constants) {
+void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, std::span<PvsVector> constants) {
   PvsVector ignored;
   const auto slot = [&](std::uint32_t number) -> PvsVector& {
     return number < constants.size() ? constants[number] : ignored;
   };
-  for (const ShaderConstant& constant : variant.changing) {
+  for (const ShaderConstant& constant : of.changing) {
     float state[16];
     const float* value = constant.value;
     if (!value) {
-      const bool found = variant.fromArbProgram ? __glVertexShaderLookupStateBinding(context, constant.state, state)
+      const bool found = of.fromArbProgram ? __glVertexShaderLookupStateBinding(context, constant.state, state)
                                                 : boundState(context, constant.state, constant.index, state);
       if (!found) continue;
       value = state;
@@ -99,10 +99,10 @@ void loadChangingConstants(ContextRecord* context, const VertexShaderVariant& va
     for (int row = 0; row < 4; ++row)
       for (int column = 0; column < 4; ++column) slot(constant.slot[row]).v[column] = value[4 * column + row];
   }
-  if (variant.fogConstant >= 0)
-    fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(variant.fogConstant)).v);
-  for (std::uint32_t unit = 0; unit < std::size(variant.rectangleScaleConstant); ++unit) {
-    const std::int32_t number = variant.rectangleScaleConstant[unit];
+  if (of.fogConstant >= 0)
+    fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
+  for (std::uint32_t unit = 0; unit < std::size(of.rectangleScaleConstant); ++unit) {
+    const std::int32_t number = of.rectangleScaleConstant[unit];
     if (number >= 0) textureScale(context, unit, slot(static_cast<std::uint32_t>(number)).v);
   }
 }

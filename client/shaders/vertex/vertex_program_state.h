@@ -9,11 +9,13 @@ struct ContextRecord;
 struct ILVertexProgram;
 struct PvsOptimizerRecord;
 struct VertexShaderObject;
+struct VertexShaderState;
 
 struct VertexProgramState {
   FfxProgramKey ffxKey;
   FfxState ffx;
 
+  VertexShaderState* shaders;            // names, symbols and what is being defined
   VertexShaderObject* current;           // the vertex program or shader in effect
   ILVertexProgram* currentIl;            // the program last activated on the chip
   PvsOptimizerRecord* optimizer;         // null: programs are loaded as they are

@@ -1,0 +1,181 @@
+// The maker's own draws: one with separate indices for positions, normals and coordinates, and one of triangles whose
+// edges are switched one by one.
+#include <algorithm>
+
+#include "client/chip/arrays/draw_split.h"
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/immediate/entries.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/state/setter.h"
+
+using namespace immediate;
+
+extern "C" void __TavikTNXBeginPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t code, const GLfloat* first);
+
+namespace {
+
+constexpr auto positionsAlone = static_cast<PacketOpcode>(0x2D), normalsToo = static_cast<PacketOpcode>(0x2B);
+
+// False: the generic routine draws.
+bool prepare(ContextRecord* ctx, GLenum mode) {
+  for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
+    if (ctx->path.softwareTransform) return false;
+  if (ctx->path.softwareTransform) return false;
+  loadRoute(ctx, ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
+  return true;
+}
+
+std::uint32_t* closed(const ContextRecord* ctx, std::uint32_t* out) {
+  for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
+  return writeRegister(out, REG_PRIMITIVE_END, 0);
+}
+std::uint32_t closingDwords(const ContextRecord* ctx) { return 2 * ctx->chipContext.primitivePadCount + 2; }
+
+// Elements of three floats, one after the other; null: the array takes no part.
+const GLfloat* elementsOf(const ContextRecord* ctx, int array) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  return arrays.enableMask >> array & 1 ? static_cast<const GLfloat*>(arrays.arrays[array].address) : nullptr;
+}
+
+struct Indexed {
+  const GLfloat* elements;
+  const GLuint* indices;
+  explicit operator bool() const { return elements && indices; }
+  const GLfloat* operator[](GLsizei i) const { return elements + std::size_t{indices[i]} * 3; }
+};
+
+std::uint32_t* writeVertex(std::uint32_t* out, const Indexed& position, const Indexed& normal,
+                           const Indexed& coordinates, GLsizei i) {
+  if (coordinates) {
+    *out++ = registerHeader(REG_TEX_COORD, 2);
+    out = copyWords(out, coordinates[i], 2);
+  }
+  *out++ = operationHeader(normal ? normalsToo : positionsAlone, normal ? 6 : 3);
+  if (normal) out = copyWords(out, normal[i], 3);
+  return copyWords(out, position[i], 3);
+}
+
+bool readsBufferObjects(const ContextRecord* ctx) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  return std::ranges::any_of(std::array{ARRAY_VERTEX, ARRAY_NORMAL, ARRAY_TEX_COORD}, [&](int array) {
+    return arrays.enableMask >> array & 1 && arrays.arrays[array].bufferName;
+  });
+}
+
+constexpr std::uint32_t triangleDwords = 3 * (2 + 4);  // each corner with an edge flag
+
+}  // namespace
+
+extern "C" {
+
+// Lists and strips of triangles go on where the last draw of the kind has just ended, as long as nothing lies between.
+void __TavikTNXBeginPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t code, const GLfloat* first) {
+  ChipContext& chip = ctx->chipContext;
+  SeparateIndexRun& run = chip.separateIndexRun;
+  CommandBuffer& commands = chip.commands;
+  const bool follows = run.end && run.end == commands.write && run.submitted == commands.lastSubmitted &&
+                       run.mode == mode && !chip.primitivePadCount;
+  if (follows && mode == GL_TRIANGLES && run.count % 3 == 0) {
+    commands.write -= 2;
+    return;
+  }
+  if (follows && mode == GL_TRIANGLE_STRIP) {
+    // Triangles without an area lead over; the strip must begin at an even place.
+    const std::uint32_t repeats = 1 + run.count % 2;
+    std::uint32_t* out = commands.write - 2;
+    *out++ = operationHeader(positionsAlone, 3 * (repeats + 1));
+    for (std::uint32_t i = 0; i < repeats; ++i) out = copyWords(out, run.last, 3);
+    commands.write = copyWords(out, first, 3);
+    run.count += repeats + 1;
+    return;
+  }
+  run.mode = mode;
+  run.count = 0;
+  commands.write = writeRegister(commands.write, REG_PRIMITIVE, code);
+}
+
+void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndices, const GLuint* normalIndices,
+                                 const GLuint* texCoordIndices) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || count == 0) return;
+  if (count < 0) return __glSetError(GL_INVALID_VALUE);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (!vertexIndices || !(ctx->vertex.arrays.enableMask >> ARRAY_VERTEX & 1)) return __glSetError(GL_INVALID_VALUE);
+  const auto generic = [=] { __glim_DrawElementsTNX(mode, count, vertexIndices, normalIndices, texCoordIndices); };
+  if (!prepare(ctx, mode) || readsBufferObjects(ctx)) return generic();
+
+  Indexed position = {elementsOf(ctx, ARRAY_VERTEX), vertexIndices},
+          normal = {elementsOf(ctx, ARRAY_NORMAL), normalIndices},
+          coordinates = {elementsOf(ctx, ARRAY_TEX_COORD), texCoordIndices};
+  if (!position) return;
+  const std::uint32_t perVertex = 4 + (normal ? 3 : 0) + (coordinates ? 3 : 0), frame = 14 + closingDwords(ctx);
+  CommandBuffer& commands = ctx->chipContext.commands;
+  if (commands.roomLeft() < 256) __glZOXSubmitBM(ctx);
+  const GLsizei overlap = sharedVertices[mode];
+  if (overlap == wholeOnly &&
+      commands.roomLeft() < std::uint64_t{perVertex} * static_cast<std::uint32_t>(count) + frame)
+    return generic();
+
+  SeparateIndexRun& run = ctx->chipContext.separateIndexRun;
+  const std::uint32_t code = __TavikTCLprimToHwTable[mode];
+  for (GLsizei done = 0; count - done > std::max(overlap, 0) || !done;) {
+    const std::size_t room = commands.roomLeft();
+    const std::size_t most = room > frame ? (room - frame) / perVertex / partVertices * partVertices : 0;
+    const auto part = static_cast<GLsizei>(
+        overlap == wholeOnly ? std::size_t(count) : std::min(most, static_cast<std::size_t>(count - done)));
+    if (part <= std::max(overlap, 0) && part < count) return;  // the context has no buffer to draw with
+    __TavikTNXBeginPrimitive(ctx, mode, code, position[done]);
+    std::uint32_t* out = commands.write;
+    for (GLsizei i = done; i < done + part; ++i) out = writeVertex(out, position, normal, coordinates, i);
+    commands.write = closed(ctx, out);
+    run.count += static_cast<std::uint32_t>(part);
+    std::copy_n(position[done + part - 1], 3, run.last);
+    run.end = commands.write;
+    run.submitted = commands.lastSubmitted;
+    if (part == count - done) return;
+    done += part - overlap;
+    __glZOXSubmitBM(ctx);
+  }
+}
+
+// Each triangle has three indices and a word: which edges show, and whether it is left out. The chip culls.
+void __glim_TavikDrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const void* vertexCount,
+                                      const GLfloat* vertices) {
+  constexpr GLuint leftOut = 8;
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || count == 0) return;
+  const auto known = static_cast<std::int32_t>(reinterpret_cast<std::intptr_t>(vertexCount));
+  if (count < 0 || !triangles || !vertices || known <= 0) return __glSetError(GL_INVALID_VALUE);
+  if (!prepare(ctx, GL_TRIANGLES)) return __glim_DrawWireTrianglesTNX(count, triangles, vertexCount, vertices);
+  ChipContext& chip = ctx->chipContext;
+  CommandBuffer& commands = chip.commands;
+  const std::uint32_t filled = chip.shadow[REG_POLYGON_MODE];
+  const auto setMode = [&](std::uint32_t value) {
+    chip.shadow[REG_POLYGON_MODE] = value;  // what a new buffer begins with, too
+    if (PacketWriter out(ctx, 2); out) out.reg(REG_POLYGON_MODE, value);
+  };
+  setMode((filled & ~0x362u) | 0x91);  // lines on both sides
+  const std::uint32_t closing = closingDwords(ctx);
+  for (GLsizei i = 0; i < count;) {
+    std::uint32_t* out = roomFor(ctx, 2 + triangleDwords + closing);
+    if (!out) break;
+    out = writeRegister(out, REG_PRIMITIVE, __TavikTCLprimToHwTable[GL_TRIANGLES]);
+    for (; i < count && out + triangleDwords + closing <= commands.hardEnd; ++i) {
+      const GLuint* const triangle = triangles + std::size_t{4} * static_cast<std::size_t>(i);
+      const bool inside = std::all_of(triangle, triangle + 3, [=](GLuint v) { return v < static_cast<GLuint>(known); });
+      if (triangle[3] & leftOut || !inside) continue;
+      for (int corner = 0; corner < 3; ++corner) {
+        out = writeRegister(out, REG_EDGE_FLAG, triangle[3] >> corner & 1);
+        *out++ = positionHeader(3);
+        out = copyWords(out, vertices + std::size_t{triangle[corner]} * 3, 3);
+      }
+    }
+    commands.write = closed(ctx, out);
+  }
+  setMode(filled);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_EDGE_FLAG, ctx->attribs.current.edgeFlag ? 1 : 0);
+}
+}

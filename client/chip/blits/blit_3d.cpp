@@ -1,0 +1,292 @@
+#include "client/chip/blits/blit_3d.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/registers.h"
+#include "client/chip/samples/samples.h"
+#include "client/chip/tiled_address.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/shaders/fragment/internal_shaders.h"
+#include "client/shaders/fragment/program.h"
+
+namespace {
+
+constexpr int largestTexture = 2048;
+
+struct CopyRectangle {
+  float x0, y0, x1, y1;
+  float s0, t0, s1, t1, r;
+  float u0, v0, u1, v1;  // the second set: places in the destination
+};
+
+// One direction of the copy: pixels of the destination, and where in the source they come from.
+struct Span {
+  float first, last;
+  float from, to;
+
+  void clip(float size) {
+    const float slope = (to - from) / (last - first);
+    if (first < 0) from -= first * slope, first = 0;
+    if (last > size) to -= (last - size) * slope, last = size;
+  }
+};
+
+// The destination always runs up; a copy that runs down reads its source the other way.
+Span spanOf(int destination0, int destination1, int source0, int source1, int sourceSize) {
+  const auto place = [sourceSize](int at) { return float(at) / float(sourceSize); };
+  Span span{float(destination0), float(destination1), place(source0), place(source1)};
+  if (destination1 < destination0) std::swap(span.first, span.last), std::swap(span.from, span.to);
+  return span;
+}
+
+// False: nothing of it lies in the destination.
+bool __TavikHWBlt_SetupDestRectangle(const BlitRequest* request, CopyRectangle& copy) {
+  const BltSurface &from = *request->source, &to = *request->destination;
+  const SurfaceRectangle &source = from.rectangle, &target = to.rectangle;
+  const auto width = float(to.width), height = float(to.height);
+  Span x = spanOf(target.x0, target.x1, source.x0, source.x1, from.width);
+  Span y = spanOf(target.y0, target.y1, source.y0, source.y1, from.height);
+  if (x.first == x.last || y.first == y.last) return false;
+  const bool upright = request->flags & BLIT_UPRIGHT;
+  if (!upright) {
+    const float low = y.from;
+    y.from = 1 - y.to;
+    y.to = 1 - low;
+  }
+  if (!(request->flags & BLIT_NO_REJECT)) {
+    if (x.first >= width || x.last <= 0 || y.first >= height || y.last <= 0) return false;
+    x.clip(width);
+    y.clip(height);
+  }
+  const float r = request->flags & BLIT_SLICE ? float(from.slice) : 0;
+  copy = {x.first, y.first, x.last, y.last, x.from, y.from, x.to, y.to, r};
+  copy.u0 = x.first / width, copy.u1 = x.last / width;
+  copy.v0 = upright ? y.first / height : 1 - y.last / height;
+  copy.v1 = upright ? y.last / height : 1 - y.first / height;
+  return true;
+}
+
+std::uint32_t* __TavikDrawCopyRectangle(std::uint32_t* out, std::uint32_t flags, const CopyRectangle& copy) {
+  const bool slices = flags & BLIT_SLICE, second = flags & BLIT_SECOND_COORDS;
+  const std::uint32_t floats = 3 + (second ? (slices ? 6 : 4) : slices ? 3 : 2);
+  constexpr std::uint32_t sixTriangleCorners = 0x60034;
+  *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6 * floats + 1);
+  *out++ = sixTriangleCorners;
+  const auto write = [&out](float value) { *out++ = std::bit_cast<std::uint32_t>(value); };
+  for (const auto& [right, low] : {std::pair{0, 1}, {0, 0}, {1, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+    write(right ? copy.x1 : copy.x0);
+    write(low ? copy.y1 : copy.y0);
+    write(0);
+    write(right ? copy.s1 : copy.s0);
+    write(low ? copy.t1 : copy.t0);
+    if (slices) write(copy.r);
+    if (!second) continue;
+    write(right ? copy.u1 : copy.u0);
+    write(low ? copy.v1 : copy.v0);
+    if (slices) write(copy.r);
+  }
+  return out;
+}
+
+std::uint32_t* loadShader(GLDrawable* drawable, std::uint32_t* out, std::uint32_t flags) {
+  ProgramPrivateData* shader = internalShader(drawable, flags & BLIT_DEPTH ? INTERNAL_BLIT_DEPTH : INTERNAL_BLIT_COLOR);
+  return shader ? drawable->chip.hooks.activateILProgram(drawable, out, shader) : nullptr;
+}
+
+int widthOf(const SurfaceRectangle& part) { return std::abs(part.x1 - part.x0); }
+int heightOf(const SurfaceRectangle& part) { return std::abs(part.y1 - part.y0); }
+
+bool isLarge(const GLDrawable* drawable, const BltSurface& source) {
+  const SurfaceRectangle& part = source.rectangle;
+  const int limit = drawable->chip.coordinateLimit;
+  return source.width > largestTexture || source.height > largestTexture || widthOf(part) > largestTexture ||
+         heightOf(part) > largestTexture || part.x1 >= limit || part.y1 >= limit;
+}
+
+bool overlap(const BltSurface& a, const BltSurface& b) {
+  const SurfaceRectangle &p = a.rectangle, &q = b.rectangle;
+  return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
+}
+
+// No depth test, and all channels are written.
+std::uint32_t* startCopies(std::uint32_t* out) {
+  out = writeRegister(out, REG_WINDOW_OFFSET, 0);
+  out = writeRegister(out, REG_DEPTH_CONTROL, 0);
+  out = writeRegister(out, REG_DEPTH_STENCIL_OPS, 7);
+  return writeRegister(out, REG_COLOR_MASK, 15);
+}
+
+std::uint32_t* copyPart(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request, BltSurface* from,
+                        BltSurface* to, std::uint32_t flags) {
+  BlitRequest part = *request;
+  part.source = from;
+  part.destination = to;
+  part.flags = request->flags | flags;
+  return isLarge(drawable, *from) ? __TavikTiledBltSplit(drawable, out, &part, flags | BLIT_NO_REJECT)
+                                  : __TavikHWBltFunc(drawable, out, &part);
+}
+
+// Through the scratch surface when the two overlap.
+std::uint32_t* copySurfaces(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request, std::uint32_t scratchPool) {
+  const BltSurface& from = *request->source;
+  if (!widthOf(from.rectangle) || !heightOf(from.rectangle)) return out;
+  BltSurface* scratch = request->scratch;
+  if (!scratch || !overlap(from, *request->destination)) {
+    out = startCopies(out);
+    return copyPart(drawable, out, request, request->source, request->destination, BLIT_UPRIGHT);
+  }
+  scratch->width = widthOf(request->destination->rectangle);
+  scratch->height = heightOf(request->destination->rectangle);
+  scratch->format = from.format;
+  scratch->glFormat = from.glFormat;
+  scratch->glType = from.glType;
+  scratch->rectangle = {0, 0, scratch->width, scratch->height};
+  if (!drawable->chip.hooks.allocSurface || !drawable->chip.hooks.allocSurface(drawable, scratchPool, scratch))
+    return out;
+  out = startCopies(out);
+  out = copyPart(drawable, out, request, request->source, scratch, BLIT_UPRIGHT | BLIT_NO_CLIP);
+  return copyPart(drawable, out, request, scratch, request->destination, BLIT_UPRIGHT);
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t* __TavikHWBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  request->tileConfig = drawable->chip.tileConfig;
+  CopyRectangle copy;
+  if (!__TavikHWBlt_SetupDestRectangle(request, copy)) return out;
+  const int targets = request->flags & BLIT_SEVERAL_TARGETS ? std::bit_width(request->targetMask) : 1;
+  std::uint32_t* const start = out;
+  const auto set = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
+  set(REG_TEXTURE_CACHE, 0);
+  set(REG_COLOR_CACHE, 10);
+  set(REG_DEPTH_CACHE, 3);
+  set(REG_POINT_VERTEX_CONTROL, 0);
+  if (drawable->chip.quisk) set(REG_QUISK_4120, 0);
+  out = __TavikNoGCSetOverrideRendering(drawable, out, request);
+  out = __TavikUpdateMultisampleRegsForBlt(drawable, out, request);
+  set(REG_TEXTURE_CACHE, 0);
+  if (!(request->flags & BLIT_OWN_SHADER)) {
+    out = loadShader(drawable, out, request->flags);
+    if (!out) return start;
+    out = __TavikAdjustCopyTexPixShaderOut(out, request, targets);
+  }
+  out = __TavikHWBlt_SetupPitchAndOffset(drawable, out, request, targets);
+  set(REG_COLOR_CACHE, 10);
+
+  const BltSurface& from = *request->source;
+  BlitSampling sampling;
+  out = __TavikHWBlt_SetupTextureOffsetForBlit(out, request, &sampling, 1);
+  const BlitUnit unit{0,
+                      from.width,
+                      from.height,
+                      sampling.slice,
+                      from.tileFlags,
+                      from.pitchPixels,
+                      sampling.format,
+                      sampling.type,
+                      request->destination->glFormat};
+  out = __TavikSetupTextureUnitForBlt(out, &unit, request->flags);
+  out = __TavikDrawCopyRectangle(out, request->flags, copy);
+  set(REG_COLOR_CACHE, 10);
+  set(REG_DEPTH_CACHE, 3);
+  return out;
+}
+
+std::uint32_t* __TavikColorBltFuncWithCmdBuf(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  if (request->flags & BLIT_RESOLVE) return __TavikResolveMultisampledColorBuffer(drawable, startCopies(out), request);
+  return copySurfaces(drawable, out, request, 5);
+}
+// The bits of depths are copied as colours.
+std::uint32_t* __TavikZBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  return copySurfaces(drawable, out, request, 4);
+}
+
+void __TavikComputeTiledAlignment(std::uint32_t bytes, std::uint32_t tileFlags, std::uint32_t* width,
+                                  std::uint32_t* height) {
+  const bool micro = tileFlags & TILE_MICRO;
+  const std::uint32_t square = bytes <= 2 ? 8 : bytes == 4 ? 4 : 2, macro = tileFlags & TILE_MACRO ? 16 : 1;
+  *width = (micro ? square : 32 / bytes) * macro;
+  *height = (micro ? square : 1) * macro;
+}
+
+std::uint32_t* __TavikTiledBltSplit(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request,
+                                    std::uint32_t flags) {
+  const BltSurface &from = *request->source, &to = *request->destination;
+  const SurfaceRectangle &source = from.rectangle, &target = to.rectangle;
+  const int width = widthOf(source), height = heightOf(source);
+  if (!from.pitchPixels || !width || !height) return out;
+  const std::uint32_t bytes = from.pitch / from.pitchPixels;
+  std::uint32_t alignX = 1, alignY = 1;
+  __TavikComputeTiledAlignment(bytes, from.tileFlags, &alignX, &alignY);
+  const int mostX = largestTexture + 1 - int(alignX), mostY = largestTexture + 1 - int(alignY);
+  // Scaled copies keep their proportions in each part.
+  const auto place = [](int first, int last, int at, int size) {
+    return first + int(std::int64_t{last - first} * at / size);
+  };
+  for (int y = 0; y < height; y += mostY)
+    for (int x = 0; x < width; x += mostX) {
+      const int partWidth = std::min(mostX, width - x), partHeight = std::min(mostY, height - y);
+      const auto column = std::uint32_t(std::min(source.x0, source.x1) + x),
+                 row = std::uint32_t(std::min(source.y0, source.y1) + y);
+      BltSurface part = from, destination = to;
+      const std::uint8_t* tile =
+          __TavikComputeTiledAddr(reinterpret_cast<std::uint8_t*>(std::uintptr_t{from.chipAddress}), bytes,
+                                  from.pitchPixels, from.tileFlags, column - column % alignX, row - row % alignY);
+      if (!tile) continue;
+      part.chipAddress = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(tile));
+      const int left = int(column % alignX), top = int(row % alignY);
+      part.rectangle = {left, top, left + partWidth, top + partHeight};
+      part.width = left + partWidth;
+      part.height = top + partHeight;
+      destination.rectangle = {place(target.x0, target.x1, x, width), place(target.y0, target.y1, y, height),
+                               place(target.x0, target.x1, x + partWidth, width),
+                               place(target.y0, target.y1, y + partHeight, height)};
+      BlitRequest piece = *request;
+      piece.source = &part;
+      piece.destination = &destination;
+      piece.flags |= flags;
+      out = __TavikHWBltFunc(drawable, out, &piece);
+    }
+  return out;
+}
+
+int __TavikColorBlt3D(GLDrawable* drawable, BlitRequest* request) {
+  return __GLZOXBlt(drawable, __TavikColorBltFuncWithCmdBuf, request);
+}
+
+int __TavikZblt(GLDrawable* drawable, BlitRequest* request) { return __GLZOXBlt(drawable, __TavikZBltFunc, request); }
+
+// Drawn when it returns, whatever the window shows of itself.
+int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
+  bool& noClip = ctx->chipContext.commands.noClip;
+  __glZOXSubmitBM(ctx);
+  const bool saved = std::exchange(noClip, true);
+  const int done = drawCopyInWindow(ctx, drawable, request);
+  noClip = saved;
+  return done;
+}
+}
+
+bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {
+  __glZOXSubmitBM(ctx);
+  const int parts = (widthOf(request->source->rectangle) / (largestTexture / 2) + 1) *
+                    (heightOf(request->source->rectangle) / (largestTexture / 2) + 1);
+  if (PacketWriter out(ctx, 320 * std::uint32_t(parts)); out) {
+    out.at(startCopies(out.position()));
+    out.at(isLarge(drawable, *request->source)
+               ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
+               : __TavikHWBltFunc(drawable, out.position(), request));
+    out.reg(REG_COLOR_CACHE, 3).reg(REG_WAIT_UNTIL, 0x30000);
+  } else {
+    return false;
+  }
+  __glZOXSubmitBM(ctx);
+  return true;
+}

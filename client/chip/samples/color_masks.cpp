@@ -1,0 +1,119 @@
+// Colour masks: beside a multisampled buffer a small memory says which of its blocks hold nothing but the clear colour.
+#include <algorithm>
+
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/samples/samples.h"
+#include "client/core/context.h"
+#include "client/entry/blit.h"
+#include "client/entry/drawable.h"
+#include "client/entry/drm_ring.h"
+#include "client/entry/qs_connection.h"
+
+namespace {
+
+constexpr std::uint32_t blockBytes = 16;
+
+std::uint32_t* writeClear(const DrawBuf* buffer, std::uint32_t pipes, std::uint32_t* out) {
+  *out++ = operationHeader(OP_COLOR_MASK_FILL, 3);
+  *out++ = buffer->mask.chipOffset;
+  *out++ = buffer->mask.size / blockBytes / pipes;
+  *out++ = 0;
+  return out;
+}
+
+bool isCleared(const DrawBuf* buffer) {
+  return buffer && buffer->multisampled && buffer->hasMask && buffer->mask.state == MASK_FAST_CLEARED;
+}
+
+// Makes real pixels of the marks: through the resolved buffer and back.
+void expand(ContextRecord* ctx, DrawBuf* buffer) {
+  GLDrawable* drawable = ctx->entry.draw;
+  __glZOXSubmitBM(ctx);
+  tnxX11ResolveFSAAColorBuffer(ctx, drawable, buffer, drawable->resolve, nullptr, 0, 0);
+  buffer->mask.state = MASK_COMPRESSED;
+  tnxX11ResolveFSAAColorBuffer(ctx, drawable, buffer, drawable->resolve, nullptr, 1, 0);
+}
+
+void writeEnable(ContextRecord* ctx) {
+  PacketWriter out(ctx, packetHookRoom + 4);
+  if (!out) return;
+  out.reg(REG_COLOR_CACHE, 10);
+  out.at(__TavikWriteCmaskEnableRegistersAbort(ctx, out.position(), ctx->chipContext.shadow[REG_COLOR_CONTROL]));
+}
+
+}  // namespace
+
+std::uint32_t packedClearColor(const float color[4]) {
+  const auto byte = [](float value) { return static_cast<std::uint32_t>(value * 255); };
+  return byte(color[3]) << 24 | byte(color[0]) << 16 | byte(color[1]) << 8 | byte(color[2]);
+}
+
+extern "C" {
+
+void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer) {
+  const float* color = ctx->attribs.colorBuffer.clearColor;
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  PacketWriter out(ctx, 8);
+  if (!out) return;
+  shadow[REG_COLOR_CLEAR] = packedClearColor(color);
+  out.reg(REG_COLOR_CACHE, 10).reg(REG_COLOR_CLEAR, shadow[REG_COLOR_CLEAR]);
+  out.at(writeClear(buffer, ctx->chipContext.pipeCount, out.position()));
+  buffer->mask.state = MASK_FAST_CLEARED;
+  std::copy_n(color, 4, buffer->fastClearColor);
+}
+
+std::uint32_t* __TavikWriteCMaskClear(const GLDrawable* drawable, DrawBuf* buffer, std::uint32_t* out) {
+  buffer->mask.state = MASK_FAST_CLEARED;
+  return writeClear(buffer, __TavikGetPipeCount(drawable->chip.tileConfig), out);
+}
+
+// A buffer that is given a mask before there is a context to clear it with.
+int __TavikForceCmaskClearWithoutQSList(GLDrawable* drawable, DrawBuf* buffer) {
+  QSConnection* qs = drawable->getQSConnection(drawable);
+  IndirectBuffer* list = tarnex_DRMPoll(qs->connection, qs->clientId);
+  if (!list) return 1;
+  const std::uint32_t* end = __TavikWriteCMaskClear(drawable, buffer, list->address);
+  SubmitRequest request{submitCompletedStamp,
+                        list->address,
+                        list->chipAddress,
+                        static_cast<std::uint32_t>(end - list->address),
+                        -1,
+                        nullptr,
+                        0};
+  __tnxDRMSubmit(qs, &request);
+  *list->age = request.stamp;
+  giveBackBuffer(qs, list);
+  return 1;
+}
+
+void __TavikUncompressColorBuffers(ContextRecord* ctx) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable || !drawable->multisampled() || !drawable->resolve) return;
+  bool any = false;
+  const auto look = [&](DrawBuf* buffer) {
+    if (!isCleared(buffer)) return;
+    expand(ctx, buffer);
+    any = true;
+  };
+  if (const ColorBufferRecord* read = ctx->procs.readBufferRecord) look(read->surface);
+  std::ranges::for_each(ctx->procs.drawSurface, look);
+  if (!any) return;
+  ctx->chipContext.shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  writeEnable(ctx);
+}
+
+// One setting serves all buffers that are drawn to.
+void __TavikUpdateCMaskFastClear(ContextRecord* ctx) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const auto& targets = ctx->procs.drawSurface;
+  shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  if (std::ranges::none_of(targets, isCleared)) return;
+  if (std::ranges::any_of(targets, [](const DrawBuf* buffer) { return buffer && !isCleared(buffer); })) {
+    __TavikUncompressColorBuffers(ctx);
+    return;
+  }
+  const bool clears = ctx->entry.draw->options.colorMaskFastClear;
+  shadow.change(REG_COLOR_CONTROL, colorMaskBits, COLOR_MASK_READS | (clears ? COLOR_MASK_CLEARS : 0));
+}
+}

@@ -1,0 +1,126 @@
+// GL's multisampling in the chip's registers: where the samples lie, and which of them a draw may change.
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/pixel_state.h"
+#include "client/chip/sample_positions.h"
+#include "client/chip/samples/samples.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+
+namespace {
+
+constexpr std::uint32_t ALPHA_TO_MASK = 0x10000, SIX_SAMPLES = 0x20000;
+
+void setSampled(ContextRecord* ctx, const GLDrawable& drawable) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const auto samples = static_cast<unsigned>(drawable.samples);
+  const unsigned pattern = samplePattern(samples);
+  shadow.change(REG_DEPTH_SINGLE, 1, 0);
+  shadow.change(REG_ALPHA_TEST, SIX_SAMPLES, pattern == 2 ? SIX_SAMPLES : 0);
+  shadow[REG_MULTISAMPLE] = multisampleWord(samples);
+  const SamplePositionTable& positions = drawable.chip.samplePositions;
+  shadow[REG_SAMPLE_POSITIONS] = positions.first[pattern];
+  shadow[REG_SAMPLE_POSITIONS + 4] = positions.second[pattern];
+  shadow.secondGpuSamplePositions[0] = positions.otherFirst[pattern];
+  shadow.secondGpuSamplePositions[1] = positions.otherSecond[pattern];
+
+  const auto& enabled = ctx->attribs.enables.flags;
+  const MultisampleAttribs& state = ctx->attribs.multisample;
+  bool alphaToMask = false, masked = false;
+  if (drawable.multisampleMode == 4) {
+    alphaToMask = enabled[ENABLE_MULTISAMPLE] && enabled[ENABLE_SAMPLE_ALPHA_TO_COVERAGE];
+    masked = enabled[ENABLE_MULTISAMPLE] && enabled[ENABLE_SAMPLE_COVERAGE];
+  } else if (drawable.options.alphaToAll && enabled[ENABLE_ALPHA_TEST]) {
+    // Programs that know nothing of samples get smooth edges where they cut with the alpha test.
+    const GLenum function = ctx->attribs.colorBuffer.alphaFunc;
+    alphaToMask = function == GL_GREATER || function == GL_GEQUAL;
+  }
+  shadow.change(REG_ALPHA_TEST, ALPHA_TO_MASK, alphaToMask ? ALPHA_TO_MASK : 0);
+  shadow[REG_SCREEN_DOOR] = Screendoor(samples, masked, state.coverage, state.invert);
+  if (__glDevice->asic.has(SUPPORT_COLOR_MASK)) __TavikUpdateCMaskFastClear(ctx);
+}
+
+void setSingle(ContextRecord* ctx, const GLDrawable& drawable) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const bool shallow = drawable.depth && drawable.depth->bitsPerPixel == 16;
+  shadow.change(REG_DEPTH_SINGLE, 1, !shallow && drawable.options.depth24Tuning);
+  shadow.change(REG_ALPHA_TEST, ALPHA_TO_MASK, 0);
+  shadow[REG_MULTISAMPLE] = 0;
+  setSinglePositions(shadow, ctx->chipContext.flags);
+  shadow.change(REG_COLOR_CONTROL, colorMaskBits, 0);
+  shadow[REG_SCREEN_DOOR] = 0xFFFFFF;
+}
+
+}  // namespace
+
+extern "C" {
+
+// Part of a sample more or less is spread over the four pixels of a quad.
+std::uint32_t Screendoor(unsigned samples, bool masked, float value, bool invert) {
+  const std::uint32_t all = (1u << samples) - 1;
+  if (!masked) return all | all << 6 | all << 12 | all << 18;
+  const auto ofQuad = static_cast<unsigned>(static_cast<float>(samples) * value * 4 + 0.5f);
+  const unsigned each = ofQuad / 4, rest = ofQuad % 4;
+  std::uint32_t word = 0;
+  unsigned shift = 0;
+  for (const unsigned count : {each + (rest >= 1), each + (rest >= 3), each + (rest >= 2), each}) {
+    word |= (((1u << count) - 1) ^ (invert ? all : 0)) << shift;
+    shift += 6;
+  }
+  return word;
+}
+
+void __TavikUpdateMultisampleState(ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  if (!drawable) return;
+  DrawBuf* color = ctx->procs.drawSurface[0];
+  if (drawable->multisampled() && color && color->multisampled)
+    setSampled(ctx, *drawable);
+  else
+    setSingle(ctx, *drawable);
+  __SelvoSetupDepthCache(ctx, drawable->depth);
+  __FerronSetupColorCache(ctx, color);
+  ctx->chipContext.shadow.hwDirty |= HW_MULTISAMPLE | HW_ALPHA_TEST;
+}
+
+// The groups share registers, in which the later one must have its say.
+void __TavikValidateMultisample(ContextRecord* ctx) {
+  const GLDrawable& drawable = *ctx->entry.draw;
+  const std::uint32_t dirty = ctx->dirty.dirtyB;
+  if (drawable.multisampleMode == 4 && dirty & DIRTY_MULTISAMPLE) {
+    markGroup(ctx, DIRTY_ALPHA_TEST);
+    markGroup(ctx, DIRTY_FRAGMENT_OPS);
+  } else if (drawable.multisampleMode == 3 && drawable.options.alphaToAll) {
+    if (dirty & (DIRTY_ALPHA_TEST | DIRTY_FRAGMENT_OPS)) markGroup(ctx, DIRTY_MULTISAMPLE);
+    if (dirty & DIRTY_FRAGMENT_OPS) markGroup(ctx, DIRTY_ALPHA_TEST);
+  }
+}
+
+void __TavikCheckSampleCount(ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  ctx->chipContext.highSampleCount = drawable && drawable->multisampled() && drawable->samples >= 4;
+}
+
+std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable* drawable, unsigned samples,
+                                            const ColorMaskWords& masks) {
+  const SamplePositionTable& positions = drawable->chip.samplePositions;
+  const unsigned pattern = samplePattern(samples);
+  if (samples < 2) {
+    out = writeRegisters(out, REG_SAMPLE_POSITIONS, {0x66666666, 0x06666666});
+  } else if (drawable->chip.twoGpu.ownSamplePositions()) {
+    out = writePerGpu(out, OP_FIRST_GPU, REG_SAMPLE_POSITIONS, positions.first[pattern]);
+    out = writePerGpu(out, OP_FIRST_GPU, REG_SAMPLE_POSITIONS + 4, positions.second[pattern]);
+    out = writePerGpu(out, OP_SECOND_GPU, REG_SAMPLE_POSITIONS, positions.otherFirst[pattern]);
+    out = writePerGpu(out, OP_SECOND_GPU, REG_SAMPLE_POSITIONS + 4, positions.otherSecond[pattern]);
+  } else {
+    out = writeRegisters(out, REG_SAMPLE_POSITIONS, {positions.first[pattern], positions.second[pattern]});
+  }
+  out = writeRegister(out, REG_MULTISAMPLE, multisampleWord(samples));
+  out = writeRegister(out, REG_RESOLVE, 0);
+  out = writeRegister(out, REG_COLOR_MASK_OFFSET, masks.offset);
+  out = writeRegister(out, REG_COLOR_MASK_PITCH, masks.pitch);
+  out = writeRegister(out, REG_SCREEN_DOOR, samples < 2 ? 0xFFFFFF : Screendoor(samples, false, 1, false));
+  return writeRegister(out, REG_COLOR_CONTROL, masks.enable);
+}
+}

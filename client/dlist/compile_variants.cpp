@@ -1,0 +1,38 @@
+// Records the values of vertex shaders' symbols. How many there are only the shader knows.
+#include "client/dispatch/gl_routines.h"
+#include "client/dlist/compile.h"
+#include "client/shaders/vertex_programs/shader_types.h"
+
+namespace {
+
+template <std::uint32_t opcode, auto slot, class... Values>
+void compileValue(GLuint id, GLenum type, const void* value, Values... values) {
+  using Record = ListCommand<slot>;
+  const std::uint32_t size = value ? __glVertexShaderSymbolValueSize(currentContext(), id, type) : 0;
+  constexpr std::uint32_t start = Record::layout.offsets[Record::layout.count - 1];
+  compileRecord<opcode, slot>((start + size + 3) & ~3u, [&](std::uint8_t* payload) {
+    std::memset(payload, 0, start);
+    Record::store(payload, values...);
+    if (size) std::memcpy(payload + start, value, size);
+  });
+}
+
+}  // namespace
+
+extern "C" {
+void __gllc_SetInvariantEXT(GLuint id, GLenum type, const void* value) {
+  compileValue<LIST_SetInvariantEXT, &DispatchTable::SetInvariantEXT>(id, type, value, id, type);
+}
+#define VARIANT(letter, type, name)                                                                       \
+  void __gllc_Variant##letter##vEXT(GLuint id, const type* value) {                                       \
+    compileValue<LIST_Variant##letter##vEXT, &DispatchTable::Variant##letter##vEXT>(id, name, value, id); \
+  }
+VARIANT(b, GLbyte, GL_BYTE)
+VARIANT(s, GLshort, GL_SHORT)
+VARIANT(i, GLint, GL_INT)
+VARIANT(f, GLfloat, GL_FLOAT)
+VARIANT(d, GLdouble, GL_DOUBLE)
+VARIANT(ub, GLubyte, GL_UNSIGNED_BYTE)
+VARIANT(us, GLushort, GL_UNSIGNED_SHORT)
+VARIANT(ui, GLuint, GL_UNSIGNED_INT)
+}

@@ -1,0 +1,93 @@
+// Which buffers a swap copies where, for windows that this machine's server has no visuals for too.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "client/entry/blit.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/testing/test_context.h"
+
+namespace {
+
+std::string steps;
+
+template <char kind>
+int note(GLDrawable*, BlitRequest* request) {
+  steps += {char(request->source->chipAddress), request->flags & BLIT_RESOLVE ? '/' : kind,
+            char(request->destination->chipAddress), ' '};
+  return 1;
+}
+
+enum Samples { ONE, OF_SCREEN, OWN };
+
+struct Case {
+  const char* name;
+  int stereo;
+  Samples samples;
+  bool rgba;
+  GLenum drawn;
+  const char* steps;
+};
+
+// Small letters are what is drawn to: f, b front and back, g, c those of the right eye, r what resolves go to. Capitals
+// are the screen's. "/" is a resolve.
+constexpr Case cases[] = {
+    {"plain", 0, ONE, true, GL_BACK, "b>f "},
+    {"two eyes", 1, ONE, true, GL_BACK, "b>f c>g "},
+    {"the same for both eyes", 2, ONE, true, GL_BACK, "b>f b>g "},
+    {"overlay", 0, ONE, false, GL_BACK, "b>f f=O "},
+    {"samples", 0, OWN, true, GL_BACK, "b/r r>F "},
+    {"samples, two eyes", 1, OWN, true, GL_BACK, "b/r r>F c/r r>G "},
+    {"samples, the same for both eyes", 2, OWN, true, GL_BACK, "b/r r>F r>G "},
+    {"the screen's samples", 0, OF_SCREEN, true, GL_BACK, "b/F "},
+    {"the screen's samples, both eyes at once", 1, OF_SCREEN, true, GL_BACK, "b/F F>G "},
+    {"the screen's samples, left eye last", 1, OF_SCREEN, true, GL_BACK_LEFT, "b/F C>G "},
+    {"the screen's samples, right eye last", 1, OF_SCREEN, true, GL_BACK_RIGHT, "B>F c/G "},
+    {"the screen's samples, neither", 1, OF_SCREEN, true, GL_FRONT, "B>F C>G "},
+    {"the screen's samples, the same for both eyes", 2, OF_SCREEN, true, GL_BACK, "b/F b/G "},
+};
+
+TEST(Swap, CopiesWhatEachKindOfWindowShows) {
+  for (const Case& test : cases) {
+    TestContext ctx;
+    ctx->attribs.colorBuffer.drawBuffers[0] = test.drawn;
+    DrawablePrivate window{};
+    GLDrawable& gl = window.gl;
+    gl.self = &window;
+    gl.modes = &window.modes;
+    gl.width = gl.height = 8;
+    window.modes = {};
+    window.modes.rgba = test.rgba;
+    window.modes.doubleBuffer = true;
+    window.modes.stereo = test.stereo;
+    gl.multisampleMode = test.samples == ONE ? 0 : 4;
+    gl.multisampleActive = test.samples != ONE;
+    gl.chip.hooks.colorBlt = note<'>'>;
+    gl.chip.hooks.colorBlt3D = note<'!'>;
+    gl.chip.hooks.colorBltOverlay = note<'='>;
+    DrawBuf buffers[9]{};
+    auto buffer = [&, next = 0](char name, bool own) mutable {
+      DrawBuf& made = buffers[next++];
+      made.chipAddress = static_cast<std::uint32_t>(name);
+      made.hasMemory = true;
+      made.windowSized = own;
+      made.width = made.height = 8;
+      made.bytesPerPixel = 4;
+      return &made;
+    };
+    const bool own = test.samples == OWN;
+    gl.front = buffer('f', own), gl.back = buffer('b', own);
+    gl.frontRight = buffer('g', own), gl.backRight = buffer('c', own);
+    gl.resolve = buffer('r', own);
+    gl.displayFront = buffer('F', false), gl.displayBack = buffer('B', false);
+    gl.displayFrontRight = buffer('G', false), gl.displayBackRight = buffer('C', false);
+    gl.overlayDisplay = *gl.displayFront;
+    gl.overlayDisplay.chipAddress = 'O';
+    steps.clear();
+    tnxX11SwapDrawable(&window, ctx.get());
+    EXPECT_EQ(steps, test.steps) << test.name;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,110 @@
+// glDrawPixels with everything that happens to its fragments, and with pixel transfer, as a program sees it.
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "client/on_machine/program.h"
+
+extern "C" void glWindowPos2i(GLint x, GLint y);
+
+namespace {
+
+using Color = std::array<int, 3>;
+
+class DrawnPixels : public testing::Test {
+ protected:
+  static constexpr int width = 96, height = 64;
+
+  DrawnPixels() {
+    window = program.createWindow(width, height, 33, 17);
+    EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glEnable(GL_BLEND);  // so that they are not copied straight into memory
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE);
+  }
+  ~DrawnPixels() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
+
+  static void expectColor(int x, int y, Color color, const char* what = "") {
+    std::uint8_t read[4];
+    glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, read);
+    for (std::size_t i = 0; i < 3; ++i)
+      EXPECT_NEAR(read[i], color[i], 2) << what << " at " << x << ", " << y << ", channel " << i;
+  }
+
+  const Program program;
+  Window window;
+};
+
+TEST_F(DrawnPixels, comeInEveryFormat) {
+  const struct {
+    const char* what;
+    GLenum format, type;
+    std::array<std::uint32_t, 4> data;
+    Color color;
+  } cases[] = {{"RGB", GL_RGB, GL_UNSIGNED_BYTE, {0x302010}, {16, 32, 48}},
+               {"BGR", GL_BGR, GL_UNSIGNED_BYTE, {0x302010}, {48, 32, 16}},
+               {"BGRA", GL_BGRA, GL_UNSIGNED_BYTE, {0x80C08040}, {96, 64, 32}},
+               {"luminance", GL_LUMINANCE, GL_UNSIGNED_BYTE, {0x70}, {112, 112, 112}},
+               {"luminance and alpha", GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, {0x8070}, {56, 56, 56}},
+               {"green", GL_GREEN, GL_UNSIGNED_BYTE, {0x70}, {0, 112, 0}},
+               {"shorts", GL_RGB, GL_UNSIGNED_SHORT, {0x80004000, 0xFFFF}, {64, 128, 255}},
+               {"integers", GL_RGB, GL_UNSIGNED_INT, {0x40000000, 0x80000000, 0xFFFFFFFF}, {64, 128, 255}},
+               {"floats", GL_RGBA, GL_FLOAT, {0x3F000000, 0x3F800000, 0, 0x3F000000}, {64, 128, 0}},
+               {"5 6 5", GL_RGB, GL_UNSIGNED_SHORT_5_6_5, {0xF81F}, {255, 0, 255}},
+               {"4 4 4 4", GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, {0xF08F}, {255, 0, 136}},
+               {"8 8 8 8", GL_RGBA, GL_UNSIGNED_INT_8_8_8_8, {0x102030FF}, {16, 32, 48}}};
+  int x = 0;
+  for (const auto& c : cases) {
+    glWindowPos2i(++x, 5);
+    glDrawPixels(1, 1, c.format, c.type, c.data.data());
+    expectColor(x, 5, c.color, c.what);
+  }
+}
+
+TEST_F(DrawnPixels, goThroughTransferAndTests) {
+  const std::uint8_t image[2][2][4] = {{{100, 0, 0, 255}, {0, 100, 0, 255}}, {{0, 0, 100, 255}, {80, 80, 80, 255}}};
+  glPixelTransferf(GL_RED_SCALE, 2);
+  glPixelTransferf(GL_BLUE_BIAS, 0.25f);
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(0, 0, 40, 64);
+  glPixelZoom(10, -8);
+  glWindowPos2i(30, 40);
+  glDrawPixels(2, 2, GL_RGBA, GL_UNSIGNED_BYTE, image);
+  glPixelTransferf(GL_RED_SCALE, 1);  // they would hold for reading too
+  glPixelTransferf(GL_BLUE_BIAS, 0);
+  expectColor(30, 39, {200, 0, 64});
+  expectColor(39, 32, {200, 0, 64});
+  expectColor(30, 31, {0, 0, 164});
+  expectColor(30, 40, {0, 0, 0});
+  expectColor(29, 39, {0, 0, 0});
+  expectColor(40, 39, {0, 0, 0});  // outside of the scissor
+  // What is drawn next has its own state again.
+  glDisable(GL_BLEND);
+  glColor3f(0, 1, 0);
+  glRectf(-1, -1, 1, 1);
+  expectColor(30, 39, {0, 255, 0});
+  expectColor(40, 39, {0, 0, 0});
+}
+
+TEST_F(DrawnPixels, areAsDeepAsTheRasterPosition) {
+  GLint depthBits = 0;
+  glGetIntegerv(GL_DEPTH_BITS, &depthBits);
+  if (!depthBits) GTEST_SKIP() << "no depth buffer";
+  glEnable(GL_DEPTH_TEST);
+  glColor3f(0, 0, 1);
+  glBegin(GL_QUADS);
+  for (const auto& [x, y] : {std::pair{-1, -1}, {0, -1}, {0, 1}, {-1, 1}}) glVertex3f(float(x), float(y), 0);
+  glEnd();
+  const std::uint8_t red[4] = {255, 0, 0, 255};
+  glPixelZoom(96, 10);
+  for (const auto& [z, y, left] : {std::tuple{0.5f, 0, Color{0, 0, 255}}, {-0.5f, 20, Color{255, 0, 255}}}) {
+    glRasterPos3f(-1, float(y) / 32 - 1, z);
+    glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, red);
+    expectColor(5, y + 5, left);
+    expectColor(90, y + 5, {255, 0, 0});
+  }
+}
+
+}  // namespace

@@ -1,0 +1,209 @@
+// ARB fragment programs on the screen: their parameters, what they take from GL's state, and how they share the chip
+// with each other and with fixed function.
+#include <cmath>
+#include <cstring>
+#include <string>
+
+#include "client/on_machine/fragments.h"
+
+namespace {
+
+class FragmentPrograms : public Fragments {
+ protected:
+  // It stays bound. The name is 0 if the text is refused.
+  GLuint tryToMake(const std::string& text) const {
+    GLuint name;
+    generate(1, &name);
+    bind(GL_FRAGMENT_PROGRAM_ARB, name);
+    const std::string whole = "!!ARBfp1.0\n" + text + "END\n";
+    string(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(whole.size()), whole.data());
+    return glGetError() == GL_NO_ERROR ? name : 0;
+  }
+  GLuint make(const std::string& text) const {
+    const GLuint name = tryToMake(text);
+    EXPECT_TRUE(name) << glGetString(GL_PROGRAM_ERROR_STRING_ARB);
+    return name;
+  }
+  void use(GLuint name) const { bind(GL_FRAGMENT_PROGRAM_ARB, name); }
+  void draw() {
+    quad();
+    show();
+  }
+
+  const PFNGLGENPROGRAMSARBPROC generate = find<PFNGLGENPROGRAMSARBPROC>("glGenProgramsARB");
+  const PFNGLBINDPROGRAMARBPROC bind = find<PFNGLBINDPROGRAMARBPROC>("glBindProgramARB");
+  const PFNGLPROGRAMSTRINGARBPROC string = find<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB");
+  const PFNGLPROGRAMLOCALPARAMETER4FARBPROC local =
+      find<PFNGLPROGRAMLOCALPARAMETER4FARBPROC>("glProgramLocalParameter4fARB");
+  const PFNGLPROGRAMENVPARAMETER4FARBPROC environment =
+      find<PFNGLPROGRAMENVPARAMETER4FARBPROC>("glProgramEnvParameter4fARB");
+};
+
+TEST_F(FragmentPrograms, seeTheirParametersChange) {
+  make(
+      "PARAM scale = program.local[0]; PARAM offset = program.env[3];\n"
+      "MAD result.color, fragment.color, scale, offset;\n");
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glColor3f(0.5f, 1, 0.25f);
+  for (const float scale : {1.0f, 0.5f, 0.0f})
+    for (const float offset : {0.0f, 0.25f}) {
+      local(GL_FRAGMENT_PROGRAM_ARB, 0, scale, scale, scale, 1);
+      environment(GL_FRAGMENT_PROGRAM_ARB, 3, offset, 0, offset, 0);
+      draw();
+      expect(9, 9, {0.5f * scale + offset, scale, 0.25f * scale + offset}, "both parameters");
+    }
+  // Between the draws of one picture.
+  glEnable(GL_SCISSOR_TEST);
+  for (int i = 0; i < 8; ++i) {
+    glScissor(8 * i, 0, 8, size);
+    local(GL_FRAGMENT_PROGRAM_ARB, 0, 0, 0, 0, 1);
+    environment(GL_FRAGMENT_PROGRAM_ARB, 3, float(i) / 8, 1 - float(i) / 8, 0.5f, 0);
+    quad();
+  }
+  show();
+  for (int i = 0; i < 8; ++i) expect(8 * i + 4, 30, {float(i) / 8, 1 - float(i) / 8, 0.5f}, "one of eight");
+}
+
+// More programs than the chip's store holds, with fixed function in between.
+TEST_F(FragmentPrograms, takeTurns) {
+  constexpr int count = 9;
+  GLuint programs[count];
+  for (int i = 0; i < count; ++i) {
+    std::string text = "PARAM step = {0.015625, 0, 0.03125, 0}; TEMP sum; MOV sum, fragment.color;\n";
+    for (int j = 0; j <= 3 * i; ++j) text += "MUL sum.w, sum.x, sum.z;\nADD sum, sum, step;\n";
+    programs[i] = make(text + "MOV result.color, sum;\n");
+  }
+  glColor3f(0, 0.5f, 0);
+  glEnable(GL_SCISSOR_TEST);
+  for (int round = 0; round < 3; ++round) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int i = 0; i < count; ++i) {
+      glEnable(GL_FRAGMENT_PROGRAM_ARB);
+      use(programs[i]);
+      glScissor(6 * i, 0, 6, 32);
+      quad();
+      glDisable(GL_FRAGMENT_PROGRAM_ARB);
+      glScissor(6 * i, 32, 6, 32);
+      quad();
+    }
+    show();
+    for (int i = 0; i < count; ++i) {
+      const float steps = float(3 * i + 1);
+      expect(6 * i + 3, 10, {steps / 64, 0.5f, steps / 32}, "program");
+      expect(6 * i + 3, 50, {0, 0.5f, 0}, "fixed function");
+    }
+  }
+}
+
+// They and the texture environments have their constants in the same places.
+TEST_F(FragmentPrograms, leaveEnvironmentColorsAlone) {
+  constexpr std::uint8_t texel[] = {0, 0, 0, 255};
+  const float constant[] = {0.25f, 0.5f, 0.75f, 1};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_REPLACE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE0_RGB, GL_CONSTANT);
+  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, constant);
+  make("MOV result.color, program.env[0];\n");
+  for (int round = 0; round < 3; ++round) {
+    draw();
+    expect(9, 9, {0.25f, 0.5f, 0.75f}, "environment");
+    environment(GL_FRAGMENT_PROGRAM_ARB, 0, 1, float(round) / 2, 0, 1);
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    draw();
+    expect(9, 9, {1, float(round) / 2, 0}, "program");
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+  }
+}
+
+TEST_F(FragmentPrograms, followTheState) {
+  make(
+      "OPTION ARB_fog_linear;\nPARAM ambient = state.lightmodel.ambient; ADD result.color, fragment.color, ambient;\n");
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glColor3f(0.25f, 0, 0);
+  const float fog[] = {0, 0, 1, 1};
+  glFogfv(GL_FOG_COLOR, fog);
+  glFogf(GL_FOG_START, 0);
+  glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+  find<PFNGLFOGCOORDFPROC>("glFogCoordf")(1);
+  for (const float ambient : {0.0f, 0.5f})
+    for (const float end : {2.0f, 4.0f}) {
+      const float light[] = {ambient, ambient, 0, 0};
+      glLightModelfv(GL_LIGHT_MODEL_AMBIENT, light);
+      glFogf(GL_FOG_END, end);
+      draw();
+      const float left = 1 - 1 / end;
+      expect(9, 9, {(0.25f + ambient) * left, ambient * left, 1 - left}, "light and fog");
+    }
+
+  make("MUL result.color, fragment.position, {0.015625, 0.015625, 1, 0};\n");
+  draw();
+  for (const int x : {0, 40})
+    for (const int y : {3, 60})
+      expect(x, y, {(float(x) + 0.5f) / size, (float(y) + 0.5f) / size, 0.5f}, "window position");
+  glViewport(0, 0, size / 2, size);
+  draw();
+  expect(20, 40, {20.5f / size, 40.5f / size, 0.5f}, "in another viewport");
+}
+
+TEST_F(FragmentPrograms, sampleKillAndWriteDepth) {
+  constexpr std::uint8_t texels[] = {255, 0, 0, 255, 0, 255, 0, 0, 0, 0, 255, 255, 255, 255, 0, 0};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+  make(
+      "TEMP texel, alive; PARAM half = {0.5, 0.5, 0.5, 0.5}; PARAM depth = program.local[0];\n"
+      "TEX texel, fragment.texcoord[0], texture[0], 2D;\nSUB alive, texel.w, half;\nKIL alive;\n"
+      "MOV result.color, texel;\nMOV result.depth.z, depth.x;\n");
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glEnable(GL_DEPTH_TEST);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  const auto textured = [] {
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+      glTexCoord2i(x, y);
+      glVertex2i(size * x, size * y);
+    }
+    glEnd();
+  };
+  local(GL_FRAGMENT_PROGRAM_ARB, 0, 0.25f, 0, 0, 0);
+  textured();
+  show();
+  expect(10, 10, {1, 0, 0}, "sampled");
+  expect(50, 10, {0, 0, 0}, "killed");
+  expect(10, 50, {0, 0, 1}, "sampled");
+  // The programs' depth is what later draws are held against.
+  make("MOV result.color, fragment.color;\nMOV result.depth.z, program.local[0].x;\n");
+  glColor3f(1, 1, 1);
+  for (const float depth : {0.5f, 0.125f}) {
+    local(GL_FRAGMENT_PROGRAM_ARB, 0, depth, 0, 0, 0);
+    quad();
+    show();
+    expect(10, 10, depth < 0.25f ? std::array<float, 3>{1, 1, 1} : std::array<float, 3>{1, 0, 0}, "nearer or not");
+    expect(50, 10, {1, 1, 1}, "where nothing was");
+  }
+}
+
+// Longer than one page of the larger chips' store; the smaller ones must say so.
+TEST_F(FragmentPrograms, areLong) {
+  std::string text = "TEMP a; PARAM m = program.local[0]; MOV a, fragment.color;\n";
+  for (int i = 0; i < 90; ++i) text += "MAD a, a, m, {0.00390625, 0.0078125, 0};\n";
+  const GLuint name = tryToMake(text + "MOV result.color, a;\n");
+  if (!name) return;
+  const GLuint small = make("MOV result.color, {0, 0, 1};\n");
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glColor3f(0.125f, 0.125f, 0.125f);
+  for (int round = 0; round < 3; ++round) {
+    use(name);
+    local(GL_FRAGMENT_PROGRAM_ARB, 0, 1, 1, 1, 1);
+    draw();
+    expect(9, 9, {0.125f + 90 / 256.0f, 0.125f + 90 / 128.0f, 0.125f}, "long program");
+    use(small);
+    draw();
+    expect(9, 9, {0, 0, 1}, "short program");
+  }
+}
+
+}  // namespace

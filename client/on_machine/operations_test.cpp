@@ -1,0 +1,220 @@
+// Fragment shaders that an application gives operation by operation.
+#include <array>
+#include <functional>
+
+#include "client/on_machine/program.h"
+#include "client/shaders/operations/shader_table.h"
+
+namespace {
+
+#define CALLS(CALL)                                                                                                    \
+  CALL(GLuint, GenFragmentShaders, GLuint)                                                                             \
+  CALL(void, BindFragmentShader, GLuint)                                                                               \
+  CALL(void, DeleteFragmentShader, GLuint)                                                                             \
+  CALL(void, BeginFragmentShader, void)                                                                                \
+  CALL(void, EndFragmentShader, void)                                                                                  \
+  CALL(void, PassTexCoord, GLuint, GLuint, GLenum)                                                                     \
+  CALL(void, SampleMap, GLuint, GLuint, GLenum)                                                                        \
+  CALL(void, ColorFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)                                 \
+  CALL(void, ColorFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)         \
+  CALL(void, ColorFragmentOp3, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, \
+       GLuint, GLuint)                                                                                                 \
+  CALL(void, AlphaFragmentOp1, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint)                                         \
+  CALL(void, AlphaFragmentOp2, GLenum, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint, GLuint)                 \
+  CALL(void, SetFragmentShaderConstant, GLuint, const GLfloat*)
+
+#define CALL(result, name, ...) result (*name)(__VA_ARGS__);
+struct Calls {
+  CALLS(CALL)
+};
+#undef CALL
+
+const Calls& calls() {
+  static const Calls found = [] {
+    Calls c;
+#define CALL(result, name, ...)                       \
+  c.name = reinterpret_cast<result (*)(__VA_ARGS__)>( \
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("gl" #name "ZOX")));
+    CALLS(CALL)
+#undef CALL
+    return c;
+  }();
+  return found;
+}
+
+constexpr GLuint reg(GLuint i) { return SHADER_REG_0 + i; }
+constexpr GLuint con(GLuint i) { return SHADER_CON_0 + i; }
+
+using Color = std::array<int, 4>;
+
+struct Operations : testing::Test {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const Window window = program.createWindow(32, 32);
+
+  Operations() {
+    EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
+    // Red grows to the right in four texels, green upwards.
+    std::array<GLubyte, 64> texels;
+    for (std::size_t i = 0; i < 16; ++i) {
+      const auto x = i % 4, y = i / 4;
+      const GLubyte texel[4] = {GLubyte(x * 85), GLubyte(y * 85), 51, 204};
+      std::copy_n(texel, 4, texels.begin() + static_cast<std::ptrdiff_t>(4 * i));
+    }
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glEnable(GL_TEXTURE_2D);
+    calls().BindFragmentShader(calls().GenFragmentShaders(1));
+  }
+  ~Operations() override {
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, context);
+  }
+
+  // The window's middle: texture coordinates (0.6, 0.9, 0.3, 0.5), colour (0.2, 0.4, 0.6, 0.8).
+  static Color draw() {
+    glEnable(0x8920);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glColor4f(0.2f, 0.4f, 0.6f, 0.8f);
+    glTexCoord4f(0.6f, 0.9f, 0.3f, 0.5f);
+    glRectf(-1, -1, 1, 1);
+    glDisable(0x8920);
+    GLubyte pixel[4];
+    glReadPixels(16, 16, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    return {pixel[0], pixel[1], pixel[2], pixel[3]};
+  }
+  static void define(const std::function<void()>& shader) {
+    calls().BeginFragmentShader();
+    shader();
+    calls().EndFragmentShader();
+  }
+};
+
+void expectColor(const Color& actual, const Color& expected, const char* what) {
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(actual[i], expected[i], 2) << what << ", channel " << i;
+}
+
+TEST_F(Operations, makeColors) {
+  const Calls& gl = calls();
+  const GLfloat half[4] = {0.5f, 0.25f, 1, 0.75f};
+  struct {
+    const char* what;
+    std::function<void()> shader;
+    Color color;
+  } const cases[] = {
+      {"nothing", [] {}, {0, 0, 0}},
+      {"the colour",
+       [&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0); },
+       {51, 102, 153}},
+      {"a texture", [&] { gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR); }, {170, 255, 51}},
+      {"a texture, divided", [&] { gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STQ_DQ); }, {0, 255, 51}},
+      {"coordinates", [&] { gl.PassTexCoord(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR); }, {153, 230, 77}},
+      {"a constant times two, inverted",
+       [&] {
+         gl.SetFragmentShaderConstant(con(3), half);
+         gl.ColorFragmentOp2(SHADER_MUL, reg(0), 0, 1, con(3), GL_NONE, 0, GL_PRIMARY_COLOR, GL_NONE,
+                             ARGUMENT_COMPLEMENT);
+       },
+       {204, 77, 204}},
+      {"one channel",
+       [&] {
+         gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0);
+         gl.ColorFragmentOp1(SHADER_MOV, reg(0), 2, 0, GL_PRIMARY_COLOR, GL_ALPHA, 0);
+       },
+       {51, 204, 153}},
+      {"a choice by one half",
+       [&] {
+         gl.ColorFragmentOp3(SHADER_CND, reg(0), 0, 0, GL_ONE, GL_NONE, 0, GL_ZERO, GL_NONE, 0, GL_PRIMARY_COLOR,
+                             GL_NONE, 0);
+       },
+       {0, 0, 255}},
+      {"a dot product",
+       [&] {
+         gl.SetFragmentShaderConstant(con(0), half);
+         gl.ColorFragmentOp2(SHADER_DOT3, reg(0), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0, con(0), GL_NONE, 0);
+       },
+       {204, 204, 204}},
+      // The alpha half reads the register as it was before the colour half.
+      {"two halves of a pair",
+       [&] {
+         gl.ColorFragmentOp1(SHADER_MOV, reg(1), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0);
+         gl.ColorFragmentOp1(SHADER_MOV, reg(1), 0, 0, GL_ONE, GL_NONE, 0);
+         gl.AlphaFragmentOp1(SHADER_MOV, reg(0), 0, reg(1), GL_RED, 0);
+         gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, reg(0), GL_ALPHA, 0);
+       },
+       {51, 51, 51}},
+      {"a texture read where another says",
+       [&] {
+         gl.PassTexCoord(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR);
+         gl.ColorFragmentOp2(SHADER_MUL, reg(0), 0, 0, reg(0), GL_NONE, 0, reg(0), GL_NONE, 0);
+         gl.SampleMap(reg(0), reg(0), SHADER_SWIZZLE_STR);
+         gl.ColorFragmentOp1(SHADER_MOV, reg(0), 4, 0, GL_PRIMARY_COLOR, GL_BLUE, 0);
+       },
+       {85, 255, 153}},
+  };
+  for (const auto& c : cases) {
+    define(c.shader);
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << c.what;
+    expectColor(draw(), c.color, c.what);
+  }
+}
+
+TEST_F(Operations, followWhatChanges) {
+  const Calls& gl = calls();
+  define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
+  const GLfloat first[4] = {1, 0, 0.2f, 0}, second[4] = {0, 1, 0.4f, 0};
+  gl.SetFragmentShaderConstant(con(1), first);
+  expectColor(draw(), {255, 0, 51}, "first constant");
+  gl.SetFragmentShaderConstant(con(1), second);
+  expectColor(draw(), {0, 255, 102}, "second constant");
+
+  glEnable(GL_COLOR_SUM);
+  const auto setSecondary = reinterpret_cast<void (*)(GLfloat, GLfloat, GLfloat)>(
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glSecondaryColor3fEXT")));
+  setSecondary(0.2f, 0, 0);
+  expectColor(draw(), {51, 255, 102}, "with the secondary colour");
+  glDisable(GL_COLOR_SUM);
+  expectColor(draw(), {0, 255, 102}, "without it");
+
+  const GLuint other = gl.GenFragmentShaders(1);
+  gl.BindFragmentShader(other);
+  define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0); });
+  expectColor(draw(), {51, 102, 153}, "another shader");
+  gl.DeleteFragmentShader(other);
+  expectColor(draw(), {0, 0, 0}, "none");
+  gl.BindFragmentShader(other - 1);
+  expectColor(draw(), {0, 255, 102}, "the first again");
+}
+
+TEST_F(Operations, areRefused) {
+  const Calls& gl = calls();
+  const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };
+  gl.EndFragmentShader();
+  expect(GL_INVALID_OPERATION, "end without begin");
+  gl.BeginFragmentShader();
+  gl.SampleMap(reg(0), reg(1), SHADER_SWIZZLE_STR);
+  expect(GL_INVALID_OPERATION, "a register as source in the first pass");
+  gl.SampleMap(reg(0), GL_TEXTURE0, SHADER_SWIZZLE_STR);
+  gl.PassTexCoord(reg(1), GL_TEXTURE0, SHADER_SWIZZLE_STQ);
+  expect(GL_INVALID_OPERATION, "third and fourth component of one set");
+  gl.SampleMap(reg(0), GL_TEXTURE1, SHADER_SWIZZLE_STR);
+  expect(GL_INVALID_OPERATION, "two routings into a register");
+  gl.ColorFragmentOp3(SHADER_MAD, reg(0), 0, 0, con(0), GL_NONE, 0, con(1), GL_NONE, 0, con(2), GL_NONE, 0);
+  expect(GL_INVALID_OPERATION, "three constants");
+  gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 3, reg(0), GL_NONE, 0);
+  expect(GL_INVALID_ENUM, "two scales");
+  gl.AlphaFragmentOp2(SHADER_DOT3, reg(0), 0, reg(0), GL_NONE, 0, reg(0), GL_NONE, 0);
+  expect(GL_INVALID_OPERATION, "half a dot product");
+  for (int i = 0; i < 8; ++i) gl.ColorFragmentOp1(SHADER_MOV, reg(1), 0, 0, GL_PRIMARY_COLOR, GL_NONE, 0);
+  expect(GL_NO_ERROR, "eight operations");
+  gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, reg(0), GL_NONE, 0);
+  expect(GL_INVALID_OPERATION, "the ninth");
+  gl.PassTexCoord(reg(2), reg(0), SHADER_SWIZZLE_STR);
+  gl.EndFragmentShader();
+  expect(GL_INVALID_OPERATION, "a colour in the first of two passes");
+  expectColor(draw(), {170, 255, 51}, "the first pass alone");
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+// Windows with several samples a pixel. Not every card offers them.
+#include <array>
+#include <optional>
+#include <set>
+
+#include "client/on_machine/program.h"
+// Behind the test library, as all of X.
+#include <GL/glext.h>
+#include <X11/Xutil.h>
+
+namespace {
+
+constexpr int size = 64;
+using Pixel = std::array<GLubyte, 4>;
+
+class Samples : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override {
+    program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES,
+                                     GetParam()});
+    if (!program->visual) GTEST_SKIP() << "no such visual";
+    window = program->createWindow(size, size, 11, 13);
+    ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext()));
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, size, 0, size, 0, -1);
+    glClearColor(0, 0, 1, 0);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glColor3f(1, 0, 0);
+  }
+  void TearDown() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
+
+  static void draw(std::initializer_list<std::pair<int, int>> corners, float depth = 0.5f) {
+    glBegin(GL_POLYGON);
+    for (const auto& [x, y] : corners) glVertex3f(float(x), float(y), depth);
+    glEnd();
+  }
+  static void fill(float depth = 0.5f) { draw({{0, 0}, {size, 0}, {size, size}, {0, size}}, depth); }
+  // Of the window's front, by GL's coordinates.
+  Pixel shown(int x, int y) const {
+    glXSwapBuffers(program->display, window);
+    glFinish();
+    XImage* image = XGetImage(program->display, window, x, size - 1 - y, 1, 1, AllPlanes, ZPixmap);
+    const unsigned long value = XGetPixel(image, 0, 0);
+    XDestroyImage(image);
+    return {GLubyte(value >> 16), GLubyte(value >> 8), GLubyte(value), 0};
+  }
+
+  std::optional<Program> program;
+  Window window = 0;
+};
+
+INSTANTIATE_TEST_SUITE_P(, Samples, testing::Values(2, 4, 6));
+
+TEST_P(Samples, SmoothEdges) {
+  GLint samples;
+  glGetIntegerv(GL_SAMPLES, &samples);
+  EXPECT_EQ(samples, GetParam());
+  draw({{0, 0}, {size, 0}, {0, 23}});
+  glXSwapBuffers(program->display, window);
+  glFinish();
+  XImage* image = XGetImage(program->display, window, 0, 0, size, size, AllPlanes, ZPixmap);
+  std::set<unsigned long> shades;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) shades.insert(XGetPixel(image, x, y) >> 16 & 0xFF);
+  EXPECT_EQ(XGetPixel(image, 0, size - 1) & 0xFFFFFF, 0xFF0000u);
+  EXPECT_EQ(XGetPixel(image, size - 1, 0) & 0xFFFFFF, 0x0000FFu);
+  EXPECT_EQ(shades.size(), std::size_t(GetParam()) + 1);
+  XDestroyImage(image);
+}
+
+TEST_P(Samples, CoverWhatTheProgramAllows) {
+  glEnable(GL_SAMPLE_COVERAGE);
+  reinterpret_cast<PFNGLSAMPLECOVERAGEPROC>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glSampleCoverage")))(
+      0.5f, GL_FALSE);
+  fill();
+  const Pixel half = shown(10, 10);
+  EXPECT_NEAR(half[0], 128, 2);
+  EXPECT_NEAR(half[2], 128, 2);
+  glClear(GL_COLOR_BUFFER_BIT);  // of all samples
+  EXPECT_EQ(shown(10, 10), (Pixel{0, 0, 255, 0}));
+}
+
+TEST_P(Samples, HaveDepthsAndClearsOfTheirOwn) {
+  glEnable(GL_DEPTH_TEST);
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(0, 0, 21, size);
+  glClearDepth(0.25);
+  glClear(GL_DEPTH_BUFFER_BIT);
+  glClearColor(0, 1, 0, 0);
+  glScissor(0, 0, size, 9);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDisable(GL_SCISSOR_TEST);
+  fill(0.5f);
+  EXPECT_EQ(shown(20, 8), (Pixel{0, 255, 0, 0}));
+  EXPECT_EQ(shown(20, 9), (Pixel{0, 0, 255, 0}));
+  EXPECT_EQ(shown(21, 8), (Pixel{255, 0, 0, 0}));
+}
+
+TEST_P(Samples, AreReadAsOnePixel) {
+  const auto read = [] {
+    Pixel pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return std::to_array({pixel[0], pixel[1], pixel[2]});
+  };
+  EXPECT_EQ(read(), (std::array<GLubyte, 3>{0, 0, 255}));
+  fill();
+  EXPECT_EQ(read(), (std::array<GLubyte, 3>{255, 0, 0}));
+  glClearColor(0, 1, 0, 0);
+  glClear(GL_COLOR_BUFFER_BIT);
+  EXPECT_EQ(read(), (std::array<GLubyte, 3>{0, 255, 0}));
+}
+
+}  // namespace

@@ -1,0 +1,317 @@
+// glDrawPixels on the chip: the image goes into memory that the chip reads, and becomes the texture of rectangles.
+// Large ones do so in parts, of as many columns as a texture can have and as many rows as there is memory for.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+#include "client/chip/blits/blit_source.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/registers.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/pixel/direct_draw.h"
+#include "client/pixel/imaging_shader.h"
+#include "client/shaders/fragment/imaging_shaders.h"
+#include "client/shaders/fragment/internal_shaders.h"
+#include "client/shaders/fragment/program.h"
+#include "client/shaders/fragment/shader_keeper.h"
+
+namespace {
+
+constexpr int widestTexture = 2048;
+constexpr std::uint32_t stateRoom = 120, shaderRoom = 1200, rectangleRoom = 22;
+
+// ---- Into the chip's memory ----------------------------------------------------------------------------------------
+
+// How an element of the application's image becomes one of the texture.
+struct Elements {
+  GLenum type, uploaded;
+  std::uint8_t bytes, uploadedBytes;
+  bool packed;  // one is a whole pixel
+  std::uint32_t opaque;
+};
+constexpr Elements elements[] = {{GL_BYTE, GL_BYTE, 1, 1, false, 0x7F},
+                                 {GL_UNSIGNED_BYTE, GL_UNSIGNED_BYTE, 1, 1, false, 0xFF},
+                                 {GL_SHORT, GL_SHORT, 2, 2, false, 0x7FFF},
+                                 {GL_UNSIGNED_SHORT, GL_UNSIGNED_SHORT, 2, 2, false, 0xFFFF},
+                                 {GL_INT, GL_SHORT, 4, 2, false, 0x7FFF},
+                                 {GL_UNSIGNED_INT, GL_UNSIGNED_SHORT, 4, 2, false, 0xFFFF},
+                                 {GL_FLOAT, GL_FLOAT, 4, 4, false, 0x3F800000},
+                                 {GL_UNSIGNED_BYTE_3_3_2, GL_UNSIGNED_BYTE_3_3_2, 1, 1, true},
+                                 {GL_UNSIGNED_SHORT_4_4_4_4, GL_UNSIGNED_SHORT_4_4_4_4, 2, 2, true},
+                                 {GL_UNSIGNED_SHORT_5_6_5, GL_UNSIGNED_SHORT_5_6_5, 2, 2, true},
+                                 {GL_UNSIGNED_SHORT_5_6_5_REV, GL_UNSIGNED_SHORT_5_6_5_REV, 2, 2, true},
+                                 {GL_UNSIGNED_SHORT_4_4_4_4_REV, GL_UNSIGNED_SHORT_4_4_4_4_REV, 2, 2, true},
+                                 {GL_UNSIGNED_SHORT_1_5_5_5_REV, GL_UNSIGNED_SHORT_1_5_5_5_REV, 2, 2, true},
+                                 {GL_UNSIGNED_INT_8_8_8_8, GL_UNSIGNED_INT_8_8_8_8, 4, 4, true},
+                                 {GL_UNSIGNED_INT_8_8_8_8_REV, GL_UNSIGNED_INT_8_8_8_8_REV, 4, 4, true},
+                                 {GL_UNSIGNED_INT_2_10_10_10_REV, GL_UNSIGNED_INT_2_10_10_10_REV, 4, 4, true}};
+
+struct Colors {
+  GLenum format, uploaded;
+  std::uint8_t components, uploadedComponents;
+};
+constexpr Colors colors[] = {{GL_RGBA, GL_RGBA, 4, 4},
+                             {GL_BGRA, GL_BGRA, 4, 4},
+                             {GL_ABGR_EXT, GL_ABGR_EXT, 4, 4},
+                             {GL_RGB, GL_RGBA, 3, 4},
+                             {GL_BGR, GL_BGRA, 3, 4},
+                             {GL_LUMINANCE_ALPHA, GL_LUMINANCE_ALPHA, 2, 2},
+                             {GL_LUMINANCE, GL_LUMINANCE, 1, 1},
+                             {GL_RED, GL_RED, 1, 1},
+                             {GL_GREEN, GL_GREEN, 1, 1},
+                             {GL_BLUE, GL_BLUE, 1, 1},
+                             {GL_ALPHA, GL_ALPHA, 1, 1}};
+
+template <class From, class To>
+void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
+  constexpr int shift = 8 * (sizeof(From) - sizeof(To));
+  for (int i = 0; i < pixels; ++i) {
+    for (int c = 0; c < color.components; ++c, in += sizeof(From), out += sizeof(To)) {
+      From value;
+      std::memcpy(&value, in, sizeof value);
+      const To high = static_cast<To>(value >> shift);
+      std::memcpy(out, &high, sizeof high);
+    }
+    if (color.components == color.uploadedComponents) continue;
+    const To alpha = static_cast<To>(opaque);
+    std::memcpy(out, &alpha, sizeof alpha);
+    out += sizeof alpha;
+  }
+}
+
+struct Image {
+  const Elements& element;
+  const Colors& color;
+  const std::uint8_t* first;
+  std::ptrdiff_t rowBytes;
+  int width, height;
+
+  int pixelBytes() const { return element.packed ? element.bytes : element.bytes * color.components; }
+  int uploadedPixelBytes() const {
+    return element.packed ? element.uploadedBytes : element.uploadedBytes * color.uploadedComponents;
+  }
+  GLenum uploadedFormat() const { return element.packed ? color.format : color.uploaded; }
+
+  void copyRow(int row, int column, int pixels, std::uint8_t* out) const {
+    const std::uint8_t* in = first + row * rowBytes + std::ptrdiff_t{column} * pixelBytes();
+    if (pixelBytes() == uploadedPixelBytes())
+      std::memcpy(out, in, std::size_t(pixels * pixelBytes()));
+    else if (element.bytes != element.uploadedBytes)
+      convertRow<std::uint32_t, std::uint16_t>(in, out, pixels, color, element.opaque);
+    else if (element.bytes == 1)
+      convertRow<std::uint8_t, std::uint8_t>(in, out, pixels, color, element.opaque);
+    else if (element.bytes == 2)
+      convertRow<std::uint16_t, std::uint16_t>(in, out, pixels, color, element.opaque);
+    else
+      convertRow<std::uint32_t, std::uint32_t>(in, out, pixels, color, element.opaque);
+  }
+};
+
+// ---- Draws ---------------------------------------------------------------------------------------------------------
+
+bool isScreenSized(const ContextRecord* ctx) {
+  const DrawBuf* color = ctx->procs.drawSurface[0];
+  return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
+}
+
+void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader) {
+  const PixelModeAttribs& modes = ctx->attribs.pixel;
+  float values[2][4];
+  std::copy_n(modes.scale, 4, values[0]);
+  std::copy_n(modes.bias, 4, values[1]);
+  __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, 2, 1);
+}
+
+bool __TavikDPPixelShader(ContextRecord* ctx) {
+  ProgramPrivateData* shader = internalShader(ctx, INTERNAL_DRAW_PIXELS);
+  if (!shader) return false;
+  __TavikDPBasicConstants(ctx, shader);
+  shader->loaded = false;
+  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
+              ctx->chipContext.flags & CHIP_QUISK);
+  __TavikActivateILProgram(ctx, shader);
+  sendPixelShader(ctx, HW_PIXEL_ALL);
+  return true;
+}
+
+void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
+  const ChipContext& chip = ctx->chipContext;
+  const bool inScreen = isScreenSized(ctx);
+  out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
+  out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+  out.reg(REG_CULL, 0).reg(REG_POLYGON_MODE, 0).reg(REG_POLYGON_OFFSET_ENABLE, 0).reg(REG_POINT_VERTEX_CONTROL, 0);
+  out.reg(REG_VERTEX_OUTPUT_0, 1).reg(REG_VERTEX_OUTPUT_1, 4).reg(REG_VERTEX_SIZE, 5);
+  out.reg(REG_STREAM_CONTROL, 0x26010002).reg(REG_STREAM_SWIZZLE, 0xFB08FA88);
+  if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, 4).reg(REG_QUISK_4120, 0);
+  out.reg(REG_DEPTH_SOURCE, 0);
+  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {
+    constexpr std::uint32_t constantFog = 0x4BC4;
+    const float share = std::clamp(1 - ctx->attribs.current.rasterPosition.fog, 0.0f, 1.0f);
+    out.reg(REG_FOG_MODE, 7).reg(constantFog, static_cast<std::uint32_t>(share * 1023));
+  }
+  if (!inScreen) return;
+  out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
+  out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
+}
+
+void __TavikDrawTexRect(ContextRecord* ctx, float x0, float y0, float x1, float y1, float z) {
+  PacketWriter out(ctx, rectangleRoom);
+  if (!out) return;
+  constexpr std::uint32_t stripOfFour = 0x40036;
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(stripOfFour);
+  for (int corner = 0; corner < 4; ++corner) {
+    const int right = corner >> 1, far = corner & 1;
+    for (const float value : {right ? x1 : x0, far ? y1 : y0, z, float(right), float(far)})
+      out.word(std::bit_cast<std::uint32_t>(value));
+  }
+}
+
+// A part of the image in the chip's memory, and where it goes.
+struct Part {
+  int width, height;
+  std::uint32_t pitch, address;
+  float x0, y0, x1, y1;
+};
+
+bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
+  if (!reserve(ctx, stateRoom + shaderRoom + rectangleRoom) || !__TavikDPPixelShader(ctx)) return false;
+  PacketWriter out(ctx, stateRoom);
+  __TavikDrawPixelsState(ctx, out);
+  const BlitUnit unit{.unit = 0,
+                      .width = part.width,
+                      .height = part.height,
+                      .slice = 0,
+                      .tileFlags = 0,
+                      .pitchPixels = part.pitch / std::uint32_t(image.uploadedPixelBytes()),
+                      .format = image.uploadedFormat(),
+                      .type = image.element.uploaded,
+                      .destinationFormat = 0};
+  out.at(__TavikSetupTextureUnitForBlt(out.position(), &unit, 0));
+  out.reg(REG_TEXTURE_ENABLE, 1).reg(REG_TEXTURE_OFFSET, part.address);
+  return true;
+}
+
+bool drawPlain(ContextRecord* ctx, const Image& image, const Part& part) {
+  if (!__TavikDrawPixelsTexture(ctx, image, part)) return false;
+  __TavikDrawTexRect(ctx, part.x0, part.y0, part.x1, part.y1, ctx->attribs.current.rasterPosition.window[2]);
+  return true;
+}
+
+bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
+  const ImagingPicture picture{.format = image.uploadedFormat(),
+                               .type = image.element.uploaded,
+                               .width = part.width,
+                               .height = part.height,
+                               .pitchPixels = part.pitch / std::uint32_t(image.uploadedPixelBytes())};
+  constexpr std::uint32_t flags = IMAGING_SCISSOR | IMAGING_TO_WINDOW;
+  if (!__TavikImaging_SetupState(ctx, nullptr, flags | IMAGING_FIRST_PASS, &picture)) return false;
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_OFFSET, part.address);
+  ImagingRectangle rectangle{.x0 = part.x0, .y0 = part.y0, .x1 = part.x1, .y1 = part.y1};
+  rectangle.z = ctx->attribs.current.rasterPosition.window[2];
+  rectangle.s1 = rectangle.t1 = 1;
+  if (rectangle.x1 < rectangle.x0) std::swap(rectangle.x0, rectangle.x1), std::swap(rectangle.s0, rectangle.s1);
+  if (rectangle.y1 < rectangle.y0) std::swap(rectangle.y0, rectangle.y1), std::swap(rectangle.t0, rectangle.t1);
+  rectangle.columnStep = 1 / float(part.width);
+  rectangle.rowStep = 1 / float(part.height);
+  __TavikImaging_DrawTexRect(ctx, flags, &rectangle);
+  __TavikImaging_ProcessMultiPassShaders(ctx, flags, nullptr);
+  return true;
+}
+
+// Where the parts of an image go, in pixels of the buffer.
+struct Placement {
+  float x, y, zoomX, zoomY;
+
+  explicit Placement(const ContextRecord* ctx) {
+    const PixelModeAttribs& modes = ctx->attribs.pixel;
+    const float* raster = ctx->attribs.current.rasterPosition.window;
+    x = raster[0] - ctx->entry.originX;
+    y = raster[1] - ctx->entry.originY + (ctx->entry.yInverted ? 0 : ctx->misc.windowEpsilon);
+    zoomX = modes.zoomX;
+    zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
+  }
+  float column(int source) const { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; }
+  float row(int source) const { return std::floor(y + zoomY * float(source) + 0.5f); }
+};
+
+// Programs that look at neighbours, or take several passes, need all of the picture at once.
+bool needsWhole(ContextRecord* ctx) {
+  const ImagingShaderRecord* shader = currentImagingShader(ctx);
+  return shader->severalPasses() || shader->key.kernelKind();
+}
+
+int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging) {
+  const bool whole = imaging && needsWhole(ctx);
+  if (whole && image.width > widestTexture) return 0;
+  const ShaderKeeper keeper(ctx);
+  const Placement place(ctx);
+  for (int column = 0; column < image.width; column += widestTexture) {
+    const int columns = std::min(image.width - column, widestTexture);
+    const std::uint32_t pitch = std::max((std::uint32_t(columns * image.uploadedPixelBytes()) + 31) & ~31u, 64u);
+    for (int row = 0; row < image.height;) {
+      void* memory = nullptr;
+      int submit = 0;
+      Part part{.width = columns, .pitch = pitch};
+      part.height =
+          __glZOXAllocBlitBuffer(ctx, pitch, std::uint32_t(image.height - row), &memory, &part.address, &submit);
+      if (!part.height || (whole && part.height < image.height)) return 0;
+      for (int i = 0; i < part.height; ++i)
+        image.copyRow(row + i, column, columns, static_cast<std::uint8_t*>(memory) + std::size_t(i) * pitch);
+      part.x0 = place.column(column);
+      part.x1 = place.column(column + columns);
+      part.y0 = place.row(row);
+      part.y1 = place.row(row + part.height);
+      if (!(imaging ? drawImaging(ctx, image, part) : drawPlain(ctx, image, part))) return 0;
+      if (submit) __glZOXSubmitBM(ctx);
+      row += part.height;
+    }
+  }
+  return 1;
+}
+
+// ---- What the chip can do ------------------------------------------------------------------------------------------
+
+// Colours that go through texture units or get another colour added are the software's.
+bool isPlainFragment(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return !enabled[ENABLE_COLOR_SUM] && !enabled[ENABLE_COMBINER_READS_SECONDARY] &&
+         std::none_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
+                      [](const TextureUnitBinding& unit) { return unit.enabled; });
+}
+
+template <class Row, std::size_t count>
+const Row* find(const Row (&rows)[count], GLenum Row::*key, GLenum value) {
+  const auto* row = std::find_if(rows, rows + count, [&](const Row& one) { return one.*key == value; });
+  return row == rows + count ? nullptr : row;
+}
+
+const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const void* pixels) {
+  const std::ptrdiff_t length = modes.rowLength > 0 ? modes.rowLength : image.width, alignment = modes.alignment;
+  image.rowBytes = length * image.pixelBytes();
+  if (image.element.bytes < alignment) image.rowBytes = (image.rowBytes + alignment - 1) / alignment * alignment;
+  return static_cast<const std::uint8_t*>(pixels) + modes.skipRows * image.rowBytes +
+         std::ptrdiff_t{modes.skipPixels} * image.pixelBytes();
+}
+
+}  // namespace
+
+extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                                     const void* pixels, std::uint8_t packed) {
+  const PixelStoreModes& unpack = ctx->pixel.unpack;
+  const Elements* element = find(elements, &Elements::type, type);
+  const Colors* color = find(colors, &Colors::format, format);
+  if (width <= 0 || height <= 0 || packed || unpack.swapBytes || !element || !color ||
+      !ctx->procs.drawBufferRecord[0] || !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0 ||
+      !isPlainFragment(ctx) || fillsMemoryDirectly(ctx, format, type))
+    return 0;
+  const bool imaging = __glCheckForARBImagingOperations(ctx, format);
+  if (!imaging && (ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor)) return 0;
+  Image image{*element, *color, nullptr, 0, width, height};
+  image.first = firstPixel(unpack, image, pixels);
+  const int drawn = __TavikDrawPixelsStream(ctx, image, imaging);
+  __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
+  return drawn;
+}

@@ -1,0 +1,41 @@
+// A surface that the chip copies into, for as long as one call takes.
+#pragma once
+
+#include "client/chip/hooks.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+
+class TemporarySurface {
+ public:
+  TemporarySurface(ContextRecord* ctx, std::uint32_t pool, int width, int height, const BlitPixels& pixels)
+      : ctx_(ctx) {
+    surface.width = width;
+    surface.height = height;
+    surface.format = pixels.surface;
+    surface.glFormat = pixels.format;
+    surface.glType = pixels.type;
+    surface.rectangle = {0, 0, width, height};
+    made_ = __glZOXAllocBltSurface(ctx, ctx->entry.read, pool, &surface);
+  }
+  ~TemporarySurface() {
+    GLDrawable* drawable = ctx_->entry.read;
+    if (address_) drawable->unmapSurface(ctx_, drawable, surface.memory);
+    if (surface.memory) drawable->freeSurface(ctx_, drawable, surface.memory, nullptr);
+  }
+  TemporarySurface(const TemporarySurface&) = delete;
+  TemporarySurface& operator=(const TemporarySurface&) = delete;
+
+  explicit operator bool() const { return made_; }
+  const std::uint8_t* map() {
+    GLDrawable* drawable = ctx_->entry.read;
+    if (drawable->mapSurface(ctx_, drawable, surface.memory, &address_)) address_ = nullptr;
+    return static_cast<const std::uint8_t*>(address_);
+  }
+
+  BltSurface surface{};
+
+ private:
+  ContextRecord* ctx_;
+  bool made_;
+  void* address_ = nullptr;
+};

@@ -1,0 +1,123 @@
+// Bytes of a buffer that go to the application's memory as they are: through memory that the processor reads fast, or
+// written there by the 2D engine itself.
+#include <algorithm>
+
+#include "client/chip/packets.h"
+#include "client/chip/registers.h"
+#include "client/core/context.h"
+#include "client/entry/blit.h"
+#include "client/entry/buffer_record.h"
+#include "client/entry/command_buffer.h"
+#include "client/entry/drawable.h"
+#include "client/entry/kernel_interface.h"
+#include "client/entry/screen.h"
+#include "client/entry/vmm_surface.h"
+#include "client/pixel/chip_read.h"
+#include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/pixel_span.h"
+
+namespace {
+
+struct Conversion {
+  GLenum format;
+  std::uint32_t code;
+};
+constexpr Conversion conversions[] = {
+    {GL_COLOR_INDEX, 0x1001}, {GL_RGBA, 0x101}, {GL_RGB, 0x201}, {GL_BGRA, 0x401}, {GL_BGR, 0x801}};
+
+struct ReadTarget {
+  std::uint8_t* first;
+  std::ptrdiff_t rowBytes;
+};
+
+ReadTarget targetOf(ContextRecord* ctx, int width, int height, GLenum format, void* pixels) {
+  PixelSpanInfo info;
+  __glInitReadPixelsInfo(ctx, &info, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels);
+  __glInitPacker(ctx, &info);
+  return {info.dst.current, info.dst.rowIncrement};
+}
+
+bool mayWrite(const GLDrawable* drawable, const void* first, std::size_t bytes) {
+  constexpr Word toWrite = 1;
+  return !tarnex_VerifyArea(drawable->screen->connection->fd, reinterpret_cast<Word>(first), bytes, toWrite);
+}
+
+std::size_t spanned(std::ptrdiff_t rowBytes, int width, int height, int pixelBytes) {
+  return std::size_t(height - 1) * std::size_t(rowBytes) + std::size_t(width) * std::size_t(pixelBytes);
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
+  const GLDrawable* drawable = ctx->entry.read;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  const DrawBuf& buffer = *record->surface;
+  const bool index = format == GL_COLOR_INDEX;
+  const auto* conversion =
+      std::find_if(std::begin(conversions), std::end(conversions), [format](auto& c) { return c.format == format; });
+  if (conversion == std::end(conversions) || buffer.format != (index ? FORMAT_INDEX_8 : FORMAT_8888) || buffer.mapped)
+    return 0;
+  if (x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height || !drawable->yInverted) return 0;
+  __glZOXSubmitBM(ctx);
+  const ReadTarget target = targetOf(ctx, width, height, format, pixels);
+  const int pixelBytes = index ? 1 : format == GL_RGB || format == GL_BGR ? 3 : 4;
+  if (!mayWrite(drawable, target.first, spanned(target.rowBytes, width, height, pixelBytes))) return 0;
+  ReadBackRequest request{};
+  request.x = x + (buffer.windowSized ? 0 : drawable->x);
+  request.y = drawable->height - y - height + (buffer.windowSized ? 0 : drawable->y);
+  request.width = width;
+  request.height = height;
+  request.conversion = conversion->code;
+  request.destination = target.first;
+  request.destinationStride = static_cast<std::int32_t>(target.rowBytes);
+  request.sourceControl = index ? 0x52CC32F3 : 0x52CC36F3;
+  request.sourcePitchOffset =
+      buffer.chipAddress >> 10 | (buffer.pitch << 16 & 0x3FC00000) | (buffer.tileFlags & TILE_MACRO ? 0x40000000 : 0);
+  if (!tnxX11DDIFastBlit(ctx, &request)) return 0;
+  if (pixelBytes != 4 || record->bits[3]) return 1;
+  // A window without alpha keeps anything in its place.
+  for (int row = 0; row < height; ++row)
+    for (int i = 0; i < width; ++i) target.first[row * target.rowBytes + 4 * i + 3] = 255;
+  return 1;
+}
+
+int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, int height, void* pixels) {
+  constexpr std::size_t mostLocked = 0x1000000;
+  constexpr std::uint32_t toWrite = 3;
+  GLDrawable* drawable = ctx->entry.read;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  if (!record || !record->surface) return 0;
+  const DrawBuf& buffer = *record->surface;
+  if (buffer.format != FORMAT_INDEX_8 || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
+    return 0;
+  __glZOXSubmitBM(ctx);
+  const ReadTarget target = targetOf(ctx, width, height, GL_COLOR_INDEX, pixels);
+  const std::size_t bytes = spanned(target.rowBytes, width, height, 1);
+  const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
+  VmmSurfaceRecord locked{};
+  if (bytes > mostLocked || !mayWrite(drawable, target.first, bytes) || drawable->lockMemory(drawable, &range, &locked))
+    return 0;
+  const bool isWindow = !buffer.windowSized;
+  const int left = x + (isWindow ? drawable->x : 0);
+  int row = drawable->height - y - 1 + (isWindow ? drawable->y : 0);
+  bool written = false;
+  if (PacketWriter out(ctx, std::uint32_t(8 * height + 17)); out) {
+    written = true;
+    out.reg(0x146C, 0x72CC32F3).reg(0x15AC, buffer.chipAddress).reg(0x15B0, buffer.pitch & 0xFFFF);
+    out.reg(0x1704, buffer.tileFlags & (TILE_MACRO | TILE_MICRO) ? 1 : 0);
+    std::uint32_t page = 0;
+    for (int i = 0; i < height; ++i, --row) {
+      const std::uint32_t to = locked.chipAddress + std::uint32_t(i * target.rowBytes);
+      if ((to & ~1023u) != page) out.reg(0x142C, (page = to & ~1023u) >> 10);
+      out.reg(0x1590, std::uint32_t(left) << 16 | (std::uint32_t(row) & 0xFFFF));
+      out.reg(0x1594, (to & 1023) << 16).reg(0x1598, std::uint32_t(width) << 16 | 1);
+    }
+    out.reg(0x1720, 0x200);
+  }
+  __glZOXWaitChipIdle(ctx);
+  drawable->unlockMemory(drawable, locked.surface);
+  return written;
+}
+}

@@ -1,0 +1,10 @@
+// After a change of what happens to pixels on their way.
+#pragma once
+
+#include "client/core/context.h"
+
+inline void markPixelPath(ContextRecord* ctx) {
+  queueGroup(ctx, DIRTY_PIXEL);
+  ctx->dirty.set(DIRTY_PIXEL_PATH);
+  markChanged(ctx);
+}

@@ -1,0 +1,37 @@
+// For draws with shaders of the driver's own, in the middle of the application's: afterwards theirs is on the chip
+// again.
+#pragma once
+
+#include <utility>
+
+#include "client/core/context.h"
+#include "client/shaders/fragment/pixel_shader.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+
+class ShaderKeeper {
+ public:
+  explicit ShaderKeeper(ContextRecord* ctx)
+      : ctx_(ctx),
+        state_(*ctx->chipContext.pixelShader),
+        current_(state_.current),
+        record_(state_.record),
+        stippled_(std::exchange(state_.stippled, false)),
+        softwareRaster_(std::exchange(ctx->path.softwareRaster, false)) {}
+  ~ShaderKeeper() {
+    state_.current = current_;
+    state_.record = record_;
+    state_.stippled = stippled_;
+    __TavikReloadCurrentPixelShader(ctx_);
+    sendPixelShader(ctx_, HW_PIXEL_ALL);
+    ctx_->path.softwareRaster = softwareRaster_;
+  }
+  ShaderKeeper(const ShaderKeeper&) = delete;
+  ShaderKeeper& operator=(const ShaderKeeper&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+  PixelShaderState& state_;
+  CompiledPixelShader* current_;
+  ProgramPrivateData* record_;
+  bool stippled_, softwareRaster_;
+};

@@ -1,0 +1,74 @@
+// Vertex shaders in the shader language. What one becomes depends on a few pieces of state, so a context keeps a
+// variant for each that it has met.
+#pragma once
+
+#include "client/shaders/programs/program_inputs.h"
+#include "client/shaders/vertex/il_program.h"
+#include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
+
+// The state that a program depends on, in one word.
+enum : std::uint32_t {
+  VARIANT_KEY_POINT_SIZE = 0x1,  // its sizes and back colours are used
+  VARIANT_KEY_BACK_COLORS = 0x2,
+  VARIANT_KEY_FOG_LINEAR = 0x4,  // it makes the fog factor
+  VARIANT_KEY_FOG_EXP = 0x8,
+  VARIANT_KEY_FOG_EXP2 = 0xC,
+  VARIANT_KEY_FOG_MODE = 0xC,
+  VARIANT_KEY_FOG_PASSED = 0x10,  // somebody reads the coordinate itself
+};
+constexpr int variantKeyFogSet = 8, variantKeyPositionSet = 12;  // four bits each, 0: none
+constexpr int variantKeyRectangles = 16;                         // a bit for each unit
+
+// The vertex engine's own instructions, where shaders do not go through the shader language.
+struct EngineProgram {
+  VertexShaderVariant run = {};  // on the processor
+  std::vector<PvsInstruction> code;
+  std::vector<PvsVector> temporaries, inputs, constants;
+  // Its place in the engine's memory
+  bool resident = false;
+  std::uint32_t codeStart = 0, constantStart = 0;
+};
+
+struct ILVertexShaderVariant {
+  std::uint32_t key = 0;
+  ILVertexProgram program = {};
+  ChangingConstants constants;    // all that it has,
+  std::vector<PvsVector> values;  // and what they are worth; the chip has no more than the program's
+  ProgramInputs inputs;
+  ProgramCounts counts;
+  std::unique_ptr<EngineProgram> engine;
+};
+
+struct ILVSVariantCache {
+  std::vector<std::unique_ptr<ILVertexShaderVariant>> variants;
+  ILVertexShaderVariant* current = nullptr;
+};
+
+// The vertices go through a vertex shader or an ARB program.
+inline bool vertexShaderInUse(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+}
+
+std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object);
+// Writes the variant's tokens and says where inputs and constants go. False: the shader has an operand that does not
+// exist. More of something than the chip has is only the chip's business.
+bool translateVertexShader(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
+
+// The same in the engine's instructions. False: the engine cannot run the shader.
+bool compileForEngine(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
+
+// The one for the present state, made if there is none. Null: no memory. Under the lock.
+ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
+// Brings the constants up to date; true: some have changed.
+bool loadShaderValues(ContextRecord* ctx, ILVertexShaderVariant& variant);
+// Before the chip is asked whether it can draw.
+void prepareVertexShader(ContextRecord* ctx);
+ProgramInputs vertexShaderInputs(ContextRecord* ctx);
+// The chip cannot run the vertex shader in use.
+bool vertexShaderRefused(ContextRecord* ctx);
+
+extern "C" {
+void __ZOXTCLVSAddResidentShader(ContextRecord* ctx, EngineProgram* program);
+int __ZOXTCLVSRemoveResidentShader(ContextRecord* ctx, EngineProgram* program);  // 1: it was there
+}

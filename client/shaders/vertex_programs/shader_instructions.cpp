@@ -1,0 +1,263 @@
+// What a vertex shader's definition consists of: symbols, and instructions that read and write them.
+#include <algorithm>
+#include <new>
+
+#include "client/dispatch/gl_routines.h"
+#include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
+#include "client/state/setter.h"
+#include "client/state/shared_objects.h"
+
+namespace {
+
+// Ids of symbols and of GL's outputs stand in the same place of a call.
+constexpr std::uint32_t idAfter(std::uint32_t id) {
+  return id + 1 == VSOUT_POINT_SIZE       ? VSOUT_BACK_COLOR1 + 1
+         : id + 1 == GL_OUTPUT_VERTEX_EXT ? GL_OUTPUT_FOG_EXT + 1
+                                          : id + 1;
+}
+
+struct OutputRow {
+  GLenum name, dataType;
+  int output;  // ShaderOutput
+};
+constexpr OutputRow outputRows[] = {{GL_OUTPUT_VERTEX_EXT, GL_VECTOR_EXT, SHADER_OUT_POSITION},
+                                    {GL_OUTPUT_COLOR0_EXT, GL_VECTOR_EXT, SHADER_OUT_COLOR},
+                                    {GL_OUTPUT_COLOR1_EXT, GL_VECTOR_EXT, SHADER_OUT_SECONDARY},
+                                    {GL_OUTPUT_FOG_EXT, GL_SCALAR_EXT, SHADER_OUT_FOG},
+                                    {VSOUT_POINT_SIZE, GL_SCALAR_EXT, SHADER_OUT_POINT_SIZE},
+                                    {VSOUT_BACK_COLOR0, GL_VECTOR_EXT, SHADER_OUT_BACK_COLOR},
+                                    {VSOUT_BACK_COLOR1, GL_VECTOR_EXT, SHADER_OUT_BACK_SECONDARY}};
+
+bool isTexCoordOutput(GLenum name) { return name - GL_OUTPUT_TEXTURE_COORD0_EXT < 8; }
+
+// Result and sources of each operation: s a scalar, v a vector, m a matrix, n a scalar or a vector, - nothing.
+struct OperationRule {
+  GLenum op;
+  const char* forms[3];
+};
+constexpr OperationRule rules[] = {
+    {GL_OP_INDEX_EXT, {"sss-", "vsv-", "msm-"}},
+    {GL_OP_NEGATE_EXT, {"ss--", "vn--"}},
+    {GL_OP_DOT3_EXT, {"nvv-"}},
+    {GL_OP_DOT4_EXT, {"nvv-"}},
+    {GL_OP_MUL_EXT, {"sss-", "vnn-"}},
+    {GL_OP_ADD_EXT, {"sss-", "vnn-"}},
+    {GL_OP_MADD_EXT, {"ssss", "vnnn"}},
+    {GL_OP_FRAC_EXT, {"ss--", "vn--"}},
+    {GL_OP_MAX_EXT, {"sss-", "vnn-"}},
+    {GL_OP_MIN_EXT, {"sss-", "vnn-"}},
+    {GL_OP_SET_GE_EXT, {"sss-", "vnn-"}},
+    {GL_OP_SET_LT_EXT, {"sss-", "vnn-"}},
+    {GL_OP_CLAMP_EXT, {"ssss", "vsss", "vvnn"}},
+    {GL_OP_FLOOR_EXT, {"ss--", "vn--"}},
+    {GL_OP_ROUND_EXT, {"ss--", "vn--"}},
+    {GL_OP_EXP_BASE_2_EXT, {"ss--"}},
+    {GL_OP_LOG_BASE_2_EXT, {"ss--"}},
+    {GL_OP_POWER_EXT, {"sss-"}},
+    {GL_OP_RECIP_EXT, {"ss--"}},
+    {GL_OP_RECIP_SQRT_EXT, {"ss--"}},
+    {GL_OP_SUB_EXT, {"sss-", "vnn-"}},
+    {GL_OP_CROSS_PRODUCT_EXT, {"vvv-"}},
+    {GL_OP_MULTIPLY_MATRIX_EXT, {"vmv-"}},
+    {GL_OP_MOV_EXT, {"ss--", "vn--"}},
+    {OP_SWIZZLE, {"vv--"}},
+    {OP_WRITE_MASK, {"vv--"}},
+    {OP_INSERT, {"vs--", "mv--"}},
+    {OP_EXTRACT, {"sv--", "vm--"}},
+};
+
+bool fits(char wanted, GLenum dataType) {
+  switch (wanted) {
+    case 's':
+      return dataType == GL_SCALAR_EXT;
+    case 'v':
+      return dataType == GL_VECTOR_EXT;
+    case 'm':
+      return dataType == GL_MATRIX_EXT;
+    case 'n':
+      return dataType == GL_SCALAR_EXT || dataType == GL_VECTOR_EXT;
+    default:
+      return !dataType;
+  }
+}
+
+bool __glVertexShaderCheckInstruction(const VertexShaderInstruction& instruction) {
+  const GLenum types[] = {__glVertexShaderGetDataType(instruction.result.symbol, instruction.result.output),
+                          __glVertexShaderGetDataType(instruction.source[0].symbol, 0),
+                          __glVertexShaderGetDataType(instruction.source[1].symbol, 0),
+                          __glVertexShaderGetDataType(instruction.source[2].symbol, 0)};
+  const auto rule = std::ranges::find(rules, instruction.op, &OperationRule::op);
+  return std::ranges::any_of(rule->forms, [&](const char* form) {
+    return form && std::equal(types, types + 4, form, [](GLenum type, char wanted) { return fits(wanted, type); });
+  });
+}
+
+// False after an error: the name is no output, and no symbol that can be written.
+bool resolveResult(const ContextRecord* ctx, const VertexShaderObject& object, GLuint name,
+                   VertexShaderResult& result) {
+  if (isTexCoordOutput(name)) {
+    result.output = name;
+    if (static_cast<int>(name - GL_OUTPUT_TEXTURE_COORD0_EXT) < ctx->limits.textureCoords) return true;
+  } else if (std::ranges::find(outputRows, name, &OutputRow::name) != std::end(outputRows)) {
+    result.output = name;
+    return true;
+  } else {
+    result.symbol = object.symbols.find(name);
+    if (result.symbol && result.symbol->storage == GL_LOCAL_EXT) return true;
+  }
+  __glSetError(GL_INVALID_VALUE);
+  return false;
+}
+
+bool __glVertexShaderResolveOperand(const ContextRecord* ctx, const VertexShaderObject& object, GLuint id,
+                                    VertexShaderSource& source) {
+  if (!id) return true;
+  source.present = true;
+  source.symbol = shaderState(ctx).table->symbols.find(id);
+  if (!source.symbol) source.symbol = object.symbols.find(id);
+  if (!source.symbol) __glSetError(GL_INVALID_OPERATION);
+  return source.symbol;
+}
+
+// The context, with a definition open.
+ContextRecord* definingContext() {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx || shaderState(ctx).defining) return ctx;
+  __glSetError(GL_INVALID_OPERATION);
+  return nullptr;
+}
+
+// Null after an error, and nothing has changed.
+bool append(ContextRecord* ctx, VertexShaderInstruction instruction, GLuint result,
+            std::initializer_list<GLuint> sources) {
+  const SharedObjects shared(ctx);
+  VertexShaderObject& object = *shaderState(ctx).bound;
+  if (!instruction.result.mask) instruction.result.mask = 15;
+  if (!resolveResult(ctx, object, result, instruction.result)) return false;
+  VertexShaderSource* to = instruction.source;
+  for (const GLuint id : sources)
+    if (!__glVertexShaderResolveOperand(ctx, object, id, *to++)) return false;
+  if (!__glVertexShaderCheckInstruction(instruction)) return __glSetError(GL_INVALID_OPERATION), false;
+  if (instruction.op == OP_INSERT &&
+      __glVertexShaderGetDataType(instruction.result.symbol, instruction.result.output) == GL_VECTOR_EXT)
+    instruction.result.mask = 1u << instruction.component;
+  try {
+    __glVertexShaderProgramAddInstruction(object, instruction);
+  } catch (const std::bad_alloc&) {
+    return __glSetError(GL_OUT_OF_MEMORY), false;
+  }
+  return true;
+}
+
+void operation(GLenum op, GLuint result, std::initializer_list<GLuint> sources) {
+  ContextRecord* ctx = definingContext();
+  if (!ctx) return;
+  if (op < GL_OP_INDEX_EXT || op > GL_OP_MOV_EXT) return __glSetError(GL_INVALID_ENUM);
+  append(ctx, {.op = op}, result, sources);
+}
+
+void moveComponent(GLenum op, GLuint result, GLuint source, GLuint component) {
+  ContextRecord* ctx = definingContext();
+  if (!ctx) return;
+  if (component > 3) return __glSetError(GL_INVALID_VALUE);
+  append(ctx, {.op = op, .component = component}, result, {source});
+}
+
+}  // namespace
+
+std::uint32_t selectorOf(GLenum selector) {
+  constexpr std::uint8_t nibbles[] = {0, 1, 2, 3, 8, 9, 10, 11, 4, 5, 13};
+  return selector - GL_X_EXT < std::size(nibbles) ? nibbles[selector - GL_X_EXT] : 16;
+}
+
+GLenum __glVertexShaderGetDataType(const VertexShaderSymbol* symbol, GLenum output) {
+  if (symbol) {
+    const bool fog = symbol->bound && symbol->code == VARIANT_FOGCOORD;
+    return fog ? GLenum{GL_VECTOR_EXT} : symbol->dataType;
+  }
+  if (isTexCoordOutput(output)) return GL_VECTOR_EXT;
+  const auto row = std::ranges::find(outputRows, output, &OutputRow::name);
+  return row == std::end(outputRows) ? 0 : row->dataType;
+}
+
+VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTable& owner, GLenum dataType,
+                                              GLenum storage, bool normalized, std::size_t count) try {
+  auto block = std::make_unique<SymbolBlock>(count);
+  for (VertexShaderSymbol& symbol : *block) {
+    symbol.id = table.nextSymbol;
+    symbol.dataType = dataType;
+    symbol.storage = storage;
+    symbol.normalized = normalized;
+    symbol.block = block.get();
+    table.nextSymbol = idAfter(table.nextSymbol);
+    owner.byId.emplace(symbol.id, &symbol);
+  }
+  return owner.blocks.emplace_back(std::move(block))->data();
+} catch (const std::exception&) {  // more than there can be
+  __glSetError(GL_OUT_OF_MEMORY);
+  return nullptr;
+}
+
+void __glVertexShaderProgramAddInstruction(VertexShaderObject& object, const VertexShaderInstruction& instruction) {
+  object.instructions.push_back(instruction);
+  const VertexShaderResult& result = instruction.result;
+  if (isTexCoordOutput(result.output)) {
+    const std::uint32_t set = result.output - GL_OUTPUT_TEXTURE_COORD0_EXT;
+    object.texCoordsWritten[set] |= static_cast<std::uint8_t>(result.mask);
+    object.outputs |= 1u << (SHADER_OUT_TEXCOORD + set);
+  } else if (!result.symbol) {
+    const auto row = std::ranges::find(outputRows, result.output, &OutputRow::name);
+    if (row != std::end(outputRows)) object.outputs |= 1u << row->output;
+  }
+  for (const VertexShaderSource& source : instruction.source)
+    if (source.symbol && !object.symbols.find(source.symbol->id))
+      for (VertexShaderSymbol& symbol : *source.symbol->block) object.readSymbols.emplace(symbol.id, &symbol);
+}
+
+extern "C" {
+
+GLuint __glim_GenSymbolsEXT(GLenum dataType, GLenum storage, GLenum range, GLuint count) {
+  ContextRecord* ctx = currentContext();
+  const bool known =
+      dataType - GL_SCALAR_EXT < 3 && storage - GL_VARIANT_EXT < 4 && range - GL_NORMALIZED_RANGE_EXT < 2;
+  if (!known) return __glSetError(GL_INVALID_ENUM), 0;
+  const SharedObjects shared(ctx);
+  VertexShaderState& state = shaderState(ctx);
+  const bool ofObject = storage == GL_LOCAL_CONSTANT_EXT || storage == GL_LOCAL_EXT;
+  if (ofObject && !state.defining) return 0;
+  const VertexShaderSymbol* first =
+      __glVertexShaderAddSymbol(*state.table, ofObject ? state.bound->symbols : state.table->symbols, dataType, storage,
+                                range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));
+  return first ? first->id : 0;
+}
+
+void __glim_ShaderOp1EXT(GLenum op, GLuint res, GLuint a) { operation(op, res, {a}); }
+void __glim_ShaderOp2EXT(GLenum op, GLuint res, GLuint a, GLuint b) { operation(op, res, {a, b}); }
+void __glim_ShaderOp3EXT(GLenum op, GLuint res, GLuint a, GLuint b, GLuint c) { operation(op, res, {a, b, c}); }
+
+void __glim_SwizzleEXT(GLuint res, GLuint in, GLenum x, GLenum y, GLenum z, GLenum w) {
+  ContextRecord* ctx = definingContext();
+  if (!ctx) return;
+  std::uint32_t select = 0, shift = 0;
+  for (const GLenum selector : {x, y, z, w}) {
+    const std::uint32_t nibble = selectorOf(selector);
+    if (nibble > 15) return __glSetError(GL_INVALID_ENUM);
+    select |= nibble << shift;
+    shift += 4;
+  }
+  append(ctx, {.op = OP_SWIZZLE, .source = {{.select = select}}}, res, {in});
+}
+
+void __glim_WriteMaskEXT(GLuint res, GLuint in, GLenum x, GLenum y, GLenum z, GLenum w) {
+  ContextRecord* ctx = definingContext();
+  if (!ctx) return;
+  if (std::max({x, y, z, w}) > GL_TRUE) return __glSetError(GL_INVALID_ENUM);
+  // Writing nothing is no instruction.
+  if (const std::uint32_t mask = x | y << 1 | z << 2 | w << 3)
+    append(ctx, {.op = OP_WRITE_MASK, .result = {.mask = mask}}, res, {in});
+}
+
+void __glim_InsertComponentEXT(GLuint res, GLuint src, GLuint num) { moveComponent(OP_INSERT, res, src, num); }
+void __glim_ExtractComponentEXT(GLuint res, GLuint src, GLuint num) { moveComponent(OP_EXTRACT, res, src, num); }
+}

@@ -1,0 +1,266 @@
+// The names of vertex shaders, which one is in use, and the life of their definitions.
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "client/chip/hook_routines.h"
+#include "client/core/optional.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/entry/context_updates.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/arb_vertex_program.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
+#include "client/state/buffer_references.h"
+#include "client/state/fragment_key.h"
+#include "client/state/query_values.h"
+#include "client/state/setter.h"
+#include "client/state/shared_objects.h"
+
+VertexShaderObject::VertexShaderObject(VertexShaderTable* owner) : table(owner) { owner->everyObject.push_back(this); }
+
+VertexShaderObject::~VertexShaderObject() {
+  retirePrivates(*this);
+  if (table) std::erase(table->everyObject, this);
+}
+
+void retirePrivates(VertexShaderObject& object) {
+  if (!object.table) return;
+  for (std::size_t i = 0; i < object.privates.size(); ++i)
+    if (void* made = std::exchange(object.privates[i], nullptr)) object.table->slots[i].retired.push_back(made);
+}
+
+void __glVertexShaderFreeProgram(ContextRecord*, VertexShaderObject& object) {
+  retirePrivates(object);
+  object.instructions.clear();
+  object.symbols = {};
+  object.readSymbols.clear();
+  object.outputs = 0;
+  std::ranges::fill(object.texCoordsWritten, 0);
+  object.counts = {};
+  object.optimized = false;
+}
+
+void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
+  markGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  ctx->dirty.stateChanged = 1;
+  ctx->dirty.dirtyVertexProgramParts |= parts;
+}
+
+void followCurrentShader(ContextRecord* ctx) {
+  VertexProgramState& state = ctx->vertexPrograms;
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  VertexShaderObject* const program = vertexProgramShader(ctx);
+  state.current = flags[ENABLE_VERTEX_PROGRAM] && program ? program : state.shaders->bound;
+  std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);
+  state.texCoordsWritten = flags[ENABLE_VERTEX_PROGRAMMABLE] ? state.shaders->texCoordsWritten : nullptr;
+  state.shaderWritesPointSize = state.current->writes(SHADER_OUT_POINT_SIZE);
+  ctx->arbPrograms.vertexWritesSecondaryColor = state.current->writes(SHADER_OUT_SECONDARY);
+  const std::uint32_t key = ctx->misc.fixedFragmentKey;
+  updateColorSumKey(ctx);
+  if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
+}
+
+void definitionChanged(ContextRecord* ctx, VertexShaderObject& object) {
+  retirePrivates(object);
+  if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, UPDATE_VERTEX_SHADER, reinterpret_cast<std::uintptr_t>(&object));
+}
+
+namespace {
+
+VertexShaderTable* newTable(ContextRecord* ctx) {
+  auto table = std::make_unique<VertexShaderTable>();
+  table->slots.push_back({ctx, {}});
+  table->objects.emplace(0, std::make_unique<VertexShaderObject>(table.get()));
+  table->emptyProgram = std::make_unique<VertexShaderObject>(table.get());
+  table->emptyProgram->fromProgram = true;
+  return table.release();
+}
+
+void __glFreeVertexShaderTable(VertexShaderTable* table) {
+  table->objects.clear();
+  table->emptyProgram.reset();
+  for (VertexShaderObject* left : table->everyObject) left->table = nullptr;
+  delete table;
+}
+
+// The context frees what it has compiled, and the last one the table.
+void leaveTable(ContextRecord* ctx) {
+  VertexShaderState& state = shaderState(ctx);
+  callOptional(ctx->chip.vertexShader.freeShaderState, ctx);
+  if (state.bound) state.bound->bindings--;
+  state.bound = nullptr;
+  ctx->vertexPrograms.current = nullptr;
+  VertexShaderTable* const table = std::exchange(state.table, nullptr);
+  table->slots[state.slot].context = nullptr;
+  if (std::ranges::none_of(table->slots, &VertexShaderTable::Slot::context)) __glFreeVertexShaderTable(table);
+}
+
+void bind(ContextRecord* ctx, VertexShaderObject* object) {
+  VertexShaderState& state = shaderState(ctx);
+  if (state.bound) state.bound->bindings--;
+  state.bound = object;
+  object->bindings++;
+  followCurrentShader(ctx);
+}
+
+}  // namespace
+
+std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name) {
+  if (!ctx->vertexPrograms.shaders) return {};
+  const VertexShaderState& state = shaderState(ctx);
+  const ProgramCounts& counts = state.bound->counts;
+  const std::int32_t ofShader[] = {counts.instructions,   counts.variants, counts.invariants,
+                                   counts.localConstants, counts.locals,   state.bound->optimized};
+  if (name == GL_VERTEX_SHADER_BINDING_EXT) return static_cast<std::int32_t>(state.bound->name);
+  if (const GLenum limit = name - GL_MAX_VERTEX_SHADER_INSTRUCTIONS_EXT; limit < std::size(state.limits))
+    return state.limits[limit];
+  if (const GLenum count = name - GL_VERTEX_SHADER_INSTRUCTIONS_EXT; count < std::size(ofShader))
+    return ofShader[count];
+  return {};
+}
+
+extern "C" {
+
+void __TavikTCLVSInitShaderLimits(ContextRecord* ctx) {
+  constexpr std::int32_t ofEngine[] = {256, 16, 256, 256, 32};
+  std::ranges::copy(ofEngine, shaderState(ctx).limits + 5);
+}
+
+int __glEarlyInitVertexShaderState(ContextRecord* ctx) {
+  auto state = std::unique_ptr<VertexShaderState>(new (std::nothrow) VertexShaderState);
+  if (!state) return 0;
+  try {
+    state->table = newTable(ctx);
+  } catch (const std::bad_alloc&) {
+    return 0;
+  }
+  ctx->vertexPrograms.shaders = state.release();
+  callOptional(ctx->chip.vertexShader.initShaderState, ctx);
+  bind(ctx, shaderState(ctx).table->objects.at(0).get());
+  return 1;
+}
+
+void __glFreeVertexShaderState(ContextRecord* ctx) {
+  if (!ctx->vertexPrograms.shaders) return;
+  {
+    const SharedObjects shared(ctx);
+    leaveTable(ctx);
+  }
+  {
+    const SharedBuffersLock lock(ctx);
+    for (auto& [symbol, array] : ctx->vertexPrograms.shaders->arrays) releaseBuffer(ctx, array.buffer);
+  }
+  delete std::exchange(ctx->vertexPrograms.shaders, nullptr);
+}
+
+void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other) {
+  VertexShaderState& state = shaderState(ctx);
+  VertexShaderTable* const table = shaderState(other).table;
+  if (state.table == table) return;
+  leaveTable(ctx);
+  state.table = table;
+  state.defining = false;
+  const auto free = std::ranges::find(table->slots, nullptr, &VertexShaderTable::Slot::context);
+  state.slot = static_cast<std::uint32_t>(free - table->slots.begin());
+  if (free == table->slots.end())
+    table->slots.push_back({ctx, {}});
+  else
+    free->context = ctx;
+  bind(ctx, table->objects.at(0).get());
+}
+
+// ARB programs are shared with their names, and compiled when a context first draws with them.
+void __glShareVertexPrograms(ContextRecord* ctx, ContextRecord*) { followCurrentShader(ctx); }
+
+void __glSelectVertexProgram(ContextRecord* ctx) { followCurrentShader(ctx); }
+
+VertexShaderObject* __glLookupVertexShader(ContextRecord* ctx, GLuint name) {
+  const auto& objects = shaderState(ctx).table->objects;
+  const auto found = objects.find(name);
+  return found == objects.end() ? nullptr : found->second.get();
+}
+
+void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
+  VertexShaderState& state = shaderState(ctx);
+  const SharedObjects shared(ctx);
+  if (state.bound->name == name) return;
+  if (state.defining) return __glSetError(GL_INVALID_OPERATION);
+  VertexShaderObject* object = __glLookupVertexShader(ctx, name);
+  if (!object) {
+    try {
+      auto made = std::make_unique<VertexShaderObject>(state.table);
+      made->name = name;
+      object = state.table->objects.emplace(name, std::move(made)).first->second.get();
+    } catch (const std::bad_alloc&) {
+      return __glSetError(GL_OUT_OF_MEMORY);
+    }
+  }
+  bind(ctx, object);
+  if (ctx->vertexPrograms.current == object && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE])
+    markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+}
+
+// What another context has bound stays.
+void __glDeleteVertexShaderEXT(ContextRecord* ctx, GLuint name) {
+  const SharedObjects shared(ctx);
+  if (shaderState(ctx).bound->name == name) __glBindVertexShaderEXT(ctx, 0);
+  const VertexShaderObject* object = __glLookupVertexShader(ctx, name);
+  if (!object) return __glSetError(GL_INVALID_OPERATION);
+  if (!object->bindings) shaderState(ctx).table->objects.erase(name);
+}
+
+GLuint __glim_GenVertexShadersEXT(GLuint range) {
+  ContextRecord* ctx = currentContext();
+  const SharedObjects shared(ctx);
+  VertexShaderTable& table = *shaderState(ctx).table;
+  return std::exchange(table.nextName, table.nextName + range);
+}
+
+void __glim_BindVertexShaderEXT(GLuint name) {
+  if (ContextRecord* ctx = contextOutsideBegin()) __glBindVertexShaderEXT(ctx, name);
+}
+
+void __glim_DeleteVertexShaderEXT(GLuint name) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  if (!name) return __glSetError(GL_INVALID_VALUE);
+  __glDeleteVertexShaderEXT(ctx, name);
+}
+
+void __glim_BeginVertexShaderEXT() {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  VertexShaderState& state = shaderState(ctx);
+  if (state.defining) return __glSetError(GL_INVALID_OPERATION);
+  state.defining = true;
+  const SharedObjects shared(ctx);
+  __glVertexShaderFreeProgram(ctx, *state.bound);
+}
+
+void __glim_EndVertexShaderEXT() {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  VertexShaderState& state = shaderState(ctx);
+  if (!state.defining) return __glSetError(GL_INVALID_OPERATION);
+  state.defining = false;
+  const SharedObjects shared(ctx);
+  definitionChanged(ctx, *state.bound);
+  VertexShaderHooks& chip = ctx->chip.vertexShader;
+  callOptional(chip.preOptimizeProgram, ctx, state.bound);
+  if (chip.compileProgram) chip.compileProgram(ctx, state.bound);
+  followCurrentShader(ctx);
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+}
+}
+
+// Runs for contexts that sleep, too: they compile when they next draw.
+const SharedChanges vertexShaderChanges = {[](const ContextRecord* a, const ContextRecord* b) {
+                                             return a->vertexPrograms.shaders && b->vertexPrograms.shaders &&
+                                                    shaderState(a).table == shaderState(b).table;
+                                           },
+                                           [](ContextRecord* ctx, ContextUpdate type, std::uintptr_t) {
+                                             if (type != UPDATE_VERTEX_SHADER) return;
+                                             followCurrentShader(ctx);
+                                             markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+                                           }};

@@ -4,9 +4,6 @@
 #include "xf86window.h"
 
 extern "C" {
-// Molen_video
-void MolenInitVideo(XServerScreen*) {}
-
 // Molen_overlay
 int TARNEX_InitOverlay(XServerScreen*) { return 0; }
 void TARNEX_FinishOverlayInit(XServerScreen*) {}

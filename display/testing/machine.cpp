@@ -204,6 +204,8 @@ std::uint32_t Machine::read(std::uint32_t offset) {
       return stuck ? 0 : 0x14;
     case 0x1A4:
       return 0x100;
+    case 0x410:  // the overlay scaler is locked at once
+      return chip->readRegister(offset) | (chip->readRegister(offset) & 1) << 3;
     case 0xE40:
       return stuck ? 0xFFFFFFFF : 0x40;
   }

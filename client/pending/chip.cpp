@@ -14,13 +14,11 @@ extern "C" {
 
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
-NOTHING_TO_DO(__TavikInitZFillPass)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
 NOTHING_TO_DO(__TavikTCLWritePointSpriteData)
 NOTHING_TO_DO(__TavikTCLWriteUserClipPlaneData)
 NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)
-NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
 NOTHING_TO_DO(__ZOXTCLWriteFFXData)
 NOTHING_TO_DO(__glZOXAppendOptsToRendererString)
@@ -31,10 +29,5 @@ NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}
 
-PENDING std::uint32_t __TavikZFillPassRecordDraw(ContextRecord*, std::uint32_t*, std::uint32_t) { return 0; }
 PENDING int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject*) { return 0; }
-
-PENDING std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
-  return writeRow(ctx->chipContext.shadow, out, REG_COLOR_MASK);
-}
 }

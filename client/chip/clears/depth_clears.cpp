@@ -57,7 +57,8 @@ extern "C" {
 
 void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask) {
   ChipContext& chip = ctx->chipContext;
-  if (mask & GL_DEPTH_BUFFER_BIT) chip.hiZDisabled = true;
+  __TavikAbortZFillPassBatching(ctx);
+  if (mask & GL_DEPTH_BUFFER_BIT) chip.hiZDisabled = chip.zFill.depthCleared = true;
   __TavikDrawZStencilClear(ctx, mask);
   if (mask & GL_STENCIL_BUFFER_BIT) chip.stencilling = true;
   markGroup(ctx, DIRTY_DEPTH);

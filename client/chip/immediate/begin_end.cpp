@@ -41,6 +41,7 @@ void __glim_TavikTCLBegin(GLenum mode) {
     const auto begin = ctx->dispatch.immediateDispatch.Begin;
     if (begin != __glim_TavikTCLBegin) return begin(mode);
   }
+  __TavikAbortZFillPassBatching(ctx);
   loadRoute(ctx, ROUTE_INLINE);
   prepareEmulation(ctx, mode);
   ctx->vertex.cache.primitive = mode;

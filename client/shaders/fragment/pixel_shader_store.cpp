@@ -65,7 +65,7 @@ std::uint32_t* constantImage(ChipContext& chip, std::uint32_t slot) {
 void writeConfiguration(ContextRecord* ctx, PacketWriter& out) {
   ChipContext& chip = ctx->chipContext;
   if (hasPages(ctx)) out.at(writeRow(chip.shadow, out.position(), REG_PROGRAM_PAGE));
-  chip.zFill.record(ZFILL_PIXEL_SHADER, out.position(), 4);
+  chip.zFill.record(ZFILL_PIXEL_SHADER, out.position(), 11);
   out.at(writeRow(chip.shadow, out.position(), REG_PROGRAM, 3));
   out.at(writeRow(chip.shadow, out.position(), REG_PROGRAM_DEPTH));
   out.at(writeRow(chip.shadow, out.position(), REG_PROGRAM_LEVELS, 4));

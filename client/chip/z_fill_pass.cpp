@@ -1,0 +1,192 @@
+// The depth pre-pass. While a frame is recorded that will hide much of what it draws, the list knows where the command
+// buffer holds what matters; from it comes a copy of the buffer that fills depth alone.
+#include "client/chip/z_fill_pass.h"
+
+#include <algorithm>
+
+#include "client/chip/packets.h"
+#include "client/chip/register_rows.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+
+extern "C" {
+int __TavikWillDoZFillPass(ContextRecord* ctx);
+std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                       std::uint32_t dwords);
+}
+
+namespace {
+
+constexpr std::uint32_t depthWrites = 1 << 2;  // of REG_DEPTH_CONTROL
+constexpr std::uint32_t highestCost = 60;
+
+bool rejectsEarly(const RegisterShadow& shadow) { return (shadow[REG_HIZ_CONTROL] | shadow[REG_EARLY_DEPTH]) & 1; }
+
+bool stipples(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
+  return (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) ||
+         (enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles);
+}
+
+bool isEligible(const ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  const ChipContext& chip = ctx->chipContext;
+  if (!ctx->options.zFillPass || !drawable || !drawable->chip.zFillPass || !chip.zFill.depthCleared) return false;
+  const bool bothDraw = drawable->chip.twoGpu.secondMode == 2;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const GLenum function = ctx->attribs.depth.func;
+  if (!enabled[ENABLE_DEPTH_TEST] || (function != GL_EQUAL && function != GL_LEQUAL)) return false;
+  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_FRAGMENT_PROGRAMMABLE, ENABLE_VERTEX_BLEND,
+                                ENABLE_VERTEX_PROGRAMMABLE, ENABLE_PN_TRIANGLES, ENABLE_POINT_SMOOTH})
+    if (enabled[flag]) return false;
+  if (enabled[ENABLE_LINE_SMOOTH] && chip.options.smoothLinesForbidZFill && !bothDraw) return false;
+  return !ctx->glsl.currentProgram && !stipples(ctx) && rejectsEarly(chip.shadow) &&
+         (!bothDraw || drawable->chip.maskCorrection);
+}
+
+void stop(ContextRecord* ctx) {
+  ctx->chipContext.zFill.batching = false;
+  ctx->chip.willDoZFillPass = nullptr;
+  ctx->chip.generateZFillPass = nullptr;
+}
+
+// The recorded frame begins with a buffer of its own.
+void start(ContextRecord* ctx, std::uint32_t cost) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  list.state = 2;
+  if (list.batching) {
+    list.cost = std::max(list.cost, cost);
+    return;
+  }
+  list.batching = true;
+  __glZOXSubmitBM(ctx);
+  ctx->chip.willDoZFillPass = __TavikWillDoZFillPass;
+  ctx->chip.generateZFillPass = __TavikGenerateZFillPass;
+  list.cost = cost;
+}
+
+void skip(std::uint32_t* words, std::uint32_t count) {
+  if (count >= 2) words[0] = operationHeader(OP_NOP, count - 1);
+}
+
+// What the pre-pass does with the words of an entry.
+void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std::uint32_t count) {
+  constexpr std::uint32_t yField = 0x1FFF << 13;
+  const GLDrawable* drawable = ctx->entry.draw;
+  switch (kind) {
+    case ZFILL_COLOR_MASK:
+      words[1] = 0;
+      return;
+    case ZFILL_PIXEL_SHADER:
+      words[1] &= ~0xFu;
+      words[3] = (words[3] | 0x40) & 0xFF03E07F;
+      words[10] = (words[10] | 0x40) & 0xFFC1F07F;
+      return;
+    case ZFILL_VERTEX_OUTPUT:
+      words[1] = 3, words[2] = 0;
+      return;
+    case ZFILL_RASTER_COUNT:
+      words[0] = 0x80;
+      return;
+    case ZFILL_RASTER_4:
+    case ZFILL_RASTER_5:
+      words[0] = 0;
+      return;
+    case ZFILL_SCISSOR: {
+      const auto lowest = static_cast<std::uint32_t>(2 * drawable->height / 3 + drawable->chip.bias());
+      words[2] = (words[2] & ~yField) | std::min(words[2] >> 13 & 0x1FFF, lowest) << 13;
+      return;
+    }
+    case ZFILL_UPLOAD:
+      if (!drawable->chip.hooks.packetHook || count < 6) return skip(words, count);
+      std::fill_n(words, 3, 0);
+      return skip(words + 4, count - 4);
+    case ZFILL_DEPTH_DRAW:
+    case ZFILL_OTHER_DRAW:
+      return skip(words, count);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikInitZFillPass(ContextRecord* ctx) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  list.count = list.depthDraws = list.otherDraws = list.cost = 0;
+}
+
+void __TavikAbortZFillPassBatching(ContextRecord* ctx) {
+  const ZFillPassList& list = ctx->chipContext.zFill;
+  if (!list.batching) return;
+  if (list.depthDraws) __glZOXSubmitBM(ctx);
+  stop(ctx);
+}
+
+void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  list.depthWritePass = false;
+  const auto wait = [&](std::uint32_t state) {
+    __TavikAbortZFillPassBatching(ctx);
+    list.state = state;
+  };
+  if (!isEligible(ctx)) return wait(0);
+  const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
+  if (enabled[ENABLE_ALPHA_TEST]) {
+    list.depthWritePass = true;
+    return list.state == 2 ? start(ctx, 0) : wait(1);
+  }
+  if (writes && enabled[ENABLE_BLEND]) {
+    list.depthWritePass = true;
+    return start(ctx, 0);
+  }
+  if (shadow.texEnable > 3) return start(ctx, shadow.textureCost);
+  if (list.state == 2 && !writes) return start(ctx, 0);
+  if (list.state == 2 && shadow.texEnable > 2) return start(ctx, shadow.textureCost);
+  wait(1);
+}
+
+std::uint32_t __TavikZFillPassRecordDraw(ContextRecord* ctx, std::uint32_t* position, std::uint32_t dwords) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  if (!list.batching) return dwords;
+  if (list.count >= zFillEntries) {
+    list.batching = false;
+    return dwords;
+  }
+  const bool depth = ctx->chipContext.shadow[REG_DEPTH_CONTROL] & depthWrites && !list.depthWritePass;
+  ++(depth ? list.depthDraws : list.otherDraws);
+  list.record(depth ? ZFILL_DEPTH_DRAW : ZFILL_OTHER_DRAW, position, dwords);
+  return dwords;
+}
+
+std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* out) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  ctx->chipContext.zFill.record(ZFILL_COLOR_MASK, out, 2);
+  return writeRow(shadow, out, REG_COLOR_MASK);
+}
+
+int __TavikWillDoZFillPass(ContextRecord* ctx) {
+  const ZFillPassList& list = ctx->chipContext.zFill;
+  return list.batching && list.depthDraws && list.cost;
+}
+
+// The copy is as long as the buffer.
+std::uint32_t __TavikGenerateZFillPass(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                       std::uint32_t dwords) {
+  ZFillPassList& list = ctx->chipContext.zFill;
+  const std::uint32_t left = list.depthDraws - list.depthDraws * std::min(list.cost, highestCost) / highestCost;
+  std::copy_n(in, dwords, out);
+  std::uint32_t depthDraws = 0;
+  for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
+    if (entry.kind == ZFILL_DEPTH_DRAW && depthDraws++ >= left) continue;
+    change(ctx, entry.kind, out + (entry.position - in), entry.dwords);
+  }
+  list.depthCleared = false;
+  stop(ctx);
+  return dwords;
+}
+}

@@ -154,6 +154,50 @@ TEST_P(CurvedTriangles, areLitByNormalsOfTheirOwn) {
   EXPECT_NEAR(redAt(0, -0.77), 0.8 * 255, 3);
 }
 
+TEST_P(CurvedTriangles, standBesideOtherPrimitives) {
+  if (!offered) return;
+  const Vector top = middle(outwards);
+  constexpr GLfloat quad[] = {0.5f, 0.5f, 0, 0.9f, 0.5f, 0, 0.9f, 0.9f, 0, 0.5f, 0.9f, 0};
+  constexpr GLushort indices[] = {0, 1, 2};
+  seti(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, 5);
+  GLuint buffer = 0;
+  glGenBuffersARB(1, &buffer);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+  GLfloat positions[9];
+  for (int i = 0; i < 9; ++i) positions[i] = static_cast<GLfloat>(corners[i / 3][static_cast<std::size_t>(i % 3)]);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof positions, positions, GL_STATIC_DRAW_ARB);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+  for (int round = 0; round < 3; ++round) {
+    glColor3f(0, 1, 0);
+    draw(outwards);
+    EXPECT_NEAR(heightAt(top[0], top[1]), top[2], 0.02) << round;
+    glColor3f(1, 0, 0);
+    glVertexPointer(3, GL_FLOAT, 0, quad);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glDisableClientState(GL_NORMAL_ARRAY);
+    glDrawArrays(GL_QUADS, 0, 4);
+    EXPECT_EQ(redAt(0.7, 0.7), 255) << round;
+    EXPECT_EQ(redAt(0, 0), 0) << round;
+
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+    glVertexPointer(3, GL_FLOAT, 0, nullptr);
+    glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+    glNormalPointer(GL_DOUBLE, 0, outwards);
+    glEnableClientState(GL_NORMAL_ARRAY);
+    glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, indices);
+    EXPECT_NEAR(heightAt(top[0], top[1]), top[2], 0.02) << round;
+    EXPECT_EQ(redAt(0, 0), 255) << round;
+    if (round == 0) continue;
+    // From now on the program draws both ways.
+    glBegin(GL_TRIANGLES);
+    for (const auto& corner : corners) glVertex3dv(corner.data());
+    glEnd();
+  }
+  glDeleteBuffersARB(1, &buffer);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 TEST_P(CurvedTriangles, answerForTheirState) {
   if (!offered) return;
   const auto stateOf = [](GLenum name) {

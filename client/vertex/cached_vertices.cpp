@@ -14,13 +14,21 @@ namespace {
 
 enum class Transform { fixed, blended, programmed };
 
+// Corners of curved triangles stay as they are: the other stages run on what is made of them.
+void runStages(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const bool triangles = cache->primitive >= GL_TRIANGLES && cache->primitive <= GL_TRIANGLE_FAN;
+  const VertexStageProc* stages =
+      triangles && curvesTriangles(ctx) ? __glValidateVCacheEyeOnlyProcs : ctx->vertex.cacheProcs.validate;
+  stages[cache->sizeMask & 7](ctx, cache);
+}
+
 // True: nothing of the batch can be seen.
 bool drawFixed(ContextRecord* ctx, VertexCacheRecord* cache) {
   if (cache->clipAnd & VERTEX_CLIP_CODES) return true;
   const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   std::uint32_t codes = cache->clipOr;
   if (ctx->procs.needs.vertex) {
-    procs.validate[cache->sizeMask & 7](ctx, cache);
+    runStages(ctx, cache);
     if (cache->userClipAnd & VERTEX_CLIP_CODES) return true;
     codes |= cache->userClipOr;
   }
@@ -40,7 +48,7 @@ void processVertices(ContextRecord* ctx, VertexCacheRecord* cache, int start, in
   cache->start = start;
   cache->processCount = end - start;
   cache->userClipAnd = 0;  // with a common plane the stages would end early
-  ctx->vertex.cacheProcs.validate[cache->sizeMask & 7](ctx, cache);
+  runStages(ctx, cache);
 }
 
 // Vertices that the next batch draws again must be complete, even if nothing of this one could be seen.

@@ -67,9 +67,8 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
                                                   : __glVCacheXformNormal_c;
   if (fogInEffect(ctx) || programWantsFog(ctx)) __glPickVCacheFogProc(ctx);
   procs.transform = blended ? __glMultiXformVCacheProcs_c : __glXformVCacheProcs_c;
-  // Corners of curved triangles stay as they are; the stages run on what is made of them.
   const bool curved = curvesTriangles(ctx);
-  procs.validate = curved ? __glValidateVCacheEyeOnlyProcs : __glValidateVCacheProcs;
+  procs.validate = __glValidateVCacheProcs;
   // Without a chip behind it the pipeline draws everything itself.
   if (curved) {
     procs.draw = procs.drawClipped = __glDrawPNCachedProcs;

@@ -11,3 +11,4 @@ void saveBridge(XScreen* screen, MolenModeRegs& regs);
 void restoreBridge(XScreen* screen, const MolenModeRegs& regs);
 
 void unmapFrameBuffer(XScreen* screen);
+void releaseVideo(MolenScreenPrivate* record);

@@ -4,19 +4,6 @@
 #include "xf86window.h"
 
 extern "C" {
-// Molen_tvout
-int SORVANGetTVInfo(XScreen*) { return 0; }
-void MolenInitTVRegisters(XScreen*, const MolenModeRegs*, MolenModeRegs*, XMode*, const PllParameters*,
-                          MolenScreenPrivate*) {}
-void MolenRestoreTVRegisters(XScreen*, const MolenModeRegs*) {}
-void SaveTimingCode(XScreen*, MolenModeRegs*) {}
-void RestoreTimingCode(XScreen*, const MolenModeRegs*) {}
-int LoadTimingCode(XScreen*) { return 0; }
-void Tavik_Multiplex(XScreen*, int) {}
-
-// Molen_video
-void MolenInitVideo(XServerScreen*) {}
-
 // Molen_overlay
 int TARNEX_InitOverlay(XServerScreen*) { return 0; }
 void TARNEX_FinishOverlayInit(XServerScreen*) {}

@@ -375,6 +375,7 @@ int MolenCloseScreen(int index, XServerScreen* running) {
     QBS_EnableOverlay(screen, 0);
     QBS_EnableStereo(screen, 1);
   }
+  releaseVideo(record);
   unmapFrameBuffer(screen);
   if (record->directRenderingInited) MolenDRICloseScreen(running);
   record->directRenderingInited = 0;

@@ -56,7 +56,8 @@ enum : std::uint32_t {
   bridgeData = 0xA4,
   paletteIndex = 0xB0,
   paletteData = 0xB4,
-  widePaletteData = 0xB8
+  widePaletteData = 0xB8,
+  tvAccess = 0x848
 };
 
 }  // namespace
@@ -203,6 +204,8 @@ std::uint32_t Machine::read(std::uint32_t offset) {
       return stuck ? 0 : 0x14;
     case 0x1A4:
       return 0x100;
+    case 0x410:  // the overlay scaler is locked at once
+      return chip->readRegister(offset) | (chip->readRegister(offset) & 1) << 3;
     case 0xE40:
       return stuck ? 0xFFFFFFFF : 0x40;
   }
@@ -237,6 +240,11 @@ void Machine::write(std::uint32_t offset, std::uint32_t value) {
     const std::uint32_t index = chip->readRegister(paletteIndex) & 0xFF;
     paletteEntry(0) = (value >> 22 & 0xFF) << 16 | (value >> 12 & 0xFF) << 8 | (value >> 2 & 0xFF);
     widePalettes[chip->readRegister(0x7C) >> 5 & 1][index] = value;
+  } else if (offset == tvAccess) {
+    std::uint32_t& word = tvMemory[value & 0x1FF];
+    if (value & 0x4000) word = chip->readRegister(0x844);
+    if (value & 0x1000) chip->registers.store(0x840, word);
+    chip->registers.store(offset, value | (value & 0x5000) << 1);  // done at once
   } else if (offset == bridgeData) {
     bridge[chip->readRegister(bridgeIndex)] = value;
   } else if (offset != 0xE40 && offset != 0x150) {

@@ -106,6 +106,8 @@ class Machine {
   std::array<std::uint32_t, 256> palettes[2]{};      // of its controllers
   std::array<std::uint32_t, 256> widePalettes[2]{};  // as last written with ten bits a part
 
+  std::array<std::uint32_t, 512> tvMemory{};  // the TV encoder's program
+
   std::vector<std::byte> chipMemory;
   std::unique_ptr<chip::Chip> chip;
 

@@ -9,6 +9,13 @@ HostScreen& hostOf(const XServerScreen* screen) {
   return *DriverHost::now().screens.at(static_cast<std::size_t>(screen->index));
 }
 
+void fillRectangles(XScreen* screen, int colour, int rop, unsigned planes, int count, const XBox* boxes) {
+  const XAccel* draw = hostOf(screen->running).accel;
+  draw->SetupForSolidFill(screen, colour, rop, planes);
+  for (const XBox* box = boxes; box != boxes + count; box++)
+    draw->SubsequentSolidFillRect(screen, box->x1, box->y1, box->x2 - box->x1, box->y2 - box->y1);
+}
+
 }  // namespace
 
 extern "C" {
@@ -24,6 +31,7 @@ XAccel* XAACreateInfoRec() { return new XAccel{}; }
 void XAADestroyInfoRec(XAccel* record) { delete record; }
 int XAAInit(XServerScreen* screen, XAccel* record) {
   hostOf(screen).accel = record;
+  if (record->SetupForSolidFill) record->FillSolidRects = fillRectangles;
   return record->Sync != nullptr;
 }
 

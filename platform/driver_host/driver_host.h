@@ -21,6 +21,7 @@
 #include "xf86extension.h"
 #include "xf86screen.h"
 #include "xf86xaa.h"
+#include "xf86xv.h"
 
 struct HostSetup {
   int sections = 1;                                               // device sections for the card; each wants a screen
@@ -76,6 +77,9 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0, colormapPrivates = 0;
+  std::map<std::string, std::uint32_t> names;
+  std::vector<XVideoAdaptor*> adaptors;
+  const XVideoOffscreenImage* offscreenImage = nullptr;
   struct Extension {
     XDispatch *dispatch, *swapped;
   };

@@ -112,6 +112,14 @@ TEST_P(Samples, AreReadAsOnePixel) {
   glClearColor(0, 1, 0, 0);
   glClear(GL_COLOR_BUFFER_BIT);
   EXPECT_EQ(read(), (std::array<GLubyte, 3>{0, 255, 0}));
+
+  draw({{0, 0}, {size, 0}, {size, size}});
+  std::vector<Pixel> all(size * size);
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+  int wrong = 0;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) wrong += x != y && (all[std::size_t(y * size + x)][0] == 255) != (x > y);
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST_P(Samples, FollowTheWindowsSize) {
@@ -150,6 +158,23 @@ TEST_P(Samples, HaveDepthsThatCanBeRead) {
   glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
   EXPECT_EQ(shown(3, 4), (Pixel{0, 255, 0, 0}));
   EXPECT_EQ(shown(3, 5), (Pixel{255, 0, 0, 0}));
+}
+
+TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
+  draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
+  glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, size, size, 0);
+  std::vector<Pixel> all(size * size);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+  int wrong = 0;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) wrong += (all[std::size_t(y * size + x)][0] == 255) != (x < size / 2);
+  EXPECT_EQ(wrong, 0);
+
+  glWindowPos(size / 2, 10);
+  glCopyPixels(0, 0, 7, 5, GL_COLOR);
+  EXPECT_EQ(shown(size / 2 + 6, 14), (Pixel{255, 0, 0, 0}));
+  EXPECT_EQ(shown(size / 2 + 7, 14), (Pixel{0, 0, 255, 0}));
+  EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
 }
 
 }  // namespace

@@ -47,7 +47,8 @@ std::uint32_t accumFormatAndPitch(const DrawBuf* buffer) {
 }
 
 std::uint32_t depthPitch(const DrawBuf* buffer) {
-  return buffer ? (buffer->pitchPixels & depthPitchBits) | tilingBits(*buffer) : 0;
+  if (!buffer) return 0;
+  return ((buffer->multisampled ? buffer->samplePitch : buffer->pitchPixels) & depthPitchBits) | tilingBits(*buffer);
 }
 
 MemoryMappingParams colorMapping(const DrawBuf* buffer) { return mapping(buffer, 3); }

@@ -1,7 +1,10 @@
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "client/on_machine/program.h"
@@ -13,10 +16,15 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  for (const char* card : {"0x4E44", "0x5B60"}) {
+  // A card for workstations has more to it, which the last run is for.
+  const bool chosen = std::any_of(arguments, arguments + count,
+                                  [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
+  for (const auto& [card, options, filter] :
+       {std::tuple{"0x4E44", "", ""}, {"0x5B60", "", ""}, {"0x4E44", "caps=16", "--gtest_filter=Imaging*"}}) {
     std::vector<std::string> command(arguments, arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
-    machine::Machine machine({.card = card});
+    if (!chosen && *filter) command.push_back(filter);
+    machine::Machine machine({.card = card, .moduleOptions = options});
     if (const int result = machine.run(command)) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return result;

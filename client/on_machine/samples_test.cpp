@@ -34,6 +34,10 @@ class Samples : public testing::TestWithParam<int> {
     for (const auto& [x, y] : corners) glVertex3f(float(x), float(y), depth);
     glEnd();
   }
+  static void glWindowPos(int x, int y) {
+    reinterpret_cast<PFNGLWINDOWPOS2IPROC>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glWindowPos2i")))(x,
+                                                                                                                    y);
+  }
   static void fill(float depth = 0.5f) { draw({{0, 0}, {size, 0}, {size, size}, {0, size}}, depth); }
   // Of the window's front, by GL's coordinates.
   Pixel shown(int x, int y) const {
@@ -108,6 +112,69 @@ TEST_P(Samples, AreReadAsOnePixel) {
   glClearColor(0, 1, 0, 0);
   glClear(GL_COLOR_BUFFER_BIT);
   EXPECT_EQ(read(), (std::array<GLubyte, 3>{0, 255, 0}));
+
+  draw({{0, 0}, {size, 0}, {size, size}});
+  std::vector<Pixel> all(size * size);
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+  int wrong = 0;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) wrong += x != y && (all[std::size_t(y * size + x)][0] == 255) != (x > y);
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST_P(Samples, FollowTheWindowsSize) {
+  XResizeWindow(program->display, window, 2 * size, size + 7);
+  XSync(program->display, False);
+  glViewport(0, 0, 2 * size, size + 7);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  EXPECT_EQ(shown(2 * size - 1, 0), (Pixel{0, 0, 255, 0}));
+  glEnable(GL_DEPTH_TEST);
+  fill();
+  EXPECT_EQ(shown(2 * size - 1, 0), (Pixel{255, 0, 0, 0}));
+  EXPECT_EQ(shown(0, size - 1), (Pixel{255, 0, 0, 0}));
+}
+
+TEST_P(Samples, ReachTheFrontBuffer) {
+  glDrawBuffer(GL_FRONT);
+  glClear(GL_COLOR_BUFFER_BIT);
+  draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
+  glFinish();
+  XImage* image = XGetImage(program->display, window, 0, 0, size, size, AllPlanes, ZPixmap);
+  EXPECT_EQ(XGetPixel(image, size / 2 - 1, 5) & 0xFFFFFF, 0xFF0000u);
+  EXPECT_EQ(XGetPixel(image, size / 2, 5) & 0xFFFFFF, 0x0000FFu);
+  XDestroyImage(image);
+}
+
+TEST_P(Samples, HaveDepthsThatCanBeRead) {
+  glEnable(GL_DEPTH_TEST);
+  fill(0.375f);
+  GLfloat depth = 0;
+  glReadPixels(40, 50, 1, 1, GL_DEPTH_COMPONENT, GL_FLOAT, &depth);
+  EXPECT_NEAR(depth, 0.375f, 1e-4f);
+  glPixelZoom(1, 1);
+  const Pixel green{0, 255, 0, 255};
+  glWindowPos(3, 4);
+  glDepthFunc(GL_ALWAYS);
+  glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+  EXPECT_EQ(shown(3, 4), (Pixel{0, 255, 0, 0}));
+  EXPECT_EQ(shown(3, 5), (Pixel{255, 0, 0, 0}));
+}
+
+TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
+  draw({{0, 0}, {size / 2, 0}, {size / 2, size}, {0, size}});
+  glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, size, size, 0);
+  std::vector<Pixel> all(size * size);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+  int wrong = 0;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) wrong += (all[std::size_t(y * size + x)][0] == 255) != (x < size / 2);
+  EXPECT_EQ(wrong, 0);
+
+  glWindowPos(size / 2, 10);
+  glCopyPixels(0, 0, 7, 5, GL_COLOR);
+  EXPECT_EQ(shown(size / 2 + 6, 14), (Pixel{255, 0, 0, 0}));
+  EXPECT_EQ(shown(size / 2 + 7, 14), (Pixel{0, 0, 255, 0}));
+  EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
 }
 
 }  // namespace

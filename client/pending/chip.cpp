@@ -15,12 +15,10 @@ extern "C" {
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
 NOTHING_TO_DO(__TavikInitZFillPass)
-NOTHING_TO_DO(__TavikTCLDestroyResidentShaderList)
 NOTHING_TO_DO(__TavikTCLInitVertexCache)
 NOTHING_TO_DO(__TavikTCLUpdateAOS)
 NOTHING_TO_DO(__TavikTCLWritePointSpriteData)
 NOTHING_TO_DO(__TavikTCLWriteUserClipPlaneData)
-NOTHING_TO_DO(__TavikTCLWriteVertexShaderData)
 NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)
 NOTHING_TO_DO(__TavikZFillPassCheckIfBatchable)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)

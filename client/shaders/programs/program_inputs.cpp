@@ -36,7 +36,7 @@ constexpr int genericLatches[] = {4, 5, 6, 7, 8, 9, 2, 3, 17, 16, 15, 14, 13, 12
 
 }  // namespace
 
-int InputLatches::next() {
+int InputLatches::FindEmptyVector() {
   const int* latch = std::ranges::find_if(genericLatches, [this](int candidate) { return !(taken_ >> candidate & 1); });
   if (latch != std::end(genericLatches)) return *latch;
   found_.complete = false;
@@ -62,11 +62,11 @@ bool InputLatches::material(std::uint32_t input, int latch, const float* value) 
 }
 
 void InputLatches::generic(std::uint32_t input, int attribute) {
-  add({input, next(), ARRAY_GENERIC + attribute, attribute});
+  add({input, FindEmptyVector(), ARRAY_GENERIC + attribute, attribute});
 }
 
 void InputLatches::variant(std::uint32_t input, std::uint32_t symbol, const float* value, int components) {
-  add({input, next(), withoutArray, -1, value, components, symbol});
+  add({input, FindEmptyVector(), withoutArray, -1, value, components, symbol});
 }
 
 // A vertex is gathered in the order of its latches.

@@ -45,7 +45,7 @@ class InputLatches {
 
  private:
   void add(const ProgramInput& input);
-  int next();
+  int FindEmptyVector();
   ProgramInputs found_;
   std::uint32_t taken_ = 0;
 };

@@ -462,7 +462,7 @@ std::unique_ptr<EngineProgram> makeEngineProgram(const VertexShaderObject& objec
 
 }  // namespace
 
-bool compileForEngine(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant) {
+bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant) {
   auto* const program = static_cast<CompiledVertexProgram*>(ctx->imports.calloc(1, sizeof(CompiledVertexProgram)));
   if (!program) return false;
   Compiler compiler(ctx, object, variant);

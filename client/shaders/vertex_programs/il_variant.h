@@ -56,12 +56,12 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
 bool translateVertexShader(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
 
 // The same in the engine's instructions. False: the engine cannot run the shader.
-bool compileForEngine(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
+bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& object, ILVertexShaderVariant& variant);
 
 // The one for the present state, made if there is none. Null: no memory. Under the lock.
 ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
 // Brings the constants up to date; true: some have changed.
-bool loadShaderValues(ContextRecord* ctx, ILVertexShaderVariant& variant);
+bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant);
 // Before the chip is asked whether it can draw.
 void prepareVertexShader(ContextRecord* ctx);
 ProgramInputs vertexShaderInputs(ContextRecord* ctx);

@@ -55,7 +55,7 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   variant->key = key;
   ILVertexProgram& program = variant->program;
   program.computesFog = (key & VARIANT_KEY_FOG_MODE) != 0;
-  if (ctx->options.ilVertexShader || !compileForEngine(ctx, object, *variant)) {
+  if (ctx->options.ilVertexShader || !__TavikTCLVSCompileProgram(ctx, object, *variant)) {
     const bool chipMay = translateVertexShader(ctx, object, *variant) && variant->values.size() <= vsConstants &&
                          variant->inputs.complete && ctx->options.ilVertexShader;
     program.failed = !chipMay || (ctx->chip.il.compileVertex && ctx->chip.il.compileVertex(ctx, &program));
@@ -91,7 +91,7 @@ void loadInterpreter(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
 
 }  // namespace
 
-bool loadShaderValues(ContextRecord* ctx, ILVertexShaderVariant& variant) {
+bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   std::vector<PvsVector> values = variant.values;
   loadChangingConstants(ctx, variant.constants, values);
   const std::size_t size = values.size() * sizeof(PvsVector);
@@ -186,7 +186,7 @@ void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   ILVertexShaderVariant* variant = variantInUse(ctx);
   if (!variant || variant->program.failed) return;  // the next look at what the chip can draw finds out
   ILVertexProgram& program = variant->program;
-  const bool changed = loadShaderValues(ctx, *variant);
+  const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
   const bool loaded = ctx->vertexPrograms.currentIl == &program && !(ctx->dirty.dirtyVertexProgramParts & ~valuesAlone);
   if (loaded) {
@@ -210,7 +210,7 @@ void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {
 void __glZOXTCLVSLoadProgram(ContextRecord* ctx, VertexShaderObject*) {
   ILVertexShaderVariant* variant = variantInUse(ctx);
   if (!variant) return;
-  loadShaderValues(ctx, *variant);
+  __TavikTCLVSLoadBoundConstants(ctx, *variant);
   loadInterpreter(ctx, *variant);
 }
 
@@ -227,7 +227,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
   ILVirtualMachine& machine = *ctx->soft.il.vertex;
   const ILVertexProgram& program = variant->program;
   __glBindILProgram(&machine, program.stream.program());
-  loadShaderValues(ctx, *variant);
+  __TavikTCLVSLoadBoundConstants(ctx, *variant);
   loadInterpreter(ctx, *variant);
   machine.bindingCount =
       static_cast<std::int32_t>(std::min<std::size_t>(program.inputCount, std::size(program.inputKinds)));

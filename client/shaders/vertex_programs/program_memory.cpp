@@ -90,7 +90,7 @@ void loadControl(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
   __TavikTCLConfigureVAP_CNTL(ctx, program.inputVectorCount, program.outputVectorCount, program.temporariesCount);
 }
 
-void load(ContextRecord* ctx, ILVertexShaderVariant& variant) {
+void __TavikTCLVSLoadProgram(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   EngineProgram& program = *variant.engine;
   ProgramMemory& memory = ctx->chipContext.programMemory;
   if (memory.shadersLost) forgetResident(ctx);
@@ -132,7 +132,7 @@ void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   ILVertexShaderVariant* variant = loadableVariant(ctx);
   if (!variant) return;  // the next look at what the chip can draw finds out
-  const bool changed = loadShaderValues(ctx, *variant);
+  const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
   const bool loaded = ctx->vertexPrograms.currentIl == &variant->program && variant->engine->resident &&
                       !ctx->chipContext.programMemory.shadersLost &&
@@ -141,7 +141,7 @@ void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
     if (changed) __TavikTCLVSWriteConstants(ctx, *variant);
     return;
   }
-  load(ctx, *variant);
+  __TavikTCLVSLoadProgram(ctx, *variant);
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
   loadProgramFormat(ctx, vertexShaderInputs(ctx), *variant->program.compiledProgram);
 }
@@ -149,7 +149,7 @@ void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
 // The chip's memory has been somebody else's.
 void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
-  if (ILVertexShaderVariant* variant = loadableVariant(ctx)) load(ctx, *variant);
+  if (ILVertexShaderVariant* variant = loadableVariant(ctx)) __TavikTCLVSLoadProgram(ctx, *variant);
 }
 
 // With the values that the next vertex takes of what is the shader's own.

@@ -88,7 +88,8 @@ const float* ShaderRegisters::valueOf(const VertexShaderSymbol& symbol) const {
   constexpr decltype(&MaterialRecord::ambient) parts[] = {&MaterialRecord::ambient, &MaterialRecord::diffuse,
                                                           &MaterialRecord::specular, &MaterialRecord::emission};
   const std::uint32_t part = symbol.code - VARIANT_MATERIAL;
-  return (part < 4 ? lighting.front : lighting.back).*parts[part % 4];
+  const MaterialRecord& face = part < 4 ? lighting.front : lighting.back;
+  return face.*parts[part % 4];
 }
 
 void ShaderRegisters::addOther(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const {

@@ -178,7 +178,7 @@ struct VertexShaderState {
   std::uint32_t arraySlots = 0;                            // taken ones
   ResidentShaderList resident;
   std::uint8_t texCoordsWritten[8] = {};  // by the object in effect, which others may change meanwhile
-  ProgramInputs loadedInputs;  // of the program that the chip was last told of, of whatever kind
+  ProgramInputs loadedInputs;             // of the program that the chip was last told of, of whatever kind
   std::uint32_t foreignLatches = 0;       // of the immediate mode: those that hold attributes of the program's own
   std::uint32_t entriesFor = 0;           // the latches for which GL's entries were chosen
   // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.

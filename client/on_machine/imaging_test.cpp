@@ -1,0 +1,87 @@
+// The imaging subset on images that are drawn. Only cards for workstations have it.
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "client/on_machine/program.h"
+
+extern "C" void glWindowPos2i(GLint x, GLint y);
+
+namespace {
+
+class Imaging : public testing::Test {
+ protected:
+  static constexpr int width = 30, height = 22, left = 7, low = 9;
+
+  void SetUp() override {
+    window = program.createWindow(64, 48, 15, 21);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    if (!std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ARB_imaging"))
+      GTEST_SKIP() << "no imaging subset";
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (std::size_t i = 0; i < image.size(); ++i) image[i] = float(i * 2654435761u >> 20 & 255) / 255;
+  }
+  void TearDown() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
+
+  float at(int x, int y, int channel) const { return image[std::size_t((y * width + x) * 3 + channel)]; }
+
+  // `expected` gives what a pixel of the image becomes.
+  template <class Expected>
+  void drawAndCompare(int resultWidth, int resultHeight, Expected expected) {
+    glWindowPos2i(left, low);
+    glDrawPixels(width, height, GL_RGB, GL_FLOAT, image.data());
+    for (const GLenum stage : {GL_CONVOLUTION_2D, GL_COLOR_TABLE, GL_POST_CONVOLUTION_COLOR_TABLE}) glDisable(stage);
+    std::vector<GLubyte> read(64 * 48 * 4);
+    glReadPixels(0, 0, 64, 48, GL_RGBA, GL_UNSIGNED_BYTE, read.data());
+    int wrong = 0;
+    for (int y = 0; y < 48; ++y)
+      for (int x = 0; x < 64; ++x)
+        for (int c = 0; c < 3; ++c) {
+          const bool inside = x >= left && y >= low && x < left + resultWidth && y < low + resultHeight;
+          const float wanted = inside ? std::clamp(expected(x - left, y - low, c), 0.0f, 1.0f) * 255 : 0;
+          const float got = read[std::size_t((y * 64 + x) * 4 + c)];
+          if (std::abs(got - wanted) > 3 && ++wrong < 5)
+            ADD_FAILURE() << x << ", " << y << ", " << c << ": " << got << " and not " << wanted;
+        }
+    EXPECT_EQ(wrong, 0);
+  }
+
+  const Program program;
+  Window window = 0;
+  std::vector<float> image = std::vector<float>(width * height * 3);
+};
+
+TEST_F(Imaging, FiltersAndLooksUp) {
+  float kernel[27], table[256 * 3];
+  for (int i = 0; i < 27; ++i) kernel[i] = float(i * 7 % 5) / 20;
+  for (int i = 0; i < 256; ++i)
+    for (int c = 0; c < 3; ++c) table[3 * i + c] = c ? float(i) / 255 / float(c) : 1 - float(i) / 255;
+  glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_RGB, 3, 3, GL_RGB, GL_FLOAT, kernel);
+  glColorTable(GL_POST_CONVOLUTION_COLOR_TABLE, GL_RGB, 256, GL_RGB, GL_FLOAT, table);
+  glEnable(GL_CONVOLUTION_2D);
+  glEnable(GL_POST_CONVOLUTION_COLOR_TABLE);
+  drawAndCompare(width - 2, height - 2, [&](int x, int y, int c) {
+    float sum = 0;
+    for (int i = 0; i < 9; ++i) sum += kernel[3 * i + c] * at(x + i % 3, y + i / 3, c);
+    sum = std::clamp(sum, 0.0f, 1.0f);
+    return c ? sum / float(c) : 1 - sum;
+  });
+}
+
+TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
+  std::vector<float> kernel(7 * 9);
+  for (std::size_t i = 0; i < kernel.size(); ++i) kernel[i] = float(i % 4) / 90;
+  glConvolutionFilter2D(GL_CONVOLUTION_2D, GL_LUMINANCE, 7, 9, GL_LUMINANCE, GL_FLOAT, kernel.data());
+  glConvolutionParameteri(GL_CONVOLUTION_2D, GL_CONVOLUTION_BORDER_MODE, GL_REPLICATE_BORDER);
+  glEnable(GL_CONVOLUTION_2D);
+  drawAndCompare(width, height, [&](int x, int y, int c) {
+    float sum = 0;
+    for (int j = 0; j < 9; ++j)
+      for (int i = 0; i < 7; ++i)
+        sum += kernel[std::size_t(j * 7 + i)] *
+               at(std::clamp(x + i - 3, 0, width - 1), std::clamp(y + j - 4, 0, height - 1), c);
+    return sum;
+  });
+}
+
+}  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "display/Molen_blit.h"
+#include "display/copy_order.h"
 #include "display/drawing_hooks.h"
 #include "display/overlay_regions.h"
 #include "display/pieces.h"
@@ -199,18 +200,8 @@ void syncEngine(XScreen* screen) {
 
 void doBitBlt(XScreen* screen, const XRegion& region, int dx, int dy, bool planes) {
   std::vector<XBox> boxes(region.boxes, region.boxes + region.count);
-  const auto reverseBands = [&] {
-    for (auto band = boxes.begin(); band != boxes.end();) {
-      const auto next = std::find_if(band, boxes.end(), [&](const XBox& box) { return box.y1 != band->y1; });
-      std::reverse(band, next);
-      band = next;
-    }
-  };
-  if (dy < 0) {
-    std::reverse(boxes.begin(), boxes.end());
-    reverseBands();
-  }
-  if (dx < 0) reverseBands();
+  orderForCopy(
+      boxes, [](const XBox& box) { return box.y1; }, dy < 0, dx < 0);
   // The hooks of the planes stay out of the server's record: it may be set up for either.
   XAccel hooks{};
   installRingHooks(&hooks, planes);

@@ -18,9 +18,11 @@ template <class Size>
 void shrinkByConvolution(const ContextRecord* ctx, int dimension, GLenum format, Size& size) {
   if (format == GL_DEPTH_COMPONENT || dimension > 2) return;
   const PixelState& pixel = ctx->pixel;
-  size.width =
-      std::max(0, size.width + (dimension == 1 ? pixel.convolution1DWidthChange : pixel.convolution2DWidthChange));
-  if (dimension == 2) size.height = std::max(0, size.height + pixel.convolution2DHeightChange);
+  const auto shrink = [](auto& length, std::int32_t change) {  // what is negative is the caller's mistake
+    if (length > 0) length = std::max(0, length + change);
+  };
+  shrink(size.width, dimension == 1 ? pixel.convolution1DWidthChange : pixel.convolution2DWidthChange);
+  if (dimension == 2) shrink(size.height, pixel.convolution2DHeightChange);
 }
 
 // A whole level is new.

@@ -45,9 +45,9 @@ struct Axis {
 struct Cut {
   int before, after;
 };
-Cut cutRange(int start, int size, int low, int high) {
-  const int before = std::clamp(low - start, 0, size);
-  return {before, std::clamp(start + size - high, 0, size - before)};
+Cut cutRange(std::int64_t start, std::int64_t size, std::int64_t low, std::int64_t high) {
+  const std::int64_t before = std::clamp<std::int64_t>(low - start, 0, size);
+  return {int(before), int(std::clamp<std::int64_t>(start + size - high, 0, size - before))};
 }
 
 bool overlaps(const ContextRecord* ctx, const PixelSpanInfo* info) {
@@ -95,7 +95,7 @@ int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   const Cut columns = cutRange(x, info->width, left, right);
   // Upside down the rows run from y to lower ones.
   const bool inverted = ctx->entry.yInverted;
-  const Cut rows = inverted ? cutRange(-y, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
+  const Cut rows = inverted ? cutRange(-std::int64_t{y}, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
   info->width -= columns.before + columns.after;
   info->height -= rows.before + rows.after;
   info->dst.skipPixels += columns.before;

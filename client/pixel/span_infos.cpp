@@ -25,7 +25,7 @@ void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
 
 void readFrom(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int height) {
   info->readX = float(x) + ctx->entry.originX;
-  info->readY = ctx->entry.originY + float(ctx->entry.yInverted ? height - y - 1 : y);
+  info->readY = ctx->entry.originY + float(ctx->entry.yInverted ? std::int64_t{height} - y - 1 : y);
 }
 
 void readFramebuffer(ContextRecord* ctx, PixelSpanInfo* info) {

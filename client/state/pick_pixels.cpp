@@ -19,8 +19,9 @@ static bool changesColor(const float (&scale)[size], const float (&bias)[size]) 
   return false;
 }
 
+// A filter without weights leaves images their size.
 static int widthChange(const ConvolutionFilterRecord& filter, std::int32_t size) {
-  return filter.borderMode == GL_REDUCE && size > 0 ? 1 - size : 0;
+  return filter.borderMode == GL_REDUCE && filter.width > 0 && filter.height > 0 ? 1 - size : 0;
 }
 
 // The filters in effect; a two-dimensional one comes before a separable one.

@@ -187,6 +187,7 @@ TEST_F(Picking, pixelTransferKnowsWhatItHasToDo) {
   ctx->pixel.imagingShaders = true;
   ctx->attribs.enables.flags.set(ENABLE_SEPARABLE_2D, true);
   ctx->pixel.convolution[2].width = 5;
+  ctx->pixel.convolution[2].height = 1;
   ctx->pixel.convolution[2].borderMode = GL_REDUCE;
   __glGenericPickPixelProcs(ctx.get());
   EXPECT_TRUE(pixel.imagingOperations & IMAGING_CONVOLUTION);

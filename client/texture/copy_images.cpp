@@ -101,11 +101,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   if (!compressible) call.internalFormat = uncompressedFormat(call.internalFormat);
   call.format = isDepthFormat(static_cast<GLenum>(call.internalFormat)) ? GL_DEPTH_COMPONENT : GL_RGBA;
   const WindowRectangle from{x, y, call.width, call.dimension > 1 ? call.height : 1};
-  if (call.dimension == 1) call.width += ctx->pixel.convolution1DWidthChange;
-  if (call.dimension == 2) {
-    call.width += ctx->pixel.convolution2DWidthChange;
-    call.height += ctx->pixel.convolution2DHeightChange;
-  }
+  shrinkByConvolution(ctx, call.dimension, call.format, call);
   const int target = targetIndexOf(call.target);
   if ((target >= 0 && textureTargets[target].proxy) || (call.internalFormat >= 1 && call.internalFormat <= 4))
     return __glSetError(GL_INVALID_ENUM);
@@ -136,11 +132,7 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   if (!texture) return;
   const int face = faceOf(target);
   const WindowRectangle from{x, y, region.width, region.height};
-  if (dimension == 1) region.width += ctx->pixel.convolution1DWidthChange;
-  if (dimension == 2) {
-    region.width += ctx->pixel.convolution2DWidthChange;
-    region.height += ctx->pixel.convolution2DHeightChange;
-  }
+  shrinkByConvolution(ctx, dimension, texture->faces[face][index].baseFormat, region);
   if (const GLenum error = checkRegion(texture->faces[face][index], dimension, region)) return __glSetError(error);
   if (!region.width || !region.height) return;
 

@@ -29,10 +29,7 @@ void unpackInto(ContextRecord* ctx, TextureObject* texture, const ImageCall& cal
 
 // Sizes as they leave pixel transfer: a convolution can make images smaller.
 ImageCall transferred(const ContextRecord* ctx, ImageCall call) {
-  if (call.dimension == 1) call.width += ctx->pixel.convolution1DWidthChange;
-  if (call.dimension != 2) return call;
-  call.width += ctx->pixel.convolution2DWidthChange;
-  call.height += ctx->pixel.convolution2DHeightChange;
+  shrinkByConvolution(ctx, call.dimension, call.format, call);
   return call;
 }
 

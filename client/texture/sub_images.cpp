@@ -58,11 +58,7 @@ void subImage(ContextRecord* ctx, SubImage image) {
   if (!texture) return;
   const int face = faceOf(image.target);
   TexelRegion stored = image.region;  // a convolution leaves less
-  if (image.dimension == 1) stored.width += ctx->pixel.convolution1DWidthChange;
-  if (image.dimension == 2) {
-    stored.width += ctx->pixel.convolution2DWidthChange;
-    stored.height += ctx->pixel.convolution2DHeightChange;
-  }
+  shrinkByConvolution(ctx, image.dimension, image.format, stored);
   if (const GLenum error = checkRegion(texture->faces[face][image.level], image.dimension, stored))
     return __glSetError(error);
   if (!stored.width || !stored.height || !stored.depth || !image.pixels) return;

@@ -1,5 +1,5 @@
-// The pass that packs what lies between glBegin and glEnd. A packed primitive does not say what is current after it: the
-// last commands of its attributes follow it, as soon as anything might look.
+// The pass that packs what lies between glBegin and glEnd. A packed primitive does not say what is current after it:
+// the last commands of its attributes follow it, as soon as anything might look.
 #include <array>
 
 #include "client/chip/arrays/primitives.h"

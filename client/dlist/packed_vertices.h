@@ -23,9 +23,9 @@ enum PackedFormat : std::uint32_t {
   PACKED_NORMALS = 2,
   PACKED_COLOR_BYTES = 4,
   PACKED_COLOR_3 = 8,
-  PACKED_COLOR_4 = 12,    // the same bits
+  PACKED_COLOR_4 = 12,      // the same bits
   PACKED_COORDINATES = 16,  // times their number, on the first unit
-  PACKED_UNITS = 80,      // several units, or another one: the layout says which
+  PACKED_UNITS = 80,        // several units, or another one: the layout says which
   PACKED_FORMATS_COUNT = 96,
 };
 

@@ -112,20 +112,20 @@ const PackedVertexBlock* blockOf(const std::uint8_t* payload) {
 
 extern "C" {
 
-#define FORMAT(number, name)                                                                                      \
-  void __glZOXProcessFastDrawArrays##name(ContextRecord* ctx, const PackedVertexBlock* block) {                   \
-    drawArrays<number>(ctx, block);                                                                               \
-  }                                                                                                               \
-  void __glZOXProcessFastDrawElements##name(ContextRecord* ctx, const PackedVertexBlock* block) {                 \
-    drawElements<number>(ctx, block);                                                                             \
-  }                                                                                                               \
-  void __glZOXProcessFastMultiDrawArrays##name(ContextRecord* ctx, const PackedVertexBlock* block,                \
-                                               std::uint32_t first, std::uint32_t count) {                        \
-    multiDrawArrays<number>(ctx, block, first, count);                                                            \
-  }                                                                                                               \
-  void __glZOXProcessFastMultiDrawElements##name(ContextRecord* ctx, const PackedVertexBlock* block,              \
-                                                 std::uint32_t first, std::uint32_t count) {                      \
-    multiDrawElements<number>(ctx, block, first, count);                                                          \
+#define FORMAT(number, name)                                                                         \
+  void __glZOXProcessFastDrawArrays##name(ContextRecord* ctx, const PackedVertexBlock* block) {      \
+    drawArrays<number>(ctx, block);                                                                  \
+  }                                                                                                  \
+  void __glZOXProcessFastDrawElements##name(ContextRecord* ctx, const PackedVertexBlock* block) {    \
+    drawElements<number>(ctx, block);                                                                \
+  }                                                                                                  \
+  void __glZOXProcessFastMultiDrawArrays##name(ContextRecord* ctx, const PackedVertexBlock* block,   \
+                                               std::uint32_t first, std::uint32_t count) {           \
+    multiDrawArrays<number>(ctx, block, first, count);                                               \
+  }                                                                                                  \
+  void __glZOXProcessFastMultiDrawElements##name(ContextRecord* ctx, const PackedVertexBlock* block, \
+                                                 std::uint32_t first, std::uint32_t count) {         \
+    multiDrawElements<number>(ctx, block, first, count);                                             \
   }
 PACKED_FORMATS(FORMAT)
 #undef FORMAT
@@ -158,10 +158,8 @@ void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexB
   pfnProcessFastMultiDrawElements[block->format](ctx, block, first, count);
 }
 
-#define DRAW(name, routine)                                                            \
-  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { \
-    routine(ctx, blockOf(payload));                                                    \
-  }
+#define DRAW(name, routine) \
+  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { routine(ctx, blockOf(payload)); }
 #define MULTI_DRAW(name, routine)                                                      \
   void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { \
     routine(ctx, blockOf(payload), 0, blockOf(payload)->draws);                        \

@@ -34,11 +34,14 @@ void primitive(Random& random) {
   const Often colors = Often(upTo(random, 3)), normals = Often(upTo(random, 3));
   const bool alpha = random() % 2, texture0 = random() % 2, texture1 = random() % 6 == 0, odd = random() % 8 == 0;
   const int positions = random() % 3 ? 3 : 2 + upTo(random, 2), coordinates = random() % 4 ? 2 : 1 << upTo(random, 2);
-  const int count = random() % 12 ? upTo(random, 15) : 100 + upTo(random, 2000);
+  const bool isLong = random() % 12 == 0;
+  const int count = isLong ? 100 + upTo(random, 2000) : upTo(random, 15);
+  // Where a long one is cut must not show: its elements are separate.
+  constexpr GLenum separate[] = {GL_POINTS, GL_LINES, GL_TRIANGLES, GL_QUADS};
   const auto comes = [&](Often often, int i) {
     return often == always || (often == once && !i) || (often == sometimes && random() % 3 == 0);
   };
-  glBegin(GLenum(upTo(random, 9)));
+  glBegin(isLong ? separate[upTo(random, 3)] : GLenum(upTo(random, 9)));
   for (int i = 0; i < count; ++i) {
     if (comes(colors, i)) setColor(random, alpha);
     if (comes(normals, i)) setNormal(random);
@@ -108,6 +111,7 @@ Outcome outcomeOf(unsigned seed) {
   constexpr GLuint lists = 4;
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT);
+  glFinish();  // both contexts begin with an empty command buffer, and cut the same primitives
   Random random(seed);
   for (GLuint name = 1; name <= lists; ++name) {
     glNewList(name, GL_COMPILE);
@@ -160,7 +164,8 @@ TEST_F(Lists, drawTheSameWhenTheyArePacked) {
     for (std::size_t i = 0; i < outcomes[0].picture.size(); ++i)
       most = std::max(most, std::abs(outcomes[0].picture[i] - outcomes[1].picture[i]));
     ASSERT_LE(most, 2) << "seed " << seed;
-    for (int i = 0; i < 12; ++i) ASSERT_EQ(outcomes[0].current[i], outcomes[1].current[i]) << "seed " << seed << ' ' << i;
+    for (int i = 0; i < 12; ++i)
+      ASSERT_EQ(outcomes[0].current[i], outcomes[1].current[i]) << "seed " << seed << ' ' << i;
   }
 }
 

@@ -84,6 +84,8 @@ bool drawByEmitter(ContextRecord* ctx, const PackedVertexBlock& block) {
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
   for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
     if (!chipDraws()) return false;
+  // A long polygon that a buffer's end cuts would not look as it does through glBegin.
+  if (mode == GL_POLYGON && block.vertices > 60) return false;
   // Edge flags and curved triangles are for glBegin alone.
   if (ctx->chipContext.path.polygonNotFilled || ctx->chipContext.path.pnTessellation) return false;
   const LentArrays arrays(ctx, block);

@@ -204,10 +204,11 @@ int MIRVODispatch(XClient* client) {
                                           {ProcTNXSetOverlayCRTC, 12}};
   return serveRequest(client, kinds);
 }
+int MIRVOSwapDispatch(XClient*) { return X_BAD_REQUEST; }
 void MIRVOResetExtension() {}
 
 void MIRVOExtensionInit() {
-  if (!AddExtension("ZOXTNXEXTENSION", 7, 0, MIRVODispatch, refuseSwapped, MIRVOResetExtension))
+  if (!AddExtension("ZOXTNXEXTENSION", 7, 0, MIRVODispatch, MIRVOSwapDispatch, MIRVOResetExtension))
     FatalError("ZOXTNXExtensionInit: AddExtension failed\n");
 }
 XExtensionModule MIRVO_Ext = {MIRVOExtensionInit, "MIRVOEXTENSION"};

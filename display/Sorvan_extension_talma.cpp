@@ -57,10 +57,11 @@ int ZOXTALMADispatch(XClient* client) {
       {}, {ProcZOXTALMATMDSTransmit, 84, false, true}, {endTakeOver, 8}, {restoreDesktop, 8, false, true}};
   return serveRequest(client, kinds);
 }
+int ZOXTALMASwapDispatch(XClient*) { return X_BAD_REQUEST; }
 void ZOXTALMAResetExtension() {}
 
 void ZOXTALMAExtensionInit() {
-  if (!AddExtension("ZOXTALMA", 3, 0, ZOXTALMADispatch, refuseSwapped, ZOXTALMAResetExtension))
+  if (!AddExtension("ZOXTALMA", 3, 0, ZOXTALMADispatch, ZOXTALMASwapDispatch, ZOXTALMAResetExtension))
     FatalError("ZOXTALMAExtensionInit: AddExtension failed\n");
 }
 XExtensionModule ZOXTALMA_Ext = {ZOXTALMAExtensionInit, "ZOXTALMA"};

@@ -118,10 +118,11 @@ int ZOXTVODispatch(XClient* client) {
                                           {ProcZOXTVOAdjustColor, 12, false, true}};
   return serveRequest(client, kinds);
 }
+int ZOXTVOSwapDispatch(XClient*) { return X_BAD_REQUEST; }
 void ZOXTVOResetExtension() {}
 
 void ZOXTVoutExtensionInit() {
-  if (!AddExtension("ZOXTVOUT", 6, 0, ZOXTVODispatch, refuseSwapped, ZOXTVOResetExtension))
+  if (!AddExtension("ZOXTVOUT", 6, 0, ZOXTVODispatch, ZOXTVOSwapDispatch, ZOXTVOResetExtension))
     FatalError("ZOXTVoutExtensionInit: AddExtension failed\n");
 }
 XExtensionModule ZOXTVOUT_Ext = {ZOXTVoutExtensionInit, "ZOXTVOUT"};

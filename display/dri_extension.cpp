@@ -61,10 +61,11 @@ int TARNEX_DRIDispatch(XClient* client) {
                                           {ProcTARNEX_DRIGetVisualConfigPrivates, 8, true, true}};
   return serveRequest(client, kinds);
 }
+int TARNEX_DRISwapDispatch(XClient*) { return X_BAD_REQUEST; }
 void TARNEX_DRIResetExtension() {}
 
 void TARNEX_DRIExtensionInit() {
-  if (!AddExtension("VAVEDARIVUV", 3, 0, TARNEX_DRIDispatch, refuseSwapped, TARNEX_DRIResetExtension))
+  if (!AddExtension("VAVEDARIVUV", 3, 0, TARNEX_DRIDispatch, TARNEX_DRISwapDispatch, TARNEX_DRIResetExtension))
     FatalError("TARNEX_DRIExtensionInit: AddExtension failed\n");
 }
 XExtensionModule TARNEX_DRIExt = {TARNEX_DRIExtensionInit, "VAVEDARIVUV"};

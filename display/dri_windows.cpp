@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "display/Molen_dri.h"
+#include "display/copy_order.h"
 #include "display/engine_writes.h"
 #include "display/families.h"
 #include "xf86dri.h"
@@ -106,21 +107,10 @@ void doNecessaryBuffersScreenToScreenCopy(XScreen* screen, const std::vector<Mov
   if (shared) copies.copy(stereo, word(record->stereoBackRight.pitchOffset, block.backRightBuffer));
 }
 
-// No copy may write where a later one still reads: bands go from the bottom when all moves down, and the boxes of each
-// from the right when it moves there.
 void doCopyRegion(XScreen* screen, std::vector<Move> moves) {
-  const auto reverseBands = [&] {
-    for (auto band = moves.begin(); band != moves.end();) {
-      const auto next = std::find_if(band, moves.end(), [&](const Move& move) { return move.box.y1 != band->box.y1; });
-      std::reverse(band, next);
-      band = next;
-    }
-  };
-  if (moves[0].from.y < moves[0].box.y1) {
-    std::reverse(moves.begin(), moves.end());
-    reverseBands();
-  }
-  if (moves[0].from.x < moves[0].box.x1) reverseBands();
+  const Move& first = moves[0];
+  orderForCopy(
+      moves, [](const Move& move) { return move.box.y1; }, first.from.y < first.box.y1, first.from.x < first.box.x1);
   doNecessaryBuffersScreenToScreenCopy(screen, moves);
 }
 

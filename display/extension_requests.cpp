@@ -2,8 +2,6 @@
 
 #include "display/pieces.h"
 
-int refuseSwapped(XClient*) { return X_BAD_REQUEST; }
-
 XScreen* requestedScreen(const XClient* client) {
   const std::uint32_t number = requestWord(client, 4);
   return number < static_cast<std::uint32_t>(xf86ScreenCount()) ? xf86ScreenAt(static_cast<int>(number)) : nullptr;

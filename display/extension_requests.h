@@ -33,7 +33,6 @@ int serveRequest(XClient* client, const RequestKind (&kinds)[N]) {
   if (client->requestBytes < kind.bytes || (kind.exact && client->requestBytes != kind.bytes)) return X_BAD_LENGTH;
   return kind.serve(client);
 }
-int refuseSwapped(XClient* client);
 
 // The screen that the request names; null: there is none.
 XScreen* requestedScreen(const XClient* client);

@@ -1,5 +1,5 @@
-// The driver's pieces as they call one another, each under the file that it lives in. Pieces that are not there yet
-// have a stand-in in pending.cpp: it goes when its routine comes.
+// The driver's pieces as they call one another, each under the file that it lives in. A piece has a header
+// of its own where it shares more.
 #pragma once
 
 #include "display/screen_record.h"

@@ -166,6 +166,18 @@ struct MolenScreenPrivate {
   std::uint32_t overlayDirty, overlayAccelDepth, underlayMarked, copyUnderlay;
   std::uint32_t* overlayVisualsData;
   std::uint32_t overlayShown, overlayBaseOffset;
+  // The server's procedures behind the layer's.
+  int (*savedCreateGC)(XGC* gc);
+  int (*savedCreateColormap)(XColormap* map);
+  void (*savedStoreColors)(XColormap* map, int count, XColorItem* items);
+  void (*savedClipNotify)(XWindow* window, int dx, int dy);
+  int (*savedCreateWindow)(XWindow* window);
+  int (*savedDestroyWindow)(XWindow* window);
+  int (*savedRealizeWindow)(XWindow* window);
+  int (*savedUnrealizeWindow)(XWindow* window);
+  int (*savedValidateTree)(XWindow* parent, XWindow* child, int kind);
+  void (*savedMarkWindow)(XWindow* window);
+  void (*savedEnableDisableFBAccess)(int index, int enable);
 
   // Words that tell the 2D engine where a buffer lies: pitch / 64 << 22 | offset >> 10.
   std::uint32_t backPitchOffset, videoOverlayPitchOffset, overlayFrontPitchOffset, overlayBackPitchOffset;

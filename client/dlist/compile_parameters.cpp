@@ -162,6 +162,16 @@ PIXEL_MAP(fv, GLfloat)
 PIXEL_MAP(uiv, GLuint)
 PIXEL_MAP(usv, GLushort)
 
+void __gllc_ProgramStringARB(GLenum target, GLenum format, GLsizei length, const void* text) {
+  if (length <= 0) return;
+  if (format != GL_PROGRAM_FORMAT_ASCII_ARB || (target != GL_VERTEX_PROGRAM_ARB && target != GL_FRAGMENT_PROGRAM_ARB))
+    return __gllc_Error(GL_INVALID_ENUM);
+  if (length > 0x7FFFFF00) return __gllc_Error(GL_INVALID_VALUE);
+  record<LIST_ProgramStringARB, &DispatchTable::ProgramStringARB>(
+      {target, format, GLenum(length)}, static_cast<const GLubyte*>(text), static_cast<std::size_t>(length),
+      [=](const DispatchTable& gl) { gl.ProgramStringARB(target, format, length, text); });
+}
+
 void __gllc_PrioritizeTextures(GLsizei count, const GLuint* textures, const GLclampf* priorities) {
   if (count < 0 || count >= 0x10000000) return __gllc_Error(GL_INVALID_VALUE);
   ContextRecord* const ctx = currentContext();

@@ -66,6 +66,20 @@ TEST_F(Primitives, haveNoSeams) {
   }
 }
 
+TEST_F(Primitives, keepTheirColorsAsSprites) {
+  glPointSize(9);
+  glEnable(GL_POINT_SPRITE_ARB);
+  glBegin(GL_POINTS);
+  glColor3ub(0, 0, 255);
+  glVertex2f(10, 10);
+  glColor3ub(255, 128, 0);
+  glVertex2f(40, 10);
+  glEnd();
+  show();
+  EXPECT_EQ(pixel(10, 10), (std::array{0, 0, 255}));
+  EXPECT_EQ(pixel(43, 13), (std::array{255, 128, 0}));
+}
+
 // Flat ones have the colour of the vertex that completes them, polygons that of the first.
 TEST_F(Primitives, areFlat) {
   glShadeModel(GL_FLAT);

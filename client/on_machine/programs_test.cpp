@@ -49,6 +49,19 @@ struct Programs : testing::Test {
   }
 };
 
+TEST_F(Programs, areLoadedByLists) {
+  GLuint name;
+  glGenProgramsARB(1, &name);
+  glBindProgramARB(target, name);
+  load(textOf(1));
+  glNewList(5, GL_COMPILE);
+  load(textOf(2));
+  glEndList();
+  EXPECT_EQ(loaded(), textOf(1));
+  glCallList(5);
+  EXPECT_EQ(loaded(), textOf(2));
+}
+
 TEST_F(Programs, areLoadedAndRefused) {
   GLuint names[2];
   glGenProgramsARB(2, names);

@@ -335,7 +335,23 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   GLint fits = 1;
   glGetProgramivARB(target, GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB, &fits);
   EXPECT_FALSE(fits);
+
+  const GLfloat fogColor[] = {0, 0, 1, 1};
+  glFogfv(GL_FOG_COLOR, fogColor);
+  glFogf(GL_FOG_DENSITY, 0.5f);
+  glEnable(GL_FOG);
+  const Pixel fogged = drawnBy(endless + "MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 1;");
+  EXPECT_NEAR(fogged[0], 155, 2);
+  EXPECT_NEAR(fogged[2], 100, 2);
+  glDisable(GL_FOG);
+
+  const std::string text = "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, {0, 1, 0};\nEND";
+  glNewList(1, GL_COMPILE);
+  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.data());
+  glEndList();
   EXPECT_EQ(drawnBy(body), expected);
+  glCallList(1);
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
 }
 
 // One thread loads and deletes what the other one draws with.

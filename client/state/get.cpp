@@ -721,6 +721,14 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       return integer(limits.lights);
     case GL_MAX_CLIP_PLANES:
       return integer(limits.clipPlanes);
+    case GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX:
+      return integer(limits.pnTessellation);
+    case GL_PN_TRIANGLES_POINT_MODE_ZOX:
+      return integer(ctx->vertex.pnTriangles.pointMode);
+    case GL_PN_TRIANGLES_NORMAL_MODE_ZOX:
+      return integer(ctx->vertex.pnTriangles.normalMode);
+    case GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX:
+      return real(ctx->vertex.pnTriangles.tessellationLevel);
     case GL_MAX_TEXTURE_SIZE:
       return integer(limits.textureSize);
     case GL_MAX_3D_TEXTURE_SIZE:
@@ -813,6 +821,9 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     return pixelTransferState(a.pixel, pname);
   if (isCapability(pname)) {
     if (isImagingTarget(pname) && !offersImaging()) return refuse(GL_INVALID_ENUM);
+    const bool curves =
+        pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
+    if (curves && !offersPNTriangles(ctx)) return refuse(GL_INVALID_ENUM);
     const GLenum before = ctx->misc.error;
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();

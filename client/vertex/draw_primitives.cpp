@@ -205,6 +205,21 @@ void polygon(const Batch& batch, auto v) {
   }
 }
 
+void curvedTriangles(const Batch& batch, auto v) {
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; i += 3) drawCurvedTriangle(batch.ctx, v(i), v(i + 1), v(i + 2));
+}
+
+void curvedTriangleStrip(const Batch& batch, auto v) {
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; ++i) drawCurvedTriangle(batch.ctx, v(i + i % 2), v(i + 1 - i % 2), v(i + 2));
+}
+
+void curvedTriangleFan(const Batch& batch, auto v) {
+  const Drawer draw(batch.ctx);
+  for (int i = 0; i + 2 < batch.count; ++i) drawCurvedTriangle(batch.ctx, v(0), v(i + 1), v(i + 2));
+}
+
 template <class Draw>
 void drawCached(ContextRecord* ctx, const VertexCacheRecord* cache, Draw draw) {
   SoftwareVertex* const vertices = cache->vertices + cache->base;
@@ -248,8 +263,20 @@ EDGE_DRAWERS(TriangleFan, triangleFan)
 EDGE_DRAWERS(Quads, quads)
 EDGE_DRAWERS(QuadStrip, quadStrip)
 EDGE_DRAWERS(Polygon, polygon)
+#define PN_DRAWERS(name, routine)                                                                   \
+  static void __glDrawPNCached##name(ContextRecord* ctx, VertexCacheRecord* cache) {                \
+    drawCached(ctx, cache, [](const Batch& batch, auto v) { routine(batch, v); });                  \
+  }                                                                                                 \
+  static void __glDrawPNIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count,      \
+                                      const std::uint32_t* indices) {                               \
+    drawIndexed(ctx, cache, count, indices, [](const Batch& batch, auto v) { routine(batch, v); }); \
+  }
+PN_DRAWERS(Triangles, curvedTriangles)
+PN_DRAWERS(TriangleStrip, curvedTriangleStrip)
+PN_DRAWERS(TriangleFan, curvedTriangleFan)
 #undef DRAWERS
 #undef EDGE_DRAWERS
+#undef PN_DRAWERS
 
 #define DRAWER(name) __glDrawCached##name,
 const VertexStageProc __glDrawCachedProcs[primitiveCount] = {CACHED_DRAWERS(DRAWER)};
@@ -267,5 +294,15 @@ const IndexedDrawProc __glDrawNFMIndexedProcs[primitiveCount] = {
     __glDrawIndexedLineStrip,      __glDrawNFMIndexedTriangles, __glDrawNFMIndexedTriangleStrip,
     __glDrawNFMIndexedTriangleFan, __glDrawNFMIndexedQuads,     __glDrawNFMIndexedQuadStrip,
     __glDrawNFMIndexedPolygon};
+
+// The others may be drawn as lines, and must not show the edges between their triangles.
+const VertexStageProc __glDrawPNCachedProcs[primitiveCount] = {
+    __glDrawCachedPoints,       __glDrawCachedLines,           __glDrawCachedLineLoop,      __glDrawCachedLineStrip,
+    __glDrawPNCachedTriangles,  __glDrawPNCachedTriangleStrip, __glDrawPNCachedTriangleFan, __glDrawNFMCachedQuads,
+    __glDrawNFMCachedQuadStrip, __glDrawNFMCachedPolygon};
+const IndexedDrawProc __glDrawPNIndexedProcs[primitiveCount] = {
+    __glDrawIndexedPoints,       __glDrawIndexedLines,           __glDrawIndexedLineLoop,      __glDrawIndexedLineStrip,
+    __glDrawPNIndexedTriangles,  __glDrawPNIndexedTriangleStrip, __glDrawPNIndexedTriangleFan, __glDrawNFMIndexedQuads,
+    __glDrawNFMIndexedQuadStrip, __glDrawNFMIndexedPolygon};
 
 }  // extern "C"

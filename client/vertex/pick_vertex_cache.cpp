@@ -67,9 +67,14 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
                                                   : __glVCacheXformNormal_c;
   if (fogInEffect(ctx) || programWantsFog(ctx)) __glPickVCacheFogProc(ctx);
   procs.transform = blended ? __glMultiXformVCacheProcs_c : __glXformVCacheProcs_c;
-  procs.validate = __glValidateVCacheProcs;
+  // Corners of curved triangles stay as they are; the stages run on what is made of them.
+  const bool curved = curvesTriangles(ctx);
+  procs.validate = curved ? __glValidateVCacheEyeOnlyProcs : __glValidateVCacheProcs;
   // Without a chip behind it the pipeline draws everything itself.
-  if (!procs.draw) {
+  if (curved) {
+    procs.draw = procs.drawClipped = __glDrawPNCachedProcs;
+    procs.drawIndexed = procs.drawIndexedClipped = __glDrawPNIndexedProcs;
+  } else if (!procs.draw || procs.draw == __glDrawPNCachedProcs) {
     procs.draw = procs.drawClipped = __glDrawCachedProcs;
     procs.drawIndexed = procs.drawIndexedClipped = __glDrawIndexedProcs;
   }

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
@@ -119,6 +119,7 @@ void __glMatValidateVcache(ContextRecord* ctx) {
   if (!needs || !ctx->path.softwareTransform || !cache.vertices) return;  // the chip's path counts here too
   for (int i = cache.materialMark; i < cache.count; ++i) {
     SoftwareVertex* vertex = cache.vertices + i;
+    if (curvesTriangles(ctx)) keepObjectNormal(vertex);
     if ((vertex->flags & needs) != needs)
       ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, needs);
   }

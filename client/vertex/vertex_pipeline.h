@@ -24,6 +24,9 @@ extern const VertexStageProc __glXformVCacheProcs_c[8], __glMultiXformVCacheProc
 // By primitive. The NFM ones draw polygons whose edges matter.
 extern const VertexStageProc __glDrawCachedProcs[primitiveCount], __glDrawNFMCachedProcs[primitiveCount];
 extern const IndexedDrawProc __glDrawIndexedProcs[primitiveCount], __glDrawNFMIndexedProcs[primitiveCount];
+// While triangles are curved
+extern const VertexStageProc __glDrawPNCachedProcs[primitiveCount];
+extern const IndexedDrawProc __glDrawPNIndexedProcs[primitiveCount];
 #define DRAWER(name)                                                       \
   void __glDrawCached##name(ContextRecord* ctx, VertexCacheRecord* cache); \
   void __glDrawIndexed##name(ContextRecord* ctx, VertexCacheRecord* cache, int count, const std::uint32_t* indices);
@@ -113,6 +116,16 @@ void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
 inline bool runsVertexProgram(const ContextRecord* ctx) {
   return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
 }
+
+// Are triangles curved? Programs of the application make their own vertices, and level 0 leaves triangles as they are.
+inline bool curvesTriangles(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] && ctx->vertex.pnTriangles.tessellationLevel >= 1 &&
+         !runsVertexProgram(ctx);
+}
+// Draws the patch that a triangle stands for.
+void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
+// Before a waiting vertex is lit, which takes its normal into eye space.
+void keepObjectNormal(SoftwareVertex* vertex);
 
 // How far outside each plane of the view volume: strictly.
 inline std::uint32_t frustumCodes(const float clip[4]) {

@@ -85,6 +85,36 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   EXPECT_EQ(back[1024 * 112 + 155], 0u);  // covered
 }
 
+// The second screen lies in memory of the kernel's, and both have one hardware lock.
+TEST(DirectRendering, SecondScreenSharesTheCard) {
+  DirectDriver driver({.sections = 2, .options = {{"MonitorLayout", "CRT,TMDS"}}});
+  driver.addDigitalDisplay(800, 600);
+  ASSERT_TRUE(driver.run()) << logOf(driver.machine);
+  ASSERT_TRUE(driver.record(0).directRenderingInited && driver.record(1).directRenderingInited)
+      << logOf(driver.machine);
+  EXPECT_EQ(driver.record(1).pSAREA->hardwareLock, hardwareLockHeld | 1);
+  EXPECT_NE(driver.record(1).frontBuffer.offset, driver.record(0).frontBuffer.offset);
+  constexpr int copy = 3;
+  for (const int i : {0, 1}) {
+    const XAccel* draw = driver.host->screens[static_cast<std::size_t>(i)]->accel;
+    draw->SetupForSolidFill(&driver.screen(i), 0x3366CC + i, copy, ~0u);
+    draw->SubsequentSolidFillRect(&driver.screen(i), 10, 10, 10, 10);
+    EXPECT_EQ(std::ranges::count(driver.machine.picture(static_cast<unsigned>(i)).pixels, 0x3366CCu + i), 100) << i;
+  }
+}
+
+TEST(DirectRendering, StereoHasABufferForEachEye) {
+  DirectDriver driver({.options = {{"Stereo", "on"}, {"StereoSyncEnable", "3"}}});
+  driver.kernel.caps.dwCaps = hwCapsStereoOutput;
+  ASSERT_TRUE(driver.run()) << logOf(driver.machine);
+  ASSERT_TRUE(driver.record().directRenderingInited) << logOf(driver.machine);
+  const DDXParameterBlock& block = driver.record().ddxParameters;
+  EXPECT_TRUE(block.frontRightBuffer.handle && block.backRightBuffer.handle);
+  EXPECT_EQ(driver.host->visualConfigs, 16);
+  EXPECT_EQ(driver.machine.read(0x228) >> 18 & 3, 3u);
+  EXPECT_TRUE(driver.machine.read(0x420) >> 30 & 1);
+}
+
 TEST(DirectRendering, GoesWithoutWhatDoesNotFit) {
   const struct {
     const char* what;

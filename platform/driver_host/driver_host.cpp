@@ -4,6 +4,7 @@
 
 #include "platform/driver_host/colormaps.h"
 #include "platform/driver_host/monitor_modes.h"
+#include "platform/driver_host/windows.h"
 
 DriverHost* DriverHost::current = nullptr;
 
@@ -83,6 +84,7 @@ bool DriverHost::start(int index) {
   host.running.CloseScreen = closeLast;
   host.running.BlockHandler = blockLast;
   startColormaps(host.running);
+  startWindows(host.running);
   host.screen.running = &host.running;
   host.screen.vtSema = 1;
   return host.screen.ScreenInit(index, &host.running, 0, nullptr);

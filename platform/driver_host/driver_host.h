@@ -19,6 +19,7 @@
 #include "xf86dga.h"
 #include "xf86dri.h"
 #include "xf86extension.h"
+#include "xf86gc.h"
 #include "xf86screen.h"
 #include "xf86xaa.h"
 #include "xf86xv.h"
@@ -55,6 +56,11 @@ class DriverHost {
   std::vector<std::uint8_t> request(const std::string& extension, int minor, std::vector<std::uint32_t> words,
                                     bool local = true);
 
+  // Windows of the running screen. The first one is its root.
+  XWindow* addWindow(XWindow* parent, int depth, const XBox& box);
+  void mapWindow(XWindow* window);
+  void unmapWindow(XWindow* window);
+
   XScreen& screen(int index = 0) const;
   XServerScreen& running(int index = 0) const;
 
@@ -77,6 +83,11 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0, colormapPrivates = 0;
+  std::deque<XWindow> allWindows;
+  std::uint32_t serial = 0;
+  int windowPrivates = 0, gcPrivates = 0;
+  std::map<XWindow*, int> exposures;  // boxes that clients were told of
+  std::map<std::string, std::vector<std::uint32_t>> rootProperties;
   std::map<std::string, std::uint32_t> names;
   std::vector<XVideoAdaptor*> adaptors;
   const XVideoOffscreenImage* offscreenImage = nullptr;
@@ -115,6 +126,7 @@ struct HostScreen {
   XCursorLayer* cursor = nullptr;  // in use, as the next
   XAccel* accel = nullptr;
   unsigned lineBias = 0;
+  XPixmap pixmap{};
   XDgaFunctions* dga = nullptr;
   XDgaMode* dgaModes = nullptr;
   int dgaModeCount = 0;

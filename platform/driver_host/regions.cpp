@@ -49,6 +49,9 @@ void xf86RegionUnion(XRegion* target, const XRegion* first, const XRegion* secon
 void xf86RegionIntersect(XRegion* target, const XRegion* first, const XRegion* second) {
   combine(target, first, second, [](bool a, bool b) { return a && b; });
 }
+void xf86RegionSubtract(XRegion* target, const XRegion* from, const XRegion* what) {
+  combine(target, from, what, [](bool a, bool b) { return a && !b; });
+}
 void xf86RegionTranslate(XRegion* region, int x, int y) {
   const auto moved = [](int value, int by) { return static_cast<std::int16_t>(value + by); };
   for (XBox* box = region->boxes; box != region->boxes + region->count; box++)

@@ -8,6 +8,7 @@
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
 
 static bool fills(const ContextRecord* ctx) {
   return ctx->attribs.polygon.frontMode == GL_FILL || ctx->attribs.polygon.backMode == GL_FILL;
@@ -34,9 +35,7 @@ bool needsEmulation(const ContextRecord* ctx) {
   return stippled(ctx);
 }
 
-bool programsRefused(ContextRecord* ctx) {
-  return vertexShaderRefused(ctx) || fragmentStageRefused(ctx);
-}
+bool programsRefused(ContextRecord* ctx) { return vertexShaderRefused(ctx) || fragmentStageRefused(ctx); }
 
 bool buffersRefused(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -55,8 +54,8 @@ bool buffersRefused(const ContextRecord* ctx) {
 }
 
 bool needsSoftware(ContextRecord* ctx) {
-  return ctx->misc.renderMode != GL_RENDER || !__glBuffersHWRenderable(ctx) || ctx->vertexPrograms.ffx.tooLong ||
-         texturesRefused(ctx) || programsRefused(ctx) || buffersRefused(ctx);
+  return ctx->misc.renderMode != GL_RENDER || curvesTriangles(ctx) || !__glBuffersHWRenderable(ctx) ||
+         ctx->vertexPrograms.ffx.tooLong || texturesRefused(ctx) || programsRefused(ctx) || buffersRefused(ctx);
 }
 
 }  // namespace

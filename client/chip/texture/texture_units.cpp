@@ -179,11 +179,15 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
   }
   PacketWriter out(ctx, 4);
   if (!out) return;
-  // A program that discards fragments runs only with a texture unit on.
+  // A program that discards fragments runs only with a slot on. Without textures it is one for a unit that the program
+  // does not sample.
   const ProgramPrivateData* program = programInUse(ctx);
-  const bool needsUnit = !(shadow.texEnable & 1) && program && program->scan.usesKill;
-  out.reg(REG_TEXTURE_ENABLE, (shadow.texEnable | (needsUnit ? 1 : 0)) << base);
-  if (needsUnit) out.reg(REG_TEXTURE_FILTER_0 + 4 * base, 0);
+  const bool needsSlot = !shadow.texEnable && program && program->scan.usesKill;
+  out.reg(REG_TEXTURE_ENABLE, (shadow.texEnable | (needsSlot ? 1 : 0)) << base);
+  if (!needsSlot) return;
+  std::uint32_t unit = 0;
+  while (unit < chipTextureUnits - 1 && program->scan.sampler[unit].declared) ++unit;
+  out.reg(REG_TEXTURE_FILTER_0 + 4 * base, unit << 28);
 }
 
 void __TavikFlushTexelCache(ContextRecord* ctx) {

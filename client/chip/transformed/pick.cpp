@@ -206,6 +206,10 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
     procs.drawClipped = procs.draw;
     procs.drawIndexedClipped = procs.drawIndexed;
   }
+  if (curvesTriangles(ctx)) {
+    procs.draw = procs.drawClipped = __glDrawPNCachedProcs;
+    procs.drawIndexed = procs.drawIndexedClipped = __glDrawPNIndexedProcs;
+  }
   if (ctx->path.softwareRaster || !ctx->path.softwareTransform) return;
   pickForm(ctx);
   __TavikTCLFFXSetupPassthrough(ctx);

@@ -150,8 +150,9 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (ffxSecondaryRead(ctx)) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Whoever is drawn with a size for each vertex needs one, whatever it depends on.
-  if (emulation == 2 && program->outputs[FFX_OUT_POINT_SIZE] >= 0)
+  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does not
+  // name would take the place of the colour.
+  if (emulation == 2 && ctx->chipContext.path.pointSizeOutput)
     FFX_PointSprite(program, ctx->attribs.point.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);
   if (FFX_EndProgram(program) == FFX_TOO_LONG) ctx->vertexPrograms.ffx.tooLong = true;

@@ -152,6 +152,7 @@ struct XScreen {
   void (*FreeScreen)(int index, int flags);
   int (*ValidMode)(int index, XMode* mode, int verbose, int flags);
   int (*SetDGAMode)(int index, int mode, struct XDgaDevice* device);
+  void (*EnableDisableFBAccess)(int index, int enable);
   int (*ChangeGamma)(int index, XGamma gamma);  // 0, or why not
 
   // From the configuration.

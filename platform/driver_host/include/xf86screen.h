@@ -6,6 +6,7 @@
 
 struct XWindow;  // xf86window.h
 struct XRegion;
+struct XGC;         // xf86gc.h
 struct XColormap;   // xf86colormap.h
 struct XColorItem;  // the same
 struct XPoint {
@@ -46,6 +47,24 @@ struct XServerScreen {
   // Around each change of the windows' clips; may be null.
   int (*ValidateTree)(XWindow* parent, XWindow* child, int kind);
   void (*PostValidateTree)(XWindow* parent, XWindow* child, int kind);
+  int (*CreateWindow)(XWindow* window);
+  int (*DestroyWindow)(XWindow* window);
+  void (*MarkWindow)(XWindow* window);
+  int (*MarkOverlappedWindows)(XWindow* window, XWindow* first, XWindow** layer);
+  void (*MarkUnrealizedWindow)(XWindow* child, XWindow* window, int fromConfigure);
+  void (*HandleExposures)(XWindow* window);
+  int (*RealizeWindow)(XWindow* window);
+  int (*UnrealizeWindow)(XWindow* window);
+  void (*ReparentWindow)(XWindow* window, XWindow* priorParent);
+  void (*RestackWindow)(XWindow* window, XWindow* oldNextSibling);
+  void (*MoveWindow)(XWindow* window, int x, int y, XWindow* nextSibling, int kind);
+  void (*ResizeWindow)(XWindow* window, int x, int y, int width, int height, XWindow* sibling);
+  void (*SetShape)(XWindow* window);
+  void (*ChangeBorderWidth)(XWindow* window, int width);
+  void (*ClipNotify)(XWindow* window, int dx, int dy);  // may be null
+  int (*CreateGC)(XGC* gc);
+  XWindow* root;
+  struct XPixmap* pixmap;  // that all windows are drawn into
 
   int (*CreateColormap)(XColormap* map);
   void (*DestroyColormap)(XColormap* map);

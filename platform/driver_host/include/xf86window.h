@@ -7,7 +7,17 @@
 struct XRegion {
   int count;
   XBox* boxes;  // the region's own
+  int broken;   // empty, and to be worked out anew
 };
+
+// What a change of the windows does to one of them, from its marking to its exposures.
+struct XValidation {
+  XPoint oldCorner;
+  XRegion* oldVisibleBorder;  // may be null
+  int resized;
+  XRegion exposed, borderExposed;
+};
+enum XBackground : int { X_BACKGROUND_NONE, X_PARENT_RELATIVE, X_BACKGROUND_PIXEL, X_BACKGROUND_PIXMAP };
 
 struct XWindow {
   XServerScreen* screen;
@@ -16,15 +26,44 @@ struct XWindow {
   XWindow *parent, *firstChild, *nextSibling;
   XRegion clipList;    // what shows of it, without its children
   XRegion borderClip;  // with its border and children
+  XWindow *lastChild, *previousSibling;
+  std::uint32_t id;
+  int width, height, borderWidth;
+  XRegion winSize, borderSize;  // its inside, and with its border, cut by its parents
+  XRegion* boundingShape;       // null: a rectangle
+  int originX, originY;         // of its inside, in its parent
+  int bitGravity, winGravity;   // 0: forget, unmap
+  int mapped, viewable;
+  std::uint32_t serial;  // renewed when its clips change
+  int background;        // XBackground
+  std::uint32_t backgroundPixel, borderPixel;
+  int borderIsPixel, wantsExposures;
+  XValidation* validation;  // null: nothing changes; xBeingUnmapped
+  void* privates[4];        // of the server's layers
 };
+inline XValidation* const xBeingUnmapped = reinterpret_cast<XValidation*>(1);
+enum XValidateKind : int { X_VT_OTHER, X_VT_STACK, X_VT_MOVE, X_VT_UNMAP, X_VT_MAP, X_VT_BROKEN };
 
 extern "C" {
 // A region that is all 0 is empty. Targets may be sources.
 void xf86RegionUnion(XRegion* target, const XRegion* first, const XRegion* second);
 void xf86RegionIntersect(XRegion* target, const XRegion* first, const XRegion* second);
+void xf86RegionSubtract(XRegion* target, const XRegion* from, const XRegion* what);
 void xf86RegionTranslate(XRegion* region, int x, int y);
 void xf86RegionRelease(XRegion* region);
 
 enum XWalk : int { X_WALK_STOP, X_WALK_CHILDREN };
 int xf86TraverseTree(XWindow* top, int (*visit)(XWindow* window, void* data), void* data);
+
+int xf86AllocateWindowPrivate();  // its place in every window; negative: there is none
+std::uint32_t xf86NextSerial();
+void xf86SetWindowSizes(XWindow* window);                         // winSize and borderSize
+XWindow* xf86MoveInStack(XWindow* window, XWindow* nextSibling);  // the first one to be validated
+void xf86ResizeChildren(XWindow* window, int dx, int dy, int dw, int dh);
+void xf86UnmapWindow(XWindow* window, int fromConfigure);
+// Where something of this gravity goes when its window moves and grows.
+XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravity);
+void xf86WindowsRestructured(XServerScreen* screen);
+void xf86SendExposures(XWindow* window, const XRegion* region);  // from the screen's corner
+void xf86RegisterRootProperty(XServerScreen* screen, const char* name, int count, std::uint32_t* words);  // keeps them
 }

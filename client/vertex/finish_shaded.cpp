@@ -1,0 +1,43 @@
+// What the stages behind want of a vertex that a program has shaded: its fog.
+#include <algorithm>
+#include <cmath>
+
+#include "client/shaders/vertex/vertex_program_state.h"
+#include "client/shaders/vertex_programs/il_variant.h"
+#include "client/vertex/software_vertex.h"
+
+namespace {
+
+float factorOf(const FogAttribs& fog, float coordinate) {
+  const double reach = double{fog.density} * coordinate;
+  switch (fog.mode) {
+    case GL_EXP:
+      return static_cast<float>(std::exp(-reach));
+    case GL_EXP2:
+      return static_cast<float>(std::exp(-reach * reach));
+    default:
+      return (fog.end - coordinate) * fog.linearScale;
+  }
+}
+
+bool computesFog(ContextRecord* ctx) {
+  if (!vertexShaderInUse(ctx)) return false;
+  const ILVertexShaderVariant* variant = variantInUse(ctx);
+  return variant && variant->program.computesFog;
+}
+
+}  // namespace
+
+// Under the lock.
+extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const auto& enabled = ctx->attribs.enables.flags;
+  const VaryingRouting routing = varyingRouting(ctx);
+  if (routing.fog && !routing.fogInSecondary() && !ctx->glsl.fragmentShader) {
+    const float coordinates[4] = {vertex->fogCoord, 0, 0, 1};
+    std::ranges::copy(coordinates, vertex->texture[routing.fogSet]);
+  }
+  const bool fixed = enabled[ENABLE_FOG] && !enabled[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader;
+  vertex->fog = fixed && !computesFog(ctx) ? factorOf(ctx->attribs.fog, vertex->fogCoord) : vertex->fogCoord;
+  vertex->flags |= VERTEX_FOG;
+  return 0;
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include "xf86gc.h"
+
+extern int OverlayGCIndex;
+void installOverlayDrawing(XServerScreen* running);
+void TARNEX_OverlayComputeCompositeClip(XGC* gc, XWindow* window);

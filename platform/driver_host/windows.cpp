@@ -1,0 +1,176 @@
+// Windows as the server keeps them: their tree, and what shows of each.
+#include "platform/driver_host/windows.h"
+
+#include <algorithm>
+
+#include "platform/driver_host/driver_host.h"
+
+namespace {
+
+void copy(XRegion* target, const XRegion* source) { xf86RegionUnion(target, source, source); }
+
+void noteExposed(XWindow* window, const XRegion* before) {
+  XValidation* change = window->validation;
+  if (!change || change == xBeingUnmapped) return;
+  XRegion old{};
+  copy(&old, before);
+  xf86RegionTranslate(&old, window->x - change->oldCorner.x, window->y - change->oldCorner.y);
+  xf86RegionSubtract(&change->exposed, &window->clipList, &old);
+  xf86RegionRelease(&old);
+}
+
+void clip(XWindow* window, const XRegion* universe) {
+  XRegion before{};
+  copy(&before, &window->clipList);
+  xf86RegionIntersect(&window->borderClip, universe, &window->borderSize);
+  xf86RegionIntersect(&window->clipList, &window->borderClip, &window->winSize);
+  for (XWindow* child = window->firstChild; child; child = child->nextSibling) {
+    if (!child->viewable) continue;
+    clip(child, &window->clipList);
+    xf86RegionSubtract(&window->clipList, &window->clipList, &child->borderSize);
+  }
+  window->serial = xf86NextSerial();
+  noteExposed(window, &before);
+  xf86RegionRelease(&before);
+}
+
+int validate(XWindow* parent, XWindow* child, int) {
+  XWindow* root = (parent ? parent : child)->screen->root;
+  if (root) clip(root, &root->borderSize);
+  return 1;
+}
+int succeed(XWindow*) { return 1; }
+
+void unlink(XWindow* window) {
+  XWindow* parent = window->parent;
+  (window->previousSibling ? window->previousSibling->nextSibling : parent->firstChild) = window->nextSibling;
+  (window->nextSibling ? window->nextSibling->previousSibling : parent->lastChild) = window->previousSibling;
+}
+void linkBefore(XWindow* window, XWindow* next) {
+  XWindow* parent = window->parent;
+  window->nextSibling = next;
+  window->previousSibling = next ? next->previousSibling : parent->lastChild;
+  (window->previousSibling ? window->previousSibling->nextSibling : parent->firstChild) = window;
+  (next ? next->previousSibling : parent->lastChild) = window;
+}
+
+void realize(XWindow* window) {
+  window->viewable = 1;
+  window->screen->RealizeWindow(window);
+  for (XWindow* child = window->firstChild; child; child = child->nextSibling)
+    if (child->mapped) realize(child);
+}
+void unrealize(XWindow* window, XWindow* top, int fromConfigure) {
+  window->viewable = 0;
+  window->screen->UnrealizeWindow(window);
+  window->screen->MarkUnrealizedWindow(window, top, fromConfigure);
+  for (XWindow* child = window->firstChild; child; child = child->nextSibling) unrealize(child, top, fromConfigure);
+}
+
+}  // namespace
+
+void startWindows(XServerScreen& screen) {
+  screen.CreateWindow = screen.DestroyWindow = screen.RealizeWindow = screen.UnrealizeWindow = succeed;
+  screen.ValidateTree = validate;
+  screen.CreateGC = [](XGC*) { return 1; };
+  screen.pixmap = &DriverHost::now().screens[static_cast<std::size_t>(screen.index)]->pixmap;
+}
+
+XWindow* DriverHost::addWindow(XWindow* parent, int depth, const XBox& box) {
+  XWindow* window = &allWindows.emplace_back();
+  XServerScreen* on = &running();
+  *window = {.screen = on, .x = box.x1, .y = box.y1, .depth = depth, .parent = parent};
+  window->id = static_cast<std::uint32_t>(allWindows.size());
+  window->width = box.x2 - box.x1, window->height = box.y2 - box.y1;
+  window->wantsExposures = 1;
+  window->winGravity = 1;
+  if (parent) {
+    window->originX = box.x1 - parent->x, window->originY = box.y1 - parent->y;
+    linkBefore(window, parent->firstChild);
+  } else {
+    on->root = window;
+  }
+  windows[window->id] = window;
+  xf86SetWindowSizes(window);
+  on->CreateWindow(window);
+  return window;
+}
+
+void DriverHost::mapWindow(XWindow* window) {
+  XServerScreen* on = window->screen;
+  window->mapped = 1;
+  if (window->parent && !window->parent->viewable) return;
+  realize(window);
+  if (!window->parent) return void(clip(window, &window->borderSize));
+  on->MarkOverlappedWindows(window, window, nullptr);
+  on->ValidateTree(window->parent, window, X_VT_MAP);
+  on->HandleExposures(window->parent);
+  if (on->PostValidateTree) on->PostValidateTree(window->parent, window, X_VT_MAP);
+}
+void DriverHost::unmapWindow(XWindow* window) { xf86UnmapWindow(window, 0); }
+
+extern "C" {
+
+int xf86AllocateWindowPrivate() { return DriverHost::now().windowPrivates++; }
+int xf86AllocateGCPrivate() { return DriverHost::now().gcPrivates++; }
+std::uint32_t xf86NextSerial() { return ++DriverHost::now().serial; }
+
+void xf86SetWindowSizes(XWindow* window) {
+  const auto box = [&](int border) {
+    return XBox{static_cast<std::int16_t>(window->x - border), static_cast<std::int16_t>(window->y - border),
+                static_cast<std::int16_t>(window->x + window->width + border),
+                static_cast<std::int16_t>(window->y + window->height + border)};
+  };
+  XBox inside = box(0), whole = box(window->borderWidth);
+  const XRegion own = {1, &inside}, all = {1, &whole};
+  const XRegion* outer = window->parent ? &window->parent->winSize : nullptr;
+  xf86RegionIntersect(&window->winSize, &own, outer ? outer : &own);
+  xf86RegionIntersect(&window->borderSize, &all, outer ? outer : &all);
+}
+XWindow* xf86MoveInStack(XWindow* window, XWindow* next) {
+  if (next == window->nextSibling || next == window) return window;
+  XWindow* old = window->nextSibling;
+  unlink(window);
+  linkBefore(window, next);
+  window->screen->RestackWindow(window, old);
+  return window->parent->firstChild;
+}
+void xf86ResizeChildren(XWindow* window, int dx, int dy, int, int) {
+  for (XWindow* child = window->firstChild; child; child = child->nextSibling) {
+    child->x += dx, child->y += dy;
+    xf86SetWindowSizes(child);
+    xf86ResizeChildren(child, dx, dy, 0, 0);
+  }
+}
+void xf86UnmapWindow(XWindow* window, int fromConfigure) {
+  XServerScreen* on = window->screen;
+  const bool wasViewable = window->viewable;
+  window->mapped = 0;
+  if (!wasViewable) return;
+  window->validation = xBeingUnmapped;
+  on->MarkOverlappedWindows(window, window->nextSibling, nullptr);
+  on->MarkWindow(window->parent);
+  unrealize(window, window, fromConfigure);
+  if (fromConfigure) return;
+  on->ValidateTree(window->parent, window, X_VT_UNMAP);
+  on->HandleExposures(window->parent);
+  if (on->PostValidateTree) on->PostValidateTree(window->parent, window, X_VT_UNMAP);
+}
+// Gravities go by rows of three: 1 is the upper left corner, 5 the middle, 10 stays on the screen.
+XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravity) {
+  constexpr int still = 10;
+  if (gravity == still) return old;
+  if (gravity < 1) return place;
+  const int column = (gravity - 1) % 3, row = (gravity - 1) / 3;
+  return {static_cast<std::int16_t>(place.x + dw * column / 2), static_cast<std::int16_t>(place.y + dh * row / 2)};
+}
+void xf86WindowsRestructured(XServerScreen*) {}
+void xf86SendExposures(XWindow* window, const XRegion* region) { DriverHost::now().exposures[window] += region->count; }
+void xf86RegisterRootProperty(XServerScreen*, const char* name, int count, std::uint32_t* words) {
+  DriverHost::now().rootProperties[name].assign(words, words + count);
+}
+
+void miComputeCompositeClip(XGC* gc, XWindow* window) { gc->compositeClip = &window->clipList; }
+void XAAPaintWindow(XWindow*, XRegion*, int) {}
+void XAACopyWindow(XWindow*, XPoint, XRegion*) {}
+}

@@ -2,12 +2,21 @@
 #include <cstring>
 
 #include "client/dlist/name_space.h"
+#include "client/entry/device.h"
 
 extern "C" {
 
-void __glInitDisplayListOptimizer(ContextRecord* ctx) { ctx->lists.optimizer = {}; }
+void __glDlistOptSelectPasses(ContextRecord* ctx) {
+  if (GetDefaultAndReadRegistry(nullptr, "PackLists") & 1) ctx->lists.optimizer.passes |= LIST_PASS_PACK;
+}
+
+void __glInitDisplayListOptimizer(ContextRecord* ctx) {
+  ctx->lists.optimizer = {};
+  __glDlistOptSelectPasses(ctx);
+}
 
 void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list) {
+  if (ctx->lists.optimizer.passes & LIST_PASS_PACK) __glDlistOptPrimitivesToFastArrays(ctx, list);
   list->bytes = 0;
   for (DisplayListBlock** link = &list->first; *link; link = &(*link)->next) {
     DisplayListBlock* block = *link;

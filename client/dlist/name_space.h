@@ -6,6 +6,7 @@
 
 #include "client/core/context.h"
 #include "client/dlist/heap.h"
+#include "client/dlist/packed_vertices.h"
 #include "client/dlist/records.h"
 #include "client/entry/vertex_heap.h"
 
@@ -13,6 +14,11 @@
 struct ListNameRange {
   ListNameRange* next;
   GLuint first, count;
+};
+
+// Bits of ListOptimizerSettings::passes.
+enum ListPass : std::uint32_t {
+  LIST_PASS_PACK = 0x2,  // primitives become blocks of vertices
 };
 
 // Ties a packed record to the copy of its vertices in the chip's memory.
@@ -35,6 +41,7 @@ struct DisplayList {
 
 struct ListLayoutNode {
   ListLayoutNode* next;
+  VertexLayout layout;
 };
 
 struct DisplayListState {
@@ -85,6 +92,10 @@ void __glGrowListTable(ContextRecord* ctx);
 // Finishes a list: optimises it, drops the unused room, adds up its records.
 void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list);
 void __glInitDisplayListOptimizer(ContextRecord* ctx);
+void __glDlistOptSelectPasses(ContextRecord* ctx);
+// The name space's record of a layout; null: there was no memory for one.
+const VertexLayout* __glDlistOptInternLayout(ContextRecord* ctx, const VertexLayout& layout);
+void __glDlistOptPrimitivesToFastArrays(ContextRecord* ctx, DisplayList* list);
 // Gives up one vertex buffer of at least this size. 0: there is none.
 int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size);
 }

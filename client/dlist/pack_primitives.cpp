@@ -1,0 +1,225 @@
+// The pass that packs what lies between glBegin and glEnd. A packed primitive does not say what is current after it:
+// the last commands of its attributes follow it, as soon as anything might look.
+#include <array>
+
+#include "client/chip/arrays/primitives.h"
+#include "client/dlist/rewrite_list.h"
+#include "client/vertex/current.h"
+
+namespace {
+
+enum Kind : int { NORMAL, COLOR, COORDINATES, KINDS = COORDINATES + maxTextureCoords, POSITION, OTHER };
+
+struct Command {
+  int kind;  // COORDINATES: and the unit
+  std::uint32_t size;
+  const std::uint8_t* values;
+};
+
+Command commandOf(const ListRecord& record) {
+  const std::uint32_t opcode = record.opcode;
+  switch (opcode) {
+    case LIST_Vertex2fv:
+    case LIST_Vertex3fv:
+    case LIST_Vertex4fv:
+      return {POSITION, opcode - LIST_Vertex2fv + 2, record.payload};
+    case LIST_Normal3fv:
+      return {NORMAL, 3, record.payload};
+    case LIST_Color4ubv:
+      return {COLOR, 1, record.payload};
+    case LIST_Color3fv:
+      return {COLOR, 3, record.payload};
+    case LIST_Color4fv:
+      return {COLOR, 4, record.payload};
+    case LIST_TexCoord1fv:
+    case LIST_TexCoord2fv:
+    case LIST_TexCoord3fv:
+    case LIST_TexCoord4fv:
+      return {COORDINATES, opcode - LIST_TexCoord1fv + 1, record.payload};
+    case LIST_MultiTexCoord1fvARB:
+    case LIST_MultiTexCoord2fvARB:
+    case LIST_MultiTexCoord3fvARB:
+    case LIST_MultiTexCoord4fvARB: {
+      GLenum target;
+      std::memcpy(&target, record.payload, sizeof target);
+      const GLenum unit = target - GL_TEXTURE0;
+      if (unit >= maxTextureCoords) break;
+      return {COORDINATES + static_cast<int>(unit), opcode - LIST_MultiTexCoord1fvARB + 1, record.payload + 4};
+    }
+    default:
+      break;
+  }
+  return {OTHER, 0, nullptr};
+}
+
+using Attributes = std::array<ListRecord, KINDS>;  // the last command of each; start null: none
+
+struct Primitive {
+  GLenum mode;
+  std::uint32_t vertices = 0, positionSize = 0;
+  std::array<std::uint32_t, KINDS> sizes{};  // words of each attribute of a vertex; 0: it has none
+};
+
+// Looks at what follows a glBegin. False: it cannot be packed. All vertices must have the same attributes; normals and
+// colours may hold for several, coordinates come once for each.
+bool measure(ListRecords at, Primitive& primitive) {
+  std::memcpy(&primitive.mode, at.record().payload, sizeof primitive.mode);
+  if (primitive.mode > GL_POLYGON) return false;
+  std::uint32_t given = 0, wanted = 0;
+  for (at.next(); !at.atEnd(); at.next()) {
+    if (at.record().opcode == LIST_End) return !given;
+    const auto [kind, size, values] = commandOf(at.record());
+    if (kind == OTHER) return false;
+    if (kind == POSITION) {
+      if (!primitive.vertices++) {
+        primitive.positionSize = size;
+        wanted = given;
+      }
+      if (size != primitive.positionSize || given != wanted) return false;
+      given = 0;
+      continue;
+    }
+    std::uint32_t& known = primitive.sizes[static_cast<std::size_t>(kind)];
+    if (known ? known != size : primitive.vertices != 0) return false;
+    known = size;
+    if (kind < COORDINATES) continue;
+    const std::uint32_t bit = 1u << (kind - COORDINATES);
+    if (given & bit) return false;
+    given |= bit;
+  }
+  return false;
+}
+
+std::uint32_t wholeElements(GLenum mode, std::uint32_t count) {
+  return mode == GL_TRIANGLES ? count - count % 3 : count & FixCountTable[mode];
+}
+
+// The header, but for the layout's address.
+PackedVertexBlock describe(const Primitive& primitive, VertexLayout& layout) {
+  PackedVertexBlock block{};
+  block.draws = 1;
+  block.mode = static_cast<std::int32_t>(primitive.mode);
+  block.vertices = wholeElements(primitive.mode, primitive.vertices);
+  std::uint32_t stride = 0;
+  const auto place = [&](int where, std::uint32_t size) {
+    if (size) layout.attributes[where] = {.offset = stride & 0x1FFF, .size = size & 7};
+    stride += 4 * size;
+  };
+  const auto& sizes = primitive.sizes;
+  place(LAYOUT_POSITION, primitive.positionSize == 4 ? 4 : 3);
+  place(LAYOUT_NORMAL, sizes[NORMAL]);
+  place(LAYOUT_COLOR, sizes[COLOR]);
+  bool others = false;
+  for (std::size_t unit = 0; unit < maxTextureCoords; ++unit) {
+    place(LAYOUT_COORDINATES + static_cast<int>(unit), sizes[COORDINATES + unit]);
+    others |= unit && sizes[COORDINATES + unit];
+  }
+  block.stride = stride;
+  constexpr std::uint32_t colors[] = {0, PACKED_COLOR_BYTES, 0, PACKED_COLOR_3, PACKED_COLOR_4};
+  block.format = others ? std::uint32_t{PACKED_UNITS} : PACKED_COORDINATES * sizes[COORDINATES];
+  block.format |= colors[sizes[COLOR]];
+  if (primitive.positionSize == 4) block.format |= PACKED_FOUR;
+  if (sizes[NORMAL]) block.format |= PACKED_NORMALS;
+  return block;
+}
+
+class Packer {
+ public:
+  Packer(ContextRecord* ctx, ListOutput& out) : ctx_(ctx), out_(out) {}
+
+  // False: memory for a layout was missing.
+  bool run(DisplayListBlock* first) {
+    for (ListRecords at(first); !at.atEnd(); at.next()) {
+      Primitive primitive;
+      if (at.record().opcode == LIST_Begin && measure(at, primitive) && worthwhile(primitive)) {
+        if (!pack(at, primitive)) return false;
+        afterPacked_ = true;
+        continue;
+      }
+      const int kind = commandOf(at.record()).kind;
+      if (kind < KINDS)
+        pending_[static_cast<std::size_t>(kind)] = {};
+      else
+        settle();
+      out_.put(at.record());
+      afterPacked_ = false;
+    }
+    settle();
+    return true;
+  }
+  bool packed() const { return packed_; }
+
+ private:
+  bool worthwhile(const Primitive& primitive) const {
+    return primitive.vertices >= MinCountTable[primitive.mode] &&
+           (primitive.vertices > ctx_->lists.optimizer.fastArrayPrimitives || afterPacked_);
+  }
+
+  void settle(std::size_t kind) {
+    if (pending_[kind].start) out_.put(pending_[kind]);
+    pending_[kind] = {};
+  }
+  void settle() {
+    for (std::size_t kind = 0; kind < KINDS; ++kind) settle(kind);
+  }
+
+  // From its glBegin to its glEnd.
+  bool pack(ListRecords& at, const Primitive& primitive) {
+    for (std::size_t kind = 0; kind < KINDS; ++kind)
+      if (!primitive.sizes[kind]) settle(kind);
+    VertexLayout layout{};
+    PackedVertexBlock block = describe(primitive, layout);
+    block.layout = __glDlistOptInternLayout(ctx_, layout);
+    if (!block.layout) return false;
+    const std::uint64_t bytes = sizeof block + std::uint64_t{block.vertices} * block.stride;
+    if (bytes > 0x7FFFFFFF) return false;
+    const std::uint32_t header[] = {0x80000000 | LIST_FastDrawArrays, static_cast<std::uint32_t>(bytes)};
+    out_.put(header, sizeof header);
+    out_.put(&block, sizeof block);
+    std::uint32_t written = 0;
+    for (at.next(); at.record().opcode != LIST_End; at.next()) {
+      const auto [kind, size, values] = commandOf(at.record());
+      if (kind < KINDS)
+        pending_[static_cast<std::size_t>(kind)] = at.record();
+      else if (written++ < block.vertices)
+        putVertex(primitive, size, values);
+    }
+    return packed_ = true;
+  }
+
+  void putVertex(const Primitive& primitive, std::uint32_t size, const std::uint8_t* position) {
+    constexpr float zero = 0;
+    out_.put(position, 4 * size);
+    if (size == 2) out_.put(&zero, sizeof zero);
+    for (std::size_t kind = 0; kind < KINDS; ++kind)
+      if (primitive.sizes[kind]) out_.put(commandOf(pending_[kind]).values, 4 * primitive.sizes[kind]);
+  }
+
+  ContextRecord* ctx_;
+  ListOutput& out_;
+  Attributes pending_{};
+  bool afterPacked_ = false, packed_ = false;
+};
+
+}  // namespace
+
+extern "C" {
+
+const VertexLayout* __glDlistOptInternLayout(ContextRecord* ctx, const VertexLayout& layout) {
+  ListLayoutNode*& first = ctx->lists.space->layouts;
+  for (const ListLayoutNode* node = first; node; node = node->next)
+    if (node->layout == layout) return &node->layout;
+  void* const memory = ctx->imports.malloc(sizeof(ListLayoutNode));
+  if (!memory) return nullptr;
+  first = new (memory) ListLayoutNode{first, layout};
+  return &first->layout;
+}
+
+void __glDlistOptPrimitivesToFastArrays(ContextRecord* ctx, DisplayList* list) {
+  rewriteList(ctx, list, [=](ListOutput& out) {
+    Packer packer(ctx, out);
+    return packer.run(list->first) && packer.packed();
+  });
+}
+
+}  // extern "C"

@@ -1,0 +1,172 @@
+// What a display list draws must not depend on what the driver has made of it: random lists, on a context that packs
+// them and on one that does not.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "client/on_machine/fragments.h"
+
+namespace {
+
+using Random = std::mt19937;
+int upTo(Random& random, int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); }
+float part(Random& random) { return static_cast<float>(upTo(random, 16)) / 16; }
+
+void setColor(Random& random, bool alpha) {
+  const GLfloat color[] = {part(random), part(random), part(random), part(random)};
+  alpha ? glColor4fv(color) : glColor3fv(color);
+}
+void setNormal(Random& random) {
+  const GLfloat x = part(random), y = part(random);
+  glNormal3f(x, y, 1);
+}
+void setCoordinates(Random& random, GLenum unit, int size) {
+  const GLfloat values[] = {part(random), part(random), 0, 1};
+  if (size == 4) return glMultiTexCoord4fv(unit, values);
+  size == 2 ? glMultiTexCoord2fv(unit, values) : glMultiTexCoord1fv(unit, values);
+}
+
+void primitive(Random& random) {
+  enum Often { never, once, always, sometimes };
+  const Often colors = Often(upTo(random, 3)), normals = Often(upTo(random, 3));
+  const bool alpha = random() % 2, texture0 = random() % 2, texture1 = random() % 6 == 0, odd = random() % 8 == 0;
+  const int positions = random() % 3 ? 3 : 2 + upTo(random, 2), coordinates = random() % 4 ? 2 : 1 << upTo(random, 2);
+  const bool isLong = random() % 12 == 0;
+  const int count = isLong ? 100 + upTo(random, 2000) : upTo(random, 15);
+  // Where a long one is cut must not show: its elements are separate.
+  constexpr GLenum separate[] = {GL_POINTS, GL_LINES, GL_TRIANGLES, GL_QUADS};
+  const auto comes = [&](Often often, int i) {
+    return often == always || (often == once && !i) || (often == sometimes && random() % 3 == 0);
+  };
+  glBegin(isLong ? separate[upTo(random, 3)] : GLenum(upTo(random, 9)));
+  for (int i = 0; i < count; ++i) {
+    if (comes(colors, i)) setColor(random, alpha);
+    if (comes(normals, i)) setNormal(random);
+    if (texture0) setCoordinates(random, GL_TEXTURE0, coordinates);
+    if (texture1) setCoordinates(random, GL_TEXTURE1, 2);
+    if (odd && i % 4 == 1) glEdgeFlag(i % 8 == 1);
+    const GLint position[] = {upTo(random, size), upTo(random, size), 0, 1};
+    positions == 2 ? glVertex2iv(position) : positions == 3 ? glVertex3iv(position) : glVertex4iv(position);
+  }
+  if (random() % 8 == 0) setColor(random, alpha);
+  glEnd();
+}
+
+// The commands of a list, which may call those with smaller names.
+void commands(Random& random, GLuint name) {
+  for (int steps = 2 + upTo(random, 8); steps > 0; --steps) {
+    constexpr GLenum capabilities[] = {GL_LIGHTING,  GL_COLOR_MATERIAL, GL_TEXTURE_2D, GL_CULL_FACE,
+                                       GL_COLOR_SUM, GL_LINE_STIPPLE,   GL_BLEND};
+    switch (upTo(random, 15)) {
+      case 0:
+      case 1: {
+        const GLenum capability = capabilities[upTo(random, 6)];
+        random() % 2 ? glEnable(capability) : glDisable(capability);
+        break;
+      }
+      case 2:
+        glShadeModel(random() % 3 ? GL_SMOOTH : GL_FLAT);
+        break;
+      case 3:
+        glPolygonMode(GL_FRONT_AND_BACK, random() % 4 ? GL_FILL : GL_LINE);
+        break;
+      case 4:
+        glPushMatrix();
+        glTranslatef(static_cast<GLfloat>(upTo(random, 20)), 0, 0);
+        primitive(random);
+        glPopMatrix();
+        break;
+      case 5:
+        if (name > 1) glCallList(1 + random() % (name - 1));
+        break;
+      case 6:
+        setColor(random, true);
+        break;
+      case 7:
+        setNormal(random);
+        break;
+      case 8:
+        glPushAttrib(GL_CURRENT_BIT | GL_ENABLE_BIT);
+        primitive(random);
+        glPopAttrib();
+        break;
+      case 9:
+        glRecti(upTo(random, size), upTo(random, size), upTo(random, size), upTo(random, size));
+        break;
+      default:
+        primitive(random);
+    }
+  }
+}
+
+struct Outcome {
+  std::vector<std::uint8_t> picture = std::vector<std::uint8_t>(4 * size * size);
+  GLfloat current[12] = {};
+};
+
+Outcome outcomeOf(unsigned seed) {
+  constexpr GLuint lists = 4;
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glFinish();  // both contexts begin with an empty command buffer, and cut the same primitives
+  Random random(seed);
+  for (GLuint name = 1; name <= lists; ++name) {
+    glNewList(name, GL_COMPILE);
+    commands(random, name);
+    glEndList();
+  }
+  for (int time = 0; time < 2; ++time) glCallList(lists);
+  Outcome outcome;
+  glGetFloatv(GL_CURRENT_COLOR, outcome.current);
+  glGetFloatv(GL_CURRENT_NORMAL, outcome.current + 4);
+  glGetFloatv(GL_CURRENT_TEXTURE_COORDS, outcome.current + 8);
+  glBegin(GL_TRIANGLES);  // with what is current
+  for (const auto& [x, y] : {std::pair{0, 0}, {20, 0}, {0, 20}}) glVertex2i(x, y);
+  glEnd();
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, outcome.picture.data());
+  glPopAttrib();
+  return outcome;
+}
+
+class Lists : public Fragments {};
+
+TEST_F(Lists, drawTheSameWhenTheyArePacked) {
+  setenv("lnx_PackLists", "0", 1);
+  const GLXContext plain = program.createContext(), packing = glXGetCurrentContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, plain));
+  unsetenv("lnx_PackLists");
+  for (const GLXContext context : {packing, plain}) {
+    glXMakeCurrent(program.display, window, context);
+    glMatrixMode(GL_PROJECTION);
+    glLoadIdentity();
+    glOrtho(0, size, 0, size, -1, 1);
+    glMatrixMode(GL_MODELVIEW);
+    glClearColor(0, 0, 0.25f, 1);
+    const std::uint32_t texels[] = {0xFFFFFFFF, 0xFF4080C0, 0xFFC08040, 0xFF808080};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glLineStipple(2, 0x3F5A);
+    glEnable(GL_LIGHT0);
+  }
+  for (unsigned seed = 0; seed < 150; ++seed) {
+    Outcome outcomes[2];
+    for (const GLXContext context : {packing, plain}) {
+      glXMakeCurrent(program.display, window, context);
+      outcomes[context == plain] = outcomeOf(seed);
+      ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << "seed " << seed;
+    }
+    int most = 0;
+    for (std::size_t i = 0; i < outcomes[0].picture.size(); ++i)
+      most = std::max(most, std::abs(outcomes[0].picture[i] - outcomes[1].picture[i]));
+    ASSERT_LE(most, 2) << "seed " << seed;
+    for (int i = 0; i < 12; ++i)
+      ASSERT_EQ(outcomes[0].current[i], outcomes[1].current[i]) << "seed " << seed << ' ' << i;
+  }
+}
+
+}  // namespace

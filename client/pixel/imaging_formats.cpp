@@ -108,10 +108,7 @@ void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, 
   const bool counts = groups.type == GL_UNSIGNED_INT;
   PixelSpanInfo info = transferOf(groups);
   describeGroups(groups, info.src);
-  info.dst.format = format;
-  info.dst.type = type;
-  info.dst.image = static_cast<std::uint8_t*>(pixels);
-  __glLoadPackModes(ctx, &info);
+  __glInitImagePack(ctx, &info, groups.width, groups.height, format, type, pixels);
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
   info.scaledValues = info.clampValues = false;

@@ -125,5 +125,8 @@ void __glGenericPickStoreTexture(ContextRecord* ctx, TextureObject* texture, Pix
 void __glGenericPickReadImage(ContextRecord* ctx, TextureObject* texture, PixelSpanInfo* info);
 void __glInitReadImageSrcInfo(ContextRecord* ctx, PixelSpanInfo* info, GLenum internalFormat, int x, int y, int width,
                               int height);
+// The application's side of an image that a query answers with.
+void __glInitImagePack(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
+                       void* data);
 int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info);  // 0: nothing is left
 }

@@ -90,6 +90,20 @@ void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
   if (!ctx->pixel.pack.rowLength) info->dst.lineLength += ctx->pixel.convolution2DWidthChange;
 }
 
+void __glInitImagePack(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
+                       void* data) {
+  info->width = width;
+  info->height = height;
+  info->depth = 1;
+  info->zoomX = 1;
+  info->convolutionDimensions = 2;
+  info->src.alignment = 4;
+  info->dst.format = format;
+  info->dst.type = type;
+  info->dst.image = static_cast<std::uint8_t*>(data);
+  __glLoadPackModes(ctx, info);
+}
+
 void __glInitReadImageSrcInfo(ContextRecord* ctx, PixelSpanInfo* info, GLenum internalFormat, int x, int y, int width,
                               int height) {
   readFrom(ctx, info, x, y, ctx->entry.readHeight);

@@ -49,20 +49,9 @@ std::uint32_t molenCalcDefaultOffset(const XScreen* screen, const BufferDescript
 }
 
 std::uint32_t pixelType(const MolenScreenPrivate* record) {
-  switch (record->CurrentLayout.pixel_code) {
-    case 8:
-      return 2;
-    case 15:
-      return 3;
-    case 16:
-      return 4;
-    case 24:
-      return 5;
-    case 32:
-      return 6;
-    default:
-      xf86Exit(1);
-  }
+  const std::uint32_t code = depthCode(record->CurrentLayout.pixel_code);
+  if (code < 2) xf86Exit(1);
+  return code;
 }
 
 // Where the chip's memory and its displays' begin. Nothing may be fetched while that moves.

@@ -29,4 +29,7 @@ std::uint32_t CbDolmAllocateMemory(DolmContext* context, std::uint32_t size, voi
 std::uint32_t CbDolmReleaseMemory(DolmContext* context, void* memory);
 std::uint32_t CbDolmMapIoSpace(void* host, std::uint64_t base, std::uint32_t size, void** mapping);
 std::uint32_t CbDolmUnmapIoSpace(void* host, void* mapping, std::uint32_t size);
+// Not in the table of host routines.
+std::uint32_t CbDolmZOXDebugPost(void* host, std::uint32_t code);
+std::uint32_t GetASICMarketingName(void* host, char* name);
 }

@@ -113,4 +113,10 @@ std::uint32_t CbDolmUnmapIoSpace(void* host, void* mapping, std::uint32_t size) 
   xf86UnMapVidMem(static_cast<XScreen*>(host)->index, mapping, size);
   return 0;
 }
+
+std::uint32_t CbDolmZOXDebugPost(void*, std::uint32_t) { return 0; }
+std::uint32_t GetASICMarketingName(void*, char* name) {
+  *name = 0;
+  return 1;
+}
 }

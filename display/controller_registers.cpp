@@ -6,25 +6,6 @@ namespace {
 
 constexpr std::uint32_t centred = 1u << 30, scaled = 1u << 31;  // in a mode's flags
 
-std::uint32_t depthCode(int pixelCode) {
-  switch (pixelCode) {
-    case 4:
-      return 1;
-    case 8:
-      return 2;
-    case 15:
-      return 3;
-    case 16:
-      return 4;
-    case 24:
-      return 5;
-    case 32:
-      return 6;
-    default:
-      return 0;
-  }
-}
-
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 int atLeastOne(int value) { return value ? value : 1; }
 

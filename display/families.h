@@ -1,6 +1,7 @@
 // Chip families that are alike for the display driver.
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 
 constexpr bool isOneOf(int family, std::initializer_list<int> families) {
@@ -14,3 +15,23 @@ constexpr bool isNewer(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0
 constexpr bool hasRouting(int family) { return family == 8 || isNewer(family); }
 // These name the start of a tiled picture by its place, in a register of its own.
 constexpr bool hasSurfaces(int family) { return isOneOf(family, {0x1A, 0x1B, 0x2C, 0x2D, 0x34, 0x38}); }
+
+// Colours of that many bits, as the controllers and the 2D engine name them; 0: none.
+constexpr std::uint32_t depthCode(int pixelCode) {
+  switch (pixelCode) {
+    case 4:
+      return 1;
+    case 8:
+      return 2;
+    case 15:
+      return 3;
+    case 16:
+      return 4;
+    case 24:
+      return 5;
+    case 32:
+      return 6;
+    default:
+      return 0;
+  }
+}

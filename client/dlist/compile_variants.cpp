@@ -2,6 +2,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile.h"
 #include "client/shaders/vertex_programs/shader_types.h"
+#include "client/shaders/vertex_programs/variant_types.h"
 
 namespace {
 
@@ -27,12 +28,5 @@ void __gllc_SetInvariantEXT(GLuint id, GLenum type, const void* value) {
   void __gllc_Variant##letter##vEXT(GLuint id, const type* value) {                                       \
     compileValue<LIST_Variant##letter##vEXT, &DispatchTable::Variant##letter##vEXT>(id, name, value, id); \
   }
-VARIANT(b, GLbyte, GL_BYTE)
-VARIANT(s, GLshort, GL_SHORT)
-VARIANT(i, GLint, GL_INT)
-VARIANT(f, GLfloat, GL_FLOAT)
-VARIANT(d, GLdouble, GL_DOUBLE)
-VARIANT(ub, GLubyte, GL_UNSIGNED_BYTE)
-VARIANT(us, GLushort, GL_UNSIGNED_SHORT)
-VARIANT(ui, GLuint, GL_UNSIGNED_INT)
+VARIANT_TYPES(VARIANT)
 }

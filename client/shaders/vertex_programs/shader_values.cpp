@@ -6,6 +6,7 @@
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/shader_types.h"
+#include "client/shaders/vertex_programs/variant_types.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 #include "client/vertex/attribute_elements.h"
@@ -160,14 +161,7 @@ void __glim_SetLocalConstantEXT(GLuint id, GLenum type, const void* address) {
 
 #define VARIANT(letter, type, name) \
   void __glim_Variant##letter##vEXT(GLuint id, const type* address) { __glSetVariantValue(id, name, address); }
-VARIANT(b, GLbyte, GL_BYTE)
-VARIANT(s, GLshort, GL_SHORT)
-VARIANT(i, GLint, GL_INT)
-VARIANT(f, GLfloat, GL_FLOAT)
-VARIANT(d, GLdouble, GL_DOUBLE)
-VARIANT(ub, GLubyte, GL_UNSIGNED_BYTE)
-VARIANT(us, GLushort, GL_UNSIGNED_SHORT)
-VARIANT(ui, GLuint, GL_UNSIGNED_INT)
+VARIANT_TYPES(VARIANT)
 
 #define QUERIES(name, names)                                                                                      \
   void __glim_Get##name##BooleanvEXT(GLuint id, GLenum value, GLboolean* data) { query(names, id, value, data); } \

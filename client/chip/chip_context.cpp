@@ -12,6 +12,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/optimizer.h"
+#include "client/timmo/routines.h"
 
 // Accumulation by the chip, in place of the software rasteriser's own.
 extern "C" {
@@ -141,7 +142,7 @@ void __TavikDestroyContext(ContextRecord* ctx) {
 
 void __TavikTCLDestroyContext(ContextRecord* ctx) {
   __glZOXTCLFreeVertexCache(ctx);
-  __glZOXTCLCleanupTIMMO(ctx);
+  destroyTimmo(ctx);
 }
 
 void __TavikTCLReloadVertexState(ContextRecord* ctx) {

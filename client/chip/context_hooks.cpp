@@ -170,8 +170,9 @@ void takeOptions(ContextRecord* ctx) {
   ctx->texture.bgraOrder = false;
   ctx->texture.wideFormats = true;
   ctx->texture.twoChannelFormat = isFerron(__glDevice->asic.pciDeviceId);
-  const std::int32_t* tested = chip.options.tested;
-  if (tested[0] && tested[1] && tested[2]) return;
+  // Recorded frames lie in vertex heaps.
+  const bool heaps = ctx->options.heapsInVisibleVideo || ctx->options.heapsInAgp;
+  if (ctx->options.hardwareTransform && heaps && ctx->options.vertexBufferObject) return;
   settle(__glDevice->options, (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15);
 }
 

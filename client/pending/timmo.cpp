@@ -3,70 +3,22 @@
 #include "client/pending/pending.h"
 #include "client/timmo/routines.h"
 
-#define OWN_OUT_OWN(result, name, parameters, arguments)                                                           \
-  PENDING result __glim_##name##InsertTIMMO parameters{                                                            \
-      GL_RUN_UNRECORDED(result, name, arguments, OUT_OWN)} PENDING result __glim_##name##CompareTIMMO parameters { \
-    GL_RUN_UNRECORDED(result, name, arguments, OUT_OWN)                                                            \
-  }
-#define OWN_OUT_END(...)
-#define OWN_IN_END(...)
-#define OWN_OUT_KEEP(...)
-#define OWN_IN_KEEP(...)
-#define OWN_OUT_PLAIN(...)
-
-PENDING bool validateRecorded(ContextRecord*, GLenum) { return false; }
-PENDING void loadRecordedRoute(ContextRecord*) {}
-
 static int leave(ContextRecord* ctx) {
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
   return 1;
 }
 
 extern "C" {
-#define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct) \
-  OWN_##record(result, name, parameters, arguments)
-#include "client/dispatch/gl_entries.def"
-#undef GL_ENTRY
-
 // 0 stands for nothing done and nothing found.
 #define NOTHING(result, name, ...) \
   PENDING result name(__VA_ARGS__) { return nothing<result>(); }
 #define LEAVES(name, ...) \
   PENDING int name(ContextRecord* ctx, __VA_ARGS__) { return leave(ctx); }
 
-// Set-up and submission
-NOTHING(int, __glZOXTCLInitializeTIMMO, ContextRecord*)
-NOTHING(void, __glZOXTCLCleanupTIMMO, ContextRecord*)
-NOTHING(int, __glZOXAllocateBufferTIMMO, ContextRecord*)
-NOTHING(int, __glZOXNextBufferTIMMO, ContextRecord*)
-NOTHING(void, __glZOXSetBufferTIMMO, ContextRecord*, TimmoBuffer*)
-NOTHING(int, __glZOXReserveBufferSpaceIndexTIMMO, ContextRecord*, TimmoBlock*, std::uint32_t)
-NOTHING(int, __glZOXReserveBufferSpaceTIMMO, ContextRecord*, TimmoBlock*, std::uint32_t)
-NOTHING(std::uint32_t, __glZOXReclaimBufferSpaceIndexTIMMO, ContextRecord*, std::uint32_t)
-NOTHING(void, __glZOXSetGroupMarkerTIMMO, ContextRecord*)
-NOTHING(void, __TavikTCLIndirectBufferTIMMO, ContextRecord*, std::uint32_t)
-NOTHING(void, __TavikTCLSendTIMMOBuffer, ContextRecord*)
-NOTHING(void, __TavikTCLSetCurrentStateTIMMO, ContextRecord*)
-NOTHING(void, __TavikTCLCheckBoundingBoxTIMMO, ContextRecord*, std::uint32_t*)
-NOTHING(void, __glZOXInitBBoxTIMMO, ContextRecord*, std::uint32_t)
-NOTHING(void, __TavikTCLSubmitRunTIMMO, ContextRecord*, std::uint32_t, std::uint32_t)
-NOTHING(void, __TavikTCLUncompleteTIMMOBuffer, ContextRecord*, int)
-NOTHING(void, __TavikTCLUncompleteCombinedTIMMO, ContextRecord*)
-NOTHING(void, __TavikTCLReopenPrimitiveTIMMO, ContextRecord*, std::uint32_t*, const std::uint32_t*, int)
-NOTHING(void, __TavikTCLWriteCachedStateTIMMO, ContextRecord*)
-NOTHING(void, __glZOXBeginNonTIMMO, ContextRecord*, GLenum)
-
-// Recording
-NOTHING(int, __TavikTCLBufferCheckInsertTIMMO, ContextRecord*, std::uint32_t)
-NOTHING(int, __TavikTCLBreakPrimitiveInsertTIMMO, ContextRecord*)
-NOTHING(int, __TavikTCLRecordStippleStateTIMMO, ContextRecord*, GLenum)
-PENDING int __TavikTCLSetupEmbeddedTIMMO(ContextRecord*, GLenum, int) { return 1; }
-
 // Replay
 NOTHING(void, __TavikTCLSaveStatePatchTIMMO, ContextRecord*, std::uint32_t*)
 NOTHING(void, __TavikTCLPatchStateTIMMO, ContextRecord*, std::uint32_t*)
 NOTHING(void, __TavikTCLUndoStatePatchTIMMO, ContextRecord*, std::uint32_t*)
-LEAVES(__TavikTCLCompareStippleStateTIMMO, GLenum)
 NOTHING(void, __TavikTCLMismatchEndTIMMO, ContextRecord*)
 PENDING int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx) { return leave(ctx); }
 LEAVES(__TavikTCLResumeBufferTIMMO, std::uint32_t)
@@ -104,5 +56,9 @@ NOTHING(void, __TavikTCLFinishCombineTIMMO, ContextRecord*, int)
 NOTHING(int, __TavikTCLMatchCombinedTIMMO, ContextRecord*, PrimitiveRecord*, TimmoBuffer*, int, int)
 NOTHING(std::uint32_t, __TavikTCLCombineFormatTIMMO, ContextRecord*, std::uint32_t)
 NOTHING(std::uint32_t*, __TavikTCLFindVertexDataTIMMO, const std::uint32_t*)
-NOTHING(void, __TavikTCLSubmitByReferenceRunTIMMO, ContextRecord*, int, int, std::uint32_t, std::uint32_t)
+// The cut goes through the drawing alone: what lies before it is drawn again.
+PENDING void __TavikTCLSubmitByReferenceRunTIMMO(ContextRecord* ctx, int, int, std::uint32_t offset,
+                                                 std::uint32_t dwords) {
+  __TavikTCLSubmitRunTIMMO(ctx, offset, dwords);
+}
 }

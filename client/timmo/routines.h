@@ -2,7 +2,7 @@
 //
 // An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then call
 // the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not touch its
-// streams again in that call.
+// streams again in that call. Recorded and replayed glBegin alike set dirty.inBeginEnd, and leave commands.primitive null.
 #pragma once
 
 #include <limits>
@@ -54,7 +54,7 @@ inline void appendWord(TimmoState& timmo, std::uint32_t word) {
 }
 inline void resetBox(BoxRecord* box) {
   constexpr float most = std::numeric_limits<float>::max();
-  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr};
+  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr, false};
 }
 inline void widenBox(BoxRecord* box, float x, float y, float z) {
   const float point[] = {x, y, z};
@@ -68,12 +68,7 @@ inline void nextPrimitiveRecord(TimmoState& timmo) {
   timmo.currentBuffer->recordCount++;
 }
 
-// What the vertices of the present state need, in the order of the vertex program's inputs.
-enum TimmoInput : int { TIMMO_INPUT_POSITION, TIMMO_INPUT_NORMAL, TIMMO_INPUT_COLOR, TIMMO_INPUT_COORDINATES };
-struct TimmoInputs {
-  std::uint32_t count;  // 0: they need something that no recording has
-  TimmoInput kinds[4];
-};
+// From the streams that arrays would have; kept in TimmoState::inputs.
 TimmoInputs timmoInputs(const ContextRecord* ctx);
 
 // The chip's description of such vertices in memory, and the packets with it.
@@ -96,11 +91,22 @@ struct TimmoBlock {
   std::uint32_t chipAddress;
 };
 
-// Validates for the recording's kind of draw, which the chip fetches its vertices for; what is recorded or matched goes
-// to the chip first. True: it has, and the call belongs to whoever is in the immediate table now.
-bool validateRecorded(ContextRecord* ctx, GLenum mode);
-// The vertex engine's setting for such draws, after a primitive that was not recorded.
-void loadRecordedRoute(ContextRecord* ctx);
+// The word behind a primitive word: what its constant attributes come from.
+inline std::uint32_t currentStateWord(const ContextRecord* ctx) {
+  const CurrentAttributes& now = ctx->attribs.current;
+  const float *c = now.color, *n = now.streamNormal[0], *t = now.texCoord[0];
+  return callWordOf(0xDEADC0FFu, c[0], c[1], c[2], c[3], n[0], n[1], n[2], t[0], t[1], t[2], t[3]);
+}
+
+// How recorded and replayed glBegin and draws start: brings state and vertex engine up to date for vertices that the chip
+// fetches. What is recorded or matched goes to the chip before anything else is written. False: the state has come to
+// something that no recording holds. TIMMO is suspended then, and the call goes to the immediate table.
+bool prepareRecorded(ContextRecord* ctx, GLenum mode);
+
+void closePrimitiveRecord(ContextRecord* ctx);  // the open one's, with the values that are current now
+void installBaseTable(ContextRecord* ctx);  // unless a list is compiled
+void stopTimmo(ContextRecord* ctx);         // for the rest of the frame: the procedures and the table without it
+void destroyTimmo(ContextRecord* ctx);      // with the context
 
 extern "C" {
 
@@ -143,7 +149,6 @@ void __TavikTCLSetCurrentStateTIMMO(ContextRecord* ctx);
 void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker);
 int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box);  // 0: inside, 1: partly, 2: outside
 void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word);
-void __TavikTCLSendMaterialTIMMO(ContextRecord* ctx);
 PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const std::uint32_t* position);
 void __TavikTCLTakeRecordedAttributesTIMMO(ContextRecord* ctx, const PrimitiveRecord* record,
                                            const std::uint32_t* data);
@@ -181,6 +186,7 @@ int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx);
 void __TavikTCLReopenImmediatePrimitiveTIMMO(ContextRecord* ctx, GLenum mode);
 void __TavikTCLWriteNOPCmdCountTIMMO(ContextRecord* ctx);
 int AddVertexChecksums(ContextRecord* ctx, const std::uint32_t* position);
+// Stipples and smooth lines are drawn with other registers for each kind of primitive. 0: they must change first.
 int __TavikTCLRecordStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
 int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening);  // 1: such vertices cannot be recorded
 int __TavikTCLBuildEmbeddedLayoutTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t* constants,
@@ -195,7 +201,7 @@ PrimitiveRecord* __TavikTCLRollBackToCombineStreamStart(ContextRecord* ctx, Prim
 void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
-int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
+int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);  // 1: they must change first
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
 int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx);
 
@@ -249,6 +255,8 @@ std::uint32_t* __TavikTCLFindVertexDataTIMMO(const std::uint32_t* packets);
 using TimmoOverwriteRoutine = int (*)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
                                       PrimitiveRecord* record, TimmoBuffer* buffer);
 [[gnu::weak]] extern const TimmoOverwriteRoutine TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
+// Puts the by-reference routines of formats 0, 6, 8 and 24 (draws) and 0 and 8 (elements) in their places.
+[[gnu::weak]] void installExtremeArrays(TimmoFormatRoutines* routines);
 #define EXTREME_ENTRIES(ENTRY) ENTRY(Color3fv) ENTRY(Color4ub) ENTRY(Normal3fv) ENTRY(TexCoord2fv) ENTRY(Vertex3f) ENTRY(Vertex3fv)
 #define ENTRY(name)                                                                                           \
   [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##InsertTIMMOEXTREME; \

@@ -1,5 +1,6 @@
 // How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
 #include "client/chip/packets.h"
+#include "client/timmo/inputs.h"
 #include "client/timmo/routines.h"
 
 // The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.
@@ -23,6 +24,15 @@ TimmoInputs timmoInputs(const ContextRecord* ctx) {
   }
   return inputs.count == static_cast<std::uint32_t>(used) && inputs.kinds[0] == TIMMO_INPUT_POSITION ? inputs
                                                                                                       : TimmoInputs{};
+}
+
+void noteTimmoInputs(ContextRecord* ctx) {
+  if (!ctx->timmo) return;
+  constexpr std::uint32_t signature[] = {1, 4, 2, 8};  // by kind
+  TimmoState& timmo = *ctx->timmo;
+  timmo.inputs = timmoInputs(ctx);
+  timmo.inputSignature = 0;
+  for (std::uint32_t i = 0; i < timmo.inputs.count; i++) timmo.inputSignature |= signature[timmo.inputs.kinds[i]];
 }
 
 std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count) {

@@ -31,6 +31,7 @@ struct BoxRecord {
   std::uintptr_t address;  // what the group marker's slot would hold
   std::uint32_t word;      // what the marker stands for: TIMMO_END, TIMMO_NEXT_BUFFER or an array draw's checksum
   std::uintptr_t* slot;    // the marker's; null: the box is open
+  bool keepsState;         // later groups count on packets of this one: it is never left out
 };
 
 struct TimmoBuffer {
@@ -43,7 +44,14 @@ struct TimmoBuffer {
   std::uint32_t groupListStart;  // by-reference mode
   CachedVertexBuffer dataArea;
   BoxRecord* boxes;
-  bool continued;  // it begins in the middle of a primitive
+  bool continued;  // it begins in the middle of a primitive, with TIMMO_BREAK like every other part of one
+};
+
+// What the vertices of the present state need, in the order of the vertex program's inputs.
+enum TimmoInput : int { TIMMO_INPUT_POSITION, TIMMO_INPUT_NORMAL, TIMMO_INPUT_COLOR, TIMMO_INPUT_COORDINATES };
+struct TimmoInputs {
+  std::uint32_t count;  // 0: something that no recording has
+  TimmoInput kinds[4];
 };
 
 enum TimmoMode : std::int32_t { TIMMO_OFF = 0, TIMMO_RECORD = 1, TIMMO_REPLAY = 2 };
@@ -102,7 +110,7 @@ struct TimmoState : TimmoCombine {
   std::uint32_t *primVertexStart, *primControl, *primPacket;  // data positions: its packets, draw word, vertices' header
   std::uint16_t leadWords, firstVertexSeen;      // checksum words of its first vertex with all before it, and of glVertex
   bool plainVertices;
-  std::uint32_t inputSignature;  // 1 position, 2 colour, 4 normal, 8 coordinates; 0: vertices need something else
+  std::uint32_t inputSignature;  // of inputs: 1 position, 2 colour, 4 normal, 8 coordinates
 
   // The last primitive, into which the next one may be merged
   std::int32_t lastPrimMode;  // -1: none
@@ -111,7 +119,6 @@ struct TimmoState : TimmoCombine {
 
   // Replay: positions of calls whose values are current, though only the recording has them
   std::uint32_t *pendingColor, *pendingNormal, *pendingTexCoord;
-  GLenum pendingMaterial[5];  // ambient, diffuse, specular, emission, shininess: the faces that recorded data sets
   bool latchesStale;          // attributes were given that the chip has not got: the next glBegin outside writes all
 
   // Boxes
@@ -128,7 +135,8 @@ struct TimmoState : TimmoCombine {
 
   // From frame to frame
   bool initialised, enabled, active;  // active: in this frame
-  bool stateAllows;                   // the present state can be recorded
+  bool stateAllows;                   // the present state can be recorded, when `inputs` can
+  TimmoInputs inputs;
   bool recordNext;                    // whatever the last frame's size
   bool extreme;                       // by-reference mode
   std::int32_t mode, frameMode;       // TimmoMode, and that which the frame began with

@@ -166,10 +166,10 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
-  const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::DrawArrays, self);
+  const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::drawArraysNonTIMMO, self);
   if (!road)
-    return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.DrawArrays)(mode, first,
-                                                                                                          count);
+    return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
+        mode, first, count);
   if (!mayDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
   count = wholeElements(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
@@ -201,9 +201,9 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
   if (!ctx) return;
   if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   ObjectBuffer* const buffer = elementBuffer(ctx);
-  const std::optional<Road> road = prepare(ctx, mode, buffer, &DispatchTable::DrawElements, self);
+  const std::optional<Road> road = prepare(ctx, mode, buffer, &DispatchTable::drawElementsNonTIMMO, self);
   if (!road)
-    return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.DrawElements)(
+    return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeElements(mode, count);

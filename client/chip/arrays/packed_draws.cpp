@@ -78,7 +78,7 @@ bool drawByEmitter(ContextRecord* ctx, const PackedVertexBlock& block) {
   const std::uint32_t coordinates = block.format / PACKED_COORDINATES;
   const DispatchTable& table = ctx->dispatch.immediateDispatch;
   if (ctx->dirty.inBeginEnd || block.format & PACKED_FOUR || (coordinates && coordinates != 2)) return false;
-  const auto chipDraws = [&] { return !ctx->path.softwareTransform && table.Begin == __glim_TavikTCLBegin; };
+  const auto chipDraws = [&] { return !ctx->path.softwareTransform && table.beginNonTIMMO == __glim_TavikTCLBegin; };
   if (!chipDraws()) return false;
   const auto mode = static_cast<GLenum>(block.mode);
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);

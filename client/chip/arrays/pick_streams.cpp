@@ -6,6 +6,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/shared_objects.h"
+#include "client/timmo/inputs.h"
 
 namespace {
 
@@ -54,6 +55,7 @@ void end(ContextRecord* ctx) {
   __TavikVarraySetLastPSC(ctx);
   ctx->chipContext.path.arrayStreamsPending = true;
   __TavikTCLPickFastVertexArrayProcs(ctx);
+  noteTimmoInputs(ctx);
 }
 
 std::uint32_t coordinateSets(const ContextRecord* ctx) {

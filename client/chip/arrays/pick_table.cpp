@@ -6,6 +6,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
+#include "client/timmo/routines.h"
 
 extern "C" {
 decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;
@@ -112,12 +113,33 @@ void pickValidator(ContextRecord* ctx) {
   ctx->dirty.stateChanged = 1;
 }
 
+bool records(const ContextRecord* ctx) { return ctx->timmo && ctx->timmo->active; }
+
+void pickBegin(ContextRecord* ctx, DispatchTable& table) {
+  table.beginNonTIMMO = __glim_TavikTCLBegin;
+  table.Begin = records(ctx) ? __glim_TavikTCLBeginTIMMO : __glim_TavikTCLBegin;
+  table.End = __glim_TavikTCLEnd;
+}
+
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
   put(table.DrawElements, slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements);
   put(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
+  if (!records(ctx)) return;
+  table.DrawElements = __glim_TavikTCLDrawElementsTIMMO;
+  table.DrawArrays = __glim_TavikTCLDrawArraysTIMMO;
+}
+
+// What recordings can hold of the present state.
+void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
+  if (!ctx->timmo) return;
+  TimmoState& timmo = *ctx->timmo;
+  const TransformPath& path = ctx->chipContext.path;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  timmo.stateAllows = chipDraws && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE] &&
+                      !enabled[ENABLE_POINT_SPRITE] && !path.vertexCacheMode && !path.pnTessellation;
 }
 
 }  // namespace
@@ -128,8 +150,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   if (table.pickState == 1) return install(ctx);
-  table.Begin = table.beginNonTIMMO = __glim_TavikTCLBegin;
-  table.End = __glim_TavikTCLEnd;
+  pickBegin(ctx, table);
   pickValidator(ctx);
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
@@ -179,7 +200,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
-  ctx->chipContext.path.replayInstalled = ctx->chipContext.path.recordingAllowed = false;
+  if (ctx->timmo) ctx->timmo->stateAllows = false;
   put(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
   ctx->procs.validate = __glZOXValidate;
   ctx->procs.pickVertexProcs = __glGenericPickVertexProcs;
@@ -187,20 +208,16 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
 
 // After a change of state: are the entries still those that it needs?
 void __TavikTCLPickProcs(ContextRecord* ctx) {
-  TransformPath& path = ctx->chipContext.path;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
-  path.recordingAllowed =
-      chipDraws && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !enabled[ENABLE_POINT_SPRITE];
+  noteRecordableState(ctx, !ctx->path.softwareTransform && !ctx->path.softwareRaster);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const bool slow = drawsSlowly(ctx);
-  const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
-  const bool wrongDraws = table.Begin != __glim_TavikTCLBegin || (draw && table.DrawElements != draw);
+  const auto draw = drawsSlowly(ctx) ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
+  const bool wrongDraws = table.Begin != (records(ctx) ? __glim_TavikTCLBeginTIMMO : __glim_TavikTCLBegin) ||
+                          (draw && table.drawElementsNonTIMMO != draw) ||
+                          (table.DrawElements == __glim_TavikTCLDrawElementsTIMMO) != records(ctx);
   const bool wrongColors = (table.Color3ub == __glim_TavikTCLColorMatColor3ub) != colorsAreMaterial(ctx);
   if (!wrongDraws && !wrongColors) return;
   if (!wrongColors) {
-    table.Begin = table.beginNonTIMMO = __glim_TavikTCLBegin;
-    table.End = __glim_TavikTCLEnd;
+    pickBegin(ctx, table);
     pickDraws(ctx, table);
     table.pickState |= 1;
   }

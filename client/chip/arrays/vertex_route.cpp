@@ -3,7 +3,9 @@
 #include <utility>
 
 #include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/validation.h"
 #include "client/chip/packets.h"
+#include "client/timmo/timmo_state.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   TransformPath& path = ctx->chipContext.path;
@@ -19,15 +21,22 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   return true;
 }
 
+void loadEngineSetting(ContextRecord* ctx, VertexRoute route) {
+  ChipContext& chip = ctx->chipContext;
+  const bool inlined = route == ROUTE_INLINE;
+  if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
+  chip.path.inlineControl = inlined;
+  chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+}
+
 void loadRoute(ContextRecord* ctx, VertexRoute route) {
   ChipContext& chip = ctx->chipContext;
   TransformPath& path = chip.path;
   const bool inlined = route == ROUTE_INLINE;
-  if (chip.vertexUnitCountAlt && path.inlineControl != inlined) {
-    path.inlineControl = inlined;
-    chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
-    if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
-  }
+  loadEngineSetting(ctx, route);
+  // Recorded vertices carry their attributes past the engine's current ones.
+  if (inlined && ctx->timmo && std::exchange(ctx->timmo->latchesStale, false)) __TavikTCLUpdateCurrentState(ctx);
   StreamControlList& streams = chip.streams;
   const auto image = [&chip](std::uint32_t address) {
     return reinterpret_cast<const std::uint16_t*>(&chip.shadow[address]);

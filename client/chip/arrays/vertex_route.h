@@ -7,7 +7,8 @@
 
 // Validates for primitives that come by this route. False: nothing had changed.
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode);
-// Tells the chip.
+// Tells the chip; the second one of the engine's setting alone.
 void loadRoute(ContextRecord* ctx, VertexRoute route);
+void loadEngineSetting(ContextRecord* ctx, VertexRoute route);
 // Smooth and stippled primitives need textures of their own.
 void prepareEmulation(ContextRecord* ctx, GLenum mode);

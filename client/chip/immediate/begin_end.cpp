@@ -38,7 +38,7 @@ void __glim_TavikTCLBegin(GLenum mode) {
   if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
   // What validation finds out may ask for another one, or for another glBegin.
   for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round) {
-    const auto begin = ctx->dispatch.immediateDispatch.Begin;
+    const auto begin = ctx->dispatch.immediateDispatch.beginNonTIMMO;
     if (begin != __glim_TavikTCLBegin) return begin(mode);
   }
   __TavikAbortZFillPassBatching(ctx);

@@ -1,0 +1,111 @@
+// Groups of recorded primitives with a box around each: what lies outside the view is not drawn at all, and what lies
+// inside is drawn without clipping.
+#include <array>
+
+#include "client/chip/packets.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t noClipping = 1 << 16;
+
+void setClipping(ContextRecord* ctx, bool on) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  shadow.change(REG_CLIP_CONTROL, noClipping, on ? 0 : noClipping);
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_CONTROL, shadow[REG_CLIP_CONTROL]);
+}
+
+using Point = std::array<float, 4>;
+
+Point transform(const float* m, const Point& p) {
+  Point result;
+  for (std::size_t i = 0; i < 4; i++) result[i] = m[i] * p[0] + m[4 + i] * p[1] + m[8 + i] * p[2] + m[12 + i] * p[3];
+  return result;
+}
+
+// One bit for each plane that the point lies behind.
+std::uint32_t outsideOf(const ContextRecord* ctx, const Point& corner) {
+  const TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
+  const Point clip = transform(modelview.mvp.m, corner);
+  std::uint32_t code = 0;
+  for (std::size_t i = 0; i < 3; i++) code |= (clip[i] < -clip[3]) << 2 * i | (clip[i] > clip[3]) << (2 * i + 1);
+  const std::uint32_t planes = ctx->attribs.enables.clipPlaneEnables;
+  if (!planes) return code;
+  const Point eye = transform(modelview.matrix.m, corner);
+  for (std::uint32_t i = 0; i < maxClipPlanes; i++) {
+    const float* const plane = ctx->attribs.transform.eyeClipPlanes[i];
+    if (planes >> i & 1 && plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0)
+      code |= 0x40u << i;
+  }
+  return code;
+}
+
+void submit(ContextRecord* ctx, const std::uint32_t* end) {
+  TimmoState& timmo = *ctx->timmo;
+  if (const std::uint32_t dwords = dwordsBetween(timmo.submitMark, end)) __TavikTCLIndirectBufferTIMMO(ctx, dwords);
+}
+
+}  // namespace
+
+extern "C" {
+
+int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box) {
+  if (!ctx->attribs.enables.clipPlaneEnables && ctx->attribs.hints.clipVolume == GL_FASTEST) return 0;
+  std::uint32_t any = 0, all = ~0u;
+  for (int i = 0; i < 8; i++) {
+    const auto side = [&](int axis) { return (i >> axis & 1 ? box->high : box->low)[axis]; };
+    const std::uint32_t code = outsideOf(ctx, {side(0), side(1), side(2), 1});
+    any |= code;
+    all &= code;
+  }
+  return (all != 0) + (any != 0);
+}
+
+void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word) {
+  TimmoState& timmo = *ctx->timmo;
+  timmo.lastEnd = nullptr;
+  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
+  *timmo.checksumCursor++ = TIMMO_GROUP;
+  timmo.groupStart = timmo.dataCursor;
+  BoxRecord* box = timmo.currentBox;
+  box->slot = timmo.addressCursor - 1;
+  box->address = *box->slot;
+  box->word = word;
+  *box->slot = reinterpret_cast<std::uintptr_t>(box);
+  appendSlot(timmo);
+  resetBox(++timmo.currentBox);
+  timmo.boxValid = true;
+}
+
+void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) {
+  TimmoState& timmo = *ctx->timmo;
+  const BoxRecord* box = boxAt(*timmo.currentBuffer, marker);
+  int place = CheckTIMMOBBox(ctx, box);
+  if (place == 2 && box->keepsState) place = 1;
+  timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
+  __TavikTCLSetCurrentStateTIMMO(ctx);
+  if (place == 2) {
+    const std::uint32_t left = dwordsBetween(timmo.submitMark, timmo.dataCursor);
+    const std::uint32_t before = dwordsBetween(timmo.submitMark, timmo.groupStart);
+    if (before) __TavikTCLIndirectBufferTIMMO(ctx, before);
+    timmo.replayedDwords += left - before;
+    timmo.lastSubmitPos = timmo.checksumCursor;
+    timmo.latchesStale = true;  // the group may have brought attributes
+  } else {
+    // What lies before the group has not been looked at.
+    const bool inside = place == 0 && timmo.groupStart == timmo.submitMark;
+    if (inside) setClipping(ctx, false);
+    submit(ctx, timmo.dataCursor);
+    if (inside) setClipping(ctx, true);
+  }
+  timmo.submitMark = timmo.groupStart = timmo.dataCursor;
+}
+
+void __glZOXSetGroupMarkerTIMMO(ContextRecord* ctx) {
+  TimmoState* timmo = ctx->timmo;
+  if (!timmo || !timmo->extreme || !timmo->groupListBase || !*timmo->groupListCursor) return;
+  if (timmo->groupListCursor - timmo->groupListBase > 8190) return;
+  timmo->groupListCursor++;
+  if (timmo->mode == TIMMO_RECORD) *timmo->groupListCursor = nullptr;
+}
+}

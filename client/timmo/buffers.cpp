@@ -1,0 +1,267 @@
+// The buffers of a recording, and the chip's memory beside them.
+#include <algorithm>
+#include <utility>
+
+#include "client/entry/device.h"
+#include "client/entry/kernel_interface.h"
+#include "client/entry/locks.h"
+#include "client/entry/managed_surface.h"
+#include "client/entry/screen.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t heapKinds = 3;  // video memory that the processor sees, or AGP memory
+// Behind the cursors' limits there is room for what a primitive and a buffer end with.
+constexpr std::uint32_t reserve = 64;
+constexpr std::uint32_t sparePool = 65536;  // dwords
+
+int deviceFile(const ContextRecord* ctx) { return ctx->imports.node->util->screen->fd; }
+
+template <class Type>
+void allocate(ContextRecord* ctx, Type*& array, std::size_t count) {
+  array = static_cast<Type*>(ctx->imports.calloc(count, sizeof(Type)));
+}
+
+void freeBuffer(ContextRecord* ctx, TimmoBuffer* buffer) {
+  if (!buffer) return;
+  for (void* array : {static_cast<void*>(buffer->checksumBase), static_cast<void*>(buffer->shadowBase),
+                      static_cast<void*>(buffer->addressBase), static_cast<void*>(buffer->records),
+                      static_cast<void*>(buffer->boxes)})
+    ctx->imports.free(array);
+  ctx->imports.free(buffer);
+}
+
+// By-reference calls take two words.
+std::uint32_t streamWords(const TimmoState& timmo) {
+  return __glDevice->bufferDwords * (timmo.extreme ? 2 : 1) + reserve;
+}
+
+TimmoBuffer* createBuffer(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t dwords = __glDevice->bufferDwords, words = streamWords(timmo);
+  TimmoBuffer* buffer;
+  allocate(ctx, buffer, 1);
+  if (!buffer) return nullptr;
+  allocate(ctx, buffer->checksumBase, words);
+  allocate(ctx, buffer->addressBase, words);
+  if (timmo.extreme) allocate(ctx, buffer->shadowBase, words);
+  allocate(ctx, buffer->records, words / 3 + reserve);  // the shortest primitive has three words
+  allocate(ctx, buffer->boxes, dwords / timmo.groupDwords + 4);
+  if (!timmo.stagingArea) allocate(ctx, timmo.stagingArea, dwords + reserve);
+  const bool whole = buffer->checksumBase && buffer->addressBase && (buffer->shadowBase || !timmo.extreme) &&
+                     buffer->records && buffer->boxes && timmo.stagingArea;
+  if (whole && __glZOXCreateTimmoDataArea(ctx, &buffer->dataArea) && buffer->dataArea.cpuAddress) return buffer;
+  freeBuffer(ctx, buffer);
+  return nullptr;
+}
+
+// Everything at the buffer's start.
+void enter(TimmoState& timmo, TimmoBuffer* buffer) {
+  const std::uint32_t dwords = __glDevice->bufferDwords;
+  timmo.currentBuffer = buffer;
+  timmo.checksumCursor = buffer->checksumBase;
+  timmo.addressCursor = buffer->addressBase + 1;
+  timmo.addressLimit = buffer->addressBase + dwords * (timmo.extreme ? 2 : 1) - 2;
+  timmo.primitiveCursor = buffer->records;
+  timmo.dataBase = timmo.mode == TIMMO_REPLAY ? reinterpret_cast<std::uint32_t*>(buffer->dataArea.cpuAddress)
+                                              : timmo.stagingArea;
+  timmo.dataCursor = timmo.submitMark = timmo.groupStart = timmo.dataBase;
+  timmo.dataLimit = timmo.dataBase + dwords - 2;
+}
+
+// An array gives back what it does not use, and may lie elsewhere then.
+template <class Type>
+class Shrunk {
+ public:
+  Shrunk(ContextRecord* ctx, Type*& array, std::size_t used) : before_(array), used_(used) {
+    if (void* smaller = ctx->imports.realloc(array, (used + reserve) * sizeof(Type))) array = static_cast<Type*>(smaller);
+    now_ = array;
+  }
+  // Pointers into the array follow it; all others stay as they are.
+  template <class Pointer>
+  void follow(Pointer& pointer) const {
+    const auto at = reinterpret_cast<std::uintptr_t>(pointer), base = reinterpret_cast<std::uintptr_t>(before_);
+    if (at < base || at > base + (used_ + reserve) * sizeof(Type)) return;
+    pointer = reinterpret_cast<Pointer>(reinterpret_cast<std::uintptr_t>(now_) + (at - base));
+  }
+
+ private:
+  Type *before_, *now_;
+  std::size_t used_;
+};
+
+}  // namespace
+
+extern "C" {
+
+int __glZOXCreateTimmoDataArea(ContextRecord* ctx, CachedVertexBuffer* area) {
+  return __glZOXTCLCreateCachedVertexBufferFromHeap(ctx, area, 4 * __glDevice->bufferDwords, heapKinds,
+                                                    &ctx->timmo->bufferHeap);
+}
+
+int __glZOXAllocateBufferTIMMO(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  const DeviceRecord& device = *__glDevice;
+  BufferMemInfo info;
+  if (tarnex_GetMemInfo(deviceFile(ctx), &info)) return 0;
+  TimmoBuffer* buffer;
+  {
+    const HardwareLockGuard lock(ctx);
+    // The kernel counts for all processes. Heaps are one kernel buffer each, so that this context counts its own too.
+    std::uint64_t own = 0;
+    for (const TimmoBuffer* other = timmo.firstBuffer; other; other = other->next) own += device.bufferDwords;
+    const std::uint64_t taken = std::max<std::uint64_t>(info.totalTIMMOBufferSize / 4, own);
+    if (taken + device.bufferDwords > device.timmoLimitDwords) return 0;
+    buffer = createBuffer(ctx);
+    if (!buffer) return 0;
+    if (timmo.currentBuffer) {
+      __TavikTCLSetCurrentStateTIMMO(ctx);
+      timmo.recordedDwords += dwordsBetween(timmo.dataBase, timmo.dataCursor);
+      timmo.dataCursor = timmo.dataBase;
+      __glZOXTrimTimmoBuffer(ctx);
+    }
+    const ManagedSurface* surface = buffer->dataArea.heap->surface;
+    tarnex_ModifyBuffer(deviceFile(ctx), surface ? surface->handle : 0, modifyBufferTimmo);
+  }
+  TimmoBuffer** place = &timmo.firstBuffer;
+  while (*place) buffer->previous = *place, place = &(*place)->next;
+  *place = buffer;
+  enter(timmo, buffer);
+  timmo.dataBase = timmo.dataCursor = timmo.submitMark = timmo.groupStart = timmo.stagingArea;
+  timmo.dataLimit = timmo.dataBase + device.bufferDwords - 2;
+  buffer->addressBase[0] = reinterpret_cast<std::uintptr_t>(buffer->dataArea.cpuAddress);
+  timmo.currentBox = buffer->boxes;
+  resetBox(timmo.currentBox);
+  timmo.boxValid = true;
+  timmo.lastSubmitPos = timmo.checksumCursor;
+  timmo.lastEnd = nullptr;
+  timmo.mergeEnd = nullptr;
+  if (timmo.extreme) {
+    const bool filled = *timmo.groupListCursor;
+    buffer->groupListStart = static_cast<std::uint32_t>(timmo.groupListCursor - timmo.groupListBase) + filled;
+  }
+  return 1;
+}
+
+void __glZOXTrimTimmoBuffer(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  TimmoBuffer* buffer = timmo.currentBuffer;
+  if (!buffer) return;
+  const auto used = static_cast<std::size_t>(timmo.checksumCursor - buffer->checksumBase);
+  // A cursor may come to stand behind the last word, and asks what it is.
+  *timmo.checksumCursor = TIMMO_STREAM_END;
+
+  const Shrunk records(ctx, buffer->records, buffer->recordCount + 1);
+  records.follow(timmo.primitiveCursor);
+  records.follow(timmo.combineRecord);
+  for (std::uint32_t i = 0; timmo.groupListBase && i < timmo.groupListCount; i++) records.follow(timmo.groupListBase[i]);
+
+  const auto boxCount = static_cast<std::size_t>(timmo.currentBox - buffer->boxes) + 1;
+  const Shrunk boxes(ctx, buffer->boxes, boxCount);
+  boxes.follow(timmo.currentBox);
+
+  const Shrunk addresses(ctx, buffer->addressBase, used + 1);
+  addresses.follow(timmo.addressCursor);
+  timmo.addressLimit = timmo.addressCursor;
+  for (std::size_t i = 0; i < boxCount; i++) {
+    BoxRecord& box = buffer->boxes[i];
+    if (!box.slot) continue;
+    addresses.follow(box.slot);
+    *box.slot = reinterpret_cast<std::uintptr_t>(&box);
+  }
+
+  const Shrunk words(ctx, buffer->checksumBase, used);
+  for (std::uint32_t** position : {&timmo.checksumCursor, &timmo.openPrimitive, &timmo.lastEnd, &timmo.lastSubmitPos,
+                                   &timmo.statePatchPos, &timmo.lastResyncPos, &timmo.lastResyncWord})
+    words.follow(*position);
+  for (std::uint32_t i = 0; i <= buffer->recordCount; i++) words.follow(buffer->records[i].position);
+  buffer->checksumEnd = timmo.checksumCursor;
+  if (buffer->shadowBase) Shrunk(ctx, buffer->shadowBase, used);
+}
+
+void __glZOXSetBufferTIMMO(ContextRecord* ctx, TimmoBuffer* buffer) { enter(*ctx->timmo, buffer); }
+
+int __glZOXNextBufferTIMMO(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.currentBuffer || !timmo.currentBuffer->next) return 0;
+  __TavikTCLSetCurrentStateTIMMO(ctx);
+  enter(timmo, timmo.currentBuffer->next);
+  timmo.lastSubmitPos = timmo.checksumCursor;
+  return 1;
+}
+
+// The caller has submitted every command that names the memory.
+void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  {
+    const HardwareLockGuard lock(ctx);
+    while (TimmoBuffer* buffer = timmo.firstBuffer) {
+      timmo.firstBuffer = buffer->next;
+      freeBuffer(ctx, buffer);
+    }
+  }
+  __glZOXDestroyVertexBufferHeap(ctx, &timmo.bufferHeap);
+  __glZOXDestroyVertexBufferHeap(ctx, &timmo.spareHeap);
+  timmo.spareLeft = 0;
+  timmo.currentBuffer = nullptr;
+  timmo.checksumCursor = timmo.openPrimitive = timmo.lastEnd = timmo.lastSubmitPos = timmo.statePatchPos = nullptr;
+  timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
+  timmo.dataBase = timmo.dataCursor = timmo.submitMark = timmo.groupStart = nullptr;
+  timmo.frameMode = TIMMO_OFF;
+  timmo.lastSubmittedDwords = 0;
+}
+
+// --- Memory outside the data areas ---
+
+int __glZOXReserveBufferSpaceTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords) {
+  TimmoState& timmo = *ctx->timmo;
+  CachedVertexBuffer buffer;
+  if (dwords > ~0u / 4 ||
+      !__glZOXTCLCreateCachedVertexBufferFromHeap(ctx, &buffer, 4 * dwords, heapKinds, &timmo.spareHeap))
+    return 0;
+  *block = {buffer.cpuAddress, buffer.chipAddress};
+  timmo.reservedDwords += dwords;
+  return 1;
+}
+
+int __glZOXReserveBufferSpaceIndexTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords) {
+  TimmoState& timmo = *ctx->timmo;
+  if (timmo.spareLeft < dwords) {
+    const std::uint32_t size = std::max(dwords, sparePool), before = timmo.reservedDwords;
+    TimmoBlock pool;
+    if (!__glZOXReserveBufferSpaceTIMMO(ctx, &pool, size)) return 0;
+    timmo.reservedDwords = before;
+    timmo.spareCpu = pool.cpuAddress;
+    timmo.spareGpu = pool.chipAddress;
+    timmo.spareLeft = size;
+    timmo.mergeIndex = 0;
+    timmo.mergeEnd = nullptr;
+  }
+  *block = {timmo.spareCpu, timmo.spareGpu};
+  timmo.spareCpu += 4 * std::size_t{dwords};
+  timmo.spareGpu += 4 * dwords;
+  timmo.spareLeft -= dwords;
+  timmo.reservedDwords += dwords;
+  return 1;
+}
+
+std::uint32_t __glZOXReclaimBufferSpaceIndexTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!dwords) return 0;
+  timmo.spareLeft += dwords;
+  timmo.spareCpu -= 4 * std::size_t{dwords};
+  timmo.spareGpu -= 4 * dwords;
+  return 4 * dwords;
+}
+
+void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress) {
+  if (!ctx->timmo) return nullptr;
+  for (const TimmoBuffer* buffer = ctx->timmo->firstBuffer; buffer; buffer = buffer->next) {
+    const CachedVertexBuffer& area = buffer->dataArea;
+    if (chipAddress >= area.chipAddress && chipAddress - area.chipAddress <= 4 * __glDevice->bufferDwords)
+      return area.cpuAddress + (chipAddress - area.chipAddress);
+  }
+  return nullptr;
+}
+}

@@ -1,0 +1,272 @@
+// From glClear to glClear: whether a context records the next frame, replays the last one or does neither. A frame that
+// does not change is worth recording when it is large, and worth replaying as long as nearly all of it is drawn so.
+#include <cstdint>
+#include <new>
+#include <utility>
+
+#include "client/chip/arrays/validation.h"
+#include "client/dispatch/inactive_hooks.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t keepsReplaying = 0x200000;  // of the device's options: also when it does not pay
+constexpr std::uint32_t smallestFrame = 0x20000;    // dwords
+constexpr std::int32_t steadyFrame = 2048;          // that a frame may differ from the one before
+constexpr std::uint32_t mostClipHints = 39;
+constexpr std::uint32_t groupListSlots = 8192;
+
+bool deviceAllows() {
+  return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_BIT_15);
+}
+
+void submitPending(ContextRecord* ctx) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  if (commands.write != commands.flushMark) __glZOXSubmitBM(ctx);
+}
+
+void freeWork(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  ctx->imports.free(std::exchange(timmo.groupListBase, nullptr));
+  ctx->imports.free(std::exchange(timmo.combineArea, nullptr));
+  ctx->imports.free(std::exchange(timmo.stagingArea, nullptr));
+}
+
+void giveUp(ContextRecord* ctx) {
+  ctx->timmo->active = ctx->timmo->enabled = false;
+  ctx->timmo->mode = TIMMO_OFF;
+}
+
+void closeRecording(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.currentBuffer) return;
+  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
+  *timmo.checksumCursor++ = TIMMO_STREAM_END;
+  __TavikTCLSetCurrentStateTIMMO(ctx);
+  timmo.recordedDwords += dwordsBetween(timmo.dataBase, timmo.dataCursor);
+  timmo.dataCursor = timmo.dataBase;
+}
+
+bool startRecording(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  timmo.mode = TIMMO_RECORD;
+  timmo.recordedDwords = timmo.reservedDwords = 0;
+  timmo.active = __glZOXAllocateBufferTIMMO(ctx);
+  if (!timmo.active) giveUp(ctx);
+  return timmo.active;
+}
+
+// It was too small to pay, and is written over: the chip may still be reading it.
+void recordAgain(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  GLDrawable* drawable = ctx->entry.draw;
+  const bool dirty = drawable && std::exchange(drawable->frontDirty, false);  // the finish brings nothing to the window
+  ctx->procs.finish(ctx);
+  if (drawable) drawable->frontDirty |= dirty;
+  TimmoBuffer* buffer = timmo.firstBuffer;
+  if (!buffer || buffer->next || timmo.extreme) {
+    __glZOXFreeTimmoBuffers(ctx);
+    startRecording(ctx);
+    return;
+  }
+  __glZOXDestroyVertexBufferHeap(ctx, &timmo.spareHeap);
+  timmo.spareLeft = timmo.recordedDwords = timmo.reservedDwords = 0;
+  buffer->recordCount = 0;
+  buffer->checksumEnd = nullptr;
+  timmo.currentBox = buffer->boxes;
+  resetBox(timmo.currentBox);
+  timmo.boxValid = true;
+  timmo.mode = TIMMO_RECORD;
+  timmo.active = true;
+}
+
+void afterRecording(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  if (timmo.recordedDwords + timmo.reservedDwords <= timmo.minFrameDwords) return recordAgain(ctx);
+  __glZOXTrimTimmoBuffer(ctx);
+  timmo.mode = TIMMO_REPLAY;
+  timmo.active = true;
+}
+
+// By-reference mode, where pages of the program can be watched.
+void startByReference(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  const bool available = std::int32_t(__glDevice->pageTableWord) > 0 && !(__glDevice->options2 & DEVICE_NO_REFERENCES);
+  if (!available || timmo.extreme) return;
+  if (!timmo.groupListBase)
+    timmo.groupListBase = static_cast<PrimitiveRecord**>(ctx->imports.calloc(groupListSlots, sizeof(PrimitiveRecord*)));
+  if (!timmo.groupListBase) return;
+  timmo.groupListCursor = timmo.groupListBase;
+  timmo.groupListCount = 0;
+  timmo.extremeInit(ctx);
+  timmo.extreme = true;
+}
+
+void afterOrdinaryFrame(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  const auto change = static_cast<std::int32_t>(timmo.submittedDwords - timmo.lastSubmittedDwords);
+  const bool steady = change >= -steadyFrame && change <= steadyFrame;
+  const bool wanted = timmo.recordNext || (steady && timmo.submittedDwords >= timmo.minFrameDwords &&
+                                           timmo.clipHintCount <= mostClipHints);
+  __glZOXFreeTimmoBuffers(ctx);
+  timmo.active = false;
+  timmo.recordedDwords = timmo.reservedDwords = 0;
+  if (!wanted) return;
+  startByReference(ctx);
+  startRecording(ctx);
+}
+
+void afterReplay(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  int entries = 0, used = 0;
+  if (timmo.extreme) __glZOXCheckPTEList(ctx, &entries, &used);
+  if (entries > 511 && 2 * used >= entries) {
+    __glZOXFreeTimmoBuffers(ctx);
+    __glZOXDeletePTEList(ctx);
+    __glZOXCleanupPTE(ctx);
+    startRecording(ctx);
+    return;
+  }
+  if (timmo.recordedDwords * 0.9 <= timmo.replayedDwords) {
+    timmo.mode = TIMMO_REPLAY;
+    timmo.active = true;
+    return;
+  }
+  const bool keep = __glDevice->options & keepsReplaying;
+  giveUp(ctx);
+  timmo.enabled = keep;
+  timmo.recordedDwords = timmo.reservedDwords = 0;
+  timmo.recordNext = false;
+}
+
+void startFrame(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  __glZOXSetBufferTIMMO(ctx, timmo.firstBuffer);
+  if (timmo.extreme) {
+    timmo.groupListCursor = timmo.groupListBase;
+    if (timmo.mode == TIMMO_RECORD) {
+      *timmo.groupListCursor = nullptr;
+      timmo.groupListCount = 0;
+    }
+  }
+  timmo.lastPrimMode = -1;
+  timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
+  timmo.lastResyncPos = timmo.lastResyncWord = timmo.openPrimitive = timmo.lastEnd = timmo.mergeEnd = nullptr;
+  timmo.lastSubmitPos = timmo.checksumCursor;
+}
+
+// The tables of another context may be in effect: this one is being destroyed, or has never been current.
+bool isCurrent(const ContextRecord* ctx) { return tnx_glapi.getContext() == ctx; }
+
+}  // namespace
+
+void stopTimmo(ContextRecord* ctx) {
+  ctx->timmo->active = false;
+  ctx->timmo->mode = TIMMO_OFF;
+  if (!ctx->path.softwareTransform) __TavikTCLPickProcs(ctx);
+  installBaseTable(ctx);
+}
+
+void installBaseTable(ContextRecord* ctx) {
+  if (!ctx->lists.compiling) __glSetCurrentDispatch(ctx, ctx->dispatch.baseDispatch);
+}
+
+void destroyTimmo(ContextRecord* ctx) {
+  if (!ctx->timmo) return;
+  __glZOXTCLCleanupTIMMO(ctx);
+  freeWork(ctx);
+  ctx->imports.free(std::exchange(ctx->timmo, nullptr));
+}
+
+extern "C" {
+
+int __glZOXTCLInitializeTIMMO(ContextRecord* ctx) {
+  if (!deviceAllows()) return 0;
+  if (!ctx->timmo) {
+    void* memory = ctx->imports.calloc(1, sizeof(TimmoState));
+    if (!memory) return 0;
+    ctx->timmo = new (memory) TimmoState();
+  }
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.initialised) {
+    timmo.initialised = timmo.enabled = true;
+    __glZOXInitVertexBufferHeap(&timmo.bufferHeap);
+    __glZOXInitVertexBufferHeap(&timmo.spareHeap);
+    timmo.groupDwords = __glDevice->timmoGroupDwords;
+    timmo.minFrameDwords = smallestFrame;
+    timmo.submitStart = ctx->chipContext.commands.write;
+    timmo.extremeInit = __TavikTCLInitializeTIMMOEXTREME;
+    if (ctx->chip.initTIMMO) ctx->chip.initTIMMO(ctx);
+  }
+  timmo.recordNext = true;
+  return 1;
+}
+
+void __glZOXTCLResetTIMMO(ContextRecord* ctx) {
+  if (!ctx->timmo || !ctx->timmo->enabled || !deviceAllows()) return;
+  TimmoState& timmo = *ctx->timmo;
+  if (timmo.frameMode == TIMMO_RECORD) closeRecording(ctx);
+  if (timmo.extreme && __glDevice->options2 & DEVICE_NO_REFERENCES) return __glZOXTCLCleanupTIMMO(ctx);
+  submitPending(ctx);
+  switch (timmo.frameMode) {
+    case TIMMO_RECORD:
+      afterRecording(ctx);
+      break;
+    case TIMMO_OFF:
+      afterOrdinaryFrame(ctx);
+      break;
+    case TIMMO_REPLAY:
+      afterReplay(ctx);
+      break;
+  }
+  if (timmo.active) {
+    startFrame(ctx);
+  } else {
+    __glZOXFreeTimmoBuffers(ctx);
+    timmo.mode = TIMMO_OFF;
+    if (!timmo.enabled) freeWork(ctx);
+  }
+  timmo.frameCount++;
+  timmo.lastSubmittedDwords = std::exchange(timmo.submittedDwords, 0);
+  timmo.clipHintCount = 0;
+  timmo.frameMode = timmo.mode;
+  timmo.submitStart = ctx->chipContext.commands.write;
+  timmo.resyncCount = timmo.resyncSkipped = timmo.replayedDwords = 0;
+  markProcs(ctx);
+}
+
+void __glZOXTCLCleanupTIMMO(ContextRecord* ctx) {
+  if (!ctx->timmo || !ctx->timmo->enabled) return;
+  TimmoState& timmo = *ctx->timmo;
+  const bool chipAccess = ctx->entry.draw && isCurrent(ctx);
+  if (chipAccess) {
+    __TavikTCLSetCurrentStateTIMMO(ctx);
+    submitPending(ctx);
+  }
+  __glZOXFreeTimmoBuffers(ctx);
+  timmo.active = timmo.enabled = timmo.extreme = timmo.initialised = false;
+  timmo.mode = TIMMO_OFF;
+  freeWork(ctx);
+  if (chipAccess) stopTimmo(ctx);
+  markProcs(ctx);
+}
+
+void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write) {
+  if (ctx->timmo) ctx->timmo->submitStart = write;
+}
+
+void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write) {
+  TimmoState* timmo = ctx->timmo;
+  if (timmo && write && timmo->submitStart)
+    timmo->submittedDwords += static_cast<std::uint32_t>(write - timmo->submitStart);
+}
+
+void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx) {
+  if (ctx->timmo) ctx->timmo->clipHintCount++;
+}
+
+void __glim_NeverDisableTIMMOZOX() { __glDevice->options |= keepsReplaying; }
+}

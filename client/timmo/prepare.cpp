@@ -1,0 +1,49 @@
+// What glBegin and the draws have in common, whether they are recorded or replayed.
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/vertex_route.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+bool validationDue(ContextRecord* ctx, GLenum mode) {
+  const TransformPath& path = ctx->chipContext.path;
+  const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
+  return ctx->dirty.validateNeeded || emulation != path.emulationMode || path.route != ROUTE_STREAMS;
+}
+
+bool emulationReady(const ContextRecord* ctx, GLenum mode) {
+  const PixelShaderState* shader = ctx->chipContext.pixelShader;
+  return !ctx->chipContext.stippleKind || !shader || shader->primitiveClass == static_cast<int>(mode);
+}
+
+}  // namespace
+
+bool prepareRecorded(ContextRecord* ctx, GLenum mode) {
+  TimmoState& timmo = *ctx->timmo;
+  for (int round = 0; round < 3 && validationDue(ctx, mode); round++) {
+    __TavikTCLSendTIMMOBuffer(ctx);
+    validateForRoute(ctx, ROUTE_STREAMS, mode);
+  }
+  if (!timmo.stateAllows || !timmo.inputs.count) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+    return false;
+  }
+  const ChipContext& chip = ctx->chipContext;
+  if (chip.vertexUnitCountAlt && chip.path.inlineControl) {
+    __TavikTCLSendTIMMOBuffer(ctx);
+    loadEngineSetting(ctx, ROUTE_STREAMS);
+  }
+  const bool ready = timmo.mode == TIMMO_REPLAY ? !__TavikTCLCompareStippleStateTIMMO(ctx, mode)
+                                                : __TavikTCLRecordStippleStateTIMMO(ctx, mode);
+  if (!ready) {
+    __TavikTCLSendTIMMOBuffer(ctx);
+    prepareEmulation(ctx, mode);
+  }
+  return true;
+}
+
+extern "C" {
+int __TavikTCLRecordStippleStateTIMMO(ContextRecord* ctx, GLenum mode) { return emulationReady(ctx, mode); }
+int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode) { return !emulationReady(ctx, mode); }
+}

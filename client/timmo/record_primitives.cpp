@@ -1,0 +1,161 @@
+// glBegin, glEnd and glFinish while a frame is recorded. Separate triangles, quads and the like that follow each other
+// with the same kind of vertices become one draw.
+#include <algorithm>
+#include <cstring>
+
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/packets.h"
+#include "client/state/errors.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t largestDraw = 0xFFFB, largestPacket = 0x3FFE;
+
+std::uint32_t wholeElements(GLenum mode, std::uint32_t count) {
+  return mode == GL_TRIANGLES ? count - count % 3 : count & FixCountTable[mode];
+}
+
+// A strip of one element is a separate one, and may be drawn with its neighbours.
+GLenum plainestMode(GLenum mode, std::uint32_t count) {
+  if (mode == GL_LINE_STRIP && count == 2) return GL_LINES;
+  if ((mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN) && count == 3) return GL_TRIANGLES;
+  return mode;
+}
+
+bool isSeparate(GLenum mode) {
+  return mode == GL_POINTS || mode == GL_LINES || mode == GL_TRIANGLES || mode == GL_QUADS;
+}
+
+// Constants belong to a draw, and those of the last one may be others in a later frame.
+bool mayMerge(const TimmoState& timmo, GLenum mode, std::uint32_t count) {
+  if (static_cast<std::int32_t>(mode) != timmo.lastPrimMode || !timmo.lastEnd ||
+      timmo.openPrimitive != timmo.lastEnd + 1 || !count || !isSeparate(mode))
+    return false;
+  const TimmoFormat last{timmo.lastPrimControl[-2]}, now{timmo.vertexFormat};
+  return last.attributes() == now.attributes() && !last.constantDwords() && !now.constantDwords() &&
+         last.inputs() == now.inputs() && count + (*timmo.lastPrimControl >> 16) <= largestDraw &&
+         dwordsBetween(timmo.lastPrimPacket + 1, timmo.dataCursor) <= largestPacket;
+}
+
+// Moves the vertices to those of the last primitive, over the packets in between.
+void merge(ContextRecord* ctx, GLenum mode, std::uint32_t count) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t dwords = count * timmo.vertexDwords;
+  const std::uint32_t* const vertices = timmo.dataCursor - dwords;
+  const std::uint32_t gap = dwordsBetween(timmo.primVertexStart, vertices);
+  std::uintptr_t* slot = &addressSlot(*timmo.currentBuffer, timmo.openPrimitive);
+  slot[1] = slot[0];
+  for (slot += 2; slot < timmo.addressCursor; slot++) *slot -= 4 * std::uintptr_t{gap};
+  std::memmove(timmo.primVertexStart, vertices, 4 * std::size_t{dwords});
+  timmo.dataCursor -= gap;
+  timmo.primVertexCount += *timmo.lastPrimControl >> 16;
+  timmo.primControl = timmo.lastPrimControl;
+  timmo.primPacket = timmo.lastPrimPacket;
+  *timmo.primControl = (*timmo.primControl & ~15u) | __TavikTCLprimToHwTable[mode];
+  *timmo.lastEnd = TIMMO_CONTINUED;
+  timmo.openPrimitive[1] = TIMMO_MERGED_STATE;
+  if (timmo.extreme) shadowWord(timmo, timmo.lastEnd) = shadowWord(timmo, timmo.openPrimitive + 1) = 0;
+}
+
+void closeDraw(ContextRecord* ctx, GLenum mode) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t count = timmo.primVertexCount;
+  if (!count) return;
+  if (count < MinCountTable[mode]) {
+    timmo.primControl[-1] = packetNop;
+    timmo.lastPrimMode = -1;
+  } else {
+    const std::uint32_t whole = wholeElements(mode, count);
+    if (whole != count) timmo.lastPrimMode = -1;
+    *timmo.primControl = (*timmo.primControl & 0xFFFF) | whole << 16;
+  }
+  __TavikTCLWriteNOPCmdCountTIMMO(ctx);
+}
+
+}  // namespace
+
+void closePrimitiveRecord(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  PrimitiveRecord& record = *timmo.primitiveCursor;
+  const CurrentAttributes& current = ctx->attribs.current;
+  record.format = timmo.vertexDwords ? timmo.vertexFormat : 0;
+  std::memcpy(record.normal, current.streamNormal[0], sizeof record.normal);
+  std::memcpy(record.color, current.color, sizeof record.color);
+  std::memcpy(record.texCoord, current.texCoord[0], sizeof record.texCoord);
+  nextPrimitiveRecord(timmo);
+}
+
+extern "C" {
+
+void __glim_TavikTCLBeginInsertTIMMO(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  constexpr std::uint32_t primitiveRoom = 1024;  // its packets need no look of their own
+  if (!prepareRecorded(ctx, mode) || !__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom))
+    return ctx->dispatch.immediateDispatch.Begin(mode);
+  TimmoState& timmo = *ctx->timmo;
+  __TavikUpdateDeferredState(ctx);
+  ctx->vertex.cache.primitive = mode;
+  timmo.primAttribs = timmo.constAttribs = timmo.vertexDwords = timmo.vertexAttribs = timmo.primVertexCount = 0;
+  timmo.openPrimitive = timmo.checksumCursor;
+  if (timmo.extreme) {
+    shadowWord(timmo, timmo.checksumCursor) = timmo.inputSignature;
+    if (!*timmo.groupListCursor) {
+      *timmo.groupListCursor = timmo.primitiveCursor;
+      timmo.groupListCount++;
+    }
+  }
+  *timmo.primitiveCursor = {.mode = mode, .position = timmo.openPrimitive};
+  timmo.plainVertices = true;
+  appendWord(timmo, mode | (timmo.lastPrimMode < 0 ? std::uint32_t{TIMMO_NEW_STATE} : 0));
+  appendWord(timmo, currentStateWord(ctx));
+  ctx->dirty.inBeginEnd = 1;
+}
+
+void __glim_TavikTCLEndInsertTIMMO() {
+  ContextRecord* ctx = currentContext();
+  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  ctx->dirty.inBeginEnd = 0;
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t count = timmo.primVertexCount;
+  const bool part = *timmo.openPrimitive == TIMMO_BREAK;
+  const GLenum mode = part ? ctx->vertex.cache.primitive : plainestMode(ctx->vertex.cache.primitive, count);
+  const bool merged = !part && mayMerge(timmo, mode, count);
+  if (merged) merge(ctx, mode, count);
+  timmo.lastEnd = count && !part ? timmo.checksumCursor : nullptr;
+  timmo.lastPrimControl = timmo.primControl;
+  timmo.lastPrimPacket = timmo.primPacket;
+  timmo.lastPrimMode = part ? -1 : static_cast<std::int32_t>(mode);
+  closeDraw(ctx, mode);
+  timmo.primVertexCount = 0;
+  AddVertexChecksums(ctx, timmo.checksumCursor);
+  closePrimitiveRecord(ctx);
+  timmo.openPrimitive = nullptr;
+  if (timmo.boxValid && dwordsBetween(timmo.groupStart, timmo.dataCursor) >= timmo.groupDwords)
+    __glZOXInitBBoxTIMMO(ctx, TIMMO_END);
+  else
+    appendWord(timmo, TIMMO_END);
+}
+
+void __glim_TavikTCLFinishInsertTIMMO() {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  __TavikTCLSendTIMMOBuffer(ctx);
+  ctx->procs.finish(ctx);
+}
+
+// For by-reference mode, which finds a vertex's words by their number.
+int AddVertexChecksums(ContextRecord* ctx, const std::uint32_t* position) {
+  TimmoState& timmo = *ctx->timmo;
+  PrimitiveRecord& record = *timmo.primitiveCursor;
+  const std::uint32_t lead = *record.position == TIMMO_BREAK ? 1 : 2;
+  const auto words = static_cast<std::uint32_t>(position - record.position) - lead;
+  const bool regular = timmo.leadWords && words == timmo.leadWords * (record.vertexCount - record.repeated);
+  if (!regular) timmo.leadWords = timmo.firstVertexSeen = 0;
+  record.vertexWords = timmo.leadWords;
+  record.wordsPerCall = timmo.firstVertexSeen;
+  return regular;
+}
+}

@@ -1,0 +1,86 @@
+// A primitive that began in the recording and goes on without it: its vertices so far are drawn as a program would.
+#include <algorithm>
+
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/immediate/entries.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+// GL's mode of a chip's primitive code.
+GLenum modeOf(std::uint32_t code) {
+  const auto* const place = std::find(std::begin(__TavikTCLprimToHwTable), std::end(__TavikTCLprimToHwTable), code);
+  return place == std::end(__TavikTCLprimToHwTable) ? GL_POINTS : static_cast<GLenum>(place - __TavikTCLprimToHwTable);
+}
+
+// The data area is slow to read while the chip's memory lies behind a bus; recording has a copy.
+const std::uint32_t* readable(const TimmoState& timmo, const std::uint32_t* data) {
+  return timmo.dataBase + (data - reinterpret_cast<const std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress));
+}
+
+void sendVertex(const DispatchTable& gl, const std::uint32_t* words, std::uint32_t attributes) {
+  float vertex[16];
+  std::memcpy(vertex, words, 60);
+  const float* value = vertex + (attributes & TIMMO_POSITION_2 ? 2 : attributes & TIMMO_POSITION_3 ? 3 : 4);
+  if (attributes & TIMMO_NORMAL) gl.Normal3fv(value), value += 3;
+  if (attributes & TIMMO_COLOR_3)
+    gl.Color3fv(value), value += 3;
+  else if (attributes & TIMMO_COLOR_4)
+    gl.Color4fv(value), value += 4;
+  if (attributes & TIMMO_COORDINATES_2)
+    gl.TexCoord2fv(value);
+  else if (attributes & TIMMO_COORDINATES_3)
+    gl.TexCoord3fv(value);
+  else if (attributes & TIMMO_COORDINATES_4)
+    gl.TexCoord4fv(value);
+  attributes & TIMMO_POSITION_2   ? gl.Vertex2fv(vertex)
+  : attributes & TIMMO_POSITION_3 ? gl.Vertex3fv(vertex)
+                                  : gl.Vertex4fv(vertex);
+}
+
+struct Vertices {
+  const std::uint32_t *first, *end;
+  TimmoFormat format;
+  GLenum mode;
+};
+
+Vertices verticesOf(ContextRecord* ctx, const std::uint32_t* position, const std::uint32_t* end) {
+  const TimmoState& timmo = *ctx->timmo;
+  const TimmoBuffer& buffer = *timmo.currentBuffer;
+  const PrimitiveRecord* record = __TavikTCLFindPrimitiveRecordTIMMO(ctx, position);
+  if (!record) return {};
+  const PrimitiveRecord* first = record;
+  while (first > buffer.records && first->position > buffer.checksumBase && first->position[-1] == TIMMO_CONTINUED)
+    first--;
+  const std::uint32_t* const packets = dataAddress(buffer, first->position);
+  const std::uint32_t* const constants = dataAddress(buffer, first->position + 1);
+  if (packets == constants) return {nullptr, nullptr, {}, record->mode};  // it had no vertex yet
+  const std::uint32_t* const words = readable(timmo, constants);
+  const TimmoFormat format{words[-4]};
+  const std::uint32_t* const start =
+      first == record ? constants + format.constantDwords() : dataAddress(buffer, record->position);
+  // Vertices that a part repeats of the one before have no words: the first word's data may begin before them.
+  const std::uint32_t* const repeated = start + std::size_t{record->repeated} * format.vertexDwords();
+  return {start, std::max(end, repeated), format, modeOf(words[-2] & 15)};
+}
+
+}  // namespace
+
+extern "C" void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end,
+                                               int close) {
+  const Vertices vertices = verticesOf(ctx, position, end);
+  // The vertices change the current values.
+  const CurrentAttributes current = ctx->attribs.current;
+  __glZOXBeginNonTIMMO(ctx, vertices.mode);
+  const DispatchTable& gl = ctx->dispatch.immediateDispatch;
+  const std::uint32_t size = vertices.format.vertexDwords();
+  if (size) {
+    const std::uint32_t count = dwordsBetween(vertices.first, vertices.end) / size;
+    const std::uint32_t* word = readable(*ctx->timmo, vertices.first);
+    for (std::uint32_t i = 0; i < count; i++, word += size) sendVertex(gl, word, vertices.format.attributes());
+  }
+  gl.Normal3fv(current.streamNormal[0]);
+  gl.Color4fv(current.color);
+  gl.TexCoord4fv(current.texCoord[0]);
+  if (close) gl.End();
+}

@@ -1,0 +1,181 @@
+// Recorded data on their way to the chip: five dwords for a run of any length. Runs that cut a draw in two are the
+// exception; the part of such a draw gets a packet of its own.
+#include <algorithm>
+#include <cstring>
+
+#include "client/chip/packets.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t REG_INNER_BUFFER = 0x730, REG_STREAMS = 0x20C0;
+
+std::uint32_t packetDwords(std::uint32_t header) { return (header >> 16 & 0x3FFF) + 2; }
+
+// For captures of the commands; an address without room in it is worked out from the chip's.
+std::uint32_t noteOf(const void* address) {
+  const auto place = reinterpret_cast<std::uintptr_t>(address);
+  return place <= UINT32_MAX ? static_cast<std::uint32_t>(place) : 0;
+}
+
+std::uint32_t* copy(std::uint32_t* out, const std::uint32_t* words, std::uint32_t count) {
+  return std::copy_n(words, count, out);
+}
+
+bool isBehindContinued(const TimmoBuffer& buffer, const std::uint32_t* position) {
+  return position > buffer.checksumBase && position[-1] == TIMMO_CONTINUED;
+}
+
+// Several primitives that are one draw: the first one has the packets, and all their vertices lie in a row.
+struct MergedDraw {
+  const std::uint32_t *packets, *constants, *vertices;
+  TimmoFormat format;
+};
+
+MergedDraw mergedDrawAt(ContextRecord* ctx, const std::uint32_t* position) {
+  const TimmoState& timmo = *ctx->timmo;
+  const TimmoBuffer& buffer = *timmo.currentBuffer;
+  const PrimitiveRecord* first = __TavikTCLFindPrimitiveRecordTIMMO(ctx, position);
+  while (first && first > buffer.records && isBehindContinued(buffer, first->position)) first--;
+  if (!first) return {};
+  const std::uint32_t* const constants = dataAddress(buffer, first->position + 1);
+  const TimmoFormat format{constants[-4]};
+  return {dataAddress(buffer, first->position), constants, constants + format.constantDwords(), format};
+}
+
+// Draws the vertices between two addresses. The packets are the recorded ones, with another beginning and count.
+void drawPart(ContextRecord* ctx, const MergedDraw& draw, const std::uint32_t* from, const std::uint32_t* to) {
+  from = std::max(from, draw.vertices);
+  const std::uint32_t size = draw.format.vertexDwords(), count = size ? dwordsBetween(from, to) / size : 0;
+  const std::uint32_t dwords = dwordsBetween(draw.packets, draw.constants - 1);
+  if (!count || !dwords) return;
+  PacketWriter out(ctx, dwords);
+  if (!out) return;
+  std::uint32_t* const packets = out.position();
+  out.at(copy(packets, draw.packets, dwords));
+  std::uint32_t* const control = packets + dwords - 1;
+  *control = (*control & 0xFFFF) | count << 16;
+  const std::uint32_t skipped = 4 * dwordsBetween(draw.vertices, from);
+  std::uint32_t* packet = packets;
+  while (packet < control && (packet[0] & 0xFFFF) != REG_STREAMS >> 2) packet += packetDwords(packet[0]);
+  if (packet >= control) return;
+  const std::uint32_t streams = packet[1] & 31;
+  std::uint32_t* pair = packet + 2;
+  for (std::uint32_t i = 0; i < streams; i += 2) {
+    const std::uint32_t sizes = *pair++;
+    // Constants have no stride, and stay where they are.
+    if (sizes >> 8 & 0x7F) pair[0] += skipped;
+    pair++;
+    if (i + 1 < streams && sizes >> 24 & 0x7F) pair[0] += skipped;
+    pair += i + 1 < streams;
+  }
+}
+
+void submitPlain(ContextRecord* ctx, const std::uint32_t* from, std::uint32_t dwords) {
+  const TimmoState& timmo = *ctx->timmo;
+  __TavikTCLSubmitRunTIMMO(ctx, 4 * static_cast<std::uint32_t>(from - timmo.dataBase), dwords);
+}
+
+}  // namespace
+
+extern "C" {
+
+// The chip has a fault with blocks of 254 and 255 dwords that do not start at 128 bytes: their first packets go without.
+void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!dwords) return;
+  const CachedVertexBuffer& area = timmo.currentBuffer->dataArea;
+  const std::uint32_t* source = timmo.dataBase + offset / 4;
+  const bool faulty = (dwords == 254 || dwords == 255) && (area.chipAddress + offset) % 128;
+  PacketWriter out(ctx, faulty ? dwords + 5 : 5);
+  if (!out) return;
+  while (faulty && dwords > 253) {
+    const std::uint32_t whole = std::min(packetDwords(*source), dwords);
+    out.at(copy(out.position(), source, whole));
+    source += whole;
+    offset += 4 * whole;
+    dwords -= whole;
+  }
+  if (!dwords) return;
+  out.regs(REG_INNER_BUFFER, {area.chipAddress + offset, dwords}).word(packetNop).word(noteOf(area.cpuAddress + offset));
+}
+
+void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
+  const TimmoState& timmo = *ctx->timmo;
+  const TimmoBuffer& buffer = *timmo.currentBuffer;
+  const std::uint32_t* from = dataAreaOf(timmo, timmo.dataBase + offset / 4);
+  const std::uint32_t* end = from + dwords;
+  if (isBehindContinued(buffer, timmo.lastSubmitPos)) {
+    // What is left of the draw that the last run has begun.
+    const std::uint32_t* next = timmo.lastSubmitPos + 1;
+    const auto ends = [&](const std::uint32_t* word) {
+      return *word == TIMMO_STREAM_END || *word == TIMMO_NEXT_BUFFER ||
+             (isPrimitiveWord(*word) && !isBehindContinued(buffer, word));
+    };
+    while (next < timmo.checksumCursor && !ends(next)) next++;
+    const std::uint32_t* const behind = next < timmo.checksumCursor ? dataAddress(buffer, next) : end;
+    if (const MergedDraw draw = mergedDrawAt(ctx, timmo.lastSubmitPos); draw.packets) drawPart(ctx, draw, from, behind);
+    from = behind;
+  }
+  if (from >= end) return;
+  const std::uint32_t* const base = dataAreaOf(timmo, timmo.dataBase);
+  const auto submit = [&](const std::uint32_t* to) {
+    submitPlain(ctx, timmo.dataBase + (from - base), dwordsBetween(from, to));
+  };
+  const MergedDraw last = isBehindContinued(buffer, timmo.checksumCursor)
+                              ? mergedDrawAt(ctx, timmo.checksumCursor - 1)
+                              : MergedDraw{};
+  if (!last.packets) return submit(end);
+  submit(last.packets);
+  drawPart(ctx, last, std::max(from, last.vertices), end);
+}
+
+void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
+  TimmoState& timmo = *ctx->timmo;
+  const TimmoBuffer& buffer = *timmo.currentBuffer;
+  timmo.replayedDwords += dwords;
+  timmo.submittedDwords += dwords - 5;
+  timmo.lastEnd = nullptr;
+  timmo.mergeEnd = nullptr;
+  __TavikAbortZFillPassBatching(ctx);
+  // The data bring streams of their own.
+  ctx->chipContext.path.inlineStreamsPending = ctx->chipContext.path.arrayStreamsPending = true;
+  if (timmo.dataBase == timmo.stagingArea)
+    std::memcpy(dataAreaOf(timmo, timmo.submitMark), timmo.submitMark, 4 * std::size_t{dwords});
+  const auto offset = 4 * static_cast<std::uint32_t>(timmo.submitMark - timmo.dataBase);
+  const bool split =
+      isBehindContinued(buffer, timmo.lastSubmitPos) || isBehindContinued(buffer, timmo.checksumCursor);
+  const auto isDraw = [&](const PrimitiveRecord* record, TimmoDrawKind one, TimmoDrawKind other) {
+    const std::uint32_t kind = shadowWord(timmo, record->position + 1);
+    return kind == one || kind == other;
+  };
+  bool startsInside = false, endsInside = false;
+  if (timmo.extreme && !split) {
+    const std::uint32_t* const start = timmo.lastSubmitPos + (*timmo.lastSubmitPos == TIMMO_GROUP);
+    const std::uint32_t kind = shadowWord(timmo, start + 1);
+    startsInside = kind == TIMMO_DRAW_INSIDE || kind == TIMMO_DRAW_LAST;
+    endsInside = timmo.primitiveCursor > buffer.records &&
+                 timmo.primitiveCursor < buffer.records + buffer.recordCount &&
+                 isDraw(timmo.primitiveCursor - 1, TIMMO_DRAW_FIRST, TIMMO_DRAW_INSIDE);
+  }
+  if (split)
+    __TavikTCLSubmitSplitTIMMO(ctx, offset, dwords);
+  else if (startsInside || endsInside)
+    __TavikTCLSubmitByReferenceRunTIMMO(ctx, startsInside, endsInside, offset, dwords);
+  else
+    __TavikTCLSubmitRunTIMMO(ctx, offset, dwords);
+  timmo.lastSubmitPos = timmo.checksumCursor;
+}
+
+void __TavikTCLSendTIMMOBuffer(ContextRecord* ctx) {
+  if (!ctx->timmo || !ctx->timmo->currentBuffer) return;
+  TimmoState& timmo = *ctx->timmo;
+  if (timmo.mode == TIMMO_REPLAY) timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
+  __TavikTCLSetCurrentStateTIMMO(ctx);
+  const std::uint32_t dwords = dwordsBetween(timmo.submitMark, timmo.dataCursor);
+  if (!dwords) return;
+  __TavikTCLIndirectBufferTIMMO(ctx, dwords);
+  timmo.submitMark = timmo.groupStart = timmo.dataCursor;
+}
+}

@@ -1,0 +1,88 @@
+// glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame, and
+// the first one after other calls, puts the recording's own table in effect.
+#include "client/chip/arrays/vertex_route.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr GLsizei mostIndices = 0xFFFC;
+
+bool mayEnter(const ContextRecord* ctx) {
+  const TimmoState* timmo = ctx->timmo;
+  return timmo && timmo->mode != TIMMO_OFF && timmo->currentBuffer && !ctx->lists.compiling && ctx->lists.depth <= 0 &&
+         !ctx->dirty.inBeginEnd;
+}
+
+// The context's table for this frame, with what the state is validated for; null: the call is an ordinary one. Validation
+// may also find out that the slot belongs to somebody else now.
+template <class Entry>
+DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
+                     bool canReplay) {
+  if (!mayEnter(ctx) || mode > GL_POLYGON) return nullptr;
+  TimmoState& timmo = *ctx->timmo;
+  if (!(timmo.mode == TIMMO_REPLAY ? canReplay : canRecord)) return nullptr;
+  for (int round = 0; round < 3 && ctx->dirty.validateNeeded; round++) {
+    __TavikTCLSendTIMMOBuffer(ctx);
+    validateForRoute(ctx, timmo.stateAllows ? ROUTE_STREAMS : ROUTE_INLINE, mode);
+    if (ctx->dispatch.immediateDispatch.*slot != self) return nullptr;
+  }
+  // Recorded polygons have no edge flags.
+  const bool edges = ctx->chipContext.path.polygonNotFilled && !ctx->attribs.current.edgeFlag;
+  if (!timmo.stateAllows || !timmo.inputs.count || edges || ctx->misc.renderMode != GL_RENDER) return nullptr;
+  __TavikUpdateDeferredState(ctx);
+  DispatchTable* table = timmo.mode == TIMMO_REPLAY ? replayTable(ctx) : recordingTable(ctx);
+  if (ctx->dispatch.currentDispatch != table) __glSetCurrentDispatch(ctx, table);
+  return table;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
+  const DispatchTable& table = ctx->dispatch.immediateDispatch;
+  (table.beginNonTIMMO ? table.beginNonTIMMO : table.Begin)(mode);
+}
+
+#define ENTER(name)                                                                 \
+  enter(ctx, mode, &DispatchTable::name, __glim_TavikTCL##name##TIMMO,              \
+        __glim_TavikTCL##name##InsertTIMMO != nullptr, __glim_TavikTCL##name##CompareTIMMO != nullptr)
+
+void __glim_TavikTCLBeginTIMMO(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  DispatchTable* table = ENTER(Begin);
+  table ? table->Begin(mode) : __glZOXBeginNonTIMMO(ctx, mode);
+}
+
+void __glim_TavikTCLDrawArraysTIMMO(GLenum mode, GLint first, GLsizei count) {
+  ContextRecord* ctx = currentContext();
+  DispatchTable* table = ENTER(DrawArrays);
+  (table ? table->DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(mode, first, count);
+}
+
+void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  ContextRecord* ctx = currentContext();
+  DispatchTable* table = ENTER(DrawElements);
+  if (table && count > mostIndices) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+    table = nullptr;
+  }
+  (table ? table->DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(mode, count, type, indices);
+}
+
+// The first element by which a frame is replayed finds the routine for the arrays.
+void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index) {
+  ContextRecord* ctx = currentContext();
+  const std::uint32_t format = ctx->chipContext.arrays.elementForm;
+  const TimmoElementEntry entry =
+      format < noVertexFormat ? ctx->timmo->routines.arrayElementCompare[format] : nullptr;
+  if (!entry) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+    return ctx->dispatch.immediateDispatch.ArrayElement(index);
+  }
+  DispatchTable* table = replayTable(ctx);
+  table->ArrayElement = entry;
+  __glSetCurrentDispatch(ctx, table);
+  entry(index);
+}
+}

@@ -1,0 +1,52 @@
+// The entries of the chip's path in the two tables of a context that records frames.
+#include <algorithm>
+
+#include "client/timmo/routines.h"
+
+extern "C" void installStateCalls(DispatchTable* insert, DispatchTable* compare);
+
+namespace {
+
+template <class Entry>
+void put(Entry& slot, std::type_identity_t<Entry> routine) {
+  if (routine) slot = routine;
+}
+
+template <class Routine>
+void copyTable(Routine (&routines)[timmoFormatCount], const Routine* table) {
+  if (table) std::copy_n(table, timmoFormatCount, routines);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
+  DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
+#define GL_ENTRY(slot, name, ...)                           \
+  put(insert.name, __glim_TavikTCL##name##InsertTIMMO);     \
+  put(compare.name, __glim_TavikTCL##name##CompareTIMMO);
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+  compare.ArrayElement = __glim_TavikTCLArrayElementCompareTIMMOGeneral;
+  installStateCalls(&insert, &compare);
+  TimmoFormatRoutines& routines = ctx->timmo->routines;
+  copyTable(routines.arrayElementInsert, TavikArrayElementInsertTIMMOTable);
+  copyTable(routines.arrayElementCompare, TavikArrayElementCompareTIMMOTable);
+  copyTable(routines.drawArraysInsert, TavikDrawArrayInsertTIMMOTable);
+  copyTable(routines.drawArraysCompare, TavikDrawArrayCompareTIMMOTable);
+  copyTable(routines.drawElementsInsert, TavikDrawElementsInsertTIMMOTable);
+  copyTable(routines.drawElementsCompare, TavikDrawElementsCompareTIMMOTable);
+}
+
+// Over the entries that copy values. The array routines of by-reference mode follow in their own file's table.
+void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
+  DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
+#define ENTRY(name)                                            \
+  put(insert.name, __glim_TavikTCL##name##InsertTIMMOEXTREME); \
+  put(compare.name, __glim_TavikTCL##name##CompareTIMMOEXTREME);
+  EXTREME_ENTRIES(ENTRY)
+#undef ENTRY
+  if (installExtremeArrays) installExtremeArrays(&ctx->timmo->routines);
+}
+}

@@ -122,6 +122,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
 }
 
 void __TavikLoseCurrent(ContextRecord* ctx) {
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
   if (ctx->options.hardwareTransform) __TavikTCLDestroyResidentShaderList(ctx);
 }
 

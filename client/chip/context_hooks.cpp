@@ -172,7 +172,7 @@ void takeOptions(ContextRecord* ctx) {
   ctx->texture.twoChannelFormat = isFerron(__glDevice->asic.pciDeviceId);
   // Recorded frames lie in vertex heaps.
   const bool heaps = ctx->options.heapsInVisibleVideo || ctx->options.heapsInAgp;
-  if (ctx->options.hardwareTransform && heaps && ctx->options.vertexBufferObject) return;
+  if (ctx->options.hardwareTransform && heaps) return;
   settle(__glDevice->options, (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15);
 }
 

@@ -5,6 +5,7 @@
 #include "client/core/context.h"
 #include "client/dlist/execute.h"
 #include "client/dlist/packed_vertices.h"
+#include "client/timmo/hooks.h"
 
 namespace {
 
@@ -56,9 +57,9 @@ inline void callVertex(const ContextRecord* ctx, const PackedVertexBlock* block,
 
 // vertex(i): the i-th vertex of the draw.
 template <std::uint32_t number, class Vertex>
-inline void draw(const ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t mode, std::uint32_t count,
+inline void draw(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t mode, std::uint32_t count,
                  Vertex vertex) {
-  ctx->dispatch.immediateDispatch.Begin(mode);
+  __glZOXBeginNonTIMMO(ctx, mode);
   for (std::uint32_t i = 0; i < count; ++i) callVertex<number>(ctx, block, vertex(i));
   ctx->dispatch.immediateDispatch.End();
 }

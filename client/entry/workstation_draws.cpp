@@ -2,6 +2,7 @@
 #include "client/core/context.h"
 #include "client/core/current_context.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/timmo/hooks.h"
 #include "client/vertex/buffer_mapping.h"
 
 extern "C" {
@@ -22,7 +23,7 @@ void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndi
   const auto isGiven = [&state](int place) { return state.enableMask >> place & 1 && state.arrays[place].address; };
   const bool normals = isGiven(ARRAY_NORMAL), coordinates = isGiven(ARRAY_TEX_COORD);
   if (!state.arrays[ARRAY_VERTEX].address) count = 0;  // the positions need not be enabled, but there must be some
-  gl.Begin(mode);
+  __glZOXBeginNonTIMMO(currentContext(), mode);
   for (GLsizei i = 0; i < count; ++i) {
     if (normals) call(gl.Normal3fv, ARRAY_NORMAL, normalIndices[i]);
     if (coordinates) call(gl.TexCoord2fv, ARRAY_TEX_COORD, texCoordIndices[i]);
@@ -37,7 +38,7 @@ void __glim_DrawWireTrianglesTNX(GLsizei count, const GLuint* triangles, const v
   constexpr GLuint leftOut = 8;
   const DispatchTable& gl = currentContext()->dispatch.immediateDispatch;
   gl.PolygonMode(GL_FRONT_AND_BACK, GL_LINE);
-  gl.Begin(GL_TRIANGLES);
+  __glZOXBeginNonTIMMO(currentContext(), GL_TRIANGLES);
   for (const GLuint* triangle = triangles; count-- > 0; triangle += 4) {
     if (triangle[3] & leftOut) continue;
     for (int corner = 0; corner < 3; ++corner) {

@@ -1,4 +1,5 @@
-// Stands in for the recording's own routines. Without them a context leaves the recording and draws by the ordinary road.
+// Stands in for the recording's own routines. Without them a context leaves the recording and draws by the ordinary
+// road.
 #include "client/dispatch/recording_routines.h"
 #include "client/pending/pending.h"
 #include "client/timmo/routines.h"

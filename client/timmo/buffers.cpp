@@ -64,8 +64,8 @@ void enter(TimmoState& timmo, TimmoBuffer* buffer) {
   timmo.addressCursor = buffer->addressBase + 1;
   timmo.addressLimit = buffer->addressBase + dwords * (timmo.extreme ? 2 : 1) - 2;
   timmo.primitiveCursor = buffer->records;
-  timmo.dataBase = timmo.mode == TIMMO_REPLAY ? reinterpret_cast<std::uint32_t*>(buffer->dataArea.cpuAddress)
-                                              : timmo.stagingArea;
+  timmo.dataBase =
+      timmo.mode == TIMMO_REPLAY ? reinterpret_cast<std::uint32_t*>(buffer->dataArea.cpuAddress) : timmo.stagingArea;
   timmo.dataCursor = timmo.submitMark = timmo.groupStart = timmo.dataBase;
   timmo.dataLimit = timmo.dataBase + dwords - 2;
 }
@@ -75,7 +75,8 @@ template <class Type>
 class Shrunk {
  public:
   Shrunk(ContextRecord* ctx, Type*& array, std::size_t used) : before_(array), used_(used) {
-    if (void* smaller = ctx->imports.realloc(array, (used + reserve) * sizeof(Type))) array = static_cast<Type*>(smaller);
+    if (void* smaller = ctx->imports.realloc(array, (used + reserve) * sizeof(Type)))
+      array = static_cast<Type*>(smaller);
     now_ = array;
   }
   // Pointers into the array follow it; all others stay as they are.
@@ -155,7 +156,8 @@ void __glZOXTrimTimmoBuffer(ContextRecord* ctx) {
   const Shrunk records(ctx, buffer->records, buffer->recordCount + 1);
   records.follow(timmo.primitiveCursor);
   records.follow(timmo.combineRecord);
-  for (std::uint32_t i = 0; timmo.groupListBase && i < timmo.groupListCount; i++) records.follow(timmo.groupListBase[i]);
+  for (std::uint32_t i = 0; timmo.groupListBase && i < timmo.groupListCount; i++)
+    records.follow(timmo.groupListBase[i]);
 
   const auto boxCount = static_cast<std::size_t>(timmo.currentBox - buffer->boxes) + 1;
   const Shrunk boxes(ctx, buffer->boxes, boxCount);
@@ -194,7 +196,7 @@ int __glZOXNextBufferTIMMO(ContextRecord* ctx) {
 // The caller has submitted every command that names the memory.
 void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  {
+  if (timmo.firstBuffer) {
     const HardwareLockGuard lock(ctx);
     while (TimmoBuffer* buffer = timmo.firstBuffer) {
       timmo.firstBuffer = buffer->next;

@@ -1,5 +1,5 @@
-// All calls that set an attribute or give a vertex, and what recording and replay make of their arguments. The floats are
-// those of the chip's own immediate mode, so that a primitive looks the same on either road.
+// All calls that set an attribute or give a vertex, and what recording and replay make of their arguments. The floats
+// are those of the chip's own immediate mode, so that a primitive looks the same on either road.
 //
 // A list's ENTRY gets the call's name, what makes a TimmoCall or a position of it, its size, parameters and arguments:
 //   make<size>(elementsOf arguments)
@@ -62,7 +62,9 @@ inline TimmoCall normalCall(const Values& n) {
 template <int size, class Values>
 inline TimmoCall coordinatesCall(const Values& c) {
   constexpr int sent = size < 2 ? 2 : size;
-  constexpr std::uint32_t flag = sent == 2 ? TIMMO_COORDINATES_2 : sent == 3 ? TIMMO_COORDINATES_3 : TIMMO_COORDINATES_4;
+  constexpr std::uint32_t flag = sent == 2   ? TIMMO_COORDINATES_2
+                                 : sent == 3 ? TIMMO_COORDINATES_3
+                                             : TIMMO_COORDINATES_4;
   TimmoCall call{flag, registerHeader(immediate::REG_TEX_COORD, sent), sent, {}, {0, 0, 0, 1}};
   for (int i = 0; i < size; i++) call.values[i] = static_cast<float>(c[i]);
   std::memcpy(call.words, call.values, sizeof call.words);
@@ -85,17 +87,17 @@ inline std::uint32_t vertexWord(const std::array<float, size>& position) {
   return callWord(hash);
 }
 
-#define TIMMO_CALL_1(ENTRY, call, make, suffix, type)                   \
-  ENTRY(call##1##suffix, make, 1, (type a), (a))                        \
+#define TIMMO_CALL_1(ENTRY, call, make, suffix, type) \
+  ENTRY(call##1##suffix, make, 1, (type a), (a))      \
   ENTRY(call##1##suffix##v, make, 1, (const type* v), (v))
-#define TIMMO_CALL_2(ENTRY, call, make, suffix, type)                   \
-  ENTRY(call##2##suffix, make, 2, (type a, type b), (a, b))             \
+#define TIMMO_CALL_2(ENTRY, call, make, suffix, type)       \
+  ENTRY(call##2##suffix, make, 2, (type a, type b), (a, b)) \
   ENTRY(call##2##suffix##v, make, 2, (const type* v), (v))
-#define TIMMO_CALL_3(ENTRY, call, make, suffix, type)                   \
-  ENTRY(call##3##suffix, make, 3, (type a, type b, type c), (a, b, c))  \
+#define TIMMO_CALL_3(ENTRY, call, make, suffix, type)                  \
+  ENTRY(call##3##suffix, make, 3, (type a, type b, type c), (a, b, c)) \
   ENTRY(call##3##suffix##v, make, 3, (const type* v), (v))
-#define TIMMO_CALL_4(ENTRY, call, make, suffix, type)                              \
-  ENTRY(call##4##suffix, make, 4, (type a, type b, type c, type d), (a, b, c, d))  \
+#define TIMMO_CALL_4(ENTRY, call, make, suffix, type)                             \
+  ENTRY(call##4##suffix, make, 4, (type a, type b, type c, type d), (a, b, c, d)) \
   ENTRY(call##4##suffix##v, make, 4, (const type* v), (v))
 
 #define TIMMO_PLAIN_TYPES(CALL, ENTRY, call, make) \
@@ -110,17 +112,17 @@ inline std::uint32_t vertexWord(const std::array<float, size>& position) {
   CALL(ENTRY, call, make, ui, GLuint)              \
   CALL(ENTRY, call, make, us, GLushort)
 
-#define TIMMO_ATTRIBUTE_CALLS(ENTRY)                                  \
-  TIMMO_COLOR_TYPES(TIMMO_CALL_3, ENTRY, Color, colorCall)            \
-  TIMMO_COLOR_TYPES(TIMMO_CALL_4, ENTRY, Color, colorCall)            \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, Normal, normalCall)          \
-  TIMMO_CALL_3(ENTRY, Normal, normalCall, b, GLbyte)                  \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_1, ENTRY, TexCoord, coordinatesCall)   \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_2, ENTRY, TexCoord, coordinatesCall)   \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, TexCoord, coordinatesCall)   \
+#define TIMMO_ATTRIBUTE_CALLS(ENTRY)                                \
+  TIMMO_COLOR_TYPES(TIMMO_CALL_3, ENTRY, Color, colorCall)          \
+  TIMMO_COLOR_TYPES(TIMMO_CALL_4, ENTRY, Color, colorCall)          \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, Normal, normalCall)        \
+  TIMMO_CALL_3(ENTRY, Normal, normalCall, b, GLbyte)                \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_1, ENTRY, TexCoord, coordinatesCall) \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_2, ENTRY, TexCoord, coordinatesCall) \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, TexCoord, coordinatesCall) \
   TIMMO_PLAIN_TYPES(TIMMO_CALL_4, ENTRY, TexCoord, coordinatesCall)
 
-#define TIMMO_VERTEX_CALLS(ENTRY)                               \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_2, ENTRY, Vertex, vertexCall)    \
-  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, Vertex, vertexCall)    \
+#define TIMMO_VERTEX_CALLS(ENTRY)                            \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_2, ENTRY, Vertex, vertexCall) \
+  TIMMO_PLAIN_TYPES(TIMMO_CALL_3, ENTRY, Vertex, vertexCall) \
   TIMMO_PLAIN_TYPES(TIMMO_CALL_4, ENTRY, Vertex, vertexCall)

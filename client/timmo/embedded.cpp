@@ -16,21 +16,24 @@ namespace {
 constexpr std::uint32_t fromStreams = 0x20;  // of a draw's control word
 
 struct Attribute {
-  std::uint32_t mask;                // all its flags
+  std::uint32_t mask;  // all its flags
   std::uint32_t constantDwords;
-  std::uint32_t constantBit;         // in the constant mask
+  std::uint32_t constantBit;          // in the constant mask
   std::uint32_t flags[3], dwords[3];  // widest first: what was given with fewer has its defaults in the current value
 };
 constexpr Attribute attributes[] = {
     {TIMMO_POSITION, 0, 0, {TIMMO_POSITION_4, TIMMO_POSITION_3, TIMMO_POSITION_2}, {4, 3, 2}},
     {TIMMO_NORMAL, 3, TIMMO_NORMAL, {TIMMO_NORMAL}, {3}},
     {TIMMO_COLOR, 4, TIMMO_COLOR_4, {TIMMO_COLOR_4, TIMMO_COLOR_3}, {4, 3}},
-    {TIMMO_COORDINATES, 4, TIMMO_COORDINATES_4,
-     {TIMMO_COORDINATES_4, TIMMO_COORDINATES_3, TIMMO_COORDINATES_2}, {4, 3, 2}}};
+    {TIMMO_COORDINATES,
+     4,
+     TIMMO_COORDINATES_4,
+     {TIMMO_COORDINATES_4, TIMMO_COORDINATES_3, TIMMO_COORDINATES_2},
+     {4, 3, 2}}};
 
 const float* currentValue(const ContextRecord* ctx, TimmoInput kind) {
   const CurrentAttributes& current = ctx->attribs.current;
-  return kind == TIMMO_INPUT_NORMAL ? current.streamNormal[0]
+  return kind == TIMMO_INPUT_NORMAL  ? current.streamNormal[0]
          : kind == TIMMO_INPUT_COLOR ? current.color
                                      : current.texCoord[0];
 }

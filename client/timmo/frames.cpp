@@ -17,11 +17,10 @@ constexpr std::uint32_t keepsReplaying = 0x200000;  // of the device's options: 
 constexpr std::uint32_t smallestFrame = 0x20000;    // dwords
 constexpr std::int32_t steadyFrame = 2048;          // that a frame may differ from the one before
 constexpr std::uint32_t mostClipHints = 39;
+constexpr std::uint32_t mostSmallFrames = 8;  // the first ones may show a program that is still loading
 constexpr std::uint32_t groupListSlots = 8192;
 
-bool deviceAllows() {
-  return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_BIT_15);
-}
+bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_BIT_15); }
 
 void submitPending(ContextRecord* ctx) {
   const CommandBuffer& commands = ctx->chipContext.commands;
@@ -85,7 +84,12 @@ void recordAgain(ContextRecord* ctx) {
 
 void afterRecording(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  if (timmo.recordedDwords + timmo.reservedDwords <= timmo.minFrameDwords) return recordAgain(ctx);
+  if (timmo.recordedDwords + timmo.reservedDwords <= timmo.minFrameDwords) {
+    if (++timmo.smallFrames <= mostSmallFrames) return recordAgain(ctx);
+    timmo.active = timmo.recordNext = false;
+    return;
+  }
+  timmo.smallFrames = 0;
   __glZOXTrimTimmoBuffer(ctx);
   timmo.mode = TIMMO_REPLAY;
   timmo.active = true;
@@ -109,8 +113,8 @@ void afterOrdinaryFrame(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const auto change = static_cast<std::int32_t>(timmo.submittedDwords - timmo.lastSubmittedDwords);
   const bool steady = change >= -steadyFrame && change <= steadyFrame;
-  const bool wanted = timmo.recordNext || (steady && timmo.submittedDwords >= timmo.minFrameDwords &&
-                                           timmo.clipHintCount <= mostClipHints);
+  const bool wanted = timmo.recordNext ||
+                      (steady && timmo.submittedDwords >= timmo.minFrameDwords && timmo.clipHintCount <= mostClipHints);
   __glZOXFreeTimmoBuffers(ctx);
   timmo.active = false;
   timmo.recordedDwords = timmo.reservedDwords = 0;
@@ -202,6 +206,7 @@ int __glZOXTCLInitializeTIMMO(ContextRecord* ctx) {
     if (ctx->chip.initTIMMO) ctx->chip.initTIMMO(ctx);
   }
   timmo.recordNext = true;
+  timmo.smallFrames = 0;
   return 1;
 }
 

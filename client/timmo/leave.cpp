@@ -29,8 +29,8 @@ void handOverPrimitive(ContextRecord* ctx) {
   timmo.primVertexCount = 0;
   ctx->chipContext.commands.primitive = nullptr;
   ctx->dirty.inBeginEnd = 0;
-  std::uint32_t* const start = timmo.dataBase + (dataAddress(buffer, position) -
-                                                 reinterpret_cast<std::uint32_t*>(buffer.dataArea.cpuAddress));
+  std::uint32_t* const start =
+      timmo.dataBase + (dataAddress(buffer, position) - reinterpret_cast<std::uint32_t*>(buffer.dataArea.cpuAddress));
   if (timmo.dataBase == timmo.stagingArea)
     std::memcpy(dataAreaOf(timmo, start), start, 4 * std::size_t{dwordsBetween(start, timmo.dataCursor)});
   if (const std::uint32_t dwords = dwordsBetween(timmo.submitMark, start)) {

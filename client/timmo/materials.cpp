@@ -34,12 +34,13 @@ bool isUnchanged(const ContextRecord* ctx, GLenum face, GLenum name, const GLflo
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (ctx->dirty.inBeginEnd || ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return false;
   const bool front = face == GL_FRONT || face == GL_FRONT_AND_BACK, back = face == GL_BACK || face == GL_FRONT_AND_BACK;
-  return (front || back) && (!front || has(lighting.front, name, values)) && (!back || has(lighting.back, name, values));
+  return (front || back) && (!front || has(lighting.front, name, values)) &&
+         (!back || has(lighting.back, name, values));
 }
 
 }  // namespace
 
-#define MATERIAL(name, type, unchanged)                                       \
+#define MATERIAL(name, type, unchanged)                                               \
   void __glim_TavikTCL##name##InsertTIMMO(GLenum face, GLenum property, type value) { \
     ContextRecord* ctx = currentContext();                                            \
     if (unchanged) return;                                                            \

@@ -1,5 +1,5 @@
-// Attributes and vertices while a frame is recorded. Between glBegin and glEnd an attribute is a word for later frames to
-// match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
+// Attributes and vertices while a frame is recorded. Between glBegin and glEnd an attribute is a word for later frames
+// to match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
 #include "client/timmo/calls.h"
 
 namespace {
@@ -8,13 +8,13 @@ std::uint32_t groupOf(std::uint32_t flag) {
   return flag & TIMMO_COLOR ? TIMMO_COLOR : flag & TIMMO_COORDINATES ? TIMMO_COORDINATES : TIMMO_NORMAL;
 }
 
-// Do the open primitive's vertices have room for it?
-bool fits(const TimmoState& timmo, std::uint32_t flag) {
+// Do the open primitive's vertices have room for it? What they do not carry is 0, or 1 in the fourth place.
+bool fits(const TimmoState& timmo, const TimmoCall& call) {
   if (!timmo.vertexDwords) return true;
-  if (timmo.constAttribs & flag) return false;
-  const std::uint32_t carried = timmo.primAttribs & groupOf(flag);
-  return !carried || carried == flag || carried & (TIMMO_COLOR_4 | TIMMO_COORDINATES_4) ||
-         (carried == TIMMO_COORDINATES_3 && flag == TIMMO_COORDINATES_2);
+  if (timmo.constAttribs & call.flag) return false;
+  const std::uint32_t carried = timmo.primAttribs & groupOf(call.flag);
+  if (!carried || carried == call.flag || carried & (TIMMO_NORMAL | TIMMO_COLOR_4 | TIMMO_COORDINATES_4)) return true;
+  return call.values[3] == 1 && (carried != TIMMO_COORDINATES_2 || call.values[2] == 0);
 }
 
 void makeCurrent(CurrentAttributes& current, const TimmoCall& call) {
@@ -33,7 +33,7 @@ bool leave(ContextRecord* ctx) {
 inline bool recordAttribute(ContextRecord* ctx, const TimmoCall& call) {
   TimmoState& timmo = *ctx->timmo;
   const bool inside = timmo.openPrimitive;
-  if (inside && !fits(timmo, call.flag)) return leave(ctx);
+  if (inside && !fits(timmo, call)) return leave(ctx);
   const std::uint32_t dwords = inside ? 0 : call.count + 1;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, dwords + 1)) return false;
   if (inside) {
@@ -104,19 +104,17 @@ inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& posi
 }  // namespace
 
 extern "C" {
-#define ENTRY(name, make, size, parameters, arguments)                 \
-  void __glim_TavikTCL##name##InsertTIMMO parameters {                 \
-    ContextRecord* ctx = currentContext();                             \
-    if (!recordAttribute(ctx, make<size>(elementsOf arguments)))       \
-      ctx->dispatch.immediateDispatch.name arguments;                  \
+#define ENTRY(name, make, size, parameters, arguments)                                                           \
+  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                           \
+    ContextRecord* ctx = currentContext();                                                                       \
+    if (!recordAttribute(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                 \
-  void __glim_TavikTCL##name##InsertTIMMO parameters {                 \
-    ContextRecord* ctx = currentContext();                             \
-    if (!recordVertex(ctx, make<size>(elementsOf arguments)))          \
-      ctx->dispatch.immediateDispatch.name arguments;                  \
+#define ENTRY(name, make, size, parameters, arguments)                                                        \
+  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                        \
+    ContextRecord* ctx = currentContext();                                                                    \
+    if (!recordVertex(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

@@ -101,16 +101,14 @@ void __TavikTCLTakeRecordedAttributesTIMMO(ContextRecord* ctx, const PrimitiveRe
   const TimmoFormat format{record->format};
   CurrentAttributes& current = ctx->attribs.current;
   const bool merged = record->position > buffer->checksumBase && record->position[-1] == TIMMO_CONTINUED;
-  const std::uint32_t* const start =
-      merged ? dataAddress(*buffer, record->position)
-             : dataAddress(*buffer, record->position + 1) + format.constantDwords();
+  const std::uint32_t* const start = merged ? dataAddress(*buffer, record->position)
+                                            : dataAddress(*buffer, record->position + 1) + format.constantDwords();
   const std::uint32_t size = format.vertexDwords(), attributes = format.attributes();
   const std::uint32_t* const end = start + std::size_t{size} * record->vertexCount;
-  // The record has what was current at the primitive's end: for calls behind the last vertex, and for attributes that no
-  // vertex carries.
+  // The record has what was current at the primitive's end: for calls behind the last vertex, and for attributes that
+  // no vertex carries.
   const bool inVertices = size && data >= start && data < end;
-  const std::uint32_t* word =
-      data + (attributes & TIMMO_POSITION_2 ? 2 : attributes & TIMMO_POSITION_3 ? 3 : 4);
+  const std::uint32_t* word = data + (attributes & TIMMO_POSITION_2 ? 2 : attributes & TIMMO_POSITION_3 ? 3 : 4);
   if (inVertices && attributes & TIMMO_NORMAL) {
     if (timmo.pendingNormal) std::memcpy(current.streamNormal[0], word, 12);
     word += 3;

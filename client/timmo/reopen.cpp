@@ -33,9 +33,9 @@ void sendVertex(const DispatchTable& gl, const std::uint32_t* words, std::uint32
     gl.TexCoord3fv(value);
   else if (attributes & TIMMO_COORDINATES_4)
     gl.TexCoord4fv(value);
-  attributes & TIMMO_POSITION_2   ? gl.Vertex2fv(vertex)
-  : attributes & TIMMO_POSITION_3 ? gl.Vertex3fv(vertex)
-                                  : gl.Vertex4fv(vertex);
+  attributes& TIMMO_POSITION_2   ? gl.Vertex2fv(vertex)
+  : attributes& TIMMO_POSITION_3 ? gl.Vertex3fv(vertex)
+                                 : gl.Vertex4fv(vertex);
 }
 
 struct Vertices {

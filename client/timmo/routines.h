@@ -1,8 +1,9 @@
 // What the parts of the recording call of one another.
 //
-// An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then call
-// the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not touch its
-// streams again in that call. Recorded and replayed glBegin alike set dirty.inBeginEnd, and leave commands.primitive null.
+// An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then
+// call the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not
+// touch its streams again in that call. Recorded and replayed glBegin alike set dirty.inBeginEnd, and leave
+// commands.primitive null.
 #pragma once
 
 #include <limits>
@@ -82,7 +83,9 @@ inline void setTimmoStream(TimmoStreams& streams, std::uint32_t i, std::uint32_t
   streams.sizes[i / 2] |= (dwords | stride << 8) << 16 * (i % 2);
   streams.addresses[i] = address;
 }
-constexpr std::uint32_t timmoStreamDwords(std::uint32_t count) { return 2 * ((count + 1) / 2) + count + (count + 1) / 2 + 4; }
+constexpr std::uint32_t timmoStreamDwords(std::uint32_t count) {
+  return 2 * ((count + 1) / 2) + count + (count + 1) / 2 + 4;
+}
 std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count);
 
 // The chip's memory for data that belong to a recording but not to its data areas.
@@ -98,21 +101,21 @@ inline std::uint32_t currentStateWord(const ContextRecord* ctx) {
   return callWordOf(0xDEADC0FFu, c[0], c[1], c[2], c[3], n[0], n[1], n[2], t[0], t[1], t[2], t[3]);
 }
 
-// How recorded and replayed glBegin and draws start: brings state and vertex engine up to date for vertices that the chip
-// fetches. What is recorded or matched goes to the chip before anything else is written. False: the state has come to
-// something that no recording holds. TIMMO is suspended then, and the call goes to the immediate table.
+// How recorded and replayed glBegin and draws start: brings state and vertex engine up to date for vertices that the
+// chip fetches. What is recorded or matched goes to the chip before anything else is written. False: the state has come
+// to something that no recording holds. TIMMO is suspended then, and the call goes to the immediate table.
 bool prepareRecorded(ContextRecord* ctx, GLenum mode);
 
 void closePrimitiveRecord(ContextRecord* ctx);  // the open one's, with the values that are current now
-void installBaseTable(ContextRecord* ctx);  // unless a list is compiled
-void stopTimmo(ContextRecord* ctx);         // for the rest of the frame: the procedures and the table without it
-void destroyTimmo(ContextRecord* ctx);      // with the context
+void installBaseTable(ContextRecord* ctx);      // unless a list is compiled
+void stopTimmo(ContextRecord* ctx);             // for the rest of the frame: the procedures and the table without it
+void destroyTimmo(ContextRecord* ctx);          // with the context
 
 extern "C" {
 
 // The chip's entries, which take the fall-backs' places in the tables of a context that records. What is not linked
 // leaves the fall-back: TIMMO is suspended, and the call runs as ever.
-#define GL_ENTRY(slot, name, result, parameters, ...)                \
+#define GL_ENTRY(slot, name, result, parameters, ...)                 \
   [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMO parameters; \
   [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMO parameters;
 #include "client/dispatch/gl_entries.def"
@@ -257,8 +260,9 @@ using TimmoOverwriteRoutine = int (*)(ContextRecord* ctx, GLenum mode, GLint fir
 [[gnu::weak]] extern const TimmoOverwriteRoutine TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
 // Puts the by-reference routines of formats 0, 6, 8 and 24 (draws) and 0 and 8 (elements) in their places.
 [[gnu::weak]] void installExtremeArrays(TimmoFormatRoutines* routines);
-#define EXTREME_ENTRIES(ENTRY) ENTRY(Color3fv) ENTRY(Color4ub) ENTRY(Normal3fv) ENTRY(TexCoord2fv) ENTRY(Vertex3f) ENTRY(Vertex3fv)
-#define ENTRY(name)                                                                                           \
+#define EXTREME_ENTRIES(ENTRY) \
+  ENTRY(Color3fv) ENTRY(Color4ub) ENTRY(Normal3fv) ENTRY(TexCoord2fv) ENTRY(Vertex3f) ENTRY(Vertex3fv)
+#define ENTRY(name)                                                                                             \
   [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##InsertTIMMOEXTREME; \
   [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##CompareTIMMOEXTREME;
 EXTREME_ENTRIES(ENTRY)

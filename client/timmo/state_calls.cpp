@@ -1,5 +1,5 @@
-// Calls that change state between recorded primitives. Programs repeat most of them with the same values, which then cost
-// nothing; a new value ends the run before it.
+// Calls that change state between recorded primitives. Programs repeat most of them with the same values, which then
+// cost nothing; a new value ends the run before it.
 #include "client/state/errors.h"
 #include "client/state/setter.h"
 #include "client/timmo/routines.h"
@@ -29,18 +29,18 @@ bool blends(const ContextRecord* ctx, GLenum source, GLenum destination) {
 #define POLYGON ctx->attribs.polygon
 #define LIGHTING ctx->attribs.lighting
 // name, parameters, arguments, and whether the state is so already
-#define STIPPLE_CALL(CALL)                                        \
+#define STIPPLE_CALL(CALL)                                               \
   CALL(LineStipple, (GLint factor, GLushort pattern), (factor, pattern), \
        LINE.stippleRepeat == factor && LINE.stipplePattern == pattern)
-#define STATE_CALLS(CALL)                                                                                           \
-  CALL(LineWidth, (GLfloat width), (width), LINE.width == width)                                                    \
-  CALL(PolygonOffset, (GLfloat factor, GLfloat units), (factor, units),                                             \
-       POLYGON.offsetFactor == factor && POLYGON.offsetUnits == units)                                              \
-  CALL(ColorMaterial, (GLenum face, GLenum mode), (face, mode),                                                     \
-       LIGHTING.colorMaterialFace == face && LIGHTING.colorMaterialMode == mode)                                    \
-  CALL(BlendFunc, (GLenum source, GLenum destination), (source, destination), blends(ctx, source, destination))     \
-  CALL(DepthMask, (GLboolean on), (on), (ctx->attribs.depth.depthFlags & DEPTH_WRITES) == on)                       \
-  CALL(ColorMask, (GLboolean red, GLboolean green, GLboolean blue, GLboolean alpha), (red, green, blue, alpha),     \
+#define STATE_CALLS(CALL)                                                                                       \
+  CALL(LineWidth, (GLfloat width), (width), LINE.width == width)                                                \
+  CALL(PolygonOffset, (GLfloat factor, GLfloat units), (factor, units),                                         \
+       POLYGON.offsetFactor == factor && POLYGON.offsetUnits == units)                                          \
+  CALL(ColorMaterial, (GLenum face, GLenum mode), (face, mode),                                                 \
+       LIGHTING.colorMaterialFace == face && LIGHTING.colorMaterialMode == mode)                                \
+  CALL(BlendFunc, (GLenum source, GLenum destination), (source, destination), blends(ctx, source, destination)) \
+  CALL(DepthMask, (GLboolean on), (on), (ctx->attribs.depth.depthFlags & DEPTH_WRITES) == on)                   \
+  CALL(ColorMask, (GLboolean red, GLboolean green, GLboolean blue, GLboolean alpha), (red, green, blue, alpha), \
        masksColors(ctx, red, green, blue, alpha))
 
 #define ENTRY(routine, name, parameters, arguments, unchanged, context, before) \
@@ -50,49 +50,50 @@ bool blends(const ContextRecord* ctx, GLenum source, GLenum destination) {
     before;                                                                     \
     ctx->dispatch.immediateDispatch.name arguments;                             \
   }
-#define SUSPEND __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND)
+#define SUSPEND \
+  if (ctx->chip.uncompleteTIMMOBuffer) ctx->chip.uncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND)
 
 extern "C" {
 
-#define CALL(name, parameters, arguments, unchanged)                                                              \
-  ENTRY(__glim_##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND)          \
+#define CALL(name, parameters, arguments, unchanged)                                                     \
+  ENTRY(__glim_##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND) \
   ENTRY(__glim_##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND)
 STATE_CALLS(CALL)
 STIPPLE_CALL(CALL)
 #undef CALL
 
 // The chip's path puts off all state to the next glBegin, which submits what comes before it.
-#define CALL(name, parameters, arguments, unchanged)                                                              \
-  ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND)     \
+#define CALL(name, parameters, arguments, unchanged)                                                          \
+  ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, )
 STATE_CALLS(CALL)
 #undef CALL
 
-#define CAPABILITY(name)                                                  \
-  void __glim_TavikTCL##name##InsertTIMMO(GLenum capability) {            \
-    ContextRecord* ctx = currentContext();                                \
-    if (capability == GL_OCCLUSION_TEST_HP) SUSPEND;                      \
-    __glZOXSetGroupMarkerTIMMO(ctx);                                      \
-    ctx->dispatch.immediateDispatch.name(capability);                     \
-  }                                                                       \
-  void __glim_TavikTCL##name##CompareTIMMO(GLenum capability) {           \
-    ContextRecord* ctx = currentContext();                                \
-    if (capability == GL_OCCLUSION_TEST_HP) SUSPEND;                      \
-    ctx->dispatch.immediateDispatch.name(capability);                     \
+#define CAPABILITY(name)                                                                         \
+  void __glim_TavikTCL##name##InsertTIMMO(GLenum capability) {                                   \
+    ContextRecord* ctx = currentContext();                                                       \
+    if (capability == GL_OCCLUSION_TEST_HP) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND); \
+    __glZOXSetGroupMarkerTIMMO(ctx);                                                             \
+    ctx->dispatch.immediateDispatch.name(capability);                                            \
+  }                                                                                              \
+  void __glim_TavikTCL##name##CompareTIMMO(GLenum capability) {                                  \
+    ContextRecord* ctx = currentContext();                                                       \
+    if (capability == GL_OCCLUSION_TEST_HP) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND); \
+    ctx->dispatch.immediateDispatch.name(capability);                                            \
   }
 CAPABILITY(Enable)
 CAPABILITY(Disable)
 
-#define CLIENT_STATE(name)                                                                                        \
-  ENTRY(__glim_Tavik##name##InsertTIMMO, name, (GLenum array), (array), false, contextForNewGroup, )              \
+#define CLIENT_STATE(name)                                                                           \
+  ENTRY(__glim_Tavik##name##InsertTIMMO, name, (GLenum array), (array), false, contextForNewGroup, ) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, (GLenum array), (array), false, contextOutsideBegin, )
 CLIENT_STATE(EnableClientState)
 CLIENT_STATE(DisableClientState)
 
 // Into the tables of a context, over the fall-backs.
 void installStateCalls(DispatchTable* insert, DispatchTable* compare) {
-#define CALL(name, ...)                             \
-  insert->name = __glim_Tavik##name##InsertTIMMO;   \
+#define CALL(name, ...)                           \
+  insert->name = __glim_Tavik##name##InsertTIMMO; \
   compare->name = __glim_Tavik##name##CompareTIMMO;
   STATE_CALLS(CALL)
   CALL(EnableClientState)

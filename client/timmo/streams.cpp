@@ -1,6 +1,6 @@
 // How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
 #include "client/chip/packets.h"
-#include "client/timmo/inputs.h"
+#include "client/timmo/hooks.h"
 #include "client/timmo/routines.h"
 
 // The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.
@@ -23,7 +23,7 @@ TimmoInputs timmoInputs(const ContextRecord* ctx) {
     inputs.kinds[inputs.count++] = row.kind;
   }
   return inputs.count == static_cast<std::uint32_t>(used) && inputs.kinds[0] == TIMMO_INPUT_POSITION ? inputs
-                                                                                                      : TimmoInputs{};
+                                                                                                     : TimmoInputs{};
 }
 
 void noteTimmoInputs(ContextRecord* ctx) {

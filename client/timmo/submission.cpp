@@ -81,7 +81,8 @@ void submitPlain(ContextRecord* ctx, const std::uint32_t* from, std::uint32_t dw
 
 extern "C" {
 
-// The chip has a fault with blocks of 254 and 255 dwords that do not start at 128 bytes: their first packets go without.
+// The chip has a fault with blocks of 254 and 255 dwords that do not start at 128 bytes: their first packets go
+// without.
 void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
   TimmoState& timmo = *ctx->timmo;
   if (!dwords) return;
@@ -98,7 +99,9 @@ void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uin
     dwords -= whole;
   }
   if (!dwords) return;
-  out.regs(REG_INNER_BUFFER, {area.chipAddress + offset, dwords}).word(packetNop).word(noteOf(area.cpuAddress + offset));
+  out.regs(REG_INNER_BUFFER, {area.chipAddress + offset, dwords})
+      .word(packetNop)
+      .word(noteOf(area.cpuAddress + offset));
 }
 
 void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
@@ -123,9 +126,8 @@ void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::u
   const auto submit = [&](const std::uint32_t* to) {
     submitPlain(ctx, timmo.dataBase + (from - base), dwordsBetween(from, to));
   };
-  const MergedDraw last = isBehindContinued(buffer, timmo.checksumCursor)
-                              ? mergedDrawAt(ctx, timmo.checksumCursor - 1)
-                              : MergedDraw{};
+  const MergedDraw last =
+      isBehindContinued(buffer, timmo.checksumCursor) ? mergedDrawAt(ctx, timmo.checksumCursor - 1) : MergedDraw{};
   if (!last.packets) return submit(end);
   submit(last.packets);
   drawPart(ctx, last, std::max(from, last.vertices), end);
@@ -144,8 +146,7 @@ void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
   if (timmo.dataBase == timmo.stagingArea)
     std::memcpy(dataAreaOf(timmo, timmo.submitMark), timmo.submitMark, 4 * std::size_t{dwords});
   const auto offset = 4 * static_cast<std::uint32_t>(timmo.submitMark - timmo.dataBase);
-  const bool split =
-      isBehindContinued(buffer, timmo.lastSubmitPos) || isBehindContinued(buffer, timmo.checksumCursor);
+  const bool split = isBehindContinued(buffer, timmo.lastSubmitPos) || isBehindContinued(buffer, timmo.checksumCursor);
   const auto isDraw = [&](const PrimitiveRecord* record, TimmoDrawKind one, TimmoDrawKind other) {
     const std::uint32_t kind = shadowWord(timmo, record->position + 1);
     return kind == one || kind == other;

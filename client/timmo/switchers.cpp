@@ -1,5 +1,5 @@
-// glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame, and
-// the first one after other calls, puts the recording's own table in effect.
+// glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame,
+// and the first one after other calls, puts the recording's own table in effect.
 #include "client/chip/arrays/vertex_route.h"
 #include "client/timmo/routines.h"
 
@@ -13,8 +13,8 @@ bool mayEnter(const ContextRecord* ctx) {
          !ctx->dirty.inBeginEnd;
 }
 
-// The context's table for this frame, with what the state is validated for; null: the call is an ordinary one. Validation
-// may also find out that the slot belongs to somebody else now.
+// The context's table for this frame, with what the state is validated for; null: the call is an ordinary one.
+// Validation may also find out that the slot belongs to somebody else now.
 template <class Entry>
 DispatchTable* enter(ContextRecord* ctx, GLenum mode, Entry DispatchTable::*slot, Entry self, bool canRecord,
                      bool canReplay) {
@@ -44,9 +44,9 @@ void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
   (table.beginNonTIMMO ? table.beginNonTIMMO : table.Begin)(mode);
 }
 
-#define ENTER(name)                                                                 \
-  enter(ctx, mode, &DispatchTable::name, __glim_TavikTCL##name##TIMMO,              \
-        __glim_TavikTCL##name##InsertTIMMO != nullptr, __glim_TavikTCL##name##CompareTIMMO != nullptr)
+#define ENTER(name)                                                                                                   \
+  enter(ctx, mode, &DispatchTable::name, __glim_TavikTCL##name##TIMMO, __glim_TavikTCL##name##InsertTIMMO != nullptr, \
+        __glim_TavikTCL##name##CompareTIMMO != nullptr)
 
 void __glim_TavikTCLBeginTIMMO(GLenum mode) {
   ContextRecord* ctx = currentContext();
@@ -74,8 +74,7 @@ void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, c
 void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index) {
   ContextRecord* ctx = currentContext();
   const std::uint32_t format = ctx->chipContext.arrays.elementForm;
-  const TimmoElementEntry entry =
-      format < noVertexFormat ? ctx->timmo->routines.arrayElementCompare[format] : nullptr;
+  const TimmoElementEntry entry = format < noVertexFormat ? ctx->timmo->routines.arrayElementCompare[format] : nullptr;
   if (!entry) {
     __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
     return ctx->dispatch.immediateDispatch.ArrayElement(index);

@@ -23,8 +23,8 @@ extern "C" {
 
 void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
-#define GL_ENTRY(slot, name, ...)                           \
-  put(insert.name, __glim_TavikTCL##name##InsertTIMMO);     \
+#define GL_ENTRY(slot, name, ...)                       \
+  put(insert.name, __glim_TavikTCL##name##InsertTIMMO); \
   put(compare.name, __glim_TavikTCL##name##CompareTIMMO);
 #include "client/dispatch/gl_entries.def"
 #undef GL_ENTRY

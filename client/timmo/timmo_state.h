@@ -8,9 +8,9 @@
 //   records              one for each primitive of glBegin and glEnd
 //   boxes                one for each group of primitives, which is drawn or left out as a whole
 //
-// In the comments a position is an address in the checksum stream. Data positions are addresses in the space that starts
-// at dataBase: the staging area while recording, the data area as the processor sees it while replaying. Address slots
-// always speak of the data area.
+// In the comments a position is an address in the checksum stream. Data positions are addresses in the space that
+// starts at dataBase: the staging area while recording, the data area as the processor sees it while replaying. Address
+// slots always speak of the data area.
 #pragma once
 
 #include "client/entry/vertex_heap.h"
@@ -19,11 +19,12 @@
 struct PrimitiveRecord {
   std::uint32_t mode;  // GL's
   std::uint32_t vertexCount;
-  std::uint32_t repeated;                   // of them, vertices that the part before has too
-  std::uint16_t vertexWords, wordsPerCall;  // checksum words of a vertex with its attributes, and of glVertex; 0: varies
-  std::uint32_t format;                     // TimmoFormat
-  std::uint32_t* position;                  // of the primitive word
-  float normal[3], color[4], texCoord[4];   // current at its end
+  std::uint32_t repeated;  // of them, vertices that the part before has too
+  std::uint16_t vertexWords,
+      wordsPerCall;                        // checksum words of a vertex with its attributes, and of glVertex; 0: varies
+  std::uint32_t format;                    // TimmoFormat
+  std::uint32_t* position;                 // of the primitive word
+  float normal[3], color[4], texCoord[4];  // current at its end
 };
 
 struct BoxRecord {
@@ -102,13 +103,14 @@ struct TimmoState : TimmoCombine {
   // The open primitive
   std::uint32_t* openPrimitive;  // position; null outside glBegin and glEnd
   std::uint32_t primVertexCount;
-  std::uint32_t vertexDwords;                    // 0 until its first vertex has settled what all of them carry:
-  std::uint32_t primAttribs;                     // this,
-  std::uint32_t constAttribs;                    // while they take this from constants
-  std::uint32_t vertexAttribs;                   // given since glBegin
-  std::uint32_t vertexFormat;                    // TimmoFormat
-  std::uint32_t *primVertexStart, *primControl, *primPacket;  // data positions: its packets, draw word, vertices' header
-  std::uint16_t leadWords, firstVertexSeen;      // checksum words of its first vertex with all before it, and of glVertex
+  std::uint32_t vertexDwords;   // 0 until its first vertex has settled what all of them carry:
+  std::uint32_t primAttribs;    // this,
+  std::uint32_t constAttribs;   // while they take this from constants
+  std::uint32_t vertexAttribs;  // given since glBegin
+  std::uint32_t vertexFormat;   // TimmoFormat
+  std::uint32_t *primVertexStart, *primControl,
+      *primPacket;                           // data positions: its packets, draw word, vertices' header
+  std::uint16_t leadWords, firstVertexSeen;  // checksum words of its first vertex with all before it, and of glVertex
   bool plainVertices;
   std::uint32_t inputSignature;  // of inputs: 1 position, 2 colour, 4 normal, 8 coordinates
 
@@ -119,7 +121,7 @@ struct TimmoState : TimmoCombine {
 
   // Replay: positions of calls whose values are current, though only the recording has them
   std::uint32_t *pendingColor, *pendingNormal, *pendingTexCoord;
-  bool latchesStale;          // attributes were given that the chip has not got: the next glBegin outside writes all
+  bool latchesStale;  // attributes were given that the chip has not got: the next glBegin outside writes all
 
   // Boxes
   BoxRecord* currentBox;
@@ -137,13 +139,14 @@ struct TimmoState : TimmoCombine {
   bool initialised, enabled, active;  // active: in this frame
   bool stateAllows;                   // the present state can be recorded, when `inputs` can
   TimmoInputs inputs;
-  bool recordNext;                    // whatever the last frame's size
-  bool extreme;                       // by-reference mode
-  std::int32_t mode, frameMode;       // TimmoMode, and that which the frame began with
+  bool recordNext;               // whatever the last frame's size
+  bool extreme;                  // by-reference mode
+  std::int32_t mode, frameMode;  // TimmoMode, and that which the frame began with
   std::uint32_t frameCount;
   std::uint32_t recordedDwords, reservedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last
   std::uint32_t minFrameDwords;
+  std::uint32_t smallFrames;  // recordings in a row that were not worth it
   std::uint32_t clipHintCount;
   const std::uint32_t* submitStart;
   std::uint32_t resyncCount, resyncSkipped;

@@ -12,14 +12,14 @@ enum TimmoWord : std::uint32_t {
   TIMMO_END = 2347,                 // glEnd
   TIMMO_CONTINUED = 0xEBEBEBEB,     // glEnd, but the next primitive belongs to the same draw
   TIMMO_MERGED_STATE = 0x0815DEAD,  // behind a primitive word: the current attributes do not matter to the primitive
-  TIMMO_GROUP = 0xEAEAEAEA,         // a box ends: the address slot holds the BoxRecord, which has what stood in its place
+  TIMMO_GROUP = 0xEAEAEAEA,  // a box ends: the address slot holds the BoxRecord, which has what stood in its place
   TIMMO_NEXT_BUFFER = 0x13131313,
   TIMMO_BREAK = 0x24242424,  // in a primitive word's place: a long primitive goes on in another draw
   TIMMO_STREAM_END = 0xDEADBEAF,
 };
 
-// Every other word has both of these bits, and none of the above has. So no call is ever taken for one of them, whatever
-// a program draws: a walk through the stream needs no second test, and no cursor passes a stream's end.
+// Every other word has both of these bits, and none of the above has. So no call is ever taken for one of them,
+// whatever a program draws: a walk through the stream needs no second test, and no cursor passes a stream's end.
 constexpr std::uint32_t callMark = 0x00440000;
 constexpr bool isCallWord(std::uint32_t word) { return (word & callMark) == callMark; }
 constexpr bool isPrimitiveWord(std::uint32_t word) { return (word & ~std::uint32_t{TIMMO_NEW_STATE}) <= GL_POLYGON; }
@@ -27,8 +27,8 @@ static_assert(!isCallWord(TIMMO_END) && !isCallWord(TIMMO_CONTINUED) && !isCallW
               !isCallWord(TIMMO_GROUP) && !isCallWord(TIMMO_NEXT_BUFFER) && !isCallWord(TIMMO_BREAK) &&
               !isCallWord(TIMMO_STREAM_END));
 
-// What all checksums are made with. It mixes: a mere shift loses the signs of coordinates and the first vertices of long
-// arrays, and an old picture would be drawn for a new one.
+// What all checksums are made with. It mixes: a mere shift loses the signs of coordinates and the first vertices of
+// long arrays, and an old picture would be drawn for a new one.
 constexpr std::uint32_t foldWord(std::uint32_t hash, std::uint32_t word) {
   return (std::rotl(hash, 13) ^ word) * 0x9E3779B1;
 }
@@ -59,8 +59,8 @@ enum TimmoDrawKind : std::uint32_t {
   TIMMO_DRAW_LAST = 0xC051BAD3,
 };
 
-// What a vertex carries; its words lie in the order position, normal, colour, coordinates of the first texture unit. The
-// flags are also the seeds of the calls that set the attributes.
+// What a vertex carries; its words lie in the order position, normal, colour, coordinates of the first texture unit.
+// The flags are also the seeds of the calls that set the attributes.
 enum TimmoAttribute : std::uint32_t {
   TIMMO_POSITION_4 = 0x01,
   TIMMO_COLOR_4 = 0x02,

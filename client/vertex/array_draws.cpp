@@ -4,6 +4,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/timmo/hooks.h"
 #include "client/vertex/array_formats.h"
 #include "client/vertex/buffer_mapping.h"
 #include "client/vertex/replay.h"
@@ -109,7 +110,7 @@ void replay(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   if (!makesVertices(ctx)) return;
   const KeepCurrent keep(ctx);
   __glMapVertexBufferObjects(ctx);
-  ctx->dispatch.immediateDispatch.Begin(mode);
+  __glZOXBeginNonTIMMO(ctx, mode);
   const ArrayCalls call(ctx);
   for (GLsizei i = 0; i < count; i++) call(index(i));
   ctx->dispatch.immediateDispatch.End();

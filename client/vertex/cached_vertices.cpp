@@ -8,6 +8,7 @@
 #include "client/shaders/programs/objects.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
+#include "client/timmo/hooks.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -72,7 +73,7 @@ void begin(GLenum mode) {
       ctx->procs.applyColor(ctx);
       ctx->procs.applySecondary(ctx);
     }
-    ctx->dispatch.immediateDispatch.Begin(mode);
+    __glZOXBeginNonTIMMO(ctx, mode);
     return;
   }
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);

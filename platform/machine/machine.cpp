@@ -172,7 +172,8 @@ void Machine::startXServer(const MachineSettings& settings) {
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
     throw std::runtime_error("no more files can be opened");
   const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--script", "-"},
+  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--capabilities",
+                             settings.capabilities, "--script", "-"},
                  .environment = environment(true),
                  .input = commands[0],
                  .output = answers[1],

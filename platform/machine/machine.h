@@ -13,6 +13,7 @@ namespace machine {
 struct MachineSettings {
   std::string card = "0x4E44";  // PCI device id: 0x4E44 is an AGP board, 0x5B60 a PCI Express board
   std::string moduleOptions;
+  std::string capabilities = "0";  // the display driver's option: bit 31 lets clients record frames
   bool xserver = true;
   std::string screenSize = "1024x768";
   std::vector<std::string> scripts;  // for the X server: keys, pointer, window sizes

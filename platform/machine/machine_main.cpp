@@ -24,6 +24,7 @@ constexpr char usage[] =
     "  --script FILE   plays keys, pointer and window sizes from a file or pipe\n"
     "  --size WxH      the screen's size, 1024x768 when left out\n"
     "  --card ID       the graphics card: 0x4E44 (AGP, when left out) or 0x5B60 (PCI Express)\n"
+    "  --capabilities N  the display driver's option; with 0x80000000 frames are recorded and drawn again\n"
     "  --options TEXT  parameters of the kernel module, such as debug=1\n";
 
 volatile sig_atomic_t program = 0, stopped = 0;
@@ -94,6 +95,8 @@ int main(int count, char** arguments) {
       settings.screenSize = value;
     else if (option == "--card")
       settings.card = value;
+    else if (option == "--capabilities")
+      settings.capabilities = value;
     else if (option == "--options")
       settings.moduleOptions = value;
     else

@@ -71,10 +71,11 @@ void dropDrawable(Window& window) {
 
 }  // namespace
 
-void startDirectRendering(int width, int height) {
+void startDirectRendering(int width, int height, uint32_t capabilities) {
   DriverScreen& screen = device.screen;
   screen.width = width;
   screen.height = height;
+  screen.parameters.Capabilities = capabilities;
   device.busId = "PCI:1:0:0";
   screen.fd = drmOpen("mirvo", device.busId.c_str());
   need(screen.fd >= 0, "the graphics card's device cannot be opened");

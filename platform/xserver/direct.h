@@ -8,7 +8,8 @@
 namespace xserver {
 
 // Opens the card, has the display driver start it, and puts the screen into its memory. Throws std::runtime_error.
-void startDirectRendering(int width, int height);
+// `capabilities` is the driver's option of that name, which clients are told.
+void startDirectRendering(int width, int height, uint32_t capabilities = 0);
 void stopDirectRendering();
 
 // Clip lists and stamps change only between these two, so that no client reads half of a change.

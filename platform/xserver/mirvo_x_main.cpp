@@ -18,10 +18,11 @@ using namespace xserver;
 namespace {
 
 constexpr char usage[] =
-    "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--script FILE]...\n"
+    "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--capabilities N] [--script FILE]...\n"
     "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
     "  --size      the screen's size, 1024x768 when left out\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
+    "  --capabilities  the display driver's option of that name\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
     "Writes one line with the display's name when programs may connect.\n";
 
@@ -43,6 +44,7 @@ void makeMemoryScreen(int width, int height) {
 
 int main(int count, char** arguments) {
   int display = -1, width = 1024, height = 768;
+  uint32_t capabilities = 0;
   bool device = true;
   std::vector<std::string> scripts;
   for (int i = 1; i < count; ++i) {
@@ -53,6 +55,9 @@ int main(int count, char** arguments) {
       ++i;
     } else if (argument == "--no-device") {
       device = false;
+    } else if (argument == "--capabilities" && !value.empty()) {
+      capabilities = uint32_t(strtoul(value.c_str(), nullptr, 0));
+      ++i;
     } else if (argument == "--script" && !value.empty()) {
       scripts.push_back(value);
       ++i;
@@ -67,7 +72,7 @@ int main(int count, char** arguments) {
   for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
   try {
     if (device)
-      startDirectRendering(width, height);
+      startDirectRendering(width, height, capabilities);
     else
       makeMemoryScreen(width, height);
   } catch (const std::runtime_error& error) {

@@ -6,7 +6,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/shared_objects.h"
-#include "client/timmo/inputs.h"
+#include "client/timmo/hooks.h"
 
 namespace {
 

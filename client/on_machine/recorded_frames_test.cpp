@@ -1,0 +1,207 @@
+// Frames that the driver records, and replays while a program repeats its calls, must look like any others. It takes a
+// frame to begin with glClear: a context that never calls it makes the pictures to compare with.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "client/on_machine/fragments.h"
+
+namespace {
+
+using Random = std::mt19937;
+
+int upTo(Random& random, int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); }
+
+void color(Random& random, int kind) {
+  const auto part = [&] { return static_cast<float>(upTo(random, 8)) / 8; };
+  switch (kind) {
+    case 0:
+      return glColor3f(part(), part(), part());
+    case 1:
+      return glColor4f(part(), part(), part(), 1);
+    case 2:
+      return glColor4ub(GLubyte(upTo(random, 255)), GLubyte(upTo(random, 255)), 0, 255);
+    case 3:
+      return glColor3ub(GLubyte(upTo(random, 255)), 17, GLubyte(upTo(random, 255)));
+    default:
+      return glColor3d(part(), part(), part());
+  }
+}
+
+void vertex(Random& random) {
+  const int x = upTo(random, size), y = upTo(random, size);
+  glVertex2i(x, y);
+}
+
+// One primitive of any kind, with attributes before it and in it.
+void primitive(Random& random, int most) {
+  const int kind = upTo(random, 4);
+  if (random() % 2) color(random, kind);
+  const int count = upTo(random, most);
+  const bool colored = random() % 2;
+  const int other = random() % 16 ? -1 : upTo(random, count);  // a call there that no recording has
+  glBegin(GLenum(upTo(random, GL_POLYGON)));
+  for (int i = 0; i < count; i++) {
+    if (colored || random() % 64 == 0) color(random, random() % 64 ? kind : upTo(random, 4));
+    if (i == other) glMultiTexCoord2f(GL_TEXTURE1, 1, 1);
+    vertex(random);
+  }
+  glEnd();
+}
+
+void stateChange(Random& random) {
+  switch (upTo(random, 7)) {
+    case 0:
+      return glLineWidth(static_cast<float>(1 + upTo(random, 1)));
+    case 1:
+      return glTranslatef(static_cast<float>(upTo(random, 4) - 2), 1, 0);
+    case 2:
+      return random() % 2 ? glEnable(GL_BLEND) : glDisable(GL_BLEND);
+    case 3:
+      return glBlendFunc(GL_ONE, random() % 2 ? GL_ONE : GL_ZERO);
+    case 4:
+      return glColorMask(random() % 2, 1, 1, 1);
+    case 5:
+      return glRecti(upTo(random, size), upTo(random, size), upTo(random, size), upTo(random, size));
+    case 6:
+      return glFlush();
+    default:
+      return glShadeModel(random() % 2 ? GL_FLAT : GL_SMOOTH);
+  }
+}
+
+void scene(unsigned seed, int primitives, int most) {
+  Random random(seed);
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  glPushMatrix();
+  glColor3f(1, 1, 1);
+  for (int i = 0; i < primitives; i++) {
+    primitive(random, most);
+    if (random() % 4 == 0) stateChange(random);
+  }
+  glPopMatrix();
+  glPopAttrib();
+}
+
+class RecordedFrames : public Fragments {
+ protected:
+  RecordedFrames() : context(glXGetCurrentContext()), plain(program.createContext()) {
+    glXMakeCurrent(program.display, window, plain);
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, size, 0, size, -1, 1);
+    glXMakeCurrent(program.display, window, context);
+  }
+  std::vector<std::array<int, 3>> picture() {
+    show();
+    std::vector<std::array<int, 3>> pixels;
+    for (int y = 0; y < size; y++)
+      for (int x = 0; x < size; x++) pixels.push_back(pixel(x, y));
+    return pixels;
+  }
+  auto frame(const std::function<void()>& draw) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    draw();
+    return picture();
+  }
+  auto plainFrame(const std::function<void()>& draw) {
+    glXMakeCurrent(program.display, window, plain);
+    glColor3f(0, 0, 0);
+    glRecti(0, 0, size, size);
+    draw();
+    const auto pixels = picture();
+    glXMakeCurrent(program.display, window, context);
+    return pixels;
+  }
+  void compare(const std::function<void()>& draw, const std::string& what) {
+    const auto expected = plainFrame(draw);
+    for (int i = 0; i < 4; i++) {
+      const auto found = frame(draw);
+      int wrong = 0;
+      // The chip's immediate mode rounds colours of bytes otherwise.
+      for (std::size_t at = 0; at < found.size(); at++)
+        for (std::size_t channel = 0; channel < 3; channel++)
+          wrong += std::abs(found[at][channel] - expected[at][channel]) > 1;
+      ASSERT_EQ(wrong, 0) << what << ", frame " << i;
+    }
+  }
+
+  const GLXContext context, plain;
+};
+
+TEST_F(RecordedFrames, lookLikeOthers) {
+  for (unsigned seed = 0; seed < 60; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
+}
+
+// More vertices than one draw or one buffer has room for.
+TEST_F(RecordedFrames, growPastDrawsAndBuffers) {
+  for (unsigned mode = GL_POINTS; mode <= GL_POLYGON; mode++) {
+    compare(
+        [mode] {
+          for (int part = 0; part < 3; part++) {
+            Random random(mode);
+            const int count = 4000 + part;
+            glFlush();  // outside the recording a fan has to fit into one command buffer to look the same
+            glBegin(mode);
+            for (int i = 0; i < count; i++) {
+              if (i % 50 == 0) color(random, 0);
+              const double angle = 6.28 * i / count;
+              mode == GL_POLYGON || mode == GL_TRIANGLE_FAN
+                  ? glVertex2d(32 + 30 * std::cos(angle), 32 + 30 * std::sin(angle))
+                  : vertex(random);
+            }
+            glEnd();
+          }
+        },
+        "mode " + std::to_string(mode));
+  }
+}
+
+TEST_F(RecordedFrames, leaveTheCurrentValues) {
+  for (int i = 0; i < 4; i++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glColor4f(0, 0, 0, 1);
+    glBegin(GL_TRIANGLES);
+    for (int corner = 0; corner < 3; corner++) {
+      glColor4f(0.25f, 0.5f, 0.75f, static_cast<float>(corner) / 4);
+      glNormal3f(0, 1, static_cast<float>(corner));
+      glTexCoord3f(1, 2, static_cast<float>(corner));
+      glVertex2i(corner, corner * corner);
+    }
+    glEnd();
+    float values[4];
+    glGetFloatv(GL_CURRENT_COLOR, values);
+    EXPECT_EQ((std::array{values[0], values[1], values[2], values[3]}), (std::array{0.25f, 0.5f, 0.75f, 0.5f}));
+    glGetFloatv(GL_CURRENT_NORMAL, values);
+    EXPECT_EQ((std::array{values[0], values[1], values[2]}), (std::array{0.0f, 1.0f, 2.0f}));
+    glGetFloatv(GL_CURRENT_TEXTURE_COORDS, values);
+    EXPECT_EQ((std::array{values[0], values[1], values[2], values[3]}), (std::array{1.0f, 2.0f, 2.0f, 1.0f}));
+    // Drawn by the chip's own immediate mode, which has to know them too.
+    glRecti(0, 0, size, size);
+    show();
+    expect(40, 9, {0.25f, 0.5f, 0.75f}, "the rectangle");
+  }
+}
+
+TEST_F(RecordedFrames, refuseWhatGLForbids) {
+  for (int i = 0; i < 3; i++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_LINES);
+    glVertex2i(1, 1);
+    glLineWidth(3);
+    glBegin(GL_LINES);
+    glVertex2i(9, 1);
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    glBegin(GL_POLYGON + 1);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_ENUM});
+    show();
+  }
+}
+
+}  // namespace

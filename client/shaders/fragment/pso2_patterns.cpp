@@ -44,7 +44,7 @@ unsigned PSO2MatchNodePattern(const PSO2Instruction& i, const PSO2NodePattern& p
     return 0;
   if (i.opcode != PSO2_MAD) return next ? 0 : std::size(orders);
   const bool isSum = pattern.operand[1].kinds == PSO2_IS_ONE && pattern.operand[1].modifiers == pso2Unmodified;
-  const PSO2TemplateMatch before = match;
+  const PSO2Binding before = match;
   for (; next < (isSum ? 4 : 2); ++next) {
     unsigned p = 0;
     while (p < 3 && PSO2MatchOperandPattern(i, orders[next][p], pattern.operand[p], match)) ++p;
@@ -52,7 +52,7 @@ unsigned PSO2MatchNodePattern(const PSO2Instruction& i, const PSO2NodePattern& p
       std::copy_n(orders[next], 3, match.order[node]);
       return next + 1;
     }
-    match = before;
+    static_cast<PSO2Binding&>(match) = before;
   }
   return 0;
 }
@@ -98,13 +98,14 @@ bool pso2ReadsOnce(const PSO2Instruction& reader, const PSO2Instruction& read) {
 }
 
 bool PSO2MatchTemplateTable(PSO2Context* context, const PSO2TemplateTable& table, PSO2TemplateMatch& match) {
-  const PSO2TemplateMatch before = match;
-  for (unsigned next = 0; (next = PSO2MatchNodePattern(*match.bound[0], table.anchor, match, 0, next));
-       match = before) {
-    if (!meetsConditions(table, match) || (table.check && !table.check(context, match))) continue;
-    match.rewrite = table.rewrite;
-    match.score = table.score;
-    return true;
+  const PSO2Binding before = match;
+  for (unsigned next = 0; (next = PSO2MatchNodePattern(*match.bound[0], table.anchor, match, 0, next));) {
+    if (meetsConditions(table, match) && (!table.check || table.check(context, match))) {
+      match.rewrite = table.rewrite;
+      match.score = table.score;
+      return true;
+    }
+    static_cast<PSO2Binding&>(match) = before;
   }
   return false;
 }

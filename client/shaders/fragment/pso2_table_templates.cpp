@@ -18,7 +18,7 @@ void readThrough(std::uint32_t& select, std::uint32_t outer) {
 void readPresub(PSO2Instruction& i, unsigned operand, std::uint32_t read, NeutralPresub operation) {
   i.select[operand] = (read & pso2ReadMask) | pso2Presub;
   i.modifier[operand] = 0;
-  i.flags |= static_cast<std::uint8_t>(pso2RgbPresub | operation << 4);
+  i.flags |= static_cast<std::uint8_t>((pso2ChannelsOf(read) & 8 ? pso2AlphaPresub : pso2RgbPresub) | operation << 4);
 }
 
 // ---- Whoever reads a move reads its source, and its output goes to who computed it ---------------------------------
@@ -122,16 +122,27 @@ void PSO2ApplyAddFold(PSO2Context*, const PSO2TemplateMatch& m) {
 
 // ---- Work for the presubtract unit ---------------------------------------------------------------------------------
 
-// (a - c) b + c: the unit makes the difference, of slot 1 and slot 0.
+// (a - c) b + c: the unit makes the difference, of slot 1 and slot 0. It does so channel by channel, so numbers must
+// stand in the same one, and not get their place from the scheduler.
+bool PSO2CheckLerpPresubtract(PSO2Context*, PSO2TemplateMatch& m) {
+  const PSO2Instruction &v0 = *m.bound[0], &v1 = *m.bound[1];
+  const std::uint32_t a = v1.select[m.order[1][0]] & pso2ReadMask;
+  const bool isNumber = pso2ArrangementOf(v0.select[m.order[0][0]]) == PSO2_REPLICATE;
+  for (const std::uint32_t c : {v0.select[m.order[0][2]], v1.select[m.order[1][2]]})
+    if (isNumber ? (c & pso2ReadMask) != a : pso2ArrangementOf(c) != PSO2_XYZ) return false;
+  if (!isNumber) return pso2ArrangementOf(a) == PSO2_XYZ;
+  const auto isVector = [](const PSO2Instruction* i) { return !i || !PSO2IScalarDestination(i); };
+  return pso2ArrangementOf(a) == PSO2_REPLICATE && isVector(m.bound[2]) && isVector(m.bound[3]);
+}
 void PSO2ApplyLerpPresubtract(PSO2Context*, const PSO2TemplateMatch& m) {
   PSO2Instruction& v0 = *m.bound[0];
   const auto& [difference, factor, c] = m.order[0];
-  const std::uint32_t read = v0.select[difference];
+  const std::uint32_t a = m.bound[1]->select[m.order[1][0]], before = v0.select[difference];
   PSO2IClearSelInput(&v0, difference);
   PSO2ISrcSwap(&v0, static_cast<unsigned>(PSO2ISrcInput(&v0, c)), 0);
   if (PSO2ISrcInput(&v0, factor) == 1) PSO2ISrcSwap(&v0, 1, static_cast<unsigned>(PSO2IFindFreeSrcInput(&v0)));
   PSO2ICopySelInput(m.bound[1], m.order[1][0], &v0, difference);
-  readPresub(v0, difference, read, NEUTRAL_B_MINUS_A);
+  readPresub(v0, difference, pso2ArrangementOf(before) == PSO2_REPLICATE ? a : before, NEUTRAL_B_MINUS_A);
 }
 
 // a b + (1 - a b) c is (1 - c) a b + c.
@@ -224,7 +235,10 @@ constexpr PSO2OperandPattern inPlace(int variable, std::uint8_t modifiers = pso2
                                      std::uint8_t kinds = PSO2_IS_REGISTER) {
   return {kinds, modifiers, pso2InPlace, static_cast<std::int8_t>(variable)};
 }
-constexpr PSO2OperandPattern moved = {PSO2_IS_REGISTER, pso2Unmodified, pso2Direct, 1};
+constexpr PSO2OperandPattern direct(int variable, std::uint8_t modifiers = pso2Unmodified) {
+  return {PSO2_IS_REGISTER, modifiers, pso2Direct, static_cast<std::int8_t>(variable)};
+}
+constexpr PSO2OperandPattern moved = direct(1);
 constexpr PSO2OperandPattern product = {PSO2_IS_RESULT, pso2AnyModifier, pso2Direct, 1};
 constexpr PSO2OperandPattern number = {PSO2_IS_CONSTANT, pso2Signed, 1 << PSO2_REPLICATE};
 
@@ -264,8 +278,9 @@ const PSO2TemplateTable pso2Templates[10] = {
      .check = PSO2CheckMovePropagation,
      .rewrite = PSO2ApplyMovePropagation,
      .score = 1000},
-    {.anchor = any(inPlace(1, pso2Unmodified, PSO2_IS_RESULT), anything, inPlace(2)),
-     .conditions = {folded(1, plain(inPlace(3), one, inPlace(2, pso2Negated)))},
+    {.anchor = any({PSO2_IS_RESULT, pso2Unmodified, pso2Direct, 1}, anything, direct(2)),
+     .conditions = {folded(1, plain(direct(3), one, direct(2, pso2Negated)))},
+     .check = PSO2CheckLerpPresubtract,
      .rewrite = PSO2ApplyLerpPresubtract,
      .score = 600},
     {.anchor = {.operations = pso2Operation(PSO2_DP3)},

@@ -13,17 +13,20 @@ constexpr std::uint32_t touchedMark = 16;
 bool PSO2FindTemplateMatches(PSO2Context* context, PSO2Instruction* instruction) {
   const auto attempt = [&](auto find) {
     if (context->templateCount == context->templateCapacity) return false;
-    PSO2TemplateMatch& match = context->templateList[context->templateCount] = {};
-    match.bound[0] = instruction;
-    match.changed = 1;
+    PSO2TemplateMatch& match = context->templateList[context->templateCount];
+    static_cast<PSO2Binding&>(match) = {.bound = {instruction}, .constant = {}, .changed = 1};
+    match.readersOf = nullptr;
     context->templateCount += find(match);
     return true;
   };
-  for (const PSO2Matcher matcher :
-       {PSO2MatchShiftSwap, PSO2MatchNegatedScale, PSO2MatchConstantShift, PSO2MatchConsumerShift})
-    if (!attempt([&](PSO2TemplateMatch& match) { return matcher(context, instruction, match); })) return false;
+  if (isPso2Alu(*instruction))
+    for (const PSO2Matcher matcher :
+         {PSO2MatchShiftSwap, PSO2MatchNegatedScale, PSO2MatchConstantShift, PSO2MatchConsumerShift})
+      if (!attempt([&](PSO2TemplateMatch& match) { return matcher(context, instruction, match); })) return false;
   for (const PSO2TemplateTable& table : pso2Templates)
-    if (!attempt([&](PSO2TemplateMatch& m) { return PSO2MatchTemplateTable(context, table, m); })) return false;
+    if (table.anchor.operations >> (instruction->opcode & 31) & 1 &&
+        !attempt([&](PSO2TemplateMatch& match) { return PSO2MatchTemplateTable(context, table, match); }))
+      return false;
   return true;
 }
 

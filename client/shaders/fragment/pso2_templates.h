@@ -7,19 +7,22 @@
 struct PSO2TemplateMatch;
 using PSO2Rewrite = void (*)(PSO2Context* context, const PSO2TemplateMatch& match);
 
-// Something that can be done. Variables stand for instructions, or constants, of the pattern; the first one is where it
-// was found.
-struct PSO2TemplateMatch {
-  PSO2Instruction* bound[8];
-  std::uint16_t constant[8];         // where a variable is one
+// What the variables of a pattern stand for, instructions or constants; the first one is where it was found.
+struct PSO2Binding {
+  PSO2Instruction* bound[6];
+  std::uint16_t constant[6];
+  std::uint8_t changed;  // bit for each variable whose instruction the rewrite touches
+};
+
+// Something that can be done.
+struct PSO2TemplateMatch : PSO2Binding {
+  bool excluded;                     // a better one touches the same instructions
   std::uint8_t order[4][3];          // for each instruction that was tested, which operand took which place
-  std::uint8_t changed;              // bit for each variable whose instruction the rewrite touches
-  const PSO2Instruction* readersOf;  // it touches everybody who reads this one
+  const PSO2Instruction* readersOf;  // the rewrite touches everybody who reads this one
   PSO2Rewrite rewrite;
   std::int32_t score;
   std::int32_t shift;  // of matchers that are about powers of two
   bool negates;
-  bool excluded;  // a better one touches the same instructions
 };
 
 // ---- Patterns ------------------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <functional>
 #include <utility>
 
@@ -56,6 +57,15 @@ std::vector<Needs> neededElsewhere(const StageCode& stage) {
     for (const LinkedOperand& source : instruction.read()) need(needs, stage, source);
   }
   return result;
+}
+
+// Reads the components that are written, in their places, and no others.
+std::uint32_t selectWritten(std::uint32_t modifier) {
+  const std::uint32_t written = componentsWritten(modifier),
+                      first = static_cast<std::uint32_t>(std::countr_zero(written));
+  std::uint32_t select = 0;
+  for (unsigned c = 0; c < 4; ++c) select |= (written >> c & 1 ? c : first) << 4 * c;
+  return select;
 }
 
 class Flattener {
@@ -134,10 +144,10 @@ class Flattener {
       apart.destination = stage_.newTemporary(to.modifier);
       put(apart);
       value = apart.destination;
-      value.modifier = ilIdentitySelect;
+      value.modifier = selectWritten(to.modifier);
     }
     LinkedOperand old = to, target = to;
-    old.modifier = ilIdentitySelect;
+    old.modifier = selectWritten(to.modifier);
     target.modifier &= 0xFF;
     put({.token = ilOpcodeToken(IL_SELECT, IL_GT),
          .destination = target,

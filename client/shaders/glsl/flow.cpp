@@ -139,15 +139,20 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   flow(IL_ENDIF);
 }
 
-// The body once for each pass, with the counter as a constant where it is an index.
+// The body once for each pass. The counter is a constant where it is an index, and a variable for all others.
 bool TZOXCompiler::unroll(TIntermLoop* node, TIntermNode* before) {
   int start, count, step;
   if (!TZOXAnalyzer().LoopCanBeUnrolled(before, node, &start, &count, &step)) return false;
-  unrolledLoops.push_back({loopCounter(before)->getId(), start});
+  TIntermSymbol* const counter = loopCounter(before);
+  unrolledLoops.push_back({counter->getId(), start});
   for (int pass = 0; pass < count && !stopped; ++pass) {
     TraverseStatement(node->getBody());
-    TraverseStatement(node->getTerminal());
-    unrolledLoops.back().index += step;
+    int& index = unrolledLoops.back().index;
+    index += step;
+    push(operandOn(AddFloatConstantDef({static_cast<float>(index)})));
+    TraverseSymbolNode(counter);
+    AddVectorOp(IL_MOV, 2);
+    pop();
   }
   unrolledLoops.pop_back();
   return true;

@@ -94,6 +94,7 @@ class TLinker : public TShHandleBase {
     excludedAttributes = attributes;
     excludedAttributeCount = count;
   }
+  void getAttributeBindings(const void**) const {}
   const void* getUniformBindings() const { return uniformBindings; }
 
  protected:

@@ -171,10 +171,14 @@ Operand TZOXCompiler::selectOp(ILRelation relation, std::uint32_t compareValue, 
   return pop();
 }
 
-// Combines all components of one vector. [vector, result]
+// Combines all components of a vector of truths. [vector, result]
 void TZOXCompiler::AddComponentWiseVectorOp(std::uint32_t op) {
-  const Operand result = pop(), vector = pop();
-  Operand value = replicated(vector, 0);
+  const Operand result = pop();
+  Operand vector = pop(), value = replicated(vector, 0);
+  if (op == IL_ADD && vector.GetVectorDimension() > 2) {  // truths are their own squares
+    ZeroUnusedCmp(vector);
+    return push(vectorOp(IL_DP4, result, {vector, vector}));
+  }
   for (int c = 1; c < vector.GetVectorDimension(); ++c) value = vectorOp(op, result, {replicated(vector, c), value});
   push(value);
 }

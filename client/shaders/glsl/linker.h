@@ -28,7 +28,7 @@ struct LinkedStage {
   std::vector<std::int32_t> temporaryBases, constantBases;  // by function; what is added to its own numbers
   std::int32_t temporariesEnd = 0;
 
-  Tokens declarations, prologue, epilogue;
+  Tokens declarations, outputDeclarations, closingCode;
 };
 
 class TZOXLinker : public TLinker {

@@ -51,9 +51,9 @@ class Patcher {
     result_.firstConstant = stage_.uniformsEnd;
     for (std::size_t f = 0; f < stage_.functions.size(); ++f) patchConstants(f);
     findRows();
-    result_.append(stage_.prologue);
+    result_.append(stage_.outputDeclarations);
     for (std::size_t f = 0; f <= stage_.globalCount; ++f) patchCode(f);
-    result_.append(stage_.epilogue);
+    result_.append(stage_.closingCode);
     return !tooLong_;
   }
 
@@ -181,8 +181,22 @@ class Patcher {
       // A loop may be waiting for this to end it.
       if (loops_ && linked.destination.isTemporary() && linked.destination.number == killRegister_)
         linked = {.token = IL_KILL, .sources = {{.modifier = ilReplicate(IL_1) | ilNegateAll}}};
-      result_.code.push_back(linked);
+      if (!takesTest(linked)) result_.code.push_back(linked);
     }
+  }
+
+  // A comparison that was made for this block alone is made by the block.
+  bool takesTest(const LinkedInstruction& block) {
+    if (block.token != ilOpcodeToken(IL_IFC, IL_GT) || block.sources[1].modifier != ilReplicate(IL_0) ||
+        block.sources[0].modifier != ilReplicate(IL_X) || result_.code.empty())
+      return false;
+    LinkedInstruction& last = result_.code.back();
+    if (last.opcode() != IL_SET || last.destination.type != block.sources[0].type ||
+        last.destination.number != block.sources[0].number)
+      return false;
+    last.token = ilOpcodeToken(IL_IFC, ilControlOf(last.token));
+    last.destination = {};
+    return true;
   }
 
   const LinkedStage& stage_;

@@ -26,9 +26,11 @@ class Shortener {
   explicit Shortener(StageCode& stage) : stage_(stage), count_(static_cast<std::size_t>(stage.temporaries)) {}
 
   void run() {
+    joinNeighbours();
     readThroughCopies();
     dropUnread();
-    writeTargetsDirectly();
+    writeOutputsDirectly();
+    joinNeighbours();
   }
 
  private:
@@ -43,11 +45,13 @@ class Shortener {
   void readThroughCopies() {
     std::vector<std::array<Copy, 4>> copies(count_);
     std::vector<std::uint32_t> versions(count_);
+    const std::vector<std::int32_t> reads = countReads();
     for (std::size_t at = 0; at < stage_.code.size(); ++at) {
       LinkedInstruction& i = stage_.code[at];
       block_ += i.isFlow();
       for (LinkedOperand& source : i.read())
-        if (const auto better = original(source, copies, versions); better && fits(i, source, *better))
+        if (const auto better = original(source, copies, versions);
+            better && (reads[index(source)] == 1 || fits(i, source, *better)))
           source = *better;
       const LinkedOperand& to = i.destination;
       if (!i.parts().destinations || !to.isTemporary()) continue;
@@ -81,13 +85,15 @@ class Shortener {
       bool negated = ilNegated(source.modifier, lane);
       if (select <= IL_W) {
         const Copy& copy = copies[index(source)][select];
-        if (copy.move < 0 || copy.block != block_) return std::nullopt;
-        const LinkedOperand& from = stage_.code[static_cast<std::size_t>(copy.move)].sources[0];
-        if ((positive && ilNegated(from.modifier, select)) ||
-            (from.isTemporary() && versions[index(from)] != copy.version))
-          return std::nullopt;
-        negated ^= ilNegated(from.modifier, select);
-        select = ilSelectOf(from.modifier, select);
+        const bool isCopy = copy.move >= 0 && copy.block == block_;
+        LinkedOperand from = isCopy ? stage_.code[static_cast<std::size_t>(copy.move)].sources[0] : source;
+        if (isCopy && ((positive && ilNegated(from.modifier, select)) ||
+                       (from.isTemporary() && versions[index(from)] != copy.version)))
+          from = source;
+        if (from.number != source.number || from.type != source.type) {
+          negated ^= ilNegated(from.modifier, select);
+          select = ilSelectOf(from.modifier, select);
+        }
         if (select <= IL_W) {
           if (found.number >= 0 && !sameRegister(found, from)) return std::nullopt;
           found = from;
@@ -95,11 +101,12 @@ class Shortener {
       }
       modifier |= (select | static_cast<std::uint32_t>(negated) << 3) << 4 * lane;
     }
+    if (sameRegister(found, source) && modifier == source.modifier) return std::nullopt;
     found.modifier = modifier;
     return found;
   }
 
-  // An instruction reads one constant and one input without a detour.
+  // An instruction reads one constant and one input without a detour. One detour may serve several.
   static bool fits(const LinkedInstruction& i, const LinkedOperand& replaced, const LinkedOperand& by) {
     for (const bool constants : {false, true})
       if (isFile(by, constants))
@@ -157,54 +164,92 @@ class Shortener {
     return reads;
   }
 
-  // ---- Moves behind the instruction that made the value ----
+  // ---- Outputs ----
 
-  // A register that is only moved into an output can be that output; one that is only moved on at once, the target.
-  void writeTargetsDirectly() {
+  // A register that is only moved into an output can be that output.
+  void writeOutputsDirectly() {
     const std::vector<std::int32_t> reads = countReads();
     std::vector<const LinkedInstruction*> outputs(count_);
     const std::vector<LinkedInstruction> code = std::move(stage_.code);
     stage_.code.clear();
     stage_.code.reserve(code.size());
-    const auto isRead = [&](const LinkedOperand& o) { return stage_.isPlain(o) && reads[index(o)] == 1; };
     for (const LinkedInstruction& i : code)
       if (isOutputMove(i)) outputs[index(i.sources[0])] = &i;
     for (const LinkedInstruction& i : code) {
-      if (isOutputMove(i) && isRead(i.sources[0])) continue;
-      const bool joins = isRead(i.sources[0]) && canRetarget(i);
-      LinkedInstruction& kept = joins ? stage_.code.back() : stage_.code.emplace_back(i);
-      if (joins) {
-        kept.destination.number = i.destination.number;
-        kept.destination.modifier = i.destination.modifier | (kept.destination.modifier & ~0xFFu);
-      }
-      const LinkedInstruction* const output =
-          i.parts().destinations && isRead(i.destination) ? outputs[index(i.destination)] : nullptr;
+      const auto outputOf = [&](const LinkedOperand& o) {
+        return stage_.isPlain(o) && reads[index(o)] == 1 ? outputs[index(o)] : nullptr;
+      };
+      if (isOutputMove(i) && outputOf(i.sources[0])) continue;
+      LinkedInstruction& kept = stage_.code.emplace_back(i);
+      const LinkedInstruction* const output = i.parts().destinations ? outputOf(i.destination) : nullptr;
       if (!output) continue;
-      const std::uint32_t modifier = kept.destination.modifier;
       kept.destination = output->destination;
-      kept.destination.modifier = modifier & (output->destination.modifier | ~0xFFu);
+      kept.destination.modifier = i.destination.modifier & (output->destination.modifier | ~0xFFu);
       if (!(kept.destination.modifier & 0xFF)) stage_.code.pop_back();
     }
   }
 
+  static bool isPlainMove(const LinkedInstruction& i) {
+    return i.opcode() == IL_MOV && i.destination.address < 0 && !(i.destination.modifier & ilSaturate) &&
+           !(i.sources[0].modifier & arithmetic);
+  }
   // A move that leaves each component where it was.
-  bool keepsPlaces(const LinkedInstruction& i) const {
+  static bool keepsPlaces(const LinkedInstruction& i) {
     const std::uint32_t modifier = i.sources[0].modifier, written = componentsWritten(i.destination.modifier);
-    if (i.opcode() != IL_MOV || i.destination.modifier & ilSaturate || modifier & arithmetic) return false;
     for (unsigned c = 0; c < 4; ++c)
       if (written >> c & 1 && (ilSelectOf(modifier, c) != c || ilNegated(modifier, c))) return false;
-    return true;
+    return isPlainMove(i);
   }
   bool isOutputMove(const LinkedInstruction& i) const {
-    return !i.destination.isTemporary() && keepsPlaces(i) && stage_.isPlain(i.sources[0]);
+    return !i.destination.isTemporary() && stage_.isPlain(i.sources[0]) && keepsPlaces(i);
   }
 
-  // The last instruction made what is moved, and could have written the target.
-  bool canRetarget(const LinkedInstruction& move) const {
-    if (stage_.code.empty() || !stage_.isPlain(move.destination) || !keepsPlaces(move)) return false;
-    const LinkedInstruction& last = stage_.code.back();
-    return last.parts().destinations && sameRegister(last.destination, move.sources[0]) &&
-           !(componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier));
+  // ---- Neighbours ----
+
+  void joinNeighbours() {
+    std::vector<std::int32_t> reads = countReads();  // that are still to come
+    // In a loop one that has been may come again.
+    const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
+    std::size_t kept = 0;
+    for (const LinkedInstruction& i : stage_.code) {
+      LinkedInstruction* const last = kept ? &stage_.code[kept - 1] : nullptr;
+      const bool isLastRead = stage_.isPlain(i.sources[0]) && reads[index(i.sources[0])] == 1;
+      if (isStraight)
+        for (const LinkedOperand& source : i.read())
+          if (source.isTemporary()) --reads[index(source)];
+      if (last && ((isLastRead && takesTarget(*last, i)) || takesMove(*last, i))) continue;
+      stage_.code[kept++] = i;
+    }
+    stage_.code.resize(kept);
+  }
+
+  // The last instruction made what is moved on now, and writes the target itself.
+  bool takesTarget(LinkedInstruction& last, const LinkedInstruction& move) const {
+    if (!stage_.isPlain(move.destination) || !keepsPlaces(move) || !last.parts().destinations ||
+        !sameRegister(last.destination, move.sources[0]) ||
+        componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier))
+      return false;
+    last.destination.number = move.destination.number;
+    last.destination.modifier = move.destination.modifier | (last.destination.modifier & ~0xFFu);
+    return true;
+  }
+
+  // Two moves fill different components of one register from one register; 0.0 and 1.0 go with any.
+  static bool takesMove(LinkedInstruction& last, const LinkedInstruction& move) {
+    LinkedOperand& from = last.sources[0];
+    const LinkedOperand& other = move.sources[0];
+    if (!isPlainMove(last) || !isPlainMove(move) || !sameRegister(last.destination, move.destination) ||
+        last.destination.modifier & move.destination.modifier || sameRegister(other, last.destination) ||
+        (from.number >= 0 && other.number >= 0 && !sameRegister(from, other)))
+      return false;
+    std::uint32_t modifier = from.modifier;
+    for (unsigned c = 0; c < 4; ++c)
+      if (ilWriteControl(move.destination.modifier, c))
+        modifier = (modifier & ~(15u << 4 * c)) | (other.modifier & 15u << 4 * c);
+    if (from.number < 0) from = other;
+    from.modifier = modifier;
+    last.destination.modifier |= move.destination.modifier;
+    return true;
   }
 
   StageCode& stage_;

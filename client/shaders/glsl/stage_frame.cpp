@@ -70,11 +70,7 @@ void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
 
 void writeFrame(LinkedStage& stage) {
   Symbol* const kill = find(stage.globals, killRegisterName);
-  if (kill) {
-    Operand all = operandOn(kill);
-    all.swizzle = swizzleAll;
-    move(stage.prologue, all, constantOperand(SWIZ_ZERO));
-  }
+  if (kill) move(stage.outputDeclarations, operandOn(kill), constantOperand(SWIZ_ZERO));
   // The front face is told by a sign; as a bool it is 0.0 or 1.0.
   if (Symbol* facing = find(stage.globals, "gl_FrontFacing")) {
     Symbol face;
@@ -83,7 +79,7 @@ void writeFrame(LinkedStage& stage) {
     Operand result = operandOn(facing);
     result.swizzle |= swizzleSaturate;
     const Operand source = operandOn(&face);
-    appendSimpleOpCode(stage.prologue, IL_SGN, result, {&source, 1});
+    appendSimpleOpCode(stage.outputDeclarations, IL_SGN, result, {&source, 1});
   }
 
   for (const auto& [name, declared] : stage.outputs) {
@@ -94,20 +90,19 @@ void writeFrame(LinkedStage& stage) {
     if (output.GetFreq() == FREQ_VARYING) output.SetILID(stage.varyings.at(name).GetILID());
     if (output.GetILID() == noILID) continue;  // nobody reads it
     if (!copy.GetIsArray()) {
-      move(stage.epilogue, operandOn(&output), operandOn(&copy));
+      move(stage.closingCode, operandOn(&output), operandOn(&copy));
       if (output.GetFreq() == FREQ_VARYING)
-        declare(stage.prologue, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, output.GetRegId());
+        declare(stage.outputDeclarations, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, output.GetRegId());
       continue;
     }
     for (const std::int32_t e : copy.GetArrayElementsUsed()) {
       Symbol to = output.element(e), from = copy.element(e);
-      if (e < copy.GetType().count) move(stage.epilogue, operandOn(&to), operandOn(&from));
+      if (e < copy.GetType().count) move(stage.closingCode, operandOn(&to), operandOn(&from));
     }
   }
-  if (kill) {
-    stage.epilogue.push_back(IL_KILL);
-    stage.epilogue.push_back(ilRegister(kill->GetRegType(), kill->GetILID()));
-  }
+  if (!kill) return;
+  const Operand tested = operandOn(kill);
+  appendSimpleOpCode(stage.closingCode, IL_KILL, {}, {&tested, 1}, nullptr, false);
 }
 
 // The chip draws nothing without a colour.

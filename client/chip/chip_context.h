@@ -29,7 +29,6 @@ struct ChipOptions {
   float guardBandX, guardBandY;  // at least 1: the limit of the clip adjusts
   bool depthTuning, colorTuning;
   std::uint32_t depthWords[9], colorWords[9];  // the first one 0: the driver's own table
-  std::int32_t tested[3];
 };
 
 // The vertex engine's program memory is shared by programs that know nothing of each other.

@@ -173,7 +173,7 @@ void takeOptions(ContextRecord* ctx) {
   // Recorded frames lie in vertex heaps.
   const bool heaps = ctx->options.heapsInVisibleVideo || ctx->options.heapsInAgp;
   if (ctx->options.hardwareTransform && heaps) return;
-  settle(__glDevice->options, (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_BIT_15);
+  settle(__glDevice->options, (__glDevice->options & ~std::uint32_t{DEVICE_BIT_4}) | DEVICE_NO_RECORDING);
 }
 
 }  // namespace

@@ -74,9 +74,9 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   device.asic = screen->asic;
   __glZOXUpdatePanelDefaults(&device.asic, device.pipeCount(device.asic.chipClass));
 
-  std::uint32_t options = static_cast<std::uint32_t>(ddx.Capabilities) | DEVICE_BIT_15;
+  std::uint32_t options = static_cast<std::uint32_t>(ddx.Capabilities) | DEVICE_NO_RECORDING;
   if (!screen->asic.workstation) options |= DEVICE_SYSTEM_ACCUM | DEVICE_NO_HIZ | DEVICE_NO_COLOR_MASK;
-  if (options & DEVICE_BIT_15_OFF) options &= ~DEVICE_BIT_15;
+  if (options & DEVICE_RECORDING) options &= ~DEVICE_NO_RECORDING;
   device.options = options;
   if (ddx.flags & ddxNoMultisampleGamma) device.options2 |= DEVICE_VERTEX_PROGRAM_RESOLVES;
   device.bufferDwords = tuned("TimmoBuffers", 0x100000, 0x4000, 0x1000000);

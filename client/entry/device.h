@@ -63,15 +63,16 @@ enum DeviceOption : std::uint32_t {
   DEVICE_PAD_PRIMITIVES = 0x80,
   DEVICE_VERSION_1_1 = 0x200,
   DEVICE_VERSION_1_2 = 0x400,
-  DEVICE_SYNC_SWAPS = 0x800,  // to the vertical blank
-  DEVICE_BIT_15 = 0x8000,
+  DEVICE_SYNC_SWAPS = 0x800,          // to the vertical blank
+  DEVICE_NO_RECORDING = 0x8000,       // of frames; this one and the next are the driver's own
+  DEVICE_KEEPS_REPLAYING = 0x200000,  // also when it does not pay
   DEVICE_HEAPS_IN_AGP = 0x10000,
   DEVICE_PROCESSOR_ACCUM = 0x60000,
   DEVICE_NO_STAGING = 0x40000,
   DEVICE_VERTEX_UNITS_3 = 0x00800000,
   DEVICE_VERTEX_UNITS_2 = 0x22000000,
   DEVICE_SYSTEM_ACCUM = 0x08000000,
-  DEVICE_BIT_15_OFF = 0x80000000,
+  DEVICE_RECORDING = 0x80000000,  // clients may record frames
 };
 
 // Bits of DeviceRecord::options2.

@@ -16,21 +16,15 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  // A card for workstations has more to it, and a display driver may let clients record frames.
-  constexpr char recording[] = "0x80000000", most[] = "--gtest_filter=-RecordedFrames*";
-  setenv("lnx_TimmoBuffers", "16384", 1);  // dwords: few enough for a test to fill some
+  // A card for workstations has more to it, which the last run is for.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
-  for (const auto& [card, options, capabilities, filter] :
-       {std::tuple{"0x4E44", "", "0", most},
-        {"0x5B60", "", "0", most},
-        {"0x4E44", "caps=16", "0", "--gtest_filter=Imaging*:*Clears*"},
-        {"0x4E44", "", recording, "--gtest_filter=RecordedFrames*:Arrays*:Lists*"},
-        {"0x5B60", "", recording, "--gtest_filter=RecordedFrames*"}}) {
+  for (const auto& [card, options, filter] :
+       {std::tuple{"0x4E44", "", ""}, {"0x5B60", "", ""}, {"0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     std::vector<std::string> command(arguments, arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);
-    machine::Machine machine({.card = card, .moduleOptions = options, .capabilities = capabilities});
+    machine::Machine machine({.card = card, .moduleOptions = options});
     if (const int result = machine.run(command)) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return result;

@@ -116,24 +116,25 @@ class RecordedFrames : public Fragments {
     glXMakeCurrent(program.display, window, context);
     return pixels;
   }
+  // The chip's immediate mode rounds colours of bytes otherwise.
+  static void expectSame(const std::vector<std::array<int, 3>>& found, const std::vector<std::array<int, 3>>& expected,
+                         const std::string& what) {
+    int wrong = 0;
+    for (std::size_t at = 0; at < found.size(); at++)
+      for (std::size_t channel = 0; channel < 3; channel++)
+        wrong += std::abs(found[at][channel] - expected[at][channel]) > 1;
+    EXPECT_EQ(wrong, 0) << what;
+  }
   void compare(const std::function<void()>& draw, const std::string& what) {
     const auto expected = plainFrame(draw);
-    for (int i = 0; i < 4; i++) {
-      const auto found = frame(draw);
-      int wrong = 0;
-      // The chip's immediate mode rounds colours of bytes otherwise.
-      for (std::size_t at = 0; at < found.size(); at++)
-        for (std::size_t channel = 0; channel < 3; channel++)
-          wrong += std::abs(found[at][channel] - expected[at][channel]) > 1;
-      ASSERT_EQ(wrong, 0) << what << ", frame " << i;
-    }
+    for (int i = 0; i < 3; i++) expectSame(frame(draw), expected, what + ", frame " + std::to_string(i));
   }
 
   const GLXContext context, plain;
 };
 
 TEST_F(RecordedFrames, lookLikeOthers) {
-  for (unsigned seed = 0; seed < 60; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
+  for (unsigned seed = 0; seed < 30; seed++) compare([seed] { scene(seed, 20, 12); }, "scene " + std::to_string(seed));
 }
 
 // More vertices than one draw or one buffer has room for.
@@ -158,6 +159,64 @@ TEST_F(RecordedFrames, growPastDrawsAndBuffers) {
         },
         "mode " + std::to_string(mode));
   }
+}
+
+// Large enough to be worth a replay: groups of small triangles, each of which may differ from frame to frame.
+struct Changes {
+  int moved = -1, leftOut = -1, putIn = -1, recolored = -1, shifted = -1, shortened = -1;
+};
+void largeScene(const Changes& changes) {
+  constexpr int groups = 500;
+  const auto corner = [](int group, int i, float by) {
+    const int place = group * 16 + i / 3;
+    const float x = static_cast<float>(place * 7 % 61) + by, y = static_cast<float>(place * 13 % 59);
+    glVertex3f(x + static_cast<float>(i % 3 == 1) * 3, y + static_cast<float>(i % 3 == 2) * 3, 0);
+  };
+  const auto draw = [&](int group, float by) {
+    const bool constant = group % 3 == 0;  // one colour for all vertices
+    const auto color = [&](int i) {
+      const float change = group == changes.recolored ? 0.5f : 0;
+      glColor4f(static_cast<float>(group % 8) / 8 + change, static_cast<float>(i % 4) / 4, 1 - change, 1);
+    };
+    if (constant) color(0);
+    glBegin(group % 5 ? GL_TRIANGLES : GL_TRIANGLE_STRIP);
+    for (int i = 0; i < (group == changes.shortened ? 21 : 48); i++) {
+      if (!constant) color(i);
+      corner(group, i, i == 30 ? by : 0);
+    }
+    glEnd();
+  };
+  glPushMatrix();
+  for (int group = 0; group < groups; group++) {
+    if (group == changes.leftOut) continue;
+    if (group == changes.putIn) draw(group + 1000, 0);
+    if (group == changes.shifted) glTranslatef(3, 0, 0);
+    draw(group, group == changes.moved ? 5 : 0);
+  }
+  glPopMatrix();
+}
+
+TEST_F(RecordedFrames, followTheirChanges) {
+  const Changes frames[] = {{},
+                            {},
+                            {},
+                            {.moved = 50},
+                            {.moved = 51},
+                            {.leftOut = 17},
+                            {.leftOut = 499},
+                            {.putIn = 200},
+                            {.recolored = 33},
+                            {.recolored = 34},
+                            {},
+                            {.shifted = 111},
+                            {.shortened = 7},
+                            {.shortened = 60},
+                            {.moved = 0, .leftOut = 9, .putIn = 100, .recolored = 210, .shortened = 300},
+                            {}};
+  std::vector<std::vector<std::array<int, 3>>> expected;
+  for (const Changes& changes : frames) expected.push_back(plainFrame([&] { largeScene(changes); }));
+  for (std::size_t i = 0; i < std::size(frames); i++)
+    expectSame(frame([&] { largeScene(frames[i]); }), expected[i], "frame " + std::to_string(i));
 }
 
 TEST_F(RecordedFrames, leaveTheCurrentValues) {

@@ -16,17 +16,7 @@ extern "C" {
 #define LEAVES(name, ...) \
   PENDING int name(ContextRecord* ctx, __VA_ARGS__) { return leave(ctx); }
 
-// Replay
-NOTHING(void, __TavikTCLSaveStatePatchTIMMO, ContextRecord*, std::uint32_t*)
-NOTHING(void, __TavikTCLPatchStateTIMMO, ContextRecord*, std::uint32_t*)
-NOTHING(void, __TavikTCLUndoStatePatchTIMMO, ContextRecord*, std::uint32_t*)
-NOTHING(void, __TavikTCLMismatchEndTIMMO, ContextRecord*)
 PENDING int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx) { return leave(ctx); }
-LEAVES(__TavikTCLResumeBufferTIMMO, std::uint32_t)
-LEAVES(__TavikTCLResumeBufferAETIMMO, std::uint32_t)
-LEAVES(__TavikTCLResumeDrawArraysTIMMO, std::uint32_t)
-LEAVES(__TavikTCLResyncBeginTIMMO, GLenum)
-NOTHING(void, __TavikTCLResyncEndTIMMO, ContextRecord*)
 
 // Arrays
 NOTHING(int, __TavikTCLRecordStreamControlTIMMO, ContextRecord*)

@@ -23,6 +23,18 @@ struct TimmoCall {
     for (std::uint32_t i = 0; i < count; i++) hash = foldWord(hash, words[i]);
     return callWord(hash);
   }
+  void makeCurrent(CurrentAttributes& current) const {
+    if (flag & TIMMO_NORMAL) {
+      std::memcpy(current.streamNormal[0], values, 12);
+      current.lastNormalPacket = nullptr;
+    } else if (flag & TIMMO_COLOR) {
+      std::memcpy(current.color, values, 16);
+      current.lastColorPacket = nullptr;
+    } else {
+      std::memcpy(current.texCoord[0], values, 16);
+      current.lastTexCoordPacket[0] = nullptr;
+    }
+  }
 };
 
 template <class First, class... Others>

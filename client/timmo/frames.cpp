@@ -13,14 +13,13 @@
 
 namespace {
 
-constexpr std::uint32_t keepsReplaying = 0x200000;  // of the device's options: also when it does not pay
-constexpr std::uint32_t smallestFrame = 0x20000;    // dwords
-constexpr std::int32_t steadyFrame = 2048;          // that a frame may differ from the one before
+constexpr std::uint32_t smallestFrame = 0x20000;  // dwords
+constexpr std::int32_t steadyFrame = 2048;        // that a frame may differ from the one before
 constexpr std::uint32_t mostClipHints = 39;
 constexpr std::uint32_t mostSmallFrames = 8;  // the first ones may show a program that is still loading
 constexpr std::uint32_t groupListSlots = 8192;
 
-bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_BIT_15); }
+bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_NO_RECORDING); }
 
 void submitPending(ContextRecord* ctx) {
   const CommandBuffer& commands = ctx->chipContext.commands;
@@ -139,7 +138,7 @@ void afterReplay(ContextRecord* ctx) {
     timmo.active = true;
     return;
   }
-  const bool keep = __glDevice->options & keepsReplaying;
+  const bool keep = __glDevice->options & DEVICE_KEEPS_REPLAYING;
   giveUp(ctx);
   timmo.enabled = keep;
   timmo.recordedDwords = timmo.reservedDwords = 0;
@@ -216,6 +215,7 @@ void __glZOXTCLResetTIMMO(ContextRecord* ctx) {
   if (timmo.frameMode == TIMMO_RECORD) closeRecording(ctx);
   if (timmo.extreme && __glDevice->options2 & DEVICE_NO_REFERENCES) return __glZOXTCLCleanupTIMMO(ctx);
   submitPending(ctx);
+  timmo.lastFrame = ctx->chipContext.commands.lastSubmitted;
   switch (timmo.frameMode) {
     case TIMMO_RECORD:
       afterRecording(ctx);
@@ -273,5 +273,5 @@ void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx) {
   if (ctx->timmo) ctx->timmo->clipHintCount++;
 }
 
-void __glim_NeverDisableTIMMOZOX() { __glDevice->options |= keepsReplaying; }
+void __glim_NeverDisableTIMMOZOX() { __glDevice->options |= DEVICE_KEEPS_REPLAYING; }
 }

@@ -17,13 +17,6 @@ bool fits(const TimmoState& timmo, const TimmoCall& call) {
   return call.values[3] == 1 && (carried != TIMMO_COORDINATES_2 || call.values[2] == 0);
 }
 
-void makeCurrent(CurrentAttributes& current, const TimmoCall& call) {
-  if (call.flag & TIMMO_NORMAL)
-    std::memcpy(current.streamNormal[0], call.values, 12);
-  else
-    std::memcpy(call.flag & TIMMO_COLOR ? current.color : current.texCoord[0], call.values, 16);
-}
-
 bool leave(ContextRecord* ctx) {
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
   return false;
@@ -45,7 +38,7 @@ inline bool recordAttribute(ContextRecord* ctx, const TimmoCall& call) {
   }
   appendWord(timmo, call.word(inside));
   timmo.vertexAttribs |= call.flag;
-  makeCurrent(ctx->attribs.current, call);
+  call.makeCurrent(ctx->attribs.current);
   return true;
 }
 

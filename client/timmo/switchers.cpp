@@ -41,7 +41,7 @@ extern "C" {
 
 void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
   const DispatchTable& table = ctx->dispatch.immediateDispatch;
-  (table.beginNonTIMMO ? table.beginNonTIMMO : table.Begin)(mode);
+  (table.Begin == __glim_TavikTCLBeginTIMMO ? table.beginNonTIMMO : table.Begin)(mode);
 }
 
 #define ENTER(name)                                                                                                   \

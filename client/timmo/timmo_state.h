@@ -13,6 +13,7 @@
 // slots always speak of the data area.
 #pragma once
 
+#include "client/entry/time_stamp.h"
 #include "client/entry/vertex_heap.h"
 #include "client/timmo/words.h"
 
@@ -149,6 +150,7 @@ struct TimmoState : TimmoCombine {
   std::uint32_t smallFrames;  // recordings in a row that were not worth it
   std::uint32_t clipHintCount;
   const std::uint32_t* submitStart;
+  Stamp lastFrame;  // of the frame before; 0: the chip has drawn it
   std::uint32_t resyncCount, resyncSkipped;
   std::uint32_t *lastResyncPos, *lastResyncWord;
 

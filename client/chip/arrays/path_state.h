@@ -50,7 +50,6 @@ struct TransformPath {
   std::uint32_t* firstVertex;
   std::uint32_t firstVertexDwords, firstVertexCapacity;
   bool firstVertexSaved;  // of the open line loop, fan or polygon
-  bool replayInstalled, recordingAllowed;
 };
 
 // The last draw with separate indices, for the next one to go on.

@@ -1,0 +1,26 @@
+// On a machine whose display driver lets clients record frames.
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "client/on_machine/program.h"
+#include "platform/machine/machine.h"
+
+int main(int count, char** arguments) {
+  if (std::getenv("MIRVO_MACHINE")) {
+    testing::InitGoogleTest(&count, arguments);
+    return RUN_ALL_TESTS();
+  }
+  setenv("lnx_TimmoBuffers", "16384", 0);  // dwords: few enough for a test to fill some
+  std::vector<std::string> command(arguments, arguments + count);
+  command[0] = std::filesystem::read_symlink("/proc/self/exe");
+  for (const char* card : {"0x4E44", "0x5B60"}) {
+    machine::Machine machine({.card = card, .capabilities = "0x80000000"});
+    int result = machine.run(command);
+    // What the chip does not understand is a fault, whatever the tests saw.
+    if (machine.deviceLog().find("chip: ") != std::string::npos) result = 1;
+    if (!result) continue;
+    std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
+    return result;
+  }
+}

@@ -1,0 +1,76 @@
+// glBegin, glEnd and glFinish while a frame is replayed. A call that matches only moves the cursors: the chip gets what
+// they have passed in long runs.
+#include "client/chip/immediate/entries.h"
+#include "client/state/errors.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+// The constants of the primitive follow the current values, here and in the recording.
+void followState(ContextRecord* ctx, std::uint32_t* position) {
+  if (position[1] == TIMMO_MERGED_STATE) return;
+  const std::uint32_t word = currentStateWord(ctx);
+  if (position[1] == word) return;
+  __TavikTCLSaveStatePatchTIMMO(ctx, position);
+  __TavikTCLPatchStateTIMMO(ctx, position);
+  position[1] = word;
+}
+
+bool matches(const TimmoState& timmo, GLenum mode) {
+  const std::uint32_t* const position = timmo.checksumCursor;
+  if ((*position & ~std::uint32_t{TIMMO_NEW_STATE}) != mode || timmo.primitiveCursor->position != position)
+    return false;
+  return !timmo.extreme || shadowWord(timmo, position) == timmo.inputSignature;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __glim_TavikTCLBeginCompareTIMMO(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (!prepareRecorded(ctx, mode)) return ctx->dispatch.immediateDispatch.Begin(mode);
+  TimmoState& timmo = *ctx->timmo;
+  while (!matches(timmo, mode)) {
+    if (__TavikTCLResyncBeginTIMMO(ctx, mode)) return __glZOXBeginNonTIMMO(ctx, mode);
+    if (timmo.combineStart) return;
+  }
+  __TavikUpdateDeferredState(ctx);
+  timmo.openPrimitive = timmo.checksumCursor;
+  followState(ctx, timmo.openPrimitive);
+  timmo.checksumCursor += 2;
+  timmo.primitiveCursor++;
+  ctx->vertex.cache.primitive = mode;
+  ctx->dirty.inBeginEnd = 1;
+}
+
+void __glim_TavikTCLEndCompareTIMMO() {
+  ContextRecord* ctx = currentContext();
+  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t word = *timmo.checksumCursor;
+  if (word != TIMMO_END && word != TIMMO_CONTINUED) return __TavikTCLMismatchEndTIMMO(ctx);
+  timmo.checksumCursor++;
+  timmo.openPrimitive = nullptr;
+  ctx->dirty.inBeginEnd = 0;
+}
+
+void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  std::uint32_t* const marker = timmo.checksumCursor++;
+  if (*marker != TIMMO_GROUP || boxAt(*timmo.currentBuffer, marker)->word != TIMMO_END)
+    return __TavikTCLResyncEndTIMMO(ctx);
+  timmo.openPrimitive = nullptr;
+  ctx->dirty.inBeginEnd = 0;
+  __TavikTCLCheckBoundingBoxTIMMO(ctx, marker);
+}
+
+void __glim_TavikTCLFinishCompareTIMMO() {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  __TavikTCLSendTIMMOBuffer(ctx);
+  ctx->procs.finish(ctx);
+}
+}

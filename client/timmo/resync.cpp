@@ -1,0 +1,196 @@
+// Calls that do not match. The program has left primitives out, put others in, or changed some: the recording is
+// searched a little way for the place where both agree again. What is not found is drawn by the ordinary road.
+#include <algorithm>
+#include <utility>
+
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr std::uint32_t mostAttempts = 1024, mostSkipped = 0x100000;  // words; in one frame
+constexpr std::ptrdiff_t nearWords = 2500, nearRecords = 64;
+
+bool triedEnough(const TimmoState& timmo) {
+  return timmo.resyncCount > mostAttempts || timmo.resyncSkipped > mostSkipped;
+}
+
+int leave(ContextRecord* ctx, int type) {
+  __TavikTCLUncompleteTIMMOBuffer(ctx, type);
+  return 1;
+}
+
+PrimitiveRecord* recordsEnd(const TimmoState& timmo) {
+  return timmo.currentBuffer->records + timmo.currentBuffer->recordCount;
+}
+
+// Goes on at a position, and leaves out what lies before it. The chip has all that was matched.
+void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
+  timmo.checksumCursor = timmo.lastSubmitPos = position;
+  timmo.submitMark = timmo.groupStart = timmo.dataCursor = dataAddress(timmo, position);
+  timmo.primitiveCursor = next;
+}
+
+// The cursor is on TIMMO_NEXT_BUFFER. False: there is none.
+bool enterNextBuffer(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  std::uint32_t* const marker = timmo.checksumCursor + 1;
+  if (*marker == TIMMO_GROUP && boxAt(*timmo.currentBuffer, marker)->word == TIMMO_NEXT_BUFFER) {
+    timmo.checksumCursor = marker + 1;
+    __TavikTCLCheckBoundingBoxTIMMO(ctx, marker);
+  } else {
+    __TavikTCLSendTIMMOBuffer(ctx);
+  }
+  return __glZOXNextBufferTIMMO(ctx);
+}
+
+// After a primitive that was drawn otherwise: the recorded one may still come, when the other was put in before it.
+void goBackTo(TimmoState& timmo, std::uint32_t* position) {
+  PrimitiveRecord* const end = recordsEnd(timmo);
+  PrimitiveRecord* record =
+      std::lower_bound(timmo.currentBuffer->records, end, position,
+                       [](const PrimitiveRecord& other, const std::uint32_t* at) { return other.position < at; });
+  while (record < end && *record->position == TIMMO_BREAK) record++;
+  if (record < end) return goOnAt(timmo, record->position, record);
+  while (*position != TIMMO_NEXT_BUFFER && *position != TIMMO_STREAM_END) position++;
+  goOnAt(timmo, position, end);
+}
+
+// A later primitive that begins as the open one and has `word` where the open one has another.
+PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
+  const std::uint32_t* const open = timmo.openPrimitive;
+  const std::ptrdiff_t offset = timmo.checksumCursor - open;
+  if (*open == TIMMO_BREAK) return nullptr;
+  PrimitiveRecord* const end = std::min(recordsEnd(timmo), timmo.primitiveCursor + nearRecords);
+  for (PrimitiveRecord* record = timmo.primitiveCursor; record < end; record++) {
+    const std::uint32_t* const other = record->position;
+    if (timmo.currentBuffer->checksumEnd - other <= offset || !isPrimitiveWord(*other) || other[offset] != word)
+      continue;
+    const bool sameMode = !((*other ^ *open) & ~std::uint32_t{TIMMO_NEW_STATE});
+    if (sameMode && std::equal(open + 1, open + offset, other + 1)) return record;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
+  TimmoState& timmo = *ctx->timmo;
+  timmo.checksumCursor--;
+  if (timmo.combineStart) {
+    __TavikTCLUncompleteCombinedTIMMO(ctx);
+    return 1;
+  }
+  // The recording goes on elsewhere, and the program with it.
+  for (;;) {
+    if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
+      if (!enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
+    } else if (timmo.openPrimitive && *timmo.checksumCursor == TIMMO_BREAK) {
+      timmo.openPrimitive = timmo.checksumCursor++;
+      timmo.primitiveCursor++;
+    } else {
+      break;
+    }
+    if (*timmo.checksumCursor != word) continue;
+    timmo.checksumCursor++;
+    return 0;
+  }
+  if (*timmo.checksumCursor == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
+  if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
+  if (!timmo.openPrimitive) {
+    __TavikTCLSendTIMMOBuffer(ctx);
+    return 1;
+  }
+  timmo.resyncCount++;
+  const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
+  if (PrimitiveRecord* const found = findAlike(timmo, word)) {
+    timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
+    timmo.lastResyncWord = timmo.checksumCursor = timmo.openPrimitive;
+    __TavikTCLSendTIMMOBuffer(ctx);
+    goOnAt(timmo, found->position, found + 1);
+    timmo.openPrimitive = timmo.lastResyncPos = found->position;
+    timmo.checksumCursor = found->position + offset + 1;
+    return 0;
+  }
+  std::uint32_t* const position = timmo.openPrimitive;
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  goBackTo(timmo, position);
+  return 1;
+}
+
+int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word) {
+  return __TavikTCLResumeBufferTIMMO(ctx, word);
+}
+
+int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
+  TimmoState& timmo = *ctx->timmo;
+  const auto isDraw = [&](std::uint32_t* position) {
+    return *position == word || (*position == TIMMO_GROUP && boxAt(*timmo.currentBuffer, position)->word == word);
+  };
+  if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER && !enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
+  if (*timmo.checksumCursor == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
+  std::uint32_t* position = timmo.checksumCursor;
+  if (!isDraw(position)) {
+    timmo.resyncCount++;
+    std::uint32_t* const end = position + nearWords;
+    do {
+      position++;
+      if (*position == TIMMO_NEXT_BUFFER || *position == TIMMO_STREAM_END || position == end) return 1;
+    } while (!isDraw(position));
+    timmo.resyncSkipped += static_cast<std::uint32_t>(position - timmo.checksumCursor);
+    __TavikTCLSendTIMMOBuffer(ctx);
+    const PrimitiveRecord* const before = __TavikTCLFindPrimitiveRecordTIMMO(ctx, position);
+    PrimitiveRecord* const records = timmo.currentBuffer->records;
+    goOnAt(timmo, position, before ? records + (before - records) + 1 : records);
+  }
+  timmo.checksumCursor = position + 1;
+  if (*position == TIMMO_GROUP) __TavikTCLCheckBoundingBoxTIMMO(ctx, position);
+  return 0;
+}
+
+int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t* const position = timmo.checksumCursor;
+  if (*position == TIMMO_NEXT_BUFFER) return enterNextBuffer(ctx) ? 0 : leave(ctx, TIMMO_LEAVE);
+  if (*position == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
+  if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
+  if (timmo.extreme) return __TavikTCLStartCombineTIMMO(ctx, &mode, 0);
+  timmo.resyncCount++;
+  PrimitiveRecord* record = timmo.primitiveCursor;
+  PrimitiveRecord* const end = recordsEnd(timmo);
+  const auto fits = [&] {
+    return record->position >= position && (*record->position & ~std::uint32_t{TIMMO_NEW_STATE}) == mode;
+  };
+  while (record < end && !fits()) record++;
+  if (record == end && timmo.currentBuffer->next) {
+    // Whatever is left here belongs to no primitive of this kind.
+    while (*timmo.checksumCursor != TIMMO_NEXT_BUFFER && *timmo.checksumCursor != TIMMO_STREAM_END) {
+      if (timmo.checksumCursor - position > nearWords) return leave(ctx, TIMMO_LEAVE);
+      timmo.checksumCursor++;
+    }
+    std::uint32_t* const last = std::exchange(timmo.checksumCursor, const_cast<std::uint32_t*>(position));
+    __TavikTCLSendTIMMOBuffer(ctx);
+    goOnAt(timmo, last, end);
+    return 0;
+  }
+  if (record == end || record->position - position > nearWords) return leave(ctx, TIMMO_LEAVE);
+  timmo.resyncSkipped += static_cast<std::uint32_t>(record->position - position);
+  __TavikTCLSendTIMMOBuffer(ctx);
+  goOnAt(timmo, record->position, record);
+  return 0;
+}
+
+// The program has ended the primitive before the recording did.
+void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  timmo.checksumCursor--;
+  const std::uint32_t word = *timmo.checksumCursor;
+  std::uint32_t* const position = timmo.openPrimitive;
+  const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : triedEnough(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;
+  timmo.resyncCount++;
+  __TavikTCLUncompleteTIMMOBuffer(ctx, type);
+  ctx->dispatch.immediateDispatch.End();
+  if (type == TIMMO_SUSPEND) goBackTo(timmo, position);
+}
+}

@@ -1,0 +1,66 @@
+// Attributes that a recorded primitive's vertices do not carry lie before its first vertex, once. When they are others
+// in a later frame, they are written over.
+#include <cstring>
+#include <utility>
+
+#include "client/entry/drm_ring.h"
+#include "client/entry/qs_connection.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+struct Constants {
+  std::uint32_t *normal, *color, *coordinates;  // null: in the vertices, or not needed
+};
+
+Constants constantsOf(const TimmoState& timmo, const std::uint32_t* position) {
+  std::uint32_t* word = dataAddress(timmo, position + 1);
+  if (dataAddress(timmo, position) == word) return {};  // a primitive without vertices
+  const TimmoFormat format{word[-4]};
+  std::uint32_t* const end = word + format.constantDwords();
+  Constants constants{};
+  if (format.constantNormal()) constants.normal = word, word += 3;
+  if (format.constantColor()) constants.color = word, word += 4;
+  if (word < end) constants.coordinates = word;
+  return constants;
+}
+
+void copy(std::uint32_t* to, const void* from, std::size_t dwords) {
+  if (to) std::memcpy(to, from, 4 * dwords);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position) {
+  TimmoState& timmo = *ctx->timmo;
+  const Constants constants = constantsOf(timmo, position);
+  if (!constants.normal && !constants.color) return;
+  timmo.statePatchPos = position;
+  timmo.statePatchWord = position[1];
+  if (constants.normal) std::memcpy(timmo.statePatchNormal, constants.normal, sizeof timmo.statePatchNormal);
+  if (constants.color) std::memcpy(timmo.statePatchColor, constants.color, sizeof timmo.statePatchColor);
+}
+
+// The chip may still be drawing the frame before with them.
+void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position) {
+  TimmoState& timmo = *ctx->timmo;
+  if (timmo.lastFrame) waitUntilCompleted(ctx->entry.qs->connection, std::exchange(timmo.lastFrame, 0));
+  const Constants constants = constantsOf(timmo, position);
+  const CurrentAttributes& current = ctx->attribs.current;
+  copy(constants.normal, current.streamNormal[0], 3);
+  copy(constants.color, current.color, 4);
+  copy(constants.coordinates, current.texCoord[0], 4);
+}
+
+void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position) {
+  TimmoState& timmo = *ctx->timmo;
+  const Constants constants = constantsOf(timmo, position);
+  if (!constants.normal && !constants.color) return;
+  position[1] = timmo.statePatchWord;
+  timmo.statePatchPos = nullptr;
+  copy(constants.normal, timmo.statePatchNormal, 3);
+  copy(constants.color, timmo.statePatchColor, 4);
+}
+}

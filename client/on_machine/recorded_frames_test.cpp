@@ -53,6 +53,45 @@ void primitive(Random& random, int most) {
   glEnd();
 }
 
+// The same arrays in every frame: positions and, now and then, colours.
+void arrays(Random& random) {
+  static float positions[700][3];
+  static GLubyte bytes[700][4];
+  static float colors[700][3];
+  static GLushort indices[700];
+  const int count = upTo(random, random() % 8 ? 30 : 699);
+  for (int i = 0; i < count; i++) {
+    for (int k = 0; k < 2; k++) positions[i][k] = static_cast<float>(upTo(random, size));
+    for (int k = 0; k < 3; k++) colors[i][k] = static_cast<float>(upTo(random, 4)) / 4;
+    for (int k = 0; k < 3; k++) bytes[i][k] = static_cast<GLubyte>(upTo(random, 255));
+    bytes[i][3] = 255;
+    indices[i] = static_cast<GLushort>(upTo(random, std::max(count - 1, 0)));
+  }
+  const auto mode = static_cast<GLenum>(upTo(random, GL_POLYGON));
+  glVertexPointer(3, GL_FLOAT, 0, positions);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  if (random() % 3) {
+    random() % 2 ? glColorPointer(3, GL_FLOAT, 0, colors) : glColorPointer(4, GL_UNSIGNED_BYTE, 0, bytes);
+    glEnableClientState(GL_COLOR_ARRAY);
+  } else {
+    color(random, 0);
+  }
+  switch (upTo(random, 2)) {
+    case 0:
+      glDrawArrays(mode, 0, count);
+      break;
+    case 1:
+      glDrawElements(mode, count, GL_UNSIGNED_SHORT, indices);
+      break;
+    default:
+      glBegin(mode);
+      for (int i = 0; i < count; i++) glArrayElement(i);
+      glEnd();
+  }
+  glDisableClientState(GL_COLOR_ARRAY);
+  glColor3f(1, 1, 1);  // arrays leave any colour
+}
+
 void stateChange(Random& random) {
   switch (upTo(random, 7)) {
     case 0:
@@ -80,7 +119,7 @@ void scene(unsigned seed, int primitives, int most) {
   glPushMatrix();
   glColor3f(1, 1, 1);
   for (int i = 0; i < primitives; i++) {
-    primitive(random, most);
+    random() % 4 ? primitive(random, most) : arrays(random);
     if (random() % 4 == 0) stateChange(random);
   }
   glPopMatrix();
@@ -167,22 +206,40 @@ struct Changes {
 };
 void largeScene(const Changes& changes) {
   constexpr int groups = 500;
-  const auto corner = [](int group, int i, float by) {
-    const int place = group * 16 + i / 3;
-    const float x = static_cast<float>(place * 7 % 61) + by, y = static_cast<float>(place * 13 % 59);
-    glVertex3f(x + static_cast<float>(i % 3 == 1) * 3, y + static_cast<float>(i % 3 == 2) * 3, 0);
+  const auto place = [](int group, int i, float by) {
+    const int number = group * 16 + i / 3;
+    const float x = static_cast<float>(number * 7 % 61) + by, y = static_cast<float>(number * 13 % 59);
+    return std::array{x + static_cast<float>(i % 3 == 1) * 3, y + static_cast<float>(i % 3 == 2) * 3, 0.0f};
   };
   const auto draw = [&](int group, float by) {
     const bool constant = group % 3 == 0;  // one colour for all vertices
-    const auto color = [&](int i) {
+    const auto shade = [&](int i) {
       const float change = group == changes.recolored ? 0.5f : 0;
-      glColor4f(static_cast<float>(group % 8) / 8 + change, static_cast<float>(i % 4) / 4, 1 - change, 1);
+      return std::array{static_cast<float>(group % 8) / 8 + change, static_cast<float>(i % 4) / 4, 1 - change, 1.0f};
     };
-    if (constant) color(0);
-    glBegin(group % 5 ? GL_TRIANGLES : GL_TRIANGLE_STRIP);
-    for (int i = 0; i < (group == changes.shortened ? 21 : 48); i++) {
-      if (!constant) color(i);
-      corner(group, i, i == 30 ? by : 0);
+    if (constant) glColor4fv(shade(0).data());
+    const GLenum mode = group % 5 ? GL_TRIANGLES : GL_TRIANGLE_STRIP;
+    const int count = group == changes.shortened ? 21 : 48;
+    if (group % 4 == 1) {  // by arrays
+      float positions[48][3], colors[48][4];
+      for (int i = 0; i < count; i++) {
+        const auto from = [&](const auto& position, const auto& values) {
+          std::copy_n(position.data(), 3, positions[i]);
+          std::copy_n(values.data(), 4, colors[i]);
+        };
+        from(place(group, i, i == 30 ? by : 0), shade(i));
+      }
+      glVertexPointer(3, GL_FLOAT, 0, positions);
+      glColorPointer(4, GL_FLOAT, 0, colors);
+      glEnableClientState(GL_VERTEX_ARRAY);
+      constant ? glDisableClientState(GL_COLOR_ARRAY) : glEnableClientState(GL_COLOR_ARRAY);
+      glDrawArrays(mode, 0, count);
+      return;
+    }
+    glBegin(mode);
+    for (int i = 0; i < count; i++) {
+      if (!constant) glColor4fv(shade(i).data());
+      glVertex3fv(place(group, i, i == 30 ? by : 0).data());
     }
     glEnd();
   };

@@ -16,22 +16,12 @@ extern "C" {
 #define LEAVES(name, ...) \
   PENDING int name(ContextRecord* ctx, __VA_ARGS__) { return leave(ctx); }
 
-PENDING int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx) { return leave(ctx); }
-
 // Arrays
-NOTHING(int, __TavikTCLRecordStreamControlTIMMO, ContextRecord*)
 NOTHING(PrimitiveRecord*, __TavikTCLRollBackToCombineStreamStart, ContextRecord*, PrimitiveRecord*, TimmoBuffer**,
         std::uint32_t*)
-PENDING int __TavikTCLDrawArrayInsertGeneralTIMMO(ContextRecord*, GLenum, GLint, GLsizei) { return 2; }
-PENDING int __TavikTCLSetupAOSTIMMO(ContextRecord*, TimmoBlock*, GLenum, std::uint32_t, std::uint32_t, std::uint32_t,
-                                    std::uint32_t) {
-  return 1;
-}
 PENDING int __TavikTCLSetupAOSIndexTIMMO(ContextRecord*, const TimmoBlock*, GLenum, std::uint32_t, std::uint32_t) {
   return 1;
 }
-NOTHING(int, __TavikTCLBuildStreamsTIMMO, ContextRecord*, const TimmoBlock*, std::uint32_t, std::uint32_t,
-        std::uint32_t, TimmoStreams*)
 NOTHING(int, __TavikTCLBuildIndexStreamsTIMMO, ContextRecord*, std::uint32_t, std::uint32_t, TimmoStreams*)
 
 // By-reference mode

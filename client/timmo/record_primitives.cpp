@@ -86,15 +86,9 @@ void closePrimitiveRecord(ContextRecord* ctx) {
   nextPrimitiveRecord(timmo);
 }
 
-extern "C" {
-
-void __glim_TavikTCLBeginInsertTIMMO(GLenum mode) {
-  ContextRecord* ctx = currentContext();
-  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
-  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+bool openRecorded(ContextRecord* ctx, GLenum mode) {
   constexpr std::uint32_t primitiveRoom = 1024;  // its packets need no look of their own
-  if (!prepareRecorded(ctx, mode) || !__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom))
-    return ctx->dispatch.immediateDispatch.Begin(mode);
+  if (!__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom)) return false;
   TimmoState& timmo = *ctx->timmo;
   __TavikUpdateDeferredState(ctx);
   ctx->vertex.cache.primitive = mode;
@@ -112,11 +106,10 @@ void __glim_TavikTCLBeginInsertTIMMO(GLenum mode) {
   appendWord(timmo, mode | (timmo.lastPrimMode < 0 ? std::uint32_t{TIMMO_NEW_STATE} : 0));
   appendWord(timmo, currentStateWord(ctx));
   ctx->dirty.inBeginEnd = 1;
+  return true;
 }
 
-void __glim_TavikTCLEndInsertTIMMO() {
-  ContextRecord* ctx = currentContext();
-  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+void closeRecorded(ContextRecord* ctx) {
   ctx->dirty.inBeginEnd = 0;
   TimmoState& timmo = *ctx->timmo;
   const std::uint32_t count = timmo.primVertexCount;
@@ -137,6 +130,20 @@ void __glim_TavikTCLEndInsertTIMMO() {
     __glZOXInitBBoxTIMMO(ctx, TIMMO_END);
   else
     appendWord(timmo, TIMMO_END);
+}
+
+extern "C" {
+
+void __glim_TavikTCLBeginInsertTIMMO(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (!prepareRecorded(ctx, mode) || !openRecorded(ctx, mode)) ctx->dispatch.immediateDispatch.Begin(mode);
+}
+
+void __glim_TavikTCLEndInsertTIMMO() {
+  ContextRecord* ctx = currentContext();
+  ctx->dirty.inBeginEnd ? closeRecorded(ctx) : __glSetError(GL_INVALID_OPERATION);
 }
 
 void __glim_TavikTCLFinishInsertTIMMO() {

@@ -25,17 +25,11 @@ bool matches(const TimmoState& timmo, GLenum mode) {
 
 }  // namespace
 
-extern "C" {
-
-void __glim_TavikTCLBeginCompareTIMMO(GLenum mode) {
-  ContextRecord* ctx = currentContext();
-  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
-  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
-  if (!prepareRecorded(ctx, mode)) return ctx->dispatch.immediateDispatch.Begin(mode);
+bool openMatched(ContextRecord* ctx, GLenum mode) {
   TimmoState& timmo = *ctx->timmo;
   while (!matches(timmo, mode)) {
-    if (__TavikTCLResyncBeginTIMMO(ctx, mode)) return __glZOXBeginNonTIMMO(ctx, mode);
-    if (timmo.combineStart) return;
+    if (__TavikTCLResyncBeginTIMMO(ctx, mode)) return false;
+    if (timmo.combineStart) return true;
   }
   __TavikUpdateDeferredState(ctx);
   timmo.openPrimitive = timmo.checksumCursor;
@@ -44,6 +38,17 @@ void __glim_TavikTCLBeginCompareTIMMO(GLenum mode) {
   timmo.primitiveCursor++;
   ctx->vertex.cache.primitive = mode;
   ctx->dirty.inBeginEnd = 1;
+  return true;
+}
+
+extern "C" {
+
+void __glim_TavikTCLBeginCompareTIMMO(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (!prepareRecorded(ctx, mode)) return ctx->dispatch.immediateDispatch.Begin(mode);
+  if (!openMatched(ctx, mode)) __glZOXBeginNonTIMMO(ctx, mode);
 }
 
 void __glim_TavikTCLEndCompareTIMMO() {

@@ -71,6 +71,18 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
   return nullptr;
 }
 
+// The open primitive is that one, and matches as far as the next word.
+void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
+  timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
+  timmo.lastResyncWord = timmo.checksumCursor = timmo.openPrimitive;
+  __TavikTCLSendTIMMOBuffer(ctx);
+  goOnAt(timmo, found->position, found + 1);
+  timmo.openPrimitive = timmo.lastResyncPos = found->position;
+  timmo.checksumCursor = found->position + offset + 1;
+}
+
 }  // namespace
 
 extern "C" {
@@ -103,16 +115,7 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
     return 1;
   }
   timmo.resyncCount++;
-  const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
-  if (PrimitiveRecord* const found = findAlike(timmo, word)) {
-    timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
-    timmo.lastResyncWord = timmo.checksumCursor = timmo.openPrimitive;
-    __TavikTCLSendTIMMOBuffer(ctx);
-    goOnAt(timmo, found->position, found + 1);
-    timmo.openPrimitive = timmo.lastResyncPos = found->position;
-    timmo.checksumCursor = found->position + offset + 1;
-    return 0;
-  }
+  if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
   std::uint32_t* const position = timmo.openPrimitive;
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
   goBackTo(timmo, position);
@@ -123,30 +126,18 @@ int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word) {
   return __TavikTCLResumeBufferTIMMO(ctx, word);
 }
 
+// A draw is a primitive with few words, and this is its first one. Without a place in the recording it is no primitive
+// any more, and the caller draws it at once.
 int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
   TimmoState& timmo = *ctx->timmo;
-  const auto isDraw = [&](std::uint32_t* position) {
-    return *position == word || (*position == TIMMO_GROUP && boxAt(*timmo.currentBuffer, position)->word == word);
-  };
-  if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER && !enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
-  if (*timmo.checksumCursor == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
-  std::uint32_t* position = timmo.checksumCursor;
-  if (!isDraw(position)) {
-    timmo.resyncCount++;
-    std::uint32_t* const end = position + nearWords;
-    do {
-      position++;
-      if (*position == TIMMO_NEXT_BUFFER || *position == TIMMO_STREAM_END || position == end) return 1;
-    } while (!isDraw(position));
-    timmo.resyncSkipped += static_cast<std::uint32_t>(position - timmo.checksumCursor);
-    __TavikTCLSendTIMMOBuffer(ctx);
-    const PrimitiveRecord* const before = __TavikTCLFindPrimitiveRecordTIMMO(ctx, position);
-    PrimitiveRecord* const records = timmo.currentBuffer->records;
-    goOnAt(timmo, position, before ? records + (before - records) + 1 : records);
-  }
-  timmo.checksumCursor = position + 1;
-  if (*position == TIMMO_GROUP) __TavikTCLCheckBoundingBoxTIMMO(ctx, position);
-  return 0;
+  const bool enough = triedEnough(timmo);
+  timmo.resyncCount++;
+  if (!enough)
+    if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
+  ctx->dirty.inBeginEnd = 0;
+  timmo.checksumCursor = std::exchange(timmo.openPrimitive, nullptr);
+  timmo.primitiveCursor--;
+  return leave(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
 }
 
 int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {

@@ -107,9 +107,14 @@ inline std::uint32_t currentStateWord(const ContextRecord* ctx) {
 bool prepareRecorded(ContextRecord* ctx, GLenum mode);
 
 void closePrimitiveRecord(ContextRecord* ctx);  // the open one's, with the values that are current now
-void installBaseTable(ContextRecord* ctx);      // unless a list is compiled
-void stopTimmo(ContextRecord* ctx);             // for the rest of the frame: the procedures and the table without it
-void destroyTimmo(ContextRecord* ctx);          // with the context
+// A primitive as a whole: glBegin and glEnd behind their checks, and the array draws. False: TIMMO is left or
+// suspended.
+bool openRecorded(ContextRecord* ctx, GLenum mode);
+void closeRecorded(ContextRecord* ctx);
+bool openMatched(ContextRecord* ctx, GLenum mode);
+void installBaseTable(ContextRecord* ctx);  // unless a list is compiled
+void stopTimmo(ContextRecord* ctx);         // for the rest of the frame: the procedures and the table without it
+void destroyTimmo(ContextRecord* ctx);      // with the context
 
 extern "C" {
 
@@ -195,7 +200,6 @@ int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening); 
 int __TavikTCLBuildEmbeddedLayoutTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t* constants,
                                        std::uint32_t* constantMask, std::uint32_t* constantDwords,
                                        TimmoStreams* streams);
-int __TavikTCLRecordStreamControlTIMMO(ContextRecord* ctx);  // 0: no room
 PrimitiveRecord* __TavikTCLRollBackToCombineStreamStart(ContextRecord* ctx, PrimitiveRecord* record,
                                                         TimmoBuffer** buffer, std::uint32_t* count);
 
@@ -206,7 +210,6 @@ void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
 int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);  // 1: they must change first
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
-int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx);
 
 // After a mismatch. 0: the call is matched after all; else the caller hands it on. All but the draws' come with the
 // cursor behind the words that they compared.
@@ -225,13 +228,8 @@ void __TavikTCLResyncEndTIMMO(ContextRecord* ctx);
 [[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayCompareTIMMOTable[timmoFormatCount];
 [[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsInsertTIMMOTable[timmoFormatCount];
 [[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsCompareTIMMOTable[timmoFormatCount];
-int __TavikTCLDrawArrayInsertGeneralTIMMO(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
-int __TavikTCLSetupAOSTIMMO(ContextRecord* ctx, TimmoBlock* block, GLenum mode, std::uint32_t count,
-                            std::uint32_t vertexDwords, std::uint32_t blockDwords, std::uint32_t format);
 int __TavikTCLSetupAOSIndexTIMMO(ContextRecord* ctx, const TimmoBlock* block, GLenum mode, std::uint32_t count,
                                  std::uint32_t vertexDwords);
-int __TavikTCLBuildStreamsTIMMO(ContextRecord* ctx, const TimmoBlock* block, std::uint32_t format,
-                                std::uint32_t vertexDwords, std::uint32_t vertexBytes, TimmoStreams* streams);
 int __TavikTCLBuildIndexStreamsTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t vertexDwords,
                                      TimmoStreams* streams);
 // `route`: the vertex program's slot for each stream.

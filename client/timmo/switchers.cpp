@@ -70,18 +70,13 @@ void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, c
   (table ? table->DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(mode, count, type, indices);
 }
 
-// The first element by which a frame is replayed finds the routine for the arrays.
+// By the arrays that are on now: a program may change them from primitive to primitive.
 void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index) {
   ContextRecord* ctx = currentContext();
   const std::uint32_t format = ctx->chipContext.arrays.elementForm;
   const TimmoElementEntry entry = format < noVertexFormat ? ctx->timmo->routines.arrayElementCompare[format] : nullptr;
-  if (!entry) {
-    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
-    return ctx->dispatch.immediateDispatch.ArrayElement(index);
-  }
-  DispatchTable* table = replayTable(ctx);
-  table->ArrayElement = entry;
-  __glSetCurrentDispatch(ctx, table);
-  entry(index);
+  if (entry && ctx->timmo->openPrimitive) return entry(index);
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  ctx->dispatch.immediateDispatch.ArrayElement(index);
 }
 }

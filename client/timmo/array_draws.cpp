@@ -1,0 +1,252 @@
+// Draws from client arrays in a recorded frame. Each is recorded as a primitive, vertex by vertex in the order of the
+// draw, so that it is replayed, cut, found again and merged like any other. Only its words are fewer: one for each
+// part.
+#include "client/chip/arrays/primitives.h"
+#include "client/state/errors.h"
+#include "client/timmo/array_elements.h"
+
+namespace {
+
+constexpr GLsizei partVertices = 256;
+
+// Four folds at once, which do not wait for each other.
+struct PartHash {
+  std::uint32_t lanes[4] = {1, 2, 3, 4};
+  std::uint32_t word() const { return callWordOf(lanes[0], lanes[1], lanes[2], lanes[3]); }
+};
+
+// The ordinary road has the primitive, with all vertices before this one.
+template <class Index>
+void finishOutside(ContextRecord* ctx, GLsizei done, GLsizei count, Index index) {
+  const DispatchTable& gl = ctx->dispatch.immediateDispatch;
+  for (; done < count; done++) gl.ArrayElement(static_cast<GLint>(index(done)));
+  gl.End();
+}
+
+// 0: recorded; else the caller draws.
+template <std::uint32_t format, class Index>
+int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
+  using Elements = TimmoElements<format>;
+  if (!openRecorded(ctx, mode)) return 2;
+  TimmoState& timmo = *ctx->timmo;
+  const Elements elements(ctx);
+  timmo.vertexAttribs = Elements::attributes;
+  if (!settleVertices(ctx)) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+    return finishOutside(ctx, 0, count, index), 0;
+  }
+  for (GLsizei done = 0; done < count;) {
+    const GLsizei part = std::min(count - done, partVertices);
+    if (!makeVertexRoom(ctx, static_cast<std::uint32_t>(part))) return finishOutside(ctx, done, count, index), 0;
+    PartHash hash;
+    std::uint32_t* out = timmo.dataCursor;
+    for (GLsizei i = 0; i < part; i++) {
+      const std::int64_t element = index(done + i);
+      const std::array<float, 3> position = elements.position(element);
+      hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], position, element);
+      widenBox(timmo.currentBox, position[0], position[1], position[2]);
+      out = elements.write(out, position, element, timmo.primAttribs);
+    }
+    timmo.dataCursor = out;
+    timmo.primVertexCount += static_cast<std::uint32_t>(part);
+    timmo.primitiveCursor->vertexCount += static_cast<std::uint32_t>(part);
+    appendWord(timmo, hash.word());
+    done += part;
+  }
+  closeRecorded(ctx);
+  return 0;
+}
+
+template <std::uint32_t format, class Index>
+int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
+  if (!openMatched(ctx, mode)) return 1;
+  TimmoState& timmo = *ctx->timmo;
+  const TimmoElements<format> elements(ctx);
+  for (GLsizei done = 0; done < count;) {
+    const GLsizei part = std::min(count - done, partVertices);
+    PartHash hash;
+    for (GLsizei i = 0; i < part; i++) {
+      const std::int64_t element = index(done + i);
+      hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], elements.position(element), element);
+    }
+    const std::uint32_t word = hash.word();
+    if (*timmo.checksumCursor == word)
+      timmo.checksumCursor++;
+    else if (!done && __TavikTCLResumeDrawArraysTIMMO(ctx, word))
+      return 1;
+    else if (done && (timmo.checksumCursor++, __TavikTCLResumeBufferTIMMO(ctx, word)))
+      return finishOutside(ctx, done, count, index), 0;
+    done += part;
+  }
+  __glim_TavikTCLEndCompareTIMMO();
+  return 0;
+}
+
+// work(index), by the type of the indices.
+template <class Work>
+int withIndex(GLenum type, const void* indices, Work work) {
+  int result = 1;
+  withIndices(type, indices,
+              [&](const auto* list) { result = work([list](GLsizei i) { return std::int64_t{list[i]}; }); });
+  return result;
+}
+
+template <std::uint32_t format>
+int recordElement(ContextRecord* ctx, GLint index) {
+  TimmoState& timmo = *ctx->timmo;
+  const TimmoElements<format> elements(ctx);
+  const auto fits = [&](const TimmoCall& call) { return fitsRecorded(timmo, call); };
+  if (!elements.eachAttribute(index, fits)) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+    return 0;
+  }
+  elements.eachAttribute(index, [&](const TimmoCall& call) {
+    call.makeCurrent(ctx->attribs.current);
+    timmo.vertexAttribs |= call.flag;
+    return timmo.latchesStale = true;
+  });
+  const std::array<float, 3> position = elements.position(index);
+  return recordVertex(ctx, position, callWord(elements.fold(format, position, index)));
+}
+
+template <std::uint32_t format>
+void matchElement(GLint index) {
+  ContextRecord* ctx = currentContext();
+  TimmoState& timmo = *ctx->timmo;
+  const TimmoElements<format> elements(ctx);
+  const std::uint32_t word = callWord(elements.fold(format, elements.position(index), index));
+  if (*timmo.checksumCursor++ != word && __TavikTCLResumeBufferAETIMMO(ctx, word))
+    return ctx->dispatch.immediateDispatch.ArrayElement(index);
+  elements.eachAttribute(index, [&](const TimmoCall& call) {
+    call.makeCurrent(ctx->attribs.current);
+    return timmo.latchesStale = true;
+  });
+}
+
+// --- The entries ---
+
+// Do the format's arrays have addresses?
+bool arraysRecordable(const ContextRecord* ctx, std::uint32_t format) {
+  const VertexArrayState& state = ctx->vertex.arrays;
+  if (format >= noVertexFormat || state.lockFlags & ARRAYS_LOCKED || !state.arrays[ARRAY_VERTEX].address) return false;
+  return (!(format & 8) || state.arrays[ARRAY_NORMAL].address) &&
+         (!(format & 6) || state.arrays[ARRAY_COLOR].address) &&
+         (!(format & 16) || state.arrays[ARRAY_TEX_COORD].address);
+}
+
+GLsizei wholeElements(GLenum mode, GLsizei count) {
+  if (mode == GL_TRIANGLES) return count - count % 3;
+  return static_cast<GLsizei>(static_cast<std::uint32_t>(count) & FixCountTable[mode]);
+}
+
+// False: there is nothing to draw, or an error.
+bool checkDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+  const GLenum error = ctx->dirty.inBeginEnd ? GL_INVALID_OPERATION
+                       : mode > GL_POLYGON   ? GL_INVALID_ENUM
+                       : count < 0           ? GL_INVALID_VALUE
+                                             : GL_NO_ERROR;
+  if (error) __glSetError(error);
+  return !error && static_cast<std::uint32_t>(count) >= MinCountTable[mode];
+}
+
+// Loops are not cut in a recording.
+bool prepareDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
+  constexpr GLsizei longestLoop = 1000;
+  if (!prepareRecorded(ctx, mode)) return false;
+  if (arraysRecordable(ctx, ctx->chipContext.arrays.format) && (mode != GL_LINE_LOOP || count <= longestLoop))
+    return true;
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  return false;
+}
+
+template <TimmoArraysRoutine (TimmoFormatRoutines::*table)[timmoFormatCount]>
+void drawArrays(GLenum mode, GLint first, GLsizei count) {
+  ContextRecord* ctx = currentContext();
+  if (!checkDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
+  if (!prepareDraw(ctx, mode, count) || routine()(ctx, mode, first, wholeElements(mode, count)))
+    ctx->dispatch.immediateDispatch.drawArraysNonTIMMO(mode, first, count);
+}
+
+template <TimmoElementsRoutine (TimmoFormatRoutines::*table)[timmoFormatCount]>
+void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  ContextRecord* ctx = currentContext();
+  if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT && !ctx->dirty.inBeginEnd)
+    return __glSetError(GL_INVALID_ENUM);
+  if (!checkDraw(ctx, mode, count)) return;
+  const ObjectBuffer* const buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
+  const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
+  const bool readable = indices && !(buffer && buffer->name);
+  if (!readable) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  if (!readable || !prepareDraw(ctx, mode, count) || routine()(ctx, mode, wholeElements(mode, count), type, indices))
+    ctx->dispatch.immediateDispatch.drawElementsNonTIMMO(mode, count, type, indices);
+}
+
+}  // namespace
+
+extern "C" {
+
+#define FORMAT(number, name, kind)                                                                          \
+  int __TavikTCLDrawArraysInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {  \
+    return record<number>(ctx, mode, count, [first](GLsizei i) { return std::int64_t{first} + i; });        \
+  }                                                                                                         \
+  int __TavikTCLDrawArraysCompareTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) { \
+    return match<number>(ctx, mode, count, [first](GLsizei i) { return std::int64_t{first} + i; });         \
+  }                                                                                                         \
+  int __TavikTCLDrawElementsInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,  \
+                                              const void* indices) {                                        \
+    return withIndex(type, indices, [&](auto index) { return record<number>(ctx, mode, count, index); });   \
+  }                                                                                                         \
+  int __TavikTCLDrawElementsCompareTIMMO##name(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, \
+                                               const void* indices) {                                       \
+    return withIndex(type, indices, [&](auto index) { return match<number>(ctx, mode, count, index); });    \
+  }                                                                                                         \
+  int __TavikTCLArrayElementInsertTIMMO##name(ContextRecord* ctx, GLint index) {                            \
+    return recordElement<number>(ctx, index);                                                               \
+  }                                                                                                         \
+  void __glim_TavikTCLArrayElementCompareTIMMO##name(GLint index) { matchElement<number>(index); }
+VERTEX_FORMATS(FORMAT)
+#undef FORMAT
+
+#define TABLE(type, table) extern const type table[timmoFormatCount] = {VERTEX_FORMATS(FORMAT)}
+#define FORMAT(number, name, kind) __TavikTCLDrawArraysInsertTIMMO##name,
+TABLE(TimmoArraysRoutine, TavikDrawArrayInsertTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLDrawArraysCompareTIMMO##name,
+TABLE(TimmoArraysRoutine, TavikDrawArrayCompareTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLDrawElementsInsertTIMMO##name,
+TABLE(TimmoElementsRoutine, TavikDrawElementsInsertTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLDrawElementsCompareTIMMO##name,
+TABLE(TimmoElementsRoutine, TavikDrawElementsCompareTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) __TavikTCLArrayElementInsertTIMMO##name,
+TABLE(TimmoElementRecorder, TavikArrayElementInsertTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) __glim_TavikTCLArrayElementCompareTIMMO##name,
+TABLE(TimmoElementEntry, TavikArrayElementCompareTIMMOTable);
+#undef FORMAT
+
+void __glim_TavikTCLDrawArraysInsertTIMMO(GLenum mode, GLint first, GLsizei count) {
+  drawArrays<&TimmoFormatRoutines::drawArraysInsert>(mode, first, count);
+}
+void __glim_TavikTCLDrawArraysCompareTIMMO(GLenum mode, GLint first, GLsizei count) {
+  drawArrays<&TimmoFormatRoutines::drawArraysCompare>(mode, first, count);
+}
+void __glim_TavikTCLDrawElementsInsertTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements<&TimmoFormatRoutines::drawElementsInsert>(mode, count, type, indices);
+}
+void __glim_TavikTCLDrawElementsCompareTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  drawElements<&TimmoFormatRoutines::drawElementsCompare>(mode, count, type, indices);
+}
+
+void __glim_TavikTCLArrayElementInsertTIMMO(GLint index) {
+  ContextRecord* ctx = currentContext();
+  const std::uint32_t format = ctx->chipContext.arrays.elementForm;
+  const bool recordable = ctx->timmo->openPrimitive && arraysRecordable(ctx, format);
+  if (!recordable) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  if (!recordable || !ctx->timmo->routines.arrayElementInsert[format](ctx, index))
+    ctx->dispatch.immediateDispatch.ArrayElement(index);
+}
+}

@@ -1,0 +1,94 @@
+// The elements of client arrays as recorded vertices, each format with code of its own.
+#pragma once
+
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/format_emitters.h"
+#include "client/timmo/record_vertex.h"
+
+template <std::uint32_t format>
+class TimmoElements {
+ public:
+  static constexpr bool doubles = format & 1, normals = format & 8, coordinates = format & 16;
+  static constexpr std::uint32_t color = format >> 1 & 3;  // 1 bytes, 2 three floats, 3 four
+  static constexpr std::uint32_t attributes = TIMMO_POSITION_3 | (normals ? TIMMO_NORMAL : 0) |
+                                              (color == 2   ? TIMMO_COLOR_3
+                                               : color != 0 ? TIMMO_COLOR_4
+                                                            : 0) |
+                                              (coordinates ? TIMMO_COORDINATES_2 : 0);
+
+  explicit TimmoElements(const ContextRecord* ctx)
+      : position_(ctx->vertex.arrays.arrays[ARRAY_VERTEX]),
+        normal_(ctx->vertex.arrays.arrays[ARRAY_NORMAL]),
+        color_(ctx->vertex.arrays.arrays[ARRAY_COLOR]),
+        coordinates_(ctx->vertex.arrays.arrays[ARRAY_TEX_COORD]) {}
+
+  std::array<float, 3> position(std::int64_t i) const {
+    std::array<float, 3> result;
+    if constexpr (doubles) {
+      double values[3];
+      std::memcpy(values, position_[i], sizeof values);
+      for (std::size_t k = 0; k < 3; k++) result[k] = static_cast<float>(values[k]);
+    } else {
+      std::memcpy(result.data(), position_[i], sizeof result);
+    }
+    return result;
+  }
+
+  std::uint32_t fold(std::uint32_t hash, const std::array<float, 3>& position, std::int64_t i) const {
+    for (const float value : position) hash = foldWord(hash, std::bit_cast<std::uint32_t>(value));
+    if constexpr (normals) hash = foldBytes<3>(hash, normal_[i]);
+    if constexpr (color != 0) hash = foldBytes < color == 1 ? 1 : color + 1 > (hash, color_[i]);
+    if constexpr (coordinates) hash = foldBytes<2>(hash, coordinates_[i]);
+    return hash;
+  }
+
+  // A vertex of a draw, which carries what the arrays have and nothing else.
+  std::uint32_t* write(std::uint32_t* out, const std::array<float, 3>& position, std::int64_t i,
+                       std::uint32_t carried) const {
+    out = appendFloats(out, position.data(), 3);
+    if constexpr (normals)
+      if (carried & TIMMO_NORMAL) out = copyWords(out, normal_[i], 3);
+    if constexpr (color != 0) {
+      if (carried & TIMMO_COLOR) {
+        if constexpr (color == 1)
+          out = appendFloats(out, colorCall<4>(color_[i]).values, 4);
+        else
+          out = copyWords(out, color_[i], color + 1);
+      }
+    }
+    if constexpr (coordinates)
+      if (carried & TIMMO_COORDINATES) out = copyWords(out, coordinates_[i], 2);
+    return out;
+  }
+
+  // glArrayElement is all these calls, and then a vertex. False: one of them was not taken.
+  template <class Take>
+  bool eachAttribute(std::int64_t i, Take take) const {
+    if constexpr (normals)
+      if (!take(normalCall<3>(floats<3>(normal_[i])))) return false;
+    if constexpr (color == 1)
+      if (!take(colorCall<4>(color_[i]))) return false;
+    if constexpr (color > 1)
+      if (!take(colorCall<color + 1>(floats<color + 1>(color_[i])))) return false;
+    if constexpr (coordinates)
+      if (!take(coordinatesCall<2>(floats<2>(coordinates_[i])))) return false;
+    return true;
+  }
+
+ private:
+  template <int count>
+  static std::uint32_t foldBytes(std::uint32_t hash, const std::uint8_t* element) {
+    std::uint32_t words[count];
+    std::memcpy(words, element, sizeof words);
+    for (const std::uint32_t word : words) hash = foldWord(hash, word);
+    return hash;
+  }
+  template <std::size_t count>
+  static std::array<float, count> floats(const std::uint8_t* element) {
+    std::array<float, count> values;
+    std::memcpy(values.data(), element, sizeof values);
+    return values;
+  }
+
+  ElementSource position_, normal_, color_, coordinates_;
+};

@@ -1,0 +1,52 @@
+// The open primitive of a recording, for those who add vertices to it.
+#pragma once
+
+#include "client/timmo/calls.h"
+
+// Do its vertices have room for an attribute? What they do not carry is 0, or 1 in the fourth place.
+bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call);
+
+// The first vertex: what all of them are like is known now, from what was given since glBegin.
+bool settleVertices(ContextRecord* ctx);
+
+// For so many vertices. False: the recording is left, and the primitive goes on by the ordinary road.
+bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count);
+
+inline std::uint32_t* appendFloats(std::uint32_t* out, const float* values, std::size_t count) {
+  std::memcpy(out, values, 4 * count);
+  return out + count;
+}
+
+// With the current values. False: the call belongs to the immediate table.
+template <std::size_t size>
+inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word) {
+  constexpr std::uint32_t flag = positionFlag(size);
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.openPrimitive) return true;
+  timmo.vertexAttribs |= flag;
+  if ((!timmo.vertexDwords && !settleVertices(ctx)) || (timmo.primAttribs & TIMMO_POSITION) != flag) {
+    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+    return false;
+  }
+  if (!makeVertexRoom(ctx, 1)) return false;
+  if constexpr (size == 4)
+    timmo.boxValid = false;
+  else
+    widenBox(timmo.currentBox, position[0], position[1], size == 3 ? position[size - 1] : 0);
+
+  const std::uint32_t carried = timmo.primAttribs;
+  const CurrentAttributes& current = ctx->attribs.current;
+  std::uint32_t* out = appendFloats(timmo.dataCursor, position.data(), size);
+  if (carried & TIMMO_NORMAL) out = appendFloats(out, current.streamNormal[0], 3);
+  if (carried & TIMMO_COLOR) out = appendFloats(out, current.color, carried & TIMMO_COLOR_3 ? 3 : 4);
+  if (carried & TIMMO_COORDINATES)
+    out = appendFloats(out, current.texCoord[0],
+                       carried & TIMMO_COORDINATES_2   ? 2
+                       : carried & TIMMO_COORDINATES_3 ? 3
+                                                       : 4);
+  timmo.dataCursor = out;
+  timmo.primVertexCount++;
+  timmo.primitiveCursor->vertexCount++;
+  appendWord(timmo, word);
+  return true;
+}

@@ -158,7 +158,8 @@ void Machine::startDevice(const MachineSettings& settings) {
   }
   const int log = open((place + "/device.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   devicePid = startProcess(
-      {.command = {programs + "/mirvo-device", "--card", settings.card, "--options", settings.moduleOptions},
+      {.command = {programs + "/mirvo-device", "--card", settings.card, "--display", settings.screenSize, "--options",
+                   settings.moduleOptions},
        .environment = {"LD_PRELOAD="},
        .input = listener,
        .errors = log,

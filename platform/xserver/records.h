@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/xserver/region.h"
+#include "platform/driver_host/region.h"
 #include "platform/xserver/surface.h"
 
 namespace xserver {

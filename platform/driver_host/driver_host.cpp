@@ -88,7 +88,7 @@ int closeLast(int index, XServerScreen* screen) {
   screen->driver->running = nullptr;
   return 1;
 }
-void blockLast(int, void*, void*, void*) { DriverHost::now().blockCalls.emplace_back("server"); }
+void blockLast(int, void*, void*, void*) { DriverHost::now().blockCalls++; }
 }  // namespace
 
 bool DriverHost::start(int index) {

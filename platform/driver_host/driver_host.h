@@ -80,7 +80,7 @@ class DriverHost {
 
   const HostSetup setup;
   std::vector<XDriver*> drivers;
-  std::vector<std::string> blockCalls;
+  int blockCalls = 0;
 
   // The server's tables.
   std::deque<XDevice> sections;
@@ -107,6 +107,7 @@ class DriverHost {
   const XVideoOffscreenImage* offscreenImage = nullptr;
   struct Extension {
     XDispatch *dispatch, *swapped;
+    int events, errors;
   };
   std::map<std::string, Extension> extensions;
   std::vector<std::uint8_t> reply;

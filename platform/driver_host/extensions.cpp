@@ -24,8 +24,8 @@ std::vector<std::uint8_t> DriverHost::request(const std::string& extension, int 
 extern "C" {
 
 void LoadExtension(XExtensionModule* module) { module->initialise(); }
-int AddExtension(const char* name, int, int, XDispatch* dispatch, XDispatch* swapped, void (*)()) {
-  DriverHost::now().extensions[name] = {dispatch, swapped};
+int AddExtension(const char* name, int events, int errors, XDispatch* dispatch, XDispatch* swapped, void (*)()) {
+  DriverHost::now().extensions[name] = {dispatch, swapped, events, errors};
   return 1;
 }
 void WriteToClient(XClient* client, std::uint32_t bytes, const void* data) {

@@ -90,6 +90,16 @@ Clipping readClipping(const Chip& chip) {
     clip.scissor = common(clip.scissor, clip.rects[0]);
     clip.everywhere = true;
   }
+  // Where nothing shows outside of all rectangles, a pixel lies in one of those that the rule asks about.
+  if (!(clip.rule & 1)) {
+    ScreenRect shown = noBounds;
+    for (std::uint32_t i = 0; i < 4; ++i) {
+      constexpr std::uint16_t outside[4] = {0x5555, 0x3333, 0x0F0F, 0x00FF};
+      const bool asked = (clip.rule & outside[i]) != (clip.rule >> (1u << i) & outside[i]);
+      if (asked) shown = around(shown, clip.rects[i]);
+    }
+    clip.scissor = common(clip.scissor, shown);
+  }
   const auto offset = static_cast<std::int16_t>(registers.read(regWindowOffset));
   clip.offset = offset / (fine ? 16 : 12);
   return clip;

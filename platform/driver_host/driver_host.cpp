@@ -99,6 +99,10 @@ bool DriverHost::start(int index) {
   startColormaps(host.running);
   startWindows(host.running);
   host.screen.running = &host.running;
+  if (const XMode* mode = host.screen.currentMode) {
+    host.screen.frameX1 = host.screen.frameX0 + mode->HDisplay - 1;
+    host.screen.frameY1 = host.screen.frameY0 + mode->VDisplay - 1;
+  }
   host.screen.vtSema = 1;
   return host.screen.ScreenInit(index, &host.running, 0, nullptr);
 }

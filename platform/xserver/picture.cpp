@@ -53,9 +53,9 @@ Image photograph() {
   static const size_t size = registers.read(regMemorySize);
   static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size}, false);
   chip::ScreenPicture shown = chip::scanOut(registers, memory, 0);
+  if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
   Image image(int(shown.width), int(shown.height));
   image.pixels = std::move(shown.pixels);
-  image.pixels.resize(size_t(shown.width) * shown.height);
   return image;
 }
 

@@ -45,9 +45,10 @@ BiosImage imageFor(const BoardSetup& setup) {
 
 Machine::Machine(const BoardSetup& setup)
     : PictureMemory{std::vector<std::byte>(std::size_t{setup.pictureMegabytes} << 20)},
-      Mainboard(setup.deviceId,
-                {.deviceId = modelOf(setup.deviceId), .videoMemory = chipMemory, .videoAddress = 0xE0000000, .threads = 1},
-                imageFor(setup)),
+      Mainboard(
+          setup.deviceId,
+          {.deviceId = modelOf(setup.deviceId), .videoMemory = chipMemory, .videoAddress = 0xE0000000, .threads = 1},
+          imageFor(setup)),
       setup(setup) {
   current = this;
   if (setup.cold) {

@@ -1,5 +1,5 @@
-// A mainboard for tests of the display driver, and the machine under the driver's host. Its memory may be larger than what
-// the chip's model has of it, it notes what is done to it, and time only counts. One exists at a time.
+// A mainboard for tests of the display driver, and the machine under the driver's host. Its memory may be larger than
+// what the chip's model has of it, it notes what is done to it, and time only counts. One exists at a time.
 #pragma once
 
 #include <map>

@@ -1,8 +1,8 @@
 #include "platform/chip/blit_paint.h"
 
-#include "platform/chip/surface_ranges.h"
-
 #include <cstring>
+
+#include "platform/chip/surface_ranges.h"
 
 namespace chip {
 

@@ -50,8 +50,8 @@ int XAAInit(XServerScreen* screen, XAccel* record) {
 void XAACopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
   constexpr int copy = 3;
   const int dx = window->x - oldOrigin.x, dy = window->y - oldOrigin.y;
-  copyOnScreen(hostOf(window->screen), intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy)), dx, dy,
-               copy, ~0u);
+  copyOnScreen(hostOf(window->screen), intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy)), dx,
+               dy, copy, ~0u);
 }
 void XAAPaintWindow(XWindow*, XRegion*, int) {}
 

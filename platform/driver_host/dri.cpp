@@ -21,8 +21,8 @@ Word addMap(int device, unsigned long address, unsigned long size, drmMapType ty
 bool shareSarea(HostDirect& dri, const XDriInfo& info) {
   drmAddress page = nullptr;
   dri.sareaHandle = addMap(dri.device, 0, info.sareaSize, DRM_SHM, DRM_CONTAINS_LOCK);
-  if (!dri.sareaHandle || drmMap(dri.device, static_cast<drm_handle_t>(dri.sareaHandle),
-                                 static_cast<drmSize>(info.sareaSize), &page))
+  if (!dri.sareaHandle ||
+      drmMap(dri.device, static_cast<drm_handle_t>(dri.sareaHandle), static_cast<drmSize>(info.sareaSize), &page))
     return false;
   dri.sarea = static_cast<Sarea*>(page);
   *dri.sarea = {};
@@ -44,10 +44,10 @@ int DRIScreenInit(XServerScreen* screen, XDriInfo* info, int* device) {
   HostDirect& dri = directOf(screen);
   dri.device = drmOpen(info->drmDriverName, info->busId);
   if (dri.device < 0) return 0;
-  const bool ready = !drmSetBusid(dri.device, info->busId) && shareSarea(dri, *info) &&
-                     !drmCreateContext(dri.device, &dri.context) &&
-                     (dri.frameBuffer = addMap(dri.device, info->frameBufferAddress, info->frameBufferSize,
-                                               DRM_FRAME_BUFFER, drmMapFlags(0)));
+  const bool ready =
+      !drmSetBusid(dri.device, info->busId) && shareSarea(dri, *info) && !drmCreateContext(dri.device, &dri.context) &&
+      (dri.frameBuffer =
+           addMap(dri.device, info->frameBufferAddress, info->frameBufferSize, DRM_FRAME_BUFFER, drmMapFlags(0)));
   if (!ready) {
     DRICloseScreen(screen);
     return 0;

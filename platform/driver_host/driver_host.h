@@ -1,9 +1,9 @@
-// The X server as a display driver sees it: it loads the driver, has it look for its cards, and takes each screen through
-// its life.
+// The X server as a display driver sees it: it loads the driver, has it look for its cards, and takes each screen
+// through its life.
 //
 // The program around it is either the rest of the server or a test. It supplies what reaches the hardware: xf86DrvMsg,
-// xf86Exit, xf86malloc, xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, the PCI configuration space,
-// and the accesses to registers.
+// xf86Exit, xf86malloc, xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, the PCI configuration
+// space, and the accesses to registers.
 #pragma once
 
 #include <deque>
@@ -162,5 +162,6 @@ struct HostScreen {
   HostDirect dri;
 };
 
-// Copies a part of the picture to where it is to show, (dx, dy) further on, with the driver's engine. False: it has none.
+// Copies a part of the picture to where it is to show, (dx, dy) further on, with the driver's engine. False: it has
+// none.
 bool copyOnScreen(HostScreen& host, const xserver::Region& target, int dx, int dy, int operation, unsigned planes);

@@ -57,8 +57,8 @@ static int run(int count, char** arguments) {
   chip.reports.listener = [](const chip::Report& report) { __ke_printk("chip: %s\n", describe(report).c_str()); };
   chip.attachMemory(ramStart, onBus(ramStart, ramSize));
   chip.attachMemory(gartStart, onBus(gartStart, gartLimit));
-  card = {deviceId, chip.pciExpress,
-          reinterpret_cast<std::uint32_t*>(busMemory(registersStart)), [] { theChip->doorbell(); }, usePageTable};
+  card = {deviceId, chip.pciExpress, reinterpret_cast<std::uint32_t*>(busMemory(registersStart)),
+          [] { theChip->doorbell(); }, usePageTable};
 
   if (loadModule(options) != 0) throw std::runtime_error("the kernel module does not know the card");
   chip.start();

@@ -160,9 +160,7 @@ int openFile(Client& client) {
   void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, client.mailboxFile, 0);
   if (place == MAP_FAILED) return -ENOMEM;
   CallFrom from({client.process, client.administrator, &client.file});
-  const int result = !client.onBus          ? tarnex_open(nullptr, &client.file)
-                     : client.administrator ? 0
-                                            : -EACCES;
+  const int result = !client.onBus ? tarnex_open(nullptr, &client.file) : client.administrator ? 0 : -EACCES;
   if (result == 0)
     client.mailbox = static_cast<Mailbox*>(place);
   else

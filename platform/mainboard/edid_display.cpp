@@ -10,8 +10,8 @@ EdidDisplay::EdidDisplay(int width, int height, bool digital) {
   for (std::size_t i = 38; i < 54; i++) block[i] = 1;
   const DisplayTiming timing = timingFor(width, height);
   const auto &h = timing.horizontal, &v = timing.vertical;
-  const int hBlank = h[3] - h[0], vBlank = v[3] - v[0], hStart = h[1] - h[0], hWidth = h[2] - h[1], vStart = v[1] - v[0],
-            vWidth = v[2] - v[1];
+  const int hBlank = h[3] - h[0], vBlank = v[3] - v[0], hStart = h[1] - h[0], hWidth = h[2] - h[1],
+            vStart = v[1] - v[0], vWidth = v[2] - v[1];
   const int values[18] = {timing.clock / 10 & 255,
                           timing.clock / 10 >> 8,
                           width & 255,

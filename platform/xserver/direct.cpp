@@ -147,7 +147,8 @@ DirectPlace describeDirectWindow(Window& window) {
   window.direct.asked = ++questions;
   int x = 0, y = 0;
   for (const Window* up = &window; up; up = up->parent) x += up->x + up->border, y += up->y + up->border;
-  return {uint32_t(window.direct.index), device.dri->sarea->drawables[window.direct.index].stamp, x, y, window.place.clip};
+  return {uint32_t(window.direct.index), device.dri->sarea->drawables[window.direct.index].stamp, x, y,
+          window.place.clip};
 }
 
 }  // namespace xserver

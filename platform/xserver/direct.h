@@ -1,5 +1,5 @@
-// Direct rendering: the windows into which clients draw by themselves, and what the server's own drawing owes to clients
-// whose commands run on the chip at the same time. Without a display driver all of it does nothing.
+// Direct rendering: the windows into which clients draw by themselves, and what the server's own drawing owes to
+// clients whose commands run on the chip at the same time. Without a display driver all of it does nothing.
 #pragma once
 #include "platform/xserver/server.h"
 

@@ -42,7 +42,8 @@ struct Screen {
 
 struct CardScreen {
   explicit CardScreen(std::vector<std::string> scripts = {})
-      : board({.card = "0x5A41", .screenSize = std::to_string(width) + "x" + std::to_string(height), .scripts = scripts}),
+      : board(
+            {.card = "0x5A41", .screenSize = std::to_string(width) + "x" + std::to_string(height), .scripts = scripts}),
         screen(board.display()) {}
   TestPicture picture() {
     const std::string file = board.folder() + "/shown.png";
@@ -135,6 +136,7 @@ TEST(OnDisplayDriver, TheConsoleHasTheCardForAWhile) {
   go("console", VisibilityFullyObscured);
   EXPECT_NE(card.picture().pixel(100, 100), 0x204060u);
   XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // goes nowhere
+  XSync(screen.display, False);
   go("desktop", VisibilityUnobscured);
   EXPECT_EQ(card.picture().pixel(100, 100), 0x204060u);
   EXPECT_EQ(card.picture().pixel(25, 15), 0x204060u);

@@ -98,8 +98,7 @@ void xf86usleep(unsigned long microseconds) {
   }
   timespec start, time;
   clock_gettime(CLOCK_MONOTONIC, &start);
-  do
-    clock_gettime(CLOCK_MONOTONIC, &time);
+  do clock_gettime(CLOCK_MONOTONIC, &time);
   while (uint64_t((time.tv_sec - start.tv_sec) * 1'000'000'000L + time.tv_nsec - start.tv_nsec) < microseconds * 1000);
 }
 uint32_t xf86Milliseconds() { return xserver::now(); }
@@ -127,7 +126,9 @@ void xf86UnMapVidMem(int, void* mapping, unsigned long size) {
 }
 
 // A register does things when it is read or written, which memory cannot: so the driver's accesses come here.
-uint32_t ulReadMmRegisterUlong(volatile uint32_t*, uint32_t index) { return reach(BusOperation::readRegister, 4 * index); }
+uint32_t ulReadMmRegisterUlong(volatile uint32_t*, uint32_t index) {
+  return reach(BusOperation::readRegister, 4 * index);
+}
 void vWriteMmRegisterUlong(volatile uint32_t*, uint32_t index, uint32_t value) {
   reach(BusOperation::writeRegister, 4 * index, 0, value);
 }

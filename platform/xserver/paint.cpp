@@ -210,7 +210,8 @@ void copyPixels(const Surface& surface, const Region& target, int dx, int dy) {
     const int rows = box.y2 - box.y1;
     for (int i = 0; i < rows; ++i) {
       int y = dy > 0 ? box.y2 - 1 - i : box.y1 + i;
-      memmove(surface.at(box.x1, y), surface.at(box.x1 - dx, y - dy), size_t(box.x2 - box.x1) * size_t(surface.bytes()));
+      memmove(surface.at(box.x1, y), surface.at(box.x1 - dx, y - dy),
+              size_t(box.x2 - box.x1) * size_t(surface.bytes()));
     }
   }
 }

@@ -51,7 +51,8 @@ Image photograph() {
   static const auto aperture = static_cast<std::byte*>(mapBus(machine::registersStart, chip::apertureSize));
   static const chip::Registers registers(std::span<std::byte, chip::apertureSize>(aperture, chip::apertureSize));
   static const size_t size = registers.read(regMemorySize);
-  static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size}, false);
+  static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size},
+                                   false);
   chip::ScreenPicture shown = chip::scanOut(registers, memory, 0);
   if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
   Image image(int(shown.width), int(shown.height));

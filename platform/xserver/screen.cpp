@@ -89,8 +89,8 @@ struct Move {
   Region source() const { return moved(target, -dx, -dy); }
 };
 
-// One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something is
-// lost, and counts as uncovered.
+// One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something
+// is lost, and counts as uncovered.
 std::vector<Move> orderMoves(std::vector<Change>& changes) {
   std::vector<Move> moves;
   for (const Change& change : changes) {

@@ -249,8 +249,8 @@ void findMemory(const XPciDevice& pci) {
   constexpr uint32_t window = 128u << 20;  // of the processor
   card.pciExpress = pciReadByte(pci.tag, pciReadByte(pci.tag, capabilities)) == expressCapability;
   card.registerAddress = uint32_t(pci.memoryBase[2]);
-  card.registers = static_cast<volatile uint32_t*>(xf86MapPciMem(0, X_MAP_REGISTERS, pci.tag, card.registerAddress,
-                                                                 registerBytes));
+  card.registers =
+      static_cast<volatile uint32_t*>(xf86MapPciMem(0, X_MAP_REGISTERS, pci.tag, card.registerAddress, registerBytes));
   need(card.registers, "its registers");
   uint32_t memory = readRegister(0xF8);
   if (card.pciExpress) memory -= tableBytes;

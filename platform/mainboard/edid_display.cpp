@@ -1,6 +1,6 @@
-#include "display/testing/edid_display.h"
+#include "platform/mainboard/edid_display.h"
 
-#include "platform/driver_host/monitor_modes.h"
+#include "platform/mainboard/timings.h"
 
 EdidDisplay::EdidDisplay(int width, int height, bool digital) {
   for (int i = 1; i < 7; i++) block[static_cast<std::size_t>(i)] = 0xFF;
@@ -8,34 +8,30 @@ EdidDisplay::EdidDisplay(int width, int height, bool digital) {
   block[20] = digital ? 0x80 : 0x0E;
   block[35] = 0x21;  // 800x600 and 640x480 at 60 Hz
   for (std::size_t i = 38; i < 54; i++) block[i] = 1;
-  for (const XMode& mode : standardModes()) {
-    if (mode.HDisplay != width || mode.VDisplay != height) continue;
-    std::uint8_t* d = &block[54];
-    const int hBlank = mode.HTotal - width, vBlank = mode.VTotal - height, hStart = mode.HSyncStart - width,
-              hWidth = mode.HSyncEnd - mode.HSyncStart, vStart = mode.VSyncStart - height,
-              vWidth = mode.VSyncEnd - mode.VSyncStart;
-    const int values[18] = {
-        mode.Clock / 10 & 255,
-        mode.Clock / 10 >> 8,
-        width & 255,
-        hBlank & 255,
-        width >> 8 << 4 | hBlank >> 8,
-        height & 255,
-        vBlank & 255,
-        height >> 8 << 4 | vBlank >> 8,
-        hStart & 255,
-        hWidth & 255,
-        (vStart & 15) << 4 | (vWidth & 15),
-        hStart >> 8 << 6 | hWidth >> 8 << 4,
-        0,
-        0,
-        0,
-        0,
-        0,
-        0x18 | (mode.Flags & X_MODE_POSITIVE_HSYNC ? 2 : 0) | (mode.Flags & X_MODE_POSITIVE_VSYNC ? 4 : 0)};
-    for (const int value : values) *d++ = static_cast<std::uint8_t>(value);
-    break;
-  }
+  const DisplayTiming timing = timingFor(width, height);
+  const auto &h = timing.horizontal, &v = timing.vertical;
+  const int hBlank = h[3] - h[0], vBlank = v[3] - v[0], hStart = h[1] - h[0], hWidth = h[2] - h[1],
+            vStart = v[1] - v[0], vWidth = v[2] - v[1];
+  const int values[18] = {timing.clock / 10 & 255,
+                          timing.clock / 10 >> 8,
+                          width & 255,
+                          hBlank & 255,
+                          width >> 8 << 4 | hBlank >> 8,
+                          height & 255,
+                          vBlank & 255,
+                          height >> 8 << 4 | vBlank >> 8,
+                          hStart & 255,
+                          hWidth & 255,
+                          (vStart & 15) << 4 | (vWidth & 15),
+                          hStart >> 8 << 6 | hWidth >> 8 << 4,
+                          0,
+                          0,
+                          0,
+                          0,
+                          0,
+                          timing.positiveSync ? 0x1E : 0x18};
+  std::uint8_t* d = &block[54];
+  for (const int value : values) *d++ = static_cast<std::uint8_t>(value);
   const std::uint8_t ranges[] = {0, 0, 0, 0xFD, 0, 50, 85, 30, 82, 14};
   for (std::size_t i = 0; i < sizeof ranges; i++) block[72 + i] = ranges[i];
   block[93] = block[111] = 0x10;

@@ -4,12 +4,10 @@
 #include <array>
 #include <cstdint>
 
-#include "xf86.h"
-
 class EdidDisplay {
  public:
   EdidDisplay() = default;
-  // Its own mode is one that every monitor section knows, at 60 Hz; it takes 640x480 and 800x600 too.
+  // Its own mode has this size; it takes 640x480 and 800x600 too.
   EdidDisplay(int width, int height, bool digital);
 
   // The levels that the other end leaves on the wires.

@@ -1,4 +1,4 @@
-#include "platform/xserver/region.h"
+#include "platform/driver_host/region.h"
 
 #include <algorithm>
 #include <climits>
@@ -160,6 +160,15 @@ Region subtract(const Region& a, const Region& b) {
 Region moved(Region region, int dx, int dy) {
   for (Box& box : region.boxes) box = {box.x1 + dx, box.y1 + dy, box.x2 + dx, box.y2 + dy};
   return region;
+}
+
+std::vector<Box> inCopyOrder(const Region& target, int dx, int dy) {
+  std::vector<Box> boxes = target.boxes;
+  std::sort(boxes.begin(), boxes.end(), [=](const Box& a, const Box& b) {
+    if (a.y1 != b.y1) return dy > 0 ? a.y1 > b.y1 : a.y1 < b.y1;
+    return dx > 0 ? a.x1 > b.x1 : a.x1 < b.x1;
+  });
+  return boxes;
 }
 
 }  // namespace xserver

@@ -36,4 +36,7 @@ Region intersect(const Region& a, const Region& b);
 Region subtract(const Region& a, const Region& b);
 Region moved(Region region, int dx, int dy);
 
+// The boxes of a region whose contents come from (dx, dy) before it, so that none overwrites what a later one copies.
+std::vector<Box> inCopyOrder(const Region& target, int dx, int dy);
+
 }  // namespace xserver

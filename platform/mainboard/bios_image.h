@@ -1,4 +1,4 @@
-// Video BIOS images for tests, in both layouts.
+// Video BIOS images, in both layouts.
 #pragma once
 
 #include <cstdint>
@@ -28,6 +28,8 @@ class BiosImage {
   // Where the list's entry lies that holds a table's offset.
   std::uint32_t dataEntry(std::uint32_t index) const { return slot(32) + 4 + 2 * index; }
   std::uint32_t commandEntry(std::uint32_t index) const { return slot(30) + 4 + 2 * index; }
+
+  void addVgaConnector();  // with the display's wires on the monitor id line
 
   // Appends a table and returns its offset.
   std::uint32_t add(std::initializer_list<int> values);

@@ -1,4 +1,4 @@
-#include "display/testing/bios_image.h"
+#include "platform/mainboard/bios_image.h"
 
 #include <cstring>
 
@@ -41,6 +41,11 @@ std::uint32_t BiosImage::add(std::initializer_list<int> values) {
   const std::uint32_t start = room(static_cast<std::uint32_t>(values.size()));
   putBytes(start, values);
   return start;
+}
+
+void BiosImage::addVgaConnector() {
+  putHalf(header() + 0x50, add({1, 1, 0x01, 0x21, 0}));
+  putHalf(header() + 0x70, 0);
 }
 
 BiosImage BiosImage::legacy(const BiosOptions& options) {

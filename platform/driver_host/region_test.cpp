@@ -1,4 +1,4 @@
-#include "platform/xserver/region.h"
+#include "platform/driver_host/region.h"
 
 #include <gtest/gtest.h>
 

@@ -10,11 +10,11 @@ class TimmoElements {
  public:
   static constexpr bool doubles = format & 1, normals = format & 8, coordinates = format & 16;
   static constexpr std::uint32_t color = format >> 1 & 3;  // 1 bytes, 2 three floats, 3 four
-  static constexpr std::uint32_t attributes = TIMMO_POSITION_3 | (normals ? TIMMO_NORMAL : 0) |
-                                              (color == 2   ? TIMMO_COLOR_3
-                                               : color != 0 ? TIMMO_COLOR_4
-                                                            : 0) |
-                                              (coordinates ? TIMMO_COORDINATES_2 : 0);
+  static constexpr std::uint32_t colorWords = color == 1 ? 1 : color + 1;
+  static constexpr std::uint32_t colorFlag =
+      std::array<std::uint32_t, 4>{0, TIMMO_COLOR_4, TIMMO_COLOR_3, TIMMO_COLOR_4}[color];
+  static constexpr std::uint32_t attributes = std::uint32_t{TIMMO_POSITION_3} | normals * std::uint32_t{TIMMO_NORMAL} |
+                                              colorFlag | coordinates * std::uint32_t{TIMMO_COORDINATES_2};
 
   explicit TimmoElements(const ContextRecord* ctx)
       : position_(ctx->vertex.arrays.arrays[ARRAY_VERTEX]),
@@ -37,7 +37,7 @@ class TimmoElements {
   std::uint32_t fold(std::uint32_t hash, const std::array<float, 3>& position, std::int64_t i) const {
     for (const float value : position) hash = foldWord(hash, std::bit_cast<std::uint32_t>(value));
     if constexpr (normals) hash = foldBytes<3>(hash, normal_[i]);
-    if constexpr (color != 0) hash = foldBytes < color == 1 ? 1 : color + 1 > (hash, color_[i]);
+    if constexpr (color != 0) hash = foldBytes<colorWords>(hash, color_[i]);
     if constexpr (coordinates) hash = foldBytes<2>(hash, coordinates_[i]);
     return hash;
   }
@@ -53,7 +53,7 @@ class TimmoElements {
         if constexpr (color == 1)
           out = appendFloats(out, colorCall<4>(color_[i]).values, 4);
         else
-          out = copyWords(out, color_[i], color + 1);
+          out = copyWords(out, color_[i], colorWords);
       }
     }
     if constexpr (coordinates)

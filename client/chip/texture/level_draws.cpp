@@ -98,7 +98,7 @@ bool makeLevels(ContextRecord* ctx, TextureObject* texture, int first) {
   // Where texels are no numbers that can be averaged, or lie in slices, the processor does it.
   if (base.depth > 1 || isDepth(base) || pixelFormatOf(base.format->id) == noPixelFormat) return false;
   std::vector<BltSurface> surfaces;
-  for (int i = first; i <= last; ++i) surfaces.push_back(surfaceOfLevel(ctx, texture, i, 0));
+  for (int i = first; i <= last; ++i) surfaces.push_back(numbersOfLevel(ctx, texture, i, 0));
   std::vector<BlitRequest> requests;
   for (std::size_t i = 1; i < surfaces.size(); ++i)
     requests.push_back(

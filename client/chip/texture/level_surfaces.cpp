@@ -53,3 +53,9 @@ BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int index,
   surface.kind = GL_COLOR;
   return surface;
 }
+
+BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, int index, int slice) {
+  BltSurface surface = surfaceOfLevel(ctx, texture, index, slice);
+  if (surface.glFormat == GL_ALPHA) surface.glFormat = GL_RED;
+  return surface;
+}

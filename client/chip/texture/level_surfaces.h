@@ -9,3 +9,5 @@ constexpr auto noPixelFormat = static_cast<PixelFormat>(0);
 PixelFormat pixelFormatOf(int texelFormatId);
 // In the face that is current in the texture. Format 0: as above.
 BltSurface surfaceOfLevel(ContextRecord* ctx, TextureObject* texture, int level, int slice);
+// For copies between levels of one format, whose texels are numbers and no colours.
+BltSurface numbersOfLevel(ContextRecord* ctx, TextureObject* texture, int level, int slice);

@@ -133,9 +133,9 @@ BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int he
 // Through memory that the processor sees, for levels in memory that it does not.
 void copyHiddenLevel(ContextRecord* ctx, TextureObject* texture, int index) {
   const TextureLevel& level = texture->levels[index];
-  BltSurface from = surfaceOfLevel(ctx, texture, index, 0);
+  BltSurface from = numbersOfLevel(ctx, texture, index, 0);
   if (from.format == noPixelFormat || !ctx->chip.colorBlt3DSync || !ctx->entry.read) return;
-  constexpr std::uint32_t readByProcessor = 10;
+  constexpr std::uint32_t readByProcessor = 3;  // wherever there is room
   const std::size_t rowBytes = std::size_t(level.width) * std::size_t(level.texelBytes);
   auto* image = static_cast<std::uint8_t*>(level.image);
   for (int slice = 0; slice < std::max(level.depth, 1); ++slice) {
@@ -156,7 +156,8 @@ void copyHiddenLevel(ContextRecord* ctx, TextureObject* texture, int index) {
 void __TavikCopyLevelToSystem(ContextRecord* ctx, TextureObject* texture, int index) {
   TextureLevel* level = &texture->levels[index];
   const int onChip = index - texture->parameters.clampedBaseLevel;
-  if (!level->image || level->compressed || onChip < 0 || onChip >= texture->levelsOnChip) return;
+  const bool drawnTo = texture->surface && texture->surface->residency == TEXTURE_RENDER_TARGET;
+  if (!level->image || level->compressed || (!drawnTo && (onChip < 0 || onChip >= texture->levelsOnChip))) return;
   if (!level->cpuAddress) return copyHiddenLevel(ctx, texture, index);
   const std::uint32_t tiling = texture->chip->levelOffset[index] & LEVEL_FLAG_BITS;
   const std::size_t sliceSize = std::size_t(level->width) * std::size_t(level->height) * std::size_t(level->texelBytes);

@@ -16,6 +16,7 @@
 
 struct PixelShaderState;
 struct ProgramPrivateData;
+struct TCLVertexCache;
 
 // Configuration that only the chip's code asks for.
 struct ChipOptions {
@@ -68,6 +69,7 @@ struct ChipContext {
   TransformPath path;
   AosStreamState arrays;
   ListStreams listStreams;
+  TCLVertexCache* gathered;  // vertices that wait for glEnd; null without the transform path
   IndexRangeCache indexRanges;
   SeparateIndexRun separateIndexRun;
 

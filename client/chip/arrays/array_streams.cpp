@@ -5,34 +5,18 @@
 #include <algorithm>
 
 #include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/z_fill_pass.h"
 #include "client/entry/vertex_heap.h"
-#include "client/vertex/buffer_mapping.h"
 
 namespace {
 
-using namespace stream_packets;
-
-constexpr std::uint32_t upTo(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
+constexpr std::uint32_t longestStride = 255;  // dwords, that a stream can have
 
 std::uint32_t elementSize(const VertexArrayDescriptor& array) {
   return static_cast<std::uint32_t>(array.size) * __vaTypeSize[array.type - GL_BYTE];
 }
-
-// Where the next data of a draw go, for the processor and for the chip.
-class VertexData {
- public:
-  VertexData(VertexBuffer& buffer, std::uint32_t address) : buffer_(buffer), start_(buffer.write), address_(address) {}
-  std::uint32_t address() const { return address_ + 4 * static_cast<std::uint32_t>(buffer_.write - start_); }
-  std::uint32_t* write() const { return buffer_.write; }
-  void advance(std::uint32_t* end) { buffer_.write = end; }
-
- private:
-  VertexBuffer& buffer_;
-  std::uint32_t* const start_;
-  const std::uint32_t address_;
-};
 
 // Room for the packets of a draw, its vertices and its indices.
 std::uint32_t reserveDraw(ContextRecord* ctx, std::uint32_t packetDwords, std::uint32_t indexDwords, int* ok) {
@@ -66,32 +50,6 @@ std::uint32_t* copyRange(const AosStreamState& state, std::uint32_t* out, const 
   return stream.copy(out, ElementSource(*stream.array)[state.first], state.range, stream.array->stride);
 }
 
-// Buffer objects that the processor has to read stay mapped from here to the end of the draw: mapping one may submit
-// the command buffer, and everything that has been written for the draw with it.
-class MappedArrays {
- public:
-  explicit MappedArrays(ContextRecord* ctx) : ctx_(ctx) {
-    forEach([this](VertexArrayDescriptor* array) { complete_ &= __glMapVertexBufferObject(ctx_, array) != nullptr; });
-  }
-  ~MappedArrays() {
-    forEach([this](VertexArrayDescriptor* array) { __glUnmapVertexBufferObject(ctx_, array); });
-  }
-  MappedArrays(const MappedArrays&) = delete;
-  MappedArrays& operator=(const MappedArrays&) = delete;
-  explicit operator bool() const { return complete_; }
-
- private:
-  template <class Visit>
-  void forEach(Visit visit) {
-    const AosStreamState& state = ctx_->chipContext.arrays;
-    if (!state.usesBuffers) return;
-    for (const VertexStream& stream : std::span(state.streams, state.count))
-      if (!stream.constant && !stream.inPlace && stream.array->bufferName) visit(stream.array);
-  }
-  ContextRecord* ctx_;
-  bool complete_ = true;
-};
-
 // Vertices 0 to count - 1 of what copy() brings.
 template <class Copy>
 int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy copy) {
@@ -109,7 +67,7 @@ int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy c
   // The draw ends at a multiple of 16 bytes.
   while (reinterpret_cast<std::uintptr_t>(out) % 16 != 4) *out++ = packetFiller;
   __TavikZFillPassRecordDraw(ctx, out, 3);
-  *out++ = header(OP_DRAW, 2);
+  *out++ = streamHeader(OP_DRAW_STREAMS, 2);
   *out++ = 0;
   *out++ = count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
   commit(ctx, out);
@@ -174,7 +132,7 @@ extern "C" {
 
 std::uint32_t* __TavikTCLWriteStreamSetup(ContextRecord*, std::uint32_t* out, const std::uint32_t* block,
                                           std::uint32_t dwords, std::uint32_t count) {
-  *out++ = header(OP_STREAMS, dwords + 1);
+  *out++ = streamHeader(OP_STREAMS, dwords + 1);
   *out++ = count;
   return std::copy_n(block, dwords, out);
 }

@@ -9,8 +9,6 @@
 #include "client/chip/z_fill_pass.h"
 #include "client/dlist/name_space.h"
 
-using namespace stream_packets;
-
 namespace {
 
 constexpr std::uint32_t currentDwords = 5;  // of a value that all vertices have
@@ -107,7 +105,7 @@ void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t 
     if (copy.indexBytes) {
       out = writeIndexedDraw(out, mode, part, copy.indexBytes, copy.indexAddress() + first * copy.indexBytes);
     } else {
-      *out++ = header(OP_DRAW_LIST, 1);
+      *out++ = streamHeader(OP_DRAW_LIST, 1);
       *out++ = part << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
     }
     commit(ctx, out);

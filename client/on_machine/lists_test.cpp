@@ -171,12 +171,11 @@ TEST_F(Lists, drawTheSameWhenTheyArePacked) {
       Outcome outcome = outcomeOf(seed);
       ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << "seed " << seed;
       if (context == contexts[0]) plain = outcome;
-      // A sliver of hundreds of triangles may fall between the pixels in one way and not in another.
       int different = 0;
       for (std::size_t i = 0; i < plain.picture.size(); ++i)
         different += std::abs(plain.picture[i] - outcome.picture[i]) > 2;
       const auto way = std::find(contexts, std::end(contexts), context) - contexts;
-      ASSERT_LE(different, 12) << "seed " << seed << ", way " << way;
+      ASSERT_EQ(different, 0) << "seed " << seed << ", way " << way;
       for (int i = 0; i < 12; ++i)
         ASSERT_EQ(plain.current[i], outcome.current[i]) << "seed " << seed << ", way " << way << ", " << i;
     }

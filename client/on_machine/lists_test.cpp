@@ -38,12 +38,10 @@ void primitive(Random& random) {
   const int positions = random() % 3 ? 3 : 2 + upTo(random, 2), coordinates = random() % 4 ? 2 : 1 << upTo(random, 2);
   const bool isLong = random() % 12 == 0;
   const int count = isLong ? 100 + upTo(random, 2000) : upTo(random, 15);
-  // Where a long one is cut must not show: its elements are separate.
-  constexpr GLenum separate[] = {GL_POINTS, GL_LINES, GL_TRIANGLES, GL_QUADS};
   const auto comes = [&](Often often, int i) {
     return often == always || (often == once && !i) || (often == sometimes && random() % 3 == 0);
   };
-  glBegin(isLong ? separate[upTo(random, 3)] : GLenum(upTo(random, 9)));
+  glBegin(GLenum(upTo(random, 9)));
   for (int i = 0; i < count; ++i) {
     if (comes(colors, i)) setColor(random, alpha);
     if (comes(normals, i)) setNormal(random);

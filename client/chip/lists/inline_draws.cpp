@@ -85,9 +85,6 @@ class LentArrays {
   Kept kept_[4];
 };
 
-// A long polygon that a buffer's end cuts would not look as it does through glBegin.
-bool mayBeCut(const PackedPrimitive& primitive) { return primitive.mode == GL_POLYGON && primitive.vertices > 60; }
-
 }  // namespace
 
 bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
@@ -95,7 +92,7 @@ bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uin
   if (block.format & PACKED_FOUR || (coordinates && coordinates != 2)) return false;
   const GLenum mode = block.primitive(first).mode;
   for (std::uint32_t i = first; i < first + count; ++i)
-    if (block.primitive(i).mode != mode || mayBeCut(block.primitive(i))) return false;
+    if (block.primitive(i).mode != mode) return false;
   if (ctx->path.bufferDataWritten && !ctx->dirty.inBeginEnd) __glZOXSubmitBM(ctx);
   if (!prepareListDraw(ctx, ROUTE_INLINE, mode)) return false;
   LentArrays arrays(ctx, block);

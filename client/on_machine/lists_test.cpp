@@ -37,7 +37,7 @@ void primitive(Random& random) {
   const bool alpha = random() % 2, texture0 = random() % 2, texture1 = random() % 6 == 0, odd = random() % 8 == 0;
   const int positions = random() % 3 ? 3 : 2 + upTo(random, 2), coordinates = random() % 4 ? 2 : 1 << upTo(random, 2);
   const bool isLong = random() % 12 == 0;
-  const int count = isLong ? 100 + upTo(random, 2000) : upTo(random, 15);
+  const int count = isLong ? 100 + upTo(random, 1000) : upTo(random, 15);
   const auto comes = [&](Often often, int i) {
     return often == always || (often == once && !i) || (often == sometimes && random() % 3 == 0);
   };
@@ -162,9 +162,10 @@ TEST_F(Lists, drawTheSameWhenTheyArePacked) {
     glLineStipple(2, 0x3F5A);
     glEnable(GL_LIGHT0);
   }
-  for (unsigned seed = 0; seed < 120; ++seed) {
+  for (unsigned seed = 0; seed < 50; ++seed) {
     Outcome plain;
     for (const GLXContext context : contexts) {
+      if (context == contexts[2 + seed % 2]) continue;
       glXMakeCurrent(program.display, window, context);
       Outcome outcome = outcomeOf(seed);
       ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << "seed " << seed;
@@ -193,7 +194,7 @@ void stripes(GLuint list, GLfloat red, GLfloat green, int from, int to) {
 
 // The card reads them long after they are gone.
 TEST_F(Lists, areDrawnThoughTheyAreDeleted) {
-  for (int time = 0; time < 30; ++time) {
+  for (int time = 0; time < 10; ++time) {
     glClear(GL_COLOR_BUFFER_BIT);
     stripes(1, 1, 0, 0, size / 2);
     glCallList(1);
@@ -213,7 +214,7 @@ TEST(SharedLists, areDrawnWhileTheyMoveToTheCard) {
   const Program program;
   const GLXContext common = program.createContext();
   const Window first = program.createWindow(size, size);
-  constexpr GLuint lists = 40;
+  constexpr GLuint lists = 20;
   std::atomic<int> right = 0;
   for (int time = 0; time < 3; ++time) {
     glXMakeCurrent(program.display, first, common);

@@ -79,7 +79,9 @@ class Latches {
     changed[0] &= ~own[0], changed[1] &= ~own[1];
     if (changed[0] | changed[1]) find(commands.begin, vertices, changed[0], changed[1]);
   }
-  void write(CommandBuffer& commands) const { append(commands, words_.data(), static_cast<std::uint32_t>(words_.size())); }
+  void write(CommandBuffer& commands) const {
+    append(commands, words_.data(), static_cast<std::uint32_t>(words_.size()));
+  }
   std::vector<std::uint32_t>& words() { return words_; }
 
  private:
@@ -99,7 +101,8 @@ class Latches {
   void find(const std::uint32_t* from, const std::uint32_t* to, std::uint64_t low, std::uint64_t high) {
     const std::uint32_t* last[(endOfLatches - firstLatch) / 4] = {};
     for (; from < to; from = after(from))
-      if (const int latch = latchOf(*from); latch >= 0 && (latch < 64 ? low : high) >> latch % 64 & 1) last[latch] = from;
+      if (const int latch = latchOf(*from); latch >= 0 && (latch < 64 ? low : high) >> latch % 64 & 1)
+        last[latch] = from;
     for (const std::uint32_t* packet : last)
       if (packet) words_.insert(words_.end(), packet, after(packet));
   }

@@ -121,7 +121,7 @@ extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
       !isReachable(from) || !isWhole(info->zoomX, info->width, info->columns) ||
       !isWhole(info->zoomY, info->height, info->rows) || !(depths ? takesDepths : takesColors)(ctx, from))
     return 0;
-  if (depths) __glCopyPixelsPrepare(ctx, info);
+  if (depths && hasCompressedDepth(ctx)) __glCopyPixelsPrepare(ctx, info);
   BltSurface source;
   tnxX11DrawableBufToBltSurface(drawable, from, &source, 0);
   source.rectangle = rectangleFrom(ctx, info, from);

@@ -11,8 +11,10 @@
 #include "client/entry/drawable.h"
 #include "client/pixel/chip_surfaces.h"
 #include "client/pixel/depth_access.h"
+#include "client/pixel/imaging_shader.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/shaders/fragment/imaging_shaders.h"
 
 namespace {
 
@@ -87,6 +89,15 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
   return done;
 }
 
+// Through the shader that the transfer has.
+bool transferInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
+  BlitRequest request{.source = &from, .destination = &to, .flags = BLIT_UPRIGHT};
+  __glZOXSubmitBM(ctx);
+  const int done = __TavikImaging_HWBltFunc(ctx, IMAGING_PLAIN_OUTPUT, &request);
+  __glZOXSubmitBM(ctx);
+  return done;
+}
+
 int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurface& source,
                          std::initializer_list<DrawBuf*> targets, bool depths) {
   const auto copyTo = [&](BltSurface& from) {
@@ -95,7 +106,9 @@ int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurfa
       BltSurface destination;
       tnxX11DrawableBufToBltSurface(ctx->entry.draw, to, &destination, 0);
       destination.rectangle = __TavikCopyDestRect(ctx, info, to);
-      if (!copyInWindow(ctx, from, destination, depths ? asDepths : 0)) return 0;
+      const bool done = info->spanProcCount ? transferInWindow(ctx, from, destination)
+                                            : copyInWindow(ctx, from, destination, depths ? asDepths : 0);
+      if (!done) return 0;
     }
     return 1;
   };
@@ -117,10 +130,11 @@ extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
   GLDrawable* drawable = ctx->entry.read;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   DrawBuf* from = depths ? drawable->depth : record ? record->surface : nullptr;
-  if (!ctx->chip.colorBlt3DSync || info->spanProcCount || (!depths && info->dst.format != GL_RGBA) ||
-      !isReachable(from) || !isWhole(info->zoomX, info->width, info->columns) ||
-      !isWhole(info->zoomY, info->height, info->rows) || !(depths ? takesDepths : takesColors)(ctx, from))
+  if (!ctx->chip.colorBlt3DSync || (!depths && info->dst.format != GL_RGBA) || !isReachable(from) ||
+      !isWhole(info->zoomX, info->width, info->columns) || !isWhole(info->zoomY, info->height, info->rows) ||
+      !(depths ? takesDepths : takesColors)(ctx, from))
     return 0;
+  if (info->spanProcCount && (depths || !__glCheckForARBImagingOperations(ctx, GL_RGBA))) return 0;
   if (depths && hasCompressedDepth(ctx)) __glCopyPixelsPrepare(ctx, info);
   BltSurface source;
   tnxX11DrawableBufToBltSurface(drawable, from, &source, 0);

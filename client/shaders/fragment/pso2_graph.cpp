@@ -4,10 +4,12 @@
 #include <cstring>
 #include <utility>
 
+#include "client/shaders/fragment/pso2_templates.h"
+
 namespace {
 
 // The parts of the work area, for each instruction that a program buffer holds.
-constexpr std::size_t instructionsEach = 8, slotsEach = 4, successorsEach = 24, registersEach = 4;
+constexpr std::size_t instructionsEach = 8, slotsEach = 4, successorsEach = 24, matchesEach = 4, registersEach = 4;
 constexpr std::size_t alignment = 8;
 
 struct Carver {
@@ -30,6 +32,7 @@ std::size_t carve(PSO2Context& context, std::byte* workArea, std::size_t a) {
   context.rgbSlots = carver.take<PSO2Instruction*>(slotsEach * a);
   context.alphaSlots = carver.take<PSO2Instruction*>(slotsEach * a);
   context.successorPool = carver.take<PSO2Successor>(successorsEach * a);
+  context.templateList = carver.take<PSO2TemplateMatch>(matchesEach * a);
   context.registerMap = reinterpret_cast<PSO2Instruction*(*)[4]>(carver.take<PSO2Instruction*>(4 * registersEach * a));
   return carver.used;
 }
@@ -225,6 +228,7 @@ int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t
   context->slotCapacity = times(slotsEach);
   context->instructionCapacity = times(instructionsEach);
   context->successorCapacity = times(successorsEach);
+  context->templateCapacity = times(matchesEach);
   context->registerCount = context->mapRegisters = times(registersEach);
   return 1;
 }
@@ -266,21 +270,21 @@ int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const 
   std::uint32_t presubChannels = 0;
   for (unsigned s = 0; s < count; ++s) {
     if (!pso2Narrow(i.select[s], wanted[s])) return !PSO2Error(context, 0x80003);
-    if (isPso2Presub(i.select[s])) presubChannels |= pso2ChannelsOf(i.select[s]);
+    if (PSO2ISrcpOperand(instruction, s)) presubChannels |= pso2ChannelsOf(i.select[s]);
   }
   if (presubChannels) {
     const bool ofAlpha = presubChannels & 8;
     if (ofAlpha && presubChannels & 7) return !PSO2Error(context, 0x10007);
     const std::uint8_t operation = ofAlpha ? alphaPresub : rgbPresub;
     i.flags |= static_cast<std::uint8_t>((ofAlpha ? pso2AlphaPresub : pso2RgbPresub) | operation << 4);
-    for (unsigned slot = 0; slot < (presubReadsB(operation) ? 2 : 1); ++slot) {
+    for (unsigned slot = 0; slot < (PSO2ISrcpNeedsExtraInput(operation) ? 2 : 1); ++slot) {
       std::uint32_t input =
           1u << slot | pso2Read(presubChannels, std::has_single_bit(presubChannels) ? PSO2_REPLICATE : PSO2_XYZ);
       if (!lookup.PSO2ResolveSelect(input, true)) return 0;
     }
   }
   for (unsigned s = 0; s < count; ++s)
-    if (pso2SlotOf(i.select[s]) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
+    if (PSO2ISrcInput(instruction, s) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
   PSO2InstructionDebug(instruction, 1);
   return 1;
 }
@@ -289,15 +293,16 @@ void PSO2ClearWalkedMarkers(PSO2Context* context, std::uint32_t marks) {
   for (std::int32_t i = 0; i < context->instructionCount; ++i) context->instructions[i].marks &= ~marks;
 }
 
-std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context) {
-  PSO2ClearWalkedMarkers(context, PSO2_WALKED);
+bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruction*>& order) {
+  if (marker > 1) return !PSO2Error(context, 0x80003);
+  const std::uint32_t mark = PSO2_WALKED << marker;
+  PSO2ClearWalkedMarkers(context, mark);
   struct Visit {
     PSO2Instruction* instruction;
     unsigned next;
   };
-  std::vector<PSO2Instruction*> order;
   std::vector<Visit> open = {{context->root, 0}};
-  context->root->marks |= PSO2_WALKED;
+  context->root->marks |= mark;
   while (!open.empty()) {
     Visit& top = open.back();
     if (top.next == 4) {
@@ -308,17 +313,11 @@ std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context) {
     const unsigned slot = top.next++;
     if (!pso2Has(*top.instruction, slot)) continue;
     PSO2Instruction* source = top.instruction->source[slot];
-    if (source->marks & PSO2_WALKED) continue;
-    source->marks |= PSO2_WALKED;
+    if (source->marks & mark) continue;
+    source->marks |= mark;
     open.push_back({source, 0});
   }
-  return order;
-}
-
-std::vector<PSO2Instruction*> PSO2DAGWalkPre(PSO2Context* context) {
-  std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
-  std::ranges::reverse(order);
-  return order;
+  return true;
 }
 
 int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader) {
@@ -334,20 +333,21 @@ int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Ins
 
 int PSO2CreateSuccessorList(PSO2Context* context) {
   context->successorCount = 0;
-  const std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
-  for (PSO2Instruction* i : order) i->successors = nullptr;
-  for (PSO2Instruction* i : order)
+  for (std::int32_t i = 0; i < context->instructionCount; ++i) context->instructions[i].successors = nullptr;
+  const auto addToSources = [](PSO2Context* c, PSO2Instruction* i) {
     for (unsigned slot = 0; slot < 4; ++slot)
-      if (pso2Has(*i, slot) && !PSO2AddSuccessor(context, i->source[slot], i)) return 0;
-  return 1;
+      if (pso2Has(*i, slot) && !PSO2AddSuccessor(c, i->source[slot], i)) return 0;
+    return 1;
+  };
+  return PSO2DAGWalkPost(context, addToSources, 0);
 }
 
 int PSO2CalculateChainLength(PSO2Context* context) {
-  for (PSO2Instruction* i : PSO2DAGWalkPost(context)) {
-    i->chainLength = 0;
-    for (unsigned slot = 0; slot < 4; ++slot)
-      if (pso2Has(*i, slot)) i->chainLength = std::max(i->chainLength, i->source[slot]->chainLength);
-    ++i->chainLength;
-  }
-  return 1;
+  const auto measure = [](PSO2Context*, PSO2Instruction* i) {
+    int longest = 0;
+    for (unsigned slot = 0; slot < 4; ++slot) longest = std::max(longest, PSO2IChainLength(i, slot));
+    i->chainLength = static_cast<std::uint16_t>(longest + 1);
+    return 1;
+  };
+  return PSO2DAGWalkPost(context, measure, 0);
 }

@@ -1,6 +1,7 @@
 // A context's dealings with the chip between its making and its end.
 #include <utility>
 
+#include "client/chip/accum/accum_procs.h"
 #include "client/chip/depth_access.h"
 #include "client/chip/packets.h"
 #include "client/chip/texture_chip_state.h"
@@ -13,28 +14,7 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/optimizer.h"
 
-// Accumulation by the chip, in place of the software rasteriser's own.
-extern "C" {
-#define ACCUM_OPERATIONS(OP, prefix) \
-  OP(clear, prefix##Clear)           \
-  OP(accumulate, prefix##Accumulate) \
-  OP(load, prefix##Load)             \
-  OP(giveBack, prefix##Ret)          \
-  OP(multiply, prefix##Mult)         \
-  OP(add, prefix##Add)
-#define OP(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(AccumBufferRecord::slot)> routine;
-ACCUM_OPERATIONS(OP, __TavikAccum)
-OP(pick, __TavikAccumPick)
-ACCUM_OPERATIONS(OP, __glZOXAccum)
-OP(pick, __glZOXAccumPick)
-#undef OP
-}
-
 namespace {
-
-void replace(auto& slot, auto* routine) {
-  if (routine) slot = routine;
-}
 
 void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
   BufferRecords& buffers = ctx->entry.buffers;
@@ -50,19 +30,10 @@ void takeStencilAndDepth(ContextRecord* ctx, const GLModes& modes) {
 }
 
 void takeAccum(ContextRecord* ctx, const GLModes& modes) {
-  if (modes.accumBits() <= 0) return;
+  if (modes.accumBits() <= 0 || ctx->options.softwareRendering) return;
   AccumBufferRecord& accum = ctx->entry.buffers.accum;
-  const DeviceRecord& device = *__glDevice;
-#define OP(slot, routine) replace(accum.slot, routine);
-  if (!device.asic.workstation) {
-    if (ctx->options.hardwareTransform) ACCUM_OPERATIONS(OP, __TavikAccum)
-  } else if (!(device.options & DEVICE_SYSTEM_ACCUM)) {
-    replace(accum.pick, __TavikAccumPick);
-  } else if (!(device.options & DEVICE_PROCESSOR_ACCUM)) {
-    ACCUM_OPERATIONS(OP, __glZOXAccum)
-    replace(accum.pick, __glZOXAccumPick);
-  }
-#undef OP
+  accum.pick = __TavikAccumPick;
+  accum.pick(ctx, &accum);
 }
 
 // Arrays of these types and sizes 1 to 4 are fetched by the chip as they are.

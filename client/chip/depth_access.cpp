@@ -119,6 +119,7 @@ std::uint32_t __TavikStencilFetch(ContextRecord* ctx, StencilBufferRecord* recor
 void __TavikStencilStore(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::uint32_t value,
                          int facing) {
   if (isForeignPixel(ctx, x, y)) return;
+  if (DrawBuf* depth = record->surface->partner) depth->stencilUsed = true;
   std::uint8_t* const place = stencilByte(ctx, record, x, y);
   const std::uint32_t mask = ctx->attribs.stencil.writeMask[facing ? 0 : 1];
   *place = std::uint8_t((*place & ~mask) | (value & mask));

@@ -57,7 +57,6 @@ struct ChipDrawable {
   std::int32_t surfaceWidth, windowWidth;  // differ where the chip's coordinates end before the window does
   bool depthCompressible, colorCompressible;
   bool fastClears, reversibleDepth, maskCorrection, zFillPass;
-  std::uint32_t maskTileWidth, maskTileHeight, maskDivisor;
   std::uint32_t resolveType;
   float anisotropyQuality;
   TwoGpuState twoGpu;

@@ -114,6 +114,7 @@ void __TavikUpdateStencilTestState(ContextRecord* ctx) {
     return;
   }
   chip.stencilling = true;
+  if (DrawBuf* depth = ctx->entry.draw->depth) depth->stencilUsed = true;
   const StencilAttribs& stencil = ctx->attribs.stencil;
   shadow[REG_DEPTH_CONTROL] |= STENCIL_ENABLE;
   shadow.change(REG_STENCIL_REFERENCE, 0xFFFFFF,

@@ -1,4 +1,5 @@
 // How the chip divides pictures between its pipes, and memory between banks and channels.
+#include "client/chip/clears/depth_masks.h"
 #include "client/chip/device_ids.h"
 #include "client/chip/drawable.h"
 #include "client/entry/command_buffer.h"
@@ -24,10 +25,18 @@ std::uint32_t __TavikGetTileSize(std::uint32_t tileConfig) {
 
 std::uint32_t __TavikCalcMaskRamHiZDimensions(std::uint32_t tileConfig, std::uint32_t width, std::uint32_t height,
                                               std::uint32_t* outWidth, std::uint32_t* outHeight) {
-  const std::uint32_t pipes = __TavikGetPipeCount(tileConfig), tile = __TavikGetTileSize(tileConfig);
-  *outWidth = roundUp(width, tile * (pipes == 4 ? 2 : pipes));
-  *outHeight = roundUp(height, pipes == 4 ? 2 * tile : tile);
+  std::uint32_t columns, rows;
+  __TavikComputePellixPitchAndHeightOverrides(tileConfig, &columns, &rows);
+  *outWidth = roundUp(width, columns);
+  *outHeight = roundUp(height, rows);
   return *outHeight;
+}
+
+void __TavikComputePellixPitchAndHeightOverrides(std::uint32_t tileConfig, std::uint32_t* pitch,
+                                                 std::uint32_t* height) {
+  const std::uint32_t pipes = __TavikGetPipeCount(tileConfig), tile = __TavikGetTileSize(tileConfig);
+  *pitch = tile * (pipes == 4 ? 2 : pipes);
+  *height = pipes == 4 ? 2 * tile : tile;
 }
 
 std::uint32_t __TavikGetTileConfig() { return 0; }

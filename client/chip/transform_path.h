@@ -16,6 +16,6 @@ void __ZOXTCLWriteFFXData(ContextRecord* ctx);
 // With an empty cache of programs.
 void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t constantLimit);
 void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
-void __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
+int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
 void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
 }

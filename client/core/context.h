@@ -22,8 +22,9 @@
 #include "client/state/procs.h"
 #include "client/swrast/swrast_state.h"
 #include "client/texture/texture_state.h"
-#include "client/timmo/timmo_state.h"
 #include "client/vertex/vertex_state.h"
+
+struct TimmoState;
 
 struct alignas(64) ContextRecord {
   ContextImports imports;
@@ -47,7 +48,7 @@ struct alignas(64) ContextRecord {
   ArbProgramState arbPrograms;
   GlslState glsl;
   ListContext lists;
-  TimmoState timmo;
+  TimmoState* timmo;  // null: this context records no frames
   SoftRasterState soft;
   PixelState pixel;
   ChipContext chipContext;

@@ -1,5 +1,6 @@
 #include "client/entry/device.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -24,6 +25,11 @@ static DeviceRecord device = {.lookupTextureFormat = __glLookupTextureFormat,
                               .pipeCount = __glZOXGetPipeCount,
                               .bankChannelSettings = __glZOXGetBankChannelSettings,
                               .lockCapable = 1};
+
+static std::uint32_t tuned(const char* name, int value, int least, int most) {
+  GetPanelDefault(name, &value);
+  return static_cast<std::uint32_t>(std::clamp(ReadRegistry(nullptr, name, value), least, most));
+}
 
 extern "C" {
 
@@ -73,9 +79,9 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   if (options & DEVICE_BIT_15_OFF) options &= ~DEVICE_BIT_15;
   device.options = options;
   if (ddx.flags & ddxNoMultisampleGamma) device.options2 |= DEVICE_VERTEX_PROGRAM_RESOLVES;
-  GetPanelDefault("TimmoBuffers", reinterpret_cast<int*>(&device.timmoOptions[0]));
-  GetPanelDefault("TimmoLimit", reinterpret_cast<int*>(&device.timmoOptions[2]));
-  GetPanelDefault("TimmoSize", reinterpret_cast<int*>(&device.timmoOptions[1]));
+  device.bufferDwords = tuned("TimmoBuffers", 0x100000, 0x4000, 0x1000000);
+  device.timmoLimitDwords = tuned("TimmoLimit", 0x2000000, 0, 0x3FFFFFFF);
+  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x400, 0x1000000);
 
   if (!(options & DEVICE_NO_STAGING)) {
     BufferAddress address{};

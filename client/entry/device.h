@@ -107,7 +107,8 @@ struct DeviceRecord {
   std::uint32_t options;   // DeviceOption
   std::uint32_t options2;  // DeviceOption2
   std::uint32_t pageTableWord;
-  std::uint32_t timmoOptions[3];
+  // Recorded frames, in dwords: of each buffer, of all buffers in the process, and of a group that is drawn as one
+  std::uint32_t bufferDwords, timmoLimitDwords, timmoGroupDwords;
   std::uint32_t (*pipeCount)(std::int32_t chipClass);
   // Base-2 logarithms of the memory's bank and channel bits; 0: not known.
   int (*bankChannelSettings)(std::int32_t chipClass, DRMConnection* connection, std::uint32_t* a, std::uint32_t* b,

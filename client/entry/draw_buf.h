@@ -108,8 +108,9 @@ struct DrawBuf {
   bool hasHiZ;
   bool screenBuffer;  // the processor sees it linear, whatever its tiling
   bool hasMemory;
-  bool mapped;    // by `mapping`
-  bool splitHiZ;  // there is a second area
+  bool mapped;       // by `mapping`
+  bool splitHiZ;     // there is a second area
+  bool stencilUsed;  // depth: somebody has written or tested the stencil values that lie with the depths
 };
 
 // What the chip makes of a renderbuffer's size.

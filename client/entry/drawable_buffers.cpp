@@ -100,7 +100,8 @@ class BufferSetup {
       tnxX11InitGPUMemBuf(&gl_, &gl_.aux[i], static_cast<std::uint32_t>(modes_.colorBits));
     const auto accumBits = static_cast<std::uint32_t>(modes_.accumBits());
     if (!accumBits) return;
-    const bool inSystem = __glDevice->options & DEVICE_SYSTEM_ACCUM;
+    // The option is for workstation boards: on all others the chip accumulates, and reaches its own memory only.
+    const bool inSystem = __glDevice->options & DEVICE_SYSTEM_ACCUM && __glDevice->asic.workstation;
     (inSystem ? tnxX11InitSysAccumBuf : tnxX11InitGPUMemBuf)(&gl_, gl_.accum, accumBits);
   }
 

@@ -69,6 +69,8 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   options.swapInterval = GetDefaultAndReadRegistry(nullptr, "SwapInterval");
   if (isListed(selvoIds, deviceId) || isListed(selvoExpressIds, deviceId)) read(options, selvoFlags);
   if (!option("NoCompression")) read(options, compressionFlags);
+  // What the masks beside the depth buffers are for.
+  drawable->chip.depthCompressible = drawable->chip.fastClears = options.hierarchicalZ;
   chooseMultisampling(drawable);
   // The screen's own buffers serve windows that share them, and have as many samples.
   const bool otherSamples = drawable->multisampleMode && drawable->samples != static_cast<float>(ddx.FSAASamples);

@@ -2,6 +2,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <random>
 #include <vector>
 
 #include "client/on_machine/program.h"
@@ -149,5 +150,63 @@ TEST_P(Clears, leaveTheProgramsStateAlone) {
   EXPECT_NEAR(pixel[1], 102, 4);
   EXPECT_EQ(pixel[2], 0);
 }
+
+// Some cards mark whole blocks as cleared. Nobody may see the difference, in whatever order clears, draws, stencil
+// values and reads come.
+std::vector<GLuint> clearedAtRandom(const char* marks) {
+  setenv("lnx_PrivateBuffers", "1", 1);
+  setenv("lnx_HierarchicalZ", marks, 1);
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
+  glXMakeCurrent(program.display, program.createWindow(width, height), program.createContext());
+  unsetenv("lnx_PrivateBuffers");
+  unsetenv("lnx_HierarchicalZ");
+  glMatrixMode(GL_PROJECTION);
+  glOrtho(0, width, 0, height, 0, -1);
+  glEnable(GL_DEPTH_TEST);
+  glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glStencilOp(GL_KEEP, GL_KEEP, GL_INCR);
+  std::mt19937 random(7);
+  const auto upTo = [&](int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); };
+  std::vector<GLuint> seen, pixels(width * height);
+  for (int step = 0; step < 400; ++step) {
+    const GLbitfield buffers = GL_DEPTH_BUFFER_BIT | (upTo(1) ? GL_STENCIL_BUFFER_BIT : 0u);
+    switch (upTo(9)) {
+      case 0:
+        glClearDepth(upTo(4) / 4.0);
+        glClearStencil(upTo(3));
+        break;
+      case 1:
+        glClear(buffers);
+        break;
+      case 2:
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(upTo(width), upTo(height), upTo(width), upTo(height));
+        glClear(buffers);
+        glDisable(GL_SCISSOR_TEST);
+        break;
+      case 3:
+        if (step > 200) upTo(1) ? glEnable(GL_STENCIL_TEST) : glDisable(GL_STENCIL_TEST);
+        break;
+      case 4:
+        if (upTo(4)) break;
+        glReadPixels(0, 0, width, height, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, pixels.data());
+        seen.insert(seen.end(), pixels.begin(), pixels.end());
+        break;
+      default:
+        glBegin(GL_TRIANGLES);
+        for (int corner = 0; corner < 3; ++corner)
+          glVertex3f(GLfloat(upTo(width)), GLfloat(upTo(height)), upTo(8) / 8.0f);
+        glEnd();
+    }
+  }
+  std::vector<GLubyte> stencils(width * height);
+  glPixelStorei(GL_PACK_ALIGNMENT, 1);
+  glReadPixels(0, 0, width, height, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, stencils.data());
+  seen.insert(seen.end(), stencils.begin(), stencils.end());
+  glXMakeCurrent(program.display, None, nullptr);
+  return seen;
+}
+
+TEST(MarkedClears, lookLikeDrawnOnes) { EXPECT_TRUE(clearedAtRandom("1") == clearedAtRandom("0")); }
 
 }  // namespace

@@ -20,7 +20,7 @@ int main(int count, char** arguments) {
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
   for (const auto& [card, options, filter] :
-       {std::tuple{"0x4E44", "", ""}, {"0x5B60", "", ""}, {"0x4E44", "caps=16", "--gtest_filter=Imaging*"}}) {
+       {std::tuple{"0x4E44", "", ""}, {"0x5B60", "", ""}, {"0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     std::vector<std::string> command(arguments, arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);

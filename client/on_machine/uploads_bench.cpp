@@ -14,7 +14,7 @@ constexpr int size = 512;
 struct Window512 {
   Window512() {
     display = XOpenDisplay(nullptr);
-    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, 0};
+    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ACCUM_RED_SIZE, 8, 0};
     XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
     XSetWindowAttributes attributes{};
     const Window root = DefaultRootWindow(display);
@@ -84,6 +84,56 @@ void copyPixels(benchmark::State& state) {
   glFinish();
 }
 BENCHMARK(copyPixels)->Name("pixels, 512 by 512/glCopyPixels");
+
+void accumulate(benchmark::State& state) {
+  window();
+  for (auto _ : state) {
+    glAccum(GL_LOAD, 0.5f);
+    glAccum(GL_ACCUM, 0.5f);
+    glAccum(GL_RETURN, 1);
+  }
+  glFinish();
+}
+BENCHMARK(accumulate)->Name("pixels, 512 by 512/glAccum: load, add another picture, return");
+
+void drawBitmaps(benchmark::State& state) {
+  Window512& w = window();
+  glDisable(GL_TEXTURE_2D);
+  glRasterPos2f(-1, 0);
+  for (auto _ : state)
+    for (int i = 0; i < 80; ++i)
+      glBitmap(8, 13, 0, 0, i < 79 ? 6.0f : -6.0f * 79, 0, reinterpret_cast<const GLubyte*>(w.image.data()));
+  glFinish();
+}
+BENCHMARK(drawBitmaps)->Name("pixels/glBitmap, a line of 80 letters");
+
+void copyTexture(benchmark::State& state) {
+  window();
+  glEnable(GL_TEXTURE_2D);
+  for (auto _ : state) {
+    glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, size, size);
+    drawPoint();
+  }
+  glFinish();
+}
+BENCHMARK(copyTexture)->Name("pixels, 512 by 512/glCopyTexSubImage2D");
+
+void makeMipmaps(benchmark::State& state) {
+  Window512& w = window();
+  GLuint texture;
+  glGenTextures(1, &texture);
+  glBindTexture(GL_TEXTURE_2D, texture);
+  glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
+  glEnable(GL_TEXTURE_2D);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_BGRA, GL_UNSIGNED_BYTE, w.image.data());
+  for (auto _ : state) {
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, size, size, GL_BGRA, GL_UNSIGNED_BYTE, w.image.data());
+    drawPoint();
+  }
+  glFinish();
+  glDeleteTextures(1, &texture);
+}
+BENCHMARK(makeMipmaps)->Name("pixels, 512 by 512/glTexSubImage2D with mipmaps");
 
 void swapBuffers(benchmark::State& state) {
   Window512& w = window();

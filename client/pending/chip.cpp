@@ -22,9 +22,7 @@ NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)
 NOTHING_TO_DO(__ZOXTCLFFXFreeHashTable)
 NOTHING_TO_DO(__ZOXTCLWriteFFXData)
 NOTHING_TO_DO(__glZOXAppendOptsToRendererString)
-NOTHING_TO_DO(__glZOXTCLCleanupTIMMO)
 NOTHING_TO_DO(__glZOXTCLFreeVertexCache)
-NOTHING_TO_DO(__glZOXTCLInitializeTIMMO)
 
 PENDING void __ZOXTCLFFXInit(ContextRecord*, std::uint32_t) {}
 PENDING void __TavikGLSLFSLoadParameters(ContextRecord*, int) {}

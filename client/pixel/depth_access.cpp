@@ -5,7 +5,7 @@
 
 bool hasCompressedDepth(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  if (!drawable || !drawable->options.compressedDepth) return false;
+  if (!drawable || !(drawable->options.compressedDepth || drawable->options.hierarchicalZ)) return false;
   return (drawable->depth && drawable->depth->hasMask) || (drawable->stencil && drawable->stencil->hasMask);
 }
 

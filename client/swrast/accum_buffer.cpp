@@ -1,35 +1,17 @@
 // The accumulation buffer on the processor: four signed 16-bit numbers a pixel, of which the largest stands for 1.
 #include <algorithm>
-#include <cmath>
-#include <cstring>
 
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
 #include "client/state/setter.h"
+#include "client/swrast/accum_rows.h"
 #include "client/swrast/color_buffer.h"
 
 namespace {
 
-using AccumPixel = std::int16_t[4];
-constexpr float one = 32767;
-
-// What does not fit wraps, as additions do.
-std::int16_t toAccum(float value) {
-  return static_cast<std::int16_t>(static_cast<std::uint32_t>(__glFloatToInt(value)));
-}
-std::int16_t sum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
-
-// work(first pixel of the row, y, pixels) for the rows of the clip box.
-void eachRow(ContextRecord* ctx, const AccumBufferRecord* record, auto work) {
-  const auto& clip = ctx->vertex.transform.clipBox;
-  if (!record->surface || !record->surface->memory || clip.x0 >= clip.x1) return;
-  for (int y = clip.y0; y < clip.y1; ++y)
-    work(static_cast<AccumPixel*>(ctx->chip.colorAddress(ctx, record->surface, clip.x0, y)), y, clip.x1 - clip.x0);
-}
-
 void eachComponent(ContextRecord* ctx, const AccumBufferRecord* record, auto change) {
-  eachRow(ctx, record, [&](AccumPixel* row, int, int count) {
+  eachAccumRow(ctx, record, [&](AccumPixel* row, int, int count) {
     for (int i = 0; i < count; ++i)
       for (int c = 0; c < 4; ++c) row[i][c] = change(row[i][c], c);
   });
@@ -40,10 +22,10 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
   ColorBufferRecord* const source = ctx->procs.readBufferRecord;
   if (!source || !source->readSpan) return;
   float factors[4];
-  for (int c = 0; c < 4; ++c) factors[c] = value * one * source->inverseScale[c];
+  for (int c = 0; c < 4; ++c) factors[c] = value * accumOne * source->inverseScale[c];
   float(*const colors)[4] = ctx->soft.span.colorArray;
   const int room = ctx->soft.span.arrayLength, x0 = ctx->vertex.transform.clipBox.x0;
-  eachRow(ctx, record, [&](AccumPixel* row, int y, int count) {
+  eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int count) {
     for (int first = 0; first < count; first += room) {
       const int part = std::min(count - first, room);
       source->readSpan(ctx, source, x0 + first, y, colors, part);
@@ -55,35 +37,12 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
 
 int __glPickAccumProcs(ContextRecord*, AccumBufferRecord*) { return 1; }
 
-void __glClearAccumBuffer(ContextRecord* ctx, AccumBufferRecord* record) {
-  const float* const clear = ctx->attribs.accum.clear;
-  eachComponent(ctx, record, [clear](std::int16_t, int c) { return toAccum(clear[c] * one); });
-}
-
 void __glAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float value) {
-  readInto(ctx, record, value, sum);
+  readInto(ctx, record, value, addAccum);
 }
 
 void __glAccumLoad(ContextRecord* ctx, AccumBufferRecord* record, float value) {
   readInto(ctx, record, value, [](std::int16_t, std::int16_t color) { return color; });
-}
-
-void __glAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value) {
-  eachComponent(ctx, record, [value](std::int16_t old, int) { return value == 0 ? toAccum(0) : toAccum(old * value); });
-}
-
-void __glAccumAdd(ContextRecord* ctx, AccumBufferRecord* record, float value) {
-  const std::int16_t addend = toAccum(value * one + 0.5f);
-  eachComponent(ctx, record, [addend](std::int16_t old, int) { return sum(old, addend); });
-}
-
-void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value) {
-  ColorBufferRecord* const target = ctx->procs.drawBufferRecord[0];
-  if (!target) return;
-  const int x0 = ctx->vertex.transform.clipBox.x0;
-  eachRow(ctx, record, [&](AccumPixel* row, int y, int count) {
-    (target->returnSpan ? target->returnSpan : __glReturnSpan)(ctx, target, x0, y, row, value, count);
-  });
 }
 
 // The software's procedures must be up to date too, which the chip's drawing leaves as they are.
@@ -118,6 +77,29 @@ AccumOperation operationOf(const AccumBufferRecord& record, GLenum op) {
 
 extern "C" {
 
+void __glClearAccumBuffer(ContextRecord* ctx, AccumBufferRecord* record) {
+  const float* const clear = ctx->attribs.accum.clear;
+  eachComponent(ctx, record, [clear](std::int16_t, int c) { return toAccum(clear[c] * accumOne); });
+}
+
+void __glAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  eachComponent(ctx, record, [value](std::int16_t old, int) { return value == 0 ? toAccum(0) : toAccum(old * value); });
+}
+
+void __glAccumAdd(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  const std::int16_t addend = toAccum(value * accumOne + 0.5f);
+  eachComponent(ctx, record, [addend](std::int16_t old, int) { return addAccum(old, addend); });
+}
+
+void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  ColorBufferRecord* const target = ctx->procs.drawBufferRecord[0];
+  if (!target) return;
+  const int x0 = ctx->vertex.transform.clipBox.x0;
+  eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int count) {
+    (target->returnSpan ? target->returnSpan : __glReturnSpan)(ctx, target, x0, y, row, value, count);
+  });
+}
+
 void __glInitAccum64(AccumBufferRecord* record, ContextRecord* ctx) {
   *record = {};
   __glInitBuffer(record, ctx);
@@ -142,7 +124,7 @@ void __glReturnSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y,
   for (int i = 0; i < count; ++i) {
     fragment.x = x + i;
     for (int c = 0; c < 4; ++c) {
-      const float color = static_cast<float>(accum[i][c]) * value / one * record->scale[c];
+      const float color = static_cast<float>(accum[i][c]) * value / accumOne * record->scale[c];
       for (auto& output : fragment.outputColour) output[c] = color > 0 ? std::min(color, record->scale[c]) : 0;
     }
     __glDoStore(ctx, &fragment);
@@ -164,7 +146,6 @@ void __glim_Accum(GLenum op, GLfloat value) {
   if (!exists || !record.surface || ctx->misc.visual.colorIndexMode > 0) return __glSetError(GL_INVALID_OPERATION);
   const AccumOperation operation = operationOf(record, op);
   if (!operation) return __glSetError(GL_INVALID_ENUM);
-  ctx->procs.syncGPU(ctx);
   if (ctx->misc.renderMode != GL_RENDER) return;
   const HardwareLockGuard lock(ctx);
   if (ctx->entry.draw->bufferMask & BUFFER_ACCUM) operation(ctx, &record, value);

@@ -138,19 +138,16 @@ void packPixels(const PixelFormat& format, const Row (&colour)[4], const Lanes& 
       limited = limited < 1.0f ? limited : Lanes{} + 1.0f;
       const auto most = static_cast<float>((1 << part.width) - 1);
       word |= __builtin_convertvector(limited * most + threshold, IntLanes) << part.shift;
+    } else if (part.kind == Component::signedPart) {
+      const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
+      Lanes limited = value > -1.0f ? value : value <= -1.0f ? Lanes{} - 1.0f : Lanes{};
+      limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * most;
+      limited += limited < 0.0f ? Lanes{} - 0.5f : Lanes{} + 0.5f;
+      word |= (__builtin_convertvector(limited, IntLanes) & ((1 << part.width) - 1)) << part.shift;
     } else {
       for (unsigned lane = 0; lane < laneCount; ++lane) {
-        const float v = value[lane];
-        std::uint32_t stored;
-        if (part.kind == Component::whole) {
-          stored = std::bit_cast<std::uint32_t>(v);
-        } else if (part.kind == Component::half) {
-          stored = toHalf(v);
-        } else {
-          const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
-          const float limited = v > -1 ? std::min(v, 1.0f) : v <= -1 ? -1.0f : 0.0f;
-          stored = static_cast<std::uint32_t>(std::lround(limited * most)) & ((1u << part.width) - 1);
-        }
+        const std::uint32_t stored =
+            part.kind == Component::whole ? std::bit_cast<std::uint32_t>(value[lane]) : toHalf(value[lane]);
         word[lane] |= static_cast<std::int32_t>(stored << part.shift);
       }
     }

@@ -388,6 +388,125 @@ void sampleQuad(const Texture& texture, unsigned first, const Row* coordinates, 
   }
 }
 
+// --- Eight samples at once ---
+
+// Texel `first` and the next one, clamped to the rim if `toEdge`. False: some sample needs another wrap mode.
+bool texelsOf(const Lanes& s, std::uint32_t size, bool linear, bool toEdge, IntLanes& first, IntLanes& second,
+              Lanes& part) {
+  const auto width = static_cast<float>(size);
+  Lanes u = s * width;
+  u = u > -1.0f ? u : Lanes{} - 1.0f;
+  u = u < width ? u : Lanes{} + width;
+  if (linear) u -= 0.5f;
+  Lanes whole;
+  floorOf(whole, u);
+  part = u - whole;
+  const IntLanes i = __builtin_convertvector(whole, IntLanes);
+  const auto last = static_cast<std::int32_t>(size) - 1;
+  if (!toEdge) {
+    const IntLanes outside = (i < 0) | (i > last - linear) | ~(s < 1.0f);
+    std::int32_t any = 0;
+    for (unsigned lane = 0; lane < laneCount; ++lane) any |= outside[lane];
+    if (any) return false;
+  }
+  const auto limit = [last](const IntLanes& number) {
+    const IntLanes low = number > 0 ? number : IntLanes{};
+    return low < last ? low : IntLanes{} + last;
+  };
+  first = limit(i);
+  second = limit(i + 1);
+  return true;
+}
+
+void decodeRow(const Component& part, const IntLanes* words, Lanes& value) {
+  const IntLanes& word = words[part.word];
+  if (part.kind == Component::whole) {
+    value = reinterpret_cast<const Lanes&>(word);
+  } else if (part.kind == Component::half) {
+    for (unsigned i = 0; i < laneCount; ++i)
+      value[i] = fromHalf(static_cast<std::uint32_t>(word[i]) >> part.shift & 0xFFFF);
+  } else if (part.kind == Component::unsignedPart) {
+    const std::int32_t most = (1 << part.width) - 1;
+    value = __builtin_convertvector((word >> part.shift) & most, Lanes) / static_cast<float>(most);
+  } else {
+    const float most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
+    value = __builtin_convertvector((word << (32 - part.shift - part.width)) >> (32 - part.width), Lanes) / most;
+    value = value > -1.0f ? value : Lanes{} - 1.0f;
+  }
+}
+
+template <unsigned bytes>
+void gatherTexels(const Texture& texture, const IntLanes& x, const IntLanes& y, IntLanes* words) {
+  const Texture::Level& level = texture.levels[0];
+  const std::byte* const memory = texture.memory + level.offset;
+  const PixelMap& map = *level.map;
+  constexpr unsigned count = (bytes + 3) / 4;
+  alignas(sizeof(IntLanes)) std::int32_t texels[count][laneCount];
+  for (unsigned i = 0; i < laneCount; ++i) {
+    std::int32_t texel[count] = {};
+    std::memcpy(texel, memory + map.at(static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i])), bytes);
+    for (unsigned w = 0; w < count; ++w) texels[w][i] = texel[w];
+  }
+  std::memcpy(words, texels, sizeof texels);
+}
+
+void fetchRow(const Texture& texture, const IntLanes& x, const IntLanes& y, Row* stored) {
+  IntLanes words[4];
+  switch (texture.texelBytes) {
+    case 1:
+      gatherTexels<1>(texture, x, y, words);
+      break;
+    case 2:
+      gatherTexels<2>(texture, x, y, words);
+      break;
+    case 4:
+      gatherTexels<4>(texture, x, y, words);
+      break;
+    case 8:
+      gatherTexels<8>(texture, x, y, words);
+      break;
+    default:
+      gatherTexels<16>(texture, x, y, words);
+      break;
+  }
+  for (unsigned i = 0; i < texture.partCount; ++i) decodeRow(texture.parts[i], words, stored[i].lanes);
+}
+
+// Of flat textures without further levels, which pictures and copies are. False: not done.
+bool sampleRow(const Texture& texture, const Row* coordinates, Row* texel) {
+  if (texture.cube || texture.volume || texture.mip || texture.linearNear != texture.linearFar ||
+      isBlock(texture.code) || texture.code == Texture::depth24)
+    return false;
+  const bool linear = texture.linearNear;
+  const Texture::Level& level = texture.levels[0];
+  IntLanes x[2], y[2];
+  Lanes partX, partY;
+  if (!texelsOf(coordinates[0].lanes, level.width, linear, texture.wrap[0] == edge, x[0], x[1], partX) ||
+      !texelsOf(coordinates[1].lanes, level.height, linear, texture.wrap[1] == edge, y[0], y[1], partY))
+    return false;
+  Row stored[6] = {};
+  broadcast(stored[5].lanes, 1);
+  fetchRow(texture, x[0], y[0], stored);
+  if (linear) {
+    // As with single samples, a texel that has no part in the sum is not looked at.
+    const auto mixRows = [&](Row* into, const Row* other, const Lanes& part) {
+      for (unsigned i = 0; i < texture.partCount; ++i) {
+        Lanes& a = into[i].lanes;
+        a = part == 0.0f ? a : a + (other[i].lanes - a) * part;
+      }
+    };
+    Row right[4], low[4], lowRight[4];
+    fetchRow(texture, x[1], y[0], right);
+    fetchRow(texture, x[0], y[1], low);
+    fetchRow(texture, x[1], y[1], lowRight);
+    mixRows(stored, right, partX);
+    mixRows(low, lowRight, partX);
+    mixRows(stored, low, partY);
+  }
+  for (int c = 0; c < 4; ++c) texel[c] = stored[texture.selector[c]];
+  return true;
+}
+
 }  // namespace
 
 TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
@@ -423,6 +542,7 @@ void sampleTexture(const void* units, unsigned unit, const Row* coordinates, con
     for (int c = 0; c < 4; ++c) broadcast(texel[c].lanes, c == 3);
     return;
   }
+  if (sampleRow(*texture, coordinates, texel)) return;
   for (unsigned first = 0; first < laneCount; first += 4) sampleQuad(*texture, first, coordinates, bias, texel);
 }
 

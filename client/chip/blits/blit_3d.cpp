@@ -233,18 +233,9 @@ std::uint32_t* __TavikTiledBltSplit(GLDrawable* drawable, std::uint32_t* out, co
   for (int y = 0; y < height; y += mostY)
     for (int x = 0; x < width; x += mostX) {
       const int partWidth = std::min(mostX, width - x), partHeight = std::min(mostY, height - y);
-      const auto column = std::uint32_t(std::min(source.x0, source.x1) + x),
-                 row = std::uint32_t(std::min(source.y0, source.y1) + y);
       BltSurface part = from, destination = to;
-      const std::uint8_t* tile =
-          __TavikComputeTiledAddr(reinterpret_cast<std::uint8_t*>(std::uintptr_t{from.chipAddress}), bytes,
-                                  from.pitchPixels, from.tileFlags, column - column % alignX, row - row % alignY);
-      if (!tile) continue;
-      part.chipAddress = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(tile));
-      const int left = int(column % alignX), top = int(row % alignY);
-      part.rectangle = {left, top, left + partWidth, top + partHeight};
-      part.width = left + partWidth;
-      part.height = top + partHeight;
+      const int left = std::min(source.x0, source.x1) + x, top = std::min(source.y0, source.y1) + y;
+      if (!cutSurface(part, {left, top, left + partWidth, top + partHeight})) continue;
       destination.rectangle = {place(target.x0, target.x1, x, width), place(target.y0, target.y1, y, height),
                                place(target.x0, target.x1, x + partWidth, width),
                                place(target.y0, target.y1, y + partHeight, height)};
@@ -272,6 +263,24 @@ int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest*
   noClip = saved;
   return done;
 }
+}
+
+bool cutSurface(BltSurface& surface, const SurfaceRectangle& part) {
+  if (!surface.pitchPixels) return false;
+  const std::uint32_t bytes = surface.pitch / surface.pitchPixels;
+  std::uint32_t alignX = 1, alignY = 1;
+  __TavikComputeTiledAlignment(bytes, surface.tileFlags, &alignX, &alignY);
+  const auto column = std::uint32_t(part.x0), row = std::uint32_t(part.y0);
+  const std::uint8_t* tile =
+      __TavikComputeTiledAddr(reinterpret_cast<std::uint8_t*>(std::uintptr_t{surface.chipAddress}), bytes,
+                              surface.pitchPixels, surface.tileFlags, column - column % alignX, row - row % alignY);
+  if (!tile) return false;
+  surface.chipAddress = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(tile));
+  const int left = int(column % alignX), top = int(row % alignY);
+  surface.rectangle = {left, top, left + part.x1 - part.x0, top + part.y1 - part.y0};
+  surface.width = surface.rectangle.x1;
+  surface.height = surface.rectangle.y1;
+  return true;
 }
 
 bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request) {

@@ -21,5 +21,8 @@ std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint3
 std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRequest* request, int targets);
 }
 
+// Makes `part` all that there is of a surface, behind as little else as its tiles allow. False: it cannot be cut there.
+bool cutSurface(BltSurface& surface, const SurfaceRectangle& part);
+
 // Only to what the window shows of itself, as everything that a context draws.
 bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);

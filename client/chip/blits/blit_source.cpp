@@ -134,7 +134,7 @@ std::uint32_t formatWord(const BlitUnit& unit, std::uint32_t flags) {
   const Texels texels = texelsOf(unit.format, unit.type, flags);
   const std::uint16_t channels = spread(texels.channels, unit.destinationFormat);
   std::uint32_t word = texels.code;
-  if (texels.isSigned || flags & 0x10000) word |= 0x1E0;
+  if (texels.isSigned || flags & BLIT_SIGNED_SOURCE) word |= 0x1E0;
   for (int i = 0; i < 4; ++i) word |= std::uint32_t(channels >> (12 - 4 * i) & 7) << (9 + 3 * i);
   const std::uint32_t share = flags & BLIT_8_UNITS ? unit.unit + 16 : flags & BLIT_SECOND_COORDS ? unit.unit + 2 : 0;
   return word | share << 27;

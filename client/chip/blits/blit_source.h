@@ -3,6 +3,9 @@
 
 #include "client/chip/hooks.h"
 
+// Flags beside those of BlitFlags: numbers that run from -1 to 1.
+constexpr std::uint32_t BLIT_SIGNED_TARGET = 0x8000, BLIT_SIGNED_SOURCE = 0x10000;
+
 // How a surface is sampled.
 struct BlitSampling {
   GLenum format, type;

@@ -199,7 +199,7 @@ std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRe
   const OutputFormat output = outputOf(request);
   std::uint32_t words[drawBufferSlots];
   for (int i = 0; i < drawBufferSlots; ++i) words[i] = output.channels << 8 | (i < targets ? output.code : 15);
-  if (request->flags & 0x8000) words[0] |= 1u << 16;
+  if (request->flags & BLIT_SIGNED_TARGET) words[0] |= 1u << 16;
   out = writeRegisters(out, REG_OUTPUT_FORMAT, words, drawBufferSlots);
   out = writeRegister(out, REG_OUTPUT_DEPTH, copiesDepth(request->flags) ? 2 : 0);
   return writeRegister(out, REG_RASTER_COUNT, 0x40084);

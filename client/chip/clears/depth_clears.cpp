@@ -1,11 +1,16 @@
 // glClear of depth and stencil. The chip keeps a mask beside a depth buffer, in which whole blocks can be marked as
 // cleared; what cannot be cleared so is drawn.
+//
+// A marked block reads as REG_DEPTH_CLEAR says, so that word may only change with all blocks marked anew, or with none.
+// When the chip first writes into a marked block it fills all of it: a buffer that windows share cannot be cleared so.
 #include <algorithm>
 #include <bit>
 
+#include "client/chip/clears/depth_masks.h"
 #include "client/chip/clears/override_rendering.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
+#include "client/chip/surface_words.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/framebuffer_objects.h"
@@ -44,6 +49,51 @@ std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
   return flags;
 }
 
+// The coarse depths that a clear leaves for the tests to come.
+std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawBuf* depth, std::uint32_t value) {
+  ChipContext& chip = ctx->chipContext;
+  const std::uint32_t size = chip.reversedDepth && depth->splitHiZ ? depth->hiZ.secondSize : depth->hiZ.size;
+  out = writeRegister(out, REG_WAIT_UNTIL, 0x20000);
+  *out++ = operationHeader(OP_HIZ_FILL, 3);
+  recordWord(ctx, out, PUMP_HIZ_OFFSET_2, chip.reversedDepth);
+  *out++ = hiZOffset(depth, chip.reversedDepth, false);
+  *out++ = size / 4 / chip.pipeCount;
+  *out++ = value;
+  chip.hiZValid = true;
+  chip.hiZDisabled = false;
+  return out;
+}
+constexpr std::uint32_t hiZClearRoom = 6;
+
+// What every fragment passes that the depth test in force may pass.
+std::uint32_t coarseLimit(const ContextRecord* ctx) {
+  const GLenum function = ctx->attribs.depth.func;
+  if (function == GL_ALWAYS) return ctx->chipContext.shadow[REG_HIZ_CONTROL] & 2 ? 0 : ~0u;
+  return function == GL_GREATER || function == GL_NOTEQUAL || function == GL_GEQUAL ? 0 : ~0u;
+}
+
+std::uint32_t clearWordOf(ContextRecord* ctx, const DrawBuf* depth) {
+  const std::uint32_t value = __TavikCalcHWDepthClearValue(ctx);
+  if (depth->bitsPerPixel == 16) return value | value << 16;
+  const bool packed = ctx->entry.draw->modes->stencilSize > 0;
+  return value << 8 | (packed ? static_cast<std::uint32_t>(ctx->attribs.stencil.clear) & 0xFF : 0);
+}
+
+std::uint32_t coarseDepthOf(ContextRecord* ctx) {
+  const std::int32_t bits = ctx->entry.draw->modes->depthSize;
+  return (__TavikCalcHWDepthClearValue(ctx) >> (bits - 8) & 0xFF) * 0x01010101;
+}
+
+// Depth and stencil lie in one word, so a clear of either by mask changes both.
+bool clearsByMask(const ContextRecord* ctx, const DrawBuf* depth, Wish wish) {
+  const ChipDrawable& chip = ctx->entry.draw->chip;
+  if (!depth || !wish.depth || !chip.depthCompressible || !chip.fastClears || !isPrivate(ctx, depth) ||
+      !hasDepthMask(ctx))
+    return false;
+  if (ctx->entry.draw->modes->stencilSize <= 0 || !depth->stencilUsed) return true;
+  return wish.stencil && (ctx->attribs.stencil.writeMask[0] & 0xFF) == 0xFF;
+}
+
 void __TavikDrawZStencilClear(ContextRecord* ctx, GLbitfield mask) {
   const Wish wish = wishOf(ctx, mask);
   const SurfaceRectangle part = clearedPart(ctx);
@@ -51,17 +101,119 @@ void __TavikDrawZStencilClear(ContextRecord* ctx, GLbitfield mask) {
   drawRectangles(ctx, {overrideFlags(ctx, wish), part, {part}, static_cast<float>(ctx->attribs.depth.clear)});
 }
 
+// The whole of the drawable. A mask that ends before the drawable does leaves the last rows to be drawn.
+void __TavikFastZStencilClear(ContextRecord* ctx, bool hiZ, bool stencil) {
+  GLDrawable* drawable = ctx->entry.draw;
+  ChipContext& chip = ctx->chipContext;
+  DrawBuf* depth = drawable->depth;
+  const MaskGrid grid = maskGrid(drawable->chip);
+  const std::uint32_t rows =
+      (static_cast<std::uint32_t>(drawable->height) + grid.height - 1) / grid.height * grid.height;
+  const std::uint32_t wanted = rows / maskRow * depth->mask.pitch, bytes = std::min(wanted, depth->mask.size);
+  PacketWriter out(ctx, 2 + 4 + hiZClearRoom + 2);
+  if (!out) return;
+  out.reg(REG_DEPTH_CACHE, 3);
+  out.word(operationHeader(OP_DEPTH_MASK_FILL, 3));
+  recordWord(ctx, out.position(), PUMP_DEPTH_MASK_OFFSET);
+  out.word(depth->mask.chipOffset).word(bytes / maskRow / chip.pipeCount).word(0);
+  if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, coarseDepthOf(ctx)));
+  depth->clearWord = chip.shadow[REG_DEPTH_CLEAR] = clearWordOf(ctx, depth);
+  depth->mask.state = MASK_READY;
+  out.reg(REG_DEPTH_CLEAR, depth->clearWord);
+  if (bytes == wanted || !depth->mask.pitch) return;
+  const std::uint32_t covered = bytes * maskRow / depth->mask.pitch / grid.height * grid.height;
+  const SurfaceRectangle rest{0, static_cast<std::int32_t>(covered), drawable->width, drawable->height};
+  drawRectangles(ctx,
+                 {overrideFlags(ctx, {true, stencil}), rest, {rest}, static_cast<float>(ctx->attribs.depth.clear)});
+}
+
+// The blocks that lie wholly inside the scissor box are marked, a row of them at a time; its edges are drawn.
+void __TavikPartialFastZStencilClear(ContextRecord* ctx, bool hiZ, GLbitfield mask) {
+  GLDrawable* drawable = ctx->entry.draw;
+  ChipContext& chip = ctx->chipContext;
+  DrawBuf* depth = drawable->depth;
+  const SurfaceRectangle part = clearedPart(ctx);
+  if (const std::uint32_t word = clearWordOf(ctx, depth); word != chip.shadow[REG_DEPTH_CLEAR]) {
+    if (part.x1 - part.x0 < drawable->width - 2 || part.y1 - part.y0 < drawable->height - 2)
+      return __TavikDrawZStencilClear(ctx, mask);
+    ctx->chip.flushZStencil(ctx, 0, 0, drawable->width, drawable->height);
+    depth->clearWord = chip.shadow[REG_DEPTH_CLEAR] = word;
+  }
+  __TavikInitializeZMaskRAM(drawable, depth);
+
+  const MaskGrid grid = maskGrid(drawable->chip);
+  const auto up = [](std::int32_t value, std::uint32_t step) {
+    return (value + std::int32_t(step) - 1) / std::int32_t(step) * std::int32_t(step);
+  };
+  const auto last = [&](std::int32_t value, std::int32_t size, std::uint32_t step) {
+    return value >= size ? up(size, step) : value / std::int32_t(step) * std::int32_t(step);
+  };
+  SurfaceRectangle inside{up(part.x0, grid.width), up(part.y0, grid.height), last(part.x1, drawable->width, grid.width),
+                          last(part.y1, drawable->height, grid.height)};
+  const std::uint32_t pitch = depth->mask.pitch;
+  if (pitch)
+    inside.y1 = std::min(inside.y1, std::int32_t(depth->mask.size * maskRow / pitch / grid.height * grid.height));
+  if (inside.x0 >= inside.x1 || inside.y0 >= inside.y1) return __TavikDrawZStencilClear(ctx, mask);
+
+  const auto rows = static_cast<std::uint32_t>(inside.y1 - inside.y0) / grid.height;
+  const std::uint32_t units = static_cast<std::uint32_t>(inside.x1 - inside.x0) / grid.width;
+  const std::uint32_t doubled = grid.height / maskRow;
+  if (PacketWriter out(ctx, 4 + 8 + 4 * rows + hiZClearRoom); out) {
+    out.reg(REG_DEPTH_CACHE, 3).reg(REG_DEPTH_CLEAR, chip.shadow[REG_DEPTH_CLEAR]);
+    recordWord(ctx, out.position(), PUMP_DEPTH_MASK_CLEARS);
+    out.word(operationHeader(OP_NOP, 7)).word(rows).word(depth->mask.chipOffset).word(pitch);
+    for (int spare = 0; spare < 4; ++spare) out.word(0);
+    std::uint32_t offset = depth->mask.chipOffset + static_cast<std::uint32_t>(inside.x0) * doubled +
+                           pitch * (static_cast<std::uint32_t>(inside.y0) / maskRow);
+    for (std::uint32_t row = 0; row < rows; ++row, offset += pitch * doubled)
+      out.word(operationHeader(OP_DEPTH_MASK_FILL, 3)).word(offset).word(units).word(0);
+    if (hiZ) out.at(writeHiZClear(ctx, out.position(), depth, coarseLimit(ctx)));
+  } else {
+    return;
+  }
+  const SurfaceRectangle edges[] = {{part.x0, part.y0, inside.x0, part.y1},
+                                    {inside.x0, part.y0, part.x1, inside.y0},
+                                    {inside.x1, inside.y0, part.x1, part.y1},
+                                    {inside.x0, inside.y1, inside.x1, part.y1}};
+  if (std::ranges::any_of(edges, [](const SurfaceRectangle& edge) { return edge.x0 < edge.x1 && edge.y0 < edge.y1; }))
+    drawRectangles(ctx, {overrideFlags(ctx, wishOf(ctx, mask)),
+                         part,
+                         {edges[0], edges[1], edges[2], edges[3]},
+                         static_cast<float>(ctx->attribs.depth.clear)});
+}
+
+// May the coarse depths be cleared with the others?
+bool __TavikPellixClearAllowed(const ContextRecord* ctx) {
+  const GLDrawable* drawable = ctx->entry.draw;
+  return drawable->options.hierarchicalZ && drawable->modes->depthSize > 0 && drawable->depth->hasHiZ &&
+         isPrivate(ctx, drawable->depth);
+}
+
 }  // namespace
 
-extern "C" {
-
-void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask) {
+extern "C" void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask) {
   ChipContext& chip = ctx->chipContext;
+  const GLDrawable* drawable = ctx->entry.draw;
+  const Wish wish = wishOf(ctx, mask);
+  const SurfaceRectangle part = clearedPart(ctx);
+  const bool whole = part.x0 <= 0 && part.y0 <= 0 && part.x1 >= drawable->width && part.y1 >= drawable->height;
   __TavikAbortZFillPassBatching(ctx);
-  if (mask & GL_DEPTH_BUFFER_BIT) chip.hiZDisabled = chip.zFill.depthCleared = true;
-  __TavikDrawZStencilClear(ctx, mask);
-  if (mask & GL_STENCIL_BUFFER_BIT) chip.stencilling = true;
+  if (wish.depth) chip.zFill.depthCleared = true;
+  if (clearsByMask(ctx, drawable->depth, wish)) {
+    const bool hiZ = __TavikPellixClearAllowed(ctx);
+    if (!whole || !hiZ) chip.hiZDisabled = true;
+    if (whole)
+      __TavikFastZStencilClear(ctx, hiZ, wish.stencil);
+    else
+      __TavikPartialFastZStencilClear(ctx, hiZ, mask);
+  } else {
+    if (mask & GL_DEPTH_BUFFER_BIT) chip.hiZDisabled = true;
+    __TavikDrawZStencilClear(ctx, mask);
+  }
+  if (mask & GL_STENCIL_BUFFER_BIT) {
+    chip.stencilling = true;
+    if (drawable->depth) drawable->depth->stencilUsed = true;
+  }
   markGroup(ctx, DIRTY_DEPTH);
   markGroup(ctx, DIRTY_REVERSE_HIZ);
-}
 }

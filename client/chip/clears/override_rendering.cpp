@@ -143,7 +143,7 @@ bool reserveOverride(ContextRecord* ctx, std::uint32_t rectangles, std::uint32_t
 
 void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw) {
   static constexpr float none[4] = {};
-  const std::uint32_t room = vertexProgramRoom + rectangleRoom * static_cast<std::uint32_t>(draw.parts.size());
+  const std::uint32_t room = vertexProgramRoom + 4 + rectangleRoom * static_cast<std::uint32_t>(draw.parts.size());
   if (!reserveOverride(ctx, 0, room)) return;
   if (draw.color)
     if (ProgramPrivateData* shader = internalShader(ctx, INTERNAL_ACCUM_CLEAR)) {
@@ -156,12 +156,15 @@ void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw) {
   const bool transforms = ctx->options.hardwareTransform;
   if (PacketWriter out(ctx, room); out) {
     if (transforms) out.at(__TavikTCLFFXProgramNullShader(ctx, out.position()));
+    const std::uint32_t tiles = ctx->chipContext.shadow[REG_HIZ_CONTROL];
+    if (draw.expandsDepth) out.reg(REG_HIZ_CONTROL, (tiles | 0xC) & ~0x10u);
     for (const SurfaceRectangle& part : draw.parts) {
       if (part.x0 >= part.x1 || part.y0 >= part.y1) continue;
       recordWord(ctx, out.position(), PUMP_POINT_RECTANGLE);
       out.at(__TavikEmitPointRectangle(ctx, out.position(), float(part.y0), float(part.x0), float(part.y1),
                                        float(part.x1), draw.depth, draw.color ? draw.color : none));
     }
+    if (draw.expandsDepth) out.reg(REG_HIZ_CONTROL, tiles);
   }
   if (transforms) __ZOXTCLFFXRestoreShader(ctx);
   __TavikCompleteOverrideRendering(ctx, &saved);

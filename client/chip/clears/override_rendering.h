@@ -49,6 +49,7 @@ struct OverrideDraw {
   std::initializer_list<SurfaceRectangle> parts;  // empty ones are left out
   float depth = 0;
   const float* color = nullptr;  // with OVERRIDE_COLOR
+  bool expandsDepth = false;     // nothing is changed, but what a mask marks as cleared becomes real
 };
 void drawRectangles(ContextRecord* ctx, const OverrideDraw& draw);
 

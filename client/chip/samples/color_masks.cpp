@@ -4,11 +4,10 @@
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/chip/samples/samples.h"
+#include "client/chip/unbound_list.h"
 #include "client/core/context.h"
 #include "client/entry/blit.h"
 #include "client/entry/drawable.h"
-#include "client/entry/drm_ring.h"
-#include "client/entry/qs_connection.h"
 
 namespace {
 
@@ -70,20 +69,7 @@ std::uint32_t* __TavikWriteCMaskClear(const GLDrawable* drawable, DrawBuf* buffe
 
 // A buffer that is given a mask before there is a context to clear it with.
 int __TavikForceCmaskClearWithoutQSList(GLDrawable* drawable, DrawBuf* buffer) {
-  QSConnection* qs = drawable->getQSConnection(drawable);
-  IndirectBuffer* list = tarnex_DRMPoll(qs->connection, qs->clientId);
-  if (!list) return 1;
-  const std::uint32_t* end = __TavikWriteCMaskClear(drawable, buffer, list->address);
-  SubmitRequest request{submitCompletedStamp,
-                        list->address,
-                        list->chipAddress,
-                        static_cast<std::uint32_t>(end - list->address),
-                        -1,
-                        nullptr,
-                        0};
-  __tnxDRMSubmit(qs, &request);
-  *list->age = request.stamp;
-  giveBackBuffer(qs, list);
+  sendUnboundList(drawable, [&](std::uint32_t* out) { return __TavikWriteCMaskClear(drawable, buffer, out); });
   return 1;
 }
 

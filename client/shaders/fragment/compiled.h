@@ -86,6 +86,7 @@ struct CompiledPixelShader {
 
 // Releases the words of both layouts, which then count as not translated.
 void releaseMicrocode(CompiledPixelShader& shader);
+extern "C" void __TavikFreeUSProgramArrays(TavikMicrocodeRecord* code);
 
 // ---- A translation -------------------------------------------------------------------------------------------------
 

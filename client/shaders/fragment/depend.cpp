@@ -391,62 +391,9 @@ void releaseUnreadSlots(DependRecord& record) {
     if (!slotReads(record, i)) record.sourceReg[i] = dependNoRegister;
 }
 
-int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels) {
-  unsigned busy = 0;  // a bit for each of the six
-  for (const DependHalf& half : record.half)
-    for (const std::uint32_t o : half.operand) {
-      if (isConstantOperand(o)) continue;
-      for (unsigned set = 0; set < 2; ++set) {
-        if (!(o & OPERAND_RGB_SET << set)) continue;
-        if (!isPresub(o))
-          busy |= 1u << (3 * set + operandSource(o));
-        else
-          busy |= (presubReadsB(static_cast<std::uint8_t>(record.half[set].presubOp)) ? 3u : 1u) << 3 * set;
-      }
-    }
-  const auto has = [&](unsigned i) { return busy >> i & 1 && record.sourceReg[i] == reg; };
-  const bool rgb = channels & 7, alpha = channels & 8;
-  for (const bool shared : {true, false})
-    for (unsigned i = 0; i < 3; ++i) {
-      if (shared && !(rgb && has(i)) && !(alpha && has(i + 3))) continue;
-      if (rgb && busy >> i & 1 && !has(i)) continue;
-      if (alpha && busy >> (i + 3) & 1 && !has(i + 3)) continue;
-      if (rgb) record.sourceReg[i] = reg;
-      if (alpha) record.sourceReg[i + 3] = reg;
-      return static_cast<int>(i);
-    }
-  return -1;
-}
-
-bool MergeCoissue(DependRecord& into, DependRecord& from, unsigned h) {
-  DependRecord merged = into;
-  DependHalf& half = merged.half[h];
-  clearHalf(half);
-  const std::uint16_t presubOp = half.presubOp;  // the other half may use it
-  std::uint32_t operands[3];
-  for (unsigned i = 0; i < 3; ++i) {
-    const std::uint32_t o = from.half[h].operand[i];
-    operands[i] = o;
-    if (isConstantOperand(o)) continue;
-    if (isPresub(o)) return false;
-    const std::uint16_t reg = from.sourceReg[operandSource(o) + (o & OPERAND_RGB_SET ? 0 : 3)];
-    if ((o & OPERAND_SETS) == OPERAND_SETS && from.sourceReg[operandSource(o) + 3] != reg) return false;
-    const int slot = claimSlot(merged, reg, operandChannels(o));
-    if (slot < 0) return false;
-    half.operand[i] = operands[i] = (o & ~OPERAND_SOURCE) | static_cast<std::uint32_t>(slot);
-  }
-  half = from.half[h];
-  half.presubOp = presubOp;
-  std::copy_n(operands, 3, half.operand);
-  into = merged;
-  clearHalf(from.half[h]);
-  refreshDepend(into);
-  refreshDepend(from);
-  return true;
-}
-
 void refreshDepend(DependRecord& record) {
   tavikPSOptUpdateInputs(&record);
+  releaseUnreadSlots(record);
   tavikPSOptCanonDepend(&record);
 }
 
@@ -616,16 +563,5 @@ std::uint32_t tavikPSOptUpdateProgramNeutral(const DependGraph* graph, NeutralIn
     *outFlags |= slot.alu.depthOut;
     beginsPhase = true;
   }
-  return 0;
-}
-
-int WritesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels) {
-  return std::ranges::any_of(record->half,
-                             [&](const DependHalf& h) { return h.dest == reg && h.writeMask & channels; });
-}
-
-int UsesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels) {
-  for (unsigned i = 0; i < 6; ++i)
-    if (record->sourceReg[i] == reg && slotReads(*record, i) & channels) return 1;
   return 0;
 }

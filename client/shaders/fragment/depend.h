@@ -81,8 +81,6 @@ void releaseUnreadSlots(DependRecord& record);
 unsigned componentsUsed(const DependHalf& half, unsigned index, unsigned wanted);
 // Puts the register into a slot where these channels of it can be read. -1: there is no room.
 int claimSlot(DependRecord& record, std::uint16_t reg, unsigned channels);
-// Moves a half that nothing is tied to, from one pair to another whose same half is free. False: nothing has changed.
-bool MergeCoissue(DependRecord& into, DependRecord& from, unsigned half);
 
 extern "C" {
 void tavikPSOptUpdateInputs(DependRecord* record);
@@ -91,7 +89,41 @@ void tavikPSOptCanonDepend(DependRecord* record);
 int tavikPSOptSwapSources(DependRecord* record, unsigned set, unsigned i, unsigned j);
 int tavikPSOptSortInputs(DependRecord* record, unsigned set);
 
-// Whether some half writes, or reads through a slot, the register in one of the channels.
+// ---- Questions; 1 is yes -------------------------------------------------------------------------------------------
+
+int WritesSingleChannel(unsigned mask);
+// Some half writes the register in one of the channels, all of them, its alpha channel from the alpha half.
 int WritesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels);
+int WritesChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
+int WritesRegAlpha(const DependRecord* record, std::uint16_t reg);
+// Some half reads the register in one of the channels; and in others besides; and not exactly in these.
 int UsesRegister(const DependRecord* record, std::uint16_t reg, unsigned channels);
+int UsesChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
+int UsesRegAlpha(const DependRecord* record, std::uint16_t reg);
+int UsesRegisterSuperset(const DependRecord* record, std::uint16_t reg, unsigned channels);
+int MixedChannels(const DependRecord* record, unsigned channels, std::uint16_t reg);
+// The first slot of the alpha set that holds nothing, or -1.
+int GetFreeAlphaAddress(const DependRecord* record);
+int AlphaAddressAvailable(const DependRecord* record);
+// The half's presubtract unit has nothing to do yet.
+int PresubtractAvailable(const DependRecord* record, unsigned half);
+// The program itself says that the constant is 2 in all of these channels.
+int IsConstantTwo(const KnownConstants* constants, std::uint16_t reg, unsigned channels);
+// The half of record `last` cannot go up to record `first`: one that it would pass reads or writes its result, or
+// writes what it reads.
+int InputsClobberedInRange(const DependGraph* graph, std::uint32_t first, std::uint32_t last, unsigned half);
+
+// ---- Changes; 0: nothing has changed -------------------------------------------------------------------------------
+
+// Moves a half that nothing is tied to, from one pair to another whose same half is free.
+int MergeCoissue(DependRecord* into, DependRecord* from, unsigned half);
+// Operands that read these channels of the register read others of it, through a free slot of the alpha set.
+int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChannels, int alphaSlot, std::uint16_t reg);
+// Where the half reads these channels of the old register, it reads what a move into them has read: `newOperand` of the
+// new one.
+int ReplaceRegister(DependRecord* record, std::uint16_t oldRegister, std::uint16_t newRegister, unsigned half,
+                    std::uint32_t newOperand, unsigned oldChannels);
+// Operands that read 2a - 1 in `expansion` read the half's presubtract unit, which makes it of a itself, in `source`.
+int SetPresubtractScaleBias(DependRecord* record, std::uint16_t expansion, std::uint16_t source, unsigned half,
+                            unsigned channels);
 }

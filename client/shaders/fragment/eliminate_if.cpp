@@ -55,7 +55,7 @@ class IfEliminator {
       ilmpSetRegister(operand, ilRegister(IL_REG_TEMP, found->second.temporary));
     };
     for (ILOperand& source : instruction.sources()) replace(source, 0);
-    if (instruction.parts().destinations) replace(instruction.dst, instruction.GetWriteMask());
+    if (instruction.parts().destinations) replace(instruction.dst, instruction.dst.GetWriteMask());
   }
 
   // Appends straight code up to the ELSE, ENDIF or END where at_ then stands.
@@ -75,7 +75,7 @@ class IfEliminator {
           break;
         default:
           useShadows(instruction);
-          if (instruction.writesRegister()) written_[ilmpRegister(instruction.dst)] |= instruction.GetWriteMask();
+          if (instruction.writesRegister()) written_[ilmpRegister(instruction.dst)] |= instruction.dst.GetWriteMask();
           out.push_back(instruction);
       }
     }
@@ -117,7 +117,7 @@ class IfEliminator {
       for (unsigned i = 0; i < instruction.sources().size(); ++i) {
         ILOperand& source = instruction.src[i];
         const auto rename = renameOf(source);
-        const std::uint32_t read = instruction.ActuallyRead(i);
+        const std::uint32_t read = instruction.componentsRead(i);
         if (rename == renames.end() || !(read & rename->mask)) continue;
         if (read & ~rename->mask) {
           out.push_back(GenerateResolveInstruction(rename->to, rename->from, everything & ~rename->mask));
@@ -132,7 +132,7 @@ class IfEliminator {
         instruction.src[0] = ilSource(IL_REG_TEMP, reg);
         conditionUsed_.back() = true;
       } else if (instruction.writesRegister()) {
-        const std::uint32_t reg = ilmpRegister(instruction.dst), mask = instruction.GetWriteMask();
+        const std::uint32_t reg = ilmpRegister(instruction.dst), mask = instruction.dst.GetWriteMask();
         auto rename = renameOf(instruction.dst);
         const auto earlier = before.find(reg);
         if (rename == renames.end() && earlier != before.end() && earlier->second & mask)

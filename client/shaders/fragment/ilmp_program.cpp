@@ -1,6 +1,7 @@
 #include "client/shaders/fragment/ilmp_program.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace {
 
@@ -19,6 +20,12 @@ constexpr std::uint32_t refused[] = {
 // Each component of the result comes from the same component of every source.
 constexpr std::uint32_t componentWise[] = {IL_MOV, IL_ADD, IL_SUB,    IL_MUL, IL_MAD, IL_MIN,
                                            IL_MAX, IL_ABS, IL_SELECT, IL_SET, IL_LRP, IL_CLAMP};
+
+// With a number that is known in advance; loops are unrolled.
+bool isSingleRegister(const ILOperand& o) {
+  const bool exists = (o.type() < IL_REG_FILE6 || o.type() > 12) && o.type() <= IL_REG_DEPTH_OUT;
+  return exists && (!o.isRelative() || o.relative & ilLoopRelative);
+}
 
 void append(std::vector<std::uint32_t>& tokens, const ILOperand& operand) {
   tokens.push_back(operand.token);
@@ -46,28 +53,77 @@ bool ILMPInstruction::isDeclaration() const {
   return opcode() == IL_DCL || opcode() == IL_DCLSAMPLER || opcode() == IL_DCLINPUT || opcode() == IL_DEF;
 }
 
-std::uint32_t ILMPInstruction::GetWriteMask() const {
+std::uint32_t ILMPDestination::GetWriteMask() const {
   std::uint32_t mask = 0;
   for (unsigned c = 0; c < 4; ++c)
-    if (ilWriteControl(dst.writeModifier(), c) != IL_KEEP) mask |= 1u << c;
+    if (ilWriteControl(writeModifier(), c) != IL_KEEP) mask |= 1u << c;
   return mask;
 }
 
-std::uint32_t ILMPInstruction::ActuallyRead(unsigned source) const {
+void ILMPSource::Link(ILMPInstruction& by, const ILMPInstruction& reader) {
+  producer = &by;
+  by.addReader(reader);
+}
+void ILMPInstruction::addReader(const ILMPInstruction& reader) {
+  references += std::exchange(lastReader, &reader) != &reader;
+}
+
+bool ILMPSource::ActuallyRead() const {
+  for (unsigned c = 0; c < 4; ++c)
+    if (ilSelectOf(sourceModifier(), c) < 4) return true;
+  return false;
+}
+
+std::uint32_t ILMPInstruction::componentsRead(unsigned source) const {
+  if (!src[source].ActuallyRead()) return 0;
   const std::uint32_t modifier = src[source].sourceModifier();
-  const bool all = modifier >> ilDivideShift & 7 || !isOneOf(componentWise, opcode());
-  const std::uint32_t used = all ? everything : GetWriteMask();
+  // Components are divided by others, whatever is selected.
+  if (modifier >> ilDivideShift & 7) return everything;
+  const std::uint32_t used = isOneOf(componentWise, opcode()) ? dst.GetWriteMask() : everything;
   std::uint32_t mask = 0;
   for (unsigned c = 0; c < 4; ++c)
     if (const std::uint32_t select = ilSelectOf(modifier, c); used >> c & 1 && select < 4) mask |= 1u << select;
-  // Components are divided by others, whatever is selected.
-  return mask && modifier >> ilDivideShift & 7 ? everything : mask;
+  return mask;
 }
 
 bool ILMPInstruction::NonLinearInstruction() const {
   constexpr std::uint32_t flow[] = {IL_BREAK,   IL_BREAKC, IL_CALL, IL_ELSE, IL_ENDIF, IL_ENDLOOP,
                                     IL_ENDMAIN, IL_FUNC,   IL_IFC,  IL_LOOP, IL_RET};
   return isOneOf(flow, opcode());
+}
+
+std::uint32_t ILMPInstruction::Parse(std::span<const std::uint32_t> tokens, std::uint32_t at) {
+  ILInstruction read;
+  at = ilReadInstruction(tokens, at, read);
+  if (!at || isOneOf(refused, read.opcode())) return MPError(MP_INSTRUCTION);
+  *this = {};
+  token = read.token;
+  form = read.form;
+  if (parts().destinations && !ParseDestination(read.dst)) return 0;
+  for (unsigned i = 0; i < parts().sources; ++i)
+    if (!ParseSource(i, read.src[i])) return 0;
+  if (parts().label) ParseLabel(read.label);
+  ParseConstant(read.literal);
+  if (parts().block) ParseComment();
+  return at;
+}
+
+bool ILMPInstruction::ParseDestination(const ILOperand& operand) {
+  dst = operand;
+  return isSingleRegister(operand) || MPError(MP_DESTINATION);
+}
+
+bool ILMPInstruction::ParseSource(unsigned index, const ILOperand& operand) {
+  src[index] = operand;
+  return isSingleRegister(operand) || MPError(MP_SOURCE);
+}
+
+void ILMPInstruction::ParseConstant(const std::uint32_t (&words)[4]) { std::ranges::copy(words, literal); }
+
+// Its words stay behind, so nothing may announce them.
+void ILMPInstruction::ParseComment() {
+  token = IL_NOP;
+  form = ilForm(IL_NOP);
 }
 
 void ILMPInstruction::Write(std::vector<std::uint32_t>& tokens) const {
@@ -78,6 +134,23 @@ void ILMPInstruction::Write(std::vector<std::uint32_t>& tokens) const {
   if (opcode() == IL_DCLINPUT && token >> 31) tokens.push_back(literal[0]);
 }
 
+void ILMPInstruction::UpdateDistinctChildren() {
+  childCount = 0;
+  const auto add = [this](ILMPInstruction* child) {
+    if (child && std::find(children, children + childCount, child) == children + childCount)
+      children[childCount++] = child;
+  };
+  add(previousWriter);
+  for (const ILMPSource& source : sources()) add(source.producer);
+}
+
+void ILMPInstruction::DebugPrint() const { assert(!NonLinearInstruction()); }
+
+std::size_t ILMPIndex::find(std::uint32_t key) const {
+  const auto found = std::ranges::find(pairs_, key, &std::pair<std::uint32_t, std::size_t>::first);
+  return found == pairs_.end() ? none : found->second;
+}
+
 bool ILMPProgram::ParseILStream(std::span<const std::uint32_t> tokens) {
   if (tokens.size() < ilFirstInstruction || tokens[0] != ilVersionToken) return MPError(MP_VERSION);
   if ((tokens[1] & 0xFFFF) != 0x0102) return MPError(MP_HEADER);
@@ -85,15 +158,8 @@ bool ILMPProgram::ParseILStream(std::span<const std::uint32_t> tokens) {
   ILMPInstruction instruction;
   std::uint32_t at = ilFirstInstruction;
   do {
-    at = ilReadInstruction(tokens, at, instruction);
-    if (!at || isOneOf(refused, instruction.opcode())) return MPError(MP_INSTRUCTION);
-    const auto isRefused = [](const ILOperand& o) {
-      return (o.type() >= IL_REG_FILE6 && o.type() <= 12) || o.type() > IL_REG_DEPTH_OUT ||
-             (o.isRelative() && !(o.relative & ilLoopRelative));
-    };
-    if (instruction.parts().destinations && isRefused(instruction.dst)) return MPError(MP_DESTINATION);
-    if (std::ranges::any_of(instruction.sources(), isRefused)) return MPError(MP_SOURCE);
-    if (instruction.opcode() != IL_COMMENT && instruction.opcode() != IL_NOP) instructions.push_back(instruction);
+    at = instruction.Parse(tokens, at);
+    if (!at || (instruction.opcode() != IL_NOP && !AddNewInstruction(instruction))) return false;
   } while (instruction.opcode() != IL_END);
   return true;
 }
@@ -109,9 +175,13 @@ bool ILMPProgram::WriteILStream(std::vector<std::uint32_t>& tokens) const {
 
 bool ILMPProgram::AddNewInstruction(const ILMPInstruction& instruction) {
   if (instructions.size() == ilmpTokenLimit) return MPError(MP_TOO_LONG);
+  if (instruction.opcode() == IL_FUNC) functions.append(instruction.label & 0xFFFF, instructions.size());
+  if (instruction.opcode() == IL_DEF) definitions.append(ilmpRegister(instruction.dst), instructions.size());
   instructions.push_back(instruction);
   return true;
 }
+
+void ILMPProgram::DebugLinearShader() const { std::ranges::for_each(instructions, &ILMPInstruction::DebugPrint); }
 
 std::uint32_t ILMPProgram::FindTemporaryRegions() const {
   std::uint32_t next = 0;

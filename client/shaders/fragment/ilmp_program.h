@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "client/shaders/il/tokens.h"
@@ -41,18 +42,70 @@ inline constexpr std::size_t ilmpTokenLimit = 16384;  // of a program; no step m
 // A place for a breakpoint. Returns false.
 bool MPError(MPErrorCode code);
 
-struct ILMPInstruction : ILInstruction {
+struct ILMPInstruction;
+
+struct ILMPDestination : ILOperand {
+  using ILOperand::operator=;
+  std::uint32_t GetWriteMask() const;  // components of the register that are written, x in bit 0
+};
+
+struct ILMPSource : ILOperand {
+  ILMPInstruction* producer = nullptr;  // in the splitter's graph
+
+  using ILOperand::operator=;
+  void Link(ILMPInstruction& by, const ILMPInstruction& reader);
+  bool ActuallyRead() const;  // it is not all zeros and ones
+};
+
+struct ILMPInstruction {
+  std::uint32_t token = 0;
+  ILForm form = ILForm::Invalid;
+  ILMPDestination dst;
+  ILMPSource src[3];
+  std::uint32_t label = 0;
+  std::uint32_t literal[4] = {};
+
+  // The splitter's graph
+  ILMPInstruction* previousWriter = nullptr;  // of components of the register that this one leaves as they are
+  ILMPInstruction* children[4] = {};          // whose results it needs, each one once
+  unsigned childCount = 0, references = 0;
+  const ILMPInstruction* lastReader = nullptr;
+
+  void addReader(const ILMPInstruction& reader);  // counts each one once
+
+  std::uint32_t opcode() const { return ilOpcodeOf(token); }
+  std::uint32_t control() const { return ilControlOf(token); }
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(form)]; }
-  std::span<ILOperand> sources() { return {src, parts().sources}; }
-  std::span<const ILOperand> sources() const { return {src, parts().sources}; }
+  std::span<ILMPSource> sources() { return {src, parts().sources}; }
+  std::span<const ILMPSource> sources() const { return {src, parts().sources}; }
   bool isDeclaration() const;
   bool writesRegister() const { return parts().destinations && !isDeclaration(); }
+  std::uint32_t componentsRead(unsigned source) const;  // of its register, by what the instruction writes
+  bool NonLinearInstruction() const;                    // only straight code has none of them
 
-  // Components of its register, x in bit 0, that the instruction writes, or that one of its sources reads.
-  std::uint32_t GetWriteMask() const;
-  std::uint32_t ActuallyRead(unsigned source) const;
-  bool NonLinearInstruction() const;  // only straight code has none of them
+  // Reads the instruction at this place and returns the one behind it, or 0 when this one cannot be taken apart. The
+  // steps take over what the language's reader has found.
+  std::uint32_t Parse(std::span<const std::uint32_t> tokens, std::uint32_t at);
+  bool ParseDestination(const ILOperand& operand);
+  bool ParseSource(unsigned index, const ILOperand& operand);
+  void ParseLabel(std::uint32_t value) { label = value; }
+  void ParseConstant(const std::uint32_t (&words)[4]);
+  void ParseComment();
+
   void Write(std::vector<std::uint32_t>& tokens) const;
+  void UpdateDistinctChildren();
+  void DebugPrint() const;  // what holds for an instruction of straight code
+};
+
+// Finds instructions by what they stand for.
+class ILMPIndex {
+ public:
+  static constexpr std::size_t none = ~std::size_t{0};
+  void append(std::uint32_t key, std::size_t instruction) { pairs_.emplace_back(key, instruction); }
+  std::size_t find(std::uint32_t key) const;  // the first one
+
+ private:
+  std::vector<std::pair<std::uint32_t, std::size_t>> pairs_;
 };
 
 ILMPInstruction ilmpMake(ILOpcode opcode, std::uint32_t control = 0, const ILOperand& to = {},
@@ -63,7 +116,7 @@ constexpr void ilmpSetRegister(ILOperand& operand, std::uint32_t reg) {
 }
 
 // Of IFC, BREAKC and SELECT.
-constexpr std::uint32_t ilmpRelation(const ILInstruction& instruction) { return instruction.control() & 7; }
+inline std::uint32_t ilmpRelation(const ILMPInstruction& instruction) { return instruction.control() & 7; }
 constexpr std::uint32_t ilmpOpposite(std::uint32_t relation) {
   constexpr std::uint32_t table[] = {IL_EQ, IL_NE, IL_LT, IL_LE, IL_GT, IL_GE};
   return table[relation];
@@ -72,6 +125,7 @@ constexpr std::uint32_t ilmpOpposite(std::uint32_t relation) {
 struct ILMPProgram {
   std::uint32_t kind = 0;  // second header token
   std::vector<ILMPInstruction> instructions;
+  ILMPIndex functions, definitions;  // by label, by register; of the instructions that were added one by one
 
   // Takes only instructions that can be taken apart: each reads and writes single registers, with numbers known in
   // advance. Comments stay behind.
@@ -80,6 +134,7 @@ struct ILMPProgram {
   // False when the program is full.
   bool AddNewInstruction(const ILMPInstruction& instruction);
   std::uint32_t FindTemporaryRegions() const;  // the number behind the highest temporary
+  void DebugLinearShader() const;
 
   // Calls, loops and breaks become straight code and conditional blocks.
   bool ConvertToLinearProgram(ILMPProgram& out) const;

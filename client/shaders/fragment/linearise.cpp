@@ -25,11 +25,11 @@ class Temporaries {
       if (instruction.parts().destinations && isTemporary(instruction.dst)) {
         bool& later = live[instruction.dst.number()];
         if (later) result[i] |= 8;
-        if (instruction.GetWriteMask() == everything) later = false;
+        if (instruction.dst.GetWriteMask() == everything) later = false;
       }
-      const std::span<const ILOperand> sources = instruction.sources();
+      const std::span<const ILMPSource> sources = instruction.sources();
       for (std::size_t s = sources.size(); s-- > 0;) {
-        if (!isTemporary(sources[s]) || !instruction.ActuallyRead(static_cast<unsigned>(s))) continue;
+        if (!isTemporary(sources[s]) || !instruction.componentsRead(static_cast<unsigned>(s))) continue;
         bool& later = live[sources[s].number()];
         if (later) result[i] |= static_cast<std::uint8_t>(1 << s);
         later = true;
@@ -71,10 +71,10 @@ bool ILMPProgram::OutputLinear(std::vector<std::uint32_t>& tokens) {
   Temporaries temporaries;
   for (std::size_t i = 0; i < instructions.size(); ++i) {
     ILMPInstruction& instruction = instructions[i];
-    const std::span<ILOperand> sources = instruction.sources();
+    const std::span<ILMPSource> sources = instruction.sources();
     for (unsigned s = 0; s < sources.size(); ++s) {
       if (!isTemporary(sources[s])) continue;
-      const bool reads = instruction.ActuallyRead(s);
+      const bool reads = instruction.componentsRead(s);
       ilmpSetRegister(sources[s],
                       ilRegister(IL_REG_TEMP, reads ? temporaries.read(sources[s].number(), needed[i] >> s & 1) : 0));
     }
@@ -90,9 +90,11 @@ bool ILMPProgram::OutputLinear(std::vector<std::uint32_t>& tokens) {
 bool ilmpStraightProgram(const std::uint32_t* tokens, ILMPProgram& out) {
   ILMPProgram program, linear;
   if (!program.ParseILStream({tokens, std::size_t{UINT32_MAX}})) return false;
-  if (std::ranges::any_of(program.instructions, &ILMPInstruction::NonLinearInstruction))
-    return program.ConvertToLinearProgram(linear) && linear.EliminateIF(out);
-  out = std::move(program);
+  if (!std::ranges::any_of(program.instructions, &ILMPInstruction::NonLinearInstruction))
+    out = std::move(program);
+  else if (!program.ConvertToLinearProgram(linear) || !linear.EliminateIF(out))
+    return false;
+  out.DebugLinearShader();
   return true;
 }
 

@@ -223,7 +223,7 @@ TEST_F(Lockstep, UpperHalvesOfTheLargerChips) {
 }
 
 TEST_F(Lockstep, TableWithEachOptimiserFlag) {
-  std::vector<std::uint32_t> flags = {0x3FF, 0x7FF};
+  std::vector<std::uint32_t> flags = {0, 0x3FF, 0x7FF};
   for (std::uint32_t bit = 1; bit <= 0x400; bit <<= 1) flags.push_back(bit);
   for (const std::uint32_t f : flags) {
     context->fragmentPrograms.optimiserFlags = f;

@@ -1,6 +1,5 @@
 // The passes that make single halves simpler, so that moves and small steps disappear.
 #include <algorithm>
-#include <bit>
 #include <vector>
 
 #include "client/shaders/fragment/depend.h"
@@ -30,40 +29,6 @@ unsigned operandsReading(const DependRecord& record, std::uint16_t reg, unsigned
   return count;
 }
 
-// ---- Single channels into alpha ------------------------------------------------------------------------------------
-
-bool WritesSingleChannel(unsigned mask) { return std::has_single_bit(mask & 15); }
-
-// The first slot of the alpha set that nobody reads, or -1.
-int GetFreeAlphaAddress(const DependRecord& record) {
-  for (int slot = 0; slot < 3; ++slot)
-    if (!slotReads(record, static_cast<unsigned>(slot) + 3)) return slot;
-  return -1;
-}
-
-// Whether every operand that reads channel `c` of the register can as well read the alpha channel of another one, from
-// a free slot. Rewrites the record on the way; one that fails is of no use any more.
-bool ReplaceOperand(DependRecord& record, std::uint16_t reg, unsigned channel, std::uint16_t alphaReg, int alphaSlot) {
-  if (record.recordKind != DEPEND_ALU || alphaSlot < 0) return false;
-  record.sourceReg[3 + alphaSlot] = alphaReg;
-  for (DependHalf& half : record.half)
-    for (std::uint32_t& o : half.operand) {
-      if (isConstantOperand(o) || !(operandChannels(o) & channel) || !(o & OPERAND_RGB_SET)) continue;
-      if (isPresub(o)) {
-        if (presubSlotReads(record, 0) & channel && record.sourceReg[0] == reg) return false;
-        if (presubSlotReads(record, 1) & channel && record.sourceReg[1] == reg) return false;
-        continue;
-      }
-      if (record.sourceReg[operandSource(o)] != reg) continue;
-      if (operandChannels(o) != channel) return false;
-      o = operandOf(static_cast<unsigned>(alphaSlot), 8) | (o & OPERAND_MODIFIERS);
-    }
-  refreshDepend(record);
-  return true;
-}
-
-// ---- Replacing what an operand reads -------------------------------------------------------------------------------
-
 // Calls `change` with copies of all records that read the register's channels between `at` and the next write of any of
 // them. Only when it succeeds for all, and not before, do the records change.
 template <class Change>
@@ -85,6 +50,23 @@ bool changeReaders(const DependGraph& graph, std::uint32_t at, std::uint16_t reg
   return true;
 }
 
+// Whether a result for one channel of the register can go to its alpha channel instead: nobody else needs that one, and
+// everybody who reads the result can read it there.
+bool alphaCanTake(const DependGraph& graph, std::uint32_t at, std::uint16_t reg, unsigned channel) {
+  bool resultLives = true, alphaLives = true;  // until somebody writes over them
+  for (std::uint32_t i = at + 1; i < graph.count && (resultLives || alphaLives); ++i) {
+    const DependRecord* record = &graph.records[i];
+    if (alphaLives && UsesRegAlpha(record, reg)) return false;
+    if (resultLives && UsesChannels(record, channel, reg) &&
+        (!alphaLives || record->recordKind != DEPEND_ALU || MixedChannels(record, channel, reg) ||
+         !AlphaAddressAvailable(record)))
+      return false;
+    if (WritesChannels(record, channel, reg)) resultLives = false;
+    if (WritesRegAlpha(record, reg)) alphaLives = false;
+  }
+  return true;
+}
+
 }  // namespace
 
 std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
@@ -96,17 +78,13 @@ std::uint32_t tavikPSOptMoveScalarToAlpha(const PassState& state) {
     DependHalf &rgb = record.half[0], &alpha = record.half[1];
     if (record.recordKind != DEPEND_ALU || rgb.op != DEPEND_OTHER_HALF || rgb.outputMask || isLive(alpha)) continue;
     const unsigned channel = rgb.writeMask;
-    if (!WritesSingleChannel(channel)) continue;
-    // A name of its own: nobody else has anything in its alpha channel.
-    if (graph.tempCount >= state.context->workCapacity) break;
-    const auto name = static_cast<std::uint16_t>(graph.tempCount);
     const std::uint16_t reg = rgb.dest;
-    if (!changeReaders(graph, at, reg, channel, readers, [&](std::uint32_t, DependRecord& r) {
-          return ReplaceOperand(r, reg, channel, name, GetFreeAlphaAddress(r));
+    if (!WritesSingleChannel(channel) || !alphaCanTake(graph, at, reg, channel)) continue;
+    if (!changeReaders(graph, at, reg, channel, readers, [&](std::uint32_t, DependRecord& reader) {
+          return ReplaceOperand(&reader, channel, 8, GetFreeAlphaAddress(&reader), reg);
         }))
       continue;
-    ++state.graph->tempCount;
-    alpha.dest = name;
+    alpha.dest = reg;
     alpha.writeMask = 8;
     alpha.scale = rgb.scale;
     alpha.flags |= rgb.flags & DEPEND_CLAMP;
@@ -181,37 +159,6 @@ std::uint32_t tavikPSOptFoldDoublingMoves(const PassState& state) {
   return changed ? state.clean() : 0;
 }
 
-namespace {
-
-// Reads what the move reads wherever the half's operands read what it writes.
-bool ReplaceRegister(DependRecord& record, unsigned h, std::uint16_t oldRegister, std::uint32_t moved, unsigned written,
-                     std::uint16_t newRegister) {
-  bool changed = false;
-  for (unsigned i = 0; i < 3; ++i) {
-    const std::uint32_t o = record.half[h].operand[i];
-    if (!isRegisterOperand(o) || (o & OPERAND_SETS) == OPERAND_SETS || operandChannels(o) & ~written) continue;
-    if (record.sourceReg[operandSource(o) + (o & OPERAND_RGB_SET ? 0 : 3)] != oldRegister) continue;
-    std::uint8_t lanes[3];
-    for (unsigned c = 0; c < 3; ++c) {
-      const unsigned lane = operandLane(o, c);
-      lanes[c] = static_cast<std::uint8_t>(operandLane(moved, lane == 3 ? 0 : lane));
-    }
-    const std::uint32_t direct = operandOfLanes(0, lanes);
-    if (!direct) continue;
-    DependRecord trial = record;
-    std::uint32_t& operand = trial.half[h].operand[i];
-    operand = OPERAND_ZERO;
-    const int slot = claimSlot(trial, newRegister, operandChannels(direct));
-    if (slot < 0) continue;
-    operand = direct | static_cast<std::uint32_t>(slot) | (o & OPERAND_MODIFIERS);
-    record = trial;
-    changed = true;
-  }
-  return changed;
-}
-
-}  // namespace
-
 std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
   const DependGraph& graph = *state.graph;
   bool changed = false;
@@ -226,11 +173,8 @@ std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
       for (std::uint32_t i = at + 1; i < graph.count; ++i) {
         DependRecord& reader = graph.records[i];
         if (reader.recordKind == DEPEND_ALU && UsesRegister(&reader, move.dest, move.writeMask)) {
-          bool replaced = false;
           for (unsigned half = 0; half < 2; ++half)
-            replaced |= ReplaceRegister(reader, half, move.dest, o, move.writeMask, reg);
-          if (replaced) refreshDepend(reader);
-          changed |= replaced;
+            changed |= ReplaceRegister(&reader, move.dest, reg, half, o, move.writeMask) != 0;
         }
         if (WritesRegister(&reader, move.dest, move.writeMask) || WritesRegister(&reader, reg, reads)) break;
       }
@@ -240,13 +184,6 @@ std::uint32_t tavikPSOptForwardMoves(const PassState& state) {
 }
 
 namespace {
-
-int IsConstantTwo(const KnownConstants& constants, std::uint16_t reg, unsigned channels) {
-  if (!(reg & neutralConstant) || !constants.has(reg & 0x7FFF)) return 0;
-  for (unsigned c = 0; c < 4; ++c)
-    if (channels >> c & 1 && constants.value[reg & 0x7FFF][c] != 2) return 0;
-  return 1;
-}
 
 // 2a - 1 in place: what the presubtract unit gives for a, negated.
 bool isSignedExpansion(const DependRecord& record, unsigned h, const KnownConstants& constants) {
@@ -258,52 +195,7 @@ bool isSignedExpansion(const DependRecord& record, unsigned h, const KnownConsta
   if (half.argFlags[0] || k & OPERAND_MODIFIERS) return false;
   const bool alpha = operandChannels(k) & 8;
   if (alpha && operandChannels(k) & 7) return false;
-  return IsConstantTwo(constants, record.sourceReg[operandSource(k) + (alpha ? 3 : 0)], operandChannels(k));
-}
-
-// The unit of half `h` has nothing to do yet.
-bool PresubtractAvailable(const DependRecord& record, unsigned h) {
-  const std::uint32_t set = h ? OPERAND_ALPHA_SET : OPERAND_RGB_SET;
-  return std::ranges::none_of(record.half, [set](const DependHalf& half) {
-    return std::ranges::any_of(half.operand, [set](std::uint32_t o) { return o & set && isPresub(o); });
-  });
-}
-
-// Makes every operand that reads the expansion read the presubtract result of its source instead.
-bool SetPresubtractScaleBias(DependRecord& record, unsigned h, std::uint16_t expansion, unsigned written,
-                             std::uint16_t source) {
-  if (record.recordKind != DEPEND_ALU || !PresubtractAvailable(record, h)) return false;
-  const std::uint32_t set = h ? OPERAND_ALPHA_SET : OPERAND_RGB_SET;
-  std::uint16_t* slots = record.sourceReg + 3 * h;
-  // The unit reads slot 0; whoever else has it moves to another one.
-  std::vector<std::uint32_t*> inSlotZero;
-  bool busy[3] = {};
-  for (DependHalf& half : record.half)
-    for (std::uint32_t& o : half.operand) {
-      if (isConstantOperand(o) || !(o & set)) continue;
-      const bool plain = (o & OPERAND_SETS) == set;
-      if (slots[operandSource(o)] == expansion && operandChannels(o) & written) {
-        if (!plain || operandRotation(o) || operandChannels(o) & ~written) return false;
-        o = (o & ~OPERAND_SOURCE) | OPERAND_PRESUB;
-        if (!(o & OPERAND_ABSOLUTE)) o ^= OPERAND_NEGATE;
-        continue;
-      }
-      busy[operandSource(o)] = true;
-      if (operandSource(o) || slots[0] == source) continue;
-      if (!plain) return false;
-      inSlotZero.push_back(&o);
-    }
-  if (!inSlotZero.empty()) {
-    unsigned to = 1;
-    while (to < 3 && busy[to] && slots[to] != slots[0]) ++to;
-    if (to == 3) return false;
-    slots[to] = slots[0];
-    for (std::uint32_t* o : inSlotZero) *o |= to;
-  }
-  slots[0] = source;
-  record.half[h].presubOp = NEUTRAL_1_MINUS_2A;
-  refreshDepend(record);
-  return true;
+  return IsConstantTwo(&constants, record.sourceReg[operandSource(k) + (alpha ? 3 : 0)], operandChannels(k));
 }
 
 }  // namespace
@@ -322,7 +214,9 @@ std::uint32_t tavikPSOptFoldSignedExpand(const PassState& state) {
       std::uint32_t rewritten = at;
       while (rewritten < graph.count && !WritesRegister(&graph.records[rewritten], source, written)) ++rewritten;
       changed |= changeReaders(graph, at, expansion, written, readers, [&](std::uint32_t i, DependRecord& reader) {
-        return i <= rewritten && SetPresubtractScaleBias(reader, h, expansion, written, source);
+        return i <= rewritten && reader.recordKind == DEPEND_ALU && PresubtractAvailable(&reader, h) &&
+               !UsesRegisterSuperset(&reader, expansion, written) &&
+               SetPresubtractScaleBias(&reader, expansion, source, h, written);
       });
     }
   return changed ? state.clean() : 0;

@@ -1,5 +1,6 @@
 // The optimiser for programs that are in the chip's words already.
 #include <algorithm>
+#include <new>
 #include <vector>
 
 #include "client/shaders/fragment/depend.h"
@@ -61,7 +62,9 @@ class ImageOptimiser {
  public:
   using Inputs = typename Format::Inputs;
   using Image = typename Format::Image;
-  ImageOptimiser(const Inputs& inputs, const Image& image) : inputs_(inputs), image_(image) {}
+  // Works on copies in the context's buffers, which must be large enough for the format.
+  ImageOptimiser(const Inputs& inputs, const Image& image, PSOptContext* context)
+      : inputs_(*new (context->routingImage) Inputs(inputs)), image_(*new (context->programImage) Image(image)) {}
 
   std::uint32_t run(std::uint32_t flags, const KnownConstants* constants, PSOptContext* context) {
     if (!Format::isWhole(image_)) return PSOPT_BAD_PROGRAM;
@@ -177,8 +180,8 @@ class ImageOptimiser {
     return 0;
   }
 
-  Inputs inputs_, newInputs_ = {};
-  Image image_, newImage_ = {};
+  Inputs &inputs_, newInputs_ = {};
+  Image &image_, newImage_ = {};
   std::uint8_t levelOfTexture_[Format::textures];
 };
 
@@ -186,10 +189,10 @@ template <class Format>
 std::uint32_t optimise(std::uint32_t flags, typename Format::Inputs& inputs, typename Format::Image& image,
                        const KnownConstants* constants, PSOptContext* context, PSOptImageInfo& info) {
   std::uint32_t error = 0;
-  if (flags && (!context || context->magic != psOptMagic)) {
+  if (flags && (!context || context->magic != psOptMagic || context->programImageSize < sizeof image)) {
     error = PSOPT_BAD_ARGUMENT;
   } else if (flags) {
-    ImageOptimiser<Format> optimiser(inputs, image);
+    ImageOptimiser<Format> optimiser(inputs, image, context);
     error = optimiser.run(flags, constants, context);
     if (!error) optimiser.get(inputs, image);
   }

@@ -6,6 +6,7 @@
 #include <tuple>
 #include <utility>
 
+#include "client/shaders/fragment/microcode_image.h"
 #include "client/shaders/fragment/passes.h"
 #include "client/shaders/fragment/pso2.h"
 #include "client/shaders/fragment/tester.h"
@@ -23,7 +24,7 @@ constexpr std::uint32_t roundUp(std::uint32_t n, std::uint32_t step) { return (n
 
 // The old buffers stay until the new ones are there: the context serves the whole process, and the next program may fit
 // again.
-bool reserveWorkArea(PSOptContext& context, std::size_t size) {
+bool ReserveWorkArea(PSOptContext& context, std::size_t size) {
   if (context.workAreaSize >= size) return true;
   void* block = context.allocHook(size + bufferAlignment);
   if (!block) return false;
@@ -31,6 +32,29 @@ bool reserveWorkArea(PSOptContext& context, std::size_t size) {
   context.workAreaRaw = block;
   context.workArea = aligned<std::byte>(block);
   context.workAreaSize = size;
+  return true;
+}
+
+bool ReserveProgramBuffers(PSOptContext& context, std::uint32_t capacity) {
+  void* blocks[] = {context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
+                    context.allocHook(capacity * sizeof(DependRecord) + bufferAlignment)};
+  if (std::ranges::find(blocks, nullptr) != std::end(blocks)) {
+    for (void* block : blocks)
+      if (block) context.freeHook(block);
+    return false;
+  }
+  for (void* old :
+       {static_cast<void*>(context.workProgram), static_cast<void*>(context.altProgram), context.depListRaw})
+    if (old) context.freeHook(old);
+  for (unsigned i = 0; i < 2; ++i) {
+    auto* program = new (blocks[i]) NeutralInstruction();
+    program->header.capacity = capacity + 1;
+    (i ? context.altProgram : context.workProgram) = program;
+  }
+  context.depListRaw = blocks[2];
+  context.depList = aligned<DependRecord>(blocks[2]);
+  context.programCapacity = capacity;
   return true;
 }
 
@@ -50,7 +74,7 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
                                   const ProgramLimits& limits) {
   NeutralInstruction *classic = context.workProgram, *second = context.altProgram;
   const auto test = [&](const NeutralInstruction* program, TesterResult& result) {
-    return PSO2TesterRunShader(program, constants, 0.5f, &result, context.workArea, context.workAreaSize);
+    return PSO2TesterRunShader(program, constants, 0, &result, context.workArea, context.workAreaSize);
   };
   bool useSecond = flags & PSOPT_SECOND;
   if (useSecond) {
@@ -94,13 +118,18 @@ std::uint32_t copyOut(const NeutralInstruction* result, NeutralInstruction** out
 // For each register: what value propagation, the largest of the passes, keeps about it.
 constexpr std::size_t bytesForRegister = 96;
 
+template <class Inputs, class Image>
 std::uint32_t create(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** out, std::uint32_t program,
                      std::uint32_t registers) {
   *out = nullptr;
   void* block = alloc(sizeof(PSOptContext));
   if (!block) return PSOPT_NO_MEMORY;
   auto* context = new (block) PSOptContext{.allocHook = alloc, .freeHook = release, .magic = psOptMagic};
-  if (tavikPSOptReserveProgram(*context, program) || tavikPSOptReserveRename(*context, registers)) {
+  context->routingImage = static_cast<std::byte*>(alloc(sizeof(Inputs)));
+  context->programImage = static_cast<std::byte*>(alloc(sizeof(Image)));
+  context->programImageSize = sizeof(Image);
+  if (!context->routingImage || !context->programImage || tavikPSOptReserveProgram(*context, program) ||
+      tavikPSOptReserveRename(*context, registers)) {
     tavikPSOptDestroy(context);
     return PSOPT_NO_MEMORY;
   }
@@ -111,34 +140,13 @@ std::uint32_t create(void* (*alloc)(std::size_t), void (*release)(void*), PSOptC
 }  // namespace
 
 std::uint32_t tavikPSOptReserveProgram(PSOptContext& context, std::uint32_t count) {
-  if (context.programCapacity >= count) return 0;
-  const std::uint32_t capacity = roundUp(count, 128);
-  void* blocks[] = {context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
-                    context.allocHook((capacity + std::size_t{1}) * sizeof(NeutralInstruction)),
-                    context.allocHook(capacity * sizeof(DependRecord) + bufferAlignment)};
-  if (std::ranges::find(blocks, nullptr) != std::end(blocks)) {
-    for (void* block : blocks)
-      if (block) context.freeHook(block);
-    return PSOPT_NO_MEMORY;
-  }
-  for (void* old :
-       {static_cast<void*>(context.workProgram), static_cast<void*>(context.altProgram), context.depListRaw})
-    if (old) context.freeHook(old);
-  for (unsigned i = 0; i < 2; ++i) {
-    auto* program = new (blocks[i]) NeutralInstruction();
-    program->header.capacity = capacity + 1;
-    (i ? context.altProgram : context.workProgram) = program;
-  }
-  context.depListRaw = blocks[2];
-  context.depList = aligned<DependRecord>(blocks[2]);
-  context.programCapacity = capacity;
-  return 0;
+  return context.programCapacity >= count || ReserveProgramBuffers(context, roundUp(count, 128)) ? 0u : PSOPT_NO_MEMORY;
 }
 
 std::uint32_t tavikPSOptReserveRename(PSOptContext& context, std::uint32_t registers) {
   if (context.workCapacity >= registers) return 0;
   const std::uint32_t capacity = roundUp(registers, 64);
-  if (!reserveWorkArea(context, capacity * bytesForRegister)) return PSOPT_NO_MEMORY;
+  if (!ReserveWorkArea(context, capacity * bytesForRegister)) return PSOPT_NO_MEMORY;
   context.workCapacity = capacity;
   return 0;
 }
@@ -157,16 +165,17 @@ std::uint32_t tavikPSOptRunPasses(std::uint32_t flags, const PassState& state) {
 }
 
 std::uint32_t tavikPSOptCreate(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
-  return create(alloc, release, context, 1040, 128);
+  return create<InterpolatorBlock, TavikMicrocodeImage>(alloc, release, context, 1040, 128);
 }
 
 std::uint32_t tavikPSOptCreate_EXP(void* (*alloc)(std::size_t), void (*release)(void*), PSOptContext** context) {
-  return create(alloc, release, context, 224, 512);
+  return create<ExtendedInterpolatorBlock, ExtendedMicrocodeImage>(alloc, release, context, 224, 512);
 }
 
 std::uint32_t tavikPSOptDestroy(PSOptContext* context) {
   if (!context || context->magic != psOptMagic) return PSOPT_BAD_ARGUMENT;
-  for (void* block : {static_cast<void*>(context->workProgram), static_cast<void*>(context->altProgram),
+  for (void* block : {static_cast<void*>(context->routingImage), static_cast<void*>(context->programImage),
+                      static_cast<void*>(context->workProgram), static_cast<void*>(context->altProgram),
                       context->depListRaw, context->workAreaRaw})
     if (block) context->freeHook(block);
   context->magic = 0;
@@ -189,7 +198,7 @@ std::uint32_t tavikPSOptOptimizer(std::uint32_t flags, const NeutralInstruction*
   tavikPSOptUpdateStats(program);
   if (const std::uint32_t error = tavikPSOptReserveRename(*context, namesNeeded(program->header))) return error;
 
-  if (!reserveWorkArea(*context, areaForSecond(flags, *context))) return PSOPT_NO_MEMORY;
+  if (!ReserveWorkArea(*context, areaForSecond(flags, *context))) return PSOPT_NO_MEMORY;
 
   constexpr KnownConstants unknown = {};
   DependGraph graph = {.records = context->depList, .workArea = context->workArea};

@@ -469,6 +469,7 @@ TEST(OptimiserPasses, SavePairs) {
       {"mov r0.xyz, t0.x|mul out0.xyz, r0, t1", PSOPT_FORWARD_MOVES, 2, 1},
       {"def c9, 2, 2, 2, 2|mad r0, t0, c9, -c9.1|mul out0, r0, t1", PSOPT_SIGNED_EXPAND | PSOPT_KNOWN_CONSTANTS, 2, 1},
       {"sub r0, t0, t1|mad out0.xyz, r0, t2, t1", PSOPT_SECOND, 2, 1},
+      {"sub r0, t0, t1|mad out0, r0, t2, t1", PSOPT_SECOND, 2, 1},
       {"mul r0, t0, t1|mul r1, t0, t1|rsq r2.w, t2.x|mad out0.xyz, r0, r1, r2.wwww", PSOPT_SECOND, 4, 2},
       {"def c9, 4, 4, 4, 4|mul r0, t0, c9|add out0.xyz, r0, t1", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
       {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},

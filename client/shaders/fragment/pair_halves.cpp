@@ -1,5 +1,6 @@
 // The two passes that put halves from different pairs into one.
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "client/shaders/fragment/depend.h"
@@ -18,20 +19,46 @@ bool readsResult(const DependRecord& reader, const DependHalf& half) {
   return half.writeMask && UsesRegister(&reader, half.dest, half.writeMask);
 }
 
-// Whether half `h` of the record `last` cannot go up to `first`: some record that it would pass reads or writes its
-// result, or writes what it reads.
-bool InputsClobberedInRange(const DependGraph& graph, std::uint32_t first, std::uint32_t last, unsigned h) {
-  const DependRecord& moved = graph.records[last];
-  const DependHalf& half = moved.half[h];
-  const auto isInTheWay = [&](const DependRecord& record) {
-    if (readsResult(record, half) || (half.writeMask && WritesRegister(&record, half.dest, half.writeMask)))
+// Brings a pair's slots into an order in which another one can share them. False: there is none.
+bool tavikPSOptMatchSlots(DependRecord& record, const DependRecord& other) {
+  for (unsigned set = 0; set < 2; ++set) {
+    const auto canShare = [&] {
+      for (unsigned i = 3 * set; i < 3 * set + 3; ++i) {
+        const std::uint16_t a = record.sourceReg[i], b = other.sourceReg[i];
+        if (a != b && a != dependNoRegister && b != dependNoRegister) return false;
+      }
       return true;
-    for (unsigned i = 0; i < 6; ++i)
-      if (const unsigned reads = slotReads(moved, i); reads && WritesRegister(&record, moved.sourceReg[i], reads))
-        return true;
-    return false;
-  };
-  return std::any_of(graph.records + first, graph.records + last, isInTheWay);
+    };
+    // One after the other, they lead through all six orders.
+    constexpr unsigned exchanges[][2] = {{1, 2}, {0, 1}, {1, 2}, {0, 1}, {1, 2}};
+    const auto* next = std::begin(exchanges);
+    for (; !canShare(); ++next) {
+      if (next == std::end(exchanges)) return false;
+      tavikPSOptSwapSources(&record, set, (*next)[0], (*next)[1]);
+    }
+  }
+  return true;
+}
+
+// Puts the one half of a neighbour beside that of the other. False: their sources do not fit together.
+bool mergeNeighbours(DependRecord& into, DependRecord& from, unsigned h) {
+  DependRecord merged = into;
+  if (!tavikPSOptMatchSlots(merged, from)) return false;
+  for (unsigned i = 0; i < 6; ++i)
+    if (merged.sourceReg[i] == dependNoRegister) merged.sourceReg[i] = from.sourceReg[i];
+  std::uint16_t operations[2];  // of the presubtract units, each of which may serve both
+  for (unsigned unit = 0; unit < 2; ++unit) {
+    const bool shared = presubSlotReads(into, 3 * unit) && presubSlotReads(from, 3 * unit);
+    if (shared && into.half[unit].presubOp != from.half[unit].presubOp) return false;
+    operations[unit] = (presubSlotReads(from, 3 * unit) ? from : into).half[unit].presubOp;
+  }
+  merged.half[h] = from.half[h];
+  for (unsigned unit = 0; unit < 2; ++unit) merged.half[unit].presubOp = operations[unit];
+  into = merged;
+  clearHalf(from.half[h]);
+  refreshDepend(into);
+  refreshDepend(from);
+  return true;
 }
 
 }  // namespace
@@ -44,9 +71,9 @@ std::uint32_t tavikPSOptPairNeighbours(const PassState& state) {
     const unsigned h = onlyHalf(earlier), other = onlyHalf(later);
     if (h + other != 1 || readsResult(later, earlier.half[h])) continue;
     // One of the two must be free to change its slots.
-    if (MergeCoissue(later, earlier, h)) {
+    if (mergeNeighbours(later, earlier, h)) {
       changed = true;
-    } else if (MergeCoissue(earlier, later, other)) {
+    } else if (mergeNeighbours(earlier, later, other)) {
       std::swap(earlier, later);
       changed = true;
     }
@@ -66,8 +93,8 @@ std::uint32_t tavikPSOptCoissue(const PassState& state) {
     for (std::uint32_t i = at + 1; i < end; ++i) {
       DependRecord& partner = records[i];
       const unsigned h = used ^ 1;
-      if (onlyHalf(partner) != h || InputsClobberedInRange(*state.graph, at, i, h)) continue;
-      if (!MergeCoissue(records[at], partner, h)) continue;
+      if (onlyHalf(partner) != h || InputsClobberedInRange(state.graph, at, i, h)) continue;
+      if (!MergeCoissue(&records[at], &partner, h)) continue;
       changed = true;
       break;
     }

@@ -76,4 +76,6 @@ struct PSO2Context {
   std::int32_t nextAlphaRegister, nextInputRegister;
   PSO2Successor* successorPool;
   std::int32_t successorCount;
+  struct PSO2TemplateMatch* templateList;
+  std::int32_t templateCapacity, templateCount, templateChanges;
 };

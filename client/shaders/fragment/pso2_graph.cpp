@@ -4,10 +4,12 @@
 #include <cstring>
 #include <utility>
 
+#include "client/shaders/fragment/pso2_templates.h"
+
 namespace {
 
 // The parts of the work area, for each instruction that a program buffer holds.
-constexpr std::size_t instructionsEach = 8, slotsEach = 4, successorsEach = 24, registersEach = 4;
+constexpr std::size_t instructionsEach = 8, slotsEach = 4, successorsEach = 24, matchesEach = 4, registersEach = 4;
 constexpr std::size_t alignment = 8;
 
 struct Carver {
@@ -30,6 +32,7 @@ std::size_t carve(PSO2Context& context, std::byte* workArea, std::size_t a) {
   context.rgbSlots = carver.take<PSO2Instruction*>(slotsEach * a);
   context.alphaSlots = carver.take<PSO2Instruction*>(slotsEach * a);
   context.successorPool = carver.take<PSO2Successor>(successorsEach * a);
+  context.templateList = carver.take<PSO2TemplateMatch>(matchesEach * a);
   context.registerMap = reinterpret_cast<PSO2Instruction*(*)[4]>(carver.take<PSO2Instruction*>(4 * registersEach * a));
   return carver.used;
 }
@@ -225,6 +228,7 @@ int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t
   context->slotCapacity = times(slotsEach);
   context->instructionCapacity = times(instructionsEach);
   context->successorCapacity = times(successorsEach);
+  context->templateCapacity = times(matchesEach);
   context->registerCount = context->mapRegisters = times(registersEach);
   return 1;
 }
@@ -266,21 +270,21 @@ int PSO2LookupSources(PSO2Context* context, PSO2Instruction* instruction, const 
   std::uint32_t presubChannels = 0;
   for (unsigned s = 0; s < count; ++s) {
     if (!pso2Narrow(i.select[s], wanted[s])) return !PSO2Error(context, 0x80003);
-    if (isPso2Presub(i.select[s])) presubChannels |= pso2ChannelsOf(i.select[s]);
+    if (PSO2ISrcpOperand(instruction, s)) presubChannels |= pso2ChannelsOf(i.select[s]);
   }
   if (presubChannels) {
     const bool ofAlpha = presubChannels & 8;
     if (ofAlpha && presubChannels & 7) return !PSO2Error(context, 0x10007);
     const std::uint8_t operation = ofAlpha ? alphaPresub : rgbPresub;
     i.flags |= static_cast<std::uint8_t>((ofAlpha ? pso2AlphaPresub : pso2RgbPresub) | operation << 4);
-    for (unsigned slot = 0; slot < (presubReadsB(operation) ? 2 : 1); ++slot) {
+    for (unsigned slot = 0; slot < (PSO2ISrcpNeedsExtraInput(operation) ? 2 : 1); ++slot) {
       std::uint32_t input =
           1u << slot | pso2Read(presubChannels, std::has_single_bit(presubChannels) ? PSO2_REPLICATE : PSO2_XYZ);
       if (!lookup.PSO2ResolveSelect(input, true)) return 0;
     }
   }
   for (unsigned s = 0; s < count; ++s)
-    if (pso2SlotOf(i.select[s]) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
+    if (PSO2ISrcInput(instruction, s) >= 0 && !lookup.PSO2ResolveSelect(i.select[s], false)) return 0;
   PSO2InstructionDebug(instruction, 1);
   return 1;
 }
@@ -344,10 +348,9 @@ int PSO2CreateSuccessorList(PSO2Context* context) {
 
 int PSO2CalculateChainLength(PSO2Context* context) {
   for (PSO2Instruction* i : PSO2DAGWalkPost(context)) {
-    i->chainLength = 0;
-    for (unsigned slot = 0; slot < 4; ++slot)
-      if (pso2Has(*i, slot)) i->chainLength = std::max(i->chainLength, i->source[slot]->chainLength);
-    ++i->chainLength;
+    int longest = 0;
+    for (unsigned slot = 0; slot < 4; ++slot) longest = std::max(longest, PSO2IChainLength(i, slot));
+    i->chainLength = static_cast<std::uint16_t>(longest + 1);
   }
   return 1;
 }

@@ -73,11 +73,19 @@ enum PSO2Mark : std::uint32_t { PSO2_WALKED = 1, PSO2_WALKED_TOO = 2, PSO2_SCHED
 
 constexpr bool pso2Has(const PSO2Instruction& i, unsigned slot) { return i.flags >> slot & 1; }
 constexpr unsigned pso2PresubOf(const PSO2Instruction& i) { return i.flags >> 4 & 3; }
-// Whether it reads a presubtract result, and whether a slot is one of that unit's inputs.
-constexpr bool PSO2ISrcp(const PSO2Instruction* i) { return i->flags & (pso2RgbPresub | pso2AlphaPresub); }
-constexpr bool PSO2ISrcpSrcinput(const PSO2Instruction* i, unsigned slot) {
-  return PSO2ISrcp(i) && (slot == 0 || (slot == 1 && presubReadsB(static_cast<std::uint8_t>(pso2PresubOf(*i)))));
+// The slot that an operand reads; -1: none.
+constexpr int PSO2ISrcInput(const PSO2Instruction* i, unsigned select) { return pso2SlotOf(i->select[select]); }
+// Whether a presubtract operation reads slot 1 besides slot 0; whether the instruction reads a presubtract result, and
+// with this operand; whether a slot is an input of that unit.
+constexpr bool PSO2ISrcpNeedsExtraInput(unsigned operation) {
+  return presubReadsB(static_cast<std::uint8_t>(operation));
 }
+constexpr bool PSO2ISrcp(const PSO2Instruction* i) { return i->flags & (pso2RgbPresub | pso2AlphaPresub); }
+constexpr bool PSO2ISrcpOperand(const PSO2Instruction* i, unsigned select) { return isPso2Presub(i->select[select]); }
+constexpr bool PSO2ISrcpSrcinput(const PSO2Instruction* i, unsigned slot) {
+  return PSO2ISrcp(i) && (slot == 0 || (slot == 1 && PSO2ISrcpNeedsExtraInput(pso2PresubOf(*i))));
+}
+constexpr bool PSO2IIsALUOutputInstruction(const PSO2Instruction* i) { return i->outputs; }
 constexpr bool PSO2IOutputModifiers(const PSO2Instruction* i) { return i->writeControl & 15; }  // scale or clamp
 constexpr std::uint8_t pso2WriteMask(const PSO2Instruction& i) { return i.writeControl >> 4; }
 constexpr void pso2SetWriteMask(PSO2Instruction& i, unsigned mask) {
@@ -129,8 +137,25 @@ std::uint32_t PSO2IShiftsToOMOD(int shifts);
 int PSO2IConstantShifts(const PSO2Context* context, const PSO2Instruction* instruction, unsigned select, int* shift);
 // The first operand that has this value in every channel it reads, or -1.
 int PSO2IFindConstantValue(const PSO2Context* context, const PSO2Instruction* instruction, float value);
+// Some operand is a constant without a slot and has a modifier.
+int PSO2IInputModifiers(const PSO2Instruction* instruction);
+// How many instructions stand behind what a slot reads, that one included.
+int PSO2IChainLength(const PSO2Instruction* instruction, unsigned slot);
 int PSO2ISuccessorCount(const PSO2Instruction* instruction);
 int PSO2IUsedOnce(const PSO2Instruction* instruction);
+int PSO2ISwizzleReslove();  // 0: there is nothing left to resolve
+
+// Two slots change places, with everything that reads them but the presubtract unit.
+void PSO2ISrcSwap(PSO2Instruction* instruction, unsigned a, unsigned b);
+// Whatever reads one slot reads the other, and the first is empty.
+void PSO2ISelRemap(PSO2Instruction* instruction, unsigned from, unsigned to);
+// The first slot that nothing reads; -1: there is none.
+int PSO2IFindFreeSrcInput(const PSO2Instruction* instruction);
+// The operand reads nothing any more, and its slot is empty unless somebody else reads it. Returns 0.
+int PSO2IClearSelInput(PSO2Instruction* instruction, unsigned select);
+// An operand becomes that of another instruction, with a free slot for what it reads. 0: there is none, and nothing has
+// changed.
+int PSO2ICopySelInput(const PSO2Instruction* from, unsigned fromSelect, PSO2Instruction* to, unsigned toSelect);
 
 // ---- Steps ---------------------------------------------------------------------------------------------------------
 

@@ -1,16 +1,19 @@
-// Questions about the second optimiser's instructions.
+// Questions about the second optimiser's instructions, and changes of what their operands read.
 #include <algorithm>
 #include <cassert>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "client/shaders/fragment/pso2_graph.h"
 
 void PSO2InstructionDebug([[maybe_unused]] const PSO2Instruction* instruction, [[maybe_unused]] int level) {
   assert(level < 2 || instruction->marks & PSO2_SCHEDULED);
-  for ([[maybe_unused]] const std::uint32_t select : instruction->select)
-    assert(pso2SlotOf(select) < 0 || pso2Has(*instruction, static_cast<unsigned>(pso2SlotOf(select))) ||
-           isNeutralConstant(instruction->constantRef[pso2SlotOf(select)]));
+  for (unsigned s = 0; s < 4; ++s) {
+    [[maybe_unused]] const int slot = PSO2ISrcInput(instruction, s);
+    assert(slot < 0 || pso2Has(*instruction, static_cast<unsigned>(slot)) ||
+           isNeutralConstant(instruction->constantRef[slot]));
+  }
 }
 
 int PSO2IAllocateSources(const PSO2Instruction* first, const PSO2Instruction* second, std::uint16_t rgbPorts[3],
@@ -34,7 +37,7 @@ int PSO2IAllocateSources(const PSO2Instruction* first, const PSO2Instruction* se
   for (const PSO2Instruction* i : both) {
     if (!i) continue;
     for (unsigned s = 0; s < 3; ++s) {
-      const int slot = pso2SlotOf(i->select[s]);
+      const int slot = PSO2ISrcInput(i, s);
       if (slot < 0) continue;
       const int reg = i->constantRef[slot];
       for (unsigned set = 0; set < 2; ++set) {
@@ -126,4 +129,73 @@ int PSO2ISuccessorCount(const PSO2Instruction* instruction) {
   int count = 0;
   for (const PSO2Successor* s = instruction->successors; s; s = s->next) ++count;
   return count;
+}
+
+int PSO2IInputModifiers(const PSO2Instruction* instruction) {
+  for (unsigned s = 0; s < 3; ++s)
+    if (isPso2Constant(instruction->select[s]) && instruction->modifier[s]) return 1;
+  return 0;
+}
+
+int PSO2IChainLength(const PSO2Instruction* instruction, unsigned slot) {
+  return pso2Has(*instruction, slot) ? instruction->source[slot]->chainLength : 0;
+}
+
+int PSO2ISwizzleReslove() { return 0; }
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool isRead(const PSO2Instruction* i, unsigned slot) {
+  for (unsigned s = 0; s < 4; ++s)
+    if (PSO2ISrcInput(i, s) == static_cast<int>(slot)) return true;
+  return PSO2ISrcpSrcinput(i, slot);
+}
+
+}  // namespace
+
+void PSO2ISrcSwap(PSO2Instruction* i, unsigned a, unsigned b) {
+  if (a == b) return;
+  const bool hasA = pso2Has(*i, a), hasB = pso2Has(*i, b);
+  std::swap(i->source[a], i->source[b]);
+  std::swap(i->constantRef[a], i->constantRef[b]);
+  i->flags &= static_cast<std::uint8_t>(~(1u << a | 1u << b));
+  i->flags |= static_cast<std::uint8_t>(hasB << a | hasA << b);
+  for (std::uint32_t& select : i->select)
+    if (const int slot = pso2SlotOf(select); slot == static_cast<int>(a) || slot == static_cast<int>(b))
+      select ^= 1u << a | 1u << b;
+}
+
+void PSO2ISelRemap(PSO2Instruction* i, unsigned from, unsigned to) {
+  for (std::uint32_t& select : i->select)
+    if (pso2SlotOf(select) == static_cast<int>(from)) select = (select & ~15u) | 1u << to;
+  pso2ClearSlot(*i, from);
+}
+
+int PSO2IFindFreeSrcInput(const PSO2Instruction* i) {
+  for (unsigned slot = 0; slot < 4; ++slot)
+    if (!isRead(i, slot)) return static_cast<int>(slot);
+  return -1;
+}
+
+int PSO2IClearSelInput(PSO2Instruction* i, unsigned select) {
+  const int slot = PSO2ISrcInput(i, select);
+  i->select[select] = 0;
+  if (slot >= 0 && !isRead(i, static_cast<unsigned>(slot))) pso2ClearSlot(*i, static_cast<unsigned>(slot));
+  return 0;
+}
+
+int PSO2ICopySelInput(const PSO2Instruction* from, unsigned fromSelect, PSO2Instruction* to, unsigned toSelect) {
+  const int slot = PSO2ISrcInput(from, fromSelect), place = PSO2IFindFreeSrcInput(to);
+  if (slot >= 0 && place < 0) return 0;
+  to->select[toSelect] = from->select[fromSelect];
+  to->modifier[toSelect] = from->modifier[fromSelect];
+  if (slot < 0) return 1;
+  to->select[toSelect] = (from->select[fromSelect] & ~15u) | 1u << place;
+  if (pso2Has(*from, static_cast<unsigned>(slot)))
+    pso2SetSource(*to, static_cast<unsigned>(place), from->source[slot]);
+  else
+    pso2SetConstant(*to, static_cast<unsigned>(place), from->constantRef[slot]);
+  return 1;
 }

@@ -135,8 +135,7 @@ class Scheduler {
     add(PSO2IScalarOperation(&i) ? i.scalarCount : i.vectorCount, 1);
     const auto work = [&](std::uint8_t slot) {
       const PSO2Instruction* p = pso2Has(i, slot) ? i.source[slot] : nullptr;
-      return p ? std::array<std::uint16_t, 3>{p->vectorCount, p->chainLength, p->scalarCount}
-               : std::array<std::uint16_t, 3>{};
+      return std::array<int, 3>{p ? p->vectorCount : 0, PSO2IChainLength(&i, slot), p ? p->scalarCount : 0};
     };
     for (std::uint8_t slot = 0; slot < 4; ++slot) i.sourceOrder[slot] = slot;
     std::stable_sort(i.sourceOrder, i.sourceOrder + 4,
@@ -191,7 +190,8 @@ class Scheduler {
 
   // ---- One instruction ---------------------------------------------------------------------------------------------
 
-  // Sources become registers. A number may have landed in another channel than the one it was written for.
+  // Sources become registers, and a gather is made of them. A number may have landed in another channel than the one it
+  // was written for.
   bool PSO2PrepareForPlacement(PSO2Instruction& i) {
     for (unsigned slot = 0; slot < 4; ++slot) {
       if (!pso2Has(i, slot)) continue;
@@ -200,11 +200,11 @@ class Scheduler {
       if (!(p.target & pso2Packed)) continue;
       const auto channel = static_cast<unsigned>(std::countr_zero(unsigned{pso2Channels(p)}));
       if (isPso2Texture(i) && pso2ChannelsOf(i.select[0]) != 1u << channel) return fail(0x80003);
-      for (std::uint32_t& select : i.select)
-        if (pso2SlotOf(select) == static_cast<int>(slot) && !isPso2Texture(i))
-          select = (select & ~pso2ReadMask) | pso2Replicate(channel);
+      for (unsigned s = 0; s < 4; ++s)
+        if (PSO2ISrcInput(&i, s) == static_cast<int>(slot) && !isPso2Texture(i))
+          i.select[s] = (i.select[s] & ~pso2ReadMask) | pso2Replicate(channel);
     }
-    return !PSO2ISrcp(&i) || preparePresub(i);
+    return i.opcode == PSO2_GATHER ? makeGather(i) : !PSO2ISrcp(&i) || preparePresub(i);
   }
 
   // Both inputs must have their number in the same channel, since the unit computes channel by channel.
@@ -222,11 +222,11 @@ class Scheduler {
       channel = here;
     }
     if (channel < 0) return true;
-    for (std::uint32_t& select : i.select) {
-      if (!isPso2Presub(select)) continue;
+    for (unsigned s = 0; s < 3; ++s) {
+      if (!PSO2ISrcpOperand(&i, s)) continue;
       // A vector has the number that is wanted only where the operand reads it already.
-      if (hasVector && pso2ChannelsOf(select) != 1u << channel) return fail(0x80003);
-      select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(channel));
+      if (hasVector && pso2ChannelsOf(i.select[s]) != 1u << channel) return fail(0x80003);
+      i.select[s] = (i.select[s] & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(channel));
     }
     i.flags &= static_cast<std::uint8_t>(~(pso2RgbPresub | pso2AlphaPresub));
     i.flags |= channel == 3 ? pso2AlphaPresub : pso2RgbPresub;
@@ -239,11 +239,11 @@ class Scheduler {
       return true;
     }
     if (!PSO2PrepareForPlacement(i)) return false;
-    if (isPso2Input(i)) {
+    if (isPso2Input(i)) giveRegister(i, static_cast<std::uint16_t>(c_.nextInputRegister++), 15);
+    if (isPso2Input(i) || i.opcode == PSO2_GATHER) {
       i.marks |= PSO2_SCHEDULED | PSO2_NO_SLOT;
-      return giveRegister(i, static_cast<std::uint16_t>(c_.nextInputRegister++), 15);
+      return true;
     }
-    if (i.opcode == PSO2_GATHER) return placeGather(i);
     const int earliest = PSO2EarliestSlot(i);
     if (isPso2Texture(i)) return placeTexture(i, earliest);
     return placeWithDot(i) || placeAlu(i, earliest);
@@ -291,7 +291,7 @@ class Scheduler {
 
   // Where the dot product stands that the instruction reads as its `operand`, with the alpha side free; or -1.
   int slotOfDot(const PSO2Instruction& i, unsigned operand) {
-    const int source = pso2SlotOf(i.select[operand]);
+    const int source = PSO2ISrcInput(&i, operand);
     if (source < 0 || !pso2Has(i, static_cast<unsigned>(source)) || pso2WriteMask(i) & 7 || i.outputs & 7) return -1;
     const PSO2Instruction& dot = *i.source[source];
     if (dot.opcode < PSO2_DP3 || dot.opcode > PSO2_D2A) return -1;
@@ -318,9 +318,9 @@ class Scheduler {
     const int slot = slotOfDot(i, 2);
     if (slot < 0 || i.modifier[2]) return false;
     PSO2Instruction& dot = *c_.rgbSlots[slot];
-    const auto source = static_cast<unsigned>(pso2SlotOf(i.select[2]));
+    const auto source = static_cast<unsigned>(PSO2ISrcInput(&i, 2));
     if (dot.opcode != PSO2_DP3 || dot.writeControl & 15 || dot.outputs || !PSO2IUsedOnce(&dot)) return false;
-    if (pso2SlotOf(i.select[0]) == static_cast<int>(source) || pso2SlotOf(i.select[1]) == static_cast<int>(source) ||
+    if (PSO2ISrcInput(&i, 0) == static_cast<int>(source) || PSO2ISrcInput(&i, 1) == static_cast<int>(source) ||
         PSO2ISrcpSrcinput(&i, source))
       return false;
     PSO2Instruction fourth = i;
@@ -394,11 +394,11 @@ class Scheduler {
         wantedChannel_ = static_cast<std::uint8_t>(std::countr_zero(pso2ChannelsOf(reader.select[0])));
       for (unsigned slot = 0; slot < 2; ++slot) {
         if (!pso2Has(reader, slot) || reader.source[slot] != &i || !PSO2ISrcpSrcinput(&reader, slot) ||
-            !presubReadsB(static_cast<std::uint8_t>(pso2PresubOf(reader))))
+            !PSO2ISrcpNeedsExtraInput(pso2PresubOf(reader)))
           continue;
-        for (const std::uint32_t select : reader.select)
-          if (isPso2Presub(select))
-            wantedChannel_ = static_cast<std::uint8_t>(std::countr_zero(pso2ChannelsOf(select)));
+        for (unsigned s = 0; s < 3; ++s)
+          if (PSO2ISrcpOperand(&reader, s))
+            wantedChannel_ = static_cast<std::uint8_t>(std::countr_zero(pso2ChannelsOf(reader.select[s])));
       }
       if (isPso2AlphaOnly(reader))
         readers -= 15;
@@ -467,14 +467,19 @@ class Scheduler {
 
   // ---- Gathers -----------------------------------------------------------------------------------------------------
 
+  struct Entry {
+    bool used;
+    std::uint16_t reg;
+    unsigned channel;
+  };
+
   // A placed move of some of a gather's channels, which all lie in one register, to their places in `reg`. Null after
   // an error.
-  PSO2Instruction* PSO2CreateCopy(const PSO2Instruction& gather, unsigned first, unsigned channels, unsigned from,
+  PSO2Instruction* PSO2CreateCopy(const PSO2Instruction& gather, unsigned first, unsigned channels, std::uint32_t read,
                                   std::uint16_t reg) {
     PSO2Instruction* move = PSO2GetNewInstruction(&c_);
     if (!move) return nullptr;
-    const bool single = std::has_single_bit(channels);
-    pso2MakeMove(*move, single ? pso2Replicate(from) : pso2Read(channels, PSO2_XYZ));
+    pso2MakeMove(*move, read);
     unsigned slot = 0;  // a source for each producer, though all are read from one register
     for (unsigned c = first; c < 4; ++c)
       if (channels >> c & 1 && pso2Has(gather, c)) pso2SetSource(*move, slot++, gather.source[c]);
@@ -482,44 +487,74 @@ class Scheduler {
     pso2SetWriteMask(*move, channels);
     move->phaseLow = gather.phaseLow;
     move->registerHint = static_cast<std::int16_t>(reg);
-    if (single) move->channelHint = static_cast<std::uint8_t>(first);
+    if (std::has_single_bit(channels)) move->channelHint = static_cast<std::uint8_t>(first);
     return placeAlu(*move, PSO2EarliestSlot(*move)) ? move : nullptr;
   }
 
-  bool placeGather(PSO2Instruction& gather) {
-    struct Entry {
-      bool used;
-      std::uint16_t reg;
-      unsigned channel;
+  // Whether a gather is one register's x, y and z turned, which is an arrangement that operands know; PSO2_XYZ: no.
+  static std::uint32_t turnOf(const Entry (&entries)[4]) {
+    const std::uint32_t turn = entries[0].channel;
+    if (!turn || turn > 2 || entries[3].used || isNeutralConstant(entries[0].reg)) return PSO2_XYZ;
+    for (unsigned k = 0; k < 3; ++k)
+      if (!entries[k].used || entries[k].reg != entries[0].reg || entries[k].channel != (k + turn) % 3) return PSO2_XYZ;
+    return turn;
+  }
+
+  // Lets everybody who reads the gather do the turning. False: somebody cannot.
+  static bool readersTurn(const PSO2Instruction& gather, std::uint32_t turn) {
+    bool can = true;
+    const auto forReads = [&](auto visit) {
+      forSuccessors(gather, [&](PSO2Instruction& reader) {
+        for (unsigned slot = 0; slot < 4; ++slot)
+          if (pso2Has(reader, slot) && reader.source[slot] == &gather) visit(reader, slot);
+      });
     };
+    forReads([&](const PSO2Instruction& reader, unsigned slot) {
+      can &= isPso2Alu(reader) && !PSO2ISrcpSrcinput(&reader, slot);
+      for (unsigned s = 0; s < 3; ++s)
+        if (PSO2ISrcInput(&reader, s) == static_cast<int>(slot)) can &= pso2ArrangementOf(reader.select[s]) == PSO2_XYZ;
+    });
+    if (!can) return false;
+    forReads([&](PSO2Instruction& reader, unsigned slot) {
+      for (unsigned s = 0; s < 3; ++s)
+        if (std::uint32_t& select = reader.select[s]; PSO2ISrcInput(&reader, s) == static_cast<int>(slot))
+          select =
+              (select & ~pso2ReadMask) | pso2Read(pso2ChannelsFor(pso2Read(7, turn), pso2ChannelsOf(select)), turn);
+    });
+    return true;
+  }
+
+  bool makeGather(PSO2Instruction& gather) {
     Entry entries[4];
     const Entry* first = nullptr;
     bool inPlace = true;
     for (unsigned k = 0; k < 4; ++k) {
-      const std::uint32_t select = gather.select[k];
-      const int slot = pso2SlotOf(select);
+      const int slot = PSO2ISrcInput(&gather, k);
       entries[k] = {slot >= 0, slot < 0 ? std::uint16_t{0} : gather.constantRef[slot],
-                    static_cast<unsigned>(std::countr_zero(pso2ChannelsOf(select) | 16))};
+                    static_cast<unsigned>(std::countr_zero(pso2ChannelsOf(gather.select[k]) | 16))};
       if (!entries[k].used) continue;
       if (!first) first = &entries[k];
       inPlace &= entries[k].channel == k && entries[k].reg == first->reg && !isNeutralConstant(first->reg);
     }
-    gather.marks |= PSO2_SCHEDULED | PSO2_NO_SLOT;
     if (inPlace)
       return giveRegister(gather, first ? first->reg : static_cast<std::uint16_t>(c_.nextVectorRegister++), 0);
+    const std::uint32_t turn = turnOf(entries);
+    if (turn && readersTurn(gather, turn)) return giveRegister(gather, first->reg, 0);
 
     const auto reg = static_cast<std::uint16_t>(entries[3].used ? c_.nextInputRegister++ : c_.nextVectorRegister++);
     unsigned done = 0;
     const PSO2Instruction before = gather;
     for (unsigned k = 0; k < 4; ++k) {
       if (!entries[k].used || done >> k & 1) continue;
-      // Channels that stay in their places move together.
-      unsigned together = 1u << k;
+      // Channels that stay in their places move together, and those that are turned.
+      unsigned together = turn ? 7 : 1u << k;
       for (unsigned other = k + 1; other < 3 && entries[k].channel == k; ++other)
         if (entries[other].used && entries[other].channel == other && entries[other].reg == entries[k].reg)
           together |= 1u << other;
       done |= together;
-      PSO2Instruction* move = PSO2CreateCopy(before, k, together, entries[k].channel, reg);
+      const std::uint32_t read =
+          std::has_single_bit(together) ? pso2Replicate(entries[k].channel) : pso2Read(together, turn);
+      PSO2Instruction* move = PSO2CreateCopy(before, k, together, read, reg);
       if (!move) return false;
       for (unsigned other = k; other < 4; ++other)
         if (together >> other & 1) pso2SetSource(gather, other, move);

@@ -39,9 +39,12 @@ struct PSOptContext {
   void (*freeHook)(void* block);
   NeutralInstruction* workProgram;  // the classic passes' program
   NeutralInstruction* altProgram;   // the second optimiser's result
-  DependRecord* depList;            // one for each instruction
-  std::byte* workArea;              // register tables, value tables, second optimiser, tester; one after the other
-  void* depListRaw;                 // the blocks that the two lie in
+  std::byte* routingImage;          // copies of the program that is optimised in the chip's words
+  std::byte* programImage;
+  std::size_t programImageSize;  // tells for which of the two formats the context was made
+  DependRecord* depList;         // one for each instruction
+  std::byte* workArea;           // register tables, value tables, second optimiser, tester; one after the other
+  void* depListRaw;              // the blocks that the two lie in
   void* workAreaRaw;
   std::size_t workAreaSize;
   std::uint32_t programCapacity;  // instructions

@@ -1,8 +1,11 @@
 // Cuts a long program into passes that the caller's judge accepts. Every pass but the last writes one value into a
 // buffer, and later passes sample it at their own position.
 #include <algorithm>
+#include <bitset>
+#include <cassert>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <optional>
 #include <utility>
@@ -17,11 +20,26 @@ constexpr std::uint32_t positionKey = 0x80000000, bufferKey = 0x80000000, consta
 constexpr std::size_t passLimit = 64;
 
 bool isSample(const ILMPInstruction& i) { return i.opcode() == IL_TEX || i.opcode() == IL_TEXLOD; }
+std::uint32_t samplerOf(const ILMPInstruction& i) { return i.control() & 0xFF; }
+void setSampler(ILMPInstruction& i, std::uint32_t number) { i.token = (i.token & 0xFF00FFFF) | number << 16; }
+
+template <class T>
+bool copyOut(const std::vector<T>& from, T*& to, std::int32_t& count) {
+  count = static_cast<std::int32_t>(from.size());
+  if (from.empty()) return true;
+  to = static_cast<T*>(std::malloc(from.size() * sizeof(T)));
+  if (to) std::memcpy(to, from.data(), from.size() * sizeof(T));
+  return to;
+}
 
 // What the numbers of a pass stand for, as keys in the order of the numbers.
-struct ILMPProgramMap {
+class ILMPProgramMap {
+ public:
   enum Table { Constants, Samplers, Interpolators };
-  std::vector<std::uint32_t> keys[3];
+  struct Slot {
+    std::uint32_t key;
+    bool declared = false;  // in the pass
+  };
 
   // The program's own keep their numbers.
   bool SetupFixedMapping(std::uint32_t constants, std::uint32_t samplers, std::uint32_t interpolators) {
@@ -32,15 +50,30 @@ struct ILMPProgramMap {
         if (!AddMapping(table, i | marks[table])) return false;
     return true;
   }
-  bool AddMapping(Table table, std::uint32_t key) {
+  // Null when the table is full.
+  Slot* AddMapping(Table table, std::uint32_t key) {
     constexpr std::size_t limits[] = {32, 16, 16};
-    if (keys[table].size() == limits[table]) return MPError(MP_RESOURCES);
-    keys[table].push_back(key);
-    return true;
+    const std::int32_t known = Remap(table, key);
+    if (known >= 0) return &slots_[table][static_cast<std::size_t>(known)];
+    if (slots_[table].size() == limits[table]) {
+      MPError(MP_RESOURCES);
+      return nullptr;
+    }
+    return &slots_[table].emplace_back(Slot{key});
   }
-  std::uint32_t Remap(Table table, std::uint32_t key) const {
-    return static_cast<std::uint32_t>(std::ranges::find(keys[table], key) - keys[table].begin());
+  // The number that a key has, or -1.
+  std::int32_t Remap(Table table, std::uint32_t key) const {
+    const auto slot = std::ranges::find(slots_[table], key, &Slot::key);
+    return slot == slots_[table].end() ? -1 : static_cast<std::int32_t>(slot - slots_[table].begin());
   }
+  bool Output(Table table, std::uint32_t*& keys, std::int32_t& count) const {
+    std::vector<std::uint32_t> all;
+    std::ranges::transform(slots_[table], std::back_inserter(all), &Slot::key);
+    return copyOut(all, keys, count);
+  }
+
+ private:
+  std::vector<Slot> slots_[3];
 };
 
 struct Pass {
@@ -48,23 +81,33 @@ struct Pass {
   std::vector<std::uint32_t> tokens;
 };
 
+struct TreeNode {
+  std::size_t instruction;
+  TreeNode *next = nullptr, *child = nullptr;  // the other ones below the same, and the first one below this
+  bool pruned = false;
+};
+
 // Results with several readers, each below the last instruction through which all of them are reached.
 class Tree {
  public:
-  explicit Tree(std::size_t size = 0) : below_(size) {}
-  // False when it is there.
-  bool AddNode(std::size_t parent, std::size_t child) {
-    std::vector<std::size_t>& siblings = below_[parent];
-    if (std::ranges::find(siblings, child) != siblings.end()) return false;
-    siblings.push_back(child);
-    return true;
+  TreeNode* AddNode(TreeNode* parent, std::size_t instruction) {
+    if (TreeNode* known = parent ? Find(instruction, parent->child) : nullptr) return known;
+    TreeNode& node = nodes_.emplace_back(TreeNode{instruction});
+    if (parent) node.next = std::exchange(parent->child, &node);
+    return &node;
   }
-  const std::vector<std::size_t>& below(std::size_t node) const { return below_[node]; }
-  // Leads to one other and no further.
-  bool PruneCheck(std::size_t node) const { return node + 1 != below_.size() && below_[node].size() == 1; }
+  static TreeNode* Find(std::size_t instruction, TreeNode* among) {
+    while (among && among->instruction != instruction) among = among->next;
+    return among;
+  }
+  // Those that lead to one other and no further are passed by.
+  void PruneCheck() {
+    for (TreeNode& node : nodes_) node.pruned = &node != &nodes_.front() && node.child && !node.child->next;
+  }
+  void FreeList() { nodes_.clear(); }
 
  private:
-  std::vector<std::vector<std::size_t>> below_;
+  std::deque<TreeNode> nodes_;
 };
 
 // The instructions as a graph of who reads whose result. Its root stands for all that the program shows.
@@ -75,140 +118,121 @@ class Splitter {
 
   bool BuildDAG() {
     if (!moveOutputsToEnd()) return false;
-    const std::vector<ILMPInstruction>& code = program_.instructions;
+    std::vector<ILMPInstruction>& code = program_.instructions;  // stays as long as it is from here on
     root_ = code.size();
     nodes_.resize(root_ + 1);
     struct Writer {
-      std::size_t index;
+      ILMPInstruction* instruction;
       std::uint32_t mask;
     };
     std::map<std::uint32_t, Writer> writers;
     for (std::size_t n = 0; n < root_; ++n) {
-      const ILMPInstruction& i = code[n];
+      ILMPInstruction& i = code[n];
       if (i.isDeclaration() || i.opcode() == IL_END) continue;
       for (unsigned s = 0; s < i.sources().size(); ++s) {
-        const ILOperand& source = i.src[s];
+        ILMPSource& source = i.src[s];
         if (!canRead(source)) return MPError(MP_SOURCE);
-        if (source.type() != IL_REG_TEMP || !i.ActuallyRead(s)) continue;
+        if (source.type() != IL_REG_TEMP || !i.componentsRead(s)) continue;
         const auto writer = writers.find(source.number());
         if (writer == writers.end()) return MPError(MP_NOT_WRITTEN);
-        Link(n, writer->second.index);
+        source.Link(*writer->second.instruction, i);
       }
       if (i.opcode() == IL_KILL || i.dst.type() != IL_REG_TEMP) {
         AddDAGOutput(n);
-        continue;
+      } else {
+        const std::uint32_t mask = i.dst.GetWriteMask();
+        const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{nullptr, 0});
+        if (writer->second.mask & ~mask) {
+          i.previousWriter = writer->second.instruction;
+          i.previousWriter->addReader(i);
+        }
+        writer->second = {&i, writer->second.mask | mask};
       }
-      const std::uint32_t mask = i.GetWriteMask();
-      const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{n, 0});
-      if (writer->second.mask & ~mask) Link(n, writer->second.index);
-      writer->second = {n, writer->second.mask | mask};
+      i.UpdateDistinctChildren();
     }
-    if (nodes_[root_].children.empty()) return MPError(MP_NO_OUTPUT);
+    if (outputs_.empty()) return MPError(MP_NO_OUTPUT);
+    DebugDAG();
     return CountResources();
   }
 
   bool MarkPasses() {
-    BuildPDT();
-    SubDivide(root_);
+    SubDivide(BuildPDT());
     // Cutting one pass can change what another one holds.
     for (int attempt = 0; attempt < 11; ++attempt)
       if (AllShadersValid()) return true;
     return MPError(MP_PASS);
   }
 
-  // In an order in which each pass follows those that it reads; the last one is the root's.
-  std::vector<std::size_t> NumberPasses() const {
-    std::vector<std::size_t> result;
-    for (std::size_t n = 0; n <= root_; ++n)  // producers come first in the program
-      if (n == root_ || nodes_[n].boundary) result.push_back(n);
-    return result;
+  // All passes, each behind those that it reads, or only those that the one of `n` reads; that one comes last.
+  std::vector<std::size_t> CreatePassInformation(bool local, std::size_t n) {
+    ClearPassNumbers();
+    if (local) markRegion(n);
+    std::vector<std::size_t> passes = NumberPasses(local, n);
+    nodes_[n].pass = passes.size();
+    passes.push_back(n);
+    return passes;
   }
-  std::vector<std::size_t> inputsOf(std::size_t root) const {
-    std::vector<std::size_t> inputs;
-    const std::vector<bool> region = regionOf(root);
-    for (std::size_t n = 0; n < root_; ++n)
-      if (region[n] && n != root && nodes_[n].boundary) inputs.push_back(n);
-    return inputs;
-  }
+  std::vector<std::size_t> allPasses() { return CreatePassInformation(false, root_); }
 
-  // `buffers` says where each input of the pass is.
-  std::optional<Pass> ConvertDAGToLinearProgram(std::size_t root, const std::vector<std::size_t>& inputs,
-                                                const std::vector<std::uint32_t>& buffers) const {
+  // `occupants` says which pass's result each buffer has; without it, every pass that is read has its own.
+  std::optional<Pass> ConvertDAGToLinearProgram(std::size_t root, const std::vector<std::size_t>* occupants) {
+    const std::vector<std::size_t> passes = CreatePassInformation(true, root);
+    const std::size_t inputs = passes.size() - 1;
     // What cannot sample cannot read other passes.
-    if (!isPixelProgram() && (root != root_ || !inputs.empty())) return {};
-    Pass pass = {.map = resources_, .tokens = {}};
-    const std::vector<bool> region = regionOf(root);
-    ILMPProgram out = {program_.kind, {}};
-    WalkAddResources(region, root, out);
-    if (!inputs.empty() && !addPosition(buffers, pass.map, out)) return {};
+    if (!isPixelProgram() && (root != root_ || inputs)) return {};
+    written_ = {.program = {.kind = program_.kind}, .map = resources_, .toFetch = inputs};
+    for (std::size_t i = 0; i < inputs; ++i)
+      written_.buffer.push_back(
+          occupants ? static_cast<std::uint32_t>(std::ranges::find(*occupants, passes[i]) - occupants->begin())
+                    : static_cast<std::uint32_t>(i));
+    if (!WalkAddResources(root) || (inputs && !addPosition())) return {};
 
-    std::size_t fetched = 0;
-    for (std::size_t n = 0; n < root_; ++n) {
-      if (!region[n]) continue;
-      if (n == root || !nodes_[n].boundary)
-        out.instructions.push_back(program_.instructions[n]);
-      else
-        CheckPassBoundary(n, buffers[fetched++], pass.map, out);
-    }
+    ClearDAGWrittenInstructionMarkers();
+    for (const std::size_t n : root == root_ ? outputs_ : std::vector{root})
+      if (!AddInstructionFromDAG(n)) return {};
     if (root != root_)
-      out.instructions.push_back(ilmpMake(IL_MOV, 0, ilDestination(IL_REG_COLOR_OUT, 0),
-                                          {ilSource(IL_REG_TEMP, program_.instructions[root].dst.number())}));
-    out.instructions.push_back(ilmpMake(IL_END));
-    if (!out.OutputLinear(pass.tokens)) return {};
+      emit(ilmpMake(IL_MOV, 0, ilDestination(IL_REG_COLOR_OUT, 0), {ilSource(IL_REG_TEMP, nodes_[root].temporary)}));
+    emit(ilmpMake(IL_END));
+    Pass pass = {std::move(written_.map), {}};
+    if (!written_.program.WriteILStream(pass.tokens)) return {};
     return pass;
   }
 
  private:
   struct Node {
-    std::vector<std::size_t> children;
     std::size_t dominator = 0;
-    std::size_t readers = 0;
+    TreeNode* place = nullptr;
     bool boundary = false;  // computed in a pass of its own
     bool shows = false;     // writes an output or discards: belongs to the last pass
     bool settled = false;   // nothing more can be cut off below it
+    std::size_t pass = 0;   // its number in the last list of passes
+    // In the pass that is being written
+    bool visited = false, emitted = false;
+    unsigned uses = 0;  // that are still to come
+    std::uint32_t temporary = 0;
   };
 
-  // Where a pass reads the results of others: at its own position, scaled to their buffers.
-  bool addPosition(const std::vector<std::uint32_t>& buffers, ILMPProgramMap& map, ILMPProgram& out) const {
-    if (!map.AddMapping(ILMPProgramMap::Interpolators, positionKey) ||
-        !map.AddMapping(ILMPProgramMap::Constants, positionKey))
-      return false;
-    for (const std::uint32_t buffer : buffers) {
-      if (!map.AddMapping(ILMPProgramMap::Samplers, buffer | bufferKey)) return false;
-      ILMPInstruction declaration = ilmpMake(IL_DCLSAMPLER);
-      declaration.token = 0x08000019 | map.Remap(ILMPProgramMap::Samplers, buffer | bufferKey) << 16;
-      out.instructions.push_back(declaration);
-    }
-    const std::uint32_t scale = map.Remap(ILMPProgramMap::Constants, positionKey);
-    constexpr std::uint32_t xyz0 = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
-    out.instructions.push_back(ilmpMake(IL_MUL, 0, ilDestination(IL_REG_TEMP, nextTemporary_),
-                                        {ilSource(IL_REG_WINDOW_POS, 0, xyz0), ilSource(IL_REG_CONST, scale, xyz0)}));
-    out.instructions.push_back(
-        ilmpMake(IL_ADD, 0, ilDestination(IL_REG_TEMP, nextTemporary_, ilWriteMask(2)),
-                 {ilSource(IL_REG_TEMP, nextTemporary_), ilSource(IL_REG_CONST, scale, ilReplicate(IL_1))}));
-    return true;
-  }
-  // The result of another pass is fetched where it would have been computed.
-  void CheckPassBoundary(std::size_t n, std::uint32_t buffer, const ILMPProgramMap& map, ILMPProgram& out) const {
-    ILMPInstruction sample = ilmpMake(IL_TEX, 0, ilDestination(IL_REG_TEMP, program_.instructions[n].dst.number()),
-                                      {ilSource(IL_REG_TEMP, nextTemporary_)});
-    sample.token |= map.Remap(ILMPProgramMap::Samplers, buffer | bufferKey) << 16;
-    out.instructions.push_back(sample);
-  }
+  // The pass that is being written.
+  struct Written {
+    ILMPProgram program;
+    ILMPProgramMap map;
+    std::size_t toFetch = 0;            // results of other passes
+    std::vector<std::uint32_t> buffer;  // of each of them
+    std::bitset<128> taken;             // temporaries
+    std::uint32_t position = 0;         // the one with the place in the buffers
+  };
 
-  // Highest numbers of what the program reads.
-  bool CountResources() {
-    std::uint32_t constants = 0, samplers = 0, interpolators = 0;
-    for (const ILMPInstruction& i : program_.instructions) {
-      for (const ILOperand& source : i.sources()) {
-        if (source.type() == IL_REG_CONST) constants = std::max(constants, source.number() + 1);
-        if (source.type() == IL_REG_GENERIC) interpolators = std::max(interpolators, source.number() + 1);
-      }
-      if (isSample(i)) samplers = std::max(samplers, (i.control() & 0xFF) + 1);
-    }
-    return resources_.SetupFixedMapping(constants, samplers, interpolators);
+  std::size_t indexOf(const ILMPInstruction* i) const {
+    return static_cast<std::size_t>(i - program_.instructions.data());
   }
-
+  Node& nodeOf(const ILMPInstruction* i) { return nodes_[indexOf(i)]; }
+  std::vector<std::size_t> childrenOf(std::size_t n) const {
+    if (n == root_) return outputs_;
+    std::vector<std::size_t> result;
+    const ILMPInstruction& i = program_.instructions[n];
+    for (unsigned c = 0; c < i.childCount; ++c) result.push_back(indexOf(i.children[c]));
+    return result;
+  }
   bool isPixelProgram() const { return ilProgramKind(program_.kind) == 1; }
 
   bool canRead(const ILOperand& source) const {
@@ -220,7 +244,7 @@ class Splitter {
   // Outputs are written by moves at the end, so that every value can be made in another pass.
   bool moveOutputsToEnd() {
     std::vector<ILMPInstruction>& code = program_.instructions;
-    nextTemporary_ = program_.FindTemporaryRegions();
+    std::uint32_t next = program_.FindTemporaryRegions();
     struct Output {
       std::uint32_t temporary, mask;
     };
@@ -232,9 +256,9 @@ class Splitter {
       if (isPixelProgram() ? type != IL_REG_COLOR_OUT && type != IL_REG_DEPTH_OUT
                            : type != IL_REG_POSITION && type != IL_REG_GENERIC)
         return MPError(MP_DESTINATION);
-      const auto [output, isNew] = outputs.try_emplace(ilmpRegister(i.dst), Output{nextTemporary_, 0});
-      nextTemporary_ += isNew;
-      output->second.mask |= i.GetWriteMask();
+      const auto [output, isNew] = outputs.try_emplace(ilmpRegister(i.dst), Output{next, 0});
+      next += isNew;
+      output->second.mask |= i.dst.GetWriteMask();
       ilmpSetRegister(i.dst, ilRegister(IL_REG_TEMP, output->second.temporary));
     }
     code.pop_back();
@@ -250,100 +274,307 @@ class Splitter {
     return true;
   }
 
-  void Link(std::size_t reader, std::size_t producer) {
-    std::vector<std::size_t>& children = nodes_[reader].children;
-    if (std::ranges::find(children, producer) != children.end()) return;
-    children.push_back(producer);
-    ++nodes_[producer].readers;
-  }
   void AddDAGOutput(std::size_t n) {
     nodes_[n].shows = true;
-    nodes_[root_].children.push_back(n);
+    outputs_.push_back(n);
   }
 
-  // Everything that the pass of `root` holds, results that it fetches from others included.
-  std::vector<bool> regionOf(std::size_t root) const {
-    std::vector<bool> region(root_ + 1);
-    region[root] = true;
-    for (std::size_t n = root + 1; n-- > 0;)
-      if (region[n] && (n == root || !nodes_[n].boundary))
-        for (const std::size_t child : nodes_[n].children) region[child] = true;
-    return region;
-  }
-
-  void WalkAddResources(const std::vector<bool>& region, std::size_t root, ILMPProgram& out) const {
-    const bool fetches = !inputsOf(root).empty();
-    const auto isUsed = [&](const ILMPInstruction& declaration) {
-      if (declaration.opcode() == IL_DCLINPUT) return true;
-      for (std::size_t n = 0; n < root_; ++n) {
-        if (!region[n] || (n != root && nodes_[n].boundary)) continue;
-        const ILMPInstruction& i = program_.instructions[n];
-        if (declaration.opcode() == IL_DCLSAMPLER) {
-          if (isSample(i) && (i.control() & 0xFF) == (declaration.control() & 0xFF)) return true;
-          continue;
-        }
-        for (const ILOperand& source : i.sources())
-          if (ilmpRegister(source) == ilmpRegister(declaration.dst)) return true;
-      }
-      return false;
-    };
+  // Highest numbers of what the program reads.
+  bool CountResources() {
+    std::uint32_t constants = 0, samplers = 0, interpolators = 0;
     for (const ILMPInstruction& i : program_.instructions) {
-      const bool ofPosition = i.opcode() == IL_DCL && i.dst.type() == IL_REG_WINDOW_POS;
-      if (i.isDeclaration() && !(ofPosition && fetches) && isUsed(i)) out.instructions.push_back(i);
+      for (const ILMPSource& source : i.sources()) {
+        if (source.type() == IL_REG_CONST) constants = std::max(constants, source.number() + 1);
+        if (source.type() == IL_REG_GENERIC) interpolators = std::max(interpolators, source.number() + 1);
+      }
+      if (isSample(i)) samplers = std::max(samplers, samplerOf(i) + 1);
     }
-    if (!fetches) return;
+    return resources_.SetupFixedMapping(constants, samplers, interpolators);
+  }
+
+  // What holds for the graph, and for the tree over it.
+  void DebugDAG() const {
+    for (std::size_t n = 0; n < root_; ++n) DebugDAGPrint(n);
+  }
+  void DebugDAGPrint([[maybe_unused]] std::size_t n) const {
+    for ([[maybe_unused]] const std::size_t child : childrenOf(n)) assert(child < n);
+  }
+  static void DebugPDTPrint(const TreeNode* node) {
+    for (const TreeNode* child = node->child; child; child = child->next)
+      assert(child->instruction < node->instruction);
+  }
+
+  // ---- Passes ------------------------------------------------------------------------------------------------------
+
+  void ClearPassNumbers() {
+    for (Node& node : nodes_) node.pass = SIZE_MAX;
+  }
+  std::vector<std::size_t> NumberPasses(bool local, std::size_t top) {
+    std::vector<std::size_t> passes;
+    for (std::size_t n = 0; n < top; ++n) {  // producers come first in the program
+      if (!nodes_[n].boundary || (local && !nodes_[n].visited)) continue;
+      nodes_[n].pass = passes.size();
+      passes.push_back(n);
+    }
+    return passes;
+  }
+  std::size_t FindPassIndex(std::size_t n) const { return nodes_[n].pass; }
+
+  void ClearResourceMarkers() {
+    for (Node& node : nodes_) {
+      node.visited = false;
+      node.uses = 0;
+    }
+  }
+  // Marks everything that the pass of `root` holds, results that it fetches from others included.
+  void markRegion(std::size_t root) {
+    ClearResourceMarkers();
+    nodes_[root].visited = true;
+    for (std::size_t n = root + 1; n-- > 0;)
+      if (isComputed(n, root))
+        for (const std::size_t child : childrenOf(n)) nodes_[child].visited = true;
+  }
+  bool isComputed(std::size_t n, std::size_t root) const {
+    return nodes_[n].visited && (n == root || !nodes_[n].boundary);
+  }
+
+  // ---- Writing a pass ----------------------------------------------------------------------------------------------
+
+  void emit(const ILMPInstruction& instruction) { written_.program.instructions.push_back(instruction); }
+
+  std::optional<std::uint32_t> allocateTemporary() {
+    std::uint32_t t = 0;
+    while (t < written_.taken.size() && written_.taken[t]) ++t;
+    if (t == written_.taken.size()) {
+      MPError(MP_TEMPORARIES);
+      return {};
+    }
+    written_.taken[t] = true;
+    return t;
+  }
+
+  // The program's own declaration of something, under the number that it has in the pass.
+  void FindAddDeclaration(ILOpcode opcode, std::uint32_t what, std::uint32_t number) {
+    for (const ILMPInstruction& i : program_.instructions) {
+      if (i.opcode() != opcode || (opcode == IL_DCLSAMPLER ? samplerOf(i) : ilmpRegister(i.dst)) != what) continue;
+      ILMPInstruction declaration = i;
+      if (opcode == IL_DCLSAMPLER)
+        setSampler(declaration, number);
+      else
+        ilmpSetRegister(declaration.dst, (what & ~0xFFFFu) | number);
+      return emit(declaration);
+    }
+  }
+  bool addResource(ILMPProgramMap::Table table, std::uint32_t key, ILOpcode opcode, std::uint32_t what) {
+    ILMPProgramMap::Slot* slot = written_.map.AddMapping(table, key);
+    if (slot && !std::exchange(slot->declared, true))
+      FindAddDeclaration(opcode, what, static_cast<std::uint32_t>(written_.map.Remap(table, key)));
+    return slot;
+  }
+
+  // Declares what the pass reads, and counts who reads which result.
+  bool WalkAddResources(std::size_t root) {
+    bool readsPosition = written_.toFetch;
+    for (std::size_t n = 0; n < root_; ++n) {
+      const ILMPInstruction& i = program_.instructions[n];
+      if (i.opcode() == IL_DCLINPUT) emit(i);
+      if (!isComputed(n, root)) continue;
+      if (i.previousWriter) ++nodeOf(i.previousWriter).uses;
+      for (const ILMPSource& source : i.sources()) {
+        if (source.producer) ++nodeOf(source.producer).uses;
+        readsPosition |= source.type() == IL_REG_WINDOW_POS;
+        const std::uint32_t number = source.number(), reg = ilmpRegister(source);
+        if (source.type() == IL_REG_CONST && !addResource(ILMPProgramMap::Constants, number | constantKey, IL_DEF, reg))
+          return false;
+        if (source.type() == IL_REG_GENERIC &&
+            !addResource(ILMPProgramMap::Interpolators, number | interpolatorKey, IL_DCL, reg))
+          return false;
+      }
+      if (isSample(i) && !addResource(ILMPProgramMap::Samplers, samplerOf(i), IL_DCLSAMPLER, samplerOf(i)))
+        return false;
+    }
+    ++nodes_[root].uses;
+    if (!readsPosition) return true;
     ILMPInstruction position = ilmpMake(IL_DCL, 0, ilDestination(IL_REG_WINDOW_POS, 0));
     position.token = 0x03FF0016;
-    out.instructions.push_back(position);
+    emit(position);
+    return written_.map.AddMapping(ILMPProgramMap::Interpolators, positionKey);
   }
+
+  // Where a pass reads the results of others: at its own position, scaled to their buffers.
+  bool addPosition() {
+    if (!written_.map.AddMapping(ILMPProgramMap::Constants, positionKey)) return false;
+    for (const std::uint32_t buffer : written_.buffer) {
+      if (!written_.map.AddMapping(ILMPProgramMap::Samplers, buffer | bufferKey)) return false;
+      ILMPInstruction declaration = ilmpMake(IL_DCLSAMPLER);
+      declaration.token = 0x08000019;
+      setSampler(declaration, bufferSampler(buffer));
+      emit(declaration);
+    }
+    const std::optional<std::uint32_t> place = allocateTemporary();
+    if (!place) return false;
+    written_.position = *place;
+    const auto scale = static_cast<std::uint32_t>(written_.map.Remap(ILMPProgramMap::Constants, positionKey));
+    constexpr std::uint32_t xyz0 = ilSelect(IL_X, IL_Y, IL_Z, IL_0);
+    emit(ilmpMake(IL_MUL, 0, ilDestination(IL_REG_TEMP, *place),
+                  {ilSource(IL_REG_WINDOW_POS, 0, xyz0), ilSource(IL_REG_CONST, scale, xyz0)}));
+    emit(ilmpMake(IL_ADD, 0, ilDestination(IL_REG_TEMP, *place, ilWriteMask(2)),
+                  {ilSource(IL_REG_TEMP, *place), ilSource(IL_REG_CONST, scale, ilReplicate(IL_1))}));
+    return true;
+  }
+  std::uint32_t bufferSampler(std::uint32_t buffer) const {
+    return static_cast<std::uint32_t>(written_.map.Remap(ILMPProgramMap::Samplers, buffer | bufferKey));
+  }
+
+  void ClearDAGWrittenInstructionMarkers() {
+    for (Node& node : nodes_) node.emitted = false;
+  }
+
+  // Fetches a result of another pass before it is read for the first time.
+  bool CheckPassBoundary(std::size_t n) {
+    if (std::exchange(nodes_[n].emitted, true)) return true;
+    const std::optional<std::uint32_t> to = allocateTemporary();
+    if (!to) return false;
+    nodes_[n].temporary = *to;
+    ILMPInstruction sample =
+        ilmpMake(IL_TEX, 0, ilDestination(IL_REG_TEMP, *to), {ilSource(IL_REG_TEMP, written_.position)});
+    setSampler(sample, bufferSampler(written_.buffer[FindPassIndex(n)]));
+    emit(sample);
+    if (!--written_.toFetch) written_.taken[written_.position] = false;
+    return true;
+  }
+
+  // Numbers of the program become those of the pass.
+  void MapToHardware(ILMPInstruction& i) const {
+    const auto map = [this](ILMPProgramMap::Table table, std::uint32_t key) {
+      return static_cast<std::uint32_t>(written_.map.Remap(table, key));
+    };
+    for (ILMPSource& source : i.sources()) {
+      const std::uint32_t type = source.type(), number = source.number();
+      if (type == IL_REG_CONST)
+        ilmpSetRegister(source, ilRegister(IL_REG_CONST, map(ILMPProgramMap::Constants, number | constantKey)));
+      if (type == IL_REG_GENERIC)
+        ilmpSetRegister(source,
+                        ilRegister(IL_REG_GENERIC, map(ILMPProgramMap::Interpolators, number | interpolatorKey)));
+      if (type == IL_REG_TEMP)
+        ilmpSetRegister(source,
+                        ilRegister(IL_REG_TEMP, source.producer ? nodes_[indexOf(source.producer)].temporary : 0));
+    }
+    if (isSample(i)) setSampler(i, map(ILMPProgramMap::Samplers, samplerOf(i)));
+  }
+
+  // Everything that the instruction needs, and then itself.
+  bool AddInstructionFromDAG(std::size_t n) {
+    std::vector<std::pair<std::size_t, unsigned>> open = {{n, 0}};
+    while (!open.empty()) {
+      auto& [at, next] = open.back();
+      const ILMPInstruction& i = program_.instructions[at];
+      if (next < i.childCount) {
+        const std::size_t child = indexOf(i.children[next++]);
+        if (nodes_[child].emitted) continue;
+        if (!nodes_[child].boundary)
+          open.emplace_back(child, 0);
+        else if (!CheckPassBoundary(child))
+          return false;
+        continue;
+      }
+      if (!std::exchange(nodes_[at].emitted, true) && !addWithTemporaries(at)) return false;
+      open.pop_back();
+    }
+    return true;
+  }
+  void useOnce(Node& node) {
+    if (!--node.uses) written_.taken[node.temporary] = false;
+  }
+  bool addWithTemporaries(std::size_t n) {
+    ILMPInstruction i = program_.instructions[n];
+    Node& node = nodes_[n];
+    const bool partly = i.previousWriter;
+    std::optional<std::uint32_t> to;
+    // Before sources are free, since the other components may have to be copied there first.
+    if (partly && !(to = allocateTemporary())) return false;
+    MapToHardware(i);
+    for (const ILMPSource& source : i.sources())
+      if (source.producer) useOnce(nodeOf(source.producer));
+    if (partly) {
+      Node& writer = nodeOf(i.previousWriter);
+      if (writer.uses == 1) {  // nobody else wants the others
+        written_.taken[*to] = false;
+        to = writer.temporary;
+        writer.uses = 0;
+      } else {
+        --writer.uses;
+        emit(ilmpMake(IL_MOV, 0, ilDestination(IL_REG_TEMP, *to), {ilSource(IL_REG_TEMP, writer.temporary)}));
+      }
+    } else if (i.writesRegister() && i.dst.type() == IL_REG_TEMP && !(to = allocateTemporary())) {
+      return false;
+    }
+    if (to) {
+      node.temporary = *to;
+      ilmpSetRegister(i.dst, ilRegister(IL_REG_TEMP, *to));
+    }
+    emit(i);
+    return true;
+  }
+
+  // ---- Where to cut ------------------------------------------------------------------------------------------------
 
   // The last instruction through which both are reached from the root.
   std::size_t FindDominator(std::size_t a, std::size_t b) const {
     while (a != b) (a < b ? a : b) = nodes_[std::min(a, b)].dominator;
     return a;
   }
-  void BuildPDT() {
-    tree_ = Tree(nodes_.size());
+  TreeNode* BuildPDT() {
+    tree_.FreeList();
+    TreeNode* root = nodes_[root_].place = tree_.AddNode(nullptr, root_);
     nodes_[root_].dominator = root_;
     std::vector<bool> reached(root_ + 1);
     reached[root_] = true;
     for (std::size_t n = root_ + 1; n-- > 0;) {
       if (!reached[n]) continue;
-      for (const std::size_t child : nodes_[n].children) {
+      for (const std::size_t child : childrenOf(n)) {
         nodes_[child].dominator = FindDominator(n, reached[child] ? nodes_[child].dominator : n);
         reached[child] = true;
       }
     }
-    for (std::size_t n = 0; n < root_; ++n)
-      if (reached[n] && nodes_[n].readers > 1)
-        for (std::size_t at = n; at != root_ && tree_.AddNode(nodes_[at].dominator, at);) at = nodes_[at].dominator;
+    for (std::size_t n = 0; n < root_; ++n) {
+      if (!reached[n] || program_.instructions[n].references < 2) continue;
+      std::vector<std::size_t> path;
+      std::size_t at = n;
+      for (; !nodes_[at].place; at = nodes_[at].dominator) path.push_back(at);
+      for (TreeNode* parent = nodes_[at].place; !path.empty(); path.pop_back())
+        parent = nodes_[path.back()].place = tree_.AddNode(parent, path.back());
+    }
+    tree_.PruneCheck();
+    DebugPDTPrint(root);
+    return root;
   }
 
-  bool IsSubregionValid(std::size_t root) const {
-    const std::vector<std::size_t> inputs = inputsOf(root);
-    std::vector<std::uint32_t> buffers(inputs.size());
-    for (std::size_t i = 0; i < buffers.size(); ++i) buffers[i] = static_cast<std::uint32_t>(i);
-    std::optional<Pass> pass = ConvertDAGToLinearProgram(root, inputs, buffers);
+  bool IsSubregionValid(std::size_t root) {
+    std::optional<Pass> pass = ConvertDAGToLinearProgram(root, nullptr);
     return pass && !validate_(user_, pass->tokens.data(), static_cast<unsigned>(pass->tokens.size()));
   }
 
   // Depth first: a part that is good in itself need not be looked into.
-  void SubDivide(std::size_t n) {
-    const bool isPassage = tree_.PruneCheck(n);
-    if (!isPassage && IsSubregionValid(n)) return;
-    for (const std::size_t below : tree_.below(n)) SubDivide(below);
-    if (!isPassage) ApplyGreedyMerge(n);
+  void SubDivide(const TreeNode* node) {
+    if (!node->pruned && IsSubregionValid(node->instruction)) return;
+    for (const TreeNode* below = node->child; below; below = below->next) SubDivide(below);
+    if (!node->pruned) ApplyGreedyMerge(node->instruction);
   }
+
+  // A place for the rule by which a cheap result is computed again instead of fetched. There is none.
+  void CalculateRecomputeHeuristicAndBreak(std::size_t) {}
 
   void ApplyGreedyMerge(std::size_t n) {
     if (std::exchange(nodes_[n].settled, true) || IsSubregionValid(n)) return;
+    CalculateRecomputeHeuristicAndBreak(n);
     std::vector<std::size_t> children;
-    for (const std::size_t child : nodes_[n].children) {
+    for (const std::size_t child : childrenOf(n)) {
       // The last pass's own moves cannot be cut off, but what they move can.
       if (!nodes_[child].shows)
         children.push_back(child);
       else
-        for (const std::size_t moved : nodes_[child].children)
+        for (const std::size_t moved : childrenOf(child))
           if (std::ranges::find(children, moved) == children.end()) children.push_back(moved);
     }
     for (const std::size_t child : children)
@@ -370,10 +601,8 @@ class Splitter {
     cut(~0u);
   }
 
-  bool AllShadersValid() {
-    const std::vector<std::size_t> all = NumberPasses();
-    if (all.size() > passLimit) return false;
-    for (const std::size_t n : all)
+  bool CheckAllPasses(const std::vector<std::size_t>& passes) {
+    for (const std::size_t n : passes)
       if (!IsSubregionValid(n)) {
         for (Node& node : nodes_) node.settled = false;
         ApplyGreedyMerge(n);
@@ -381,42 +610,35 @@ class Splitter {
       }
     return true;
   }
+  bool AllShadersValid() {
+    const std::vector<std::size_t> passes = allPasses();
+    return passes.size() <= passLimit && CheckAllPasses(passes);
+  }
 
   ILMPProgram program_;
   MPValidateShaderFn validate_;
   void** user_;
-  std::vector<Node> nodes_;
+  std::vector<Node> nodes_;  // one for each instruction, and the root's
   std::size_t root_ = 0;
+  std::vector<std::size_t> outputs_;
   Tree tree_;
   ILMPProgramMap resources_;
-  std::uint32_t nextTemporary_ = 0;
+  Written written_;
 };
 
-template <class T>
-bool copyOut(const std::vector<T>& from, T*& to, std::int32_t& count) {
-  count = static_cast<std::int32_t>(from.size());
-  if (from.empty()) return true;
-  to = static_cast<T*>(std::malloc(from.size() * sizeof(T)));
-  if (to) std::memcpy(to, from.data(), from.size() * sizeof(T));
-  return to;
-}
-
-bool OutputFromDAG(const Splitter& splitter, MPPassList& list) {
-  const std::vector<std::size_t> passes = splitter.NumberPasses();
+bool OutputFromDAG(Splitter& splitter, MPPassList& list) {
+  const std::vector<std::size_t> passes = splitter.allPasses();
   list.passes = static_cast<MPPassInfo*>(std::calloc(passes.size(), sizeof(MPPassInfo)));
   list.buffers = static_cast<std::int32_t*>(std::calloc(passLimit, sizeof(std::int32_t)));
   if (!list.passes || !list.buffers) return false;
-  std::vector<std::vector<std::size_t>> inputs;
-  for (const std::size_t root : passes) inputs.push_back(splitter.inputsOf(root));
+  std::vector<std::vector<std::size_t>> reads;  // with the pass itself
+  for (const std::size_t root : passes) reads.push_back(splitter.CreatePassInformation(true, root));
 
   constexpr std::size_t free = SIZE_MAX;
   std::vector<std::size_t> occupants;  // the pass whose result each buffer holds
   for (std::size_t p = 0; p < passes.size(); ++p) {
     MPPassInfo& info = list.passes[list.passCount++];
     info.outputBuffer = -1;
-    std::vector<std::uint32_t> buffers;
-    for (const std::size_t input : inputs[p])
-      buffers.push_back(static_cast<std::uint32_t>(std::ranges::find(occupants, input) - occupants.begin()));
     if (p + 1 < passes.size()) {
       // Not a buffer that this pass still reads.
       auto place = std::ranges::find(occupants, free);
@@ -424,17 +646,17 @@ bool OutputFromDAG(const Splitter& splitter, MPPassList& list) {
       *place = passes[p];
       info.outputBuffer = static_cast<std::int32_t>(place - occupants.begin());
     }
-    const std::optional<Pass> pass = splitter.ConvertDAGToLinearProgram(passes[p], inputs[p], buffers);
-    if (!pass || !copyOut(pass->map.keys[ILMPProgramMap::Constants], info.constants, info.constantCount) ||
-        !copyOut(pass->map.keys[ILMPProgramMap::Samplers], info.samplers, info.samplerCount) ||
-        !copyOut(pass->map.keys[ILMPProgramMap::Interpolators], info.interpolators, info.interpolatorCount) ||
+    const std::optional<Pass> pass = splitter.ConvertDAGToLinearProgram(passes[p], &occupants);
+    if (!pass || !pass->map.Output(ILMPProgramMap::Constants, info.constants, info.constantCount) ||
+        !pass->map.Output(ILMPProgramMap::Samplers, info.samplers, info.samplerCount) ||
+        !pass->map.Output(ILMPProgramMap::Interpolators, info.interpolators, info.interpolatorCount) ||
         !copyOut(pass->tokens, info.tokens, info.tokenCount))
       return false;
     for (std::size_t& occupant : occupants) {
-      const auto reads = [&](const std::vector<std::size_t>& later) {
+      const auto isRead = [&](const std::vector<std::size_t>& later) {
         return std::ranges::find(later, occupant) != later.end();
       };
-      if (std::none_of(inputs.begin() + static_cast<std::ptrdiff_t>(p) + 1, inputs.end(), reads)) occupant = free;
+      if (std::none_of(reads.begin() + static_cast<std::ptrdiff_t>(p) + 1, reads.end(), isRead)) occupant = free;
     }
   }
   list.bufferCount = static_cast<std::int32_t>(occupants.size());

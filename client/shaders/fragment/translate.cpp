@@ -169,9 +169,7 @@ T* allocate(std::size_t count) {
 }
 
 void release(CompiledLayout& layout) {
-  TavikMicrocodeRecord& t = layout.tavik;
-  for (std::uint32_t** array : {&t.texture, &t.rgbAddress, &t.alphaAddress, &t.extension, &t.rgb, &t.alpha})
-    tnxx11Free(std::exchange(*array, nullptr));
+  __TavikFreeUSProgramArrays(&layout.tavik);
   tnxx11Free(std::exchange(layout.quisk.code, nullptr));
   layout.aluCount = layout.texCount = layout.inputCount = 0;
   layout.configurationLoaded = layout.placed = false;
@@ -313,6 +311,12 @@ class Translator {
 };
 
 }  // namespace
+
+void __TavikFreeUSProgramArrays(TavikMicrocodeRecord* code) {
+  for (std::uint32_t** array :
+       {&code->texture, &code->rgbAddress, &code->alphaAddress, &code->rgb, &code->alpha, &code->extension})
+    tnxx11Free(std::exchange(*array, nullptr));
+}
 
 void releaseMicrocode(CompiledPixelShader& shader) {
   for (CompiledLayout& layout : shader.layout) release(layout);

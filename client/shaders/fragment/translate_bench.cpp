@@ -1,5 +1,6 @@
 // Translating typical fragment programs, beside copying their tokens: first as they stand, then with one optimiser pass
-// more each time. The labels say what is left for the chip: pairs, samples, levels of samples, registers.
+// more each time. The labels say what the chip gets: pairs before and after the pass, samples, levels of samples,
+// registers.
 #include <benchmark/benchmark.h>
 
 #include <cstring>
@@ -57,25 +58,39 @@ void copyTokens(benchmark::State& state) {
 }
 BENCHMARK(copyTokens)->Name("fragment program/copy its tokens");
 
-void translate(benchmark::State& state, const char* text, std::uint32_t flags) {
-  TestContext context;
-  context->chipContext.flags = CHIP_FERRON;
-  context->fragmentPrograms.optimiserFlags = flags;
-  const auto tokens = ilAssemble(text);
-  const FSTranslateRequest request = {.tokens = tokens.data(),
-                                      .tokenCount = static_cast<std::uint32_t>(tokens.size()),
-                                      .microcodeFormat = FS_FORMAT_TAVIK};
-  const auto scan = std::make_unique<FSScanState>();
-  const auto work = std::make_unique<FSTranslateState>();
-  const auto shader = std::make_unique<CompiledPixelShader>();
+class Translation {
+ public:
+  explicit Translation(const char* text) : tokens_(ilAssemble(text)) { context_->chipContext.flags = CHIP_FERRON; }
+  ~Translation() { releaseMicrocode(*shader_); }
+
+  const CompiledLayout* run(std::uint32_t flags) {
+    context_->fragmentPrograms.optimiserFlags = flags;
+    const FSTranslateRequest request = {.tokens = tokens_.data(),
+                                        .tokenCount = static_cast<std::uint32_t>(tokens_.size()),
+                                        .microcodeFormat = FS_FORMAT_TAVIK};
+    const bool refused = __TranslateILtoTavikFS(context_.get(), scan_.get(), work_.get(), &request, shader_.get());
+    return refused ? nullptr : &shader_->layout[LAYOUT_PLAIN];
+  }
+
+ private:
+  TestContext context_;
+  std::vector<std::uint32_t> tokens_;
+  std::unique_ptr<FSScanState> scan_ = std::make_unique<FSScanState>();
+  std::unique_ptr<FSTranslateState> work_ = std::make_unique<FSTranslateState>();
+  std::unique_ptr<CompiledPixelShader> shader_ = std::make_unique<CompiledPixelShader>();
+};
+
+// `without` are the flags of the stage before.
+void translate(benchmark::State& state, const char* text, std::uint32_t flags, std::uint32_t without) {
+  Translation translation(text);
+  const CompiledLayout* layout = translation.run(without);
+  const std::uint32_t before = layout ? layout->aluCount : 0;
   for (auto _ : state)
-    if (__TranslateILtoTavikFS(context.get(), scan.get(), work.get(), &request, shader.get()))
-      state.SkipWithError("refused");
-  const CompiledLayout& layout = shader->layout[LAYOUT_PLAIN];
-  state.SetLabel(std::to_string(layout.aluCount) + " pairs, " + std::to_string(layout.texCount) + " samples, " +
-                 std::to_string((layout.tavik.configuration & 7) + 1) + " levels, " +
-                 std::to_string(layout.tavik.size + 1) + " registers");
-  releaseMicrocode(*shader);
+    if (!(layout = translation.run(flags))) return state.SkipWithError("refused");
+  state.SetLabel((flags == without ? "" : std::to_string(before) + " > ") + std::to_string(layout->aluCount) +
+                 " pairs, " + std::to_string(layout->texCount) + " samples, " +
+                 std::to_string((layout->tavik.configuration & 7) + 1) + " levels, " +
+                 std::to_string(layout->tavik.size + 1) + " registers");
 }
 
 const int registered = [] {
@@ -91,16 +106,17 @@ const int registered = [] {
   for (const Program& program : programs) {
     std::uint32_t flags = 0;
     for (const Stage& stage : stages) {
+      const std::uint32_t without = flags ? flags : stage.flag;
       flags |= stage.flag;
       benchmark::RegisterBenchmark((std::string("fragment program/") + program.name + "/+" + stage.name).c_str(),
-                                   translate, program.text, flags);
+                                   translate, program.text, flags, without);
     }
   }
   static const std::string text = longProgram();
   for (const std::uint32_t all :
        {std::uint32_t{PSOPT_CLEAN}, std::uint32_t{PSOPT_DEFAULT}, PSOPT_DEFAULT | PSOPT_SECOND})
     benchmark::RegisterBenchmark(("fragment program/480 instructions/flags " + std::to_string(all)).c_str(), translate,
-                                 text.c_str(), all);
+                                 text.c_str(), all, PSOPT_CLEAN);
   return 0;
 }();
 

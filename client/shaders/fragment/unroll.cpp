@@ -107,13 +107,10 @@ class Unroller {
         break;
       }
       case IL_CALL: {
-        const auto isRoutine = [&](const ILInstruction& i) {
-          return i.opcode() == IL_FUNC && (i.label & 0xFFFF) == (instruction.label & 0xFFFF);
-        };
-        const auto routine = std::ranges::find_if(program_.instructions, isRoutine);
-        if (routine == program_.instructions.end()) return MPError(MP_UNKNOWN_LABEL);
+        const std::size_t routine = program_.functions.find(instruction.label & 0xFFFF);
+        if (routine == ILMPIndex::none) return MPError(MP_UNKNOWN_LABEL);
         if (!stack_.push(IL_CALL, at_)) return MPError(MP_CALL_NESTING);
-        at_ = static_cast<std::size_t>(routine - program_.instructions.begin());
+        at_ = routine;
         break;
       }
       case IL_RET:
@@ -139,16 +136,14 @@ class Unroller {
   }
 
   bool enterLoop(const ILMPInstruction& instruction) {
-    const auto defines = [&](const ILInstruction& i) {
-      return i.opcode() == IL_DEF && ilmpRegister(i.dst) == ilmpRegister(instruction.src[0]);
-    };
-    const auto range = std::ranges::find_if(program_.instructions, defines);
-    if (range == program_.instructions.end()) return MPError(MP_UNKNOWN_RANGE);
-    if (static_cast<std::int32_t>(range->literal[0]) > 0) {
+    const std::size_t definition = program_.definitions.find(ilmpRegister(instruction.src[0]));
+    if (definition == ILMPIndex::none) return MPError(MP_UNKNOWN_RANGE);
+    const auto& [count, first, step, unused] = program_.instructions[definition].literal;
+    if (static_cast<std::int32_t>(count) > 0) {
       if (!stack_.push(IL_LOOP, at_)) return MPError(MP_LOOP_NESTING);
-      stack_.top().left = range->literal[0];
-      stack_.top().counter = range->literal[1];
-      stack_.top().step = range->literal[2];
+      stack_.top().left = count;
+      stack_.top().counter = first;
+      stack_.top().step = step;
       return true;
     }
     for (unsigned depth = 1; depth;) {

@@ -1,0 +1,206 @@
+// The accumulation buffer on the chip: each operation is one rectangle, with the pictures it combines as its textures.
+// A buffer of the chip's holds four signed 16-bit numbers a pixel, of which the largest stands for 1.
+#include <algorithm>
+#include <utility>
+
+#include "client/chip/accum/accum_procs.h"
+#include "client/chip/blits/blit_3d.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/surface_words.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/pixel/read_source.h"
+#include "client/shaders/fragment/internal_shaders.h"
+#include "client/shaders/fragment/program.h"
+#include "client/shaders/fragment/shader_keeper.h"
+
+namespace {
+
+constexpr std::uint32_t fourSignedHalves = 0xF3905;  // red first
+constexpr int largestTexture = 2048;
+constexpr std::uint32_t stateRoom = 20, partRoom = 320;
+
+struct Operation {
+  ContextShader shader;
+  std::uint32_t flags;
+};
+constexpr std::uint32_t intoAccum = BLIT_SIGNED_TARGET | BLIT_NO_CLIP;
+constexpr Operation accumulates{INTERNAL_ACCUMULATE, BLIT_SECOND_COORDS | intoAccum},
+    loads{INTERNAL_ACCUM_LOAD, intoAccum}, returns{INTERNAL_ACCUM_RETURN, BLIT_SIGNED_SOURCE},
+    multiplies{INTERNAL_ACCUM_MULT, BLIT_SIGNED_SOURCE | intoAccum},
+    adds{INTERNAL_ACCUM_ADD, BLIT_SIGNED_SOURCE | intoAccum},
+    clears{INTERNAL_ACCUM_CLEAR, BLIT_SIGNED_SOURCE | intoAccum};
+
+bool isOnChip(const DrawBuf* buffer) { return buffer && buffer->hasMemory && buffer->renderable && !buffer->mapped; }
+
+// The clip box in a buffer's own pixels. Rows of both drawables count from the top, but windows end where they end.
+SurfaceRectangle clipBoxIn(const ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* buffer) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  int x = -int(ctx->entry.originX), y = -int(ctx->entry.originY);
+  if (ctx->entry.yInverted) y += drawable->height - ctx->entry.draw->height;
+  if (!buffer->windowSized) x += drawable->x, y += drawable->y;
+  return {clip.x0 + x, clip.y0 + y, clip.x1 + x, clip.y1 + y};
+}
+
+struct Side {
+  GLDrawable* drawable;
+  DrawBuf* buffer;
+};
+
+BltSurface surfaceOf(const Side& side, const SurfaceRectangle& part) {
+  BltSurface surface;
+  tnxX11DrawableBufToBltSurface(side.drawable, side.buffer, &surface, 0);
+  surface.rectangle = part;
+  if (surface.kind == GL_ACCUM) {
+    surface.format = FORMAT_16161616;
+    surface.glFormat = GL_RGBA;
+    surface.glType = GL_UNSIGNED_SHORT;
+  }
+  return surface;
+}
+
+bool activate(ContextRecord* ctx, const Operation& operation, const float (&value)[4]) {
+  ProgramPrivateData* shader = internalShader(ctx, operation.shader);
+  if (!shader) return false;
+  float constant[1][4];
+  std::copy_n(value, 4, constant[0]);
+  __TavikSetPixelShaderConstant(ctx, shader, effectConstant, effectConstant, constant, 1, 1);
+  shader->loaded = false;
+  const std::uint32_t coordinates = operation.flags & BLIT_SECOND_COORDS ? 4 | 4 << 3 : 4;
+  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, coordinates}, .auxiliary = coordinates},
+              ctx->chipContext.flags & CHIP_QUISK);
+  __TavikActivateILProgram(ctx, shader);
+  sendPixelShader(ctx, HW_PIXEL_ALL);
+  return true;
+}
+
+void writeState(ContextRecord* ctx, PacketWriter& out, const Operation& operation, const BltSurface& to) {
+  const bool second = operation.flags & BLIT_SECOND_COORDS, quisk = ctx->chipContext.flags & CHIP_QUISK;
+  out.reg(REG_RASTER_COUNT, second ? 0x40008 : 0x40084);
+  if (second) out.reg(ctx->chipContext.rsBlockRegister + 4, quisk ? 0x1C6144 : 0xD10004);
+  if (operation.flags & BLIT_SIGNED_TARGET)
+    out.reg(REG_COLOR_MASK, 15).reg(REG_OUTPUT_FORMAT, fourSignedHalves);
+  else
+    out.reg(REG_OUTPUT_FORMAT, targetFormats[to.format].output);
+  out.reg(REG_DEPTH_CONTROL, 0).reg(REG_DEPTH_STENCIL_OPS, 7);
+}
+
+bool isLarge(const BltSurface& surface) { return surface.width > largestTexture || surface.height > largestTexture; }
+
+constexpr int partSize = 1024;  // leaves room for what a tiled surface has before a part
+
+int partsOf(const SurfaceRectangle& rectangle) {
+  return ((rectangle.x1 - rectangle.x0) / partSize + 1) * ((rectangle.y1 - rectangle.y0) / partSize + 1);
+}
+
+std::uint32_t* drawPart(GLDrawable* drawable, std::uint32_t* out, BlitRequest& request) {
+  if (request.flags & BLIT_SECOND_COORDS)
+    out = SetupBltSurfaceAsTextureSource(out, request.destination, BLIT_SIGNED_SOURCE | BLIT_SECOND_COORDS, 1);
+  return __TavikHWBltFunc(drawable, out, &request);
+}
+
+std::uint32_t* __TavikAccumBlt(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  const BltSurface &from = *request->source, &to = *request->destination;
+  if (!isLarge(from) && !isLarge(to)) return drawPart(drawable, out, *request);
+  const SurfaceRectangle &source = from.rectangle, &target = to.rectangle;
+  for (int y = 0; y < target.y1 - target.y0; y += partSize)
+    for (int x = 0; x < target.x1 - target.x0; x += partSize) {
+      const int width = std::min(partSize, target.x1 - target.x0 - x),
+                height = std::min(partSize, target.y1 - target.y0 - y);
+      const auto partOf = [=](const SurfaceRectangle& all) {
+        return SurfaceRectangle{all.x0 + x, all.y0 + y, all.x0 + x + width, all.y0 + y + height};
+      };
+      BltSurface read = from, written = to;
+      // Windows are clipped where they are on the screen, so that one stays whole.
+      written.rectangle = partOf(target);
+      if (!cutSurface(read, partOf(source)) || (to.kind == GL_ACCUM && !cutSurface(written, partOf(target)))) continue;
+      BlitRequest part = *request;
+      part.source = &read;
+      part.destination = &written;
+      out = drawPart(drawable, out, part);
+    }
+  return out;
+}
+
+void draw(ContextRecord* ctx, const Operation& operation, const float (&value)[4], const Side& from, const Side& to) {
+  SurfaceRectangle source = clipBoxIn(ctx, from.drawable, from.buffer), target = clipBoxIn(ctx, to.drawable, to.buffer);
+  if (!tnxX11RestrictCopyRegionToDrawable(&source, &target, from.buffer, to.buffer)) return;
+  BltSurface read = surfaceOf(from, source), written = surfaceOf(to, target);
+  // What a window without alpha keeps in its place is nobody's business.
+  if (read.kind == GL_COLOR && read.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
+    read.glFormat = GL_BGR;
+  BlitRequest request{.source = &read, .destination = &written};
+  request.flags = operation.flags | BLIT_OWN_SHADER | BLIT_UPRIGHT;
+
+  __glZOXSubmitBM(ctx);
+  // The accumulation buffer has no other windows in it.
+  bool& noClip = ctx->chipContext.commands.noClip;
+  const bool saved = std::exchange(noClip, noClip || written.kind == GL_ACCUM);
+  {
+    const ShaderKeeper keeper(ctx);
+    if (activate(ctx, operation, value))
+      if (PacketWriter out(ctx, stateRoom + partRoom * std::uint32_t(partsOf(target))); out) {
+        writeState(ctx, out, operation, written);
+        out.at(__TavikAccumBlt(to.drawable, out.position(), &request));
+      }
+  }
+  __glZOXSubmitBM(ctx);
+  noClip = saved;
+}
+
+void draw(ContextRecord* ctx, const Operation& operation, float value, const Side& from, const Side& to) {
+  draw(ctx, operation, {value, value, value, value}, from, to);
+}
+
+Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {ctx->entry.draw, record->surface}; }
+
+// With what the read buffer shows. False: the chip cannot read it.
+bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  const ColorBufferRecord* source = ctx->procs.readBufferRecord;
+  if (!source || !source->surface) return true;
+  if (!isOnChip(record->surface) || !isOnChip(source->surface)) return false;
+  gatherFromSecondGpu(ctx, GL_RGBA, 0, 0, ctx->entry.read->width, ctx->entry.read->height);
+  draw(ctx, operation, value, {ctx->entry.read, source->surface}, accumOf(ctx, record));
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikAccumClear(ContextRecord* ctx, AccumBufferRecord* record) {
+  if (!isOnChip(record->surface)) return __glZOXAccumClear(ctx, record);
+  const Side accum = accumOf(ctx, record);
+  draw(ctx, clears, ctx->attribs.accum.clear, accum, accum);
+}
+
+void __TavikAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  if (!drawFromColors(ctx, record, accumulates, value)) __glZOXAccumAccumulate(ctx, record, value);
+}
+
+void __TavikAccumLoad(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  if (!drawFromColors(ctx, record, loads, value)) __glZOXAccumLoad(ctx, record, value);
+}
+
+void __TavikAccumRet(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  const auto isElsewhere = [](const DrawBuf* buffer) { return buffer && !isOnChip(buffer); };
+  if (!isOnChip(record->surface) || std::ranges::any_of(ctx->procs.drawSurface, isElsewhere))
+    return __glZOXAccumRet(ctx, record, value);
+  for (DrawBuf* buffer : ctx->procs.drawSurface)
+    if (buffer) draw(ctx, returns, value, accumOf(ctx, record), {ctx->entry.draw, buffer});
+}
+
+void __TavikAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  if (!isOnChip(record->surface)) return __glZOXAccumMult(ctx, record, value);
+  const Side accum = accumOf(ctx, record);
+  draw(ctx, multiplies, value, accum, accum);
+}
+
+void __TavikAccumAdd(ContextRecord* ctx, AccumBufferRecord* record, float value) {
+  if (!isOnChip(record->surface)) return __glZOXAccumAdd(ctx, record, value);
+  const Side accum = accumOf(ctx, record);
+  draw(ctx, adds, value, accum, accum);
+}
+}

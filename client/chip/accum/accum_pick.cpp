@@ -1,0 +1,25 @@
+// Who works on a drawable's accumulation buffer.
+#include "client/chip/accum/accum_procs.h"
+#include "client/core/context.h"
+#include "client/entry/device.h"
+#include "client/entry/drawable.h"
+
+#define USE_PROCS(record, prefix)                                                                      \
+  record->clear = prefix##Clear, record->accumulate = prefix##Accumulate, record->load = prefix##Load, \
+  record->giveBack = prefix##Ret, record->multiply = prefix##Mult, record->add = prefix##Add
+
+extern "C" int __TavikAccumPick(ContextRecord* ctx, AccumBufferRecord* record) {
+  const DrawBuf* buffer = record->surface;
+  if (!buffer) return 0;
+  if (!buffer->hasMemory) return 1;  // until it is first used
+  if (buffer->renderable) {
+    if (ctx->options.hardwareTransform) USE_PROCS(record, __TavikAccum);
+    return 1;
+  }
+  if (__glDevice->options & DEVICE_PROCESSOR_ACCUM) {
+    ctx->entry.draw->bufferMask &= ~std::uint32_t{BUFFER_ACCUM};
+    return 1;
+  }
+  USE_PROCS(record, __glZOXAccum);
+  return __glZOXAccumPick(ctx, record);
+}

@@ -1,0 +1,246 @@
+// glBitmap on the chip: a point for every bit that is set, with the raster position's colours and coordinates. The
+// points are in window coordinates already and go past the vertex engine; the rest of the state is the application's.
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <utility>
+
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/packets.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/core/context.h"
+#include "client/core/optional.h"
+#include "client/entry/drawable.h"
+#include "client/pixel/depth_access.h"
+#include "client/pixel/pixel_procs.h"
+
+extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
+OPTIONAL(__glFeedbackBitmap)
+
+namespace {
+
+constexpr int mostPixels = 64 * 64;  // the processor is quicker with larger ones
+constexpr std::uint32_t OUTPUT_SECONDARY = 0x4, OUTPUT_OTHERS = ~0x7u;
+constexpr std::uint32_t stateRoom = 100;
+
+struct Bits {
+  const GLubyte* first;
+  std::ptrdiff_t rowBytes;
+  int skip;  // within the first byte
+  bool lowestFirst;
+
+  // draw(column, row) for those that are set
+  void each(int width, int height, auto draw) const {
+    for (int row = 0; row < height; ++row) {
+      const GLubyte* byte = first + row * rowBytes;
+      for (int column = -skip; column < width; column += 8, ++byte)
+        for (unsigned left = *byte; left;) {
+          const int bit = std::countr_zero(left);
+          left &= left - 1;
+          const int at = column + (lowestFirst ? bit : 7 - bit);
+          if (at >= 0 && at < width) draw(at, row);
+        }
+    }
+  }
+};
+
+Bits bitsOf(const PixelStoreModes& unpack, int width, const GLubyte* bitmap) {
+  const std::ptrdiff_t bytes = ((unpack.rowLength > 0 ? unpack.rowLength : width) + 7) / 8;
+  const std::ptrdiff_t rowBytes = (bytes + unpack.alignment - 1) / unpack.alignment * unpack.alignment;
+  return {bitmap + unpack.skipRows * rowBytes + unpack.skipPixels / 8, rowBytes, unpack.skipPixels % 8,
+          unpack.lsbFirst};
+}
+
+// ---- Vertices ------------------------------------------------------------------------------------------------------
+
+struct Streams {
+  std::array<std::uint16_t, 16> control, extension;
+  std::uint32_t count = 0;
+};
+
+void __TavikSetStreamControl(Streams& streams, std::uint32_t input, std::uint32_t components) {
+  constexpr std::uint16_t swizzles[] = {0xFB08, 0xFA88, 0xF688};  // 0 and 1 for what is missing
+  streams.control[streams.count] = static_cast<std::uint16_t>(input << 8 | (components - 1));
+  streams.extension[streams.count++] = swizzles[components - 2];
+}
+
+// What all points of a bitmap have, in the order in which a vertex carries it, behind its place.
+struct Attributes {
+  float values[8 + 4 * maxTextureCoords];
+  std::uint32_t count = 0;
+  Streams streams;
+
+  void add(std::uint32_t input, const float* from) {
+    std::copy_n(from, 4, values + count);
+    count += 4;
+    __TavikSetStreamControl(streams, input, 4);
+  }
+};
+
+float fogFactor(ContextRecord* ctx) {
+  if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return 1;
+  SoftwareVertex position = ctx->attribs.current.rasterPosition;
+  __glGenericPickFogProcs(ctx);
+  return ctx->procs.fogVertex(ctx, &position);
+}
+
+// As the rasteriser counts on them now.
+Attributes attributesOf(ContextRecord* ctx) {
+  constexpr std::uint32_t color = 2, secondary = 3, texture = 6;  // inputs of the bypassed engine
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const SoftwareVertex& position = ctx->attribs.current.rasterPosition;
+  Attributes attributes;
+  __TavikSetStreamControl(attributes.streams, 0, 3);
+  attributes.add(color, position.frontColor);
+  if (shadow[REG_VERTEX_OUTPUT_0] & OUTPUT_SECONDARY) {
+    const float* sum = position.secondaryColor;
+    const float withFog[4] = {sum[0], sum[1], sum[2], fogFactor(ctx)};
+    attributes.add(secondary, withFog);
+  }
+  for (std::uint32_t set = 0; set < maxTextureCoords; ++set)
+    if (shadow[REG_VERTEX_OUTPUT_1] >> 3 * set & 7) attributes.add(texture + set, position.texture[set]);
+  constexpr std::uint16_t last = 1 << 13;
+  attributes.streams.control[attributes.streams.count - 1] |= last;
+  return attributes;
+}
+
+// ---- State ---------------------------------------------------------------------------------------------------------
+
+bool isInScreen(const ContextRecord* ctx) {
+  const DrawBuf* color = ctx->procs.drawSurface[0];
+  return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
+}
+
+void writeStreams(PacketWriter& out, std::uint32_t address, const std::array<std::uint16_t, 16>& list,
+                  std::uint32_t count) {
+  const std::uint32_t words = (count + 1) / 2;
+  out.word(registerHeader(address, words));
+  for (std::uint32_t i = 0; i < words; ++i) out.word(list[2 * i] | std::uint32_t{list[2 * i + 1]} << 16);
+}
+
+void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes& attributes) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const bool inScreen = isInScreen(ctx);
+  out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
+  if (inScreen) {
+    out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
+    out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
+  }
+  out.reg(REG_POINT_SIZE, ctx->entry.draw->chip.subpixelGrid / 2 * 0x10001u);
+  out.reg(REG_VERTEX_OUTPUT_0, shadow[REG_VERTEX_OUTPUT_0] & ~OUTPUT_OTHERS).reg(REG_VERTEX_SIZE, 3 + attributes.count);
+  writeStreams(out, REG_STREAM_CONTROL, attributes.streams.control, attributes.streams.count);
+  writeStreams(out, REG_STREAM_SWIZZLE, attributes.streams.extension, attributes.streams.count);
+}
+
+void __TavikBitmapRestore(ContextRecord* ctx, PacketWriter& out) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  for (const std::uint32_t address :
+       {REG_VAP_STATUS, REG_CLIP_CONTROL, REG_CLIP_FORMAT, REG_POINT_SIZE, REG_VERTEX_OUTPUT_0, REG_VERTEX_SIZE})
+    out.reg(address, shadow[address]);
+  if (isInScreen(ctx)) out.at(__TavikWriteViewportTransform(ctx, out.position()));
+}
+
+// ---- Points --------------------------------------------------------------------------------------------------------
+
+struct Point {
+  float x, y;
+};
+
+class Points {
+ public:
+  explicit Points(ContextRecord* ctx)
+      : ctx_(ctx), attributes_(attributesOf(ctx)), most_(8000 / (3 + attributes_.count)) {}
+  ~Points() { draw(); }
+  Points(const Points&) = delete;
+  Points& operator=(const Points&) = delete;
+
+  void add(int x, int y) {
+    if (count_ == most_) draw();
+    points_[count_++] = {float(x), float(y)};
+  }
+
+ private:
+  // State and points together: no submission comes between them.
+  void draw() {
+    if (!count_) return;
+    const std::uint32_t dwords = count_ * (3 + attributes_.count);
+    if (PacketWriter out(ctx_, stateRoom + dwords); out) {
+      __TavikBitmapSetup(ctx_, out, attributes_);
+      constexpr std::uint32_t points = 0x31;
+      out.word(operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords)).word(count_ << 16 | points);
+      const float z = ctx_->attribs.current.rasterPosition.window[2];
+      for (const Point& point : std::span(points_, count_)) {
+        for (const float value : {point.x, point.y, z}) out.word(std::bit_cast<std::uint32_t>(value));
+        for (const float value : std::span(attributes_.values, attributes_.count))
+          out.word(std::bit_cast<std::uint32_t>(value));
+      }
+      __TavikBitmapRestore(ctx_, out);
+    }
+    __TavikPSCWrite(ctx_);
+    count_ = 0;
+  }
+
+  ContextRecord* ctx_;
+  const Attributes attributes_;
+  const std::uint32_t most_;
+  std::uint32_t count_ = 0;
+  Point points_[8000 / 7];
+};
+
+void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits) {
+  __TavikAbortZFillPassBatching(ctx);
+  loadRoute(ctx, ROUTE_INLINE);
+  prepareEmulation(ctx, GL_POINTS);
+  const auto& clip = ctx->vertex.transform.clipBox;
+  const float* position = ctx->attribs.current.rasterPosition.window;
+  const int direction = ctx->entry.yInverted ? -1 : 1;
+  const int left = pixelAt(position[0] - request.xorig),
+            first = pixelAt(position[1] - float(direction) * request.yorig);
+  const int originX = int(ctx->entry.originX), originY = int(ctx->entry.originY);
+  Points points(ctx);
+  bits.each(request.width, request.height, [&](int column, int row) {
+    const int x = left + column, y = first + direction * row;
+    // A point covers the column that it begins and the row that it ends.
+    if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1) points.add(x - originX, y - originY + 1);
+  });
+}
+
+// Smooth points and sprites are other shapes, and two-sided vertices have colours that a bitmap does not.
+bool isForChip(ContextRecord* ctx, const BitmapRequest& request) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return ctx->options.hardwareTransform && !ctx->path.software() && ctx->chipContext.pixelShader &&
+         std::int64_t{request.width} * request.height <= mostPixels && !enabled[ENABLE_POINT_SMOOTH] &&
+         !enabled[ENABLE_POINT_SPRITE] && !(enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) &&
+         !(enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST) &&
+         ctx->misc.visual.colorIndexMode <= 0;
+}
+
+void __TavikBitmap(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits) {
+  SoftwareVertex& position = ctx->attribs.current.rasterPosition;
+  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(__glFeedbackBitmap, ctx, &position);
+  if (ctx->misc.renderMode == GL_RENDER && request.width > 0 && request.height > 0) drawBits(ctx, request, bits);
+  position.window[0] += request.xmove;
+  position.window[1] += ctx->entry.yInverted ? -request.ymove : request.ymove;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikDrawBitmap(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove,
+                       GLfloat ymove, const GLubyte* bitmap) {
+  const BitmapRequest request{width, height, xorig, yorig, xmove, ymove};
+  if (!ctx->attribs.current.rasterPositionValid) return;
+  if (isForChip(ctx, request)) return __TavikBitmap(ctx, request, bitsOf(ctx->pixel.unpack, width, bitmap));
+  const auto render = std::exchange(ctx->procs.renderBitmap, __glRenderBitmap);
+  __glDrawBitmap(ctx, width, height, xorig, yorig, xmove, ymove, bitmap);
+  ctx->procs.renderBitmap = render;
+}
+
+void __TavikRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image) {
+  if (!ctx->attribs.current.rasterPositionValid) return;
+  if (!isForChip(ctx, *request)) return __glRenderBitmap(ctx, request, image);
+  __TavikBitmap(ctx, *request, {image, (request->width + 7) / 8, 0, false});
+}
+}

@@ -1,0 +1,48 @@
+// Accumulation buffers in memory that the processor reaches: four signed 16-bit numbers a pixel, of which the largest
+// stands for 1.
+#pragma once
+
+#include <cstring>
+#include <vector>
+
+#include "client/core/context.h"
+#include "client/entry/buffer_record.h"
+#include "client/entry/draw_buf.h"
+#include "client/state/misc.h"
+
+using AccumPixel = std::int16_t[4];
+constexpr float accumOne = 32767;
+
+// What does not fit wraps, as additions do.
+inline std::int16_t toAccum(float value) {
+  return static_cast<std::int16_t>(static_cast<std::uint32_t>(__glFloatToInt(value)));
+}
+inline std::int16_t addAccum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
+
+// work(first pixel of the row, y, pixels) for the rows of the clip box, when the chip has finished with them.
+inline void eachAccumRow(ContextRecord* ctx, const AccumBufferRecord* record, auto work) {
+  const auto& clip = ctx->vertex.transform.clipBox;
+  DrawBuf* const surface = record->surface;
+  if (!surface || !surface->memory || clip.x0 >= clip.x1) return;
+  ctx->procs.syncGPU(ctx);
+  const int count = clip.x1 - clip.x0;
+  const auto pixel = [&](int x, int y) { return ctx->chip.colorAddress(ctx, surface, x, y); };
+  if (!surface->tileFlags) {
+    for (int y = clip.y0; y < clip.y1; ++y) work(static_cast<AccumPixel*>(pixel(clip.x0, y)), y, count);
+    return;
+  }
+  std::vector<std::int16_t> copy(4 * static_cast<std::size_t>(count));
+  auto* const row = reinterpret_cast<AccumPixel*>(copy.data());
+  for (int y = clip.y0; y < clip.y1; ++y) {
+    for (int i = 0; i < count; ++i) std::memcpy(row[i], pixel(clip.x0 + i, y), sizeof row[i]);
+    work(row, y, count);
+    for (int i = 0; i < count; ++i) std::memcpy(pixel(clip.x0 + i, y), row[i], sizeof row[i]);
+  }
+}
+
+extern "C" {
+void __glClearAccumBuffer(ContextRecord* ctx, AccumBufferRecord* record);
+void __glAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value);
+void __glAccumAdd(ContextRecord* ctx, AccumBufferRecord* record, float value);
+void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value);
+}

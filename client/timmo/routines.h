@@ -1,0 +1,258 @@
+// What the parts of the recording call of one another.
+//
+// An entry of the recording's tables either records or matches its call, or hands it on: submit what there is, then call
+// the same slot of dispatch.immediateDispatch with the same arguments. Whoever has left the recording must not touch its
+// streams again in that call.
+#pragma once
+
+#include <limits>
+#include <type_traits>
+
+#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/timmo/timmo_state.h"
+
+// --- Operations that all of them share ---
+
+inline std::uintptr_t& addressSlot(const TimmoBuffer& buffer, const std::uint32_t* position) {
+  return buffer.addressBase[position - buffer.checksumBase];
+}
+inline BoxRecord* boxAt(const TimmoBuffer& buffer, const std::uint32_t* marker) {
+  return reinterpret_cast<BoxRecord*>(addressSlot(buffer, marker));
+}
+// Where the data of a position begin, in the data area. The word there must have been written.
+inline std::uint32_t* dataAddress(const TimmoBuffer& buffer, const std::uint32_t* position) {
+  const std::uintptr_t address =
+      *position == TIMMO_GROUP ? boxAt(buffer, position)->address : addressSlot(buffer, position);
+  return reinterpret_cast<std::uint32_t*>(address);
+}
+inline std::uint32_t* dataAddress(const TimmoState& timmo, const std::uint32_t* position) {
+  return dataAddress(*timmo.currentBuffer, position);
+}
+inline std::uint32_t& shadowWord(const TimmoState& timmo, const std::uint32_t* position) {
+  return timmo.currentBuffer->shadowBase[position - timmo.currentBuffer->checksumBase];
+}
+
+inline std::uint32_t dwordsBetween(const std::uint32_t* from, const std::uint32_t* to) {
+  return to > from ? static_cast<std::uint32_t>(to - from) : 0;
+}
+// The same place for the chip and, in the data area, for the processor.
+inline std::uint32_t chipAddressOf(const TimmoState& timmo, const std::uint32_t* data) {
+  return timmo.currentBuffer->dataArea.chipAddress + 4 * static_cast<std::uint32_t>(data - timmo.dataBase);
+}
+inline std::uint32_t* dataAreaOf(const TimmoState& timmo, const std::uint32_t* data) {
+  return reinterpret_cast<std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress) + (data - timmo.dataBase);
+}
+
+// Recording. Data first, then its word: the slot is where the next call's data begin.
+inline void appendSlot(TimmoState& timmo) {
+  *timmo.addressCursor++ = reinterpret_cast<std::uintptr_t>(dataAreaOf(timmo, timmo.dataCursor));
+}
+inline void appendWord(TimmoState& timmo, std::uint32_t word) {
+  *timmo.checksumCursor++ = word;
+  appendSlot(timmo);
+}
+inline void resetBox(BoxRecord* box) {
+  constexpr float most = std::numeric_limits<float>::max();
+  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr};
+}
+inline void widenBox(BoxRecord* box, float x, float y, float z) {
+  const float point[] = {x, y, z};
+  for (int i = 0; i < 3; i++) {  // what is not a number changes nothing
+    if (box->low[i] > point[i]) box->low[i] = point[i];
+    if (point[i] > box->high[i]) box->high[i] = point[i];
+  }
+}
+inline void nextPrimitiveRecord(TimmoState& timmo) {
+  timmo.primitiveCursor++;
+  timmo.currentBuffer->recordCount++;
+}
+
+// What the vertices of the present state need, in the order of the vertex program's inputs.
+enum TimmoInput : int { TIMMO_INPUT_POSITION, TIMMO_INPUT_NORMAL, TIMMO_INPUT_COLOR, TIMMO_INPUT_COORDINATES };
+struct TimmoInputs {
+  std::uint32_t count;  // 0: they need something that no recording has
+  TimmoInput kinds[4];
+};
+TimmoInputs timmoInputs(const ContextRecord* ctx);
+
+// The chip's description of such vertices in memory, and the packets with it.
+struct TimmoStreams {
+  std::uint32_t sizes[8];       // two streams to a word: dwords, and the stride above them
+  std::uint32_t addresses[16];  // for the chip
+  std::uint32_t control[8], extension[8];
+};
+inline void setTimmoStream(TimmoStreams& streams, std::uint32_t i, std::uint32_t dwords, std::uint32_t stride,
+                           std::uint32_t address) {
+  streams.sizes[i / 2] |= (dwords | stride << 8) << 16 * (i % 2);
+  streams.addresses[i] = address;
+}
+constexpr std::uint32_t timmoStreamDwords(std::uint32_t count) { return 2 * ((count + 1) / 2) + count + (count + 1) / 2 + 4; }
+std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count);
+
+// The chip's memory for data that belong to a recording but not to its data areas.
+struct TimmoBlock {
+  std::uint8_t* cpuAddress;
+  std::uint32_t chipAddress;
+};
+
+// Validates for the recording's kind of draw, which the chip fetches its vertices for; what is recorded or matched goes
+// to the chip first. True: it has, and the call belongs to whoever is in the immediate table now.
+bool validateRecorded(ContextRecord* ctx, GLenum mode);
+// The vertex engine's setting for such draws, after a primitive that was not recorded.
+void loadRecordedRoute(ContextRecord* ctx);
+
+extern "C" {
+
+// The chip's entries, which take the fall-backs' places in the tables of a context that records. What is not linked
+// leaves the fall-back: TIMMO is suspended, and the call runs as ever.
+#define GL_ENTRY(slot, name, result, parameters, ...)                \
+  [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMO parameters; \
+  [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMO parameters;
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+[[gnu::weak]] void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index);
+
+// --- Set-up, buffers and the decision at each glClear: frames.cpp, buffers.cpp ---
+
+int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
+void __glZOXTCLResetTIMMO(ContextRecord* ctx);
+void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
+int __glZOXAllocateBufferTIMMO(ContextRecord* ctx);  // 0: there is none, and nothing has changed
+int __glZOXNextBufferTIMMO(ContextRecord* ctx);      // replay; 0: the current one is the last
+void __glZOXSetBufferTIMMO(ContextRecord* ctx, TimmoBuffer* buffer);
+int __glZOXCreateTimmoDataArea(ContextRecord* ctx, CachedVertexBuffer* area);
+void __glZOXTrimTimmoBuffer(ContextRecord* ctx);
+void __glZOXFreeTimmoBuffers(ContextRecord* ctx);
+int __glZOXReserveBufferSpaceIndexTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords);
+int __glZOXReserveBufferSpaceTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords);
+std::uint32_t __glZOXReclaimBufferSpaceIndexTIMMO(ContextRecord* ctx, std::uint32_t dwords);
+void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress);
+void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
+void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
+void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
+void __glim_NeverDisableTIMMOZOX();
+void __glZOXSetGroupMarkerTIMMO(ContextRecord* ctx);
+
+// --- To the chip: submission.cpp, split_runs.cpp, boxes.cpp, recorded_attributes.cpp ---
+
+void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords);  // from submitMark, which does not move
+// Everything that is recorded or matched, and moves the marks. Before anything else is written into the command buffer.
+void __TavikTCLSendTIMMOBuffer(ContextRecord* ctx);
+void __TavikTCLSetCurrentStateTIMMO(ContextRecord* ctx);
+void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker);
+int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box);  // 0: inside, 1: partly, 2: outside
+void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word);
+void __TavikTCLSendMaterialTIMMO(ContextRecord* ctx);
+PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const std::uint32_t* position);
+void __TavikTCLTakeRecordedAttributesTIMMO(ContextRecord* ctx, const PrimitiveRecord* record,
+                                           const std::uint32_t* data);
+void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);  // bytes from dataBase
+void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);
+void __TavikTCLSubmitByReferenceRunTIMMO(ContextRecord* ctx, int startsInside, int endsInside, std::uint32_t offset,
+                                         std::uint32_t dwords);
+
+// --- Leaving and coming back: leave.cpp, reopen.cpp, switchers.cpp ---
+
+enum TimmoLeave : int {
+  TIMMO_LEAVE = 0,    // for the rest of the frame
+  TIMMO_SUSPEND = 1,  // until the next glBegin or draw
+  TIMMO_STAY = 2,     // a change of state between two submissions
+  TIMMO_PAUSE = 3,    // the recording is at its end: the procedures without it, but replay goes on
+};
+void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type);
+void __TavikTCLUncompleteCombinedTIMMO(ContextRecord* ctx);
+// A primitive goes on without the recording, with the vertices from its data that lie before `end`.
+void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end, int close);
+void __TavikTCLWriteCachedStateTIMMO(ContextRecord* ctx);
+void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode);
+void __glim_TavikTCLBeginTIMMO(GLenum mode);
+void __glim_TavikTCLDrawArraysTIMMO(GLenum mode, GLint first, GLsizei count);
+void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices);
+void __TavikTCLInitializeTIMMO(ContextRecord* ctx);
+void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx);
+
+// --- Recording: record_primitives.cpp, make_room.cpp, embedded.cpp ---
+
+// Room for more than so many dwords and words. 0: there is none, TIMMO is left, and the caller hands its call on.
+int __TavikTCLBufferCheckInsertTIMMO(ContextRecord* ctx, std::uint32_t dwords);
+int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx);  // the same answer
+int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx);
+void __TavikTCLReopenImmediatePrimitiveTIMMO(ContextRecord* ctx, GLenum mode);
+void __TavikTCLWriteNOPCmdCountTIMMO(ContextRecord* ctx);
+int AddVertexChecksums(ContextRecord* ctx, const std::uint32_t* position);
+int __TavikTCLRecordStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
+int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening);  // 1: such vertices cannot be recorded
+int __TavikTCLBuildEmbeddedLayoutTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t* constants,
+                                       std::uint32_t* constantMask, std::uint32_t* constantDwords,
+                                       TimmoStreams* streams);
+int __TavikTCLRecordStreamControlTIMMO(ContextRecord* ctx);  // 0: no room
+PrimitiveRecord* __TavikTCLRollBackToCombineStreamStart(ContextRecord* ctx, PrimitiveRecord* record,
+                                                        TimmoBuffer** buffer, std::uint32_t* count);
+
+// --- Replay ---
+
+void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
+void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position);
+void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
+int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
+void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
+int __TavikTCLCompareStreamControlTIMMO(ContextRecord* ctx);
+
+// After a mismatch. 0: the call is matched after all; else the caller hands it on. All but the draws' come with the
+// cursor behind the words that they compared.
+int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word);
+int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word);
+int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word);
+int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode);
+void __TavikTCLResyncEndTIMMO(ContextRecord* ctx);
+
+// --- Arrays: tables by format, for the routines of each context ---
+
+[[gnu::weak]] extern const TimmoElementRecorder TavikArrayElementInsertTIMMOTable[timmoFormatCount];
+[[gnu::weak]] extern const TimmoElementEntry TavikArrayElementCompareTIMMOTable[timmoFormatCount];
+// Record: 0 recorded, 1 the general form must do, 2 no room. Replay: 0 matched.
+[[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayInsertTIMMOTable[timmoFormatCount];
+[[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayCompareTIMMOTable[timmoFormatCount];
+[[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsInsertTIMMOTable[timmoFormatCount];
+[[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsCompareTIMMOTable[timmoFormatCount];
+int __TavikTCLDrawArrayInsertGeneralTIMMO(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
+int __TavikTCLSetupAOSTIMMO(ContextRecord* ctx, TimmoBlock* block, GLenum mode, std::uint32_t count,
+                            std::uint32_t vertexDwords, std::uint32_t blockDwords, std::uint32_t format);
+int __TavikTCLSetupAOSIndexTIMMO(ContextRecord* ctx, const TimmoBlock* block, GLenum mode, std::uint32_t count,
+                                 std::uint32_t vertexDwords);
+int __TavikTCLBuildStreamsTIMMO(ContextRecord* ctx, const TimmoBlock* block, std::uint32_t format,
+                                std::uint32_t vertexDwords, std::uint32_t vertexBytes, TimmoStreams* streams);
+int __TavikTCLBuildIndexStreamsTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t vertexDwords,
+                                     TimmoStreams* streams);
+// `route`: the vertex program's slot for each stream.
+void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
+                                     std::uint32_t components, int normalise, const std::uint32_t* route);
+
+// --- By-reference mode, for which this system has no page entries: it stays off ---
+
+int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, const void* arguments,
+                                       std::uint32_t tag);
+int __TavikTCLResumeBufferAETIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t tag, GLint index);
+int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
+                                           std::uint32_t header, std::uint32_t content);
+void __TavikTCLDrawMatchedPrimitiveTIMMO(ContextRecord* ctx);
+int __TavikTCLStartCombineTIMMO(ContextRecord* ctx, const void* arguments, std::uint32_t tag);
+void __TavikTCLCombineVertex3fTIMMO(GLfloat x, GLfloat y, GLfloat z);
+void __TavikTCLCombineVertex3fvTIMMO(const GLfloat* v);
+void __TavikTCLCombineArrayElementTIMMO(GLint index);
+void __TavikTCLFinishCombineTIMMO(ContextRecord* ctx, int atEnd);
+int __TavikTCLMatchCombinedTIMMO(ContextRecord* ctx, PrimitiveRecord* candidate, TimmoBuffer* buffer, int byWords,
+                                 int atEnd);
+std::uint32_t __TavikTCLCombineFormatTIMMO(ContextRecord* ctx, std::uint32_t attributes);
+std::uint32_t* __TavikTCLFindVertexDataTIMMO(const std::uint32_t* packets);
+using TimmoOverwriteRoutine = int (*)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
+                                      PrimitiveRecord* record, TimmoBuffer* buffer);
+[[gnu::weak]] extern const TimmoOverwriteRoutine TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
+#define EXTREME_ENTRIES(ENTRY) ENTRY(Color3fv) ENTRY(Color4ub) ENTRY(Normal3fv) ENTRY(TexCoord2fv) ENTRY(Vertex3f) ENTRY(Vertex3fv)
+#define ENTRY(name)                                                                                           \
+  [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##InsertTIMMOEXTREME; \
+  [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##CompareTIMMOEXTREME;
+EXTREME_ENTRIES(ENTRY)
+#undef ENTRY
+}

@@ -1,0 +1,56 @@
+// How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
+#include "client/chip/packets.h"
+#include "client/timmo/routines.h"
+
+// The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.
+TimmoInputs timmoInputs(const ContextRecord* ctx) {
+  constexpr struct {
+    StreamAttribute attribute;
+    TimmoInput kind;
+  } known[] = {{STREAM_POSITION, TIMMO_INPUT_POSITION},
+               {STREAM_NORMAL, TIMMO_INPUT_NORMAL},
+               {STREAM_COLOR, TIMMO_INPUT_COLOR},
+               {STREAM_TEX_COORDS, TIMMO_INPUT_COORDINATES}};
+  TimmoInputs inputs{};
+  if (ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return inputs;
+  std::int32_t used = 0;
+  for (const std::int32_t input : ctx->chipContext.streams.arrayStreamOf) used += input >= 0;
+  for (const auto& row : known) {
+    const std::int32_t input = ctx->chipContext.streams.arrayStreamOf[row.attribute];
+    if (input < 0) continue;
+    if (input != static_cast<std::int32_t>(inputs.count)) return {};
+    inputs.kinds[inputs.count++] = row.kind;
+  }
+  return inputs.count == static_cast<std::uint32_t>(used) && inputs.kinds[0] == TIMMO_INPUT_POSITION ? inputs
+                                                                                                      : TimmoInputs{};
+}
+
+std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count) {
+  constexpr std::uint32_t lastStream = 1 << 13, REG_STREAMS = 0x20C0;
+  const std::uint32_t words = (count + 1) / 2;
+  streams.control[(count - 1) / 2] |= lastStream << 16 * ((count - 1) % 2);
+  out = writeRegisters(out, REG_STREAM_CONTROL, streams.control, words);
+  out = writeRegisters(out, REG_STREAM_SWIZZLE, streams.extension, words);
+  *out++ = registerHeader(REG_STREAMS, 1 + count + words);
+  *out++ = 0xFFFF0000 | count;
+  for (std::uint32_t i = 0; i < count; i++) {
+    if (i % 2 == 0) *out++ = streams.sizes[i / 2];
+    *out++ = streams.addresses[i];
+  }
+  return out;
+}
+
+// Floats, or one dword of four bytes.
+extern "C" void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
+                                                std::uint32_t components, int normalise, const std::uint32_t* route) {
+  constexpr std::uint32_t isSigned = 1 << 14, isNormalised = 1 << 15, bytes = 4, zero = 4, one = 5;
+  const std::uint32_t format = components == 1 ? bytes : (components - 1) | isSigned;
+  const std::uint32_t z = components == 2 ? zero : 2, w = components == 2 || components == 3 ? one : 3;
+  const std::uint32_t words[] = {format | (route[stream] & 31) << 8 | (normalise ? isNormalised : 0),
+                                 1 << 3 | z << 6 | w << 9 | 0xF000};
+  std::uint32_t* const lists[] = {control, extension};
+  for (int i = 0; i < 2; i++) {
+    std::uint32_t& pair = lists[i][stream / 2];
+    pair = stream % 2 ? (pair & 0xFFFF) | words[i] << 16 : words[i];
+  }
+}

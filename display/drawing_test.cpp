@@ -173,10 +173,11 @@ TEST(Tiling, SurfacesCoverAllSharedBuffers) {
   EXPECT_EQ(board.read(0x16E0) >> 30, 1u);
   EXPECT_EQ(board.read(0x228) >> 8 & 0x8E, 0x8Eu);
 
-  // The engine draws in tiles: a row's neighbour below lies 64 bytes on.
+  // The engine draws in tiles, and the processor finds them in rows.
   board.draw->SetupForSolidFill(&board.screen, 9, copyRop, allPlanes);
   board.draw->SubsequentSolidFillRect(&board.screen, 0, 1, 1, 1);
-  EXPECT_EQ(board.pixel(16, 0), 9u);
+  EXPECT_EQ(board.read(0x1700), 1u);
+  EXPECT_EQ(board.pixel(0, 1), 9u);
 
   board.screen.frameX0 = 100, board.screen.frameY0 = 20, board.screen.displayWidth = 1024;
   std::uint32_t offset, layout;

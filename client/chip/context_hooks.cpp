@@ -58,6 +58,26 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
   chip.vertexShader.setVariantMatrix = __TavikTCLVSSetVariantMatrixFast;
 }
 
+// Without a vertex engine nothing is loaded into one, and the interpreter runs what the application has written.
+void installProcessorHooks(ChipHookTable& chip) {
+  chip.vertexShader = {.initShaderState = __glZOXTCLVSInitShaderState,
+                       .freeShaderState = __glZOXTCLVSFreeShaderState,
+                       .initShaderProgram = __glZOXTCLVSInitShaderProgram,
+                       .freeShaderProgram = __glZOXTCLVSFreeShaderProgram,
+                       .preOptimizeProgram = __glZOXTCLVSPreOptimizeProgram,
+                       .compileProgram = __glZOXTCLVSCompileProgram,
+                       .postOptimizeProgram = __glZOXTCLVSPostOptimizeProgram,
+                       .setupProgram = __glZOXTCLVSSetupProgram,
+                       .copyVariants = __glZOXTCLVSCopyVariants,
+                       .runProgram = __glRunILVertexShaderProgram,
+                       .setConstantScalar = __glZOXTCLVSSetConstantScalarFast,
+                       .setConstantVector = __glZOXTCLVSSetConstantVectorFast,
+                       .setConstantMatrix = __glZOXTCLVSSetConstantMatrixFast,
+                       .setVariantScalar = __TavikTCLVSSetVariantScalarFast,
+                       .setVariantVector = __TavikTCLVSSetVariantVectorFast,
+                       .setVariantMatrix = __TavikTCLVSSetVariantMatrixFast};
+}
+
 void installProgramHooks(const Options& options, ChipHookTable& chip) {
   const bool stubs = options.preTransformStubs;
   chip.il.activateVertex = stubs ? __TavikActivateILVSProgram_StubPreTCL : __TavikActivateILVS;
@@ -118,7 +138,10 @@ void installHooks(ContextRecord* ctx) {
   chip.primitiveCodes = __TavikTCLprimToHwTable;
   installProgramHooks(options, chip);
   installPixelHooks(options, chip);
-  if (options.hardwareTransform) installVertexHooks(options, chip);
+  if (options.hardwareTransform)
+    installVertexHooks(options, chip);
+  else if (!chip.vertexShader.runProgram)
+    installProcessorHooks(chip);
 }
 
 void installPickers(ContextRecord* ctx) {
@@ -200,7 +223,10 @@ void __TavikChipSpecificSettings(ContextRecord* ctx) {
   }
   // The device remembers whether its contexts use the vertex engine.
   std::uint8_t& transform = device.asic.support[SUPPORT_TRANSFORM];
-  if (!transform) ctx->options.hardwareTransform = false;
+  if (!transform) {
+    ctx->options.hardwareTransform = false;
+    ctx->options.ilVertexShader = true;  // programs for the engine have nobody to run them
+  }
   settle(transform, ctx->options.hardwareTransform);
   chip.vertexConstBase = quisk ? 1024 : 512;
   chip.clipPlaneBase = quisk ? 1536 : 1024;

@@ -36,10 +36,10 @@ TEST(DirectRendering, HandsTheCardToItsClients) {
   EXPECT_EQ(block.depthBuffer.pitch, 4096u);
   EXPECT_EQ(block.QS_ID, 0x88000064u);
   EXPECT_EQ(driver.kernel.buffers.at(block.backBuffer.handle).size, 4096u * 768);
-  EXPECT_EQ(driver.host->visualConfigs, 8);
+  EXPECT_EQ(driver.host->visualConfigs.size(), 8u);
   EXPECT_TRUE(record.drmConnection->state->flags & ringRunning);
-  for (const auto& [handle, area] : driver.kernel.shared)
-    EXPECT_TRUE(std::ranges::all_of(area, [](std::uint64_t word) { return word == 0; }));
+  EXPECT_TRUE(std::ranges::all_of(driver.kernel.shared.at(block.textureAreaHandle),
+                                  [](std::uint64_t word) { return word == 0; }));
 
   const XAccel* draw = driver.host->screens[0]->accel;
   constexpr int copy = 3;
@@ -110,7 +110,7 @@ TEST(DirectRendering, StereoHasABufferForEachEye) {
   ASSERT_TRUE(driver.record().directRenderingInited) << logOf(driver.machine);
   const DDXParameterBlock& block = driver.record().ddxParameters;
   EXPECT_TRUE(block.frontRightBuffer.handle && block.backRightBuffer.handle);
-  EXPECT_EQ(driver.host->visualConfigs, 16);
+  EXPECT_EQ(driver.host->visualConfigs.size(), 16u);
   EXPECT_EQ(driver.machine.read(0x228) >> 18 & 3, 3u);
   EXPECT_TRUE(driver.machine.read(0x420) >> 30 & 1);
 }

@@ -239,7 +239,7 @@ TEST(Driver, RunsWithoutDirectRendering) {
   EXPECT_EQ(driver.record().tilingEnabled, 0);
   XServerScreen& running = driver.host->running();
   running.BlockHandler(0, nullptr, nullptr, nullptr);
-  EXPECT_EQ(driver.host->blockCalls.size(), 1u);
+  EXPECT_EQ(driver.host->blockCalls, 1);
   const auto mapAgain = driver.symbol<int(XScreen*)>("MolenMapFB");
   EXPECT_THROW(mapAgain(&driver.screen()), ServerEnded);
   EXPECT_TRUE(driver.machine.logged("FB  map/unmap sequence error!"));

@@ -73,6 +73,11 @@ int drmClose(int) {
   kernel()->open = false;
   return 0;
 }
+int drmSetBusid(int, const char*) { return 0; }
+int drmCreateContext(int, drm_context_t* context) {
+  *context = ++kernel()->contexts;
+  return 0;
+}
 int drmAddMap(int, drm_handle_t, drmSize size, drmMapType type, drmMapFlags, drm_handle_t* handle) {
   *handle = static_cast<drm_handle_t>(++kernel()->lastHandle * 4096);
   if (type == DRM_SHM) kernel()->shared[*handle].resize(size / 8, ~0ull);
@@ -114,6 +119,8 @@ int tarnex_GetLockID(int, std::uint32_t* id) {
   *id = 5;
   return 0;
 }
+int tarnex_LockHardware(int, std::uint32_t) { return 0; }
+int tarnex_UnlockHardware(int, std::uint32_t) { return 0; }
 int tarnex_InitUMM(int, MemoryManagerRecord* record) {
   kernel()->memory = *record;
   return 0;

@@ -33,6 +33,7 @@ class KernelDouble {
   Word lastHandle = 0;
   MemoryManagerRecord memory{};
   std::uint32_t videoUsed = 0;
+  std::uint32_t contexts = 0;
   bool open = false;
 
   // What a test may change.

@@ -4,28 +4,14 @@
 
 #include <stdexcept>
 
-namespace {
-
-void* load(const char* name, int scope) {
-  void* library = dlopen(name, RTLD_LAZY | scope);
-  if (!library) throw std::runtime_error(dlerror());
-  return library;
-}
-
-}  // namespace
-
 BoardSetup integratedBoard(std::uint16_t deviceId) {
   return {.deviceId = deviceId, .megabytes = 32, .pictureMegabytes = 32};
 }
 
 LoadedDriver::LoadedDriver(const HostSetup& setup, const BoardSetup& board)
     : machine(board), host(std::make_unique<DriverHost>(setup)) {
-  static void* services = load(DRIVER_FOLDER "/mirvodrm.so", RTLD_GLOBAL);
-  (void)services;
-  library = load(DRIVER_FOLDER "/mirvo_drv.so", RTLD_LOCAL);
-  BiosImage& bios = machine.bios;
-  bios.putHalf(bios.header() + 0x50, bios.add({1, 1, 0x01, 0x21, 0}));
-  bios.putHalf(bios.header() + 0x70, 0);
+  library = openDriver(DRIVER_FOLDER);
+  machine.bios.addVgaConnector();
   machine.ddc[0x68] = EdidDisplay(1024, 768, false);
 }
 

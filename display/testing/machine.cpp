@@ -6,8 +6,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/chip/bus_windows.h"
-
 Machine* Machine::current = nullptr;
 
 namespace {
@@ -34,12 +32,6 @@ std::uint16_t modelOf(std::uint16_t deviceId) {
   }
 }
 
-bool isExpress(std::uint16_t deviceId) {
-  const int page = deviceId >> 8;
-  return page == 0x31 || page == 0x3E || page == 0x54 || page == 0x5B || page == 0x55 || page == 0x5D || page == 0x56 ||
-         page == 0x5E;
-}
-
 BiosImage imageFor(const BoardSetup& setup) {
   const BiosOptions options = {.deviceId = setup.deviceId,
                                .channels = setup.channels,
@@ -49,77 +41,28 @@ BiosImage imageFor(const BoardSetup& setup) {
   return setup.quarz ? BiosImage::quarz(options) : BiosImage::legacy(options);
 }
 
-enum : std::uint32_t {
-  clockIndex = 0x08,
-  clockData = 0x0C,
-  bridgeIndex = 0xA0,
-  bridgeData = 0xA4,
-  paletteIndex = 0xB0,
-  paletteData = 0xB4,
-  widePaletteData = 0xB8,
-  tvAccess = 0x848
-};
-
 }  // namespace
 
-Machine::Machine(const BoardSetup& setup) : setup(setup), bios(imageFor(setup)) {
+Machine::Machine(const BoardSetup& setup)
+    : PictureMemory{std::vector<std::byte>(std::size_t{setup.pictureMegabytes} << 20)},
+      Mainboard(
+          setup.deviceId,
+          {.deviceId = modelOf(setup.deviceId), .videoMemory = chipMemory, .videoAddress = 0xE0000000, .threads = 1},
+          imageFor(setup)),
+      setup(setup) {
   current = this;
-  chipMemory.resize(std::size_t{setup.pictureMegabytes} << 20);
-  chip = std::make_unique<chip::Chip>(chip::ChipSetup{
-      .deviceId = modelOf(setup.deviceId), .videoMemory = chipMemory, .videoAddress = 0xE0000000, .threads = 1});
-
-  const auto device = [&](XPciTag tag, std::uint32_t ids, std::uint32_t classAndRevision) {
-    config[tag] = {};
-    setConfig(tag, 0, ids);
-    setConfig(tag, 4, 0x00100007);
-    setConfig(tag, 8, classAndRevision);
-  };
-  device(north, 0x25608086, 0x06000000);
-  device(vga, 0x25618086, 0x06040000);
-  setConfig(vga, 4, 7);
-  setConfig(vga, 62, 8, 2);
-  device(chipTag, setup.deviceId << 16 | 0x1002, 0x03000000);
-  setConfig(chipTag, 0x10, 0xE0000000);
-  setConfig(chipTag, 0x18, registerBase);
-  setConfig(chipTag, 0x2C, 0x00021002);
-  for (const XPciTag tag : {north, chipTag}) {
-    if (isExpress(setup.deviceId) && tag == north) continue;
-    setConfig(tag, 0x34, 0x58, 1);
-    setConfig(tag, 0x58, isExpress(setup.deviceId) ? 0x00010010 : 0x00300002);
-    setConfig(tag, 0x5C, 0x1B);
-    setConfig(tag, 0x60, isExpress(setup.deviceId) ? 0 : 0x100);
-  }
-  if (isExpress(setup.deviceId)) setConfig(north, 6, 0, 2);
-
   if (setup.cold) {
     makeCold();
-  } else {
-    const std::uint32_t size = setup.megabytes << 20, start = 0xE0000000;
-    chip->registers.store(0xF8, size);
-    chip->registers.store(0x148, ((start + size - 1) & 0xFFFF0000) | start >> 16);
-    chip->registers.store(0x140, 0x1A001A00 | (setup.channels == 2));
-    chip->registers.store(0x15C, chip->registers.read(0x148));  // an integrated chip's share of the memory
-    pll(0x0A) = 0x0036370C;
+    return;
   }
+  const std::uint32_t size = setup.megabytes << 20, start = 0xE0000000;
+  chip->registers.store(0xF8, size);
+  for (const std::uint32_t range : {0x148, 0x15C})
+    chip->registers.store(range, ((start + size - 1) & 0xFFFF0000) | start >> 16);
+  chip->registers.store(0x140, 0x1A001A00 | (setup.channels == 2));
 }
 
 Machine::~Machine() { current = nullptr; }
-
-void Machine::makeCold() {
-  constexpr std::uint32_t kept[] = {0x10, 0x14, 0x18, 0x1C, 0x20, 0x24, 0x28, 0x2C};
-  std::uint32_t scratch[std::size(kept)];
-  for (std::size_t i = 0; i < std::size(kept); i++) scratch[i] = chip->readRegister(kept[i]);
-  chip->reset();
-  for (std::size_t i = 0; i < std::size(kept); i++) chip->registers.store(kept[i], scratch[i]);
-  const struct {
-    std::uint32_t address, value;
-  } start[] = {{0x200, 0}, {0xF8, 0}, {0x140, 0}, {0x148, 0xFFFF0000}, {0x23C, 0}, {0x33C, 0}};
-  for (const auto& row : start) chip->registers.store(row.address, row.value);
-  for (const std::uint32_t clock : {0x02, 0x0B, 0x0C, 0x0E}) pll(clock) = 3;
-  setConfig(chipTag, 4, 0, 2);
-}
-
-std::uint32_t& Machine::pll(std::uint32_t reg) { return chip->windows->clocks[reg]; }
 
 volatile std::uint32_t* Machine::mapRegisters() {
   mappings.clear();
@@ -157,100 +100,18 @@ void Machine::writeAperture(volatile std::uint32_t* aperture, std::uint32_t inde
 }
 
 std::uint32_t Machine::read(std::uint32_t offset) {
-  std::uint32_t value = 0;
-  if (touchEngine(offset, value, false)) return value;
-  switch (offset) {
-    case 0x04:
-      if (const std::uint32_t index = chip->readRegister(0); index >> 31) {
-        const std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF);
-        return cell ? *cell : 0;
-      }
-      break;
-    case clockData: {
-      const std::uint32_t reg = chip->readRegister(clockIndex) & 63;
-      constexpr std::uint32_t settling = 1 << 16, settled = 1 << 19, updates = 1 << 15;
-      if (reg == 0x03 || reg == 0x2B) {  // new dividers are taken between two looks
-        const std::uint32_t value = pll(reg);
-        pll(reg) &= ~updates;
-        return value;
-      }
-      return reg == 0x14 ? (pll(reg) & ~settling) | settled : pll(reg);
-    }
-    case 0x16C:
-      return chip->readRegister(0x168) == 0x1C ? 0x10 : chip->readRegister(offset);
-    case bridgeData: {
-      const std::uint32_t reg = chip->readRegister(bridgeIndex);
-      return !bridgeChip ? 0 : reg == 0 ? 0x5A : bridge[reg];
-    }
-    case 0x60:
-    case 0x64:
-    case 0x68:
-    case 0x6C: {
-      const std::uint32_t value = chip->readRegister(offset) & ~0x300u;
-      const auto display = ddc.find(offset);
-      const bool data = display == ddc.end() ? !(value >> 16 & 1) : display->second.dataIsHigh();
-      return value | data << 8 | (~value >> 17 & 1) << 9;
-    }
-    // The comparators of the analogue outputs, while a test level is on them.
-    case 0x58:
-      return (chip->readRegister(offset) & ~0x80u) | (crtOnFirstDac ? 0x80 : 0);
-    case 0x88C:
-      if (const std::uint32_t value = chip->readRegister(offset); (value & 0x13) == 0x13)
-        return (value & 0x3FFFFFDF) | tvBits | (crtOnSecondDac ? 0x20 : 0);
-      break;
-    case paletteData:
-      return paletteEntry(16);
-    case 0x150:
-      return stuck ? 0 : 0x14;
-    case 0x1A4:
-      return 0x100;
-    case 0x410:  // the overlay scaler is locked at once
-      return chip->readRegister(offset) | (chip->readRegister(offset) & 1) << 3;
-    case 0xE40:
-      return stuck ? 0xFFFFFFFF : 0x40;
+  if (const std::uint32_t index = chip->readRegister(0); offset == 0x04 && index >> 31) {
+    const std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF);
+    return cell ? *cell : 0;
   }
-  if (pins && offset == pins->first + 8) return pins->display.dataIsHigh() << pins->data;
-  return chip->readRegister(offset);
+  if (stuck && offset == 0x150) return 0;
+  if (stuck && offset == 0xE40) return 0xFFFFFFFF;
+  return readRegister(offset);
 }
-
-// The index moves on with every access: that for writing in the low byte, that for reading in the third.
-std::uint32_t& Machine::paletteEntry(int shift) {
-  const std::uint32_t indices = chip->readRegister(paletteIndex), index = indices >> shift & 0xFF;
-  chip->registers.store(paletteIndex, (indices & ~(0xFFu << shift)) | ((index + 1) & 0xFF) << shift);
-  return palettes[chip->readRegister(0x7C) >> 5 & 1][index];
-}
-
-void Machine::moveLines(std::uint32_t offset, std::uint32_t value) {
-  if (const auto display = ddc.find(offset); display != ddc.end())
-    display->second.setLines(!(value >> 17 & 1), !(value >> 16 & 1));
-  if (!pins || (offset != pins->first && offset != pins->first + 4)) return;
-  const std::uint32_t levels = chip->readRegister(pins->first), drives = chip->readRegister(pins->first + 4);
-  const auto isHigh = [&](int bit) { return (levels >> bit & 1) || !(drives >> bit & 1); };
-  pins->display.setLines(isHigh(pins->clock), isHigh(pins->data));
-}
-
 void Machine::write(std::uint32_t offset, std::uint32_t value) {
-  if (touchEngine(offset, value, true)) return;
   const std::uint32_t index = chip->readRegister(0);
-  if (offset == 0x04 && index >> 31) {
-    if (std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF)) *cell = value;
-  } else if (offset == paletteData) {
-    paletteEntry(0) = value;
-  } else if (offset == widePaletteData) {
-    const std::uint32_t index = chip->readRegister(paletteIndex) & 0xFF;
-    paletteEntry(0) = (value >> 22 & 0xFF) << 16 | (value >> 12 & 0xFF) << 8 | (value >> 2 & 0xFF);
-    widePalettes[chip->readRegister(0x7C) >> 5 & 1][index] = value;
-  } else if (offset == tvAccess) {
-    std::uint32_t& word = tvMemory[value & 0x1FF];
-    if (value & 0x4000) word = chip->readRegister(0x844);
-    if (value & 0x1000) chip->registers.store(0x840, word);
-    chip->registers.store(offset, value | (value & 0x5000) << 1);  // done at once
-  } else if (offset == bridgeData) {
-    bridge[chip->readRegister(bridgeIndex)] = value;
-  } else if (offset != 0xE40 && offset != 0x150) {
-    chip->writeRegister(offset, value);
-    moveLines(offset, value);
-  }
+  if (offset != 0x04 || !(index >> 31)) return writeRegister(offset, value);
+  if (std::uint32_t* cell = memoryCell(index & 0x7FFFFFFF)) *cell = value;
 }
 
 // Memory lies in channels; the memory control register says which of them the window shows.
@@ -276,65 +137,6 @@ std::uint32_t* Machine::memoryCell(std::uint32_t offset) {
   if (!memoryAnswers || first + count > setup.channels || offset >= channelSize * static_cast<std::uint32_t>(count))
     return nullptr;
   return &memory[static_cast<std::uint64_t>(first) << 32 | offset];
-}
-
-bool Machine::touchEngine(std::uint32_t offset, std::uint32_t& value, bool writes) {
-  constexpr std::uint32_t statusBits = 7, go = 1 << 12;
-  Engine* engine = offset >= 0x90 && offset <= 0x98     ? &engines[0]
-                   : offset >= 0x2E0 && offset <= 0x2E8 ? &engines[1]
-                                                        : nullptr;
-  if (!engine) return false;
-  switch (offset & 0xF) {
-    case 0x0:
-      if (!writes) {
-        value = engine->control0 | engine->status;
-        break;
-      }
-      engine->status &= ~value;  // writing a 1 takes a status back
-      engine->control0 = value & ~(statusBits | go);
-      if (value & go) runEngine(*engine);
-      break;
-    case 0x4:
-      (writes ? engine->control1 : value) = writes ? value : engine->control1;
-      break;
-    case 0x8:
-      if (writes) {
-        engine->sent.push_back(static_cast<std::uint8_t>(value));
-      } else if (!engine->received.empty()) {
-        value = engine->received.front();
-        engine->received.erase(engine->received.begin());
-      }
-      break;
-  }
-  return true;
-}
-
-void Machine::runEngine(Engine& engine) {
-  enum : std::uint32_t { done = 1, noAnswer = 2, halted = 4, start = 1 << 8, stop = 1 << 9, receives = 1 << 10 };
-  constexpr std::uint8_t deviceAddress = 0x70;
-  const std::uint32_t length = engine.control1 & 0xF;
-  transfers.push_back({.start = (engine.control0 & start) != 0,
-                       .stop = (engine.control0 & stop) != 0,
-                       .receives = (engine.control0 & receives) != 0,
-                       .sent = engine.sent,
-                       .length = length});
-  const bool addressed = engine.control1 & 0xFF0 && !engine.sent.empty();
-  engine.status |= i2cHalted ? halted : addressed && (engine.sent[0] & 0xFE) != deviceAddress ? noAnswer : done;
-  engine.sent.clear();
-  engine.received.clear();
-  for (std::uint32_t i = 0; engine.control0 & receives && i < length; i++)
-    engine.received.push_back(static_cast<std::uint8_t>(0x10 + i));
-}
-
-void Machine::setConfig(XPciTag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes) {
-  std::memcpy(&config.at(tag)[reg], &value, bytes);
-}
-std::uint32_t Machine::getConfig(XPciTag tag, std::uint32_t reg, std::uint32_t bytes) {
-  std::uint32_t value = 0;
-  const auto device = config.find(tag);
-  if (device == config.end()) return 0xFFFFFFFF;
-  std::memcpy(&value, &device->second[reg & 0xFF], bytes);
-  return value;
 }
 
 bool Machine::logged(const std::string& text) const {
@@ -412,11 +214,7 @@ std::uint16_t pciReadWord(XPciTag tag, int reg) {
 }
 std::uint32_t pciReadLong(XPciTag tag, int reg) { return Machine::now().getConfig(tag, reg); }
 
-void pciWriteByte(XPciTag tag, int reg, std::uint8_t value) { Machine::now().setConfig(tag, reg, value, 1); }
-void pciWriteWord(XPciTag tag, int reg, std::uint16_t value) { Machine::now().setConfig(tag, reg, value, 2); }
-void pciWriteLong(XPciTag tag, int reg, std::uint32_t value) {
-  constexpr int resetKey = 0x7C;
-  if (tag == Machine::chipTag && reg == resetKey) return Machine::now().makeCold();
-  Machine::now().setConfig(tag, reg, value);
-}
+void pciWriteByte(XPciTag tag, int reg, std::uint8_t value) { Machine::now().writeConfig(tag, reg, value, 1); }
+void pciWriteWord(XPciTag tag, int reg, std::uint16_t value) { Machine::now().writeConfig(tag, reg, value, 2); }
+void pciWriteLong(XPciTag tag, int reg, std::uint32_t value) { Machine::now().writeConfig(tag, reg, value, 4); }
 }

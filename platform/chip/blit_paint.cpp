@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "platform/chip/surface_ranges.h"
+
 namespace chip {
 
 namespace {
@@ -22,7 +24,13 @@ void combine(std::uint8_t operation, const std::byte* pattern, const std::byte* 
 
 }  // namespace
 
-bool BlitSurface::map(const Memory& memory, std::uint32_t address, const Rectangle& part, MemoryView::Access access) {
+void BlitSurface::lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles) {
+  const SurfacePlace place = placeInMemory(registers, start, tiles);
+  address = place.address;
+  layout = {place.tiling, tiles.pitch};
+}
+
+bool BlitSurface::map(const Memory& memory, const Rectangle& part, MemoryView::Access access) {
   if (part.left < 0 || part.top < 0) return false;
   const Layout::Range range = layout.touched(part.left * pixelBytes, part.top, part.right * pixelBytes, part.bottom);
   if (address + range.end > std::uint64_t{1} << 32) return false;

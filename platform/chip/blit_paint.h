@@ -17,12 +17,14 @@ using PixelRow = std::array<std::byte, 4 * longestRun>;
 
 // Part of a surface, mapped.
 struct BlitSurface {
+  std::uint32_t address = 0;
   Layout layout{Tiling::linear, 0};
   unsigned pixelBytes = 0;
   std::uint64_t first = 0;  // the mapped part starts with this byte of the surface
   MemoryView view;
 
-  bool map(const Memory& memory, std::uint32_t address, const Rectangle& part, MemoryView::Access access);
+  void lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles);
+  bool map(const Memory& memory, const Rectangle& part, MemoryView::Access access);
   void read(std::uint32_t x, std::uint32_t y, std::byte* to, std::uint32_t pixels) const {
     layout.readRow(view.data(), first, x * pixelBytes, y, to, pixels * pixelBytes);
   }

@@ -80,6 +80,7 @@ struct SurfaceWord {
   explicit SurfaceWord(std::uint32_t word) : address(word << 10), pitch((word >> 22 & 0xFF) * 64), tiling(word >> 30) {}
   SurfaceWord(std::uint32_t address, std::uint32_t pitch, std::uint32_t tiling)
       : address(address), pitch(pitch), tiling(tiling) {}
+  Layout layout(unsigned pixelBytes) const { return {tilingOf(tiling, pixelBytes), pitch}; }
 };
 
 SurfaceWord surfaceOf(const Chip& chip, bool own, bool source) {
@@ -103,13 +104,13 @@ Rectangle around(const std::vector<Rectangle>& parts) {
 bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter& painter) {
   const SurfaceWord surface = surfaceOf(chip, control.ownTarget(), false);
   painter.target.pixelBytes = control.pixelBytes();
-  painter.target.layout = {tilingOf(surface.tiling, control.pixelBytes()), surface.pitch};
+  painter.target.lieAt(chip.registers, surface.address, surface.layout(control.pixelBytes()));
   painter.rasterOperation = control.rasterOperation();
   const std::uint32_t mask = chip.registers.read(regPlaneMask);
   const std::uint32_t allOnes = 0xFFFFFFFFu >> (32 - 8 * control.pixelBytes());
   painter.allPlanes = control.allPlanes() || (mask & allOnes) == allOnes;
   fillRow(painter.planes, mask, control.pixelBytes());
-  if (painter.target.map(chip.memory, surface.address, area, MemoryView::readWrite)) return true;
+  if (painter.target.map(chip.memory, area, MemoryView::readWrite)) return true;
   chip.refuse("a 2D destination outside the memory windows", surface.address);
   return false;
 }
@@ -147,9 +148,8 @@ struct Pattern {
 };
 
 // Where the source has to be read before anything is written.
-bool sharesBytes(const BlitSurface& source, std::uint32_t sourceAddress, const BlitSurface& target,
-                 std::uint32_t targetAddress) {
-  const std::uint64_t from = sourceAddress + source.first, to = targetAddress + target.first;
+bool sharesBytes(const BlitSurface& source, const BlitSurface& target) {
+  const std::uint64_t from = source.address + source.first, to = target.address + target.first;
   return from < to + target.view.size() && to < from + source.view.size();
 }
 
@@ -182,11 +182,10 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
     const SurfaceWord surface = surfaceOf(chip, control.ownSource(), true);
     const Rectangle from{area.left + source.offsetX, area.top + source.offsetY, area.right + source.offsetX,
                          area.bottom + source.offsetY};
-    source.surface.layout = {tilingOf(surface.tiling, source.surface.pixelBytes), surface.pitch};
-    if (!source.surface.map(chip.memory, surface.address, from, MemoryView::readOnly))
+    source.surface.lieAt(registers, surface.address, surface.layout(source.surface.pixelBytes));
+    if (!source.surface.map(chip.memory, from, MemoryView::readOnly))
       return chip.refuse("a 2D source outside the memory windows", surface.address);
-    if (sharesBytes(source.surface, surface.address, painter.target,
-                    surfaceOf(chip, control.ownTarget(), false).address)) {
+    if (sharesBytes(source.surface, painter.target)) {
       // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
       const std::uint32_t rowBytes = (area.right - area.left) * source.surface.pixelBytes;
       kept.resize(std::size_t{rowBytes} * (area.bottom - area.top));

@@ -129,7 +129,13 @@ Chip::Pause::Pause(Chip& chip) {
 }
 
 std::uint32_t Chip::readRegister(std::uint32_t address) {
-  return address < apertureSize ? registers.read(address & ~3u) : 0;
+  if (address >= apertureSize) return 0;
+  // What somebody has stored into the write index keeps the chip busy, though it may not know of it yet.
+  if (address == regEngineStatus && ringWaits(*this)) {
+    doorbell();
+    return engineBusy | freeEntries;
+  }
+  return registers.read(address & ~3u);
 }
 
 void Chip::writeRegister(std::uint32_t address, std::uint32_t value) {

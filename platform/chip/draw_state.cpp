@@ -4,6 +4,7 @@
 
 #include "platform/chip/chip.h"
 #include "platform/chip/pixel_state.h"
+#include "platform/chip/surface_ranges.h"
 
 namespace chip {
 
@@ -89,6 +90,16 @@ Clipping readClipping(const Chip& chip) {
     clip.scissor = common(clip.scissor, clip.rects[0]);
     clip.everywhere = true;
   }
+  // Where nothing shows outside of all rectangles, a pixel lies in one of those that the rule asks about.
+  if (!(clip.rule & 1)) {
+    ScreenRect shown = noBounds;
+    for (std::uint32_t i = 0; i < 4; ++i) {
+      constexpr std::uint16_t outside[4] = {0x5555, 0x3333, 0x0F0F, 0x00FF};
+      const bool asked = (clip.rule & outside[i]) != (clip.rule >> (1u << i) & outside[i]);
+      if (asked) shown = around(shown, clip.rects[i]);
+    }
+    clip.scissor = common(clip.scissor, shown);
+  }
   const auto offset = static_cast<std::int16_t>(registers.read(regWindowOffset));
   clip.offset = offset / (fine ? 16 : 12);
   return clip;
@@ -114,6 +125,14 @@ std::uint32_t addressOf(const Chip& chip, std::uint32_t word, const Target& targ
   return word & ~(macro ? 2047u : 31u);
 }
 
+void placeTarget(const Chip& chip, std::uint32_t word, Target& target) {
+  target.address = addressOf(chip, word, target);
+  if (target.mapped() || target.samples > 1) return;
+  const SurfacePlace place = placeInMemory(chip.registers, target.address, target.layout());
+  target.address = place.address;
+  target.tiling = place.tiling;
+}
+
 Target readColourTarget(const Chip& chip, unsigned t, std::uint8_t samples) {
   const std::uint32_t first = chip.registers.read(regColourPitch);
   const std::uint32_t address = chip.registers.read(regColourAddress + 4 * t);
@@ -128,7 +147,7 @@ Target readColourTarget(const Chip& chip, unsigned t, std::uint8_t samples) {
   target.tiling = surfaceTiling(pitch >> 16 & 1, field(pitch, 17, 2), target.bytes);
   target.samples = samples;
   target.mapping = readMapping(chip, regColourMapping);
-  target.address = addressOf(chip, address, target);
+  placeTarget(chip, address, target);
   return target;
 }
 
@@ -141,7 +160,7 @@ Target readDepthTarget(const Chip& chip, std::uint8_t samples) {
   target.tiling = surfaceTiling(pitch >> 16 & 1, field(pitch, 17, 2), target.bytes);
   target.samples = samples;
   target.mapping = readMapping(chip, regDepthMapping);
-  target.address = addressOf(chip, chip.registers.read(regDepthAddress), target);
+  placeTarget(chip, chip.registers.read(regDepthAddress), target);
   return target;
 }
 
@@ -205,6 +224,16 @@ std::shared_ptr<const FragmentProgram> readProgram(Chip& chip) {
   return program;
 }
 
+// A texture that was a buffer may lie where the processor sees it linear.
+void placeTexture(const Registers& registers, Texture& texture, PixelMaps& maps) {
+  Texture::Level& level = texture.levels[0];
+  const SurfacePlace place = placeInMemory(registers, texture.address, level.layout);
+  if (texture.levels.size() > 1 || place.tiling == level.layout.tiling) return;
+  texture.address = place.address;
+  level.layout.tiling = place.tiling;
+  level.map = maps.get(level.layout, texture.texelBytes);
+}
+
 std::string readTextures(Chip& chip, DrawState& state) {
   PixelState& pixel = *chip.pixel;
   const std::uint32_t enabled = chip.registers.read(regTextureEnable) & 0xFFFF;
@@ -222,6 +251,7 @@ std::string readTextures(Chip& chip, DrawState& state) {
     }
     TextureOrReason read = readTexture(words, pixel.maps);
     if (!read.texture) return read.reason;
+    placeTexture(chip.registers, *read.texture, pixel.maps);
     if (!chip.memory.reaches(read.texture->address, read.texture->size)) return "a texture lies outside of memory";
     if (kept.size() >= 128) kept.erase(kept.begin());
     kept.push_back(std::make_shared<const Texture>(std::move(*read.texture)));

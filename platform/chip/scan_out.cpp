@@ -1,16 +1,18 @@
 #include "platform/chip/scan_out.h"
 
-#include "platform/chip/tiling.h"
+#include "platform/chip/surface_ranges.h"
 
 namespace chip {
 
 namespace {
 
 struct ControllerRegisters {
-  std::uint32_t width, height, pixelType, frameBuffer, start, pitch, layout, tiledOrigin;
+  std::uint32_t width, height, control, frameBuffer, start, pitch, layout, tiledOrigin;
+  std::uint32_t cursorImage, cursorPosition, cursorClipping;
 };
-constexpr ControllerRegisters controllers[2] = {{0x200, 0x208, 0x50, 0x23C, 0x224, 0x22C, 0x228, 0x350},
-                                                {0x300, 0x308, 0x3F8, 0x33C, 0x324, 0x32C, 0x328, 0x358}};
+constexpr ControllerRegisters controllers[2] = {
+    {0x200, 0x208, 0x50, 0x23C, 0x224, 0x22C, 0x228, 0x350, 0x260, 0x264, 0x268},
+    {0x300, 0x308, 0x3F8, 0x33C, 0x324, 0x32C, 0x328, 0x358, 0x360, 0x364, 0x368}};
 
 std::uint32_t widen(std::uint32_t value, unsigned bits) { return value * 255 / ((1u << bits) - 1); }
 
@@ -27,11 +29,39 @@ std::uint32_t colourOf(std::uint32_t pixel, std::uint32_t type) {
   }
 }
 
+std::uint32_t blend(std::uint32_t above, std::uint32_t below) {
+  const std::uint32_t opacity = above >> 24;
+  std::uint32_t mixed = 0;
+  for (int shift = 0; shift < 24; shift += 8)
+    mixed |= ((above >> shift & 255) * opacity + (below >> shift & 255) * (255 - opacity) + 127) / 255 << shift;
+  return mixed;
+}
+
+// 64 rows of 64 words, which have their opacity above the colour.
+void addCursor(const Registers& registers, const Memory& memory, const ControllerRegisters& at,
+               ScreenPicture& picture) {
+  constexpr std::uint32_t side = 64;
+  if (!(registers.read(at.control) >> 16 & 1)) return;
+  const std::uint32_t position = registers.read(at.cursorPosition), clipping = registers.read(at.cursorClipping);
+  const std::uint32_t left = position >> 16 & 0x7FFF, top = position & 0xFFFF, clippedRows = clipping & 63;
+  // The address goes on by 16 bytes for each clipped row, whatever a row takes.
+  const std::uint32_t image = registers.read(at.frameBuffer) + registers.read(at.cursorImage) - 16 * clippedRows;
+  const MemoryView view(memory, image, side * side * 4, MemoryView::readOnly);
+  if (!view) return;
+  for (std::uint32_t row = clippedRows, y = top; row < side && y < picture.height; ++row, ++y)
+    for (std::uint32_t column = clipping >> 16 & 63, x = left; column < side && x < picture.width; ++column, ++x) {
+      std::uint32_t pixel;
+      std::memcpy(&pixel, view.data() + std::size_t{4} * (side * row + column), 4);
+      std::uint32_t& below = picture.pixels[std::size_t{y} * picture.width + x];
+      below = blend(pixel, below);
+    }
+}
+
 }  // namespace
 
 ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned controller) {
   const ControllerRegisters& at = controllers[controller];
-  const std::uint32_t type = registers.read(at.pixelType) >> 8 & 15;
+  const std::uint32_t type = registers.read(at.control) >> 8 & 15;
   constexpr std::uint8_t sizes[16] = {0, 0, 1, 2, 2, 3, 4};
   const unsigned pixelBytes = sizes[type];
   ScreenPicture picture;
@@ -40,7 +70,7 @@ ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned
 
   const std::uint32_t layoutWord = registers.read(at.layout);
   const std::uint32_t tiling = (layoutWord >> 15 & 1) | (layoutWord >> 13 & 1) << 1;  // macro, micro
-  const Layout layout{tilingOf(tiling, pixelBytes), (registers.read(at.pitch) & 0x7FF) * 8 * pixelBytes};
+  Layout layout{tilingOf(tiling, pixelBytes), (registers.read(at.pitch) & 0x7FF) * 8 * pixelBytes};
   std::uint32_t start = registers.read(at.frameBuffer) + registers.read(at.start);
   std::uint32_t x = 0, y = 0;
   if (tiling != 0) {
@@ -48,7 +78,9 @@ ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned
     const std::uint32_t origin = registers.read(at.tiledOrigin);
     x = origin ? origin & 0xFFFF : pixelBytes ? (start & 0xFF) / pixelBytes : 0;
     y = origin ? origin >> 16 : start >> 8 & 7;
-    start &= ~2047u;
+    const SurfacePlace place = placeInMemory(registers, start & ~2047u, layout);
+    start = place.address;
+    layout.tiling = place.tiling;
   }
   if (pixelBytes == 0) return {};
   const Layout::Range range = layout.touched(x * pixelBytes, y, (x + picture.width) * pixelBytes, y + picture.height);
@@ -67,6 +99,7 @@ ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned
       picture.pixels.push_back(colourOf(pixel, type));
     }
   }
+  addCursor(registers, memory, at, picture);
   return picture;
 }
 

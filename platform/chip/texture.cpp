@@ -131,7 +131,8 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
         ownPitch ? (block ? (field(words.pitch, 0, 14) + 1) / 4 * blockPixels : field(words.pitch, 0, 14) + 1)
                  : stored.width;
     const std::uint32_t pitchPixels = roundUp(std::max(pitch, 1u), tile.width);
-    level.map = maps.get({tiled ? big : small, pitchPixels * pixelBytes}, pixelBytes);
+    level.layout = {tiled ? big : small, pitchPixels * pixelBytes};
+    level.map = maps.get(level.layout, pixelBytes);
     level.offset = offset;
     level.slice = (ownPitch ? pitchPixels : std::max(stored.width, smallTile.width)) *
                   std::max(stored.height, smallTile.height) * pixelBytes;

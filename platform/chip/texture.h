@@ -34,6 +34,7 @@ struct Texture {
   struct Level {
     std::uint32_t width, height, depth;
     std::uint32_t offset, slice;  // bytes
+    Layout layout;
     PixelMapPointer map;
   };
   std::vector<Level> levels;

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "platform/driver_host/driver_host.h"
+#include "platform/driver_host/driver_regions.h"
 
 namespace {
 
@@ -17,6 +18,17 @@ void fillRectangles(XScreen* screen, int colour, int rop, unsigned planes, int c
 }
 
 }  // namespace
+
+bool copyOnScreen(HostScreen& host, const xserver::Region& target, int dx, int dy, int operation, unsigned planes) {
+  const XAccel* draw = host.accel;
+  if (!draw || !draw->SetupForScreenToScreenCopy) return false;
+  constexpr int opaque = -1;
+  draw->SetupForScreenToScreenCopy(&host.screen, dx > 0 ? -1 : 1, dy > 0 ? -1 : 1, operation, planes, opaque);
+  for (const xserver::Box& box : inCopyOrder(target, dx, dy))
+    draw->SubsequentScreenToScreenCopy(&host.screen, box.x1 - dx, box.y1 - dy, box.x1, box.y1, box.x2 - box.x1,
+                                       box.y2 - box.y1);
+  return true;
+}
 
 extern "C" {
 
@@ -34,6 +46,14 @@ int XAAInit(XServerScreen* screen, XAccel* record) {
   if (record->SetupForSolidFill) record->FillSolidRects = fillRectangles;
   return record->Sync != nullptr;
 }
+
+void XAACopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
+  constexpr int copy = 3;
+  const int dx = window->x - oldOrigin.x, dy = window->y - oldOrigin.y;
+  copyOnScreen(hostOf(window->screen), intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy)), dx,
+               dy, copy, ~0u);
+}
+void XAAPaintWindow(XWindow*, XRegion*, int) {}
 
 int DGAInit(XServerScreen* screen, XDgaFunctions* functions, XDgaMode* modes, int count) {
   HostScreen& host = hostOf(screen);

@@ -1,13 +1,32 @@
-// The direct-rendering module, as far as it goes without clients.
+// The direct-rendering module: a screen's device, the page that all its clients share, and the hardware lock.
 #include <xf86drm.h>
 
-#include "abi/sarea.h"
+#include "abi/ring.h"
+#include "client/entry/kernel_interface.h"
 #include "platform/driver_host/driver_host.h"
 
 namespace {
 
-HostScreen& hostOf(const XServerScreen* screen) {
-  return *DriverHost::now().screens.at(static_cast<std::size_t>(screen->index));
+HostDirect& directOf(const XServerScreen* screen) {
+  return DriverHost::now().screens.at(static_cast<std::size_t>(screen->index))->dri;
+}
+
+Word addMap(int device, unsigned long address, unsigned long size, drmMapType type, drmMapFlags flags) {
+  drm_handle_t handle = 0;
+  return drmAddMap(device, static_cast<drm_handle_t>(address), static_cast<drmSize>(size), type, flags, &handle)
+             ? 0
+             : handle;
+}
+
+bool shareSarea(HostDirect& dri, const XDriInfo& info) {
+  drmAddress page = nullptr;
+  dri.sareaHandle = addMap(dri.device, 0, info.sareaSize, DRM_SHM, DRM_CONTAINS_LOCK);
+  if (!dri.sareaHandle ||
+      drmMap(dri.device, static_cast<drm_handle_t>(dri.sareaHandle), static_cast<drmSize>(info.sareaSize), &page))
+    return false;
+  dri.sarea = static_cast<Sarea*>(page);
+  *dri.sarea = {};
+  return true;
 }
 
 }  // namespace
@@ -22,21 +41,24 @@ XDriInfo* DRICreateInfoRec() { return new XDriInfo{}; }
 void DRIDestroyInfoRec(XDriInfo* info) { delete info; }
 
 int DRIScreenInit(XServerScreen* screen, XDriInfo* info, int* device) {
-  auto& dri = hostOf(screen).dri;
-  const int opened = drmOpen(info->drmDriverName, info->busId);
-  drm_handle_t handle = 0;
-  if (opened < 0 || drmAddMap(opened, static_cast<drm_handle_t>(info->frameBufferAddress),
-                              static_cast<drmSize>(info->frameBufferSize), DRM_FRAME_BUFFER, drmMapFlags(0), &handle))
+  HostDirect& dri = directOf(screen);
+  dri.device = drmOpen(info->drmDriverName, info->busId);
+  if (dri.device < 0) return 0;
+  const bool ready =
+      !drmSetBusid(dri.device, info->busId) && shareSarea(dri, *info) && !drmCreateContext(dri.device, &dri.context) &&
+      (dri.frameBuffer =
+           addMap(dri.device, info->frameBufferAddress, info->frameBufferSize, DRM_FRAME_BUFFER, drmMapFlags(0)));
+  if (!ready) {
+    DRICloseScreen(screen);
     return 0;
-  dri.sarea.assign(info->sareaSize / 4, 0);
+  }
   dri.info = info;
-  dri.frameBuffer = handle;
-  dri.device = *device = opened;
-  dri.locks = 1;  // until the screen stands
+  *device = dri.device;
+  DRILock(screen, 0);  // until the server sleeps for the first time
   return 1;
 }
 int DRIFinishScreenInit(XServerScreen* screen) {
-  const XDriInfo* info = hostOf(screen).dri.info;
+  const XDriInfo* info = directOf(screen).info;
   if (!info) return 0;
   if (info->CopyWindow) screen->CopyWindow = info->CopyWindow;
   if (info->ValidateTree) screen->ValidateTree = info->ValidateTree;
@@ -44,25 +66,40 @@ int DRIFinishScreenInit(XServerScreen* screen) {
   return 1;
 }
 void DRICloseScreen(XServerScreen* screen) {
-  auto& dri = hostOf(screen).dri;
+  HostDirect& dri = directOf(screen);
+  if (dri.locks) {
+    dri.locks = 1;
+    DRIUnlock(screen);
+  }
+  if (dri.sarea) drmUnmap(dri.sarea, sizeof(Sarea));
   if (dri.device >= 0) drmClose(dri.device);
   dri = {};
 }
-void* DRIGetSAREAPrivate(XServerScreen* screen) {
-  return &reinterpret_cast<Sarea*>(hostOf(screen).dri.sarea.data())->driver;
-}
-std::uint32_t DRIGetContext(XServerScreen* screen) { return static_cast<std::uint32_t>(screen->index) + 1; }
+void* DRIGetSAREAPrivate(XServerScreen* screen) { return &directOf(screen).sarea->driver; }
+std::uint32_t DRIGetContext(XServerScreen* screen) { return directOf(screen).context; }
 int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info) {
-  info->frameBufferHandle = hostOf(screen).dri.frameBuffer;
+  info->frameBufferHandle = directOf(screen).frameBuffer;
   return 1;
 }
-void DRILock(XServerScreen* screen, int) { hostOf(screen).dri.locks++; }
-void DRIUnlock(XServerScreen* screen) { hostOf(screen).dri.locks--; }
+
+// The word keeps who had the lock last. While clients want it too, the kernel settles it.
+void DRILock(XServerScreen* screen, int) {
+  HostDirect& dri = directOf(screen);
+  if (dri.locks++ || !dri.sarea) return;
+  if (!exchangeWord(&dri.sarea->hardwareLock, dri.context, dri.context | hardwareLockHeld))
+    tarnex_LockHardware(dri.device, dri.context);
+}
+void DRIUnlock(XServerScreen* screen) {
+  HostDirect& dri = directOf(screen);
+  if (!dri.locks || --dri.locks || !dri.sarea) return;
+  if (!exchangeWord(&dri.sarea->hardwareLock, dri.context | hardwareLockHeld, dri.context))
+    tarnex_UnlockHardware(dri.device, dri.context);
+}
 int xf86CompositeIsEnabled() { return 0; }
 
-void GlxSetVisualConfigs(int count, GlxVisualConfig*, void** privates) {
+void GlxSetVisualConfigs(int count, GlxVisualConfig* configs, void** privates) {
   DriverHost& host = DriverHost::now();
-  host.visualConfigs = count;
+  host.visualConfigs.assign(configs, configs + count);
   xf86free(host.visualPrivates);
   host.visualPrivates = privates;
 }

@@ -1,5 +1,7 @@
 #include "platform/driver_host/driver_host.h"
 
+#include <dlfcn.h>
+
 #include <stdexcept>
 
 #include "platform/driver_host/colormaps.h"
@@ -7,6 +9,16 @@
 #include "platform/driver_host/windows.h"
 
 DriverHost* DriverHost::current = nullptr;
+
+void* openDriver(const std::string& folder) {
+  const auto open = [&](const char* name, int scope) {
+    void* library = dlopen((folder + "/" + name).c_str(), RTLD_LAZY | scope);
+    if (!library) throw std::runtime_error(dlerror());
+    return library;
+  };
+  open("mirvodrm.so", RTLD_GLOBAL);  // stays
+  return open("mirvo_drv.so", RTLD_LOCAL);
+}
 
 DriverHost::DriverHost(const HostSetup& given) : setup(given) {
   current = this;
@@ -45,10 +57,11 @@ DriverHost::~DriverHost() {
 
 int DriverHost::load(XModuleData& module, int flags) {
   int major = 0, minor = 0;
+  const std::size_t known = drivers.size();
   if (!module.setUp(&module, nullptr, &major, &minor)) return 0;
-  for (XDriver* driver : drivers) {
-    driver->Identify(0);
-    driver->Probe(driver, flags);
+  for (std::size_t i = known; i < drivers.size(); i++) {
+    drivers[i]->Identify(0);
+    drivers[i]->Probe(drivers[i], flags);
   }
   return static_cast<int>(screens.size());
 }
@@ -75,7 +88,7 @@ int closeLast(int index, XServerScreen* screen) {
   screen->driver->running = nullptr;
   return 1;
 }
-void blockLast(int, void*, void*, void*) { DriverHost::now().blockCalls.emplace_back("server"); }
+void blockLast(int, void*, void*, void*) { DriverHost::now().blockCalls++; }
 }  // namespace
 
 bool DriverHost::start(int index) {
@@ -86,6 +99,10 @@ bool DriverHost::start(int index) {
   startColormaps(host.running);
   startWindows(host.running);
   host.screen.running = &host.running;
+  if (const XMode* mode = host.screen.currentMode) {
+    host.screen.frameX1 = host.screen.frameX0 + mode->HDisplay - 1;
+    host.screen.frameY1 = host.screen.frameY0 + mode->VDisplay - 1;
+  }
   host.screen.vtSema = 1;
   return host.screen.ScreenInit(index, &host.running, 0, nullptr);
 }

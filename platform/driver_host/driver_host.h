@@ -1,8 +1,9 @@
-// An X server as far as a display driver sees one: it loads the driver, has it look for its cards, and takes each
-// screen through its life. There are no clients and no windows.
+// The X server as a display driver sees it: it loads the driver, has it look for its cards, and takes each screen
+// through its life.
 //
-// The program around it is the machine. It supplies what reaches the hardware: xf86DrvMsg, xf86Exit, xf86malloc,
-// xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, and the PCI configuration space.
+// The program around it is either the rest of the server or a test. It supplies what reaches the hardware: xf86DrvMsg,
+// xf86Exit, xf86malloc, xf86free, xf86usleep, xf86Milliseconds, xf86ReadBIOS, the mappings, the PCI configuration
+// space, and the accesses to registers.
 #pragma once
 
 #include <deque>
@@ -13,6 +14,9 @@
 #include <utility>
 #include <vector>
 
+#include "abi/glx_visual_config.h"
+#include "abi/sarea.h"
+#include "platform/driver_host/region.h"
 #include "xf86colormap.h"
 #include "xf86cursor.h"
 #include "xf86ddc.h"
@@ -37,6 +41,16 @@ struct HostSetup {
 };
 
 struct HostScreen;
+
+// What a driver asks of clients and their windows. A host without clients answers from its own tables.
+struct HostClients {
+  XWindow* (*findWindow)(std::uint32_t id);
+  int (*describe)(XWindow* window, XDriDrawable* info);
+  void (*answer)(XClient* client, std::uint32_t bytes, const void* data);
+};
+
+// The driver's file, and before it the kernel's services, whose names it has in it. Throws std::runtime_error.
+void* openDriver(const std::string& folder);
 
 class DriverHost {
  public:
@@ -66,7 +80,7 @@ class DriverHost {
 
   const HostSetup setup;
   std::vector<XDriver*> drivers;
-  std::vector<std::string> blockCalls;
+  int blockCalls = 0;
 
   // The server's tables.
   std::deque<XDevice> sections;
@@ -93,18 +107,30 @@ class DriverHost {
   const XVideoOffscreenImage* offscreenImage = nullptr;
   struct Extension {
     XDispatch *dispatch, *swapped;
+    int events, errors;
   };
   std::map<std::string, Extension> extensions;
   std::vector<std::uint8_t> reply;
   int requestStatus = 0;
   std::map<std::uint32_t, XWindow*> windows;
   std::vector<std::uint32_t> visualIds;
-  int visualConfigs = 0;
+  std::uint32_t firstVisualId = 0x40;
+  std::vector<GlxVisualConfig> visualConfigs;
   void** visualPrivates = nullptr;
   std::vector<XEdid*> displays;  // what they have said
+  const HostClients* clients = nullptr;
 
  private:
   static DriverHost* current;
+};
+
+struct HostDirect {
+  XDriInfo* info = nullptr;
+  int device = -1;
+  Word sareaHandle = 0, frameBuffer = 0;
+  Sarea* sarea = nullptr;
+  std::uint32_t context = 0;  // the server's own
+  int locks = 0;              // of the hardware, that the server holds
 };
 
 // One screen with all that the server keeps for it.
@@ -114,6 +140,7 @@ struct HostScreen {
   XMonitor monitor{};
   XDisplay display{};
   std::deque<XMode> monitorModes;
+  std::uint8_t* memory = nullptr;  // the processor's view of the picture
   std::vector<XVisual> visuals;
   std::vector<XDepth> depths;
   XBox offscreen{};
@@ -132,11 +159,9 @@ struct HostScreen {
   int dgaModeCount = 0;
   std::vector<XColorCell> defaultCells;
   XColormap defaultColormap{};
-  struct {
-    XDriInfo* info = nullptr;
-    int device = -1;
-    std::vector<std::uint32_t> sarea;
-    unsigned long frameBuffer = 0;
-    int locks = 0;  // that the server holds
-  } dri;
+  HostDirect dri;
 };
+
+// Copies a part of the picture to where it is to show, (dx, dy) further on, with the driver's engine. False: it has
+// none.
+bool copyOnScreen(HostScreen& host, const xserver::Region& target, int dx, int dy, int operation, unsigned planes);

@@ -24,11 +24,12 @@ std::vector<std::uint8_t> DriverHost::request(const std::string& extension, int 
 extern "C" {
 
 void LoadExtension(XExtensionModule* module) { module->initialise(); }
-int AddExtension(const char* name, int, int, XDispatch* dispatch, XDispatch* swapped, void (*)()) {
-  DriverHost::now().extensions[name] = {dispatch, swapped};
+int AddExtension(const char* name, int events, int errors, XDispatch* dispatch, XDispatch* swapped, void (*)()) {
+  DriverHost::now().extensions[name] = {dispatch, swapped, events, errors};
   return 1;
 }
-void WriteToClient(XClient*, std::uint32_t bytes, const void* data) {
+void WriteToClient(XClient* client, std::uint32_t bytes, const void* data) {
+  if (const HostClients* clients = DriverHost::now().clients) return clients->answer(client, bytes, data);
   auto& reply = DriverHost::now().reply;
   const auto* first = static_cast<const std::uint8_t*>(data);
   reply.insert(reply.end(), first, first + bytes);
@@ -44,10 +45,12 @@ void FatalError(const char* format, ...) {
 int xf86ScreenCount() { return static_cast<int>(DriverHost::now().screens.size()); }
 
 XWindow* xf86LookupWindow(XClient*, std::uint32_t id) {
+  if (const HostClients* clients = DriverHost::now().clients) return clients->findWindow(id);
   const auto found = DriverHost::now().windows.find(id);
   return found == DriverHost::now().windows.end() ? nullptr : found->second;
 }
 int DRIGetDrawableInfo(XServerScreen*, XWindow* window, XDriDrawable* info) {
+  if (const HostClients* clients = DriverHost::now().clients) return clients->describe(window, info);
   *info = {.index = 3,
            .stamp = 77,
            .x = window->x,
@@ -61,8 +64,9 @@ int DRIGetDrawableInfo(XServerScreen*, XWindow* window, XDriDrawable* info) {
 int GlxGetVisuals(int, XGlxVisuals* visuals) {
   DriverHost& host = DriverHost::now();
   host.visualIds.clear();
-  for (int i = 0; i < host.visualConfigs; i++) host.visualIds.push_back(0x40u + static_cast<unsigned>(i));
-  *visuals = {host.visualConfigs, host.visualConfigs, host.visualIds.data(), host.visualPrivates};
+  const int count = static_cast<int>(host.visualConfigs.size());
+  for (int i = 0; i < count; i++) host.visualIds.push_back(host.firstVisualId + static_cast<std::uint32_t>(i));
+  *visuals = {count, count, host.visualIds.data(), host.visualPrivates};
   return 1;
 }
 }

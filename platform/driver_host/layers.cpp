@@ -31,6 +31,7 @@ int xf86SetPixmapDepths() { return 1; }
 
 int fbScreenInit(XServerScreen* screen, void* memory, int width, int height, int, int, int, int) {
   HostScreen& host = hostOf(screen);
+  host.memory = static_cast<std::uint8_t*>(memory);
   host.visuals.clear();
   for (const VisualType& type : visualTypes)
     for (int kind = X_STATIC_GRAY; kind <= X_DIRECT_COLOR; kind++)

@@ -7,28 +7,15 @@
 
 #include "platform/driver_host/driver_host.h"
 #include "platform/driver_host/monitor_modes.h"
+#include "platform/mainboard/timings.h"
 
 std::deque<XMode> standardModes() {
-  constexpr struct {
-    const char* name;
-    int clock, horizontal[4], vertical[4];
-    std::uint32_t flags;
-  } rows[] = {
-      {"640x480", 25175, {640, 656, 752, 800}, {480, 490, 492, 525}, 0xA},
-      {"640x480", 31500, {640, 656, 720, 840}, {480, 481, 484, 500}, 0xA},
-      {"800x600", 40000, {800, 840, 968, 1056}, {600, 601, 605, 628}, 0x5},
-      {"800x600", 49500, {800, 816, 896, 1056}, {600, 601, 604, 625}, 0x5},
-      {"1024x768", 65000, {1024, 1048, 1184, 1344}, {768, 771, 777, 806}, 0xA},
-      {"1024x768", 78750, {1024, 1040, 1136, 1312}, {768, 769, 772, 800}, 0x5},
-      {"1280x1024", 108000, {1280, 1328, 1440, 1688}, {1024, 1025, 1028, 1066}, 0x5},
-      {"1280x1024", 135000, {1280, 1296, 1440, 1688}, {1024, 1025, 1028, 1066}, 0x5},
-  };
   std::deque<XMode> modes;
-  for (const auto& row : rows) {
-    const auto& h = row.horizontal;
-    const auto& v = row.vertical;
-    modes.push_back({.name = const_cast<char*>(row.name),
-                     .Clock = row.clock,
+  for (const DisplayTiming& timing : standardTimings) {
+    const auto& h = timing.horizontal;
+    const auto& v = timing.vertical;
+    modes.push_back({.name = const_cast<char*>(timing.name),
+                     .Clock = timing.clock,
                      .HDisplay = h[0],
                      .HSyncStart = h[1],
                      .HSyncEnd = h[2],
@@ -37,7 +24,8 @@ std::deque<XMode> standardModes() {
                      .VSyncStart = v[1],
                      .VSyncEnd = v[2],
                      .VTotal = v[3],
-                     .Flags = row.flags});
+                     .Flags = timing.positiveSync ? X_MODE_POSITIVE_HSYNC | X_MODE_POSITIVE_VSYNC
+                                                  : X_MODE_NEGATIVE_HSYNC | X_MODE_NEGATIVE_VSYNC});
   }
   return modes;
 }

@@ -72,6 +72,7 @@ void unrealize(XWindow* window, XWindow* top, int fromConfigure) {
 void startWindows(XServerScreen& screen) {
   screen.CreateWindow = screen.DestroyWindow = screen.RealizeWindow = screen.UnrealizeWindow = succeed;
   screen.ValidateTree = validate;
+  screen.CopyWindow = XAACopyWindow;
   screen.CreateGC = [](XGC*) { return 1; };
   screen.pixmap = &DriverHost::now().screens[static_cast<std::size_t>(screen.index)]->pixmap;
 }
@@ -171,6 +172,4 @@ void xf86RegisterRootProperty(XServerScreen*, const char* name, int count, std::
 }
 
 void miComputeCompositeClip(XGC* gc, XWindow* window) { gc->compositeClip = &window->clipList; }
-void XAAPaintWindow(XWindow*, XRegion*, int) {}
-void XAACopyWindow(XWindow*, XPoint, XRegion*) {}
 }

@@ -55,7 +55,7 @@ bool createBus(std::uint32_t size) {
   };
   return showNothing(0, busSize) && create(BusFile::ram, "mirvo-ram", ramStart, ramSize) &&
          create(BusFile::video, "mirvo-video", videoStart, size) &&
-         create(BusFile::registers, "mirvo-registers", registersStart, registersSize);
+         create(BusFile::registers, "mirvo-registers", registersStart, registersSize + romSize);
 }
 
 int busFile(BusFile file) { return files[static_cast<int>(file)]; }
@@ -71,9 +71,9 @@ BusPiece busPiece(std::uint32_t address, std::uint64_t length) {
     const std::uint32_t at = address - videoStart;
     return {BusFile::video, at, std::min<std::uint64_t>(length, videoBytes - at)};
   }
-  if (address - registersStart < registersSize) {
+  if (address - registersStart < registersSize + romSize) {
     const std::uint32_t at = address - registersStart;
-    return {BusFile::registers, at, std::min<std::uint64_t>(length, registersSize - at)};
+    return {BusFile::registers, at, std::min<std::uint64_t>(length, registersSize + romSize - at)};
   }
   // Pages that follow each other in the file make one piece.
   const auto ordinaryPage = [](std::uint64_t at) -> std::uint32_t {

@@ -14,6 +14,7 @@ constexpr std::uint32_t ramStart = 0x10000000, ramSize = 0x60000000;
 constexpr std::uint32_t videoStart = 0x80000000, videoLimit = 0x40000000;
 constexpr std::uint32_t gartStart = 0xE0000000, gartLimit = 0x10000000;
 constexpr std::uint32_t registersStart = 0xFE000000, registersSize = 0x10000;
+constexpr std::uint32_t romStart = registersStart + registersSize, romSize = 0x10000;  // the card's BIOS
 
 // Where a piece of the bus lies for other processes: a file that goes to them and the place in it.
 enum class BusFile : std::uint32_t { ram, video, registers, count };

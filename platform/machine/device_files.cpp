@@ -257,7 +257,7 @@ long performTask(OpenDevice& device, const ProcessTask& task) {
 
 }  // namespace
 
-int openDevice(bool closeOnExec) {
+int openDevice(bool closeOnExec, bool bus) {
   sockaddr_un address;
   if (!deviceAddress(address, std::getenv("MIRVO_MACHINE"))) {
     errno = ENAMETOOLONG;
@@ -267,7 +267,7 @@ int openDevice(bool closeOnExec) {
   if (descriptor < 0) return -1;
   OpenDevice* device = nullptr;
   if (connect(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
-    device = attach(descriptor, Request::open);
+    device = attach(descriptor, bus ? Request::bus : Request::open);
   else
     errno = ENODEV;
   if (!device || descriptor >= static_cast<int>(sizeof byDescriptor / sizeof byDescriptor[0])) {
@@ -316,6 +316,18 @@ int controlDevice(OpenDevice* device, unsigned long command, void* record) {
   if (result >= 0) return static_cast<int>(result);
   errno = static_cast<int>(-result);
   return -1;
+}
+
+int reachBus(OpenDevice* device, BusAccess& access) {
+  const long result = callDevice(*device, Call::bus, static_cast<std::uint32_t>(access.operation),
+                                 access.address | std::uint64_t{access.bytes} << 32, access.value)
+                          .result;
+  if (result < 0) {
+    errno = static_cast<int>(-result);
+    return -1;
+  }
+  access.value = static_cast<std::uint32_t>(result);
+  return 0;
 }
 
 void* mapDevice(OpenDevice* device, void* address, std::size_t length, int protection, int flags, off_t offset) {

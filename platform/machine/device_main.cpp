@@ -1,10 +1,11 @@
 // The device process: the card, its kernel module and all that the kernel keeps for the programs. Its standard input is
 // the socket that programs connect to.
-//   mirvo-device [--card ID] [--video MEBIBYTES] [--options TEXT]
+//   mirvo-device [--card ID] [--video MEBIBYTES] [--display WIDTHxHEIGHT] [--options TEXT]
 #include <signal.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <stdexcept>
 #include <string>
 
@@ -29,31 +30,41 @@ static void usePageTable(std::uint32_t table, std::uint32_t first, std::uint32_t
 
 static int run(int count, char** arguments) {
   std::uint32_t cardId = 0x4E44, videoMebibytes = 128;
+  int width = 1024, height = 768;  // of the display on its connector
   std::string options;
   for (int i = 1; i + 1 < count; i += 2) {
     const std::string name = arguments[i];
     if (name == "--card") cardId = std::strtoul(arguments[i + 1], nullptr, 0);
     if (name == "--video") videoMebibytes = std::strtoul(arguments[i + 1], nullptr, 0);
+    if (name == "--display") std::sscanf(arguments[i + 1], "%dx%d", &width, &height);
     if (name == "--options") options = arguments[i + 1];
   }
   if (!createBus(videoMebibytes << 20)) throw std::runtime_error("there is no memory for the machine");
 
-  chip::Chip chip({.deviceId = static_cast<std::uint16_t>(cardId),
+  const auto deviceId = static_cast<std::uint16_t>(cardId);
+  Mainboard board(deviceId,
+                  {.deviceId = deviceId,
                    .registers = onBus(registersStart, registersSize),
                    .videoMemory = onBus(videoStart, videoSize()),
-                   .videoAddress = videoStart});
+                   .videoAddress = videoStart},
+                  BiosImage::legacy({.deviceId = deviceId, .memoryMegabytes = videoMebibytes}));
+  constexpr std::uint32_t monitorId = 0x68;
+  board.bios.addVgaConnector();
+  board.ddc[monitorId] = EdidDisplay(width, height, false);
+  std::memcpy(busMemory(romStart), board.bios.bytes.data(), romSize);
+  chip::Chip& chip = *board.chip;
   theChip = &chip;
   chip.reports.listener = [](const chip::Report& report) { __ke_printk("chip: %s\n", describe(report).c_str()); };
   chip.attachMemory(ramStart, onBus(ramStart, ramSize));
   chip.attachMemory(gartStart, onBus(gartStart, gartLimit));
-  card = {static_cast<std::uint16_t>(cardId), chip.pciExpress,
-          reinterpret_cast<std::uint32_t*>(busMemory(registersStart)), [] { theChip->doorbell(); }, usePageTable};
+  card = {deviceId, chip.pciExpress, reinterpret_cast<std::uint32_t*>(busMemory(registersStart)),
+          [] { theChip->doorbell(); }, usePageTable};
 
   if (loadModule(options) != 0) throw std::runtime_error("the kernel module does not know the card");
   chip.start();
   signal(SIGTERM, [](int) { stopServing(); });
   signal(SIGINT, SIG_IGN);  // the terminal's; whoever started us ends us
-  serveDevice(0);
+  serveDevice(0, board);
   chip.stop();
   unloadModule();
   return 0;

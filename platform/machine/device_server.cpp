@@ -8,12 +8,14 @@
 #include <cerrno>
 #include <list>
 #include <memory>
+#include <mutex>
 #include <system_error>
 #include <thread>
 
 #include "platform/kernel/hardware_lock.h"
 #include "platform/kernel/maps.h"
 #include "platform/kernel/module.h"
+#include "platform/machine/bus_access.h"
 #include "platform/machine/device_socket.h"
 #include "platform/machine/mailbox.h"
 
@@ -23,6 +25,7 @@ namespace {
 struct Client {
   int socket = -1;
   bool administrator = false;
+  bool onBus = false;  // has the bus open, not the device file
   std::int32_t process = 0;
   int mailboxFile = -1;
   Mailbox* mailbox = nullptr;  // null: the device file is not open yet
@@ -34,6 +37,7 @@ struct Client {
 };
 
 const int stopEvent = eventfd(0, EFD_CLOEXEC);
+Mainboard* mainboard;
 
 // Waits for a slot's next call, or for the end of a task. False: nobody will come any more.
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
@@ -56,7 +60,50 @@ long performInProgram(void* context, const ProcessTask& task) {
   return waitForProgram(call.slot, call.file) ? static_cast<long>(call.slot.result) : -ESRCH;
 }
 
+std::int64_t reachBus(BusOperation operation, std::uint32_t address, std::uint32_t bytes, std::uint32_t value) {
+  static std::mutex oneAtATime;
+  std::lock_guard guard(oneAtATime);
+  const std::uint32_t tag = address & ~0xFFu, reg = address & 0xFF;
+  switch (operation) {
+    case BusOperation::readRegister:
+      return mainboard->readRegister(address);
+    case BusOperation::writeRegister:
+      mainboard->writeRegister(address, value);
+      return 0;
+    case BusOperation::readConfiguration:
+    case BusOperation::writeConfiguration:
+      if (bytes > 4 || reg + bytes > 256) return -EINVAL;
+      if (operation == BusOperation::readConfiguration) return mainboard->getConfig(tag, reg, bytes);
+      if (mainboard->config.contains(tag)) mainboard->writeConfig(tag, reg, value, bytes);
+      return 0;
+  }
+  return -EINVAL;
+}
+
+std::int64_t answerOnBus(CallSlot& slot) {
+  const std::uint64_t a = slot.arguments[0], b = slot.arguments[1], c = slot.arguments[2];
+  const auto place = [&](std::uint64_t address, std::uint64_t length) {
+    const BusPiece piece = busPiece(static_cast<std::uint32_t>(address), length);
+    slot.place = {static_cast<std::uint32_t>(piece.file), piece.offset, piece.length};
+    return address >> 32 || !piece.length ? -EINVAL : 0;
+  };
+  switch (slot.call) {
+    case Call::map:
+      return place(a, b);
+    case Call::mapPart:
+      return place(a + b, c);
+    case Call::unmap:
+      return 0;
+    case Call::bus:
+      return reachBus(static_cast<BusOperation>(a), static_cast<std::uint32_t>(b), static_cast<std::uint32_t>(b >> 32),
+                      static_cast<std::uint32_t>(c));
+    default:
+      return -ENOTTY;
+  }
+}
+
 std::int64_t answer(Client& client, CallSlot& slot) {
+  if (client.onBus) return answerOnBus(slot);
   KeFile* file = &client.file;
   // The program can still write here, so each value is taken once.
   const std::uint64_t a = slot.arguments[0], b = slot.arguments[1], c = slot.arguments[2];
@@ -77,6 +124,8 @@ std::int64_t answer(Client& client, CallSlot& slot) {
     case Call::unmap:
       closeMapping(file, a);
       return 0;
+    case Call::bus:
+      break;
   }
   return -EINVAL;
 }
@@ -111,7 +160,7 @@ int openFile(Client& client) {
   void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, client.mailboxFile, 0);
   if (place == MAP_FAILED) return -ENOMEM;
   CallFrom from({client.process, client.administrator, &client.file});
-  const int result = tarnex_open(nullptr, &client.file);
+  const int result = !client.onBus ? tarnex_open(nullptr, &client.file) : client.administrator ? 0 : -EACCES;
   if (result == 0)
     client.mailbox = static_cast<Mailbox*>(place);
   else
@@ -131,9 +180,11 @@ void closeFile(Client& client) {
     interruptLockWaiters();
     for (std::thread& thread : client.threads)
       if (thread.joinable()) thread.join();
-    CallFrom from({client.process, client.administrator, &client.file});
-    tarnex_release(nullptr, &client.file);
-    reportLostMemory();
+    if (!client.onBus) {
+      CallFrom from({client.process, client.administrator, &client.file});
+      tarnex_release(nullptr, &client.file);
+      reportLostMemory();
+    }
     munmap(client.mailbox, sizeof(Mailbox));
   }
   if (client.mailboxFile >= 0) close(client.mailboxFile);
@@ -184,7 +235,9 @@ class Server {
     if (!receiveRecord(client.socket, request)) return false;
     switch (request.request) {
       case Request::open:
+      case Request::bus:
         if (client.mailbox) return false;
+        client.onBus = request.request == Request::bus;
         client.process = request.process;
         client.administrator = request.administrator != 0;
         finishClosing();
@@ -226,7 +279,10 @@ class Server {
 
 }  // namespace
 
-void serveDevice(int listener) { Server(listener).run(); }
+void serveDevice(int listener, Mainboard& board) {
+  mainboard = &board;
+  Server(listener).run();
+}
 
 void stopServing() { eventfd_write(stopEvent, 1); }
 

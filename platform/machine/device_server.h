@@ -2,10 +2,12 @@
 // use.
 #pragma once
 
+#include "platform/mainboard/mainboard.h"
+
 namespace machine {
 
 // Serves the programs that come to a listening socket until `stopServing`, then closes what they left open.
-void serveDevice(int listener);
+void serveDevice(int listener, Mainboard& board);
 void stopServing();  // also from a signal handler
 
 }  // namespace machine

@@ -15,6 +15,7 @@ namespace machine {
 enum class Request : std::uint32_t {
   open,   // answered with a DeviceReply and descriptors: the mailbox, then the files of the bus
   join,   // the same, for a program that was handed an open device file
+  bus,    // as `open`, for the whole bus in place of the device file
   serve,  // a thread for this slot, please; no answer
 };
 

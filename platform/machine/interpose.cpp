@@ -28,16 +28,19 @@ Function* next(const char* name) {
 
 constexpr char deviceFolder[] = "/dev/dri";
 constexpr char deviceFile[] = "/dev/dri/card0";
+constexpr char busFile[] = "/dev/mem";
 
 bool onMachine() { return std::getenv("MIRVO_MACHINE") != nullptr; }
 
 // The names below the device folder are ours alone: a real card of this computer is not the program's business.
 bool isDevicePath(const char* path) {
-  return path && std::strncmp(path, deviceFolder, sizeof deviceFolder - 1) == 0 && onMachine();
+  return path && (std::strncmp(path, deviceFolder, sizeof deviceFolder - 1) == 0 || std::strcmp(path, busFile) == 0) &&
+         onMachine();
 }
 
 int openPath(const char* path, int flags) {
-  if (std::strcmp(path, deviceFile) == 0) return openDevice(flags & O_CLOEXEC);
+  const bool bus = std::strcmp(path, busFile) == 0;
+  if (bus || std::strcmp(path, deviceFile) == 0) return openDevice(flags & O_CLOEXEC, bus);
   errno = ENOENT;
   return -1;
 }
@@ -113,6 +116,13 @@ static_assert(sizeof(struct stat) == sizeof(struct stat64));
 STAT(stat, struct stat)
 STAT(stat64, struct stat64)
 
+// Nobody takes our folder away; the computer's own is not ours to take.
+EXPORTED int remove(const char* path) {
+  if (!isDevicePath(path)) return next<int(const char*)>("remove")(path);
+  errno = EBUSY;
+  return -1;
+}
+
 EXPORTED int ioctl(int descriptor, unsigned long command, ...) {
   va_list arguments;
   va_start(arguments, command);
@@ -121,6 +131,12 @@ EXPORTED int ioctl(int descriptor, unsigned long command, ...) {
   if (_IOC_TYPE(command) == 'd')
     if (OpenDevice* device = useDevice(descriptor, true)) {
       const int result = controlDevice(device, command, record);
+      doneWithDevice(device);
+      return result;
+    }
+  if (command == busAccess)
+    if (OpenDevice* device = useDevice(descriptor, false)) {
+      const int result = reachBus(device, *static_cast<BusAccess*>(record));
       doneWithDevice(device);
       return result;
     }

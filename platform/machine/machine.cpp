@@ -157,12 +157,12 @@ void Machine::startDevice(const MachineSettings& settings) {
     throw std::runtime_error("cannot make the device's socket in " + place + ": " + strerror(errno));
   }
   const int log = open((place + "/device.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  devicePid = startProcess(
-      {.command = {programs + "/mirvo-device", "--card", settings.card, "--options", settings.moduleOptions},
-       .environment = {"LD_PRELOAD="},
-       .input = listener,
-       .errors = log,
-       .ours = true});
+  devicePid = startProcess({.command = {programs + "/mirvo-device", "--card", settings.card, "--display",
+                                        settings.screenSize, "--options", settings.moduleOptions},
+                            .environment = {"LD_PRELOAD="},
+                            .input = listener,
+                            .errors = log,
+                            .ours = true});
   close(log);
   close(listener);
 }

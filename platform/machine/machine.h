@@ -11,7 +11,7 @@
 namespace machine {
 
 struct MachineSettings {
-  std::string card = "0x4E44";  // PCI device id: 0x4E44 is an AGP board, 0x5B60 a PCI Express board
+  std::string card = "0x4E44";  // PCI device id: an AGP board; 0x5B60 is a PCI Express board, 0x5A41 integrated
   std::string moduleOptions;
   bool xserver = true;
   std::string screenSize = "1024x768";

@@ -23,7 +23,7 @@ constexpr char usage[] =
     "  --picture FILE  saves what the screen shows when the program ends, as a PNG\n"
     "  --script FILE   plays keys, pointer and window sizes from a file or pipe\n"
     "  --size WxH      the screen's size, 1024x768 when left out\n"
-    "  --card ID       the graphics card: 0x4E44 (AGP, when left out) or 0x5B60 (PCI Express)\n"
+    "  --card ID       the graphics card: 0x4E44 (AGP, when left out), 0x5B60 (PCI Express) or 0x5A41 (integrated)\n"
     "  --options TEXT  parameters of the kernel module, such as debug=1\n";
 
 volatile sig_atomic_t program = 0, stopped = 0;

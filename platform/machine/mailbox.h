@@ -29,6 +29,7 @@ enum class Call : std::uint32_t {
   map,      // offset, length, whether to write: counted until `unmap`; answers with the first part
   mapPart,  // offset, bytes already mapped, bytes left
   unmap,    // offset
+  bus,      // operation, address with the number of bytes above it, value: where the whole bus is open
 };
 
 enum Turn : std::uint32_t { programsTurn = 0, kernelsTurn = 1, slotClosed = 2 };

@@ -68,7 +68,7 @@ TEST_F(Run, EndsWithTheProgramsExitCode) {
 }
 
 TEST_F(Run, SavesWhatTheScreenShows) {
-  for (const std::string card : {"0x4E44", "0x5B60"}) {
+  for (const std::string card : {"0x4E44", "0x5B60", "0x5A41"}) {
     const std::string picture = place / (card + ".png");
     ASSERT_EQ(machine::waitForExit(start({"--card", card, "--picture", picture, "--size", "320x200",
                                           programs + "/mirvo-rectangle", "10", "20", "30", "40", "0x123456"})),

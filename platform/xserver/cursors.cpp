@@ -1,28 +1,65 @@
-// Cursors are accepted and kept by name; the screen shows no pointer.
+// Cursors. A card with a display driver shows them over its picture; elsewhere they are only kept by name.
 #include <algorithm>
 
+#include "platform/xserver/input.h"
 #include "platform/xserver/requests.h"
 
 namespace xserver {
+namespace {
+
+constexpr int mostCursor = 64;  // pixels each way
+
+uint32_t colourOf(uint16_t red, uint16_t green, uint16_t blue) {
+  return uint32_t(red >> 8) << 16 | uint32_t(green >> 8) << 8 | blue >> 8;
+}
+template <class T>
+void setColours(Cursor& cursor, const T& wire) {
+  cursor.foreground = colourOf(wire.foreRed, wire.foreGreen, wire.foreBlue);
+  cursor.background = colourOf(wire.backRed, wire.backGreen, wire.backBlue);
+}
+
+}  // namespace
 
 void onCreateCursor(const Request& request) {
   auto& wire = request.as<xCreateCursorReq>();
   auto source = find<Pixmap>(wire.source);
-  check(source->surface.depth == 1, BadMatch);
+  const Surface& image = source->surface;
+  check(image.depth == 1, BadMatch);
+  std::shared_ptr<Pixmap> mask;
   if (wire.mask) {
-    auto mask = find<Pixmap>(wire.mask);
-    check(mask->surface.depth == 1 && mask->surface.width == source->surface.width &&
-              mask->surface.height == source->surface.height,
+    mask = find<Pixmap>(wire.mask);
+    check(mask->surface.depth == 1 && mask->surface.width == image.width && mask->surface.height == image.height,
           BadMatch);
   }
-  addResource(request.client, wire.cid, std::make_shared<Cursor>());
+  auto cursor = std::make_shared<Cursor>();
+  setColours(*cursor, wire);
+  cursor->width = std::min(image.width, mostCursor);
+  cursor->height = std::min(image.height, mostCursor);
+  cursor->hotX = wire.x;
+  cursor->hotY = wire.y;
+  for (int y = 0; y < cursor->height; ++y)
+    for (int x = 0; x < cursor->width; ++x) {
+      bool shown = !mask || readPixel(mask->surface, x, y);
+      cursor->pixels.push_back(uint8_t(shown << 1 | (readPixel(image, x, y) & 1)));
+    }
+  addResource(request.client, wire.cid, cursor);
 }
 
+// The server's font has no pointers among its glyphs, so all of them are an arrow.
 void onCreateGlyphCursor(const Request& request) {
   auto& wire = request.as<xCreateGlyphCursorReq>();
   find<Font>(wire.source);
   if (wire.mask) find<Font>(wire.mask);
-  addResource(request.client, wire.cid, std::make_shared<Cursor>());
+  constexpr int size = 12;
+  auto cursor = std::make_shared<Cursor>();
+  setColours(*cursor, wire);
+  cursor->width = cursor->height = size;
+  for (int y = 0; y < size; ++y)
+    for (int x = 0; x < size; ++x) {
+      int last = std::min(y, 2 * (size - 1 - y) + 2);
+      cursor->pixels.push_back(x > last ? 0 : x == 0 || x == last ? 2 : 3);
+    }
+  addResource(request.client, wire.cid, cursor);
 }
 
 void onFreeCursor(const Request& request) {
@@ -31,14 +68,18 @@ void onFreeCursor(const Request& request) {
   server.resources.erase(id);
 }
 
-void onRecolorCursor(const Request& request) { find<Cursor>(request.as<xRecolorCursorReq>().cursor); }
+void onRecolorCursor(const Request& request) {
+  auto& wire = request.as<xRecolorCursorReq>();
+  setColours(*find<Cursor>(wire.cursor), wire);
+  updatePointerWindow();
+}
 
 void onQueryBestSize(const Request& request) {
   auto& wire = request.as<xQueryBestSizeReq>();
   check(wire.c_class <= StippleShape, BadValue, wire.c_class);
   check(findOrNull<Window>(wire.drawable) || findOrNull<Pixmap>(wire.drawable), BadDrawable, wire.drawable);
   xQueryBestSizeReply answer{};
-  uint16_t most = wire.c_class == CursorShape ? 64 : maximumExtent;
+  uint16_t most = wire.c_class == CursorShape ? mostCursor : maximumExtent;
   answer.width = std::min(wire.width, most);
   answer.height = std::min(wire.height, most);
   reply(request, answer);

@@ -5,12 +5,10 @@
 
 #include <algorithm>
 
-#include "abi/ring.h"
-#include "abi/sarea.h"
-#include "client/entry/kernel_interface.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct_device.h"
-#include "platform/xserver/visuals.h"
+#include "platform/xserver/display.h"
+#include "platform/xserver/hardware.h"
 
 namespace xserver {
 
@@ -22,28 +20,31 @@ bool chipMayRun = true;  // since the lock was taken, or since the server last w
 uint32_t lastStamp = 0, questions = 0;
 std::array<Window*, sareaDrawables> stampOwners{};
 
-void need(bool done, const char* what) {
-  if (!done) throw std::runtime_error(what);
-}
-
 // The hardware lock is the server's from wake-up to sleep, so that no client draws while it does.
-void takeHardwareLock() {
-  if (!exchangeWord(&device.sarea->hardwareLock, device.context, device.context | hardwareLockHeld))
-    tarnex_LockHardware(device.screen.fd, device.context);
+void wakeUp() {
+  if (auto* handler = device.dri->info->WakeupHandler)
+    handler(0, nullptr, 0, nullptr);
+  else
+    DRILock(&display()->running, 0);
   chipMayRun = true;
 }
-
-void releaseHardwareLock() {
-  if (!exchangeWord(&device.sarea->hardwareLock, device.context | hardwareLockHeld, device.context))
-    tarnex_UnlockHardware(device.screen.fd, device.context);
+void goToSleep() {
+  XServerScreen& screen = display()->running;
+  screen.BlockHandler(0, nullptr, nullptr, nullptr);
+  if (auto* handler = device.dri->info->BlockHandler)
+    handler(0, nullptr, nullptr, nullptr);
+  else
+    DRIUnlock(&screen);
 }
 
-// Clients hold this word for a moment only, and the kernel clears it for those that die with it.
-void takeDrawableLock() {
-  while (!exchangeWord(&device.sarea->drawableLock, 0, device.lockId)) sched_yield();
+// A change that the driver is told of as one of the whole screen. On the console there is nothing to change.
+XWindow* changingTree() {
+  static XWindow root;
+  root = {.screen = device.dri ? &display()->running : nullptr};
+  return root.screen && display()->screen.vtSema ? &root : nullptr;
 }
 
-void setStamp(int index) { device.sarea->drawables[index].stamp = ++lastStamp; }
+void setStamp(int index) { device.dri->sarea->drawables[index].stamp = ++lastStamp; }
 
 void takeIndex(Window& window) {
   auto place = std::find(stampOwners.begin(), stampOwners.end(), nullptr);
@@ -60,7 +61,7 @@ void takeIndex(Window& window) {
 
 void dropDrawable(Window& window) {
   if (!window.direct.drawable) return;
-  drmDestroyDrawable(device.screen.fd, window.direct.drawable);
+  drmDestroyDrawable(device.dri->device, window.direct.drawable);
   if (window.direct.index >= 0) {
     setStamp(window.direct.index);
     stampOwners[size_t(window.direct.index)] = nullptr;
@@ -71,58 +72,24 @@ void dropDrawable(Window& window) {
 
 }  // namespace
 
-void startDirectRendering(int width, int height) {
-  DriverScreen& screen = device.screen;
-  screen.width = width;
-  screen.height = height;
-  device.busId = "PCI:1:0:0";
-  screen.fd = drmOpen("mirvo", device.busId.c_str());
-  need(screen.fd >= 0, "the graphics card's device cannot be opened");
-  need(drmSetBusid(screen.fd, device.busId.c_str()) == 0, "the graphics card takes no bus id");
-  findCard(screen);
-
-  drm_handle_t handle;
-  drmAddress address;
-  need(drmAddMap(screen.fd, 0, sizeof(Sarea), DRM_SHM, DRM_CONTAINS_LOCK, &handle) == 0 &&
-           drmMap(screen.fd, handle, sizeof(Sarea), &address) == 0,
-       "there is no page to share with direct-rendering clients");
-  device.sareaHandle = handle;
-  device.sarea = static_cast<Sarea*>(address);
-  *device.sarea = {};
-  device.sarea->fullScreenWidth = width;
-  device.sarea->fullScreenHeight = height;
-  need(drmCreateContext(screen.fd, &device.context) == 0 && tarnex_GetLockID(screen.fd, &device.lockId) == 0,
-       "the kernel module gives out no ids");
-  takeHardwareLock();
-
-  need(drmAddMap(screen.fd, screen.memoryAddress, screen.memorySize, DRM_FRAME_BUFFER, drmMapFlags(0), &handle) == 0 &&
-           drmMap(screen.fd, handle, screen.memorySize, &address) == 0,
-       "the video memory cannot be mapped");
-  screen.memoryHandle = handle;
-  startCard(screen);
-  server.screen.surface = {static_cast<uint8_t*>(address), width, height, screen.pitch, 24};
-  sampleCounts = screen.sampleCounts;
-  sleepHooks = {takeHardwareLock, releaseHardwareLock};
+void startDirectRendering() {
+  device.dri = &display()->dri;
+  device.dri->sarea->fullScreenWidth = server.screen.surface.width;
+  device.dri->sarea->fullScreenHeight = server.screen.surface.height;
+  sleepHooks = {wakeUp, goToSleep};
 }
 
 void stopDirectRendering() {
-  if (!device.sarea) return;
-  stopCard(device.screen);
-  releaseHardwareLock();
-  drmClose(device.screen.fd);
+  sleepHooks = {};
   device = {};
 }
 
 void beginClipChange() {
-  if (!device.sarea) return;
-  // A client that reads clip lists holds the drawable lock and may want the hardware lock next.
-  releaseHardwareLock();
-  takeDrawableLock();
-  takeHardwareLock();
+  if (XWindow* root = changingTree()) root->screen->ValidateTree(root, nullptr, X_VT_OTHER);
 }
-
 void endClipChange() {
-  if (device.sarea) exchangeWord(&device.sarea->drawableLock, device.lockId, 0);
+  if (XWindow* root = changingTree(); root && root->screen->PostValidateTree)
+    root->screen->PostValidateTree(root, nullptr, X_VT_OTHER);
 }
 
 void renewStamp(Window& window) {
@@ -130,11 +97,14 @@ void renewStamp(Window& window) {
   if (device.fullScreen == &window) leaveFullScreen();
 }
 
-const std::vector<Surface>& hiddenSurfaces() { return device.screen.hidden; }
+void noteChipDrawing() { chipMayRun = true; }
 
+// Most of the time the chip has little to do, and a driver may look at it at long intervals only.
 void waitForChip() {
-  if (!device.sarea || !chipMayRun) return;
-  waitForEngine();
+  if (!device.dri || !chipMayRun) return;
+  constexpr int looks = 100'000;
+  for (int look = 0; chipIsBusy() && look < looks; ++look) sched_yield();
+  if (const XAccel* draw = display()->accel) draw->Sync(&display()->screen);
   chipMayRun = false;
 }
 
@@ -150,13 +120,13 @@ void releaseDirectRendering(Client& client) {
 
 void leaveFullScreen() {
   device.fullScreen = nullptr;
-  device.sarea->fullScreenOpen = 0;
+  device.dri->sarea->fullScreenOpen = 0;
 }
 
 uint32_t useDirectly(Window& window, Client& client) {
   if (!window.direct.drawable) {
     drm_drawable_t drawable;
-    check(drmCreateDrawable(device.screen.fd, &drawable) == 0, BadAlloc);
+    check(drmCreateDrawable(device.dri->device, &drawable) == 0, BadAlloc);
     window.direct.drawable = drawable;
   }
   window.direct.clients.push_back(&client);
@@ -177,7 +147,8 @@ DirectPlace describeDirectWindow(Window& window) {
   window.direct.asked = ++questions;
   int x = 0, y = 0;
   for (const Window* up = &window; up; up = up->parent) x += up->x + up->border, y += up->y + up->border;
-  return {uint32_t(window.direct.index), device.sarea->drawables[window.direct.index].stamp, x, y, window.place.clip};
+  return {uint32_t(window.direct.index), device.dri->sarea->drawables[window.direct.index].stamp, x, y,
+          window.place.clip};
 }
 
 }  // namespace xserver

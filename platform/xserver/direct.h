@@ -1,24 +1,21 @@
-// Direct rendering: the device as the server knows it, and what the server's own drawing owes to clients whose commands
-// run on the chip at the same time. Without a device all of it does nothing.
+// Direct rendering: the windows into which clients draw by themselves, and what the server's own drawing owes to
+// clients whose commands run on the chip at the same time. Without a display driver all of it does nothing.
 #pragma once
-#include <stdexcept>
-
 #include "platform/xserver/server.h"
 
 namespace xserver {
 
-// Opens the card, has the display driver start it, and puts the screen into its memory. Throws std::runtime_error.
-void startDirectRendering(int width, int height);
+void startDirectRendering();  // once the display driver has brought the screen up
 void stopDirectRendering();
 
 // Clip lists and stamps change only between these two, so that no client reads half of a change.
 void beginClipChange();
 void endClipChange();
-void renewStamp(Window& window);               // the window's clients ask for its clip list before they draw again
-const std::vector<Surface>& hiddenSurfaces();  // what lies beside the screen and moves with its windows
+void renewStamp(Window& window);  // the window's clients ask for its clip list before they draw again
 
 // The processor touches the frame buffer only after the chip has finished with it.
 void waitForChip();
+void noteChipDrawing();  // by the server itself
 
 void forgetDirectWindow(Window& window);
 void releaseDirectRendering(Client& client);

@@ -1,21 +1,13 @@
-// The state behind direct.h, for the extensions that hand it to clients.
+// The state behind direct.h, for the extension that hands it to clients.
 #pragma once
-#include <string>
-
 #include "abi/dri_wire.h"
-#include "abi/sarea.h"
+#include "platform/driver_host/driver_host.h"
 #include "platform/xserver/direct.h"
-#include "platform/xserver/driver.h"
 
 namespace xserver {
 
 struct DirectDevice {
-  DriverScreen screen;
-  std::string busId;
-  Word sareaHandle = 0;
-  Sarea* sarea = nullptr;  // null: there is no device
-  uint32_t context = 0;    // the server's own, for the hardware lock
-  uint32_t lockId = 0;     // the server's, for the drawable lock
+  HostDirect* dri = nullptr;  // null: there is none
   Window* fullScreen = nullptr;
 };
 extern DirectDevice device;
@@ -24,6 +16,5 @@ extern DirectDevice device;
 uint32_t useDirectly(Window& window, Client& client);
 void stopUsing(Window& window, Client& client);
 void leaveFullScreen();
-std::vector<WireClip> wireClips(const Region& region);
 
 }  // namespace xserver

@@ -1,8 +1,8 @@
 // Direct rendering through the whole machine: the X server hands out the card, a client draws by itself, and what it
 // drew stays inside its window.
-#include <png.h>
 #include <xf86drm.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <map>
 
@@ -11,6 +11,7 @@
 #include "abi/private_extension.h"
 #include "platform/machine/machine.h"
 #include "platform/machine/test_ring.h"
+#include "platform/xserver/test_picture.h"
 #include "platform/xserver/test_server.h"
 
 namespace {
@@ -93,7 +94,8 @@ class DirectClient : public WireClient {
 
   // Fills a rectangle of one of the screen's buffers, and waits until the chip has done it.
   void fill(const BufferDescriptor& buffer, int x, int y, int width, int height, uint32_t colour) {
-    uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22;
+    uint32_t tiles = buffer.tilingMode >= 2 && buffer.tilingMode <= 4 ? buffer.tilingMode - 1 : 0;
+    uint32_t surface = buffer.offset / 1024 | buffer.pitch / 64 << 22 | tiles << 30;
     ASSERT_TRUE(ring->waitFor(ring->submit(
         {0xC0049A00, 0x00F036D2, surface, colour, uint32_t(x << 16 | y), uint32_t(width << 16 | height)})));
   }
@@ -115,14 +117,17 @@ class DirectClient : public WireClient {
 class Direct : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
-    board = std::make_unique<machine::Machine>(machine::MachineSettings{.card = GetParam(), .screenSize = "300x200"});
+    board = std::make_unique<machine::Machine>(machine::MachineSettings{.card = GetParam(), .screenSize = "304x200"});
     setenv("MIRVO_MACHINE", board->folder().c_str(), 1);
   }
   void TearDown() override {
     const std::string log = board->deviceLog();
     EXPECT_EQ(log.find("chip: "), std::string::npos) << log;
+    // The display driver tells a lot; errors have their mark.
     std::ifstream said(board->folder() + "/xserver.log");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(said), {}), "");
+    for (std::string line; std::getline(said, line);) {
+      EXPECT_FALSE(line.starts_with("mirvo-x:") || line.starts_with("(EE)")) << line;
+    }
   }
   std::unique_ptr<machine::Machine> board;
 };
@@ -136,17 +141,10 @@ TEST_P(Direct, WhatAClientDrawsShowsInThePicture) {
 
   std::string file = board->folder() + "/shown.png";
   ASSERT_TRUE(board->savePicture(file));
-  png_image header{};
-  header.version = PNG_IMAGE_VERSION;
-  ASSERT_TRUE(png_image_begin_read_from_file(&header, file.c_str()));
-  header.format = PNG_FORMAT_RGB;
-  ASSERT_EQ(header.width, 300u);
-  ASSERT_EQ(header.height, 200u);
-  std::vector<uint8_t> rgb(PNG_IMAGE_SIZE(header));
-  ASSERT_TRUE(png_image_finish_read(&header, nullptr, rgb.data(), 0, nullptr));
-  int coloured = 0;
-  for (size_t i = 0; i < rgb.size(); i += 3) coloured += rgb[i] == 0xFF && rgb[i + 1] == 0x80 && rgb[i + 2] == 0;
-  EXPECT_EQ(coloured, 400);
+  TestPicture picture(file);
+  ASSERT_EQ(picture.width, 304);
+  ASSERT_EQ(picture.height, 200);
+  EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), 0xFFFF8000u), 400);
 }
 
 TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
@@ -230,7 +228,7 @@ TEST_P(Direct, AClientKilledWithBothLocksStopsNobody) {
   close(ready[1]);
 }
 
-INSTANTIATE_TEST_SUITE_P(Boards, Direct, testing::Values("0x4E44", "0x5B60"),
-                         [](const auto& board) { return board.index == 0 ? "Agp" : "PciExpress"; });
+INSTANTIATE_TEST_SUITE_P(Boards, Direct, testing::Values("0x4E44", "0x5B60", "0x5A41", "0x5955"),
+                         [](const auto& board) { return std::string(board.param); });
 
 }  // namespace

@@ -1,6 +1,8 @@
 // The requests that draw points, lines, shapes and copies.
 #include <algorithm>
+#include <functional>
 
+#include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/requests.h"
@@ -88,9 +90,9 @@ int depthOf(Id drawable) {
   return window->depth;
 }
 
-// Copies what of the source area there is; `convert` turns source pixels into the target's.
-template <class T, class Convert>
-void copyArea(const Request& request, const T& wire, Convert convert) {
+// Copies what of the source area there is; `convert` turns source pixels into the target's, when they differ.
+template <class T>
+void copyArea(const Request& request, const T& wire, const std::function<void(const Gc&, Image&)>& convert) {
   auto gc = find<Gc>(wire.gc);
   Canvas to = canvasFor(wire.dstDrawable, *gc);
   Gc reading;
@@ -104,9 +106,10 @@ void copyArea(const Request& request, const T& wire, Convert convert) {
   // All is read before the first pixel is written: source and target may be one drawable.
   Region copied = intersect(there, to.clip);
   Box area = copied.bounds();
-  if (!area.empty()) {
+  const bool onScreen = isScreen(from.surface) && isScreen(to.surface);
+  if (!area.empty() && !(onScreen && !convert && copyOnCard(copied, dx, dy, gc->function, gc->planes | 0xFF000000))) {
     Image image = readImage(from.surface, {area.x1 - dx, area.y1 - dy, area.x2 - dx, area.y2 - dy});
-    convert(*gc, image);
+    if (convert) convert(*gc, image);
     Canvas part = to;
     part.clip = copied;
     putImage(part, *gc, image, area.x1 - to.x, area.y1 - to.y);
@@ -132,7 +135,7 @@ void onClearArea(const Request& request) {
 void onCopyArea(const Request& request) {
   auto& wire = request.as<xCopyAreaReq>();
   check(depthOf(wire.srcDrawable) == depthOf(wire.dstDrawable), BadMatch);
-  copyArea(request, wire, [](const Gc&, Image&) {});
+  copyArea(request, wire, nullptr);
 }
 
 void onCopyPlane(const Request& request) {

@@ -8,17 +8,13 @@
 namespace xserver {
 namespace {
 
-// The clients are told the driver's version, and take no other.
-constexpr uint32_t driverVersion[] = {8, 13, 4};
-const std::string driverName = "mirvo";
-
 struct DriContext {
   static constexpr Kind kind = Kind::DriContext;
   static constexpr uint8_t missing = BadValue;
   uint32_t hardware;
   explicit DriContext(uint32_t hardware) : hardware(hardware) {}
   ~DriContext() {
-    if (device.sarea) drmDestroyContext(device.screen.fd, hardware);
+    if (device.dri) drmDestroyContext(device.dri->device, hardware);
   }
 };
 
@@ -49,9 +45,10 @@ void queryCapable(const Request& request) {
 void openConnection(const Request& request) {
   checkedScreen<DriScreenRequest>(request);
   DriConnectionReply record{};
-  record.sareaHandle = device.sareaHandle;
-  record.busIdLength = uint32_t(device.busId.size());
-  reply(request, record, bytesOf(device.busId));
+  const std::string busId = device.dri->info->busId;
+  record.sareaHandle = device.dri->sareaHandle;
+  record.busIdLength = uint32_t(busId.size());
+  reply(request, record, bytesOf(busId));
 }
 
 // What the client made goes when it disconnects, so there is nothing to close.
@@ -59,28 +56,30 @@ void closeConnection(const Request& request) { checkedScreen<DriScreenRequest>(r
 
 void authenticate(const Request& request) {
   uint32_t magic = checkedScreen<DriAuthRequest>(request).magic;
-  answer(request, drmAuthMagic(device.screen.fd, magic) == 0);
+  answer(request, drmAuthMagic(device.dri->device, magic) == 0);
 }
 
 void getDriverName(const Request& request) {
   checkedScreen<DriScreenRequest>(request);
+  const XDriInfo& info = *device.dri->info;
+  const std::string name = info.clientDriverName;
   DriDriverNameReply record{};
-  record.major = driverVersion[0];
-  record.minor = driverVersion[1];
-  record.patch = driverVersion[2];
-  record.nameLength = uint32_t(driverName.size());
-  reply(request, record, bytesOf(driverName));
+  record.major = uint32_t(info.driverVersion[0]);
+  record.minor = uint32_t(info.driverVersion[1]);
+  record.patch = uint32_t(info.driverVersion[2]);
+  record.nameLength = uint32_t(name.size());
+  reply(request, record, bytesOf(name));
 }
 
 void getDeviceInfo(const Request& request) {
   checkedScreen<DriScreenRequest>(request);
-  const DriverScreen& screen = device.screen;
+  const XDriInfo& info = *device.dri->info;
   DriDeviceInfoReply record{};
-  record.frameBufferHandle = screen.memoryHandle;
-  record.size = screen.memorySize;
-  record.stride = screen.pitch;
-  record.privateSize = sizeof(screen.parameters);
-  reply(request, record, {reinterpret_cast<const uint8_t*>(&screen.parameters), sizeof(screen.parameters)});
+  record.frameBufferHandle = device.dri->frameBuffer;
+  record.size = uint32_t(info.frameBufferSize);
+  record.stride = uint32_t(info.frameBufferStride);
+  record.privateSize = uint32_t(info.devicePrivateSize);
+  reply(request, record, {static_cast<const uint8_t*>(info.devicePrivate), size_t(info.devicePrivateSize)});
 }
 
 void createContext(const Request& request) {
@@ -88,7 +87,7 @@ void createContext(const Request& request) {
   // The driver adds configurations of its own for pbuffers, whose visuals are unknown here.
   checkNewId(request.client, wire.context);
   drm_context_t hardware;
-  check(drmCreateContext(device.screen.fd, &hardware) == 0, BadAlloc);
+  check(drmCreateContext(device.dri->device, &hardware) == 0, BadAlloc);
   addResource(request.client, wire.context, std::make_shared<DriContext>(hardware));
   answer(request, hardware);
 }
@@ -117,7 +116,9 @@ void getDrawableInfo(const Request& request) {
   record.y = record.backY = int16_t(place.y);
   record.width = int16_t(window->width);
   record.height = int16_t(window->height);
-  std::vector<WireClip> clips = wireClips(place.clip);
+  std::vector<WireClip> clips;
+  for (const Box& box : place.clip.boxes)
+    clips.push_back({uint16_t(box.x1), uint16_t(box.y1), uint16_t(box.x2), uint16_t(box.y2)});
   record.clipCount = uint32_t(clips.size());
   reply(request, record, bytesOf(clips));
 }
@@ -127,7 +128,7 @@ void openFullScreen(const Request& request) {
   bool whole = window->direct.drawable && window->place.clip == Region(server.screen.surface.bounds());
   if (whole) {
     device.fullScreen = window.get();
-    device.sarea->fullScreenOpen = 1;
+    device.dri->sarea->fullScreenOpen = 1;
   }
   answer(request, whole);
 }
@@ -154,13 +155,6 @@ void handle(const Request& request) {
 }
 
 }  // namespace
-
-std::vector<WireClip> wireClips(const Region& region) {
-  std::vector<WireClip> clips;
-  for (const Box& box : region.boxes)
-    clips.push_back({uint16_t(box.x1), uint16_t(box.y1), uint16_t(box.x2), uint16_t(box.y2)});
-  return clips;
-}
 
 void addDirectRendering() { addExtension({driExtensionName, handle}); }
 

@@ -20,6 +20,5 @@ void dispatchExtension(const Request& request);
 void addBigRequests();
 void addGlx();
 void addDirectRendering();
-void addDrawableInformation();
 
 }  // namespace xserver

@@ -2,7 +2,6 @@
 // bits.
 #include <algorithm>
 
-#include "platform/xserver/direct.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/visuals.h"
@@ -112,7 +111,6 @@ void onGetImage(const Request& request) {
     surface = server.screen.surface;
     area = {area.x1 + window->place.x, area.y1 + window->place.y, area.x2 + window->place.x, area.y2 + window->place.y};
     answer.visual = window->visual->id;
-    waitForChip();
   }
   check(wire.width && wire.height && intersect(area, surface.bounds()) == area, BadMatch);
   int depth = surface.depth, bits = wire.format == ZPixmap ? wireBits(depth) : 1;

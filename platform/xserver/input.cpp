@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bitset>
 
+#include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/keymap.h"
 #include "platform/xserver/requests.h"
@@ -223,6 +224,8 @@ void updatePointerWindow() {
   Window* from = input.under;
   input.under = under;
   if (from && from != under) crossPointer(from, under, NotifyNormal);
+  while (under && !under->cursor) under = under->parent;
+  showPointer(under ? under->cursor.get() : nullptr, input.x, input.y);
 }
 
 void leaveWindow(Window& window) {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "platform/xserver/connection.h"
-#include "platform/xserver/direct.h"
+#include "platform/xserver/display.h"
 #include "platform/xserver/extensions.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/script.h"
@@ -20,7 +20,7 @@ namespace {
 constexpr char usage[] =
     "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--script FILE]...\n"
     "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
-    "  --size      the screen's size, 1024x768 when left out\n"
+    "  --size      the screen's size, 1024x768 when left out; cards round the width up to a multiple of 8\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
     "Writes one line with the display's name when programs may connect.\n";
@@ -67,20 +67,20 @@ int main(int count, char** arguments) {
   for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
   try {
     if (device)
-      startDirectRendering(width, height);
+      startDisplay(width, height);
     else
       makeMemoryScreen(width, height);
   } catch (const std::runtime_error& error) {
     return fail(error.what() + std::string(" (--no-device runs without it)"));
   }
-  server.screen.widthMillimetres = width * 254 / 960;  // 96 dots an inch
-  server.screen.heightMillimetres = height * 254 / 960;
+  server.screen.widthMillimetres = server.screen.surface.width * 254 / 960;  // 96 dots an inch
+  server.screen.heightMillimetres = server.screen.surface.height * 254 / 960;
   makeRoot();
   addBigRequests();
   addGlx();
   if (device) {
     addDirectRendering();
-    addDrawableInformation();
+    addDriverExtensions();
   }
   refreshScreen();
 
@@ -93,6 +93,6 @@ int main(int count, char** arguments) {
   serve();
   stopListening();
   server.resources.clear();  // what clients had of the device goes back to it
-  stopDirectRendering();
+  stopDisplay();
   return 0;
 }

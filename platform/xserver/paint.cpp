@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/xserver/direct.h"
+#include "platform/xserver/display.h"
 
 namespace xserver {
 namespace {
@@ -83,24 +84,35 @@ void fill(const Surface& surface, const Box& box, const Paint& paint) {
     });
 }
 
+void fillParts(const Surface& surface, const std::vector<Box>& parts, const Paint& paint) {
+  if (parts.empty()) return;
+  uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
+  if (isScreen(surface)) {
+    if (paint.style == FillSolid && fillOnCard(parts, paint.foreground & all, paint.function, planes)) return;
+    waitForChip();
+  }
+  for (const Box& part : parts) fill(surface, part, paint);
+}
+
 void fillClipped(const Canvas& canvas, const Paint& paint, const std::vector<Box>& boxes) {
   Box bounds = canvas.clip.bounds();
+  std::vector<Box> parts;
   for (const Box& box : boxes) {
     Box at = intersect(Box{box.x1 + canvas.x, box.y1 + canvas.y, box.x2 + canvas.x, box.y2 + canvas.y}, bounds);
     if (at.empty()) continue;
     for (const Box& open : canvas.clip.boxes) {
       if (open.y1 >= at.y2) break;
       Box part = intersect(at, open);
-      if (!part.empty()) fill(canvas.surface, part, paint);
+      if (!part.empty()) parts.push_back(part);
     }
   }
+  fillParts(canvas.surface, parts, paint);
 }
 
 }  // namespace
 
 void paintFill(const Surface& surface, const Region& area, const Fill& source, int originX, int originY) {
   if (source.source == Fill::Nothing || source.source == Fill::Parent || area.empty()) return;
-  waitForChip();
   Paint paint;
   paint.foreground = source.pixel;
   if (source.source == Fill::Tile) {
@@ -109,7 +121,7 @@ void paintFill(const Surface& surface, const Region& area, const Fill& source, i
     paint.originX = originX;
     paint.originY = originY;
   }
-  for (const Box& box : area.boxes) fill(surface, box, paint);
+  fillParts(surface, area.boxes, paint);
 }
 
 Canvas canvasFor(Id drawable, const Gc& gc) {
@@ -131,7 +143,6 @@ Canvas canvasFor(Id drawable, const Gc& gc) {
     canvas.height = window->height;
     if (window->place.viewable)
       canvas.clip = gc.subwindowMode == IncludeInferiors ? window->place.inside : window->place.clip;
-    waitForChip();
   }
   check(gc.depth == canvas.surface.depth, BadMatch, drawable);
   if (gc.clipped) canvas.clip = intersect(canvas.clip, moved(gc.clip, canvas.x + gc.clipX, canvas.y + gc.clipY));
@@ -164,6 +175,7 @@ void fillBoxes(const Canvas& canvas, uint32_t pixel, uint32_t planes, const std:
 }
 
 void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int y) {
+  if (isScreen(canvas.surface)) waitForChip();
   uint32_t all = depthMask(canvas.surface.depth);
   Combine combine(gc.function, gc.planes & all);
   x += canvas.x;
@@ -182,6 +194,7 @@ void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int
 }
 
 Image readImage(const Surface& surface, const Box& area) {
+  if (isScreen(surface)) waitForChip();
   Image image(area.x2 - area.x1, area.y2 - area.y1);
   for (int y = area.y1; y < area.y2; ++y)
     withRow(surface, y, [&](auto row) {
@@ -189,6 +202,18 @@ Image readImage(const Surface& surface, const Box& area) {
       for (int x = area.x1; x < area.x2; ++x) *to++ = row.read(x);
     });
   return image;
+}
+
+void copyPixels(const Surface& surface, const Region& target, int dx, int dy) {
+  if (isScreen(surface)) waitForChip();
+  for (const Box& box : inCopyOrder(target, dx, dy)) {
+    const int rows = box.y2 - box.y1;
+    for (int i = 0; i < rows; ++i) {
+      int y = dy > 0 ? box.y2 - 1 - i : box.y1 + i;
+      memmove(surface.at(box.x1, y), surface.at(box.x1 - dx, y - dy),
+              size_t(box.x2 - box.x1) * size_t(surface.bytes()));
+    }
+  }
 }
 
 }  // namespace xserver

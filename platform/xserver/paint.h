@@ -29,4 +29,9 @@ struct Image {
 void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int y);
 Image readImage(const Surface& surface, const Box& area);  // the area lies on the surface
 
+// Copies what lies (dx, dy) before the target's boxes into them.
+void copyPixels(const Surface& surface, const Region& target, int dx, int dy);
+
+inline bool isScreen(const Surface& surface) { return surface.pixels == server.screen.surface.pixels; }
+
 }  // namespace xserver

@@ -6,7 +6,11 @@
 #include <string.h>
 #include <unistd.h>
 
+#include "platform/chip/scan_out.h"
+#include "platform/kernel/bus.h"
 #include "platform/xserver/direct.h"
+#include "platform/xserver/display.h"
+#include "platform/xserver/hardware.h"
 #include "platform/xserver/paint.h"
 
 namespace xserver {
@@ -41,8 +45,24 @@ std::string write(const std::string& path, const Image& image) {
   return error;
 }
 
+// What the card's display shows: the server's screen, the pointer over it, or the console.
+Image photograph() {
+  constexpr uint32_t regMemorySize = 0xF8;
+  static const auto aperture = static_cast<std::byte*>(mapBus(machine::registersStart, chip::apertureSize));
+  static const chip::Registers registers(std::span<std::byte, chip::apertureSize>(aperture, chip::apertureSize));
+  static const size_t size = registers.read(regMemorySize);
+  static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size},
+                                   false);
+  chip::ScreenPicture shown = chip::scanOut(registers, memory, 0);
+  if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
+  Image image(int(shown.width), int(shown.height));
+  image.pixels = std::move(shown.pixels);
+  return image;
+}
+
 Image screenNow() {
   waitForChip();
+  if (display() && display()->screen.currentMode) return photograph();
   return readImage(server.screen.surface, server.screen.surface.bounds());
 }
 

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/xserver/region.h"
+#include "platform/driver_host/region.h"
 #include "platform/xserver/surface.h"
 
 namespace xserver {
@@ -63,6 +63,9 @@ struct Colormap {
 struct Cursor {
   static constexpr Kind kind = Kind::Cursor;
   static constexpr uint8_t missing = BadCursor;
+  int width = 0, height = 0, hotX = 0, hotY = 0;
+  std::vector<uint8_t> pixels;  // 0 and 1 transparent, 2 background, 3 foreground
+  uint32_t foreground = 0, background = 0;
 };
 
 struct Property {

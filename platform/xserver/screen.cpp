@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/xserver/direct.h"
+#include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
@@ -82,29 +83,41 @@ void plan(Window& window, const Region& available, int x, int y, bool viewable, 
   changes.push_back(std::move(change));
 }
 
-// Source and target areas of several moves may overlap, so all pixels are read before the first is written.
-void moveContents(const Surface& surface, const std::vector<Change>& changes) {
-  struct Piece {
-    Box to;
-    std::vector<uint8_t> pixels;
-  };
-  std::vector<Piece> pieces;
+struct Move {
+  int dx, dy;
+  Region target;
+  Region source() const { return moved(target, -dx, -dy); }
+};
+
+// One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something
+// is lost, and counts as uncovered.
+std::vector<Move> orderMoves(std::vector<Change>& changes) {
+  std::vector<Move> moves;
   for (const Change& change : changes) {
-    if (change.dx == 0 && change.dy == 0) continue;
-    for (const Box& to : change.kept.boxes) {
-      Piece piece{to, {}};
-      size_t row = size_t(to.x2 - to.x1) * surface.bytes();
-      piece.pixels.resize(row * (to.y2 - to.y1));
-      for (int y = to.y1; y < to.y2; ++y)
-        memcpy(&piece.pixels[row * (y - to.y1)], surface.at(to.x1 - change.dx, y - change.dy), row);
-      pieces.push_back(std::move(piece));
+    if ((change.dx == 0 && change.dy == 0) || change.kept.empty()) continue;
+    auto same = std::find_if(moves.begin(), moves.end(),
+                             [&](const Move& move) { return move.dx == change.dx && move.dy == change.dy; });
+    if (same == moves.end()) same = moves.insert(moves.end(), {change.dx, change.dy, {}});
+    same->target = unite(same->target, change.kept);
+  }
+  for (auto next = moves.begin(); next != moves.end(); ++next) {
+    auto harms = [&](const Move& move) {
+      return std::any_of(next, moves.end(), [&](const Move& other) {
+        return &other != &move && !intersect(move.target, other.source()).empty();
+      });
+    };
+    if (auto harmless = std::find_if_not(next, moves.end(), harms); harmless != moves.end()) {
+      std::iter_swap(next, harmless);
+      continue;
+    }
+    for (auto other = next + 1; other != moves.end(); ++other) {
+      Region lost = moved(intersect(next->target, other->source()), other->dx, other->dy);
+      other->target = subtract(other->target, lost);
+      for (Change& change : changes)
+        if (change.dx == other->dx && change.dy == other->dy) change.kept = subtract(change.kept, lost);
     }
   }
-  for (const Piece& piece : pieces) {
-    size_t row = size_t(piece.to.x2 - piece.to.x1) * surface.bytes();
-    for (int y = piece.to.y1; y < piece.to.y2; ++y)
-      memcpy(surface.at(piece.to.x1, y), &piece.pixels[row * (y - piece.to.y1)], row);
-  }
+  return moves;
 }
 
 void tellVisibility(Window& window) {
@@ -133,12 +146,10 @@ void paintEdge(Window& window, const Region& area) {
 void refreshScreen() {
   Window& root = *server.screen.root;
   std::vector<Change> changes;
-  plan(root, Region(server.screen.surface.bounds()), 0, 0, true, changes);
+  plan(root, isAway() ? Region() : Region(server.screen.surface.bounds()), 0, 0, true, changes);
   if (!changes.empty()) {
     beginClipChange();
-    waitForChip();
-    moveContents(server.screen.surface, changes);
-    for (const Surface& surface : hiddenSurfaces()) moveContents(surface, changes);
+    for (const Move& move : orderMoves(changes)) moveContents(move.target, move.dx, move.dy);
     for (Change& change : changes) {
       std::swap(change.window->place, change.next);  // `next` is the former place from here on
       renewStamp(*change.window);

@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "platform/xserver/connection.h"
+#include "platform/xserver/display.h"
 #include "platform/xserver/keymap.h"
 #include "platform/xserver/picture.h"
 #include "platform/xserver/windows.h"
@@ -88,6 +89,8 @@ std::string run(Script& script, const std::string& line) {
   if (command == "buttonup") return buttons(words, false, true);
   if (command == "motion") return words >> x >> y ? (movePointer(x, y), "") : "where to?";
   if (command == "resize") return words >> x >> y ? resize(x, y) : "to which size?";
+  if (command == "console") return leaveTerminal(), "";
+  if (command == "desktop") return enterTerminal(), "";
   if (command == "picture" || command == "lastpicture") {
     std::getline(words >> std::ws, name);
     return command == "picture" ? savePicture(name) : saveLastPicture(name);

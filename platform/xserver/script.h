@@ -10,6 +10,8 @@
 //   resize W H        gives the window under the pointer, or the topmost one, another size
 //   wait MS           goes on later
 //   wait window       goes on when a window is shown
+//   console           leaves the terminal: the console has the card
+//   desktop           comes back from there
 //   picture FILE      saves the screen as a PNG
 //   lastpicture FILE  the same, but when all windows are gone the screen as it was before the last one went
 //   quit              ends the server

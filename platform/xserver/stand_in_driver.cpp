@@ -1,16 +1,22 @@
-// Does for the card what the display driver will do, in its order, as far as clients need it: memory manager, bus,
-// command ring, indirect buffers, and the screen's shared buffers, all of them linear. It goes when that driver comes.
+// Starts the card in the display driver's place where that does not know it, as far as clients need it: memory manager,
+// bus, command ring, indirect buffers, and the screen's shared buffers, all of them linear. It sets no mode and draws
+// nothing.
+#include <sched.h>
 #include <xf86drm.h>
 
+#include <algorithm>
 #include <bit>
 #include <stdexcept>
 #include <string>
 
+#include "abi/ddx_parameter_block.h"
 #include "abi/ring.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
-#include "platform/kernel/bus.h"
-#include "platform/xserver/driver.h"
+#include "platform/driver_host/driver_regions.h"
+#include "platform/xserver/display.h"
+#include "platform/xserver/paint.h"
+#include "platform/xserver/visuals.h"
 
 namespace xserver {
 namespace {
@@ -20,14 +26,22 @@ constexpr uint32_t ringBytes = 1 << 20, bufferCount = 100, bufferBytes = 65536, 
 constexpr uint32_t tableBytes = 0x10000, pageWindowBytes = 0x4000000;
 
 struct Card {
-  HwCapsRecord caps{};
-  bool pciExpress = false;
+  int fd = -1;
+  XDriInfo* info = nullptr;
+  DDXParameterBlock parameters{};
+  int width = 0, height = 0;
+  uint32_t pitch = 0;  // bytes
+  uint32_t memoryAddress = 0, memorySize = 0;
   uint32_t hiddenMemory = 0;  // beyond what the processor sees
+  bool pciExpress = false;
   uint32_t agpAddress = 0, agpSize = 0;
-  Word registerHandle = 0;
+  Word registerHandle = 0, memoryHandle = 0;
+  uint32_t registerAddress = 0;
   volatile uint32_t* registers = nullptr;
   DRMConnection* connection = nullptr;
   std::vector<Word> buffers;  // in the order of their allocation
+  Surface front, back;
+  uint32_t lockId = 0;
 } card;
 
 void need(bool done, const char* what) {
@@ -60,37 +74,37 @@ Word allocate(int fd, uint32_t kind, Word size, uint32_t& offset, const char* wh
 uint32_t rounded(uint32_t value, uint32_t to) { return (value + to - 1) / to * to; }
 
 // What is left of the video memory behind the screen goes to the kernel's memory manager.
-void startMemoryManager(DriverScreen& screen) {
-  uint32_t screenBytes = (screen.pitch * uint32_t(screen.height) + 0x201FFF) & ~0xFFFu;
-  need(screenBytes < screen.memorySize, "its memory is too small for the screen");
-  uint32_t start = screen.memoryAddress + screenBytes;
-  MemoryManagerRecord record{uint32_t(screen.memoryHandle), start, start, screen.memorySize - screenBytes,
+void startMemoryManager() {
+  uint32_t screenBytes = (card.pitch * uint32_t(card.height) + 0x201FFF) & ~0xFFFu;
+  need(screenBytes < card.memorySize, "its memory is too small for the screen");
+  uint32_t start = card.memoryAddress + screenBytes;
+  MemoryManagerRecord record{uint32_t(card.memoryHandle), start, start, card.memorySize - screenBytes,
                              card.hiddenMemory};
-  need(tarnex_InitUMM(screen.fd, &record) == 0, "the memory manager");
+  need(tarnex_InitUMM(card.fd, &record) == 0, "the memory manager");
 }
 
-void startBus(DriverScreen& screen) {
+void startBus() {
   if (card.pciExpress) {
-    uint32_t table = screen.memoryAddress + screen.memorySize + card.hiddenMemory;
+    uint32_t table = card.memoryAddress + card.memorySize + card.hiddenMemory;
     PcieRecord record{pageWindowBytes, 0, 0, ringBytes,
-                      addMap(screen.fd, table, tableBytes, DRM_FRAME_BUFFER, "the page table")};
-    need(tarnex_InitPCIe(screen.fd, &record) == 0, "memory behind the page table");
+                      addMap(card.fd, table, tableBytes, DRM_FRAME_BUFFER, "the page table")};
+    need(tarnex_InitPCIe(card.fd, &record) == 0, "memory behind the page table");
     return;
   }
-  need(tarnex_AGPAcquire(screen.fd, 0) == 0, "the AGP bridge");
-  uint32_t mode = uint32_t(drmAgpGetMode(screen.fd));
+  need(tarnex_AGPAcquire(card.fd, 0) == 0, "the AGP bridge");
+  uint32_t mode = uint32_t(drmAgpGetMode(card.fd));
   uint32_t fastest = std::bit_floor(mode & 7);
-  need(fastest && drmAgpEnable(screen.fd, (mode & ~7u) | fastest | 0x100) == 0, "the AGP mode");
-  card.agpAddress = uint32_t(drmAgpBase(screen.fd));
-  card.agpSize = uint32_t(drmAgpSize(screen.fd));
+  need(fastest && drmAgpEnable(card.fd, (mode & ~7u) | fastest | 0x100) == 0, "the AGP mode");
+  card.agpAddress = uint32_t(drmAgpBase(card.fd));
+  card.agpSize = uint32_t(drmAgpSize(card.fd));
 }
 
 // How this generation of chips emits clip rectangles and cache flushes.
 constexpr RingChipWords chipWords{0x10F4, 0xFFFE, 0xFFFE, 2, 0xFFFF, 0x10EC, 0x1FFF, 13, 0x00B405A0, {4, 4}, 0x1393};
 
-void startRing(DriverScreen& screen) {
-  int fd = screen.fd;
-  DDXParameterBlock& block = screen.parameters;
+void startRing() {
+  int fd = card.fd;
+  DDXParameterBlock& block = card.parameters;
   uint32_t controlOffset, ringOffset, bufferOffset;
   block.ringControlHandle =
       allocate(fd, kernelSystemPages, sizeof(RingControlBlock), controlOffset, "the control block");
@@ -143,23 +157,23 @@ void startRing(DriverScreen& screen) {
   drmUnmap(control, controlPageSize);
 }
 
-void allocateScreenBuffers(DriverScreen& screen) {
-  DDXParameterBlock& block = screen.parameters;
-  uint32_t width = uint32_t(screen.width), height = uint32_t(screen.height), offset = screen.memoryAddress;
-  uint32_t size = screen.pitch * height;
-  block.frontBuffer = {0,      tilingLinear,      32, width, height, screen.pitch, height, size, offset,
+void allocateScreenBuffers() {
+  DDXParameterBlock& block = card.parameters;
+  uint32_t width = uint32_t(card.width), height = uint32_t(card.height), offset = card.memoryAddress;
+  uint32_t size = card.pitch * height;
+  block.frontBuffer = {0,      tilingLinear,      32, width, height, card.pitch, height, size, offset,
                        offset, kernelVisibleVideo};
   block.backBuffer = block.frontBuffer;
   block.backBuffer.busAddress = 0;
-  block.backBuffer.handle = allocate(screen.fd, kernelVisibleVideo, size, block.backBuffer.offset, "the back buffer");
+  block.backBuffer.handle = allocate(card.fd, kernelVisibleVideo, size, block.backBuffer.offset, "the back buffer");
   block.depthBuffer = block.backBuffer;
   block.depthBuffer.alignedHeight = rounded(height, 32);
-  block.depthBuffer.size = screen.pitch * block.depthBuffer.alignedHeight;
+  block.depthBuffer.size = card.pitch * block.depthBuffer.alignedHeight;
   block.depthBuffer.handle =
-      allocate(screen.fd, kernelVisibleVideo, block.depthBuffer.size, block.depthBuffer.offset, "the depth buffer");
+      allocate(card.fd, kernelVisibleVideo, block.depthBuffer.size, block.depthBuffer.offset, "the depth buffer");
   block.FSAASamples = 1;
-  screen.hidden = {{map<uint8_t>(screen.fd, block.backBuffer.handle, size, "the back buffer's map"), screen.width,
-                    screen.height, screen.pitch, 24}};
+  card.back = {map<uint8_t>(card.fd, block.backBuffer.handle, size, "the back buffer's map"), card.width, card.height,
+               card.pitch, 24};
 }
 
 Word processorFeatures() {
@@ -173,31 +187,33 @@ Word processorFeatures() {
   return features;
 }
 
-void describeCard(DriverScreen& screen) {
-  DDXParameterBlock& block = screen.parameters;
-  block.deviceID = card.caps.deviceId;
-  block.width = uint32_t(screen.width);
-  block.height = uint32_t(screen.height);
+void describeCard() {
+  DDXParameterBlock& block = card.parameters;
+  HwCapsRecord caps{};
+  need(tarnex_QueryHwCaps(card.fd, &caps) == 0, "the kernel module does not know it");
+  block.deviceID = caps.deviceId;
+  block.width = uint32_t(card.width);
+  block.height = uint32_t(card.height);
   block.depth = 24;
   block.bpp = 32;
-  tarnex_GetAGPCommand(screen.fd, &block.agpCommand);
+  tarnex_GetAGPCommand(card.fd, &block.agpCommand);
   block.registerHandle = card.registerHandle;
   block.registerSize = registerBytes;
-  block.QS_ID = card.caps.dwTarnex_ID;
+  block.QS_ID = caps.dwTarnex_ID;
   block.cpuFlags = processorFeatures();
   block.ChipRev = card.pciExpress ? 2 : 1;
   block.memoryClock = block.engineClock = 30000;
   block.memoryBusWidth = 256;
-  block.fbAddr = screen.memoryAddress;
-  block.fbSize = screen.memorySize;
+  block.fbAddr = card.memoryAddress;
+  block.fbSize = card.memorySize;
   block.agpBase = card.agpAddress;
   block.BlockSignalsOnLock = 1;
 }
 
 // Programs that use the 2D engine set only what they need to differ.
-void resetDrawingDefaults(const DriverScreen& screen) {
+void resetDrawingDefaults() {
   const uint32_t defaults[][2] = {
-      {0x16E0, screen.pitch / 64 << 22 | screen.memoryAddress >> 10},  // the surface that is meant when none is named
+      {0x16E0, card.pitch / 64 << 22 | card.memoryAddress >> 10},  // the surface that is meant when none is named
       {0x16E8, 0x1FFF1FFF},
       {0x146C, 0x100036D0},
       {0x147C, 0xFFFFFFFF},
@@ -228,52 +244,153 @@ void startCommandProcessor() {
   control.ring.flags |= ringRunning;
 }
 
-}  // namespace
-
-void findCard(DriverScreen& screen) {
-  card.registerHandle = addMap(screen.fd, machine::registersStart, registerBytes, DRM_REGISTERS, "its registers");
-  card.registers = map<volatile uint32_t>(screen.fd, card.registerHandle, registerBytes, "its registers' map");
-  need(tarnex_QueryHwCaps(screen.fd, &card.caps) == 0, "the kernel module does not know it");
-  card.pciExpress = tarnex_AGPAcquire(screen.fd, 0) != 0;  // such a card has no bridge
-  screen.sampleCounts = card.pciExpress ? std::vector<uint32_t>{1} : std::vector<uint32_t>{1, 2, 4, 6};
+void findMemory(const XPciDevice& pci) {
+  constexpr int capabilities = 0x34, expressCapability = 0x10;
   constexpr uint32_t window = 128u << 20;  // of the processor
+  card.pciExpress = pciReadByte(pci.tag, pciReadByte(pci.tag, capabilities)) == expressCapability;
+  card.registerAddress = uint32_t(pci.memoryBase[2]);
+  card.registers =
+      static_cast<volatile uint32_t*>(xf86MapPciMem(0, X_MAP_REGISTERS, pci.tag, card.registerAddress, registerBytes));
+  need(card.registers, "its registers");
   uint32_t memory = readRegister(0xF8);
-  screen.memoryAddress = machine::videoStart;
   if (card.pciExpress) memory -= tableBytes;
-  screen.memorySize = std::min(memory, window);
-  card.hiddenMemory = memory - screen.memorySize;
-  screen.pitch = rounded(uint32_t(screen.width) * 4, 256);
+  card.memoryAddress = uint32_t(pci.memoryBase[0]);
+  card.memorySize = std::min(memory, window);
+  card.hiddenMemory = memory - card.memorySize;
 }
 
-void startCard(DriverScreen& screen) {
-  startMemoryManager(screen);
-  startBus(screen);
-  startRing(screen);
-  resetDrawingDefaults(screen);
-  startCommandProcessor();
-  allocateScreenBuffers(screen);
-  tarnex_SetBlockMode(screen.fd, 1);
-  describeCard(screen);
+// ---- windows
+
+XServerScreen& runningScreen() { return display()->running; }
+
+// Clients hold this word for a moment only, and the kernel clears it for those that die with it. One that reads clip
+// lists may want the hardware lock next.
+int beginChange(XWindow*, XWindow*, int) {
+  DRIUnlock(&runningScreen());
+  while (!exchangeWord(&display()->dri.sarea->drawableLock, 0, card.lockId)) sched_yield();
+  DRILock(&runningScreen(), 0);
+  return 1;
+}
+void endChange(XWindow*, XWindow*, int) { exchangeWord(&display()->dri.sarea->drawableLock, card.lockId, 0); }
+
+void copyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
+  int dx = window->x - oldOrigin.x, dy = window->y - oldOrigin.y;
+  Region target = intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy));
+  for (const Surface& surface : {card.front, card.back}) copyPixels(surface, target, dx, dy);
 }
 
-void waitForEngine() {
-  const DRMConnection& connection = *card.connection;
-  // Most of the time the chip has nothing to do, and asking it would cost more than looking.
-  bool idle =
-      readRegister(regRingReadIndex) == ringWriteIndex(connection) && !(readRegister(regEngineStatus) & engineBusy);
-  if (!idle) tarnex_PM4WaitForIdle(card.connection);
+// ---- a screen's life
+
+void offerConfigs() {
+  struct VisualPrivate {
+    uint32_t reserved, samples;
+  };
+  static std::vector<GlxVisualConfig> configs;
+  static std::vector<VisualPrivate> privates;
+  configs = usualConfigs(card.pciExpress ? std::vector<uint32_t>{1} : std::vector<uint32_t>{1, 2, 4, 6});
+  for (const GlxVisualConfig& config : configs) privates.push_back({0, samplesOf(config)});
+  auto pointers = static_cast<void**>(xf86NeverFail(privates.size() * sizeof(void*)));
+  for (size_t i = 0; i < privates.size(); ++i) pointers[i] = &privates[i];
+  GlxSetVisualConfigs(int(configs.size()), configs.data(), pointers);
 }
 
-void stopCard(DriverScreen& screen) {
+int preInit(XScreen* screen, int) {
+  screen->depth = 24;
+  screen->bitsPerPixel = 32;
+  need(sscanf(screen->display->modes[0], "%dx%d", &card.width, &card.height) == 2, "no size was asked for");
+  card.pitch = rounded(uint32_t(card.width) * 4, 256);
+  screen->virtualX = card.width;
+  screen->virtualY = card.height;
+  screen->displayWidth = int(card.pitch / 4);
+  return 1;
+}
+
+int closeScreen(int, XServerScreen* running) {
   if (card.connection) {
-    waitForEngine();
+    tarnex_PM4WaitForIdle(card.connection);
     writeRegister(0x740, readRegister(0x740) & 0x0FFFFFFF);
     card.connection->control->ring.flags &= ~uint32_t(ringRunning);
     tarnex_TermDRM(card.connection);
-    card.connection = nullptr;
   }
-  for (size_t i = card.buffers.size(); i-- > 0;) tarnex_FreeBuffer(screen.fd, card.buffers[i]);
-  card.buffers.clear();
+  for (size_t i = card.buffers.size(); i-- > 0;) tarnex_FreeBuffer(card.fd, card.buffers[i]);
+  DRICloseScreen(running);
+  DRIDestroyInfoRec(card.info);
+  card = {};
+  running->CloseScreen = nullptr;
+  return 1;
 }
+
+int startScreen(int, XServerScreen* running, int, char**) {
+  const XEntity* entity = xf86GetEntityInfo(running->driver->entity);
+  findMemory(*entity->pci);
+  XDriInfo& info = *(card.info = DRICreateInfoRec());
+  info.drmDriverName = info.clientDriverName = "mirvo";
+  snprintf(info.busId, sizeof(info.busId), "PCI:%d:%d:%d", entity->pci->bus, entity->pci->device,
+           entity->pci->function);
+  xf86free(const_cast<XEntity*>(entity));
+  constexpr int version[3] = {8, 13, 4};  // the clients take no other
+  std::copy(version, version + 3, info.driverVersion);
+  info.frameBufferAddress = card.memoryAddress;
+  info.frameBufferSize = card.memorySize;
+  info.frameBufferStride = card.pitch;
+  info.sareaSize = sizeof(Sarea);
+  info.devicePrivate = &card.parameters;
+  info.devicePrivateSize = sizeof(card.parameters);
+  info.CopyWindow = copyWindow;
+  info.ValidateTree = beginChange;
+  info.PostValidateTree = endChange;
+  need(DRIScreenInit(running, &info, &card.fd), "its device cannot be opened");
+  running->CloseScreen = closeScreen;
+  need(tarnex_GetLockID(card.fd, &card.lockId) == 0, "the kernel module gives out no ids");
+  card.registerHandle = addMap(card.fd, card.registerAddress, registerBytes, DRM_REGISTERS, "its registers");
+  XDriDevice device;
+  DRIGetDeviceInfo(running, &device);
+  card.memoryHandle = device.frameBufferHandle;
+  startMemoryManager();
+  startBus();
+  startRing();
+  resetDrawingDefaults();
+  startCommandProcessor();
+  allocateScreenBuffers();
+  tarnex_SetBlockMode(card.fd, 1);
+  describeCard();
+  card.front = {map<uint8_t>(card.fd, card.memoryHandle, card.memorySize, "its memory"), card.width, card.height,
+                card.pitch, 24};
+  offerConfigs();
+  return fbScreenInit(running, card.front.pixels, card.width, card.height, 96, 96, int(card.pitch / 4), 32) &&
+         DRIFinishScreenInit(running);
+}
+
+// It takes the first card that there is.
+int probe(XDriver* driver, int) {
+  constexpr int maker = 0x1002;
+  XDevice** sections = nullptr;
+  int* entities = nullptr;
+  if (!xf86HasPciVideo() || xf86DeviceSections("mirvo", &sections) < 1) return 0;
+  const int chip = DriverHost::now().cards[0].chip;
+  const XChipset chipsets[] = {{chip, "a card"}, {-1, nullptr}};
+  const XPciChipset pciChipsets[] = {{chip, chip, xf86SharedVgaResources}, {-1, -1, nullptr}};
+  int count = xf86MatchPciInstances("mirvo", maker, chipsets, pciChipsets, sections, 1, &entities);
+  if (count > 0) {
+    XScreen* screen = xf86ConfigPciEntity(entities[0], pciChipsets);
+    screen->driverName = screen->name = driver->name;
+    screen->PreInit = preInit;
+    screen->ScreenInit = startScreen;
+  }
+  xf86free(entities);
+  xf86free(sections);
+  return count > 0;
+}
+
+XDriver driver{1, "stand-in", [](int) {}, probe, nullptr, nullptr, 0};
+
+void* setUp(void* module, void*, int*, int*) {
+  xf86AddDriver(&driver, module, 0);
+  return &driver;
+}
+
+}  // namespace
+
+XModuleData standInModule{nullptr, setUp, nullptr};
 
 }  // namespace xserver

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/xserver/region.h"
+#include "platform/driver_host/region.h"
 
 namespace xserver {
 

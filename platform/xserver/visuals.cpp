@@ -1,22 +1,36 @@
 #include "platform/xserver/visuals.h"
 
-namespace xserver {
+#include "platform/xserver/display.h"
 
-std::vector<uint32_t> sampleCounts{1};
+namespace xserver {
 
 const std::vector<PixmapFormat>& pixmapFormats() {
   static const std::vector<PixmapFormat> formats{{1, 1}, {4, 8}, {8, 8}, {16, 16}, {24, 32}, {32, 32}};
   return formats;
 }
 
+std::vector<GlxVisualConfig> usualConfigs(const std::vector<uint32_t>& sampleCounts) {
+  std::vector<GlxVisualConfig> all;
+  for (uint32_t samples : sampleCounts)
+    for (int accumulated : {16, 0})
+      for (int stencil : {8, 0})
+        for (int doubled : {1, 0}) {
+          GlxVisualConfig config{};
+          config.flags = glxVisualRgba;
+          if (samples > 1 && !accumulated) config.flags |= glxVisualMultisampled | samples << glxVisualSamplesShift;
+          config.accumRedSize = config.accumGreenSize = config.accumBlueSize = config.accumAlphaSize = accumulated;
+          config.stencilSize = stencil;
+          config.doubleBuffer = doubled;
+          all.push_back(config);
+        }
+  return all;
+}
+
 const std::vector<BufferConfig>& bufferConfigs() {
   static const std::vector<BufferConfig> configs = [] {
     std::vector<BufferConfig> all;
-    for (uint32_t samples : sampleCounts)
-      for (bool accumulation : {true, false})
-        for (bool stencil : {true, false})
-          for (bool doubleBuffer : {true, false})
-            all.push_back({accumulation, stencil, doubleBuffer, accumulation ? 1 : samples});
+    for (const GlxVisualConfig& config : display() ? DriverHost::now().visualConfigs : usualConfigs({1}))
+      all.push_back({config.accumRedSize > 0, config.stencilSize > 0, config.doubleBuffer != 0, samplesOf(config)});
     return all;
   }();
   return configs;

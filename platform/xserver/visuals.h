@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "abi/glx_visual_config.h"
 #include "platform/xserver/records.h"
 
 namespace xserver {
@@ -16,15 +17,18 @@ const std::vector<PixmapFormat>& pixmapFormats();
 const std::vector<Visual>& visuals();
 const Visual* findVisual(Id id);  // null when there is none
 
-// How many samples a pixel may have; the card says, before the first visual is asked for.
-extern std::vector<uint32_t> sampleCounts;
-
 // The buffers of visual i are configuration i.
 struct BufferConfig {
   bool accumulation, stencil, doubleBuffer;
   uint32_t samples;
 };
 const std::vector<BufferConfig>& bufferConfigs();
+
+// What most drivers offer, for each number of samples.
+std::vector<GlxVisualConfig> usualConfigs(const std::vector<uint32_t>& sampleCounts);
+inline uint32_t samplesOf(const GlxVisualConfig& config) {
+  return config.flags & glxVisualMultisampled ? config.flags >> glxVisualSamplesShift & 15 : 1;
+}
 const Visual* defaultVisual();
 
 }  // namespace xserver

@@ -120,7 +120,10 @@ void setAttributes(Client& client, Window& window, const Values& values) {
       deliver(window, event, ColormapChangeMask);
     }
   }
-  if (values.has(CWCursor)) window.cursor = values.get(CWCursor) ? find<Cursor>(values.get(CWCursor)) : nullptr;
+  if (values.has(CWCursor)) {
+    window.cursor = values.get(CWCursor) ? find<Cursor>(values.get(CWCursor)) : nullptr;
+    if (window.place.viewable) updatePointerWindow();
+  }
   if (values.has(CWEventMask)) select(client, window, values.get(CWEventMask));
   if (values.has(CWBorderPixel) || values.has(CWBorderPixmap)) {
     window.edge = edge;

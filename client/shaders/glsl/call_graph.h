@@ -1,34 +1,32 @@
 // Which functions of a stage its program is made of, wherever they are defined.
 #pragma once
 
-#include <map>
-#include <string>
-#include <vector>
-
 #include "client/shaders/glsl/handles.h"
 
 namespace glsl {
 
 class CallGraphAnalyser {
  public:
+  void clear();
   // False: a function is defined twice.
-  bool addFunctionSet(const std::deque<ZOXFunction>& functions, TInfoSink& sink);
-  // Finds what main calls, and what the initialisers of globals call. False: a function is missing or calls itself.
-  bool resolve(const std::vector<const ZOXFunction*>& globalScopes, TInfoSink& sink);
+  bool addFunctionSet(std::deque<ZOXFunction>& functions, TInfoSink& sink);
+  // Finds what main calls, and what the initialisers of globals call, and numbers their calls. False: a function is
+  // missing or calls itself.
+  bool resolve(const std::vector<ZOXFunction*>& globalScopes, TInfoSink& sink);
   // Main first, the others in the order of their first call.
-  const std::vector<const ZOXFunction*>& getFunctions() const { return functions_; }
-  const ZOXFunction* find(const std::string& name) const;
+  const std::vector<ZOXFunction*>& getFunctions() const { return functions_; }
 
  private:
-  enum class State { New, Open, Done };
   struct Node {
-    const ZOXFunction* function;
-    State state = State::New;
+    ZOXFunction* function;
+    int index = -1;       // in the list
+    bool isOpen = false;  // on the chain of calls that is being walked
   };
-  bool traverse(const ZOXFunction* from, TInfoSink& sink);
+  bool traverse(ZOXFunction* function, TInfoSink& sink);
+  void enter(Node& node);
 
   std::map<std::string, Node> byName_;
-  std::vector<const ZOXFunction*> functions_;
+  std::vector<ZOXFunction*> functions_;
 };
 
 }  // namespace glsl

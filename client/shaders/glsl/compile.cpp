@@ -1,20 +1,18 @@
 #include "client/shaders/glsl/compile.h"
 
-#include "client/shaders/glsl/generator.h"
+#include "client/shaders/glsl/front_end.h"
 
 namespace glsl {
 
-bool compileShader(TZOXCompiler& compiler, const char* const* strings, int count, const ShCompileOptions& options,
+bool compileShader(TCompiler& compiler, const char* const* strings, int count, const TCompilerOptions& options,
                    const ShImplementationConstants& limits) {
-  const ParseRequest request = {compiler.language, strings, count, &limits, options.allowDoubleUnderscore != 0};
-  return parseShader(request, compiler.infoSink.info, [&](TIntermNode* root) {
-    if (!options.generateCode) {
-      compiler.infoSink.info += "No errors.  No code generation or linking was requested.\n";
-      return true;
-    }
-    compiler.clear();
-    compiler.haveValidObjectCode = CodeGenerator(compiler, options).generate(root);
-    return compiler.haveValidObjectCode;
+  compiler.setCompilerOptions(options);
+  const ParseRequest request = {compiler.language, strings, count, &limits, options.allowDoubleUnderscore};
+  std::string& log = compiler.getInfoSink().info;
+  return parseShader(request, log, [&](TIntermNode* root) {
+    if (options.generateCode) return compiler.compile(root);
+    log += "No errors.  No code generation or linking was requested.\n";
+    return true;
   });
 }
 

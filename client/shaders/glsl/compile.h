@@ -5,7 +5,7 @@
 
 namespace glsl {
 
-bool compileShader(TZOXCompiler& compiler, const char* const* strings, int count, const ShCompileOptions& options,
+bool compileShader(TCompiler& compiler, const char* const* strings, int count, const TCompilerOptions& options,
                    const ShImplementationConstants& limits);
 // Gives back what compiles share; the next one makes it anew.
 void releaseCompiler();

@@ -1,7 +1,8 @@
+// Every literal has registers of its own here; the linker keeps each value once.
 #include <algorithm>
 #include <bit>
 
-#include "client/shaders/glsl/generator.h"
+#include "client/shaders/glsl/compiler.h"
 
 using namespace glslang;
 
@@ -22,40 +23,57 @@ float floatOf(const TConstUnion& value) {
   }
 }
 
-}  // namespace
-
-Operand CodeGenerator::TraverseConstantNode(const TConstUnionArray& values, const TType& type) {
-  std::vector<std::uint8_t> registers;
-  const SymbolType shape = GetTypeFromTType(type);
-  if (isLarge(shape) && !reserve(shape.GetRegisterUsed())) return constantOperand(IL_0);
-  appendRegisters(type, registers);
-  // The list can be longer than the type asks for.
-  std::vector<Words> words;
-  int next = 0;
-  for (const std::uint8_t components : registers) {
-    Words& word = words.emplace_back(Words{});
-    for (int c = 0; c < components && next < values.size(); ++c)
-      word[static_cast<std::size_t>(c)] =
-          std::bit_cast<std::uint32_t>(floatOf(values[static_cast<std::size_t>(next++)]));
+// Calls `use` with the number of components of every register of a value, in order.
+template <class Use>
+void forEachRegister(const SymbolType& type, const Use& use) {
+  for (std::int32_t e = 0; e < type.count; ++e) {
+    if (type.dimension == DIMENSION_STRUCT)
+      for (const StructMember& member : *type.structure) forEachRegister(member.type, use);
+    else
+      for (int r = isMatrix(type.dimension) ? componentsOf(type.dimension) : 1; r > 0; --r)
+        use(componentsOf(type.dimension));
   }
-
-  // 0.0 and 1.0 can be selected without a register.
-  constexpr std::uint32_t one = std::bit_cast<std::uint32_t>(1.0f);
-  if (shape.dimension <= DIMENSION_VEC4 && !shape.isArray &&
-      std::ranges::all_of(words[0], [](std::uint32_t w) { return w == 0 || w == one; })) {
-    Operand operand = constantOperand(IL_0, componentsOf(shape.dimension));
-    for (std::size_t c = 0; c < operand.width; ++c) operand.select[c] = words[0][c] ? IL_1 : IL_0;
-    return operand;
-  }
-  Symbol* const symbol = newSymbol(FREQ_LITERAL, shape);
-  symbol->values = std::move(words);
-  return operandOn(symbol);
 }
 
-Operand CodeGenerator::GetConstOperand(float value) {
-  Symbol* const symbol = newSymbol(FREQ_LITERAL, {});
-  symbol->values = {Words{std::bit_cast<std::uint32_t>(value)}};
-  return operandOn(symbol);
+}  // namespace
+
+void TZOXCompiler::defineConstant(ILRegisterType type, std::uint32_t number, const Words& values) {
+  Tokens& code = currentFunction->constantCode;
+  code.insert(code.end(), {IL_DEF, ilRegister(type, number)});
+  code.insert(code.end(), std::begin(values), std::end(values));
+}
+
+void TZOXCompiler::TraverseConstantNode(TIntermConstantUnion* node) {
+  addConstant(node->getConstArray(), GetTypeFromNode(node));
+}
+
+void TZOXCompiler::addConstant(const TConstUnionArray& values, const SymbolType& type) {
+  std::uint32_t number = reserve(currentFunction->floatConstantCount, type.GetRegisterUsed(), UNIFORM_MASK);
+  push(operandOn(newSymbol(FREQ_LITERAL, type, number)));
+  if (stopped) return;
+  int next = 0;
+  forEachRegister(type, [&](int components) {
+    Words words = {};
+    // The list can be shorter or longer than the type asks for.
+    for (int c = 0; c < components && next < values.size(); ++c)
+      words[static_cast<std::size_t>(c)] =
+          std::bit_cast<std::uint32_t>(floatOf(values[static_cast<std::size_t>(next++)]));
+    defineConstant(IL_REG_CONST, number++, words);
+  });
+}
+
+Symbol* TZOXCompiler::AddFloatConstantDef(const float (&values)[4]) {
+  const std::uint32_t number = reserve(currentFunction->floatConstantCount, 1, UNIFORM_MASK);
+  defineConstant(IL_REG_CONST, number, std::bit_cast<Words>(values));
+  return newSymbol(FREQ_LITERAL, {DIMENSION_VEC4}, number);
+}
+
+// 3.0, 2.0, degrees in a radian, radians in a degree, 0.5
+Operand TZOXCompiler::GetConstOperand(int index) {
+  constexpr float table[][4] = {{3, 2, 57.29578f, 0.017453292f}, {0.5f}};
+  Symbol*& symbol = currentFunction->constantTableSymbols[index / 4];
+  if (!symbol) symbol = AddFloatConstantDef(table[index / 4]);
+  return replicated(operandOn(symbol), index % 4);
 }
 
 }  // namespace glsl

@@ -1,53 +1,91 @@
+#include <algorithm>
+#include <bit>
+#include <functional>
+#include <utility>
+
 #include "client/shaders/glsl/linked_code.h"
 
 namespace glsl {
 
-void StageCode::findUses() {
-  for (Unit& unit : units) unit.first = unit.last = -1;
-  for (std::size_t i = 0; i < code.size(); ++i) {
-    const auto at = static_cast<std::int32_t>(i);
-    const auto note = [&](std::int32_t unit) {
-      if (unit < 0) return;
-      Unit& u = units[static_cast<std::size_t>(unit)];
-      if (u.first < 0) u.first = at;
-      u.last = at;
-    };
-    const auto noteAll = [&](const LinkedOperand& operand) {
-      note(operand.unit);
-      note(operand.address);
-    };
-    for (const LinkedOperand& source : code[i].read()) noteAll(source);
-    if (code[i].parts().destinations) noteAll(code[i].destination);
+namespace {
+
+constexpr std::size_t maxFlattened = 4096;  // the chip takes no longer program, and the processor prefers blocks
+constexpr std::size_t maxNeeds = 1 << 24;
+
+// By temporary: the components whose values somebody will read.
+using Needs = std::vector<std::uint8_t>;
+
+void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
+  if (!source.isTemporary()) return;
+  const auto number = static_cast<std::size_t>(source.number);
+  if (source.address < 0) {
+    needs[number] |= static_cast<std::uint8_t>(componentsRead(source.modifier));
+    return;
   }
+  const Row& row = stage.rows[static_cast<std::size_t>(stage.rowOf[number])];
+  std::fill_n(needs.begin() + row.first, row.count, 15);
 }
 
-namespace {
+// For every branch, by the instruction that opens it: what is read where the branch was not taken.
+std::vector<Needs> neededElsewhere(const StageCode& stage) {
+  struct Block {
+    Needs after, other;
+  };
+  std::vector<Needs> result(stage.code.size());
+  std::vector<Block> blocks;
+  Needs needs(static_cast<std::size_t>(stage.temporaries));
+  for (std::size_t i = stage.code.size(); i-- > 0;) {
+    const LinkedInstruction& instruction = stage.code[i];
+    switch (instruction.opcode()) {
+      case IL_ENDIF:
+        blocks.push_back({needs, needs});
+        break;
+      case IL_ELSE:
+        result[i] = blocks.back().after;
+        blocks.back().other = std::exchange(needs, blocks.back().after);
+        break;
+      case IL_IFC:
+        result[i] = std::move(blocks.back().other);
+        blocks.pop_back();
+        std::ranges::transform(needs, result[i], needs.begin(), std::bit_or{});
+        break;
+      default:
+        if (instruction.parts().destinations && stage.isPlain(instruction.destination))
+          needs[static_cast<std::size_t>(instruction.destination.number)] &=
+              static_cast<std::uint8_t>(~componentsWritten(instruction.destination.modifier));
+    }
+    for (const LinkedOperand& source : instruction.read()) need(needs, stage, source);
+  }
+  return result;
+}
+
+// Reads the components that are written, in their places, and no others.
+std::uint32_t selectWritten(std::uint32_t modifier) {
+  const std::uint32_t written = componentsWritten(modifier),
+                      first = static_cast<std::uint32_t>(std::countr_zero(written));
+  std::uint32_t select = 0;
+  for (unsigned c = 0; c < 4; ++c) select |= (written >> c & 1 ? c : first) << 4 * c;
+  return select;
+}
 
 class Flattener {
  public:
-  explicit Flattener(StageCode& stage) : stage_(stage), from_(std::move(stage.code)) {}
+  explicit Flattener(StageCode& stage)
+      : stage_(stage), elsewhere_(neededElsewhere(stage)), from_(std::move(stage.code)) {}
 
   void run() {
     stage_.code.clear();
     for (std::size_t i = 0; i < from_.size(); ++i) {
       const LinkedInstruction& instruction = from_[i];
       switch (instruction.opcode()) {
-        case IL_IFC: {
-          LinkedOperand holds = stage_.newTemporary(ilWriteMask(1));
-          put({.token = ilOpcodeToken(IL_SET, ilControlOf(instruction.token)),
-               .destination = holds,
-               .sources = {instruction.sources[0], instruction.sources[1]}});
-          holds.modifier = ilReplicate(IL_X);
-          const LinkedOperand outer =
-              blocks_.empty() ? LinkedOperand{.modifier = ilReplicate(IL_1)} : blocks_.back().condition;
-          blocks_.push_back({blocks_.empty() ? holds : combine(IL_MUL, holds, outer), outer, i + 1});
+        case IL_IFC:
+          open(instruction, elsewhere_[i]);
           break;
-        }
         case IL_ELSE: {
           // What the outer block runs and the first branch does not.
           Block& block = blocks_.back();
           block.condition = combine(IL_SUB, block.outer, block.condition);
-          block.start = i + 1;
+          block.needed = inner(elsewhere_[i], blocks_.size() - 1);
           break;
         }
         case IL_ENDIF:
@@ -66,26 +104,39 @@ class Flattener {
   struct Block {
     LinkedOperand condition;  // 1.0 while the branch runs, else 0.0
     LinkedOperand outer;
-    std::size_t start;  // of the branch
+    Needs needed;  // what the branch may not spoil
   };
 
   void put(const LinkedInstruction& instruction) { stage_.code.push_back(instruction); }
 
-  LinkedOperand combine(ILOpcode opcode, const LinkedOperand& a, const LinkedOperand& b) {
+  LinkedOperand combine(std::uint32_t token, const LinkedOperand& a, const LinkedOperand& b) {
     LinkedOperand result = stage_.newTemporary(ilWriteMask(1));
-    put({.token = opcode, .destination = result, .sources = {a, b}});
+    put({.token = token, .destination = result, .sources = {a, b}});
     result.modifier = ilReplicate(IL_X);
     return result;
   }
 
+  Needs inner(Needs needed, std::size_t depth) const {
+    if (depth) std::ranges::transform(needed, blocks_[depth - 1].needed, needed.begin(), std::bit_or{});
+    return needed;
+  }
+
+  void open(const LinkedInstruction& test, const Needs& elsewhere) {
+    const LinkedOperand holds =
+        combine(ilOpcodeToken(IL_SET, ilControlOf(test.token)), test.sources[0], test.sources[1]);
+    const LinkedOperand outer =
+        blocks_.empty() ? LinkedOperand{.modifier = ilReplicate(IL_1)} : blocks_.back().condition;
+    const LinkedOperand condition = blocks_.empty() ? holds : combine(IL_MUL, holds, outer);
+    blocks_.push_back({condition, outer, inner(elsewhere, blocks_.size())});
+  }
+
   void guarded(const LinkedInstruction& instruction) {
     const LinkedOperand& to = instruction.destination;
-    const auto isNew = [&] {
-      const Unit& unit = stage_.units[static_cast<std::size_t>(to.unit)];
-      return unit.first >= static_cast<std::int32_t>(blocks_.back().start);
+    const auto isNeeded = [&] {
+      return !stage_.isPlain(to) ||
+             blocks_.back().needed[static_cast<std::size_t>(to.number)] & componentsWritten(to.modifier);
     };
-    // Nothing that the branch could spoil.
-    if (!to.isTemporary() || isNew()) return put(instruction);
+    if (!to.isTemporary() || !isNeeded()) return put(instruction);
 
     LinkedOperand value = instruction.sources[0];
     if (instruction.opcode() != IL_MOV || to.modifier & ilSaturate) {
@@ -93,10 +144,10 @@ class Flattener {
       apart.destination = stage_.newTemporary(to.modifier);
       put(apart);
       value = apart.destination;
-      value.modifier = ilIdentitySelect;
+      value.modifier = selectWritten(to.modifier);
     }
     LinkedOperand old = to, target = to;
-    old.modifier = ilIdentitySelect;
+    old.modifier = selectWritten(to.modifier);
     target.modifier &= 0xFF;
     put({.token = ilOpcodeToken(IL_SELECT, IL_GT),
          .destination = target,
@@ -104,6 +155,7 @@ class Flattener {
   }
 
   StageCode& stage_;
+  const std::vector<Needs> elsewhere_;
   const std::vector<LinkedInstruction> from_;
   std::vector<Block> blocks_;
 };
@@ -111,8 +163,11 @@ class Flattener {
 }  // namespace
 
 void flatten(StageCode& stage) {
-  stage.findUses();
-  Flattener(stage).run();
+  const auto is = [](ILOpcode opcode) { return [=](const LinkedInstruction& i) { return i.opcode() == opcode; }; };
+  const auto tests = static_cast<std::size_t>(std::ranges::count_if(stage.code, is(IL_IFC)));
+  if (tests && stage.code.size() <= maxFlattened && std::ranges::none_of(stage.code, is(IL_LOOP)) &&
+      tests * static_cast<std::size_t>(stage.temporaries) <= maxNeeds)
+    Flattener(stage).run();
 }
 
 }  // namespace glsl

@@ -1,44 +1,56 @@
-// What the code generator makes of a shader: instructions that name symbols instead of registers. Only the linker knows
-// every function and both stages, and gives the registers their numbers; it changes nothing here, so a shader can be
-// part of any number of programs and be linked again.
+// What the code generator makes of a function: instructions whose registers count within the function. Only the linker
+// knows every function and both stages; its tables say which registers of the program these are.
 #pragma once
 
 #include <deque>
+#include <map>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
-#include "client/shaders/glsl/symbol.h"
+#include "client/shaders/glsl/emission.h"
 
 namespace glsl {
 
-struct Reference {
-  const Symbol* symbol = nullptr;   // null: reads only the constants 0.0 and 1.0
-  std::int32_t offset = 0;          // registers from the symbol's first
-  std::uint32_t modifier = 0;       // of the shader language, for a source or a destination
-  const Symbol* address = nullptr;  // a scalar whose value is added to the register number
-};
-
-// A call's operand is in the label's place the index of its CallSite. A lookup has its sampler in sources[2].
-struct Instruction {
-  std::uint32_t token = 0;
-  std::uint32_t call = 0;
-  Reference destination;
-  Reference sources[3];
-};
-
-struct CallSite {
+struct CallEntry {
   std::string callee;
-  std::int32_t resultRegisters = 0;  // as the caller has declared the function; names tell only the parameters
-  std::vector<Reference> samplers;   // by parameter; the others have no symbol
+  int index;                     // the linker's: the callee's place in the list of functions
+  std::int32_t resultRegisters;  // as the caller has declared the function; names tell only the parameters
 };
+
+// Copies of a stage's symbols, one for each name, which linking numbers anew: the shaders keep theirs, so that they can
+// be part of other programs.
+using SymbolMap = std::map<std::string, Symbol>;
 
 struct ZOXFunction {
-  std::string name;  // with its parameter types: "main(", "f(f1;vf2;"
-  std::vector<Instruction> code;
-  std::vector<CallSite> calls;
-  std::vector<const Symbol*> parameters;
-  const Symbol* result = nullptr;
-  std::vector<Symbol*> interface;  // uniforms, samplers, attributes, varyings, outputs and globals that it uses
+  std::string name;                  // with its parameter types: "main(", "f(f1;vf2;"
+  std::int32_t resultRegisters = 0;  // 0: void
+  Tokens code, constantCode;
+  std::vector<CallEntry> calls;  // an instruction has the index of its entry
+  std::vector<Symbol*> uniforms, varyings, attributes, globals, samplers, outputs;
+  std::vector<Symbol*> samplerArguments;       // what its calls pass, in the order of the calls
+  std::vector<const Symbol*> addressedArrays;  // temporaries that only a run-time index reaches: they stay in a row
+
+  std::int32_t floatConstantCount = 0, intConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0,
+               varyingRegisters = 0, globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0,
+               samplerParameterCount = 0;
+  std::int32_t argumentRegisters = 0;  // of the call, or of the return, that is being generated
+  std::int32_t argumentSpace = 0;      // as many as its own parameters and results may need
+  bool usesFragCoord = false;
+
+  // While it is generated
+  Symbol* constantTableSymbols[2] = {};
+  Symbol* killRegister = nullptr;
+  Operand returnFlag;  // above zero after a return that something can follow
+  bool returned = false, hasEarlyReturn = false;
+  std::unordered_map<long long, Symbol*> symbolMap;  // by the front end's id
+
+  // While it is linked: the program's registers by the function's. generateTables starts a new link.
+  void generateTables(const SymbolMap& uniformMap, const SymbolMap& varyingMap, const SymbolMap& globalMap,
+                      const SymbolMap& attributeMap, const SymbolMap& samplerMap);
+  std::vector<int> uniformIds, uniformFields, varyingIds, attributeIds, globalIds, samplerIds;
+  std::size_t samplerArgumentCursor = 0;
+  std::vector<int> boundSamplers;  // by sampler parameter: the program's sampler
 };
 
 // Marks the fragment as discarded once it is below zero. No shader can declare a name like this.

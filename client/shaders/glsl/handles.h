@@ -1,16 +1,18 @@
-// The objects behind the handles of sh_interface.h.
+// The objects behind the handles of sh_interface.h. Apart from the front end's own classes of the same names.
 #pragma once
 
-#include <memory>
+#include <memory_resource>
+#include <span>
 
 #include "client/shaders/glsl/function.h"
-#include "client/shaders/glsl/sh_records.h"
 
-// Apart from the front end's own classes of the same names.
+class TIntermNode;
+
 namespace glsl {
 
-class TZOXCompiler;
-class TZOXLinker;
+class TCompiler;
+class TLinker;
+class TUniformMap;
 
 struct TInfoSink {
   std::string info, debug;
@@ -19,35 +21,105 @@ struct TInfoSink {
 class TShHandleBase {
  public:
   virtual ~TShHandleBase() = default;
-  virtual TZOXCompiler* getAsCompiler() { return nullptr; }
-  virtual TZOXLinker* getAsLinker() { return nullptr; }
+  virtual TCompiler* getAsCompiler() { return nullptr; }
+  virtual TLinker* getAsLinker() { return nullptr; }
+  virtual TUniformMap* getAsUniformMap() { return nullptr; }
+  // Kinds that the interface knows and nobody makes.
+  virtual TShHandleBase* getAsNewLinker() { return nullptr; }
+  virtual TShHandleBase* getAsBindingList() { return nullptr; }
+  virtual TShHandleBase* getAsLibrary() { return nullptr; }
 
+  TInfoSink& getInfoSink() { return infoSink; }
+
+ protected:
   TInfoSink infoSink;
 };
 
-// One shader, and what the last successful compile made of it.
-class TZOXCompiler : public TShHandleBase {
- public:
-  explicit TZOXCompiler(ShLanguage l) : language(l) {}
-  TZOXCompiler* getAsCompiler() override { return this; }
+struct TCompilerOptions {
+  bool generateCode = true, allowDoubleUnderscore = false, unrollLoops = false, ftransformUsesMvpMatrix = true;
+};
 
-  // Drops the code of an earlier compile.
-  void clear() {
-    functions.clear();
-    globalScope = {};
-    symbols.clear();
-    haveValidObjectCode = hasLoop = false;
+// One shader, and what the last successful compile made of it.
+class TCompiler : public TShHandleBase {
+ public:
+  explicit TCompiler(ShLanguage l) : language(l) {}
+  TCompiler* getAsCompiler() override { return this; }
+  virtual bool compile(TIntermNode* root) = 0;
+  bool linkable() const { return haveValidObjectCode; }
+  void setCompilerOptions(const TCompilerOptions& options) { compilerOptions = options; }
+  // Memory for one compile and its result; that of the compile before is gone.
+  std::pmr::memory_resource* getNewCompilationAllocator() {
+    pool.release();
+    return &pool;
   }
 
   const ShLanguage language;
-  bool haveValidObjectCode = false;
-  bool hasLoop = false;
-  std::deque<Symbol> symbols;  // of all functions
   std::deque<ZOXFunction> functions;
   ZOXFunction globalScope;  // initialisers of globals
+  bool hasLoop = false;
+
+ protected:
+  std::pmr::monotonic_buffer_resource pool{8192};
+  TCompilerOptions compilerOptions;
+  bool haveValidObjectCode = false;
+};
+
+// One program of up to two stages.
+class TLinker : public TShHandleBase {
+ public:
+  TLinker* getAsLinker() override { return this; }
+  virtual bool link(std::span<TCompiler* const> compilers) = 0;
+
+  virtual const std::uint32_t* getObjectCode(int language) const = 0;
+  virtual int getObjectCodeSize(int language) const = 0;
+  virtual int GetUniformOffset(const char* name, int language) const = 0;
+  virtual int GetUniformType(const char* name, int language) const = 0;
+  virtual int GetAttributeOffset(const char* name, int language) const = 0;
+  virtual int GetAttributeType(const char* name, int language) const = 0;
+  int GetVaryingOffset(const char*, int) const { return -1; }  // the list alone tells of varyings
+  int GetVaryingType(const char*, int) const { return -1; }
+  virtual int GetUniformStoreSize(int language) const = 0;
+  virtual void GetUniformList(unsigned& count, const ShUniformInfo** list) const = 0;
+  virtual void GetAttributeList(unsigned& count, const ShAttributeInfo** list) const = 0;
+  virtual void GetVaryingList(unsigned& count, const ShVaryingInfo** list) const = 0;
+  virtual void GetSamplerList(unsigned& count, const ShSamplerInfo** list) const = 0;
+  virtual int PatchSamplers(unsigned count, const int* units) = 0;
+  virtual int GetHasLoop() const = 0;
+
+  // Stored for the caller; linking does not read them.
+  void setAppAttributeBindings(const void* table) { appAttributeBindings = table; }
+  void setFixedAttributeBindings(const void* table) { fixedAttributeBindings = table; }
+  void setExcludedAttributes(const int* attributes, int count) {
+    excludedAttributes = attributes;
+    excludedAttributeCount = count;
+  }
+  void getAttributeBindings(const void**) const {}
+  const void* getUniformBindings() const { return uniformBindings; }
+
+ protected:
+  const void *appAttributeBindings = nullptr, *fixedAttributeBindings = nullptr, *uniformBindings = nullptr;
+  const int* excludedAttributes = nullptr;
+  int excludedAttributeCount = 0;
+};
+
+class TUniformMap : public TShHandleBase {
+ public:
+  TUniformMap* getAsUniformMap() override { return this; }
+  virtual int getLocation(const char* name) const = 0;
 };
 
 // Has nothing to tell; it exists because the interface can make one.
-class TUniformLinkedMap : public TShHandleBase {};
+class TUniformLinkedMap : public TUniformMap {
+ public:
+  int getLocation(const char*) const override { return 0; }
+};
+
+// Null: no such language, or no such kind of program.
+TCompiler* ConstructCompiler(int language, int options);
+void DeleteCompiler(TCompiler* compiler);
+TLinker* ConstructLinker(int executable, int options);
+void DeleteLinker(TLinker* linker);
+TUniformMap* ConstructUniformMap();
+void DeleteUniformMap(TUniformMap* map);
 
 }  // namespace glsl

@@ -10,20 +10,18 @@ namespace glsl {
 
 namespace {
 
-std::set<std::string_view> namesOf(const SymbolMap& a, const SymbolMap& b) {
-  std::set<std::string_view> names;
+bool isStage(int language) { return language == SH_VERTEX || language == SH_FRAGMENT; }
+
+std::set<std::string> namesOf(const SymbolMap& a, const SymbolMap& b) {
+  std::set<std::string> names;
   for (const SymbolMap* map : {&a, &b})
     for (const auto& [name, symbol] : *map) names.insert(name);
   return names;
 }
 
-const LinkedSymbol* find(const SymbolMap& map, std::string_view name) {
-  const auto found = map.find(std::string(name));
+const Symbol* find(const SymbolMap& map, const std::string& name) {
+  const auto found = map.find(name);
   return found == map.end() ? nullptr : &found->second;
-}
-
-std::string elementName(std::string_view name, int index) {
-  return std::string(name) + "[" + std::to_string(index) + "]";
 }
 
 std::int32_t samplerType(SymbolDimension dimension) {
@@ -32,118 +30,132 @@ std::int32_t samplerType(SymbolDimension dimension) {
   return types[dimension - DIMENSION_SAMPLER_1D];
 }
 
-std::vector<const UniformMember*> sortedMembers(const Symbol& symbol) {
-  std::vector<const UniformMember*> members;
-  for (const UniformMember& member : symbol.members) members.push_back(&member);
-  std::ranges::sort(members, {}, &UniformMember::name);
-  return members;
+bool lexUniform(const ShUniformInfo& a, const ShUniformInfo& b) { return std::strcmp(a.name, b.name) < 0; }
+
+template <class Record>
+const Record* named(const std::vector<Record>& list, const char* name) {
+  const auto found = std::ranges::find_if(list, [&](const Record& r) { return std::strcmp(r.name, name) == 0; });
+  return found == list.end() ? nullptr : &*found;
 }
 
-// One structure, whose registers begin at `first`.
-template <class Add>
-void buildStructUniforms(const std::string& prefix, const std::vector<const UniformMember*>& members,
-                         std::int32_t first, const Add& add) {
-  for (const UniformMember* m : members)
-    add(prefix + m->name, m->type, m->isArrayElement, m->size, m->size,
-        m->arrayName.empty() ? "" : prefix + m->arrayName, {m->place.number + first, m->place.component});
+template <class Record>
+void tell(const std::vector<Record>& records, unsigned& count, const Record** list) {
+  count = static_cast<unsigned>(records.size());
+  *list = records.data();
 }
 
 }  // namespace
 
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
 void TZOXLinker::CreateAttributeList(const SymbolMap& attributes) {
   for (const auto& [name, symbol] : attributes)
-    attributeList.push_back({keep(name), symbol.symbol->arbType, symbol.ilId});
+    attributeList.push_back({texts.keep(name), symbol.arbType, symbol.GetRegId()});
 }
 
 void TZOXLinker::CreateUniformList(const SymbolMap& vertex, const SymbolMap& fragment) {
-  for (const std::string_view name : namesOf(vertex, fragment)) {
-    const LinkedSymbol *const v = find(vertex, name), *const f = find(fragment, name);
-    const LinkedSymbol& s = f ? *f : *v;
-    const SymbolType& type = s.type;
-    const Symbol& symbol = *s.symbol;
-    // `place` counts from the uniform's start.
-    const auto add = [&](std::string full, int gl, bool isElement, int size, int declared, std::string array,
-                         RegisterPlace place) {
-      ShUniformInfo info = {};
-      info.name = keep(std::move(full));
-      info.type = gl;
-      info.isArrayElement = isElement;
-      info.size = size;
-      info.declaredSize = declared;
-      info.arrayName = array.empty() ? nullptr : keep(std::move(array));
-      info.vertexRegister = v ? v->ilId + place.number : -1;
-      info.vertexComponent = v ? v->component + place.component : 0;
-      info.fragmentRegister = f ? f->ilId + place.number : -1;
-      info.fragmentComponent = f ? f->component + place.component : 0;
-      uniformList.push_back(info);
-    };
-
-    int elements = 1;
-    if (type.isArray && !s.elementsUsed.list().empty())
-      elements = std::min(*std::ranges::max_element(s.elementsUsed.list()) + 1, type.count);
+  for (const std::string& name : namesOf(vertex, fragment)) {
+    const Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+    const Symbol& s = f ? *f : *v;
+    const SymbolType& type = s.GetType();
+    const std::vector<std::int32_t>& used = s.GetArrayElementsUsed();
+    const int elements = type.isArray && !used.empty() ? std::min(*std::ranges::max_element(used) + 1, type.count) : 1;
     const std::int32_t each = type.element().GetPackedRegisterUsed();
-    if (type.dimension == DIMENSION_STRUCT) {
-      const std::vector<const UniformMember*> members = sortedMembers(symbol);
-      for (int e = 0; e < elements; ++e)
-        buildStructUniforms(type.isArray ? elementName(name, e) : std::string(name), members,
-                            e * type.structPackedRegisters, add);
-    } else if (type.isArray) {
-      for (int e = 0; e < elements; ++e)
-        add(elementName(name, e), symbol.arbType, true, elements - e, type.count, e ? "" : std::string(name),
-            {e * each, 0});
-    } else {
-      add(std::string(name), symbol.arbType, false, 1, 1, "", {});
+    std::vector<ShUniformInfo> members = s.uniformInfo;
+    std::ranges::sort(members, lexUniform);
+    for (int e = 0; e < elements; ++e) {
+      const std::string full = type.isArray ? elementName(name, e) : name;
+      const int vertexRegister = v ? v->GetRegId() + e * each : -1,
+                fragmentRegister = f ? f->GetRegId() + e * each : -1;
+      if (type.dimension == DIMENSION_STRUCT)
+        buildStructUniforms(uniformList, full, members, vertexRegister, fragmentRegister, texts);
+      else
+        uniformList.push_back({texts.keep(full), s.arbType, type.isArray, elements - e, type.count,
+                               type.isArray && !e ? texts.keep(name) : nullptr, vertexRegister, v ? v->GetField() : 0,
+                               fragmentRegister, f ? f->GetField() : 0});
     }
   }
 }
 
 void TZOXLinker::CreateSamplerList(const SymbolMap& vertex, const SymbolMap& fragment) {
-  for (const std::string_view name : namesOf(vertex, fragment)) {
-    const LinkedSymbol *const v = find(vertex, name), *const f = find(fragment, name);
-    const SymbolType& type = f ? f->type : v->type;
-    const auto inFragment = static_cast<std::uint8_t>(f != nullptr), inVertex = static_cast<std::uint8_t>(v != nullptr);
-    for (std::int32_t r = 0; r < type.GetRegisterUsed(); ++r) {
-      const std::string full = type.isArray ? elementName(name, r) : std::string(name);
-      samplerList.push_back({keep(full), samplerType(type.dimension), inFragment, inVertex});
-      fragmentSamplers_.push_back(f ? f->ilId + r : -1);
-    }
+  for (const std::string& name : namesOf(vertex, fragment)) {
+    const Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+    const SymbolType& type = (f ? f : v)->GetType();
+    for (int r = 0; r < type.GetRegisterUsed(); ++r)
+      samplerList.push_back({texts.keep(type.isArray ? elementName(name, r) : name), samplerType(type.dimension),
+                             f != nullptr, v != nullptr});
   }
 }
 
-const ShUniformInfo* TZOXLinker::findUniform(const char* name) const {
-  const auto found = std::ranges::find_if(uniformList, [&](const auto& u) { return std::strcmp(u.name, name) == 0; });
-  return found == uniformList.end() ? nullptr : &*found;
+// ---- Queries --------------------------------------------------------------------------------------------------------
+
+const std::uint32_t* TZOXLinker::getObjectCode(int language) const {
+  if (!isStage(language) || objectCode[static_cast<unsigned>(language)].empty()) return nullptr;
+  return objectCode[static_cast<unsigned>(language)].data();
 }
 
-const ShAttributeInfo* TZOXLinker::findAttribute(const char* name) const {
-  const auto found = std::ranges::find_if(attributeList, [&](const auto& a) { return std::strcmp(a.name, name) == 0; });
-  return found == attributeList.end() ? nullptr : &*found;
+int TZOXLinker::getObjectCodeSize(int language) const {
+  return isStage(language) ? static_cast<int>(objectCode[static_cast<unsigned>(language)].size()) : 0;
 }
 
-int TZOXLinker::PatchSamplers(std::span<const int> units) {
+int TZOXLinker::GetUniformStoreSize(int language) const {
+  return isStage(language) ? uniformStoreSize[static_cast<unsigned>(language)] : -1;
+}
+
+int TZOXLinker::GetUniformOffset(const char* name, int language) const {
+  const ShUniformInfo* const uniform = isStage(language) ? named(uniformList, name) : nullptr;
+  return !uniform ? -1 : language == SH_VERTEX ? uniform->vertexRegister : uniform->fragmentRegister;
+}
+
+int TZOXLinker::GetUniformType(const char* name, int) const {
+  const ShUniformInfo* const uniform = named(uniformList, name);
+  return uniform ? uniform->type : -1;
+}
+
+int TZOXLinker::GetAttributeOffset(const char* name, int language) const {
+  const ShAttributeInfo* const attribute = language == SH_VERTEX ? named(attributeList, name) : nullptr;
+  return attribute ? attribute->ilId : -1;
+}
+
+int TZOXLinker::GetAttributeType(const char* name, int language) const {
+  const ShAttributeInfo* const attribute = language == SH_VERTEX ? named(attributeList, name) : nullptr;
+  return attribute ? attribute->type : -1;
+}
+
+void TZOXLinker::GetUniformList(unsigned& count, const ShUniformInfo** list) const { tell(uniformList, count, list); }
+void TZOXLinker::GetAttributeList(unsigned& count, const ShAttributeInfo** list) const {
+  tell(attributeList, count, list);
+}
+void TZOXLinker::GetVaryingList(unsigned& count, const ShVaryingInfo** list) const { tell(varyingList, count, list); }
+void TZOXLinker::GetSamplerList(unsigned& count, const ShSamplerInfo** list) const { tell(samplerList, count, list); }
+
+// ---- Texture units --------------------------------------------------------------------------------------------------
+
+int TZOXLinker::PatchSamplers(unsigned count, const int* units) {
   constexpr int unitCount = 32;
   SymbolDimension holds[unitCount] = {};
-  const std::size_t count = std::min(units.size(), fragmentSamplers_.size());
-  for (std::size_t i = 0; i < units.size(); ++i) {
+  // Both lists follow the names; the records are those of the fragment stage alone.
+  std::vector<int> chosen;
+  for (std::size_t i = 0; i < count; ++i) {
     if (units[i] < 0 || units[i] >= unitCount) return -1;
-    if (i >= count || fragmentSamplers_[i] < 0) continue;
-    const SymbolDimension dimension = samplerRecords_[static_cast<std::size_t>(fragmentSamplers_[i])].dimension;
+    if (i >= samplerList.size() || !samplerList[i].inFragment) continue;
+    const SymbolDimension dimension = samplerRecords[chosen.size()].dimension;
     SymbolDimension& held = holds[units[i]];
     if (held && held != dimension) return -1;
     held = dimension;
+    chosen.push_back(units[i]);
   }
 
-  std::vector<std::uint32_t>& code = objectCode[SH_FRAGMENT];
-  bool declared[unitCount] = {};
-  for (std::size_t i = 0; i < count; ++i) {
-    if (fragmentSamplers_[i] < 0) continue;
-    const SamplerInfo& record = samplerRecords_[static_cast<std::size_t>(fragmentSamplers_[i])];
-    const auto unit = static_cast<std::uint32_t>(units[i]);
+  Tokens& code = objectCode[SH_FRAGMENT];
+  for (std::size_t i = 0; i < chosen.size(); ++i) {
+    const SamplerInfo& record = samplerRecords[i];
+    const std::uint32_t unit = static_cast<std::uint32_t>(chosen[i]) << 16;
     // A unit is declared once, whatever the number of samplers that share it.
     std::uint32_t& declaration = code[record.declarationIndex];
-    declaration = (declaration & 0xFF000000) | unit << 16 | (declared[unit] ? IL_NOP : IL_DCLSAMPLER);
-    declared[unit] = true;
-    for (const std::size_t at : record.texturePositions) code[at] = (code[at] & 0xFF00FFFF) | unit << 16;
+    SymbolDimension& held = holds[chosen[i]];
+    declaration = (declaration & 0xFF000000) | unit | (held ? IL_DCLSAMPLER : IL_NOP);
+    held = {};
+    for (const std::size_t at : record.texturePositions) code[at] = (code[at] & 0xFF00FFFF) | unit;
   }
   return 0;
 }

@@ -1,5 +1,5 @@
-// A stage while its program is put together: all functions in one list, with linked registers. Only temporaries have no
-// numbers yet. The passes run in the order in which they stand here.
+// A stage while its program is put together: all functions in one list, with the program's registers. The passes run in
+// the order in which they stand here.
 #pragma once
 
 #include "client/shaders/glsl/linker.h"
@@ -8,14 +8,12 @@ namespace glsl {
 
 struct LinkedOperand {
   ILRegisterType type = IL_REG_TEMP;
-  std::int32_t unit =
-      -1;  // of a temporary: its entry in StageCode::units; -1 and no literal: only 0.0 and 1.0 are read
-  std::int32_t number = 0;  // the register; of a temporary: within its unit
+  std::int32_t number = -1;  // -1: no register; only 0.0 and 1.0 are read
   std::uint32_t modifier = 0;
-  std::int32_t address = -1;  // the unit whose value is added to the register number
-  const Words* literal = nullptr;
+  std::int32_t address = -1;  // the component of the address register that is added to the number
+  std::int32_t value = -1;    // of a temporary, once they are numbered: what it holds here
 
-  bool isTemporary() const { return unit >= 0; }
+  bool isTemporary() const { return type == IL_REG_TEMP && number >= 0; }
 };
 
 struct LinkedInstruction {
@@ -27,36 +25,54 @@ struct LinkedInstruction {
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
   std::span<LinkedOperand> read() { return {sources, parts().sources}; }
   std::span<const LinkedOperand> read() const { return {sources, parts().sources}; }
+  // Flow begins, ends or leaves here.
+  bool isFlow() const { return !parts().destinations && opcode() != IL_KILL; }
 };
 
-// A variable, or a value that the compiler made: registers that must stand in a row.
-struct Unit {
-  std::int32_t registers;
-  bool isVariable;                     // may be read in a loop's next pass
-  std::int32_t first = -1, last = -1;  // the instructions that name it
-  std::int32_t base = 0;
+// The components, x in bit 0, that a source reads and that a destination changes.
+std::uint32_t componentsRead(std::uint32_t modifier);
+std::uint32_t componentsWritten(std::uint32_t modifier);
+// The same source, when the one component that it reads stands in another.
+std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
+
+struct ConstDecl {
+  Words values;
+  bool used[4] = {};
+};
+
+// Registers that only an address tells apart.
+struct Row {
+  std::int32_t first, count;
 };
 
 struct StageCode {
   std::vector<LinkedInstruction> code;
-  std::vector<Unit> units;
+  std::int32_t temporaries = 0;
+  std::vector<std::int32_t> rowOf;  // by temporary: its entry in `rows`, or -1
+  std::vector<Row> rows;
+  std::int32_t firstConstant = 0;    // behind the uniforms
+  std::vector<ConstDecl> constants;  // by register
 
-  LinkedOperand newTemporary(std::uint32_t modifier) {
-    units.push_back({1, false});
-    return {IL_REG_TEMP, static_cast<std::int32_t>(units.size()) - 1, 0, modifier};
+  bool isPlain(const LinkedOperand& o) const {
+    return o.isTemporary() && o.address < 0 && rowOf[static_cast<std::size_t>(o.number)] < 0;
   }
-  void findUses();  // fills `first` and `last`
+  bool isLiteral(const LinkedOperand& o) const { return o.type == IL_REG_CONST && o.number >= firstConstant; }
+  LinkedOperand newTemporary(std::uint32_t modifier) {
+    rowOf.push_back(-1);
+    return {IL_REG_TEMP, temporaries++, modifier};
+  }
+  void append(const Tokens& tokens);  // whose registers are the program's
 };
 
-// Puts every called function in its caller's place. False: the program is too long.
-bool assemble(const LinkedStage& stage, StageCode& result);
+// Every called function in its caller's place. False: the program is too long.
+bool patchCode(const LinkedStage& stage, StageCode& result);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage);
 // Drops moves that nobody needs.
 void shorten(StageCode& stage);
-// Keeps each literal value once, four to a register, behind the uniforms. Returns the registers' contents.
-std::vector<Words> CollapseInlineConstants(StageCode& stage, int firstRegister);
-// Gives temporaries that are not needed at the same time the same registers. Returns how many there are.
-std::int32_t numberTemporaries(StageCode& stage);
+// Keeps each literal value once, four to a register. Returns how many went.
+std::size_t CollapseInlineConstants(StageCode& stage);
+// Gives temporaries that are not needed at the same time the same registers.
+void numberTemporaries(StageCode& stage);
 
 }  // namespace glsl

@@ -6,92 +6,105 @@ namespace glsl {
 
 namespace {
 
-// Returns false after a name met two types; all names are looked at.
-bool collect(LinkedStage& stage, const ZOXFunction& function, TInfoSink& sink) {
-  bool fits = true;
-  for (const Symbol* symbol : function.interface) {
-    const auto add = [&](SymbolMap& map) { fits &= CheckTypeAddUnique(map, *symbol, sink); };
-    switch (symbol->freq) {
-      case FREQ_UNIFORM:
-        add(isSampler(symbol->type.dimension) ? stage.samplers : stage.uniforms);
-        break;
-      case FREQ_ATTRIBUTE:
-        add(stage.attributes);
-        break;
-      case FREQ_VARYING:
-      case FREQ_BUILT_IN_VARYING:
-        add(stage.varyings);
-        break;
-      case FREQ_FRAGMENT_POSITION:
-        stage.usesFragCoord = true;
-        break;
-      case FREQ_GLOBAL:
-        add(stage.globals);
-        if (symbol->output == FREQ_VARYING || symbol->output == FREQ_BUILT_IN_VARYING) add(stage.varyings);
-        break;
-      default:
-        break;
-    }
+// The functions' own registers stand one after the other, and all find the program's.
+void numberRegisters(LinkedStage& stage, const SymbolMap& attributes) {
+  std::int32_t temporaries = stage.globalsEnd - ownTemporaries, constants = stage.uniformsEnd;
+  for (ZOXFunction* function : stage.functions) {
+    stage.temporaryBases.push_back(temporaries);
+    stage.constantBases.push_back(constants);
+    temporaries += function->tempRegisters;
+    constants += function->floatConstantCount;
+    function->generateTables(stage.uniforms, stage.varyings, stage.globals, attributes, stage.samplers);
   }
-  return fits;
+  stage.temporariesEnd = temporaries + ownTemporaries;
 }
 
 }  // namespace
 
 void TZOXLinker::clear() {
   objectCode = {};
+  for (CallGraphAnalyser& graph : callGraph) graph.clear();
   uniformStoreSize = {};
-  loopBits = 0;
   uniformList.clear();
   varyingList.clear();
   attributeList.clear();
   samplerList.clear();
-  samplerRecords_.clear();
-  fragmentSamplers_.clear();
-  strings_.clear();
+  samplerRecords.clear();
+  texts.clear();
 }
 
-bool TZOXLinker::link(std::span<TZOXCompiler* const> compilers) {
-  clear();
-  std::array<LinkedStage, 2> stages;
-  auto& [vertex, fragment] = stages;
-  for (TZOXCompiler* compiler : compilers) {
+bool TZOXLinker::collectFunctions(std::span<TCompiler* const> compilers, std::array<LinkedStage, 2>& stages) {
+  loopBits = 0;
+  for (TCompiler* compiler : compilers) {
     LinkedStage& stage = stages[compiler->language];
     stage.present = true;
     if (compiler->hasLoop) loopBits |= 1 << compiler->language;
-    stage.globalScopes.push_back(&compiler->globalScope);
-    if (!stage.callGraph.addFunctionSet(compiler->functions, infoSink)) return false;
+    stage.functions.insert(stage.functions.begin(), &compiler->globalScope);
+    if (!callGraph[compiler->language].addFunctionSet(compiler->functions, infoSink)) return false;
   }
-  for (LinkedStage& stage : stages)
-    if (stage.present && !stage.callGraph.resolve(stage.globalScopes, infoSink)) return false;
+  for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
+    LinkedStage& stage = stages[language];
+    if (!stage.present) continue;
+    if (!callGraph[language].resolve(stage.functions, infoSink)) return false;
+    stage.globalCount = stage.functions.size();
+    const std::vector<ZOXFunction*>& called = callGraph[language].getFunctions();
+    stage.functions.insert(stage.functions.end(), called.begin(), called.end());
+  }
+  return true;
+}
+
+// Returns false after a name met two types; all names are looked at.
+bool TZOXLinker::collectSymbols(LinkedStage& stage, SymbolMap& attributes) {
+  bool fits = true;
+  for (const ZOXFunction* function : stage.functions) {
+    fits &= CheckTypeAddUnique(stage.varyings, function->varyings, infoSink);
+    fits &= CheckTypeAddUnique(stage.uniforms, function->uniforms, infoSink);
+    fits &= CheckTypeAddUnique(attributes, function->attributes, infoSink);
+    fits &= CheckTypeAddUnique(stage.outputs, function->outputs, infoSink);
+    fits &= CheckTypeAddUnique(stage.samplers, function->samplers, infoSink);
+    fits &= CheckTypeAddUnique(stage.globals, function->globals, infoSink);
+    stage.usesFragCoord |= function->usesFragCoord;
+    stage.reserved = std::max(stage.reserved, function->argumentSpace);
+  }
+  stage.globalsEnd = AssignILIds(stage.globals, stage.reserved);
+  return fits;
+}
+
+bool TZOXLinker::link(std::span<TCompiler* const> compilers) {
+  clear();
+  std::array<LinkedStage, 2> stages;
+  auto& [vertex, fragment] = stages;
+  SymbolMap attributes;
+  if (!collectFunctions(compilers, stages)) return false;
 
   bool fits = true;
-  for (LinkedStage& stage : stages) {
-    for (auto scope = stage.globalScopes.rbegin(); scope != stage.globalScopes.rend(); ++scope)
-      fits &= collect(stage, **scope, infoSink);
-    for (const ZOXFunction* function : stage.callGraph.getFunctions()) fits &= collect(stage, *function, infoSink);
-  }
+  for (LinkedStage& stage : stages) fits &= collectSymbols(stage, attributes);
   if (fragment.globals.contains("gl_FragColor") && fragment.globals.contains("gl_FragData")) {
     infoSink.info += "Shader wrote to 'gl_FragColor' and 'gl_FragData', only one can be written to.\n";
     return false;
   }
-  fits &= CheckVaryingMatch(vertex, fragment);
-  fits &= CheckUniformMatch(vertex, fragment);
+  fits &= CheckVaryingMatch(vertex.varyings, fragment.varyings, vertex.globals);
+  fits &= CheckUniformMatch(vertex.uniforms, fragment.uniforms);
   if (!fits) return false;
 
-  AssignAttributeILIds(vertex.attributes);
+  AssignAttributeILIds(attributes);
+  declareAttributes(attributes, vertex.declarations);
+  declareInputs(fragment);
   for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
     LinkedStage& stage = stages[language];
-    AssignILIds(stage.samplers);
-    const int uniforms = AssignUniformILIds(stage.uniforms);
+    AssignILIds(stage.samplers, 0);
+    stage.uniformsEnd = AssignUniformILIds(stage.uniforms, 0);
     if (!stage.present) continue;
-    FinalCode code;
-    if (!generateFinalCode(stage, language, uniforms, infoSink, code)) return false;
-    uniformStoreSize[language] = code.constants;
-    objectCode[language] = std::move(code.tokens);
-    if (language == SH_FRAGMENT) samplerRecords_ = std::move(code.samplers);
+    numberRegisters(stage, attributes);
+    // Only the fragment program's samplers are told their units.
+    std::vector<SamplerInfo> records;
+    declareSamplers(stage, records);
+    writeFrame(stage);
+    uniformStoreSize[language] = generateFinalCode(stage, language, records, objectCode[language], infoSink);
+    if (uniformStoreSize[language] < 0) return false;
+    if (language == SH_FRAGMENT) samplerRecords = std::move(records);
   }
-  CreateAttributeList(vertex.attributes);
+  CreateAttributeList(attributes);
   CreateUniformList(vertex.uniforms, fragment.uniforms);
   CreateSamplerList(vertex.samplers, fragment.samplers);
   return true;

@@ -1,94 +1,97 @@
-// A linker handle: one program of up to two stages. Everything that linking finds out lives here; the shaders'
-// compilers are only read.
+// The linker: one program of up to two stages. It works on copies of the shaders' symbols; what else it notes in their
+// functions is made anew by each link, so a shader can be part of any number of programs.
 #pragma once
 
 #include <array>
-#include <span>
 
 #include "client/shaders/glsl/call_graph.h"
 
-struct ShBindingTable;
-
 namespace glsl {
-
-// All symbols of one name in a stage.
-struct LinkedSymbol {
-  const Symbol* symbol = nullptr;  // the one with the largest array
-  SymbolType type;
-  ElementList elementsUsed;
-  std::int32_t ilId = -1;      // its first register; -1: it has none
-  std::int32_t component = 0;  // where a scalar that shares its register starts
-};
-using SymbolMap = std::map<std::string, LinkedSymbol>;
-
-struct LinkedStage {
-  bool present = false;
-  CallGraphAnalyser callGraph;
-  std::vector<const ZOXFunction*> globalScopes;
-  SymbolMap uniforms, samplers, attributes, varyings, globals;
-  bool usesFragCoord = false, hasLoop = false;
-};
 
 // One register of a fragment program's samplers, and where the program names it.
 struct SamplerInfo {
-  SymbolDimension dimension = DIMENSION_SCALAR;
-  std::size_t declarationIndex = 0;
+  SymbolDimension dimension;
+  std::size_t declarationIndex;
   std::vector<std::size_t> texturePositions;
 };
 
-class TZOXLinker : public TShHandleBase {
+struct LinkedStage {
+  bool present = false;
+  std::vector<ZOXFunction*> functions;  // initialisers of globals, the shader attached last first; main; what it calls
+  std::size_t globalCount = 0;          // of them: initialisers
+  SymbolMap uniforms, samplers, varyings, outputs, globals;
+  bool usesFragCoord = false;
+
+  std::int32_t reserved = 0;    // temporaries for the arguments of calls
+  std::int32_t globalsEnd = 0;  // the first temporary behind the globals
+  std::int32_t uniformsEnd = 0;
+  std::vector<std::int32_t> temporaryBases, constantBases;  // by function; what is added to its own numbers
+  std::int32_t temporariesEnd = 0;
+
+  Tokens declarations, outputDeclarations, closingCode;
+};
+
+class TZOXLinker : public TLinker {
  public:
-  TZOXLinker* getAsLinker() override { return this; }
+  bool link(std::span<TCompiler* const> compilers) override;
 
-  bool link(std::span<TZOXCompiler* const> compilers);
+  const std::uint32_t* getObjectCode(int language) const override;
+  int getObjectCodeSize(int language) const override;
+  int GetUniformOffset(const char* name, int language) const override;
+  int GetUniformType(const char* name, int language) const override;
+  int GetAttributeOffset(const char* name, int language) const override;
+  int GetAttributeType(const char* name, int language) const override;
+  int GetUniformStoreSize(int language) const override;
+  void GetUniformList(unsigned& count, const ShUniformInfo** list) const override;
+  void GetAttributeList(unsigned& count, const ShAttributeInfo** list) const override;
+  void GetVaryingList(unsigned& count, const ShVaryingInfo** list) const override;
+  void GetSamplerList(unsigned& count, const ShSamplerInfo** list) const override;
+  // Takes the texture units in the order of the list. -1 for a unit that does not exist or is to hold textures of two
+  // kinds; nothing is changed then.
+  int PatchSamplers(unsigned count, const int* units) override;
+  int GetHasLoop() const override { return loopBits; }
 
-  std::array<std::vector<std::uint32_t>, 2> objectCode;
+ private:
+  void clear();
+  bool collectFunctions(std::span<TCompiler* const> compilers, std::array<LinkedStage, 2>& stages);
+  bool collectSymbols(LinkedStage& stage, SymbolMap& attributes);
+  bool CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment);
+  bool CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const SymbolMap& vertexGlobals);
+  void addVarying(const std::string& name, const Symbol& symbol, int size, int ilId, int code);
+  void CreateAttributeList(const SymbolMap& attributes);
+  void CreateUniformList(const SymbolMap& vertex, const SymbolMap& fragment);
+  void CreateSamplerList(const SymbolMap& vertex, const SymbolMap& fragment);
+
+  std::array<Tokens, 2> objectCode;
+  std::array<CallGraphAnalyser, 2> callGraph;
   std::array<int, 2> uniformStoreSize = {};
-  int loopBits = 0;
   std::vector<ShUniformInfo> uniformList;
   std::vector<ShVaryingInfo> varyingList;
   std::vector<ShAttributeInfo> attributeList;
   std::vector<ShSamplerInfo> samplerList;
-
-  const ShUniformInfo* findUniform(const char* name) const;
-  const ShAttributeInfo* findAttribute(const char* name) const;
-  // 0, or -1 for a unit that does not exist or is to hold textures of two kinds; nothing is changed then.
-  int PatchSamplers(std::span<const int> units);
-
-  // Stored for the caller; linking does not read them.
-  const ShBindingTable *appAttributeBindings = nullptr, *fixedAttributeBindings = nullptr;
-  std::span<const int> excludedAttributes;
-
- private:
-  void clear();
-  bool CheckUniformMatch(LinkedStage& vertex, LinkedStage& fragment);
-  bool CheckVaryingMatch(LinkedStage& vertex, LinkedStage& fragment);
-  void addVarying(const std::string& name, int type, int size, int ilId, int code);
-  void CreateAttributeList(const SymbolMap& attributes);
-  void CreateUniformList(const SymbolMap& vertex, const SymbolMap& fragment);
-  void CreateSamplerList(const SymbolMap& vertex, const SymbolMap& fragment);
-  const char* keep(std::string text) { return strings_.emplace_back(std::move(text)).c_str(); }
-
-  std::deque<std::string> strings_;             // of the four lists
-  std::vector<SamplerInfo> samplerRecords_;     // by the fragment stage's sampler number
-  std::vector<std::int32_t> fragmentSamplers_;  // by entry of samplerList: its record; -1: only vertex shaders use it
+  Texts texts;                              // of the four lists
+  std::vector<SamplerInfo> samplerRecords;  // by the fragment stage's sampler register
+  int loopBits = 0;
 };
 
-// ---- The steps of a link, in their order ----
+// ---- The steps of a link ----
 
-// Takes a symbol into the map. False after a message: another shader of the stage has the name for something else.
-bool CheckTypeAddUnique(SymbolMap& map, const Symbol& symbol, TInfoSink& sink);
-void AssignAttributeILIds(SymbolMap& attributes);
-int AssignILIds(SymbolMap& map);
-int AssignUniformILIds(SymbolMap& uniforms);  // returns how many registers they take
+// Takes symbols into the map. False after a message: another shader of the stage has a name for something else.
+bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TInfoSink& sink);
+// They return the first register that is free.
+int AssignAttributeILIds(SymbolMap& attributes);
+int AssignILIds(SymbolMap& map, int first);
+int AssignUniformILIds(SymbolMap& uniforms, int first);
 
-struct FinalCode {
-  std::vector<std::uint32_t> tokens;
-  int constants = 0;  // registers, uniforms included
-  std::vector<SamplerInfo> samplers;
-};
-// False after a message.
-bool generateFinalCode(const LinkedStage& stage, ShLanguage language, int uniformRegisters, TInfoSink& sink,
-                       FinalCode& result);
+// What stands before and behind a stage's functions (stage_frame.cpp).
+void declareAttributes(const SymbolMap& attributes, Tokens& declarations);
+void declareInputs(LinkedStage& stage);
+void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records);
+void writeFrame(LinkedStage& stage);
+void WriteDummyFragmentOutput(Tokens& code);
+
+// Writes the stage's program. Returns how many constant registers it has, uniforms included, or -1 after a message.
+int generateFinalCode(const LinkedStage& stage, ShLanguage language, std::vector<SamplerInfo>& samplerRecords,
+                      Tokens& stageCode, TInfoSink& sink);
 
 }  // namespace glsl

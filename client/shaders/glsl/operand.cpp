@@ -4,48 +4,82 @@
 
 namespace glsl {
 
+int Operand::GetVectorDimension() const {
+  int selected = 0;
+  for (int c = 0; c < 4; ++c) selected += select(c) != SWIZ_NONE;
+  return selected;
+}
+
+void Operand::SetMask() {
+  if (isSampler(symbol->GetType().dimension)) return;
+  const int components = symbol->GetILID() == noILID ? 0 : componentsOf(symbol->GetType().dimension);
+  swizzle = (swizzle & ~0xFFFu) | (swizzleAll & ((1u << 3 * components) - 1));
+}
+
+void Operand::SetScalarMask(int component) {
+  if (component >= 0 && component < 4) swizzle &= ~0xFFFu | 7u << 3 * component;
+}
+
 Operand operandOn(Symbol* symbol) {
   Operand operand;
   operand.symbol = symbol;
-  operand.type = symbol->type;
-  operand.width = static_cast<std::uint8_t>(componentsOf(symbol->type.dimension));
+  operand.SetMask();
   return operand;
 }
 
-Operand constantOperand(ILSelect zeroOrOne, int width) {
+Operand constantOperand(Swiz zeroOrOne) {
   Operand operand;
-  operand.type.dimension = static_cast<SymbolDimension>(width - 1);
-  operand.width = static_cast<std::uint8_t>(width);
-  std::ranges::fill(operand.select, static_cast<std::uint8_t>(zeroOrOne));
+  operand.setSelect(0, zeroOrOne);
+  return replicated(operand, 0);
+}
+
+Operand replicated(Operand operand, int component) {
+  while (component > 0 && operand.select(component) == SWIZ_NONE) --component;
+  const Swiz s = operand.select(component);
+  for (int c = 0; c < 4; ++c) operand.setSelect(c, s);
   return operand;
 }
 
-Operand component(Operand operand, int i) {
-  operand.select[0] = operand.select[std::clamp(i, 0, operand.width - 1)];
-  operand.width = 1;
-  operand.type = {};
+Operand column(Operand matrix, int index) {
+  matrix.swizzle |= static_cast<std::uint32_t>(index) << registerOffsetShift;
+  return matrix;
+}
+
+Operand negated(Operand operand) {
+  operand.swizzle ^= swizzleNegate;
   return operand;
 }
 
-Operand ZeroUnusedCmp(Operand operand) {
-  while (operand.width < 4) operand.select[operand.width++] = IL_0;
-  return operand;
+bool IsRealSwizzle(const Operand& destination) {
+  for (int c = 0; c < 4; ++c)
+    if (const Swiz s = destination.select(c); s != SWIZ_NONE && s != static_cast<Swiz>(c + 1)) return true;
+  return false;
 }
 
-std::uint32_t sourceModifier(const Operand& o) {
-  std::uint32_t modifier = o.negate ? ilNegateAll : 0;
-  for (int i = 0; i < 4; ++i) modifier |= std::uint32_t{o.select[std::min(i, o.width - 1)]} << 4 * i;
-  return modifier;
+void SetReverseSwizzle(Operand& tempSource, Operand& dstOut, const Operand& dst) {
+  for (int c = 0; c < 4; ++c) {
+    tempSource.setSelect(c, SWIZ_ZERO);
+    dstOut.setSelect(c, SWIZ_NONE);
+  }
+  for (int c = 0; c < 4; ++c) {
+    const Swiz s = dst.select(c);
+    if (s < SWIZ_X || s > SWIZ_W) continue;
+    dstOut.setSelect(static_cast<int>(s) - 1, s);
+    tempSource.setSelect(static_cast<int>(s) - 1, static_cast<Swiz>(c + 1));
+  }
 }
 
-std::uint32_t destinationModifier(const Operand& o) {
-  std::uint32_t mask = 0;
-  for (int i = 0; i < o.width; ++i) mask |= 1u << o.select[i];
-  return ilWriteMask(mask) | (o.saturate ? ilSaturate : 0);
+ILSelect GetSwizzle(Swiz s) { return static_cast<ILSelect>(s == SWIZ_NONE ? 6 : s - 1); }
+
+void ApplySwizzle(Operand& operand, int count, const int* selection) {
+  const Operand from = operand;
+  const int last = std::max(from.GetVectorDimension(), 1) - 1;
+  for (int c = 0; c < 4; ++c)
+    operand.setSelect(c, c < count ? from.select(std::clamp(selection[c], 0, last)) : SWIZ_NONE);
 }
 
-Reference reference(const Operand& o, std::uint32_t modifier, std::int32_t registerIndex) {
-  return {o.symbol, o.registerOffset + registerIndex, modifier, o.relativeAddress};
+void ZeroUnusedCmp(Operand& operand) {
+  for (int c = operand.GetVectorDimension(); c > 0 && c < 4; ++c) operand.setSelect(c, SWIZ_ZERO);
 }
 
 }  // namespace glsl

@@ -1,125 +1,99 @@
 // Parts of values: elements, columns, components and members. Nothing is generated for them but run-time indices.
 #include <algorithm>
-#include <bit>
 
-#include "client/shaders/glsl/generator.h"
+#include "client/shaders/glsl/analyzer.h"
+#include "client/shaders/glsl/compiler.h"
 
 using namespace glslang;
 
 namespace glsl {
 
-namespace {
-
-int integerOf(const TConstUnion& value) {
-  switch (value.getType()) {
-    case EbtInt:
-      return value.getIConst();
-    case EbtBool:
-      return value.getBConst();
-    case EbtDouble:  // floats too
-      return static_cast<int>(value.getDConst());
-    default:
-      return 0;
-  }
-}
-
-bool isVector(const Operand& operand) { return !operand.type.isArray && operand.type.dimension <= DIMENSION_VEC4; }
-
-}  // namespace
-
-int indexOf(TIntermTyped* node) {
-  TIntermConstantUnion* const constant = node->getAsConstantUnion();
-  return constant ? integerOf(constant->getConstArray()[0]) : 0;
-}
-
-Operand CodeGenerator::GetSubElement(Operand base, std::int32_t index) {
-  base.type = base.type.element();
-  base.width = static_cast<std::uint8_t>(componentsOf(base.type.dimension));
-  base.registerOffset += index * base.type.GetRegisterUsed();
-  return base;
-}
-
-Operand CodeGenerator::constantIndex(Operand base, std::int32_t index) {
-  if (isVector(base)) return component(base, index);
-  index = std::clamp(index, 0, (base.type.isArray ? base.type.count : componentsOf(base.type.dimension)) - 1);
-  if (base.type.isArray && base.isWhole()) base.symbol->AddArrayElementUsed(index);
-  return GetSubElement(base, index);
-}
-
-Operand CodeGenerator::variableIndex(TIntermBinary* node) {
-  Operand base = TraverseNode(node->getLeft());
-  const Mark after = mark();
-  const Operand index = Value(node->getRight());
-  // The counter of an unrolled loop.
-  if (!index.symbol) return constantIndex(base, index.select[0] == IL_1);
-  if (index.symbol->freq == FREQ_LITERAL && !index.relativeAddress) {
-    const Words& words = index.symbol->values[static_cast<std::size_t>(index.registerOffset)];
-    const float value = std::bit_cast<float>(words[index.select[0] & 3]);
-    return constantIndex(base, static_cast<std::int32_t>(std::clamp(index.negate ? -value : value, -1.0f, 65536.0f)));
-  }
-  if (isVector(base)) {
-    base.index = &indices_.emplace_back(index);
-    return base;
-  }
-  if (isSampler(base.type.dimension)) {
-    internalError("indirection on samplers not supported");
-    return placeholder(node);
-  }
-  // Literals of one program share registers and do not stand in a row.
-  if (base.symbol && base.symbol->freq == FREQ_LITERAL) {
-    const Operand kept = GetNewTemp(base.type);
-    insertAt(after.position, [&] { move(kept, base); });
-    base = kept;
-  }
-  if (base.type.isArray && base.isWhole()) base.symbol->useAllElements();
-
-  const Operand element = GetSubElement(base, 0);
-  const bool packed = base.symbol && base.symbol->freq == FREQ_UNIFORM;
-  const std::int32_t stride = packed ? element.type.GetPackedRegisterUsed() : element.type.GetRegisterUsed();
-  const Operand address = GetNewTemp(DIMENSION_SCALAR);
-  Operand outer;
-  if (base.relativeAddress) outer = operandOn(base.relativeAddress);
-  if (stride != 1)
-    AddVectorOp(IL_MAD, address,
-                {index, GetConstOperand(static_cast<float>(stride)), outer.symbol ? outer : constantOperand(IL_0)});
-  else if (outer.symbol)
-    AddVectorOp(IL_ADD, address, {index, outer});
-  else
-    AddVectorOp(IL_MOV, address, {index});
-  Operand result = element;
-  result.relativeAddress = address.symbol;
+Operand TZOXCompiler::GetSubElement(const Operand& base, int index) {
+  Operand result = operandOn(&symbols->emplace_back(base.symbol->element(index)));
+  result.relativeAddress = base.relativeAddress;
+  result.swizzle |= base.swizzle & (swizzleNegate | swizzleInvert);
   return result;
 }
 
-Operand CodeGenerator::member(TIntermBinary* node) {
-  Operand base = TraverseNode(node->getLeft());
-  const int index = indexOf(node->getRight());
-  base.registerOffset += GetStructRegisterUsed(*node->getLeft()->getType().getStruct(), index);
-  base.type = GetTypeFromNode(node);
-  base.width = static_cast<std::uint8_t>(componentsOf(base.type.dimension));
-  if (isSampler(base.type.dimension)) {
+Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
+  if (!structure.symbol) return structure;
+  const Symbol& whole = *structure.symbol;
+  const StructMembers& members = *whole.GetType().structure;
+  const SymbolType& type = members[index].type;
+  if (isSampler(type.dimension)) {
     internalError("samplers in structures are not supported");
-    return placeholder(node);
+    return operandOn(GetNewTemp(type));
   }
-  return base;
-}
-
-Operand CodeGenerator::ApplySwizzle(const Operand& base, std::span<const int> selection) {
-  Operand result = base;
-  result.width = 0;
-  for (const int index : selection) result.select[result.width++] = base.select[std::clamp(index, 0, base.width - 1)];
-  result.type = {static_cast<SymbolDimension>(result.width - 1)};
+  Symbol* const part =
+      newSymbol(whole.GetFreq(), type,
+                whole.GetILID() + static_cast<std::uint32_t>(GetStructRegisterUsed(members, index)), whole.GetName());
+  part->SetIsOutOrInOut(whole.GetIsOutOrInOut());
+  Operand result = operandOn(part);
+  result.relativeAddress = structure.relativeAddress;
   return result;
 }
 
-Operand CodeGenerator::swizzle(TIntermBinary* node) {
-  const Operand base = ReadOperand(TraverseNode(node->getLeft()));
+void TZOXCompiler::indexDirect(int index) {
+  Symbol* const symbol = top().symbol;
+  if (!symbol || symbol->GetType().isVector()) return ApplySwizzle(top(), 1, &index);
+  index = std::clamp(index, 0, symbol->GetType().parts() - 1);
+  if (symbol->GetIsArray()) symbol->AddArrayElementUsed(index);
+  top() = GetSubElement(top(), index);
+}
+
+void TZOXCompiler::indexIndirect(TIntermBinary* node) {
+  TraverseNode(node->getLeft());
+  TIntermSymbol* const variable = node->getRight()->getAsSymbolNode();
+  for (const UnrolledLoop& loop : unrolledLoops)
+    if (variable && variable->getId() == loop.counter) return indexDirect(loop.index);
+
+  Operand base = pop();
+  TraverseValue(node->getRight());
+  Operand index = pop();
+  if (!base.symbol || !index.symbol) return push(base);
+  const SymbolType& type = base.symbol->GetType();
+  const SymbolFreq freq = base.symbol->GetFreq();
+  if (type.isVector()) {
+    if (index.relativeAddress) index = kept(index);
+    base.indexSymbol = index.symbol;
+    base.indexSwizzle = index.swizzle;
+    return push(base);
+  }
+  if (isSampler(type.dimension)) {
+    internalError("indirection on samplers not supported");
+    return push(nodeTemp(node));
+  }
+  // Literals do not keep their places, and inputs are addressed by the vector only.
+  const bool isVariable = freq == FREQ_VARIABLE || freq == FREQ_TEMPORARY;
+  const bool isInput = freq != FREQ_LITERAL && freq != FREQ_UNIFORM && !isVariable;
+  if (type.isArray) base.symbol->useAllElements();
+  if (freq == FREQ_LITERAL || (isInput && !(type.isArray && type.element().isVector() && type.dimension)))
+    base = kept(base);
+  if (base.symbol->GetRegType() == IL_REG_TEMP && !base.relativeAddress)
+    currentFunction->addressedArrays.push_back(base.symbol);
+
+  Operand element = GetSubElement(base, 0);
+  const SymbolType& one = element.symbol->GetType();
+  const std::int32_t stride = freq == FREQ_UNIFORM ? one.GetPackedRegisterUsed() : one.GetRegisterUsed();
+  const Operand address = operandOn(GetNewTemp(DIMENSION_SCALAR));
+  const Operand outer = base.relativeAddress ? operandOn(base.relativeAddress) : constantOperand(SWIZ_ZERO);
+  if (stride != 1)
+    vectorOp(IL_MAD, address, {index, operandOn(AddFloatConstantDef({static_cast<float>(stride)})), outer});
+  else if (outer.symbol)
+    vectorOp(IL_ADD, address, {index, outer});
+  else
+    vectorOp(IL_MOV, address, {index});
+  element.relativeAddress = address.symbol;
+  push(element);
+}
+
+void TZOXCompiler::swizzle(TIntermBinary* node) {
+  TraverseNode(node->getLeft());
   int selection[4];
-  std::size_t count = 0;
+  int count = 0;
   for (TIntermNode* selector : node->getRight()->getAsAggregate()->getSequence())
-    if (TIntermConstantUnion* constant = selector->getAsConstantUnion(); constant && count < 4)
-      selection[count++] = integerOf(constant->getConstArray()[0]);
-  return ApplySwizzle(base, {selection, count});
+    if (count < 4) selection[count++] = indexOf(selector);
+  ApplySwizzle(top(), count, selection);
 }
 
 }  // namespace glsl

@@ -7,7 +7,6 @@
 #include <new>
 
 #include "client/shaders/glsl/compile.h"
-#include "client/shaders/glsl/linker.h"
 
 using namespace glsl;
 
@@ -23,8 +22,8 @@ std::mutex& gate() {
 ShImplementationConstants limits = minimums;
 
 TShHandleBase* base(ShHandle handle) { return static_cast<TShHandleBase*>(handle); }
-TZOXLinker* linkerOf(ShHandle handle) { return handle ? base(handle)->getAsLinker() : nullptr; }
-bool isStage(int language) { return language == SH_VERTEX || language == SH_FRAGMENT; }
+TCompiler* compilerOf(ShHandle handle) { return handle ? base(handle)->getAsCompiler() : nullptr; }
+TLinker* linkerOf(ShHandle handle) { return handle ? base(handle)->getAsLinker() : nullptr; }
 
 // Nothing that goes wrong inside may reach the application.
 template <class Work>
@@ -40,20 +39,13 @@ int guarded(TInfoSink& sink, Work work) {
   }
 }
 
-template <class Handle, class... Arguments>
-ShHandle construct(Arguments... arguments) {
+template <class Construct, class... Arguments>
+ShHandle construct(Construct make, Arguments... arguments) {
   try {
-    return static_cast<TShHandleBase*>(new Handle(arguments...));
+    return static_cast<TShHandleBase*>(make(arguments...));
   } catch (const std::bad_alloc&) {
     return nullptr;
   }
-}
-
-template <class Record>
-int list(const std::vector<Record>& records, unsigned* count, const Record** first) {
-  *count = static_cast<unsigned>(records.size());
-  *first = records.data();
-  return 0;
 }
 
 }  // namespace
@@ -82,131 +74,127 @@ int ShFinalize() {
   return 1;
 }
 
-ShHandle ShConstructCompiler(int language, int) {
-  return isStage(language) ? construct<TZOXCompiler>(static_cast<ShLanguage>(language)) : nullptr;
+ShHandle ShConstructCompiler(int language, int options) { return construct(ConstructCompiler, language, options); }
+ShHandle ShConstructLinker(int executable, int options) { return construct(ConstructLinker, executable, options); }
+ShHandle ShConstructUniformMap() { return construct(ConstructUniformMap); }
+
+void ShDestruct(ShHandle handle) {
+  if (!handle) return;
+  if (TCompiler* compiler = compilerOf(handle)) return DeleteCompiler(compiler);
+  if (TLinker* linker = linkerOf(handle)) return DeleteLinker(linker);
+  DeleteUniformMap(base(handle)->getAsUniformMap());
 }
-
-ShHandle ShConstructLinker(int executable, int) {
-  const bool known = executable == SH_BOTH_STAGES || executable == SH_FRAGMENT_ONLY || executable == SH_VERTEX_ONLY;
-  return known ? construct<TZOXLinker>() : nullptr;
-}
-
-ShHandle ShConstructUniformMap() { return construct<TUniformLinkedMap>(); }
-
-void ShDestruct(ShHandle handle) { delete base(handle); }
 
 int ShCompile(ShHandle handle, const char* const* strings, int count, const ShCompileOptions* options) {
-  TZOXCompiler* const compiler = handle ? base(handle)->getAsCompiler() : nullptr;
+  TCompiler* const compiler = compilerOf(handle);
   if (!compiler) return 0;
-  compiler->infoSink = {};
+  compiler->getInfoSink() = {};
   if (count <= 0) return 1;
+  TCompilerOptions chosen;
+  if (options)
+    chosen = {options->generateCode != 0, options->allowDoubleUnderscore != 0, options->unrollLoops != 0,
+              options->ftransformUsesMvpMatrix != 0};
   const std::lock_guard lock(gate());
-  return guarded(compiler->infoSink, [&] {
-    return compileShader(*compiler, strings, count, options ? *options : ShCompileOptions{1, 0, 0, 1}, limits);
-  });
+  return guarded(compiler->getInfoSink(), [&] { return compileShader(*compiler, strings, count, chosen, limits); });
 }
 
 int ShLink(ShHandle handle, const ShHandle* handles, int count) {
-  TZOXLinker* const linker = linkerOf(handle);
+  TLinker* const linker = linkerOf(handle);
   if (!linker || count <= 0) return 0;
   const std::span<const ShHandle> shaders(handles, static_cast<std::size_t>(count));
-  const auto compilerOf = [](ShHandle shader) { return shader ? base(shader)->getAsCompiler() : nullptr; };
   if (!std::ranges::all_of(shaders, compilerOf)) return 0;
-  linker->infoSink.info.clear();
+  TInfoSink& sink = linker->getInfoSink();
+  sink.info.clear();
   const std::lock_guard lock(gate());
-  return guarded(linker->infoSink, [&] {
-    std::vector<TZOXCompiler*> compilers;
+  return guarded(sink, [&] {
+    std::vector<TCompiler*> compilers;
     std::ranges::transform(shaders, std::back_inserter(compilers), compilerOf);
-    if (std::ranges::all_of(compilers, &TZOXCompiler::haveValidObjectCode)) return linker->link(compilers);
-    linker->infoSink.info = "ERROR: Not all shaders have valid object code.\n";
+    if (std::ranges::all_of(compilers, &TCompiler::linkable)) return linker->link(compilers);
+    sink.info = "ERROR: Not all shaders have valid object code.\n";
     return false;
   });
 }
 
 const char* ShGetInfoLog(ShHandle handle) {
   if (!handle) return nullptr;
-  TInfoSink& sink = base(handle)->infoSink;
+  TInfoSink& sink = base(handle)->getInfoSink();
   sink.info += sink.debug;
   return sink.info.c_str();
 }
 
 const std::uint32_t* ShGetExecutable(ShHandle handle, int language) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  if (!linker || !isStage(language) || linker->objectCode[static_cast<unsigned>(language)].empty()) return nullptr;
-  return linker->objectCode[static_cast<unsigned>(language)].data();
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->getObjectCode(language) : nullptr;
 }
-
 int ShGetExecutableSize(ShHandle handle, int language) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker && isStage(language) ? static_cast<int>(linker->objectCode[static_cast<unsigned>(language)].size()) : 0;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->getObjectCodeSize(language) : 0;
 }
-
 int ShGetUniformStoreSize(ShHandle handle, int language) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker && isStage(language) ? linker->uniformStoreSize[static_cast<unsigned>(language)] : -1;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetUniformStoreSize(language) : -1;
 }
-
 int ShQueryHasLoop(ShHandle handle) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker ? linker->loopBits : 0;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetHasLoop() : 0;
 }
 
-int ShGetSamplers(ShHandle handle, unsigned* count, const ShSamplerInfo** first) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker ? list(linker->samplerList, count, first) : -1;
+int ShGetSamplers(ShHandle handle, unsigned* count, const ShSamplerInfo** list) {
+  const TLinker* const linker = linkerOf(handle);
+  if (linker) linker->GetSamplerList(*count, list);
+  return linker ? 0 : -1;
 }
-int ShGetUniforms(ShHandle handle, unsigned* count, const ShUniformInfo** first) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker ? list(linker->uniformList, count, first) : 1;
+int ShGetUniforms(ShHandle handle, unsigned* count, const ShUniformInfo** list) {
+  const TLinker* const linker = linkerOf(handle);
+  if (linker) linker->GetUniformList(*count, list);
+  return !linker;
 }
-int ShGetVarying(ShHandle handle, unsigned* count, const ShVaryingInfo** first) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker ? list(linker->varyingList, count, first) : 1;
+int ShGetVarying(ShHandle handle, unsigned* count, const ShVaryingInfo** list) {
+  const TLinker* const linker = linkerOf(handle);
+  if (linker) linker->GetVaryingList(*count, list);
+  return !linker;
 }
-int ShGetAttributes(ShHandle handle, unsigned* count, const ShAttributeInfo** first) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  return linker ? list(linker->attributeList, count, first) : 1;
+int ShGetAttributes(ShHandle handle, unsigned* count, const ShAttributeInfo** list) {
+  const TLinker* const linker = linkerOf(handle);
+  if (linker) linker->GetAttributeList(*count, list);
+  return !linker;
 }
 
 int ShGetUniformLocation(ShHandle handle, int language, const char* name) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  const ShUniformInfo* const uniform = linker && isStage(language) ? linker->findUniform(name) : nullptr;
-  return !uniform ? -1 : language == SH_VERTEX ? uniform->vertexRegister : uniform->fragmentRegister;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetUniformOffset(name, language) : -1;
 }
-int ShGetUniformType(ShHandle handle, int, const char* name) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  const ShUniformInfo* const uniform = linker ? linker->findUniform(name) : nullptr;
-  return uniform ? uniform->type : -1;
+int ShGetUniformType(ShHandle handle, int language, const char* name) {
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetUniformType(name, language) : -1;
 }
 int ShGetAttributeLocation(ShHandle handle, int language, const char* name) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  const ShAttributeInfo* const attribute = linker && language == SH_VERTEX ? linker->findAttribute(name) : nullptr;
-  return attribute ? attribute->ilId : -1;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetAttributeOffset(name, language) : -1;
 }
 int ShGetAttributeType(ShHandle handle, int language, const char* name) {
-  const TZOXLinker* const linker = linkerOf(handle);
-  const ShAttributeInfo* const attribute = linker && language == SH_VERTEX ? linker->findAttribute(name) : nullptr;
-  return attribute ? attribute->type : -1;
+  const TLinker* const linker = linkerOf(handle);
+  return linker ? linker->GetAttributeType(name, language) : -1;
 }
 
 int ShConfigureSamplers(ShHandle handle, unsigned count, const int* units) {
-  TZOXLinker* const linker = linkerOf(handle);
-  return linker ? linker->PatchSamplers({units, count}) : -1;
+  TLinker* const linker = linkerOf(handle);
+  return linker ? linker->PatchSamplers(count, units) : -1;
 }
 
 int ShSetVirtualAttributeBindings(ShHandle handle, const ShBindingTable* bindings) {
-  TZOXLinker* const linker = linkerOf(handle);
-  if (linker) linker->appAttributeBindings = bindings;
+  TLinker* const linker = linkerOf(handle);
+  if (linker) linker->setAppAttributeBindings(bindings);
   return linker != nullptr;
 }
 int ShSetFixedAttributeBindings(ShHandle handle, const ShBindingTable* bindings) {
-  TZOXLinker* const linker = linkerOf(handle);
-  if (linker) linker->fixedAttributeBindings = bindings;
+  TLinker* const linker = linkerOf(handle);
+  if (linker) linker->setFixedAttributeBindings(bindings);
   return linker != nullptr;
 }
 int ShExcludeAttributes(ShHandle handle, const int* attributes, int count) {
-  TZOXLinker* const linker = linkerOf(handle);
-  if (linker) linker->excludedAttributes = {attributes, static_cast<std::size_t>(std::max(count, 0))};
+  TLinker* const linker = linkerOf(handle);
+  if (linker) linker->setExcludedAttributes(attributes, count);
   return linker != nullptr;
 }
 

@@ -9,110 +9,74 @@ namespace glsl {
 
 namespace {
 
-constexpr std::size_t maxRegisters = 0x10000;
+constexpr std::int32_t maxRegisters = 0x10000;
 constexpr std::uint32_t arithmetic = 0x00FF0000;  // source modifiers beyond selecting and negating
 
+std::size_t index(const LinkedOperand& o) { return static_cast<std::size_t>(o.number); }
 bool isFile(const LinkedOperand& o, bool constants) {
-  if (o.isTemporary()) return false;
-  return constants ? o.type == IL_REG_CONST : o.type != IL_REG_CONST && o.type != IL_REG_TEMP;
+  if (o.type == IL_REG_TEMP) return false;
+  return constants == (o.type == IL_REG_CONST);
 }
 bool sameRegister(const LinkedOperand& a, const LinkedOperand& b) {
-  return a.type == b.type && a.unit == b.unit && a.number == b.number && a.address == b.address &&
-         a.literal == b.literal;
+  return a.type == b.type && a.number == b.number && a.address == b.address;
 }
-// The components that a source reads.
-std::uint32_t componentsRead(std::uint32_t modifier) {
-  std::uint32_t read = 0;
-  for (unsigned lane = 0; lane < 4; ++lane)
-    if (const std::uint32_t select = ilSelectOf(modifier, lane); select <= IL_W) read |= 1u << select;
-  return read;
-}
-std::uint32_t componentsWritten(std::uint32_t modifier) {
-  std::uint32_t written = 0;
-  for (unsigned c = 0; c < 4; ++c) written |= (ilWriteControl(modifier, c) != IL_KEEP) << c;
-  return written;
-}
-
-bool isFlow(const LinkedInstruction& i) { return !i.parts().destinations && i.opcode() != IL_KILL; }
 
 class Shortener {
  public:
-  explicit Shortener(StageCode& stage) : stage_(stage), moves_(stage.units.size()) {
-    std::size_t next = 0;
-    for (const Unit& unit : stage.units) {
-      first_.push_back(next);
-      next += static_cast<std::size_t>(unit.registers);
-    }
-    count_ = next;
-    for (const LinkedInstruction& i : stage.code) {
-      for (const LinkedOperand& source : i.read()) noteAddress(source);
-      if (i.parts().destinations) noteAddress(i.destination);
-    }
-  }
+  explicit Shortener(StageCode& stage) : stage_(stage), count_(static_cast<std::size_t>(stage.temporaries)) {}
 
   void run() {
-    if (count_ > maxRegisters) return;
+    joinNeighbours();
     readThroughCopies();
     dropUnread();
     writeOutputsDirectly();
+    joinNeighbours();
   }
 
  private:
-  void noteAddress(const LinkedOperand& o) {
-    if (o.isTemporary() && o.address >= 0) moves_[static_cast<std::size_t>(o.unit)] = true;
-  }
-  std::size_t index(const LinkedOperand& o) const {
-    return first_[static_cast<std::size_t>(o.unit)] + static_cast<std::size_t>(o.number);
-  }
-  // A register that only its own number reaches.
-  bool isPlain(const LinkedOperand& o) const { return o.isTemporary() && !moves_[static_cast<std::size_t>(o.unit)]; }
-
   // ---- Copies ----
 
   struct Copy {
-    LinkedOperand from;
-    std::uint32_t version = 0;  // of `from`, when it was copied
+    std::int32_t move = -1;     // the instruction that made it
+    std::uint32_t version = 0;  // of the register that it read
     std::uint32_t block = 0;    // the part without flow in which that was
-    std::uint32_t select = 0;
-    bool negated = false, known = false;
   };
 
   void readThroughCopies() {
     std::vector<std::array<Copy, 4>> copies(count_);
     std::vector<std::uint32_t> versions(count_);
-    for (LinkedInstruction& i : stage_.code) {
-      block_ += isFlow(i);
+    const std::vector<std::int32_t> reads = countReads();
+    for (std::size_t at = 0; at < stage_.code.size(); ++at) {
+      LinkedInstruction& i = stage_.code[at];
+      block_ += i.isFlow();
       for (LinkedOperand& source : i.read())
-        if (const auto better = original(source, copies, versions); better && fits(i, source, *better))
+        if (const auto better = original(source, copies, versions);
+            better && (reads[index(source)] == 1 || fits(i, source, *better)))
           source = *better;
-      if (!i.parts().destinations || !i.destination.isTemporary()) continue;
-      if (!isPlain(i.destination)) {
-        const Unit& unit = stage_.units[static_cast<std::size_t>(i.destination.unit)];
-        for (std::int32_t r = 0; r < unit.registers; ++r)
-          ++versions[first_[static_cast<std::size_t>(i.destination.unit)] + static_cast<std::size_t>(r)];
+      const LinkedOperand& to = i.destination;
+      if (!i.parts().destinations || !to.isTemporary()) continue;
+      if (to.address >= 0) {
+        const Row& row = stage_.rows[static_cast<std::size_t>(stage_.rowOf[index(to)])];
+        for (std::int32_t r = 0; r < row.count; ++r) ++versions[static_cast<std::size_t>(row.first + r)];
         continue;
       }
-      const std::size_t to = index(i.destination);
-      ++versions[to];
+      ++versions[index(to)];
+      if (!stage_.isPlain(to)) continue;
       const LinkedOperand& from = i.sources[0];
-      const bool copy = i.opcode() == IL_MOV && !(i.destination.modifier & ilSaturate) && from.address < 0 &&
-                        !(from.modifier & arithmetic) && !(from.isTemporary() && (!isPlain(from) || index(from) == to));
-      const std::uint32_t written = componentsWritten(i.destination.modifier);
+      const bool isCopy = i.opcode() == IL_MOV && !(to.modifier & ilSaturate) && from.address < 0 &&
+                          !(from.modifier & arithmetic) && !(from.isTemporary() && from.number == to.number);
+      const std::uint32_t written = componentsWritten(to.modifier);
       for (unsigned c = 0; c < 4; ++c)
         if (written >> c & 1)
-          copies[to][c] = {from,
-                           from.isTemporary() ? versions[index(from)] : 0,
-                           block_,
-                           ilSelectOf(from.modifier, c),
-                           ilNegated(from.modifier, c),
-                           copy};
+          copies[index(to)][c] = {isCopy ? static_cast<std::int32_t>(at) : -1,
+                                  from.isTemporary() ? versions[index(from)] : 0, block_};
     }
   }
 
   std::optional<LinkedOperand> original(const LinkedOperand& source, const std::vector<std::array<Copy, 4>>& copies,
                                         const std::vector<std::uint32_t>& versions) const {
-    if (!isPlain(source)) return std::nullopt;
-    std::optional<LinkedOperand> found;
+    if (!stage_.isPlain(source)) return std::nullopt;
+    LinkedOperand found;
     // Signs change last, after the arithmetic.
     std::uint32_t modifier = source.modifier & arithmetic;
     const bool positive = modifier != 0;
@@ -121,21 +85,28 @@ class Shortener {
       bool negated = ilNegated(source.modifier, lane);
       if (select <= IL_W) {
         const Copy& copy = copies[index(source)][select];
-        if (!copy.known || copy.block != block_ || (positive && copy.negated) ||
-            (copy.from.isTemporary() && versions[index(copy.from)] != copy.version))
-          return std::nullopt;
-        if (found && !sameRegister(*found, copy.from)) return std::nullopt;
-        found = copy.from;
-        select = copy.select;
-        negated ^= copy.negated;
+        const bool isCopy = copy.move >= 0 && copy.block == block_;
+        LinkedOperand from = isCopy ? stage_.code[static_cast<std::size_t>(copy.move)].sources[0] : source;
+        if (isCopy && ((positive && ilNegated(from.modifier, select)) ||
+                       (from.isTemporary() && versions[index(from)] != copy.version)))
+          from = source;
+        if (from.number != source.number || from.type != source.type) {
+          negated ^= ilNegated(from.modifier, select);
+          select = ilSelectOf(from.modifier, select);
+        }
+        if (select <= IL_W) {
+          if (found.number >= 0 && !sameRegister(found, from)) return std::nullopt;
+          found = from;
+        }
       }
       modifier |= (select | static_cast<std::uint32_t>(negated) << 3) << 4 * lane;
     }
-    if (found) found->modifier = modifier;
+    if (sameRegister(found, source) && modifier == source.modifier) return std::nullopt;
+    found.modifier = modifier;
     return found;
   }
 
-  // An instruction reads one constant and one input without a detour.
+  // An instruction reads one constant and one input without a detour. One detour may serve several.
   static bool fits(const LinkedInstruction& i, const LinkedOperand& replaced, const LinkedOperand& by) {
     for (const bool constants : {false, true})
       if (isFile(by, constants))
@@ -153,7 +124,7 @@ class Shortener {
     };
     std::vector<Need> needs(count_);
     const std::vector<std::int32_t> reads = countReads();
-    std::uint32_t block = 0;
+    std::uint32_t block = 0, addresses = 0;
     const auto needed = [&](std::size_t r) -> std::uint32_t& {
       if (needs[r].block != block) needs[r] = {reads[r] ? 15u : 0u, block};
       return needs[r].components;
@@ -161,19 +132,20 @@ class Shortener {
     std::vector<bool> dropped(stage_.code.size());
     for (std::size_t at = stage_.code.size(); at-- > 0;) {
       const LinkedInstruction& i = stage_.code[at];
-      block += isFlow(i);
-      if (i.parts().destinations && isPlain(i.destination)) {
-        std::uint32_t& components = needed(index(i.destination));
-        const std::uint32_t written = componentsWritten(i.destination.modifier);
+      block += i.isFlow();
+      const std::uint32_t written = i.parts().destinations ? componentsWritten(i.destination.modifier) : 0;
+      const bool isAddress = i.opcode() == IL_MOVA;
+      if (isAddress || (i.parts().destinations && stage_.isPlain(i.destination))) {
+        std::uint32_t& components = isAddress ? addresses : needed(index(i.destination));
         dropped[at] = !(components & written);
         if (dropped[at]) continue;
         components &= ~written;
       }
       const auto address = [&](const LinkedOperand& o) {
-        if (o.address >= 0) needed(first_[static_cast<std::size_t>(o.address)]) |= 1;
+        if (o.address >= 0) addresses |= 1u << o.address;
       };
       for (const LinkedOperand& source : i.read()) {
-        if (source.isTemporary()) needed(index(source)) |= componentsRead(source.modifier);
+        if (stage_.isPlain(source)) needed(index(source)) |= componentsRead(source.modifier);
         address(source);
       }
       if (i.parts().destinations) address(i.destination);
@@ -186,16 +158,9 @@ class Shortener {
 
   std::vector<std::int32_t> countReads() const {
     std::vector<std::int32_t> reads(count_);
-    const auto address = [&](const LinkedOperand& o) {
-      if (o.address >= 0) ++reads[first_[static_cast<std::size_t>(o.address)]];
-    };
-    for (const LinkedInstruction& i : stage_.code) {
-      for (const LinkedOperand& source : i.read()) {
+    for (const LinkedInstruction& i : stage_.code)
+      for (const LinkedOperand& source : i.read())
         if (source.isTemporary()) ++reads[index(source)];
-        address(source);
-      }
-      if (i.parts().destinations) address(i.destination);
-    }
     return reads;
   }
 
@@ -207,11 +172,12 @@ class Shortener {
     std::vector<const LinkedInstruction*> outputs(count_);
     const std::vector<LinkedInstruction> code = std::move(stage_.code);
     stage_.code.clear();
+    stage_.code.reserve(code.size());
     for (const LinkedInstruction& i : code)
       if (isOutputMove(i)) outputs[index(i.sources[0])] = &i;
     for (const LinkedInstruction& i : code) {
       const auto outputOf = [&](const LinkedOperand& o) {
-        return isPlain(o) && reads[index(o)] == 1 ? outputs[index(o)] : nullptr;
+        return stage_.isPlain(o) && reads[index(o)] == 1 ? outputs[index(o)] : nullptr;
       };
       if (isOutputMove(i) && outputOf(i.sources[0])) continue;
       LinkedInstruction& kept = stage_.code.emplace_back(i);
@@ -223,20 +189,98 @@ class Shortener {
     }
   }
 
+  static bool isPlainMove(const LinkedInstruction& i) {
+    return i.opcode() == IL_MOV && i.destination.address < 0 && !(i.destination.modifier & ilSaturate) &&
+           !(i.sources[0].modifier & arithmetic);
+  }
+  // A move that leaves each component where it was.
+  static bool keepsPlaces(const LinkedInstruction& i) {
+    const std::uint32_t modifier = i.sources[0].modifier, written = componentsWritten(i.destination.modifier);
+    for (unsigned c = 0; c < 4; ++c)
+      if (written >> c & 1 && (ilSelectOf(modifier, c) != c || ilNegated(modifier, c))) return false;
+    return isPlainMove(i);
+  }
   bool isOutputMove(const LinkedInstruction& i) const {
-    return i.opcode() == IL_MOV && !i.destination.isTemporary() && isPlain(i.sources[0]) &&
-           i.sources[0].modifier == ilIdentitySelect;
+    return !i.destination.isTemporary() && stage_.isPlain(i.sources[0]) && keepsPlaces(i);
+  }
+
+  // ---- Neighbours ----
+
+  void joinNeighbours() {
+    std::vector<std::int32_t> reads = countReads();  // that are still to come
+    // In a loop one that has been may come again.
+    const bool isStraight = std::ranges::none_of(stage_.code, &LinkedInstruction::isFlow);
+    std::size_t kept = 0;
+    for (const LinkedInstruction& i : stage_.code) {
+      LinkedInstruction* const last = kept ? &stage_.code[kept - 1] : nullptr;
+      const bool isLastRead = stage_.isPlain(i.sources[0]) && reads[index(i.sources[0])] == 1;
+      if (isStraight)
+        for (const LinkedOperand& source : i.read())
+          if (source.isTemporary()) --reads[index(source)];
+      if (last && ((isLastRead && takesTarget(*last, i)) || takesMove(*last, i))) continue;
+      stage_.code[kept++] = i;
+    }
+    stage_.code.resize(kept);
+  }
+
+  // The last instruction made what is moved on now, and writes the target itself.
+  bool takesTarget(LinkedInstruction& last, const LinkedInstruction& move) const {
+    if (!stage_.isPlain(move.destination) || !keepsPlaces(move) || !last.parts().destinations ||
+        !sameRegister(last.destination, move.sources[0]) ||
+        componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier))
+      return false;
+    last.destination.number = move.destination.number;
+    last.destination.modifier = move.destination.modifier | (last.destination.modifier & ~0xFFu);
+    return true;
+  }
+
+  // Two moves fill different components of one register from one register; 0.0 and 1.0 go with any.
+  static bool takesMove(LinkedInstruction& last, const LinkedInstruction& move) {
+    LinkedOperand& from = last.sources[0];
+    const LinkedOperand& other = move.sources[0];
+    if (!isPlainMove(last) || !isPlainMove(move) || !sameRegister(last.destination, move.destination) ||
+        last.destination.modifier & move.destination.modifier || sameRegister(other, last.destination) ||
+        (from.number >= 0 && other.number >= 0 && !sameRegister(from, other)))
+      return false;
+    std::uint32_t modifier = from.modifier;
+    for (unsigned c = 0; c < 4; ++c)
+      if (ilWriteControl(move.destination.modifier, c))
+        modifier = (modifier & ~(15u << 4 * c)) | (other.modifier & 15u << 4 * c);
+    if (from.number < 0) from = other;
+    from.modifier = modifier;
+    last.destination.modifier |= move.destination.modifier;
+    return true;
   }
 
   StageCode& stage_;
-  std::vector<bool> moves_;  // by unit: an address reaches its registers
-  std::vector<std::size_t> first_;
-  std::size_t count_ = 0;
+  const std::size_t count_;
   std::uint32_t block_ = 0;
 };
 
 }  // namespace
 
-void shorten(StageCode& stage) { Shortener(stage).run(); }
+std::uint32_t componentsRead(std::uint32_t modifier) {
+  std::uint32_t read = 0;
+  for (unsigned lane = 0; lane < 4; ++lane)
+    if (const std::uint32_t select = ilSelectOf(modifier, lane); select <= IL_W) read |= 1u << select;
+  return read;
+}
+
+std::uint32_t componentsWritten(std::uint32_t modifier) {
+  std::uint32_t written = 0;
+  for (unsigned c = 0; c < 4; ++c) written |= (ilWriteControl(modifier, c) != IL_KEEP) << c;
+  return written;
+}
+
+std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component) {
+  for (unsigned lane = 0; lane < 4; ++lane)
+    if (ilSelectOf(modifier, lane) <= IL_W)
+      modifier = (modifier & ~(7u << 4 * lane)) | static_cast<std::uint32_t>(component) << 4 * lane;
+  return modifier;
+}
+
+void shorten(StageCode& stage) {
+  if (stage.temporaries <= maxRegisters) Shortener(stage).run();
+}
 
 }  // namespace glsl

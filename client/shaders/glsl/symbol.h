@@ -3,12 +3,13 @@
 // alone.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "client/shaders/glsl/sh_records.h"
 #include "client/shaders/il/tokens.h"
 
 namespace glsl {
@@ -36,9 +37,13 @@ constexpr bool isMatrix(SymbolDimension d) { return d >= DIMENSION_MAT2 && d <= 
 constexpr int componentsOf(SymbolDimension d) {
   return d <= DIMENSION_VEC4 ? d + 1 : isMatrix(d) ? d - DIMENSION_MAT2 + 2 : 4;
 }
+constexpr SymbolDimension vectorOf(int components) { return static_cast<SymbolDimension>(components - 1); }
 
 // No program needs as many registers, and the tokens could not number them. Counts stop here instead of overflowing.
 inline constexpr std::int32_t registerLimit = 0x8000;
+
+struct StructMember;
+using StructMembers = std::vector<StructMember>;
 
 struct SymbolType {
   SymbolDimension dimension = DIMENSION_SCALAR;
@@ -46,10 +51,13 @@ struct SymbolType {
   bool isArray = false;
   // One structure: all members in registers of their own, and with scalars sharing registers, as uniforms are stored.
   std::int32_t structRegisters = 0, structPackedRegisters = 0;
+  const StructMembers* structure = nullptr;  // the compiler's
 
   std::int32_t GetRegisterUsed() const;
   std::int32_t GetPackedRegisterUsed() const;
-  SymbolType element() const;  // of an array, or a matrix's column
+  bool isVector() const { return !isArray && dimension <= DIMENSION_VEC4; }  // or a scalar
+  int parts() const;                                                         // elements, columns or members
+  SymbolType element() const;                                                // of an array, or a matrix's column
   // Whether two declarations of one name can mean the same; arrays may differ in size.
   bool matches(const SymbolType& other) const {
     return dimension == other.dimension && structRegisters == other.structRegisters &&
@@ -57,25 +65,40 @@ struct SymbolType {
   }
 };
 
-// The kind of register that a value lives in.
+struct StructMember {
+  std::string name;
+  std::int32_t arbType;
+  SymbolType type;
+};
+// Of the first `count` members.
+std::int32_t GetStructRegisterUsed(const StructMembers& members, std::size_t count);
+std::int32_t GetPackedStructRegisterUsed(const StructMembers& members, std::size_t count);
+
+// The kind of register that a value lives in, and what its IL id counts.
 enum SymbolFreq : std::uint8_t {
   FREQ_LITERAL,
   FREQ_UNIFORM,  // samplers too
   FREQ_ATTRIBUTE,
   FREQ_VARYING,           // declared by the shader
-  FREQ_BUILT_IN_VARYING,  // see sBuiltInVaryings
-  FREQ_VARIABLE,          // of a function: what the shader declares, and its parameters
-  FREQ_GLOBAL,            // shared by all functions of a stage under one name
-  FREQ_TEMPORARY,         // made by the compiler; written before it is read on every path
+  FREQ_BUILT_IN_VARYING,  // the row of sBuiltInVaryings
+  FREQ_TEXCOORDS,         // gl_TexCoord as a whole: the coordinate
+  FREQ_VARIABLE,          // what the shader declares
   FREQ_FRAGMENT_COLOR,
   FREQ_FRAGMENT_DEPTH,
   FREQ_POSITION,
   FREQ_POINT_SIZE,
-  FREQ_CLIP_VERTEX,
+  FREQ_TEMPORARY,  // made by the compiler
   FREQ_FRAGMENT_POSITION,
   FREQ_FACE,
-  FREQ_ARGUMENT,  // a parameter or the result of the function that is called
+  FREQ_CLIP_VERTEX,
 };
+
+// Register numbers of a function, as its code has them. The linker gives the program's.
+inline constexpr std::uint32_t UNIFORM_MASK = 0x8000;    // marks a uniform among the constants
+inline constexpr std::uint32_t SAMPLER_ARG_MASK = 128;   // marks a sampler that the function is given
+inline constexpr std::int32_t globalTemporaries = 4096;  // below them, the arguments of calls
+inline constexpr std::int32_t ownTemporaries = 8192;
+inline constexpr std::uint32_t noILID = ~0u;
 
 struct BuiltInVarying {
   const char* name;
@@ -92,6 +115,14 @@ inline constexpr BuiltInVarying sBuiltInVaryings[] = {
     {"gl_Color", IL_REG_COLOR, 0, 1},
     {"gl_SecondaryColor", IL_REG_SECONDARY, 0, 2},
     {"gl_FogFragCoord", IL_REG_FOG, 0, 7},
+    {"gl_TexCoord0", IL_REG_TEXCOORD, 0, 8},
+    {"gl_TexCoord1", IL_REG_TEXCOORD, 1, 9},
+    {"gl_TexCoord2", IL_REG_TEXCOORD, 2, 10},
+    {"gl_TexCoord3", IL_REG_TEXCOORD, 3, 11},
+    {"gl_TexCoord4", IL_REG_TEXCOORD, 4, 12},
+    {"gl_TexCoord5", IL_REG_TEXCOORD, 5, 13},
+    {"gl_TexCoord6", IL_REG_TEXCOORD, 6, 14},
+    {"gl_TexCoord7", IL_REG_TEXCOORD, 7, 15},
 };
 int builtInVarying(std::string_view name);  // its row, or -1
 
@@ -114,51 +145,70 @@ class UniformPacker {
   std::vector<RegisterPlace> partial_;  // `component`: the next free one
 };
 
-// A member of a uniform structure, or an element of a member array; its place counts from the structure's start.
-struct UniformMember {
-  std::string name;  // as it follows the structure's: ".a", ".b[1]", ".c.d"
-  std::string arrayName;
-  std::int32_t type;  // GL type
-  bool isArrayElement;
-  std::int32_t size;
-  RegisterPlace place;
-};
-
-using Words = std::array<std::uint32_t, 4>;
-
-// The elements of an array that a shader reaches with constant indices, in the order of their first use.
-class ElementList {
+// Text that records point to; it never moves.
+class Texts {
  public:
-  void add(std::int32_t index);
-  void add(const ElementList& more) {
-    for (const std::int32_t index : more.list_) add(index);
-  }
-  const std::vector<std::int32_t>& list() const { return list_; }
+  const char* keep(std::string text) { return texts_.emplace_back(std::move(text)).c_str(); }
+  void clear() { texts_.clear(); }
 
  private:
-  std::vector<std::int32_t> list_;
-  std::vector<bool> used_;
+  std::deque<std::string> texts_;
 };
+std::string elementName(std::string_view name, int index);
 
-struct Symbol {
-  std::string name;
-  SymbolType type;
-  SymbolFreq freq = FREQ_TEMPORARY;
-  std::int32_t arbType = 0;  // GL type
-  std::int32_t number = 0;   // built-in varying: its row; argument: the parameter's place, -1 the result
-  std::uint32_t call = 0;    // argument: the function's call site
-  // Of a global: what it is moved into when the program ends. Shaders write an output, and read it back, in this copy.
-  SymbolFreq output = FREQ_GLOBAL;
+// The records of a structure's members, with names that follow the structure's (".a", ".b[1]", ".c.d") and registers
+// that count from its start.
+void buildUniformInfo(std::vector<ShUniformInfo>& out, const StructMembers& members, Texts& texts);
+// Appends them for one structure; -1: the stage does not use it.
+void buildStructUniforms(std::vector<ShUniformInfo>& list, const std::string& prefix,
+                         const std::vector<ShUniformInfo>& members, std::int32_t vertexBase, std::int32_t fragmentBase,
+                         Texts& texts);
 
-  std::vector<Words> values;           // literal: one for each register
-  std::vector<UniformMember> members;  // uniform structure
-  std::vector<RegisterPlace> places;   // of each register that a single structure would take unpacked
-  ElementList elementsUsed;
+class Symbol {
+ public:
+  void SetName(std::string name) { name_ = std::move(name); }
+  const std::string& GetName() const { return name_; }
+  void SetType(const SymbolType& type) { type_ = type; }
+  const SymbolType& GetType() const { return type_; }
+  void SetFreq(SymbolFreq freq) { freq_ = freq; }
+  SymbolFreq GetFreq() const { return freq_; }
+  void SetILID(std::uint32_t id) { ilId_ = id; }
+  std::uint32_t GetILID() const { return ilId_; }
+  void SetField(std::int32_t component) { field_ = component; }
+  std::int32_t GetField() const { return field_; }
+  void SetIsArray(bool isArray) { type_.isArray = isArray; }
+  bool GetIsArray() const { return type_.isArray; }
+  void SetIsOutOrInOut(bool isOut) { isOutOrInOut_ = isOut; }
+  bool GetIsOutOrInOut() const { return isOutOrInOut_; }
+  std::int32_t GetRegisterUsed() const { return type_.GetRegisterUsed(); }
+  std::int32_t GetPackedRegisterUsed() const { return type_.GetPackedRegisterUsed(); }
 
-  void AddArrayElementUsed(std::int32_t index) { elementsUsed.add(index); }
-  void useAllElements() {
-    for (std::int32_t i = 0; i < type.count; ++i) elementsUsed.add(i);
-  }
+  // The elements that a shader reaches with constant indices, in the order of their first use.
+  void AddArrayElementUsed(std::int32_t index);
+  const std::vector<std::int32_t>& GetArrayElementsUsed() const { return elementsUsed_; }
+  void useAllElements();
+
+  Symbol element(int index) const;  // of an array, or a matrix's column
+
+  ILRegisterType GetRegType() const;
+  std::int32_t GetRegId() const;
+
+  // A variable of the shader, or the copy of an output: values that can change while others wait for their turn.
+  bool isVariable() const;
+  bool isGlobal() const;  // shared by all functions of a stage
+
+  std::int32_t arbType = 0;                // GL type
+  std::vector<ShUniformInfo> uniformInfo;  // of a uniform structure: its members
+
+ private:
+  std::string name_;
+  SymbolType type_;
+  std::uint32_t ilId_ = noILID;
+  std::int32_t field_ = 0;  // the component where a scalar starts that shares its register
+  SymbolFreq freq_ = FREQ_LITERAL;
+  bool isOutOrInOut_ = false;
+  std::vector<std::int32_t> elementsUsed_;
+  std::vector<bool> isUsed_;  // by element
 };
 
 }  // namespace glsl

@@ -1,5 +1,6 @@
 // The linker's rules: what symbols of one name mean to each other, and which registers they get.
 #include <algorithm>
+#include <set>
 
 #include "client/shaders/glsl/linker.h"
 
@@ -10,41 +11,48 @@ namespace {
 constexpr const char* twoStages = " is defined with 2 different types in vertex and fragment shaders.\n";
 
 // Both stages see the larger of two declarations of an array.
-void adoptLarger(LinkedSymbol& a, LinkedSymbol& b) {
-  if (a.type.count > b.type.count)
-    b.type = a.type;
+void adoptLarger(Symbol& a, Symbol& b) {
+  if (a.GetType().count > b.GetType().count)
+    b.SetType(a.GetType());
   else
-    a.type = b.type;
-  if (!a.type.isArray) return;
-  const ElementList ofB = b.elementsUsed;
-  b.elementsUsed.add(a.elementsUsed);
-  a.elementsUsed.add(ofB);
+    a.SetType(b.GetType());
+  if (!a.GetIsArray()) return;
+  for (const std::int32_t element : a.GetArrayElementsUsed()) b.AddArrayElementUsed(element);
+  for (const std::int32_t element : b.GetArrayElementsUsed()) a.AddArrayElementUsed(element);
 }
 
-std::string elementName(const std::string& name, int index) { return name + "[" + std::to_string(index) + "]"; }
+Symbol* find(SymbolMap& map, const std::string& name) {
+  const auto found = map.find(name);
+  return found == map.end() ? nullptr : &found->second;
+}
+
+int next(int first, std::int32_t registers) { return std::min(first + registers, registerLimit); }
 
 }  // namespace
 
-bool CheckTypeAddUnique(SymbolMap& map, const Symbol& symbol, TInfoSink& sink) {
-  const auto [entry, added] = map.try_emplace(symbol.name, LinkedSymbol{&symbol, symbol.type, symbol.elementsUsed});
-  if (added) return true;
-  LinkedSymbol& known = entry->second;
-  if (!known.type.matches(symbol.type)) {
-    sink.info += "Symbol " + symbol.name + " is defined with at least 2 different types.\n";
-    return false;
+bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TInfoSink& sink) {
+  for (const Symbol* symbol : symbols) {
+    const auto [entry, added] = map.try_emplace(symbol->GetName(), *symbol);
+    if (added) continue;
+    Symbol& known = entry->second;
+    if (!known.GetType().matches(symbol->GetType())) {
+      sink.info += "Symbol " + symbol->GetName() + " is defined with at least 2 different types.\n";
+      return false;
+    }
+    if (symbol->GetType().count > known.GetType().count) known.SetType(symbol->GetType());
+    if (symbol->GetIsArray())
+      for (const std::int32_t element : symbol->GetArrayElementsUsed()) known.AddArrayElementUsed(element);
   }
-  if (symbol.type.count > known.type.count) known.symbol = &symbol, known.type = symbol.type;
-  if (symbol.type.isArray) known.elementsUsed.add(symbol.elementsUsed);
   return true;
 }
 
-bool TZOXLinker::CheckUniformMatch(LinkedStage& vertex, LinkedStage& fragment) {
+bool TZOXLinker::CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment) {
   bool matches = true;
-  for (auto& [name, v] : vertex.uniforms) {
-    const auto f = fragment.uniforms.find(name);
-    if (f == fragment.uniforms.end()) continue;
-    if (v.type.matches(f->second.type)) {
-      adoptLarger(v, f->second);
+  for (auto& [name, v] : vertex) {
+    Symbol* const f = find(fragment, name);
+    if (!f) continue;
+    if (v.GetType().matches(f->GetType())) {
+      adoptLarger(v, *f);
       continue;
     }
     infoSink.info += "Symbol " + name + twoStages;
@@ -53,89 +61,84 @@ bool TZOXLinker::CheckUniformMatch(LinkedStage& vertex, LinkedStage& fragment) {
   return matches;
 }
 
-void TZOXLinker::addVarying(const std::string& name, int type, int size, int ilId, int code) {
+void TZOXLinker::addVarying(const std::string& name, const Symbol& symbol, int size, int ilId, int code) {
   if (std::ranges::none_of(varyingList, [&](const ShVaryingInfo& v) { return v.name == name; }))
-    varyingList.push_back({keep(name), type, size, ilId, code});
+    varyingList.push_back({texts.keep(name), symbol.arbType, size, ilId, code});
 }
 
 // Numbers the varyings of the shaders, in both stages alike, and lists all that cross.
-bool TZOXLinker::CheckVaryingMatch(LinkedStage& vertex, LinkedStage& fragment) {
-  std::vector<std::string> names;
-  for (const SymbolMap* map : {&vertex.varyings, &fragment.varyings})
-    for (const auto& [name, symbol] : *map) names.push_back(name);
-  std::ranges::sort(names);
-  names.erase(std::ranges::unique(names).begin(), names.end());
+bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const SymbolMap& vertexGlobals) {
+  std::set<std::string> names;
+  for (const SymbolMap* map : {&vertex, &fragment})
+    for (const auto& [name, symbol] : *map) names.insert(name);
 
   bool matches = true;
-  std::int32_t next = 0;
+  int free = 0;
   for (const std::string& name : names) {
-    const auto v = vertex.varyings.find(name), f = fragment.varyings.find(name);
-    LinkedSymbol* const inV = v == vertex.varyings.end() ? nullptr : &v->second;
-    LinkedSymbol* const inF = f == fragment.varyings.end() ? nullptr : &f->second;
-    LinkedSymbol& s = inF ? *inF : *inV;
-
-    if (const int row = s.symbol->number; row >= 0) {
-      const int code = sBuiltInVaryings[row].code;
-      if (!s.type.isArray) {
-        addVarying(name, s.symbol->arbType, s.type.count, row, code);
+    Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+    Symbol& s = f ? *f : *v;
+    if (s.GetFreq() != FREQ_VARYING) {
+      const int row = static_cast<int>(s.GetILID()), code = sBuiltInVaryings[row].code;
+      if (!s.GetIsArray()) {
+        addVarying(name, s, s.GetType().count, row, code);
         continue;
       }
-      for (const std::int32_t e : s.elementsUsed.list())
-        addVarying(elementName(name, e), s.symbol->arbType, 1, row + e, e < 8 ? code + e : code);
+      // The vertex shader writes the copy of the output.
+      const Symbol& used = f ? s : vertexGlobals.at(name);
+      for (const std::int32_t e : used.GetArrayElementsUsed())
+        addVarying(elementName(name, e), s, 1, row + e, e < 8 ? code + e : code);
       continue;
     }
-    if (!inF) {
+    if (!f) {
       infoSink.info +=
           "Warning: varying " + name + " is written to in the vertex shader but not read in the fragment shader.\n";
+      v->SetILID(noILID);
       continue;
     }
-    if (!inV) {
+    if (!v) {
       infoSink.info += "Varying " + name + " read in fragment shader, but not written to in vertex shader.\n";
       matches = false;
-    } else if (inV->type.dimension != inF->type.dimension) {
+    } else if (v->GetType().dimension != f->GetType().dimension) {
       infoSink.info += "Symbol " + name + twoStages;
       matches = false;
     } else {
-      adoptLarger(*inV, *inF);
-      inV->ilId = next;
+      adoptLarger(*v, *f);
+      v->SetILID(static_cast<std::uint32_t>(free));
     }
-    inF->ilId = next;
-    next = std::min(next + inF->type.GetRegisterUsed(), registerLimit);
-    addVarying(name, s.symbol->arbType, s.type.count, s.ilId, 0);
+    f->SetILID(static_cast<std::uint32_t>(free));
+    addVarying(name, s, s.GetType().count, free, 0);
+    free = next(free, f->GetRegisterUsed());
   }
   return matches;
 }
 
 // The vertex itself comes in the first register.
-void AssignAttributeILIds(SymbolMap& attributes) {
-  std::int32_t next = 1;
+int AssignAttributeILIds(SymbolMap& attributes) {
+  int free = 1;
   for (auto& [name, symbol] : attributes) {
-    if (name == "gl_Vertex") {
-      symbol.ilId = 0;
-      continue;
-    }
-    symbol.ilId = next;
-    next = std::min(next + symbol.type.GetRegisterUsed(), registerLimit);
+    const bool isVertex = name == "gl_Vertex";
+    symbol.SetILID(isVertex ? 0 : static_cast<std::uint32_t>(free));
+    if (!isVertex) free = next(free, symbol.GetRegisterUsed());
   }
+  return free;
 }
 
-int AssignILIds(SymbolMap& map) {
-  std::int32_t next = 0;
+int AssignILIds(SymbolMap& map, int first) {
   for (auto& [name, symbol] : map) {
-    symbol.ilId = next;
-    next = std::min(next + symbol.type.GetRegisterUsed(), registerLimit);
+    symbol.SetILID(static_cast<std::uint32_t>(first));
+    first += symbol.GetRegisterUsed();
   }
-  return next;
+  return first;
 }
 
-int AssignUniformILIds(SymbolMap& uniforms) {
-  UniformPacker packer(0);
+int AssignUniformILIds(SymbolMap& uniforms, int first) {
+  UniformPacker packer(first);
   for (auto& [name, symbol] : uniforms) {
-    const SymbolType& type = symbol.type;
+    const SymbolType& type = symbol.GetType();
     RegisterPlace place;
     if (type.isArray) {
       // Elements behind the last one that is used take nothing.
-      const std::vector<std::int32_t>& used = symbol.elementsUsed.list();
+      const std::vector<std::int32_t>& used = symbol.GetArrayElementsUsed();
       SymbolType listed = type;
       listed.count = used.empty() ? 1 : *std::ranges::max_element(used) + 1;
       place = packer.take(listed.GetPackedRegisterUsed());
@@ -144,8 +147,8 @@ int AssignUniformILIds(SymbolMap& uniforms) {
     } else {
       place = packer.place(type);
     }
-    symbol.ilId = place.number;
-    symbol.component = place.component;
+    symbol.SetILID(static_cast<std::uint32_t>(place.number));
+    symbol.SetField(place.component);
   }
   return packer.end();
 }

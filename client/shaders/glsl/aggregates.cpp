@@ -1,0 +1,158 @@
+// Statement lists, functions and their calls. The shader language has no return: a return that something could follow
+// sets a flag, and what others would see of that stands in blocks that the flag closes.
+#include "client/shaders/glsl/analyzer.h"
+#include "client/shaders/glsl/compiler.h"
+
+using namespace glslang;
+
+namespace glsl {
+
+namespace {
+
+constexpr std::size_t maxCalls = 0x10000;  // the instruction has 16 bits for its entry
+
+bool isOut(TStorageQualifier qualifier) { return qualifier == EvqOut || qualifier == EvqInOut; }
+
+}  // namespace
+
+void TZOXCompiler::TraverseAggregateNode(TIntermAggregate* node) {
+  const TOperator op = node->getOp();
+  TIntermSequence& children = node->getSequence();
+  switch (op) {
+    case EOpSequence:
+    case EOpScope:
+      return traverseSequence(children);
+    case EOpFunction:
+      return defineFunction(node);
+    case EOpParameters:
+      return traverseParameters(children);
+    case EOpFunctionCall:
+      return callFunction(node);
+    case EOpComma: {
+      const std::size_t values = operandStack.size();
+      for (TIntermNode* child : children) {
+        operandStack.resize(values);
+        TraverseNode(child);
+      }
+      return;
+    }
+    case EOpConstructStruct:
+      return constructStruct(node);
+    case EOpFtransform:
+      return addFtransform();
+    default:
+      break;
+  }
+  if (node->isConstructor()) {
+    const SymbolDimension dimension = GetTypeFromNode(node).dimension;
+    return isMatrix(dimension) ? ConstructMatrix(dimension, children) : Construct(dimension, children);
+  }
+  for (TIntermNode* argument : children) TraverseValue(argument);
+  if (!node->isTexture()) return addBuiltIn(node);
+  const SymbolDimension sampler = GetTypeFromNode(children[0]->getAsTyped()).dimension;
+  AddSamplerTextureOp(node, children.size() > 2, op == EOpTextureProj || op == EOpTextureProjLod,
+                      sampler == DIMENSION_SAMPLER_1D_SHADOW || sampler == DIMENSION_SAMPLER_2D_SHADOW);
+}
+
+void TZOXCompiler::traverseSequence(const TIntermSequence& nodes) {
+  for (std::size_t i = 0; i < nodes.size() && !stopped; ++i) {
+    loopInitializer = i ? nodes[i - 1] : nullptr;
+    TraverseStatement(nodes[i]);
+  }
+}
+
+void TZOXCompiler::defineFunction(TIntermAggregate* node) {
+  const TIntermSequence& parts = node->getSequence();
+  ZOXFunction& function = functions.emplace_back();
+  currentFunction = &function;
+  function.name = node->getName().c_str();
+  function.hasEarlyReturn = TZOXAnalyzer().FunctionHasEarlyReturn(node);
+  if (function.hasEarlyReturn)
+    function.returnFlag = vectorOp(IL_MOV, operandOn(GetNewTemp(DIMENSION_SCALAR)), {constantOperand(SWIZ_ZERO)});
+  flow(IL_FUNC);
+  flow(0);
+  for (TIntermNode* part : parts) TraverseStatement(part);
+
+  // What the caller finds in the argument registers: the result, then the parameters that go out.
+  function.argumentRegisters = 0;
+  if (node->getBasicType() != EbtVoid) function.resultRegisters = GetArgTemp(GetTypeFromNode(node))->GetRegisterUsed();
+  parameterPass = true;
+  if (!parts.empty()) TraverseStatement(parts[0]);
+  parameterPass = false;
+  function.argumentSpace += function.argumentRegisters;
+  flow(IL_RET);
+  function.symbolMap.clear();
+  finishedCode += function.code.size();
+  currentFunction = &globalScope;
+}
+
+void TZOXCompiler::traverseParameters(const TIntermSequence& parameters) {
+  ZOXFunction& function = *currentFunction;
+  for (TIntermNode* node : parameters) {
+    TIntermSymbol* const parameter = node->getAsSymbolNode();
+    if (!parameterPass) {
+      TraverseSymbolNode(parameter);
+      function.argumentSpace += pop().symbol->GetRegisterUsed();
+      continue;
+    }
+    if (!isOut(parameter->getQualifier().storage)) continue;
+    const Operand argument = operandOn(GetArgTemp(GetTypeFromNode(parameter)));
+    // One without a name has nothing to say.
+    if (parameter->getId()) vectorOp(IL_MOV, argument, {operandOn(function.symbolMap[parameter->getId()])});
+  }
+}
+
+void TZOXCompiler::callFunction(TIntermAggregate* node) {
+  ZOXFunction& caller = *currentFunction;
+  const TIntermSequence& arguments = node->getSequence();
+  const TQualifierList& qualifiers = node->getQualifierList();
+  const auto typeOf = [&](std::size_t i) { return GetTypeFromNode(arguments[i]->getAsTyped()); };
+  std::vector<Operand> targets(arguments.size());
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    TraverseNode(arguments[i]);
+    Operand& target = targets[i] = top();
+    // The place is decided now, whatever the call does to the index.
+    if (isOut(qualifiers[i]) && target.indexSymbol) {
+      Operand index = operandOn(target.indexSymbol);
+      index.swizzle = target.indexSwizzle;
+      index = kept(index);
+      target.indexSymbol = index.symbol;
+      target.indexSwizzle = index.swizzle;
+    }
+    const Operand value = pop();
+    push(qualifiers[i] == EvqOut ? constantOperand(SWIZ_ZERO) : ReadOperand(value));
+  }
+  if (caller.calls.size() == maxCalls) giveUp("too many instructions");
+  if (stopped) {
+    operandStack.resize(operandStack.size() - arguments.size());
+    return push(constantOperand(SWIZ_ZERO));
+  }
+
+  KeepValues(arguments.size());
+  const bool guarded = caller.hasEarlyReturn && caller.returned;
+  if (guarded) addReturnFlagTest(IL_LE);
+  caller.argumentRegisters = 0;
+  StackReverse(arguments.size());
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const Operand value = pop();
+    const SymbolType type = typeOf(i);
+    if (isSampler(type.dimension)) {
+      if (type.isArray) value.symbol->useAllElements();
+      caller.samplerArguments.push_back(value.symbol);
+      continue;
+    }
+    const Operand argument = operandOn(GetArgTemp(type));
+    if (qualifiers[i] != EvqOut) vectorOp(IL_MOV, argument, {value});
+  }
+  AddCallOp(caller.calls.size());
+  const bool hasResult = node->getBasicType() != EbtVoid;
+  caller.argumentRegisters = 0;
+  Symbol* const result = hasResult ? GetArgTemp(GetTypeFromNode(node)) : nullptr;
+  caller.calls.push_back({node->getName().c_str(), 0, hasResult ? result->GetRegisterUsed() : 0});
+  if (hasResult) push(vectorOp(IL_MOV, nodeTemp(node), {operandOn(result)}));
+  for (std::size_t i = 0; i < arguments.size(); ++i)
+    if (isOut(qualifiers[i])) vectorOp(IL_MOV, targets[i], {operandOn(GetArgTemp(typeOf(i)))});
+  if (guarded) AddEarlyReturnEndIf();
+}
+
+}  // namespace glsl

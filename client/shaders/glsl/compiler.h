@@ -1,0 +1,181 @@
+// The code generator: from the front end's tree to instructions.
+//
+// Values wait on operandStack. Every Traverse... generates one kind of node and leaves the node's value on top;
+// statements leave nothing. An Add...Op takes its destination from the top and then its sources, the first one first,
+// and puts the destination back as the result. A value may still name a variable: whoever changes variables sees to
+// it that those who wait keep what they have (KeepValues).
+#pragma once
+
+#include <initializer_list>
+#include <map>
+#include <optional>
+
+#include "client/shaders/glsl/front_end.h"
+#include "client/shaders/glsl/handles.h"
+
+namespace glsl {
+
+class TZOXCompiler : public TCompiler {
+ public:
+  using TCompiler::TCompiler;
+  bool compile(TIntermNode* root) override;
+
+ protected:
+  // Reads 1 - value; only fragment programs can do that on the way.
+  virtual void AddLogicalNot(glslang::TIntermUnary* node) = 0;
+
+  // ---- Frame (compiler.cpp) ----
+  void TraverseNode(TIntermNode* node);
+  void TraverseValue(TIntermNode* node);      // and picks the component that a run-time index means
+  void TraverseStatement(TIntermNode* node);  // and drops its value
+  void TraverseSymbolNode(glslang::TIntermSymbol* node);
+  void bindParameter(Symbol& symbol, glslang::TStorageQualifier qualifier);
+  Symbol* bindOutput(Symbol* output);
+  void narrow(const glslang::TIntermTyped* node);
+  void internalError(const char* message);
+  void giveUp(const char* message);  // and generate nothing more
+  // Numbers the next registers of a kind. After the last one: gives up.
+  std::uint32_t reserve(std::int32_t& counter, std::int32_t registers, std::int32_t limit);
+  Symbol* newSymbol(SymbolFreq freq, const SymbolType& type, std::uint32_t ilId, std::string name = {});
+  Symbol* GetNewTemp(const SymbolType& type) { return newSymbol(FREQ_TEMPORARY, type, GetFreeTemp(type)); }
+  Symbol* GetNewTemp(SymbolDimension dimension) { return GetNewTemp(SymbolType{dimension}); }
+  Symbol* GetArgTemp(const SymbolType& type);
+  std::uint32_t GetFreeTemp(const SymbolType& type);
+  void FreeTemp(const Symbol*) {}  // the linker finds out which registers can be used again
+  std::uint32_t GetFreeGlobalTemp(const SymbolType& type);
+  Operand another(const Operand& temporary) { return operandOn(GetNewTemp(temporary.symbol->GetType())); }
+  Operand nodeTemp(const glslang::TIntermTyped* node) { return operandOn(GetNewTemp(GetTypeFromNode(node))); }
+  Operand CreateBuiltInSymbol(const char* name, SymbolDimension dimension, const glslang::TType& type);
+  std::int32_t GetRegNumber(const Symbol* symbol) const { return symbol->GetRegId(); }
+
+  // ---- Types (types.cpp) ----
+  SymbolType GetTypeFromTType(const glslang::TType& type);
+  SymbolType GetTypeFromNode(const glslang::TIntermTyped* node) { return GetTypeFromTType(node->getType()); }
+
+  // ---- The stack, and what goes from it into the code (instructions.cpp) ----
+  void push(const Operand& operand) { operandStack.push_back(operand); }
+  Operand& top() { return operandStack.back(); }
+  Operand pop();
+  void StackSwap();
+  void StackReverse(std::size_t count);
+  void KeepValues(std::size_t consumed = 0);  // of all but the topmost
+  Operand kept(const Operand& operand);
+  Operand ReadOperand(const Operand& operand);
+  void appendOpCode(std::uint32_t op, const Operand& dst, std::span<const Operand> srcs);
+  void flow(std::uint32_t token) { currentFunction->code.push_back(token); }
+  template <class Write>
+  void writeFromStack(int count, const Write& write);
+  void AddVectorOp(std::uint32_t op, int count);  // `count`: destination and sources
+  void AddScalarOp(std::uint32_t op, int count);  // for instructions that read one component
+  void AddComponentWiseVectorOp(std::uint32_t op);
+  void AddSelectOp(ILRelation relation, std::uint32_t compareValue);
+  void AddCompareOp(ILRelation relation, bool reduce, std::uint32_t combine);
+  void AddMatrixOp();
+  void AddReverseMatrixOp();
+  void AddMatrixTimesMatrixOp();
+  void AddComponentSelectOp();
+  void AddIfConditionOp(ILRelation relation, Swiz value);
+  void AddCallOp(std::size_t site);
+  // The same on operands that do not wait.
+  Operand vectorOp(std::uint32_t op, const Operand& destination, std::initializer_list<Operand> sources);
+  Operand scalarOp(std::uint32_t op, const Operand& destination, std::initializer_list<Operand> sources);
+  Operand selectOp(ILRelation relation, std::uint32_t compareValue, const Operand& result, const Operand& tested,
+                   const Operand& holds, const Operand& fails);
+
+  // ---- Constants (constants.cpp) ----
+  void TraverseConstantNode(glslang::TIntermConstantUnion* node);
+  void addConstant(const glslang::TConstUnionArray& values, const SymbolType& type);
+  Operand GetConstOperand(int index);
+  Symbol* AddFloatConstantDef(const float (&values)[4]);
+  void defineConstant(ILRegisterType type, std::uint32_t number, const Words& values);
+
+  // ---- Operators (binary_operators.cpp, unary_operators.cpp) ----
+  void TraverseBinaryNode(glslang::TIntermBinary* node);
+  void addOperator(glslang::TIntermBinary* node);
+  void combineValues(glslang::TIntermBinary* node);
+  void assignOperator(glslang::TIntermBinary* node);
+  void divideIntegers(const glslang::TIntermTyped* node);
+  void addLogical(glslang::TIntermBinary* node);
+  void TraverseUnaryNode(glslang::TIntermUnary* node);
+  void addIncrement(glslang::TIntermUnary* node);
+
+  // ---- Parts of values (selection.cpp) ----
+  Operand GetSubElement(const Operand& base, int index);
+  Operand member(const Operand& structure, std::size_t index);
+  void indexDirect(int index);
+  void indexIndirect(glslang::TIntermBinary* node);
+  void swizzle(glslang::TIntermBinary* node);
+
+  // ---- Constructors (constructors.cpp) ----
+  static void FoldConstants(glslang::TIntermSequence& arguments);
+  std::size_t traverseArguments(glslang::TIntermSequence& arguments);
+  void Construct(SymbolDimension dimension, glslang::TIntermSequence& arguments);
+  void ConstructMatrix(SymbolDimension dimension, glslang::TIntermSequence& arguments);
+  void AddArbitraryMovToMatrix(int size, const Operand& matrix, int start, int count);
+  void constructStruct(glslang::TIntermAggregate* node);
+
+  // ---- Aggregates (aggregates.cpp, built_ins.cpp, textures.cpp) ----
+  void TraverseAggregateNode(glslang::TIntermAggregate* node);
+  void traverseSequence(const glslang::TIntermSequence& nodes);
+  void defineFunction(glslang::TIntermAggregate* node);
+  void traverseParameters(const glslang::TIntermSequence& parameters);
+  void callFunction(glslang::TIntermAggregate* node);
+  void addBuiltIn(glslang::TIntermAggregate* node);
+  void addMod(const Operand& result);
+  void addSmoothStep(const Operand& result);
+  void addRefract(const Operand& result);
+  void addAtan2(const Operand& result);
+  void addFtransform();
+  void AddAtanOp();
+  void AddAtanQuadrantSelect(const Operand& x, const Operand& y, const Operand& steep);
+  void AddSamplerTextureOp(glslang::TIntermAggregate* node, bool hasThirdArgument, bool projective, bool shadow);
+  void AddNewStyleTextureOp(std::uint32_t op, bool projective);
+  void AddNoiseOp(glslang::TIntermUnary* node);
+
+  // ---- Flow (flow.cpp) ----
+  void TraverseSelectionNode(glslang::TIntermSelection* node);
+  void TraverseBranchNode(glslang::TIntermBranch* node);
+  void TraverseLoopNode(glslang::TIntermLoop* node);
+  bool unroll(glslang::TIntermLoop* node, TIntermNode* before);
+  void endDoWhile(glslang::TIntermLoop* node);
+  bool AddEarlyReturnIf();
+  void AddEarlyReturnEndIf() { flow(IL_ENDIF); }
+  void addReturnFlagTest(ILRelation relation);
+
+  ZOXFunction* currentFunction = &globalScope;
+  std::vector<Operand> operandStack;
+  std::optional<std::pmr::deque<Symbol>> symbols;  // of all functions
+  std::deque<StructMembers> structures;
+  std::map<const glslang::TTypeList*, SymbolType> structureTypes;
+  Texts texts;                   // of the members of uniform structures
+  std::size_t finishedCode = 0;  // tokens of the functions before the current one
+  int depth = 0;
+  bool compileSucceeded = true, stopped = false;
+  bool parameterPass = false;  // while results are copied to where the caller finds them
+
+  glslang::TIntermLoop* currentLoop = nullptr;
+  TIntermNode* loopInitializer = nullptr;  // the statement in front of the next loop
+  struct UnrolledLoop {
+    long long counter;  // the front end's id
+    int index;          // its value in this pass
+  };
+  std::vector<UnrolledLoop> unrolledLoops;
+};
+
+class TZOXVertexCompiler : public TZOXCompiler {
+ public:
+  TZOXVertexCompiler() : TZOXCompiler(SH_VERTEX) {}
+
+ protected:
+  void AddLogicalNot(glslang::TIntermUnary* node) override;
+};
+
+class TZOXFragmentCompiler : public TZOXCompiler {
+ public:
+  TZOXFragmentCompiler() : TZOXCompiler(SH_FRAGMENT) {}
+
+ protected:
+  void AddLogicalNot(glslang::TIntermUnary* node) override;
+};
+
+}  // namespace glsl

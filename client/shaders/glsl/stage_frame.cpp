@@ -1,0 +1,117 @@
+// What a stage's program has around its functions: declarations, and the moves between registers that the shader names
+// and those that the chip knows.
+#include "client/shaders/glsl/linker.h"
+
+namespace glsl {
+
+namespace {
+
+void declare(Tokens& code, std::uint32_t token, ILRegisterType type, std::int32_t number) {
+  code.push_back(token);
+  code.push_back(ilRegister(type, static_cast<std::uint32_t>(number)));
+}
+
+// Dimension, and how coordinates count, as a sampler's declaration has them.
+std::uint32_t samplerTarget(SymbolDimension dimension) {
+  constexpr std::uint32_t normalized = 1u << 3, texels = 2u << 3;
+  switch (dimension) {
+    case DIMENSION_SAMPLER_1D:
+    case DIMENSION_SAMPLER_1D_SHADOW:
+      return 1 | normalized;
+    case DIMENSION_SAMPLER_3D:
+      return 3 | normalized;
+    case DIMENSION_SAMPLER_CUBE:
+      return 4 | normalized;
+    case DIMENSION_SAMPLER_RECT:
+      return 2 | texels;
+    default:
+      return 2 | normalized;
+  }
+}
+
+Symbol* find(SymbolMap& map, const char* name) {
+  const auto found = map.find(name);
+  return found == map.end() ? nullptr : &found->second;
+}
+
+void move(Tokens& code, const Operand& to, const Operand& from) { appendSimpleOpCode(code, IL_MOV, to, {&from, 1}); }
+
+}  // namespace
+
+void declareAttributes(const SymbolMap& attributes, Tokens& declarations) {
+  for (const auto& [name, symbol] : attributes)
+    declare(declarations, ilOpcodeToken(IL_DCLINPUT, symbol.GetILID() & 63), IL_REG_INPUT, symbol.GetRegId());
+}
+
+void declareInputs(LinkedStage& stage) {
+  constexpr std::uint32_t interpolated = 0x1FF, position = 0x3FF;
+  for (const auto& [name, varying] : stage.varyings) {
+    const auto registers = [&](const Symbol& symbol) {
+      for (std::int32_t r = 0; r < symbol.GetRegisterUsed(); ++r)
+        declare(stage.declarations, ilOpcodeToken(IL_DCL, interpolated), symbol.GetRegType(), symbol.GetRegId() + r);
+    };
+    if (!varying.GetIsArray())
+      registers(varying);
+    else
+      for (const std::int32_t element : varying.GetArrayElementsUsed()) registers(varying.element(element));
+  }
+  if (stage.usesFragCoord) declare(stage.declarations, ilOpcodeToken(IL_DCL, position), IL_REG_WINDOW_POS, 0);
+}
+
+void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
+  for (const auto& [name, symbol] : stage.samplers)
+    for (std::int32_t r = 0; r < symbol.GetRegisterUsed(); ++r) {
+      const SymbolDimension dimension = symbol.GetType().dimension;
+      const std::uint32_t id = (symbol.GetILID() + static_cast<std::uint32_t>(r)) & 0xFF;
+      records.push_back({dimension, stage.declarations.size(), {}});
+      stage.declarations.push_back(ilOpcodeToken(IL_DCLSAMPLER, id | samplerTarget(dimension) << 8));
+    }
+}
+
+void writeFrame(LinkedStage& stage) {
+  Symbol* const kill = find(stage.globals, killRegisterName);
+  if (kill) move(stage.outputDeclarations, operandOn(kill), constantOperand(SWIZ_ZERO));
+  // The front face is told by a sign; as a bool it is 0.0 or 1.0.
+  if (Symbol* facing = find(stage.globals, "gl_FrontFacing")) {
+    Symbol face;
+    face.SetFreq(FREQ_FACE);
+    face.SetILID(0);
+    Operand result = operandOn(facing);
+    result.swizzle |= swizzleSaturate;
+    const Operand source = operandOn(&face);
+    appendSimpleOpCode(stage.outputDeclarations, IL_SGN, result, {&source, 1});
+  }
+
+  for (const auto& [name, declared] : stage.outputs) {
+    constexpr std::uint32_t written = 0xFF;
+    Symbol& copy = stage.globals.at(name);
+    Symbol output = declared;
+    output.SetType(copy.GetType());
+    if (output.GetFreq() == FREQ_VARYING) output.SetILID(stage.varyings.at(name).GetILID());
+    if (output.GetILID() == noILID) continue;  // nobody reads it
+    if (!copy.GetIsArray()) {
+      move(stage.closingCode, operandOn(&output), operandOn(&copy));
+      if (output.GetFreq() == FREQ_VARYING)
+        declare(stage.outputDeclarations, ilOpcodeToken(IL_DCL, written), IL_REG_GENERIC, output.GetRegId());
+      continue;
+    }
+    for (const std::int32_t e : copy.GetArrayElementsUsed()) {
+      Symbol to = output.element(e), from = copy.element(e);
+      if (e < copy.GetType().count) move(stage.closingCode, operandOn(&to), operandOn(&from));
+    }
+  }
+  if (!kill) return;
+  const Operand tested = operandOn(kill);
+  appendSimpleOpCode(stage.closingCode, IL_KILL, {}, {&tested, 1}, nullptr, false);
+}
+
+// The chip draws nothing without a colour.
+void WriteDummyFragmentOutput(Tokens& code) {
+  Symbol color;
+  color.SetFreq(FREQ_FRAGMENT_COLOR);
+  color.SetType({DIMENSION_VEC4});
+  color.SetILID(0);
+  move(code, operandOn(&color), constantOperand(SWIZ_ZERO));
+}
+
+}  // namespace glsl

@@ -1,0 +1,48 @@
+// Texture lookups and noise.
+#include "client/shaders/glsl/compiler.h"
+
+using namespace glslang;
+
+namespace glsl {
+
+// [sampler, coordinates, bias or level]
+void TZOXCompiler::AddSamplerTextureOp(TIntermAggregate* node, bool hasThirdArgument, bool projective, bool shadow) {
+  constexpr std::uint32_t levelControl = 1u << 9, alwaysCompare = 1u << 10;
+  const bool explicitLevel = node->getOp() == EOpTextureLod || node->getOp() == EOpTextureProjLod;
+  StackReverse(node->getSequence().size());
+  const Operand sampler = pop();
+  const std::uint32_t id = sampler.symbol ? sampler.symbol->GetILID() & 0xFF : 0;
+  push(operandOn(GetNewTemp(DIMENSION_VEC4)));
+  AddNewStyleTextureOp(ilOpcodeToken(hasThirdArgument ? IL_TEXLOD : IL_TEX,
+                                     id | (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0)),
+                       projective);
+}
+
+// [bias or level, coordinates, result]
+void TZOXCompiler::AddNewStyleTextureOp(std::uint32_t op, bool projective) {
+  constexpr std::uint32_t divideByW = 3u << ilDivideShift;
+  const Operand result = pop();
+  const auto operand = [&](const Operand& o, std::uint32_t modifier) {
+    flow(ilRegister(o.symbol ? o.symbol->GetRegType() : IL_REG_TEMP,
+                    static_cast<std::uint32_t>(o.symbol ? GetRegNumber(o.symbol) : 0)) |
+         ilHasModifier);
+    flow(modifier);
+  };
+  // This instruction has no room for an address.
+  const auto plain = [&](const Operand& o) { return o.relativeAddress ? kept(o) : o; };
+  const Operand coordinates = plain(pop());
+  const Operand level = ilOpcodeOf(op) == IL_TEXLOD ? plain(replicated(pop(), 0)) : Operand{};
+  flow(op);
+  operand(result, ilWriteAll);
+  operand(coordinates, sourceModifier(coordinates) | (projective ? divideByW : 0));
+  if (ilOpcodeOf(op) == IL_TEXLOD) operand(level, sourceModifier(level));
+  push(result);
+}
+
+void TZOXCompiler::AddNoiseOp(TIntermUnary* node) {
+  TraverseValue(node->getOperand());
+  push(nodeTemp(node));
+  AddVectorOp(IL_NOISE, 2);
+}
+
+}  // namespace glsl

@@ -1,0 +1,44 @@
+// Video BIOS images, in both layouts.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <vector>
+
+struct BiosOptions {
+  std::uint16_t deviceId = 0x4E44;
+  int channels = 2;
+  std::uint32_t memoryMegabytes = 128;
+  bool sizeInMisc = true;  // legacy: the size stands in the BIOS; otherwise it must be probed
+  bool panel = false;
+};
+
+class BiosImage {
+ public:
+  static BiosImage legacy(const BiosOptions& options);
+  static BiosImage quarz(const BiosOptions& options);
+
+  // A test's one change.
+  void putHalf(std::uint32_t offset, std::uint32_t value);
+  void putWord(std::uint32_t offset, std::uint32_t value);
+  void putBytes(std::uint32_t offset, std::initializer_list<int> values);
+  std::uint32_t half(std::uint32_t offset) const { return bytes[offset] | bytes[offset + 1] << 8; }
+  std::uint32_t header() const { return half(0x48); }
+  std::uint32_t slot(std::uint32_t headerByte) const { return half(header() + headerByte); }
+  // Where the list's entry lies that holds a table's offset.
+  std::uint32_t dataEntry(std::uint32_t index) const { return slot(32) + 4 + 2 * index; }
+  std::uint32_t commandEntry(std::uint32_t index) const { return slot(30) + 4 + 2 * index; }
+
+  void addVgaConnector();  // with the display's wires on the monitor id line
+
+  // Appends a table and returns its offset.
+  std::uint32_t add(std::initializer_list<int> values);
+
+  std::vector<std::uint8_t> bytes;
+
+ private:
+  explicit BiosImage(std::uint16_t deviceId);
+  std::uint32_t room(std::uint32_t size);
+
+  std::uint32_t end = 0x400;
+};

@@ -1,0 +1,30 @@
+// A display on an I2C bus, which sends its EDID block.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+class EdidDisplay {
+ public:
+  EdidDisplay() = default;
+  // Its own mode has this size; it takes 640x480 and 800x600 too.
+  EdidDisplay(int width, int height, bool digital);
+
+  // The levels that the other end leaves on the wires.
+  void setLines(bool clock, bool data);
+  bool dataIsHigh() const { return lastData; }
+
+  std::array<std::uint8_t, 128> block{};
+  int transfers = 0;  // start conditions with its address
+
+ private:
+  enum State { IDLE, ADDRESS, PLACE, SENDING };
+  void risen(bool data);
+  void fallen();
+  bool pullsBit() const { return !(block[place & 127] >> (7 - bits) & 1); }
+
+  State state = IDLE;
+  int bits = 0;  // of this byte, with its acknowledgement
+  std::uint32_t byte = 0, place = 0;
+  bool lastClock = true, lastData = true, pulls = false, goesOn = false;
+};

@@ -1,0 +1,218 @@
+#include "platform/mainboard/mainboard.h"
+
+#include <cstring>
+#include <utility>
+
+#include "platform/chip/bus_windows.h"
+
+namespace {
+
+enum : std::uint32_t {
+  clockIndex = 0x08,
+  clockData = 0x0C,
+  bridgeIndex = 0xA0,
+  bridgeData = 0xA4,
+  paletteIndex = 0xB0,
+  paletteData = 0xB4,
+  widePaletteData = 0xB8,
+  memoryStatus = 0x150,
+  engineStatus = 0xE40,
+  northIndex = 0x168,
+  northData = 0x16C,
+  tvAccess = 0x848,
+};
+
+}  // namespace
+
+Mainboard::Mainboard(std::uint16_t deviceId, const chip::ChipSetup& setup, BiosImage image)
+    : bios(std::move(image)), chip(std::make_unique<chip::Chip>(setup)) {
+  const bool express = chip->pciExpress;
+  const auto device = [&](Tag tag, std::uint32_t ids, std::uint32_t classAndRevision) {
+    config[tag] = {};
+    setConfig(tag, 0, ids);
+    setConfig(tag, 4, 0x00100007);
+    setConfig(tag, 8, classAndRevision);
+  };
+  device(north, 0x25608086, 0x06000000);
+  device(vga, 0x25618086, 0x06040000);
+  setConfig(vga, 4, 7);
+  setConfig(vga, 62, 8, 2);
+  device(chipTag, std::uint32_t{deviceId} << 16 | 0x1002, 0x03000000);
+  setConfig(chipTag, 0x10, setup.videoAddress);
+  setConfig(chipTag, 0x18, registerBase);
+  setConfig(chipTag, 0x2C, 0x00021002);
+  for (const Tag tag : {north, chipTag}) {
+    if (express && tag == north) continue;
+    setConfig(tag, 0x34, 0x58, 1);
+    setConfig(tag, 0x58, express ? 0x00010010 : 0x00300002);
+    setConfig(tag, 0x5C, 0x1B);
+    setConfig(tag, 0x60, express ? 0 : 0x100);
+  }
+  if (express) setConfig(north, 6, 0, 2);
+  chip->registers.store(0x15C, chip->registers.read(0x148));  // an integrated chip's share of the memory
+  pll(0x0A) = 0x0036370C;
+}
+
+void Mainboard::makeCold() {
+  constexpr std::uint32_t kept[] = {0x10, 0x14, 0x18, 0x1C, 0x20, 0x24, 0x28, 0x2C};
+  std::uint32_t scratch[std::size(kept)];
+  for (std::size_t i = 0; i < std::size(kept); i++) scratch[i] = chip->readRegister(kept[i]);
+  chip->reset();
+  for (std::size_t i = 0; i < std::size(kept); i++) chip->registers.store(kept[i], scratch[i]);
+  const struct {
+    std::uint32_t address, value;
+  } start[] = {{0x200, 0}, {0xF8, 0}, {0x140, 0}, {0x148, 0xFFFF0000}, {0x23C, 0}, {0x33C, 0}};
+  for (const auto& row : start) chip->registers.store(row.address, row.value);
+  for (const std::uint32_t clock : {0x02, 0x0B, 0x0C, 0x0E}) pll(clock) = 3;
+  setConfig(chipTag, 4, 0, 2);
+}
+
+std::uint32_t& Mainboard::pll(std::uint32_t reg) { return chip->windows->clocks[reg]; }
+
+std::uint32_t Mainboard::readRegister(std::uint32_t offset) {
+  std::uint32_t value = 0;
+  if (touchEngine(offset, value, false)) return value;
+  switch (offset) {
+    case clockData: {
+      const std::uint32_t reg = chip->readRegister(clockIndex) & 63;
+      constexpr std::uint32_t settling = 1 << 16, settled = 1 << 19, updates = 1 << 15;
+      if (reg == 0x03 || reg == 0x2B) {  // new dividers are taken between two looks
+        const std::uint32_t value = pll(reg);
+        pll(reg) &= ~updates;
+        return value;
+      }
+      return reg == 0x14 ? (pll(reg) & ~settling) | settled : pll(reg);
+    }
+    case northData:
+      return chip->readRegister(northIndex) == 0x1C ? 0x10 : chip->readRegister(offset);
+    case bridgeData: {
+      const std::uint32_t reg = chip->readRegister(bridgeIndex);
+      return !bridgeChip ? 0 : reg == 0 ? 0x5A : bridge[reg];
+    }
+    case 0x60:
+    case 0x64:
+    case 0x68:
+    case 0x6C: {
+      const std::uint32_t value = chip->readRegister(offset) & ~0x300u;
+      const auto display = ddc.find(offset);
+      const bool data = display == ddc.end() ? !(value >> 16 & 1) : display->second.dataIsHigh();
+      return value | data << 8 | (~value >> 17 & 1) << 9;
+    }
+    // The comparators of the analogue outputs, while a test level is on them.
+    case 0x58:
+      return (chip->readRegister(offset) & ~0x80u) | (crtOnFirstDac ? 0x80 : 0);
+    case 0x88C:
+      if (const std::uint32_t value = chip->readRegister(offset); (value & 0x13) == 0x13)
+        return (value & 0x3FFFFFDF) | tvBits | (crtOnSecondDac ? 0x20 : 0);
+      break;
+    case paletteData:
+      return paletteEntry(16);
+    case 0x1A4:
+      return 0x100;
+    case 0x410:  // the overlay scaler is locked at once
+      return chip->readRegister(offset) | (chip->readRegister(offset) & 1) << 3;
+  }
+  if (pins && offset == pins->first + 8) return pins->display.dataIsHigh() << pins->data;
+  return chip->readRegister(offset);
+}
+
+// The index moves on with every access: that for writing in the low byte, that for reading in the third.
+std::uint32_t& Mainboard::paletteEntry(int shift) {
+  const std::uint32_t indices = chip->readRegister(paletteIndex), index = indices >> shift & 0xFF;
+  chip->registers.store(paletteIndex, (indices & ~(0xFFu << shift)) | ((index + 1) & 0xFF) << shift);
+  return palettes[chip->readRegister(0x7C) >> 5 & 1][index];
+}
+
+void Mainboard::moveLines(std::uint32_t offset, std::uint32_t value) {
+  if (const auto display = ddc.find(offset); display != ddc.end())
+    display->second.setLines(!(value >> 17 & 1), !(value >> 16 & 1));
+  if (!pins || (offset != pins->first && offset != pins->first + 4)) return;
+  const std::uint32_t levels = chip->readRegister(pins->first), drives = chip->readRegister(pins->first + 4);
+  const auto isHigh = [&](int bit) { return (levels >> bit & 1) || !(drives >> bit & 1); };
+  pins->display.setLines(isHigh(pins->clock), isHigh(pins->data));
+}
+
+void Mainboard::writeRegister(std::uint32_t offset, std::uint32_t value) {
+  if (touchEngine(offset, value, true)) return;
+  if (offset == paletteData) {
+    paletteEntry(0) = value;
+  } else if (offset == widePaletteData) {
+    const std::uint32_t index = chip->readRegister(paletteIndex) & 0xFF;
+    paletteEntry(0) = (value >> 22 & 0xFF) << 16 | (value >> 12 & 0xFF) << 8 | (value >> 2 & 0xFF);
+    widePalettes[chip->readRegister(0x7C) >> 5 & 1][index] = value;
+  } else if (offset == tvAccess) {
+    std::uint32_t& word = tvMemory[value & 0x1FF];
+    if (value & 0x4000) word = chip->readRegister(0x844);
+    if (value & 0x1000) chip->registers.store(0x840, word);
+    chip->registers.store(offset, value | (value & 0x5000) << 1);  // done at once
+  } else if (offset == bridgeData) {
+    bridge[chip->readRegister(bridgeIndex)] = value;
+  } else if (offset != engineStatus && offset != memoryStatus) {
+    chip->writeRegister(offset, value);
+    moveLines(offset, value);
+  }
+}
+
+bool Mainboard::touchEngine(std::uint32_t offset, std::uint32_t& value, bool writes) {
+  constexpr std::uint32_t statusBits = 7, go = 1 << 12;
+  Engine* engine = offset >= 0x90 && offset <= 0x98     ? &engines[0]
+                   : offset >= 0x2E0 && offset <= 0x2E8 ? &engines[1]
+                                                        : nullptr;
+  if (!engine) return false;
+  switch (offset & 0xF) {
+    case 0x0:
+      if (!writes) {
+        value = engine->control0 | engine->status;
+        break;
+      }
+      engine->status &= ~value;  // writing a 1 takes a status back
+      engine->control0 = value & ~(statusBits | go);
+      if (value & go) runEngine(*engine);
+      break;
+    case 0x4:
+      (writes ? engine->control1 : value) = writes ? value : engine->control1;
+      break;
+    case 0x8:
+      if (writes) {
+        engine->sent.push_back(static_cast<std::uint8_t>(value));
+      } else if (!engine->received.empty()) {
+        value = engine->received.front();
+        engine->received.erase(engine->received.begin());
+      }
+      break;
+  }
+  return true;
+}
+
+void Mainboard::runEngine(Engine& engine) {
+  enum : std::uint32_t { done = 1, noAnswer = 2, halted = 4, start = 1 << 8, stop = 1 << 9, receives = 1 << 10 };
+  constexpr std::uint8_t deviceAddress = 0x70;
+  const std::uint32_t length = engine.control1 & 0xF;
+  transfers.push_back({.start = (engine.control0 & start) != 0,
+                       .stop = (engine.control0 & stop) != 0,
+                       .receives = (engine.control0 & receives) != 0,
+                       .sent = engine.sent,
+                       .length = length});
+  const bool addressed = engine.control1 & 0xFF0 && !engine.sent.empty();
+  engine.status |= i2cHalted ? halted : addressed && (engine.sent[0] & 0xFE) != deviceAddress ? noAnswer : done;
+  engine.sent.clear();
+  engine.received.clear();
+  for (std::uint32_t i = 0; engine.control0 & receives && i < length; i++)
+    engine.received.push_back(static_cast<std::uint8_t>(0x10 + i));
+}
+
+void Mainboard::setConfig(Tag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes) {
+  std::memcpy(&config.at(tag)[reg], &value, bytes);
+}
+std::uint32_t Mainboard::getConfig(Tag tag, std::uint32_t reg, std::uint32_t bytes) const {
+  std::uint32_t value = 0;
+  const auto device = config.find(tag);
+  if (device == config.end()) return 0xFFFFFFFF;
+  std::memcpy(&value, &device->second[reg & 0xFF], bytes);
+  return value;
+}
+void Mainboard::writeConfig(Tag tag, std::uint32_t reg, std::uint32_t value, std::uint32_t bytes) {
+  constexpr std::uint32_t resetKey = 0x7C;
+  if (tag == chipTag && reg == resetKey) return makeCold();
+  setConfig(tag, reg, value, bytes);
+}

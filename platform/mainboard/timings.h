@@ -1,0 +1,32 @@
+// The timings of displays. For the usual sizes everybody has the same ones.
+#pragma once
+
+struct DisplayTiming {
+  const char* name;
+  int clock;                       // kHz
+  int horizontal[4], vertical[4];  // what shows, start and end of the sync pulse, all
+  bool positiveSync;               // both pulses
+};
+
+constexpr DisplayTiming standardTimings[] = {
+    {"640x480", 25175, {640, 656, 752, 800}, {480, 490, 492, 525}, false},
+    {"640x480", 31500, {640, 656, 720, 840}, {480, 481, 484, 500}, false},
+    {"800x600", 40000, {800, 840, 968, 1056}, {600, 601, 605, 628}, true},
+    {"800x600", 49500, {800, 816, 896, 1056}, {600, 601, 604, 625}, true},
+    {"1024x768", 65000, {1024, 1048, 1184, 1344}, {768, 771, 777, 806}, false},
+    {"1024x768", 78750, {1024, 1040, 1136, 1312}, {768, 769, 772, 800}, true},
+    {"1280x1024", 108000, {1280, 1328, 1440, 1688}, {1024, 1025, 1028, 1066}, true},
+    {"1280x1024", 135000, {1280, 1296, 1440, 1688}, {1024, 1025, 1028, 1066}, true},
+};
+
+// The first standard one of a size, or one at 60 Hz with short pauses.
+constexpr DisplayTiming timingFor(int width, int height) {
+  for (const DisplayTiming& timing : standardTimings)
+    if (timing.horizontal[0] == width && timing.vertical[0] == height) return timing;
+  const int columns = width + 160, lines = height + height / 20 + 10;
+  return {.name = nullptr,
+          .clock = columns * lines / 1000 * 60,
+          .horizontal = {width, width + 48, width + 80, columns},
+          .vertical = {height, height + 3, height + 9, lines},
+          .positiveSync = true};
+}

@@ -1,0 +1,188 @@
+#include "platform/xserver/display.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+
+#include "platform/driver_host/driver_regions.h"
+#include "platform/xserver/connection.h"
+#include "platform/xserver/direct.h"
+#include "platform/xserver/extensions.h"
+#include "platform/xserver/paint.h"
+#include "platform/xserver/visuals.h"
+#include "platform/xserver/windows.h"
+
+namespace xserver {
+namespace {
+
+DriverHost* host = nullptr;
+bool away = false;
+Client* asking = nullptr;  // the client whose request a driver's extension serves
+
+XScreen& driverScreen() { return host->screen(); }
+XServerScreen& runningScreen() { return host->running(); }
+
+// ---- what a driver asks of the server's clients
+
+XWindow* findWindow(uint32_t id) {
+  static XWindow found;
+  auto window = findOrNull<Window>(id);
+  if (!window || !window->direct.drawable) return nullptr;
+  found = {.screen = &runningScreen(), .id = id};
+  return &found;
+}
+
+int describe(XWindow* found, XDriDrawable* info) {
+  static XRegion clips;
+  auto window = find<Window>(found->id);
+  DirectPlace place = describeDirectWindow(*window);
+  storeRegion(clips, place.clip);
+  *info = {place.index, place.stamp, place.x, place.y, window->width, window->height, clips.count, clips.boxes};
+  return 1;
+}
+
+void answer(XClient*, uint32_t bytes, const void* data) { send(*asking, data, bytes); }
+
+constexpr HostClients clients{findWindow, describe, answer};
+
+void serveDriverRequest(const Request& request) {
+  const std::string name = extensions()[request.client.major - extensions()[0].major].name;
+  XClient client{request.data.data(), uint32_t(request.data.size()), request.client.sequence, 1, X_SUCCESS, 0};
+  asking = &request.client;
+  int status = host->extensions.at(name).dispatch(&client);
+  if (status != X_SUCCESS) throw ProtocolError{uint8_t(status), client.errorValue};
+}
+
+// ---- its life
+
+void findCard() {
+  const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  void* file = openDriver(folder);
+  auto module = static_cast<XModuleData*>(dlsym(file, "mirvoModuleData"));
+  auto addOwnRequests = reinterpret_cast<int (*)(XServerScreen*)>(dlsym(file, "TARNEX_DRIAddExtension"));
+  if (!module || !addOwnRequests) throw std::runtime_error("the display driver's file is none");
+  if (host->load(*module)) return;
+  // What the client driver asks beyond the direct-rendering extension is the display driver's on every card.
+  if (!host->load(standInModule)) throw std::runtime_error("there is no graphics card");
+  addOwnRequests(&runningScreen());
+}
+
+void takeScreen() {
+  const HostScreen& screen = *display();
+  server.screen.surface = {screen.memory, screen.screen.virtualX, screen.screen.virtualY,
+                           size_t(screen.screen.displayWidth) * 4, 24};
+}
+
+}  // namespace
+
+HostScreen* display() { return host ? host->screens[0].get() : nullptr; }
+
+void startDisplay(int width, int height) {
+  constexpr int characterWidth = 8;  // in which display controllers count
+  width = (width + characterWidth - 1) / characterWidth * characterWidth;
+  HostSetup setup;
+  setup.modes = {std::to_string(width) + "x" + std::to_string(height)};
+  host = new DriverHost(setup);
+  host->clients = &clients;
+  host->firstVisualId = firstVisualId;
+  findCard();
+  if (!host->preInit() || !host->start()) throw std::runtime_error("the display driver has no such screen");
+  if (!display()->dri.info) throw std::runtime_error("the display driver offers no direct rendering");
+  constexpr int show = 1;
+  if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
+  takeScreen();
+  startDirectRendering();
+}
+
+void stopDisplay() {
+  if (!host) return;
+  stopDirectRendering();
+  delete std::exchange(host, nullptr);
+}
+
+void addDriverExtensions() {
+  for (const auto& [name, extension] : host->extensions)
+    addExtension({name.c_str(), serveDriverRequest, uint8_t(extension.events), uint8_t(extension.errors)});
+}
+
+// ---- drawing
+
+bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function, uint32_t planes) {
+  const XAccel* draw = host ? display()->accel : nullptr;
+  if (!draw || !draw->FillSolidRects || away) return false;
+  std::vector<XBox> rows;
+  for (const Box& box : boxes) rows.push_back({int16_t(box.x1), int16_t(box.y1), int16_t(box.x2), int16_t(box.y2)});
+  draw->FillSolidRects(&driverScreen(), int(pixel), function, planes, int(rows.size()), rows.data());
+  noteChipDrawing();
+  return true;
+}
+
+bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes) {
+  if (!host || away || !copyOnScreen(*display(), target, dx, dy, function, planes)) return false;
+  noteChipDrawing();
+  return true;
+}
+
+// The driver sees one window that shows just what moves.
+void moveContents(const Region& target, int dx, int dy) {
+  if (!host) return copyPixels(server.screen.surface, target, dx, dy);
+  XWindow window{.screen = &runningScreen(), .x = dx, .y = dy};
+  XRegion source{};
+  storeRegion(window.clipList, target);
+  storeRegion(window.borderClip, target);
+  storeRegion(source, moved(target, -dx, -dy));
+  runningScreen().CopyWindow(&window, {0, 0}, &source);
+  noteChipDrawing();
+  for (XRegion* region : {&window.clipList, &window.borderClip, &source}) xf86RegionRelease(region);
+}
+
+// ---- the pointer
+
+void showPointer(const Cursor* cursor, int x, int y) {
+  constexpr int side = 64, pixelsInByte = 4;
+  static std::vector<uint8_t> loaded;
+  static bool shown = false;
+  const XCursorLayer* layer = host ? display()->cursor : nullptr;
+  if (!layer || away || !layer->UseHWCursor(&runningScreen(), nullptr)) return;
+  if (!cursor) {
+    if (std::exchange(shown, false)) layer->HideCursor(&driverScreen());
+    return;
+  }
+  std::vector<uint8_t> image(side * side / pixelsInByte);
+  for (int row = 0; row < cursor->height; ++row)
+    for (int column = 0; column < cursor->width; ++column)
+      image[size_t((row * side + column) / pixelsInByte)] |=
+          uint8_t(cursor->pixels[size_t(row * cursor->width + column)] << column % pixelsInByte * 2);
+  if (image != loaded) {
+    layer->LoadCursorImage(&driverScreen(), image.data());
+    loaded = std::move(image);
+  }
+  layer->SetCursorColors(&driverScreen(), int(cursor->background), int(cursor->foreground));
+  layer->SetCursorPosition(&driverScreen(), x - cursor->hotX, y - cursor->hotY);
+  if (!std::exchange(shown, true)) layer->ShowCursor(&driverScreen());
+}
+
+// ---- the terminal
+
+bool isAway() { return away; }
+
+void leaveTerminal() {
+  if (!host || away || !driverScreen().LeaveVT) return;
+  away = true;
+  refreshScreen();  // nothing shows any more, so nobody draws
+  driverScreen().LeaveVT(0, 0);
+  driverScreen().vtSema = 0;
+}
+
+void enterTerminal() {
+  if (!away) return;
+  if (!driverScreen().EnterVT(0, 0)) {
+    server.running = false;
+    return;
+  }
+  driverScreen().vtSema = 1;
+  away = false;
+  refreshScreen();
+}
+
+}  // namespace xserver

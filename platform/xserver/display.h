@@ -1,0 +1,34 @@
+// The screen's display driver: the module mirvo_drv for the cards that it knows, a stand-in for all others.
+#pragma once
+#include "platform/driver_host/driver_host.h"
+#include "platform/xserver/server.h"
+
+namespace xserver {
+
+// Has the driver find the card, set a mode of this size and put the server's screen into its memory. Throws
+// std::runtime_error.
+void startDisplay(int width, int height);
+void stopDisplay();
+HostScreen* display();  // null: the screen lies in plain memory
+
+// The driver of the cards that no module knows.
+extern XModuleData standInModule;
+
+// Drawing on the screen with the card's engine. False: the server has to do it itself.
+bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function, uint32_t planes);
+bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes);
+
+// What windows show goes along with them, in the picture and in the buffers of their clients.
+void moveContents(const Region& target, int dx, int dy);
+
+// The console has the card while the server is away.
+bool isAway();
+void leaveTerminal();
+void enterTerminal();
+
+// The pointer's image, with its upper left corner; null: none.
+void showPointer(const Cursor* cursor, int x, int y);
+
+void addDriverExtensions();
+
+}  // namespace xserver

@@ -1,0 +1,146 @@
+// The server on its display driver, as an integrated chip has it: what the card's engine draws, the pointer that its
+// display shows, and the way to the console and back.
+#include <sys/stat.h>
+
+#include <random>
+
+#include "platform/machine/machine.h"
+#include "platform/xserver/test_picture.h"
+#include "platform/xserver/test_server.h"
+
+namespace {
+
+constexpr int width = 304, height = 200;
+constexpr unsigned long allPlanes = 0xFFFFFF;
+
+struct Screen {
+  explicit Screen(const std::string& name) : display(XOpenDisplay(name.c_str())) {
+    XSetWindowAttributes attributes{};
+    attributes.background_pixel = 0x204060;
+    window = XCreateWindow(display, DefaultRootWindow(display), 20, 10, 250, 180, 0, CopyFromParent, InputOutput,
+                           CopyFromParent, CWBackPixel, &attributes);
+    XMapWindow(display, window);
+    gc = XCreateGC(display, window, 0, nullptr);
+    XSync(display, False);
+  }
+  ~Screen() {
+    XFreeGC(display, gc);
+    XCloseDisplay(display);
+  }
+  std::vector<uint32_t> pixels() const {
+    XImage* image = XGetImage(display, DefaultRootWindow(display), 0, 0, width, height, allPlanes, ZPixmap);
+    std::vector<uint32_t> all;
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x) all.push_back(uint32_t(XGetPixel(image, x, y)));
+    XDestroyImage(image);
+    return all;
+  }
+  Display* display;
+  Window window;
+  GC gc;
+};
+
+struct CardScreen {
+  explicit CardScreen(std::vector<std::string> scripts = {})
+      : board(
+            {.card = "0x5A41", .screenSize = std::to_string(width) + "x" + std::to_string(height), .scripts = scripts}),
+        screen(board.display()) {}
+  TestPicture picture() {
+    const std::string file = board.folder() + "/shown.png";
+    EXPECT_TRUE(board.savePicture(file));
+    return TestPicture(file);
+  }
+  machine::Machine board;
+  Screen screen;
+};
+
+void drawAnything(const Screen& to, std::mt19937& dice) {
+  const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+  XSetFunction(to.display, to.gc, pick(2) ? GXcopy : pick(16));
+  XSetForeground(to.display, to.gc, dice() & allPlanes);
+  XSetPlaneMask(to.display, to.gc, pick(3) ? AllPlanes : dice() & allPlanes);
+  XSetLineAttributes(to.display, to.gc, unsigned(pick(4)), LineSolid, CapButt, JoinMiter);
+  const int x = pick(240) - 10, y = pick(170) - 10;
+  const auto across = unsigned(1 + pick(90)), down = unsigned(1 + pick(60));
+  switch (pick(5)) {
+    case 0:
+      XFillRectangle(to.display, to.window, to.gc, x, y, across, down);
+      break;
+    case 1:  // onto itself, in every direction
+      XCopyArea(to.display, to.window, to.window, to.gc, x, y, across, down, x + pick(41) - 20, y + pick(41) - 20);
+      break;
+    case 2:
+      XDrawLine(to.display, to.window, to.gc, x, y, x + pick(80) - 40, y + pick(80) - 40);
+      break;
+    case 3:
+      XFillArc(to.display, to.window, to.gc, x, y, across, down, 0, 64 * pick(360));
+      break;
+    case 4:
+      XMoveWindow(to.display, to.window, pick(60), pick(30));
+      break;
+  }
+}
+
+TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
+  CardScreen card;
+  TestServer memory({"--no-device", "--size", "304x200"});
+  Screen other(memory.display);
+  for (unsigned seed = 0; seed < 150; ++seed) {
+    std::mt19937 dice(seed), sameDice(seed);
+    drawAnything(card.screen, dice);
+    drawAnything(other, sameDice);
+    ASSERT_EQ(card.screen.pixels(), other.pixels()) << "after drawing " << seed;
+  }
+}
+
+TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
+  CardScreen card;
+  const Screen& screen = card.screen;
+  const char bits[8] = {-1, -1, -1, -1, -1, -1, -1, -1};
+  const Pixmap image = XCreateBitmapFromData(screen.display, screen.window, bits, 8, 8);
+  XColor red{}, black{};
+  red.red = 0xFFFF;
+  const Cursor cursor = XCreatePixmapCursor(screen.display, image, image, &red, &black, 4, 4);
+  constexpr int x = 64, y = 64;  // where the pointer begins
+  const auto shown = [&] {
+    XSync(screen.display, False);
+    return card.picture();
+  };
+  EXPECT_EQ(shown().pixel(x, y), 0x204060u);
+  XDefineCursor(screen.display, screen.window, cursor);
+  const TestPicture with = shown();
+  EXPECT_EQ(with.pixel(x - 4, y - 4), 0xFF0000u);
+  EXPECT_EQ(with.pixel(x + 3, y + 3), 0xFF0000u);
+  EXPECT_EQ(with.pixel(x + 4, y), 0x204060u);
+  EXPECT_EQ(screen.pixels()[y * width + x], 0x204060u);  // the window is what it was
+  XUndefineCursor(screen.display, screen.window);
+  EXPECT_EQ(shown().pixel(x, y), 0x204060u);
+}
+
+TEST(OnDisplayDriver, TheConsoleHasTheCardForAWhile) {
+  char folder[] = "/tmp/mirvo-test-XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder));
+  const std::string pipe = std::string(folder) + "/commands";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  CardScreen card({pipe});
+  const Screen& screen = card.screen;
+  std::ofstream commands(pipe);
+  XSelectInput(screen.display, screen.window, VisibilityChangeMask);
+  XSync(screen.display, False);
+  const auto go = [&](const char* where, int seen) {
+    commands << where << std::endl;
+    XEvent event;
+    do XNextEvent(screen.display, &event);
+    while (event.xvisibility.state != seen);
+  };
+  go("console", VisibilityFullyObscured);
+  EXPECT_NE(card.picture().pixel(100, 100), 0x204060u);
+  XFillRectangle(screen.display, screen.window, screen.gc, 0, 0, 50, 50);  // goes nowhere
+  XSync(screen.display, False);
+  go("desktop", VisibilityUnobscured);
+  EXPECT_EQ(card.picture().pixel(100, 100), 0x204060u);
+  EXPECT_EQ(card.picture().pixel(25, 15), 0x204060u);
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace

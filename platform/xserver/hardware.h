@@ -1,0 +1,14 @@
+// The computer under the server and its display driver: what is on the bus. The rest of hardware.cpp is what the driver
+// calls by the names of its interface.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace xserver {
+
+void* mapBus(std::uint32_t address, std::size_t size);  // null: nothing lies there
+// Registers are mapped, and the chip has not finished what it was given.
+bool chipIsBusy();
+
+}  // namespace xserver

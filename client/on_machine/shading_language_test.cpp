@@ -91,6 +91,22 @@ TEST_F(ShadingLanguage, HasItsConstantsAtEveryDraw) {
   glUseProgramObjectARB(0);
 }
 
+// Nobody has to switch a texture on for them.
+TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
+  const GLhandleARB program =
+      link(nullptr, "void main() { gl_FragColor = vec4(gl_TexCoord[0].xy * 0.7, gl_TexCoord[3].y * 0.3, 1.0); }");
+  glClear(GL_COLOR_BUFFER_BIT);
+  glUseProgramObjectARB(program);
+  glTexCoord2f(0.8f, 0.4f);
+  glMultiTexCoord2f(GL_TEXTURE3, 0, 0.6f);
+  glRecti(-1, -1, 1, 1);
+  const Pixel drawn = pixel(50, 50);
+  EXPECT_NEAR(drawn[0], 255 * 0.56, 2);
+  EXPECT_NEAR(drawn[1], 255 * 0.28, 2);
+  EXPECT_NEAR(drawn[2], 255 * 0.18, 2);
+  glUseProgramObjectARB(0);
+}
+
 TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
   const char* const moving =
       "uniform float shift; varying vec3 color;"

@@ -47,7 +47,7 @@ void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_
 
 std::uint32_t textureSets(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return fragmentTextureSets(ctx);
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return fragmentTextureSets(ctx);
   std::uint32_t sets = 0;
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
   for (int unit = 0; unit < units; unit++)

@@ -62,11 +62,13 @@ const State states[] = {
     {"wide and high", [] { glBitmap(50, 2, 0, 0, 0, 0, letter), glBitmap(1, 14, -60, 0, 0, 0, letter); }},
 };
 
-std::vector<std::uint8_t> draw(const State& state, const char* software) {
+// Empty: there is no such visual.
+std::vector<std::uint8_t> draw(const State& state, const char* software, int samples) {
   setenv("lnx_SoftwareBitmaps", software, 1);
   std::vector<std::uint8_t> picture(width * height * 3);
   {
-    const Program program;
+    const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 16, GLX_SAMPLES, samples});
+    if (!program.visual) return {};
     const Window window = program.createWindow(width, height, 23, 37);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -86,9 +88,10 @@ std::vector<std::uint8_t> draw(const State& state, const char* software) {
   return picture;
 }
 
-TEST(Bitmaps, areTheSameByChipAndProcessor) {
+void compareRoads(int samples) {
   for (const State& state : states) {
-    const auto chip = draw(state, "0"), processor = draw(state, "1");
+    const auto chip = draw(state, "0", samples), processor = draw(state, "1", samples);
+    if (chip.empty()) GTEST_SKIP() << "no such visual";
     int different = 0, set = 0;
     for (std::size_t i = 0; i < chip.size(); i += 3) {
       const auto differs = [&](std::size_t c) { return std::abs(chip[i + c] - processor[i + c]) > 1; };
@@ -99,5 +102,8 @@ TEST(Bitmaps, areTheSameByChipAndProcessor) {
     EXPECT_GT(set, 20) << state.name;
   }
 }
+
+TEST(Bitmaps, areTheSameByChipAndProcessor) { compareRoads(0); }
+TEST(Bitmaps, coverAllSamplesOfTheirPixels) { compareRoads(4); }
 
 }  // namespace

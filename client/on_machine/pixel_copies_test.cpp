@@ -48,46 +48,53 @@ struct Picture {
   bool operator==(const Picture&) const = default;
 };
 
-Picture copy(const Copy& how, const char* byChip) {
+// After each of the copies; the first picture is without any.
+std::vector<Picture> copy(const char* byChip) {
   setenv("lnx_CopyPixels", byChip, 1);
-  Picture picture;
+  std::vector<Picture> pictures;
   {
     const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
     const Window window = program.createWindow(width, height, 31, 22);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
-    glDrawBuffer(GL_FRONT), glClear(GL_COLOR_BUFFER_BIT), glDrawBuffer(GL_BACK);
     glDisable(GL_DITHER);
-    glEnable(GL_DEPTH_TEST);
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-    glBegin(GL_QUADS);
-    glColor3f(1, 0, 0), glVertex3f(-1, -1, -0.5f);
-    glColor3f(0, 1, 0), glVertex3f(1, -1, 0);
-    glColor3f(0, 0, 1), glVertex3f(1, 1, 0.5f);
-    glColor3f(1, 1, 1), glVertex3f(-1, 1, 0);
-    glEnd();
-    glDisable(GL_DEPTH_TEST);
-    if (how.name[0] == 'd') glEnable(GL_DEPTH_TEST);
-    how.run();
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
-    glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, picture.colors.data());
-    glReadPixels(0, 0, width, height, GL_DEPTH_COMPONENT, GL_FLOAT, picture.depths.data());
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << how.name;
+    const auto keep = [&](const char* name, void (*run)()) {
+      glPushAttrib(GL_ALL_ATTRIB_BITS);
+      glDrawBuffer(GL_FRONT), glClear(GL_COLOR_BUFFER_BIT), glDrawBuffer(GL_BACK);
+      glEnable(GL_DEPTH_TEST);
+      glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+      glBegin(GL_QUADS);
+      glColor3f(1, 0, 0), glVertex3f(-1, -1, -0.5f);
+      glColor3f(0, 1, 0), glVertex3f(1, -1, 0);
+      glColor3f(0, 0, 1), glVertex3f(1, 1, 0.5f);
+      glColor3f(1, 1, 1), glVertex3f(-1, 1, 0);
+      glEnd();
+      if (name[0] != 'd') glDisable(GL_DEPTH_TEST);
+      if (run) run();
+      Picture& picture = pictures.emplace_back();
+      glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, picture.colors.data());
+      glReadPixels(0, 0, width, height, GL_DEPTH_COMPONENT, GL_FLOAT, picture.depths.data());
+      EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << name;
+      glPopAttrib();
+    };
+    keep("nothing", nullptr);
+    for (const Copy& how : copies) keep(how.name, how.run);
     glXMakeCurrent(program.display, 0, nullptr);
   }
   unsetenv("lnx_CopyPixels");
-  return picture;
+  return pictures;
 }
 
 TEST(PixelCopies, areTheSameByChipAndProcessor) {
-  const Picture before = copy({"nothing", [] {}}, "0");
-  for (const Copy& how : copies) {
-    const Picture chip = copy(how, "1"), processor = copy(how, "0");
-    EXPECT_TRUE(chip.colors == processor.colors) << how.name;
+  const std::vector<Picture> byChip = copy("1"), byProcessor = copy("0");
+  for (std::size_t k = 0; k < std::size(copies); ++k) {
+    const Picture &chip = byChip[k + 1], &processor = byProcessor[k + 1];
+    EXPECT_TRUE(chip.colors == processor.colors) << copies[k].name;
     float most = 0;
     for (std::size_t i = 0; i < chip.depths.size(); ++i)
       most = std::max(most, std::fabs(chip.depths[i] - processor.depths[i]));
-    EXPECT_LT(most, 1e-6f) << how.name;  // the processor copies floats
-    EXPECT_FALSE(processor == before) << how.name;
+    EXPECT_LT(most, 1e-6f) << copies[k].name;  // the processor copies floats
+    EXPECT_FALSE(processor == byProcessor[0]) << copies[k].name;
   }
 }
 

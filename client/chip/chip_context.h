@@ -7,6 +7,7 @@
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
 #include "client/chip/imaging_tables.h"
+#include "client/chip/lists/list_streams.h"
 #include "client/chip/occlusion_store.h"
 #include "client/chip/shadow.h"
 #include "client/chip/stream_control.h"
@@ -15,6 +16,7 @@
 
 struct PixelShaderState;
 struct ProgramPrivateData;
+struct TCLVertexCache;
 
 // Configuration that only the chip's code asks for.
 struct ChipOptions {
@@ -65,6 +67,8 @@ struct ChipContext {
 
   TransformPath path;
   AosStreamState arrays;
+  ListStreams listStreams;
+  TCLVertexCache* gathered;  // vertices that wait for glEnd; null without the transform path
   IndexRangeCache indexRanges;
   SeparateIndexRun separateIndexRun;
 

@@ -36,6 +36,14 @@ struct StreamControlList {
   std::uint32_t inputOf[vertexInputs];                 // by the vertex program in use
 };
 
+// How the fetcher reads one attribute, and where it goes.
+struct StreamEntry {
+  std::uint16_t control, swizzle;
+  std::uint32_t dwords;  // 0: there is no such format
+};
+StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised);
+constexpr std::uint16_t lastStream = 1 << 13;  // of a control word
+
 // The texture sets that the fragment program or shader in effect reads, one bit each.
 std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
 
@@ -44,6 +52,9 @@ int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size
 int __TavikVarraySetLastPSC(ContextRecord* ctx);
 int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
                      int last);
+// Entry i of a list of its own: `size` floats, or 5 for four bytes, for an input of the vertex program.
+void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
+                                     int size, std::uint32_t mask, int normalise);
 void __TavikValidateProgStreamControl(ContextRecord* ctx);
 void __TavikPSCWrite(ContextRecord* ctx);
 void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t a, std::uint32_t b, std::uint32_t c);

@@ -67,7 +67,12 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   for (unsigned i = 0; i < softwareVertexGenerics; ++i)
     get(vertex->texture[softwareVertexSets + i], m->varyings.registers[i]);
   const unsigned sets = std::clamp<int>(context->limits.textureCoords, 0, softwareVertexSets);
-  for (unsigned i = 0; i < sets; ++i) get(vertex->texture[i], m->texcoords.registers[i]);
+  for (unsigned i = 0; i < sets; ++i) {
+    float(&coordinates)[4] = vertex->texture[i];
+    get(coordinates, m->texcoords.registers[i]);
+    // A set that the program leaves out reads as one texel, as it does on the chip, and not as nothing.
+    if (std::ranges::all_of(coordinates, [](float value) { return value == 0; })) coordinates[3] = 1;
+  }
   getColor(vertex->frontColor, m->colours.registers[0]);
   getColor(vertex->backColor, m->colours.registers[1]);
   getColor(vertex->secondaryColor, m->secondaryColours.registers[0]);

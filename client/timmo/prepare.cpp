@@ -32,7 +32,7 @@ bool prepareRecorded(ContextRecord* ctx, GLenum mode) {
   const ChipContext& chip = ctx->chipContext;
   if (chip.vertexUnitCountAlt && chip.path.inlineControl) {
     __TavikTCLSendTIMMOBuffer(ctx);
-    loadEngineSetting(ctx, ROUTE_STREAMS);
+    loadRouteControl(ctx, ROUTE_STREAMS);
   }
   const bool ready = timmo.mode == TIMMO_REPLAY ? !__TavikTCLCompareStippleStateTIMMO(ctx, mode)
                                                 : __TavikTCLRecordStippleStateTIMMO(ctx, mode);

@@ -7,9 +7,22 @@
 
 struct VertexBuffer;
 
+// An attribute that the present state reads of a vertex.
+struct StreamSource {
+  int array;  // ArrayIndex
+  int input;  // of the vertex program
+  const float* current;
+  int currentSize;
+  bool normalised = false;
+  int most = 4;          // components that are read
+  bool alsoInY = false;  // a single component
+};
+
 struct VertexStream {
   VertexArrayDescriptor* array;
   const float* constant;  // the current value; null: the array is read
+  const float* current;   // the same in either case, as many floats as it has
+  std::uint32_t currentSize;
   AttributeCopy copy;
   std::uint32_t dwords;  // of an element on its way
   bool inPlace;          // the chip reads the buffer object
@@ -22,6 +35,8 @@ struct AosStreamState {
   std::uint32_t count;
   std::uint32_t constantDwords;                // together
   bool available;                              // the streams can carry the vertices; else they go one by one
+  StreamSource sources[maxStreams];            // of all streams, whatever arrays are on
+  std::uint32_t sourceCount;                   // 0: the vertex program has inputs that streams cannot bring
   bool usesBuffers;                            // some array reads a buffer object
   std::uint32_t copiedDwords;                  // of a vertex, by the draw that is being written
   std::uint32_t first, range;                  // the elements that it reads
@@ -37,6 +52,8 @@ struct IndexCopy {
 // 16 bits do for a range of vertices that is not larger.
 IndexCopy indexCopyFor(GLenum type, std::uint32_t range);
 
+// Do vertices bring the coordinate that fog depends on?
+bool readsFogCoordinate(const ContextRecord* ctx);
 // Finds out where the arrays lie, for elements up to `last`. False: a buffer object ends before it.
 bool settleStreams(ContextRecord* ctx, std::uint32_t last);
 // Dwords of the vertex buffer that a draw may fill.

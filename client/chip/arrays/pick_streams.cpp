@@ -10,17 +10,9 @@
 
 namespace {
 
-struct Attribute {
-  int array;  // ArrayIndex
-  int input;  // of the vertex program
-  const float* current;
-  int currentSize;
-  bool normalised = false;
-  int most = 4;  // components that are read
-};
-
-void append(ContextRecord* ctx, const Attribute& from) {
+void append(ContextRecord* ctx, const StreamSource& from) {
   AosStreamState& state = ctx->chipContext.arrays;
+  if (state.sourceCount < maxStreams) state.sources[state.sourceCount++] = from;
   VertexArrayState& arrays = ctx->vertex.arrays;
   VertexArrayDescriptor& array = arrays.arrays[from.array];
   const bool on = from.array >= ARRAY_GENERIC   ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
@@ -35,7 +27,12 @@ void append(ContextRecord* ctx, const Attribute& from) {
     state.available = false;
     return;
   }
-  state.streams[state.count++] = {&array, on ? nullptr : from.current, copy, static_cast<std::uint32_t>(dwords)};
+  state.streams[state.count++] = {.array = &array,
+                                  .constant = on ? nullptr : from.current,
+                                  .current = from.current,
+                                  .currentSize = static_cast<std::uint32_t>(from.currentSize),
+                                  .copy = copy,
+                                  .dwords = static_cast<std::uint32_t>(dwords)};
   if (!on) state.constantDwords += static_cast<std::uint32_t>(dwords);
   state.usesBuffers |= on && array.bufferName;
 }
@@ -44,11 +41,16 @@ void append(ContextRecord* ctx, const Attribute& from) {
 void begin(ContextRecord* ctx) {
   AosStreamState& state = ctx->chipContext.arrays;
   StreamControlList& list = ctx->chipContext.streams;
-  state.count = state.constantDwords = 0;
+  state.count = state.sourceCount = state.constantDwords = 0;
   state.usesBuffers = false;
   list.arrayCount = 0;
   std::ranges::fill(list.arrayStreamOf, -1);
   state.available = true;
+}
+
+void refuse(ContextRecord* ctx) {
+  ctx->chipContext.arrays.available = false;
+  ctx->chipContext.arrays.sourceCount = 0;
 }
 
 void end(ContextRecord* ctx) {
@@ -68,33 +70,32 @@ std::uint32_t coordinateSets(const ContextRecord* ctx) {
   return sets;
 }
 
-bool readsFogCoordinate(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
-          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
-}
-
 // Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
-  if (ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)
-    append(ctx, {ARRAY_VERTEX, input, nullptr, 0, ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
-  else
-    ctx->chipContext.arrays.available = false;
+  append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.streamPosition[0], 4,
+               ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
+  if (!(ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)) ctx->chipContext.arrays.available = false;
 }
 
-Attribute coordinates(ContextRecord* ctx, int unit, int input) {
+StreamSource coordinates(ContextRecord* ctx, int unit, int input) {
   return {ARRAY_TEX_COORD + unit, input, ctx->attribs.current.texCoord[unit], 4};
 }
 
 // Fixed-function programs find the coordinate in y, where a vertex without arrays has it.
 void appendFogCoordinate(ContextRecord* ctx, int input) {
   StreamControlList& list = ctx->chipContext.streams;
-  append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1});
+  append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1, false, 1, true});
   if (list.arrayCount) list.arraySwizzle[list.arrayCount - 1] &= ~std::uint16_t{7 << 3};
 }
 
 }  // namespace
+
+bool readsFogCoordinate(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
+         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
+          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
+}
 
 extern "C" {
 
@@ -113,7 +114,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
-  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) ctx->chipContext.arrays.available = false;
+  const bool foreign = enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
@@ -141,6 +142,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
     appendFogCoordinate(ctx, take(STREAM_FOG_COORD));
     inputOf[STREAM_FOG_FLAG] = 1;
   }
+  if (foreign) refuse(ctx);
   end(ctx);
 }
 
@@ -172,10 +174,9 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   for (const ProgramInput& input : inputs) {
     list.inputOf[next] = input.input;
     const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX || input.value;
-    const bool normalised =
-        generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
-                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR ||
-                      input.array == ARRAY_WEIGHT;
+    const bool normalised = generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
+                                    : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR ||
+                                          input.array == ARRAY_SECONDARY_COLOR || input.array == ARRAY_WEIGHT;
     if (input.array == ARRAY_VERTEX) {
       appendPosition(ctx, next++);
     } else {
@@ -183,7 +184,7 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
       append(ctx, {input.array, next++, value, count, normalised});
     }
   }
-  if (!inputs.count || !inputs.complete) ctx->chipContext.arrays.available = false;
+  if (!inputs.count || !inputs.complete) refuse(ctx);
   end(ctx);
 }
 

@@ -2,7 +2,9 @@
 // transform path. An entry that is not linked leaves the generic one in its place.
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/validation.h"
+#include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/lists/list_draws.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
@@ -14,25 +16,41 @@ decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);
-// For polygons that are not filled or are curved: one by one.
-[[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
+void __glim_TavikTCLVcacheBegin(GLenum mode);
+void __glim_TavikTCLVcacheEnd();
+void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
+void __glim_TavikTCLVcacheMeshEnd();
+void __glim_TavikTCLVcacheEdgeFlag(GLboolean flag);
+void __glim_TavikTCLVcacheEdgeFlagv(const GLboolean* flag);
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVcacheVertex##form;
+VERTEX_FORMS(FORM)
+#undef FORM
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
+FORM(f)
+FORM(fv) FORM(i) FORM(iv)
+#undef FORM
+    // For polygons that are not filled or are curved: one by one.
+    [[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
 [[gnu::weak]] void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
+void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
+void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
 }
 
 // The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size)                                                               \
-  NAME(TexCoord##size##d)                                                                          \
-  NAME(TexCoord##size##dv)                                                                         \
-  NAME(TexCoord##size##f)                                                                          \
-  NAME(TexCoord##size##fv)                                                                         \
-  NAME(TexCoord##size##i)                                                                          \
-  NAME(TexCoord##size##iv)                                                                         \
-  NAME(TexCoord##size##s)                                                                          \
-  NAME(TexCoord##size##sv)                                                                         \
-  NAME(MultiTexCoord##size##dARB)                                                                  \
-  NAME(MultiTexCoord##size##dvARB)                                                                 \
-  NAME(MultiTexCoord##size##fARB) NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) \
-      NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
+#define COORDINATE_NAMES(NAME, size)                                                                \
+  NAME(TexCoord##size##d)                                                                           \
+  NAME(TexCoord##size##dv)                                                                          \
+  NAME(TexCoord##size##f)                                                                           \
+  NAME(TexCoord##size##fv)                                                                          \
+  NAME(TexCoord##size##i)                                                                           \
+  NAME(TexCoord##size##iv)                                                                          \
+  NAME(TexCoord##size##s)                                                                           \
+  NAME(TexCoord##size##sv)                                                                          \
+  NAME(MultiTexCoord##size##dARB)                                                                   \
+  NAME(MultiTexCoord##size##dvARB)                                                                  \
+  NAME(MultiTexCoord##size##fARB)                                                                   \
+  NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) \
+      NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
 #define STREAM_NAMES(NAME, size)  \
   NAME(VertexStream##size##sZOX)  \
   NAME(VertexStream##size##svZOX) \
@@ -40,33 +58,34 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
   NAME(VertexStream##size##ivZOX) \
   NAME(VertexStream##size##fZOX)  \
   NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) NAME(VertexStream##size##dvZOX)
-#define ATTRIBUTE_NAMES(NAME)                                                                                          \
-  NAME(EdgeFlag)                                                                                                       \
-  NAME(EdgeFlagv)                                                                                                      \
-  NAME(Materialf)                                                                                                      \
-  NAME(Materialfv)                                                                                                     \
-  NAME(Materiali)                                                                                                      \
-  NAME(Materialiv)                                                                                                     \
-  NAME(Normal3b)                                                                                                       \
-  NAME(Normal3bv)                                                                                                      \
-  NAME(Normal3d)                                                                                                       \
-  NAME(Normal3dv)                                                                                                      \
-  NAME(Normal3f) NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(       \
-      NAME, 1) COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) \
-      NAME(SecondaryColor3bvEXT) NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT)        \
-          NAME(SecondaryColor3fvEXT) NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)    \
-              NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                        \
-                  NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)                    \
-                      NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)                \
-                          NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB) NAME(WeightuivARB) \
-                              STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4)                        \
-                                  NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)             \
-                                      NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)        \
-                                          NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX)     \
-                                              NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)          \
-                                                  NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
-#define DRAW_NAMES(NAME) \
-  NAME(DrawElementArrayZOX) NAME(DrawRangeElementArrayZOX) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
+#define ATTRIBUTE_NAMES(NAME)                                                                                         \
+  NAME(EdgeFlag)                                                                                                      \
+  NAME(EdgeFlagv)                                                                                                     \
+  NAME(Materialf)                                                                                                     \
+  NAME(Materialfv)                                                                                                    \
+  NAME(Materiali)                                                                                                     \
+  NAME(Materialiv)                                                                                                    \
+  NAME(Normal3b)                                                                                                      \
+  NAME(Normal3bv)                                                                                                     \
+  NAME(Normal3d)                                                                                                      \
+  NAME(Normal3dv)                                                                                                     \
+  NAME(Normal3f)                                                                                                      \
+  NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1)             \
+      COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT)         \
+          NAME(SecondaryColor3bvEXT) NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT)   \
+              NAME(SecondaryColor3fvEXT) NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT)                         \
+                  NAME(SecondaryColor3sEXT) NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT)                     \
+                      NAME(SecondaryColor3ubvEXT) NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT)              \
+                          NAME(SecondaryColor3usEXT) NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB)  \
+                              NAME(WeightivARB) NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB)                \
+                                  NAME(WeightusvARB) NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3)   \
+                                      STREAM_NAMES(NAME, 4) NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX)          \
+                                          NAME(NormalStream3sZOX) NAME(NormalStream3svZOX) NAME(NormalStream3iZOX)    \
+                                              NAME(NormalStream3ivZOX) NAME(NormalStream3fZOX)                        \
+                                                  NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX)                    \
+                                                      NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT) \
+                                                          NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
+#define DRAW_NAMES(NAME) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
 #define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
 
 namespace {
@@ -126,6 +145,9 @@ void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
   put(table.DrawElements, slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements);
   put(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
+  table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
+  table.DrawRangeElementArrayZOX =
+      slow ? __glim_TavikTCLDrawRangeElementArrayZOX_Slow : __glim_TavikTCLDrawRangeElementArrayZOX;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   if (!records(ctx)) return;
@@ -143,9 +165,56 @@ void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
                       !enabled[ENABLE_POINT_SPRITE] && !path.vertexCacheMode && !path.pnTessellation;
 }
 
+bool isGathering(const DispatchTable& table) {
+  return table.Begin == __glim_TavikTCLVcacheBegin || table.Begin == __glim_TavikTCLVcacheMeshBegin;
+}
+
+// Nothing is written before glEnd, so the attributes stay with the processor.
+void keepAttributes(DispatchTable& table) {
+  const DispatchTable& generic = __glImmedState;
+#define NAME(name) table.name = generic.name;
+  ATTRIBUTE_NAMES(NAME)
+#define FORM(form) NAME(Color##form)
+  COLOR_FORMS(FORM)
+#undef FORM
+#undef NAME
+}
+
 }  // namespace
 
 extern "C" {
+
+void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  if (!path.gathersVertices()) return __TavikTCLPickProcTable(ctx);
+  __TavikInitHardwareStateMachineTCL(ctx);
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  if (table.pickState == 1 && isGathering(table)) return install(ctx);
+  table.Begin = table.beginNonTIMMO =
+      path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
+  table.End = path.vertexCacheMode ? __glim_TavikTCLVcacheEnd : __glim_TavikTCLVcacheMeshEnd;
+  pickValidator(ctx);
+  ctx->procs.pickVertexProcs = nop;
+  ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
+  pickDraws(ctx, table);
+#define NAME(name) put(table.name, __glim_TavikTCL##name);
+  DRAW_NAMES(NAME)
+  ARRAY_ELEMENT_NAMES(NAME)
+#undef NAME
+  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
+  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
+  keepAttributes(table);
+#define NAME(name) table.name = __glim_TavikTCLVcache##name;
+#define FORM(form) NAME(Vertex##form)
+  VERTEX_FORMS(FORM)
+#undef FORM
+  NAME(Materialf)
+  NAME(Materialfv)
+  NAME(Materiali) NAME(Materialiv) NAME(EdgeFlag) NAME(EdgeFlagv)
+#undef NAME
+      installArrayElement(ctx);
+  install(ctx);
+}
 
 void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
@@ -181,6 +250,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
+  keepAttributes(table);
 #define NAME(name) table.name = generic.name;
   NAME(DrawElementsTNX)
   NAME(DrawWireTrianglesTNX)
@@ -188,20 +258,19 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   NAME(End)
   NAME(DrawElements)
   NAME(DrawArrays)
+  NAME(DrawElementArrayZOX)
+  NAME(DrawRangeElementArrayZOX)
   DRAW_NAMES(NAME)
   ARRAY_ELEMENT_NAMES(NAME)
-  ATTRIBUTE_NAMES(NAME)
 #define FORM(form) NAME(Vertex##form)
   VERTEX_FORMS(FORM)
-#undef FORM
-#define FORM(form) NAME(Color##form)
-  COLOR_FORMS(FORM)
 #undef FORM
 #undef NAME
   table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
   if (ctx->timmo) ctx->timmo->stateAllows = false;
+  installListDraws(ctx, false);
   put(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
   ctx->procs.validate = __glZOXValidate;
   ctx->procs.pickVertexProcs = __glGenericPickVertexProcs;
@@ -209,9 +278,24 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
 
 // After a change of state: are the entries still those that it needs?
 void __TavikTCLPickProcs(ContextRecord* ctx) {
-  noteRecordableState(ctx, !ctx->path.softwareTransform && !ctx->path.softwareRaster);
+  TransformPath& path = ctx->chipContext.path;
+  const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
+  noteRecordableState(ctx, chipDraws);
+  installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const auto draw = drawsSlowly(ctx) ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
+  const bool slow = drawsSlowly(ctx);
+  const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
+  path.meshMode &= ctx->chipContext.gathered != nullptr;
+  if (path.gathersVertices()) {
+    pickGatheredProcs(ctx);
+    const auto begin = path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
+    if (table.Begin != begin || table.DrawElements != draw) {
+      table.pickState = 4;
+      __TavikTCLPickProcTableForVcache(ctx);
+    }
+    return;
+  }
+  if (isGathering(table)) table.pickState = 4;  // all entries are others
   const bool wrongDraws = table.Begin != (records(ctx) ? __glim_TavikTCLBeginTIMMO : __glim_TavikTCLBegin) ||
                           (draw && table.drawElementsNonTIMMO != draw) ||
                           (table.DrawElements == __glim_TavikTCLDrawElementsTIMMO) != records(ctx);

@@ -14,6 +14,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
   if (!changed && emulation == path.emulationMode && (programmed || path.route == route)) return false;
   path.validatingFromDraw = !changed;
+  if (changed) path.patchesRefused = false;
   path.route = route;
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);
@@ -21,7 +22,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   return true;
 }
 
-void loadEngineSetting(ContextRecord* ctx, VertexRoute route) {
+void loadRouteControl(ContextRecord* ctx, VertexRoute route) {
   ChipContext& chip = ctx->chipContext;
   const bool inlined = route == ROUTE_INLINE;
   if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
@@ -34,7 +35,7 @@ void loadRoute(ContextRecord* ctx, VertexRoute route) {
   ChipContext& chip = ctx->chipContext;
   TransformPath& path = chip.path;
   const bool inlined = route == ROUTE_INLINE;
-  loadEngineSetting(ctx, route);
+  loadRouteControl(ctx, route);
   // Recorded vertices carry their attributes past the engine's current ones.
   if (inlined && ctx->timmo && std::exchange(ctx->timmo->latchesStale, false)) __TavikTCLUpdateCurrentState(ctx);
   StreamControlList& streams = chip.streams;

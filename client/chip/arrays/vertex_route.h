@@ -7,8 +7,9 @@
 
 // Validates for primitives that come by this route. False: nothing had changed.
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode);
-// Tells the chip; the second one of the engine's setting alone.
+// Tells the chip.
 void loadRoute(ContextRecord* ctx, VertexRoute route);
-void loadEngineSetting(ContextRecord* ctx, VertexRoute route);
+// The engine alone, for draws that have a list of streams of their own.
+void loadRouteControl(ContextRecord* ctx, VertexRoute route);
 // Smooth and stippled primitives need textures of their own.
 void prepareEmulation(ContextRecord* ctx, GLenum mode);

@@ -44,6 +44,22 @@ void dropUnusedRoom(ContextRecord* ctx, DisplayList* list) {
   }
 }
 
+// Copies of at least this size, until together they make as much as is wanted.
+bool giveUpCopies(ContextRecord* ctx, std::uint32_t least, std::uint32_t wanted) {
+  const DisplayListState* const space = ctx->lists.space;
+  std::uint64_t freed = 0;
+  for (std::uint32_t bucket = 0; bucket <= space->mask; ++bucket)
+    for (const DisplayList* list = space->buckets[bucket]; list; list = list->link)
+      for (CachedListBuffer* cached = list->buffers; cached; cached = cached->next) {
+        const std::uint32_t size = cached->buffer.size;
+        if (!cached->buffer.heap || size < least || !freeVertexBufferNow(ctx, &cached->buffer)) continue;
+        cached->block->buffer = nullptr;
+        freed += size;
+        if (freed >= wanted) return true;
+      }
+  return freed;
+}
+
 }  // namespace
 
 extern "C" {
@@ -71,18 +87,11 @@ void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list) {
 }
 
 int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size) {
-  DisplayListState* const space = ctx->lists.space;
-  if (!space) return 0;
+  if (!ctx->lists.space) return 0;
   const bool alone = ctx->lists.writing;
   if (!alone && !becomeWriterAtOnce(ctx)) return 0;
-  int freed = 0;
-  for (std::uint32_t bucket = 0; bucket <= space->mask && !freed; ++bucket)
-    for (DisplayList* list = space->buckets[bucket]; list && !freed; list = list->link)
-      for (CachedListBuffer* cached = list->buffers; cached && !freed; cached = cached->next) {
-        if (!cached->buffer.heap || cached->buffer.size < size || !freeVertexBufferNow(ctx, &cached->buffer)) continue;
-        cached->block->buffer = nullptr;
-        freed = 1;
-      }
+  // Lists do not take from each other what is smaller.
+  const bool freed = giveUpCopies(ctx, size, size) || (!alone && giveUpCopies(ctx, 0, size));
   if (!alone) stopWriting(ctx);
   return freed;
 }

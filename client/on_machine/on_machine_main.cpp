@@ -16,11 +16,15 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  // A card for workstations has more to it, which the last run is for.
+  // On an integrated chip the X server has the real display driver, and the processor transforms. A card for
+  // workstations has more to it, which the last run is for.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
   for (const auto& [card, options, filter] :
-       {std::tuple{"0x4E44", "", ""}, {"0x5B60", "", ""}, {"0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
+       {std::tuple{"0x4E44", "", ""},
+        {"0x5B60", "", ""},
+        {"0x5A41", "", "--gtest_filter=Picture*:Roads*:Contexts*:Stipples*:Fragments*:VertexPrograms.compute*"},
+        {"0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     std::vector<std::string> command(arguments, arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);

@@ -15,6 +15,7 @@
 
 struct PixelShaderState;
 struct ProgramPrivateData;
+struct TCLVertexCache;
 
 // Configuration that only the chip's code asks for.
 struct ChipOptions {
@@ -66,6 +67,7 @@ struct ChipContext {
 
   TransformPath path;
   AosStreamState arrays;
+  TCLVertexCache* gathered;  // vertices that wait for glEnd; null without the transform path
   IndexRangeCache indexRanges;
   SeparateIndexRun separateIndexRun;
 

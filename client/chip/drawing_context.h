@@ -67,6 +67,7 @@ class DrawingContext {
     __TavikValidateBufferRegs(context.get());
   }
   ~DrawingContext() {
+    __TavikTCLDestroyContext(context.get());
     __TavikDestroyContext(context.get());
     *__glDevice = device_;
   }

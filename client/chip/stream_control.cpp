@@ -93,6 +93,14 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
   return used ? 240 : 0;
 }
 
+void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
+                                     int size, std::uint32_t mask, int normalise) {
+  control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise != 0) << 15);
+  constexpr std::uint16_t single = 0x0B20;
+  swizzle[i] = static_cast<std::uint16_t>((size < 2 ? single : swizzleBySize[std::min(size, 4)]) |
+                                          (input == unusedInput ? 0 : mask << 12));
+}
+
 // The streams of the immediate mode, as the present state asks for them.
 void __TavikValidateProgStreamControl(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;

@@ -44,6 +44,9 @@ int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size
 int __TavikVarraySetLastPSC(ContextRecord* ctx);
 int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int attribute, int isSigned, int normalise,
                      int last);
+// Entry i of a list of its own: `size` floats, or 5 for four bytes, for an input of the vertex program.
+void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
+                                     int size, std::uint32_t mask, int normalise);
 void __TavikValidateProgStreamControl(ContextRecord* ctx);
 void __TavikPSCWrite(ContextRecord* ctx);
 void __TavikTCLConfigureVAP_CNTL(ContextRecord* ctx, std::uint32_t a, std::uint32_t b, std::uint32_t c);

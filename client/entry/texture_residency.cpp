@@ -172,8 +172,8 @@ bool mipmapsBlocked(ContextRecord* ctx, TextureObject* texture) {
 bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
   const TextureLevel& base = baseLevel(texture);
   const std::uint32_t residency = residencyOf(texture);
-  const bool there =
-      residency == TEXTURE_CURRENT || residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS;
+  // The processor is quicker with images that it has itself.
+  const bool there = residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS;
   if (!there || !ctx->chip.generateMipMaps || !isPowerOfTwo(base.width) || !isPowerOfTwo(base.height) ||
       !isPowerOfTwo(base.depth) || mipmapsBlocked(ctx, texture) ||
       !ctx->chip.generateMipMaps(ctx, texture, const_cast<TextureLevel*>(&base)))

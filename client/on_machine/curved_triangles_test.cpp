@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <vector>
 
 #include "client/core/gl_zox.h"
 #include "client/on_machine/program.h"
@@ -100,6 +101,7 @@ class CurvedTriangles : public testing::TestWithParam<Road> {
 INSTANTIATE_TEST_SUITE_P(, CurvedTriangles,
                          testing::Values(Road{"lnx_HardwareTransform", "1", false},
                                          Road{"lnx_HardwareTransform", "1", true},
+                                         Road{"lnx_ILVertexShader", "0", true},
                                          Road{"lnx_HardwareTransform", "0", false},
                                          Road{"lnx_SoftwareRendering", "1", true}));
 
@@ -195,6 +197,194 @@ TEST_P(CurvedTriangles, standBesideOtherPrimitives) {
     glEnd();
   }
   glDeleteBuffersARB(1, &buffer);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+struct Corner {
+  float place[3], normal[3], color[4];
+};
+// A roof of five triangles, as a strip; every other order of them makes other triangles.
+constexpr Corner roof[] = {{{-0.9f, -0.7f, 0.1f}, {-0.5f, -0.3f, 0.8f}, {1, 0, 0, 1}},
+                           {{-0.8f, 0.7f, 0}, {-0.4f, 0.4f, 0.8f}, {0, 1, 0, 0.5f}},
+                           {{-0.3f, -0.8f, -0.2f}, {-0.1f, -0.4f, 0.9f}, {0, 0, 1, 1}},
+                           {{-0.2f, 0.6f, -0.3f}, {0, 0.5f, 0.8f}, {1, 1, 0, 1}},
+                           {{0.4f, -0.6f, 0}, {0.3f, -0.3f, 0.9f}, {0, 1, 1, 0.2f}},
+                           {{0.5f, 0.8f, 0.2f}, {0.4f, 0.2f, 0.9f}, {1, 0, 1, 1}},
+                           {{0.9f, -0.1f, 0.1f}, {0.6f, 0, 0.8f}, {1, 1, 1, 1}}};
+
+void setMode(GLenum name, GLint value) {
+  reinterpret_cast<void (*)(GLenum, GLint)>(
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glPNTrianglesiZOX")))(name, value);
+}
+
+// Level: the same normal everywhere, so that the light does not depend on where it is worked out.
+void drawRoof(GLenum mode, void (*between)(int) = nullptr, bool level = false) {
+  if (level) setMode(GL_PN_TRIANGLES_NORMAL_MODE_ZOX, GL_PN_TRIANGLES_NORMAL_MODE_LINEAR_ZOX);
+  glBegin(mode);
+  for (int i = 0; i < 7; ++i) {
+    const Corner& corner = roof[i];
+    if (between) between(i);
+    glColor4fv(corner.color);
+    if (level)
+      glNormal3f(0, 0, 1);
+    else
+      glNormal3fv(corner.normal);
+    glTexCoord2f(corner.place[0], corner.place[1]);
+    glMultiTexCoord2f(GL_TEXTURE2, corner.place[1], corner.place[0]);
+    glVertex3fv(corner.place);
+  }
+  glEnd();
+  setMode(GL_PN_TRIANGLES_NORMAL_MODE_ZOX, GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX);
+}
+
+void lightRoof(float highlight = 0.6f) {
+  const float position[] = {0.5f, 0.8f, 1, 0}, shine[] = {highlight, highlight, highlight, 1};
+  glEnable(GL_LIGHTING);
+  glEnable(GL_LIGHT0);
+  glLightfv(GL_LIGHT0, GL_POSITION, position);
+  glMaterialfv(GL_FRONT_AND_BACK, GL_SPECULAR, shine);
+  glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, 10);
+}
+
+void textureUnit(GLenum unit) {
+  GLubyte texels[4][4][3];
+  for (int i = 0; i < 48; ++i) texels[i / 12][i / 3 % 4][i % 3] = static_cast<GLubyte>(120 + i * 37 % 130);
+  glActiveTexture(unit);
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 4, 4, 0, GL_RGB, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  glEnable(GL_TEXTURE_2D);
+  glActiveTexture(GL_TEXTURE0);
+}
+
+const struct {
+  const char* name;
+  void (*draw)();
+} scenes[] = {
+    {"colours", [] { drawRoof(GL_TRIANGLE_STRIP); }},
+    {"a fan", [] { drawRoof(GL_TRIANGLE_FAN); }},
+    {"light",
+     [] {
+       lightRoof();
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
+    {"the colour as material",
+     [] {
+       lightRoof(0);
+       glEnable(GL_COLOR_MATERIAL);
+       drawRoof(GL_TRIANGLES, nullptr, true);
+     }},
+    {"materials that change inside of a primitive",
+     [] {
+       lightRoof(0);
+       drawRoof(
+           GL_TRIANGLES, [](int i) { glMaterialfv(GL_FRONT_AND_BACK, GL_DIFFUSE, roof[i].color); }, true);
+     }},
+    {"a texture",
+     [] {
+       textureUnit(GL_TEXTURE0);
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
+    {"textures of other units, and light",
+     [] {
+       lightRoof();
+       textureUnit(GL_TEXTURE2);
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
+    {"coordinates that follow the normal",
+     [] {
+       textureUnit(GL_TEXTURE0);
+       for (const GLenum coordinate : {GL_S, GL_T}) glTexGeni(coordinate, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP);
+       glEnable(GL_TEXTURE_GEN_S);
+       glEnable(GL_TEXTURE_GEN_T);
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
+    {"fog by coordinates, and a secondary colour",
+     [] {
+       const float color[] = {0.2f, 0.4f, 0.6f, 1};
+       glEnable(GL_FOG);
+       glFogfv(GL_FOG_COLOR, color);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glFogi(GL_FOG_COORDINATE_SOURCE, GL_FOG_COORDINATE);
+       glEnable(GL_COLOR_SUM);
+       drawRoof(GL_TRIANGLE_STRIP, [](int i) {
+         glFogCoordf(static_cast<float>(i) / 8);
+         glSecondaryColor3f(0, i % 2 ? 0.3f : 0, 0.2f);
+       });
+     }},
+    {"outlines",
+     [] {
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       drawRoof(GL_TRIANGLES);
+       glScalef(0.4f, 0.4f, 1);
+       drawRoof(GL_POLYGON, [](int i) { glEdgeFlag(i % 3 != 0); });
+       glEdgeFlag(GL_TRUE);
+     }},
+    {"long primitives",
+     [] {
+       for (const GLenum mode : {GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_LINE_LOOP, GL_POLYGON, GL_QUAD_STRIP}) {
+         glBegin(mode);
+         for (int i = 0; i < 100; ++i) {
+           const double angle = i * 0.062832, radius = mode == GL_LINE_LOOP ? 0.9 : 0.35;
+           const bool strip = mode == GL_TRIANGLE_STRIP || mode == GL_QUAD_STRIP;
+           glColor4fv(roof[i / 20].color);
+           glNormal3d(0.3 * std::cos(angle), 0.3 * std::sin(angle), 0.9);
+           if (strip)
+             glVertex2d(i / 2 * 0.03 - 0.8, mode == GL_QUAD_STRIP ? 0.7 + i % 2 * 0.2 : -0.9 + i % 2 * 0.3);
+           else
+             glVertex2d(radius * std::cos(angle) + (mode == GL_POLYGON     ? 0.4
+                                                    : mode == GL_LINE_LOOP ? 0
+                                                                           : -0.4),
+                        radius * std::sin(angle));
+         }
+         glEnd();
+       }
+     }},
+};
+
+// A texture with a level of detail that the chip does not know keeps it from transforming.
+TEST(CurvedRoof, looksTheSameWhoeverMakesIt) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
+  const Window window = program.createWindow(size, size);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  glDisable(GL_DITHER);
+  glEnable(GL_DEPTH_TEST);
+  glEnable(GL_PN_TRIANGLES_ZOX);
+  setMode(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, 4);
+  constexpr GLubyte white[] = {255, 255, 255, 255};
+  glActiveTexture(GL_TEXTURE1);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  GLuint own = 0;
+  glGenTextures(1, &own);
+  glActiveTexture(GL_TEXTURE0);
+  glBindTexture(GL_TEXTURE_2D, own);
+  for (const auto& scene : scenes) {
+    std::vector<GLubyte> pictures[2];
+    for (const int by : {0, 1}) {
+      glPushAttrib(GL_ALL_ATTRIB_BITS);
+      glPushMatrix();
+      glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+      glActiveTexture(GL_TEXTURE1);
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, by ? 999 : 1000);
+      glEnable(GL_TEXTURE_2D);
+      glActiveTexture(GL_TEXTURE0);
+      scene.draw();
+      pictures[by].resize(size * size * 4);
+      glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, pictures[by].data());
+      glPopMatrix();
+      glPopAttrib();
+    }
+    int different = 0, drawn = 0;
+    for (std::size_t i = 0; i < pictures[0].size(); i += 4) {
+      bool same = true;
+      for (std::size_t c = i; c < i + 3; ++c) same &= std::abs(pictures[0][c] - pictures[1][c]) <= 8;
+      different += !same;
+      drawn += pictures[0][i] || pictures[0][i + 1] || pictures[0][i + 2];
+    }
+    EXPECT_LE(different, 60) << scene.name;
+    EXPECT_GT(drawn, 300) << scene.name;
+  }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

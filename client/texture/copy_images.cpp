@@ -41,14 +41,15 @@ Copied copyRectangle(ContextRecord* ctx, TextureObject* texture, int index, cons
   if (!__glClipReadPixels(ctx, &info)) return Copied::nothing;
   gatherFromSecondGpu(ctx, level.baseFormat, from.x, from.y, from.width, from.height);
   const ChipHookTable& chip = ctx->chip;
-  const bool done =
-      !ctx->options.copyTexSubImage ? false
-      : texture->dimension == 3
-          ? chip.copyTexSubImage3D &&
-                chip.copyTexSubImage3D(ctx, texture, index, to.x, to.y, to.z, from.x, from.y, from.width, from.height)
-          : texture->dimension == 2 && chip.copyTexSubImage2D &&
-                chip.copyTexSubImage2D(ctx, texture, index, to.x, to.y, from.x, from.y, from.width, from.height);
+  // What lies in the window.
+  const int x = info.dst.skipPixels, y = info.dst.skipRows, fromX = from.x + x - to.x, fromY = from.y + y - to.y;
+  const bool done = texture->dimension == 3
+                        ? chip.copyTexSubImage3D && chip.copyTexSubImage3D(ctx, texture, index, x, y, to.z, fromX,
+                                                                           fromY, info.width, info.height)
+                        : texture->dimension == 2 && chip.copyTexSubImage2D &&
+                              chip.copyTexSubImage2D(ctx, texture, index, x, y, fromX, fromY, info.width, info.height);
   if (done) return Copied::byChip;
+  bringHome(ctx, texture);
   ctx->procs.finish(ctx);
   __glReadTexImage(ctx, &info, texture, index);
   return Copied::texels;
@@ -92,6 +93,7 @@ void* levelFor(ContextRecord* ctx, TextureObject* texture, const ImageCall& call
   if (call.dimension == 2 && level.image && level.width == call.width && level.height == height &&
       level.border == call.border && level.internalFormat == static_cast<GLenum>(call.internalFormat))
     return level.image;
+  bringHome(ctx, texture);
   return texture->createLevel(ctx, texture, call.level, call.internalFormat, call.width, height, flat, call.border,
                               call.dimension);
 }
@@ -109,7 +111,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   if (!texture) return;
 
   const int face = faceOf(call.target);
-  texture = beginImage(ctx, texture, call);
+  texture = beginImage(ctx, texture, call, true);
   restoreUncompressed(ctx, texture);
   if (!compressible && !texture->uncompressibleLevels && isCompressed(texture))
     decompressLevels(ctx, texture, call.level, call.internalFormat);
@@ -136,7 +138,7 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   if (const GLenum error = checkRegion(texture->faces[face][index], dimension, region)) return __glSetError(error);
   if (!region.width || !region.height) return;
 
-  texture = beginChange(ctx, texture, face);
+  texture = beginChange(ctx, texture, face, true);
   restoreUncompressed(ctx, texture);
   TextureLevel& level = texture->levels[index];
   const ResolvedReadBuffer resolved(ctx, level.baseFormat);

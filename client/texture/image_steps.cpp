@@ -58,18 +58,22 @@ std::uint32_t normalWord(const std::uint8_t texel[4]) {
 
 }  // namespace
 
-TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face) {
-  if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);
+void bringHome(ContextRecord* ctx, TextureObject* texture) {
   if (texture->surface && texture->surface->residency == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
     ctx->chip.copyVideoToSystem(ctx, texture);
+}
+
+TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip) {
+  if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);
+  if (!byChip) bringHome(ctx, texture);
   makeFaceCurrent(texture, face);
   texture->normalCube = false;
   return texture;
 }
 
-TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call) {
+TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, bool byChip) {
   const int face = faceOf(call.target);
-  texture = beginChange(ctx, texture, face);
+  texture = beginChange(ctx, texture, face, byChip);
   texture->levelsMade[face] = false;
   if (!texture->requestedFormat || isFirstImage(ctx, texture, call.level)) {
     texture->requestedType = call.type;
@@ -87,8 +91,10 @@ void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face) {
 }
 
 void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region) {
+  const bool hadLevels = texture->levelsMade[face];
   ctx->texture.manager.updateRegion(ctx, texture, level, face, region.x, region.y, region.z, region.width,
                                     region.height, region.depth);
+  if (texture->levelsMade[face] != hadLevels) markLevels(ctx, texture);
   markTextureImages(ctx);
   flushGeneratedMipmaps(ctx, texture, level);
 }

@@ -7,11 +7,12 @@
 #include "client/texture/image_checks.h"
 
 // The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images
-// are as new as the chip's.
-TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face);
+// are as new as the chip's, unless the chip is going to change them: then bringHome does that when it is needed.
+TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip = false);
+void bringHome(ContextRecord* ctx, TextureObject* texture);
 
 // The same before a new level; notes what was asked for.
-TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call);
+TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, bool byChip = false);
 
 // What a convolution leaves of an image on its way into a texture. Depths are no colours and keep their size.
 template <class Size>

@@ -239,8 +239,12 @@ LANES_INLINE void runStep(const VertexProgram::Step& step, Row* rows) {
   if (step.scalar) rows[step.scalarTo].lanes = scalar[step.scalarLane];
 }
 
-LANES_INLINE void runProgram(const VertexProgram& program, const Constants& constants, Row* rows) {
+// Before the inputs are filled, for a program may write to those too.
+LANES_INLINE void forgetVertex(const VertexProgram& program, Row* rows) {
   for (const VertexProgram::Reset& reset : program.resets) broadcast(rows[reset.row].lanes, reset.value);
+}
+
+LANES_INLINE void runProgram(const VertexProgram& program, const Constants& constants, Row* rows) {
   for (const VertexProgram::Step& step : program.steps) {
     for (unsigned i = 0; i < step.relatives; ++i)
       readRelative(program.relatives[step.firstRelative + i], constants, rows);

@@ -153,6 +153,7 @@ LANES_INLINE void shade(const VertexJob& job, Row* rows, std::uint32_t first, st
       const std::uint32_t vertex = start + std::min(i, count - 1);
       ids[i] = job.ids ? job.ids[vertex] : vertex - job.firstId;
     }
+    forgetVertex(*job.program, rows);
     for (const Element& element : job.elements) readElement(element, ids, rows);
     runProgram(*job.program, job.constants, rows);
 

@@ -6,51 +6,18 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/primitives.h"
-#include "client/chip/packets.h"
+#include "client/chip/arrays/stream_packets.h"
 #include "client/chip/z_fill_pass.h"
 #include "client/entry/vertex_heap.h"
-#include "client/vertex/buffer_mapping.h"
 
 namespace {
 
-enum : std::uint32_t { OP_DRAW = 0x28, OP_STREAMS = 0x2F, OP_INDEX_BUFFER = 0x33, OP_DRAW_INDEXED = 0x36 };
-enum : std::uint32_t { FROM_INDICES = 0x10, FROM_STREAMS = 0x20, WIDE_INDICES = 0x800 };  // of a draw's control word
 constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
 constexpr std::uint32_t longestStride = 255;  // dwords, that a stream can have
-
-constexpr std::uint32_t header(std::uint32_t opcode, std::uint32_t payload) {
-  return operationHeader(static_cast<PacketOpcode>(opcode), payload);
-}
-constexpr std::uint32_t upTo(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
-
-// For each pair of streams a word with their formats and one with the address of each.
-constexpr std::uint32_t blockDwords(std::uint32_t streams) { return streams + (streams + 1) / 2; }
-struct StreamBlock {
-  std::uint32_t words[blockDwords(maxStreams)] = {};
-  void set(std::uint32_t stream, std::uint32_t dwords, std::uint32_t stride, std::uint32_t address) {
-    std::uint32_t* const pair = words + 3 * (stream / 2);
-    pair[0] |= (dwords | stride << 8) << 16 * (stream % 2);
-    pair[1 + stream % 2] = address;
-  }
-};
 
 std::uint32_t elementSize(const VertexArrayDescriptor& array) {
   return static_cast<std::uint32_t>(array.size) * __vaTypeSize[array.type - GL_BYTE];
 }
-
-// Where the next data of a draw go, for the processor and for the chip.
-class VertexData {
- public:
-  VertexData(VertexBuffer& buffer, std::uint32_t address) : buffer_(buffer), start_(buffer.write), address_(address) {}
-  std::uint32_t address() const { return address_ + 4 * static_cast<std::uint32_t>(buffer_.write - start_); }
-  std::uint32_t* write() const { return buffer_.write; }
-  void advance(std::uint32_t* end) { buffer_.write = end; }
-
- private:
-  VertexBuffer& buffer_;
-  std::uint32_t* const start_;
-  const std::uint32_t address_;
-};
 
 // Room for the packets of a draw, its vertices and its indices.
 std::uint32_t reserveDraw(ContextRecord* ctx, std::uint32_t packetDwords, std::uint32_t indexDwords, int* ok) {
@@ -84,32 +51,6 @@ std::uint32_t* copyRange(const AosStreamState& state, std::uint32_t* out, const 
   return stream.copy(out, ElementSource(*stream.array)[state.first], state.range, stream.array->stride);
 }
 
-// Buffer objects that the processor has to read stay mapped from here to the end of the draw: mapping one may submit
-// the command buffer, and everything that has been written for the draw with it.
-class MappedArrays {
- public:
-  explicit MappedArrays(ContextRecord* ctx) : ctx_(ctx) {
-    forEach([this](VertexArrayDescriptor* array) { complete_ &= __glMapVertexBufferObject(ctx_, array) != nullptr; });
-  }
-  ~MappedArrays() {
-    forEach([this](VertexArrayDescriptor* array) { __glUnmapVertexBufferObject(ctx_, array); });
-  }
-  MappedArrays(const MappedArrays&) = delete;
-  MappedArrays& operator=(const MappedArrays&) = delete;
-  explicit operator bool() const { return complete_; }
-
- private:
-  template <class Visit>
-  void forEach(Visit visit) {
-    const AosStreamState& state = ctx_->chipContext.arrays;
-    if (!state.usesBuffers) return;
-    for (const VertexStream& stream : std::span(state.streams, state.count))
-      if (!stream.constant && !stream.inPlace && stream.array->bufferName) visit(stream.array);
-  }
-  ContextRecord* ctx_;
-  bool complete_ = true;
-};
-
 // Vertices 0 to count - 1 of what copy() brings.
 template <class Copy>
 int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy copy) {
@@ -127,7 +68,7 @@ int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy c
   // The draw ends at a multiple of 16 bytes.
   while (reinterpret_cast<std::uintptr_t>(out) % 16 != 4) *out++ = packetFiller;
   __TavikZFillPassRecordDraw(ctx, out, 3);
-  *out++ = header(OP_DRAW, 2);
+  *out++ = streamHeader(OP_DRAW_STREAMS, 2);
   *out++ = 0;
   *out++ = count << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
   commit(ctx, out);
@@ -139,10 +80,10 @@ std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t c
                                 std::uint32_t address) {
   const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
   const std::uint32_t dwords = (count * indexBytes + (address & 2) + 3) / 4;
-  *out++ = header(OP_DRAW_INDEXED, 1);
+  *out++ = streamHeader(OP_DRAW_INDEXED, 1);
   *out++ =
       count << 16 | (indexBytes == 4 ? std::uint32_t{WIDE_INDICES} : 0) | __TavikTCLprimToHwTable[mode] | FROM_INDICES;
-  *out++ = header(OP_INDEX_BUFFER, 3);
+  *out++ = streamHeader(OP_INDEX_BUFFER, 3);
   *out++ = skipped << 16 | indexPort;
   *out++ = aligned;
   *out++ = dwords + skipped;
@@ -208,7 +149,7 @@ extern "C" {
 
 std::uint32_t* __TavikTCLWriteStreamSetup(ContextRecord*, std::uint32_t* out, const std::uint32_t* block,
                                           std::uint32_t dwords, std::uint32_t count) {
-  *out++ = header(OP_STREAMS, dwords + 1);
+  *out++ = streamHeader(OP_STREAMS, dwords + 1);
   *out++ = count;
   return std::copy_n(block, dwords, out);
 }

@@ -10,6 +10,8 @@ struct VertexBuffer;
 struct VertexStream {
   VertexArrayDescriptor* array;
   const float* constant;  // the current value; null: the array is read
+  const float* current;   // the same in either case, as many floats as it has
+  std::uint32_t currentSize;
   AttributeCopy copy;
   std::uint32_t dwords;  // of an element on its way
   bool inPlace;          // the chip reads the buffer object
@@ -37,6 +39,8 @@ struct IndexCopy {
 // 16 bits do for a range of vertices that is not larger.
 IndexCopy indexCopyFor(GLenum type, std::uint32_t range);
 
+// Do vertices bring the coordinate that fog depends on?
+bool readsFogCoordinate(const ContextRecord* ctx);
 // Finds out where the arrays lie, for elements up to `last`. False: a buffer object ends before it.
 bool settleStreams(ContextRecord* ctx, std::uint32_t last);
 // Dwords of the vertex buffer that a draw may fill.

@@ -9,6 +9,7 @@
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/index_buffers.h"
+#include "client/chip/arrays/patch_draws.h"
 #include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
@@ -21,6 +22,8 @@
 extern "C" {
 void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
 void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
+void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
+void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
 }
 
 namespace {
@@ -44,22 +47,34 @@ bool missesArray(const AosStreamState& state) {
   });
 }
 
-// Only glBegin's road knows edge flags and curved triangles.
+bool isCurved(const ContextRecord* ctx, GLenum mode) {
+  return ctx->chipContext.path.pnTessellation &&
+         (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
+}
+
+// Only glBegin's road knows edge flags.
 bool needsReplay(const ContextRecord* ctx, GLenum mode) {
   const TransformPath& path = ctx->chipContext.path;
-  const bool curved =
-      path.pnTessellation && (mode == GL_TRIANGLES || mode == GL_TRIANGLE_STRIP || mode == GL_TRIANGLE_FAN);
   const bool edgesVary = ctx->vertex.arrays.enableMask >> ARRAY_EDGE_FLAG & 1 || !ctx->attribs.current.edgeFlag;
   const bool edges =
       path.polygonNotFilled && edgesVary && (mode == GL_TRIANGLES || mode == GL_QUADS || mode == GL_POLYGON);
-  return curved || edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
+  return edges || !ctx->chipContext.arrays.available || missesArray(ctx->chipContext.arrays);
 }
 
-enum class Road { replay, emitter, streams };
+enum class Road { replay, emitter, streams, patches };
+
+VertexRoute routeOf(Road road) {
+  return road == Road::streams ? ROUTE_STREAMS : road == Road::patches ? ROUTE_PATCHES : ROUTE_INLINE;
+}
 
 Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   if (needsReplay(ctx, mode)) return Road::replay;
-  return ctx->chipContext.arrays.format == noVertexFormat || elementBuffer ? Road::streams : Road::emitter;
+  // Programs in the shader language have no room for what makes the vertices of a patch.
+  if (isCurved(ctx, mode))
+    return ctx->options.ilVertexShader || ctx->chipContext.path.patchesRefused ? Road::replay : Road::patches;
+  // While vertices are gathered the chip has no current attributes, which an emitter would leave to it.
+  const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();
+  return ctx->chipContext.arrays.format == noVertexFormat || streams ? Road::streams : Road::emitter;
 }
 
 // Brings the state up to date for a draw. Null: the call belongs to whoever is in the slot now.
@@ -67,9 +82,9 @@ template <class Entry>
 std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer, Entry DispatchTable::*slot,
                             Entry self) {
   Road road = roadOf(ctx, mode, elementBuffer);
-  const auto route = [&road] { return road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE; };
-  for (int round = 0; round < 3 && validateForRoute(ctx, route(), mode); ++round) {
+  for (int round = 0; round < 3 && validateForRoute(ctx, routeOf(road), mode); ++round) {
     if (ctx->path.softwareTransform || ctx->dispatch.immediateDispatch.*slot != self) return std::nullopt;
+    if (road == Road::patches) ctx->chipContext.path.patchesRefused = !ctx->vertexPrograms.ffx.curved;
     road = roadOf(ctx, mode, elementBuffer);
   }
   return road;
@@ -162,6 +177,25 @@ void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
   }
 }
 
+void drawCurved(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  const BuffersInUse lock(ctx, ctx->chipContext.arrays.usesBuffers);
+  if (!settleStreams(ctx, static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(count) - 1))
+    return replayArrays(ctx, mode, first, count);
+  setRange(ctx, static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(count));
+  __TavikTCLProcessArrayHosPrimitive(ctx, mode, static_cast<std::uint32_t>(count));
+}
+
+template <class Read>
+void drawCurvedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
+                        std::uint64_t offset, Read read) {
+  const auto vertices = static_cast<std::uint32_t>(count);
+  if (buffer && __TavikTCLProcessIndexBufferHosPrimitive(ctx, mode, vertices, type, buffer, offset)) return;
+  const void* const indices = read(0);
+  if (!indices) return;
+  if (!settleStreams(ctx, rangeOf(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
+  __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, vertices, type, indices);
+}
+
 void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable::DrawArrays) self) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
@@ -173,8 +207,9 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   if (!mayDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
   count = wholeElements(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
-  loadRoute(ctx, *road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
+  loadRoute(ctx, routeOf(*road));
   prepareEmulation(ctx, mode);
+  if (*road == Road::patches) return drawCurved(ctx, mode, first, count);
   if (*road == Road::streams) return streamArrays(ctx, mode, first, count);
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
@@ -187,9 +222,11 @@ void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLen
     if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
     return;
   }
-  loadRoute(ctx, road == Road::streams ? ROUTE_STREAMS : ROUTE_INLINE);
+  loadRoute(ctx, routeOf(road));
   prepareEmulation(ctx, mode);
-  if (road == Road::emitter)
+  if (road == Road::patches)
+    drawCurvedElements(ctx, mode, count, type, buffer, offset, read);
+  else if (road == Road::emitter)
     TavikDrawElementsTable[ctx->chipContext.arrays.format](ctx, mode, count, type, read(0));
   else if (!buffer || !drawIndexBuffer(ctx, mode, count, type, buffer, offset))
     streamElements(ctx, mode, count, type, read);
@@ -215,6 +252,32 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
     return elementIndices(ctx, reinterpret_cast<const void*>(from), count - done, type);
   });
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
+}
+
+// From the array of indices that is a client array like the others.
+void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(DispatchTable::DrawElementArrayZOX) self) {
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glSetError(GL_INVALID_OPERATION);
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  const std::optional<Road> road = prepare(ctx, mode, true, &DispatchTable::DrawElementArrayZOX, self);
+  if (!road)
+    return (ctx->path.softwareTransform ? __glim_DrawElementArrayZOX
+                                        : ctx->dispatch.immediateDispatch.DrawElementArrayZOX)(mode, count);
+  if (!mayDraw(ctx, mode, count)) return;
+  if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
+  count = wholeElements(mode, count);
+  const BuffersInUse lock(ctx, true);
+  ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
+  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, [&](GLsizei done) {
+    __glMapVertexBufferObject(ctx, &elements);
+    const std::int64_t size = elements.stride;
+    const void* const indices = arrayBytes(elements, offset + done * size, (count - done) * size);
+    if (!indices) __glSetError(GL_INVALID_OPERATION);
+    return indices;
+  });
+  __glUnmapVertexBufferObject(ctx, &elements);
 }
 
 // Several draws with one look at the state, when all of them can go into the command buffer.
@@ -284,33 +347,21 @@ void __glim_TavikTCLMultiDrawElementsEXT(GLenum mode, const GLsizei* counts, GLe
     if (counts[i] > 0) ctx->dispatch.immediateDispatch.DrawElements(mode, counts[i], type, indices[i]);
 }
 
-// From the array of indices that is a client array like the others.
 void __TavikTCLDrawElementArray(GLenum mode, GLsizei count, GLuint offset) {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx) return;
-  VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
-  if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __glSetError(GL_INVALID_OPERATION);
-  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
-  const std::optional<Road> road =
-      prepare(ctx, mode, true, &DispatchTable::DrawElementArrayZOX, __glim_TavikTCLDrawElementArrayZOX);
-  if (!road) return __glim_DrawElementArrayZOX(mode, count);
-  if (!mayDraw(ctx, mode, count)) return;
-  if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
-  count = wholeElements(mode, count);
-  const BuffersInUse lock(ctx, true);
-  ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
-  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, [&](GLsizei done) {
-    __glMapVertexBufferObject(ctx, &elements);
-    const std::int64_t size = elements.stride;
-    const void* const indices = arrayBytes(elements, offset + done * size, (count - done) * size);
-    if (!indices) __glSetError(GL_INVALID_OPERATION);
-    return indices;
-  });
-  __glUnmapVertexBufferObject(ctx, &elements);
+  drawElementArray(mode, count, offset, __glim_TavikTCLDrawElementArrayZOX);
+}
+void __TavikTCLDrawElementArray_Slow(GLenum mode, GLsizei count, GLuint offset) {
+  drawElementArray(mode, count, offset, __glim_TavikTCLDrawElementArrayZOX_Slow);
 }
 void __glim_TavikTCLDrawElementArrayZOX(GLenum mode, GLsizei count) { __TavikTCLDrawElementArray(mode, count, 0); }
 void __glim_TavikTCLDrawRangeElementArrayZOX(GLenum mode, GLuint, GLuint, GLsizei count) {
   __TavikTCLDrawElementArray(mode, count, 0);
+}
+void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count) {
+  __TavikTCLDrawElementArray_Slow(mode, count, 0);
+}
+void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint, GLuint, GLsizei count) {
+  __TavikTCLDrawElementArray_Slow(mode, count, 0);
 }
 
 // Arrays of no format with an emitter. The processor can read a buffer object only when the chip has done with it: what

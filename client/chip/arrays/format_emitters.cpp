@@ -133,7 +133,8 @@ void arrayElement(ContextRecord* ctx, GLint i) {
 void installArrayElement(ContextRecord* ctx) {
   const auto& table = ctx->chipContext.path.countsVertices ? TavikArrayElementTable_vcount : TavikArrayElementTable;
   DispatchTable& immediate = ctx->dispatch.immediateDispatch;
-  immediate.ArrayElement = table[ctx->chipContext.arrays.elementForm];
+  immediate.ArrayElement = ctx->chipContext.path.gathersVertices() ? __glImmedState.ArrayElement
+                                                                   : table[ctx->chipContext.arrays.elementForm];
   if (ctx->dispatch.currentDispatch == &immediate) __glSetCurrentDispatch(ctx, &immediate);
 }
 

@@ -8,6 +8,7 @@
 enum VertexRoute : std::uint32_t {
   ROUTE_INLINE = 0,   // as register writes in the command buffer
   ROUTE_STREAMS = 1,  // fetched by the chip
+  ROUTE_PATCHES = 2,  // fetched too: the corners of a curved triangle, of which the vertex engine makes all others
 };
 
 struct TransformPath {
@@ -20,6 +21,7 @@ struct TransformPath {
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
   bool pnTessellation;
+  bool patchesRefused;  // the vertex engine has no room to curve triangles in the present state
   std::uint32_t pnOutputCount;
   bool eyeNeeded;                                      // some stage wants positions in eye space
   bool meshMode;                                       // gathered vertices are handed to the chip as streams
@@ -51,6 +53,9 @@ struct TransformPath {
   std::uint32_t firstVertexDwords, firstVertexCapacity;
   bool firstVertexSaved;  // of the open line loop, fan or polygon
   bool replayInstalled, recordingAllowed;
+
+  // Do the vertices of glBegin wait for glEnd?
+  bool gathersVertices() const { return vertexCacheMode || meshMode; }
 };
 
 // The last draw with separate indices, for the next one to go on.

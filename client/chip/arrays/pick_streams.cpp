@@ -34,7 +34,12 @@ void append(ContextRecord* ctx, const Attribute& from) {
     state.available = false;
     return;
   }
-  state.streams[state.count++] = {&array, on ? nullptr : from.current, copy, static_cast<std::uint32_t>(dwords)};
+  state.streams[state.count++] = {.array = &array,
+                                  .constant = on ? nullptr : from.current,
+                                  .current = from.current,
+                                  .currentSize = static_cast<std::uint32_t>(from.currentSize),
+                                  .copy = copy,
+                                  .dwords = static_cast<std::uint32_t>(dwords)};
   if (!on) state.constantDwords += static_cast<std::uint32_t>(dwords);
   state.usesBuffers |= on && array.bufferName;
 }
@@ -66,19 +71,11 @@ std::uint32_t coordinateSets(const ContextRecord* ctx) {
   return sets;
 }
 
-bool readsFogCoordinate(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
-          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
-}
-
 // Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
-  if (ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)
-    append(ctx, {ARRAY_VERTEX, input, nullptr, 0, ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
-  else
-    ctx->chipContext.arrays.available = false;
+  append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.streamPosition[0], 4,
+               ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
+  if (!(ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)) ctx->chipContext.arrays.available = false;
 }
 
 Attribute coordinates(ContextRecord* ctx, int unit, int input) {
@@ -93,6 +90,13 @@ void appendFogCoordinate(ContextRecord* ctx, int input) {
 }
 
 }  // namespace
+
+bool readsFogCoordinate(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
+         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
+          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
+}
 
 extern "C" {
 

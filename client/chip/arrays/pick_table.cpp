@@ -2,6 +2,7 @@
 // transform path. An entry that is not linked leaves the generic one in its place.
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/validation.h"
+#include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
@@ -13,9 +14,23 @@ decltype(__glim_DrawWireTrianglesTNX) __glim_TavikDrawWireTrianglesTNX;
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);
+void __glim_TavikTCLVcacheBegin(GLenum mode);
+void __glim_TavikTCLVcacheEnd();
+void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
+void __glim_TavikTCLVcacheMeshEnd();
+void __glim_TavikTCLVcacheEdgeFlag(GLboolean flag);
+void __glim_TavikTCLVcacheEdgeFlagv(const GLboolean* flag);
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Vertex##form)> __glim_TavikTCLVcacheVertex##form;
+VERTEX_FORMS(FORM)
+#undef FORM
+#define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
+FORM(f) FORM(fv) FORM(i) FORM(iv)
+#undef FORM
 // For polygons that are not filled or are curved: one by one.
 [[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
 [[gnu::weak]] void __glim_TavikTCLDrawElements_Slow(GLenum mode, GLsizei count, GLenum type, const void* indices);
+void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count);
+void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLuint end, GLsizei count);
 }
 
 // The vertex forms and colours have a choice; these have none.
@@ -63,8 +78,7 @@ void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
                                           NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX)    \
                                               NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)         \
                                                   NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
-#define DRAW_NAMES(NAME) \
-  NAME(DrawElementArrayZOX) NAME(DrawRangeElementArrayZOX) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
+#define DRAW_NAMES(NAME) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
 #define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
 
 namespace {
@@ -116,13 +130,62 @@ void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
   put(table.DrawElements, slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements);
   put(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
+  table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
+  table.DrawRangeElementArrayZOX =
+      slow ? __glim_TavikTCLDrawRangeElementArrayZOX_Slow : __glim_TavikTCLDrawRangeElementArrayZOX;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
+}
+
+bool isGathering(const DispatchTable& table) {
+  return table.Begin == __glim_TavikTCLVcacheBegin || table.Begin == __glim_TavikTCLVcacheMeshBegin;
+}
+
+// Nothing is written before glEnd, so the attributes stay with the processor.
+void keepAttributes(DispatchTable& table) {
+  const DispatchTable& generic = __glImmedState;
+#define NAME(name) table.name = generic.name;
+  ATTRIBUTE_NAMES(NAME)
+#define FORM(form) NAME(Color##form)
+  COLOR_FORMS(FORM)
+#undef FORM
+#undef NAME
 }
 
 }  // namespace
 
 extern "C" {
+
+void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  if (!path.gathersVertices()) return __TavikTCLPickProcTable(ctx);
+  __TavikInitHardwareStateMachineTCL(ctx);
+  DispatchTable& table = ctx->dispatch.immediateDispatch;
+  if (table.pickState == 1 && isGathering(table)) return install(ctx);
+  table.Begin = table.beginNonTIMMO =
+      path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
+  table.End = path.vertexCacheMode ? __glim_TavikTCLVcacheEnd : __glim_TavikTCLVcacheMeshEnd;
+  pickValidator(ctx);
+  ctx->procs.pickVertexProcs = nop;
+  ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
+  pickDraws(ctx, table);
+#define NAME(name) put(table.name, __glim_TavikTCL##name);
+  DRAW_NAMES(NAME)
+  ARRAY_ELEMENT_NAMES(NAME)
+#undef NAME
+  table.DrawElementsTNX = __glim_TavikDrawElementsTNX;
+  table.DrawWireTrianglesTNX = __glim_TavikDrawWireTrianglesTNX;
+  keepAttributes(table);
+#define NAME(name) table.name = __glim_TavikTCLVcache##name;
+#define FORM(form) NAME(Vertex##form)
+  VERTEX_FORMS(FORM)
+#undef FORM
+  NAME(Materialf)
+  NAME(Materialfv) NAME(Materiali) NAME(Materialiv) NAME(EdgeFlag) NAME(EdgeFlagv)
+#undef NAME
+  installArrayElement(ctx);
+  install(ctx);
+}
 
 void __TavikTCLPickProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
@@ -159,6 +222,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineNonTCL(ctx);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const DispatchTable& generic = __glImmedState;
+  keepAttributes(table);
 #define NAME(name) table.name = generic.name;
   NAME(DrawElementsTNX)
   NAME(DrawWireTrianglesTNX)
@@ -166,14 +230,12 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   NAME(End)
   NAME(DrawElements)
   NAME(DrawArrays)
+  NAME(DrawElementArrayZOX)
+  NAME(DrawRangeElementArrayZOX)
   DRAW_NAMES(NAME)
   ARRAY_ELEMENT_NAMES(NAME)
-  ATTRIBUTE_NAMES(NAME)
 #define FORM(form) NAME(Vertex##form)
   VERTEX_FORMS(FORM)
-#undef FORM
-#define FORM(form) NAME(Color##form)
-  COLOR_FORMS(FORM)
 #undef FORM
 #undef NAME
   table.beginNonTIMMO = table.Begin;
@@ -195,6 +257,18 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const bool slow = drawsSlowly(ctx);
   const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
+  path.meshMode &= ctx->chipContext.gathered != nullptr;
+  if (path.gathersVertices()) {
+    path.recordingAllowed &= !path.vertexCacheMode;
+    pickGatheredProcs(ctx);
+    const auto begin = path.vertexCacheMode ? __glim_TavikTCLVcacheBegin : __glim_TavikTCLVcacheMeshBegin;
+    if (table.Begin != begin || table.DrawElements != draw) {
+      table.pickState = 4;
+      __TavikTCLPickProcTableForVcache(ctx);
+    }
+    return;
+  }
+  if (isGathering(table)) table.pickState = 4;  // all entries are others
   const bool wrongDraws = table.Begin != __glim_TavikTCLBegin || (draw && table.DrawElements != draw);
   const bool wrongColors = (table.Color3ub == __glim_TavikTCLColorMatColor3ub) != colorsAreMaterial(ctx);
   if (!wrongDraws && !wrongColors) return;

@@ -54,7 +54,7 @@ bool buffersRefused(const ContextRecord* ctx) {
 }
 
 bool needsSoftware(ContextRecord* ctx) {
-  return ctx->misc.renderMode != GL_RENDER || curvesTriangles(ctx) || !__glBuffersHWRenderable(ctx) ||
+  return ctx->misc.renderMode != GL_RENDER || !__glBuffersHWRenderable(ctx) ||
          ctx->vertexPrograms.ffx.tooLong || texturesRefused(ctx) || programsRefused(ctx) || buffersRefused(ctx);
 }
 

@@ -1,6 +1,7 @@
 // Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where
 // the state asks for other entry points or for the processor, those take over.
 #include "client/chip/arrays/validation.h"
+#include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
@@ -10,6 +11,7 @@
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
 
 OPTIONAL(__glValidateLighting)
 OPTIONAL(__glValidateLightingModelView)
@@ -20,7 +22,6 @@ extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
 [[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
-[[gnu::weak]] void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
 }
@@ -166,26 +167,27 @@ void deriveVertexNeeds(ContextRecord* ctx) {
 // Curved surfaces gather their vertices. True: the context has entered or left that mode.
 bool switchCurvedSurfaces(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
-  if (!(ctx->dirty.dirtyA & DIRTY_PN_TRIANGLES)) return false;
-  const bool on = __glZOXTCLInitHosVertexCache && ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] &&
-                  ctx->vertex.pnTriangles.tessellationLevel > 0;
+  bool on = curvesTriangles(ctx);
+  if (on) __glZOXTCLInitHosVertexCache(ctx);
+  on &= ctx->chipContext.gathered && ctx->chipContext.gathered->patch;
   path.pnTessellation = on;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
   if (on) path.normalOutputs = true, path.pnOutputCount = 2;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
+  ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
   ctx->dispatch.immediateDispatch.pickState |= 4;
+  // The chip may not have been asked for patches when their modes were set.
   if (on)
-    __glZOXTCLInitHosVertexCache(ctx);
+    queueGroup(ctx, DIRTY_PN_TRIANGLES);
   else
     __TavikTCLUpdateCurrentState(ctx);
   return true;
 }
 
 void pickFogProc(ContextRecord* ctx) {
-  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-      !ctx->chipContext.path.vertexCacheMode)
-    ctx->chip.writeFogCoord = __TavikTCLWriteFogCoord;
+  ctx->chip.writeFogCoord =
+      ctx->chipContext.path.gathersVertices() ? __TavikTCLVcacheStoreFogCoord : __TavikTCLWriteFogCoord;
 }
 
 void updateKeys(ContextRecord* ctx) {
@@ -298,7 +300,6 @@ void passFull(ContextRecord* ctx) {
     return;
   }
   leaveColorsUnclamped(ctx);
-  pickFogProc(ctx);
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
@@ -354,10 +355,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
     if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
     if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
   }
-  if (dirty.dirtyA & DIRTY_FOG) {
-    pickFogProc(ctx);
-    __ZOXTCLFFXValidateffxKeyFog(ctx);
-  }
+  if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (loadImages(ctx) == Result::again) return Result::again;
     if (!dirty.dirtyA && !dirty.dirtyB) return Result::done;
@@ -432,6 +430,7 @@ Result validateOnce(ContextRecord* ctx) {
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);
   __TavikTCLPickProcs(ctx);
+  pickFogProc(ctx);
   if (dirty.dirtyB & DIRTY_FULL_PICK) {
     passFull(ctx);
     return Result::done;

@@ -17,6 +17,7 @@ void __TavikTCLValidate(ContextRecord* ctx);
 void __TavikTCLVSValidate(ContextRecord* ctx);
 int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
 void __TavikTCLPickProcTable(ContextRecord* ctx);
+void __TavikTCLPickProcTableForVcache(ContextRecord* ctx);  // while vertices wait for glEnd
 void __TavikTCLResetProcTable(ContextRecord* ctx);
 void __TavikTCLPickProcs(ContextRecord* ctx);
 void __TavikTCLILPickProcs(ContextRecord* ctx);

@@ -12,6 +12,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
   if (!changed && emulation == path.emulationMode && (programmed || path.route == route)) return false;
   path.validatingFromDraw = !changed;
+  if (changed) path.patchesRefused = false;
   path.route = route;
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);

@@ -22,7 +22,7 @@ constexpr auto positionsAlone = static_cast<PacketOpcode>(0x2D), normalsToo = st
 bool prepare(ContextRecord* ctx, GLenum mode) {
   for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
     if (ctx->path.softwareTransform) return false;
-  if (ctx->path.softwareTransform) return false;
+  if (ctx->path.softwareTransform || ctx->chipContext.path.gathersVertices()) return false;
   loadRoute(ctx, ROUTE_INLINE);
   prepareEmulation(ctx, mode);
   return true;

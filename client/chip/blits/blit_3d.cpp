@@ -299,3 +299,18 @@ bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* req
   __glZOXSubmitBM(ctx);
   return true;
 }
+
+bool drawCopies(ContextRecord* ctx, GLDrawable* drawable, std::span<BlitRequest> requests) {
+  __glZOXSubmitBM(ctx);
+  bool& noClip = ctx->chipContext.commands.noClip;
+  const bool saved = std::exchange(noClip, true);
+  bool done = false;
+  if (PacketWriter out(ctx, 320 * std::uint32_t(requests.size())); out) {
+    out.at(startCopies(out.position()));
+    for (BlitRequest& request : requests) out.at(__TavikHWBltFunc(drawable, out.position(), &request));
+    done = true;
+  }
+  __glZOXSubmitBM(ctx);
+  noClip = saved;
+  return done;
+}

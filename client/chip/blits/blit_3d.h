@@ -2,6 +2,8 @@
 // memory. All writers return the position behind their packets.
 #pragma once
 
+#include <span>
+
 #include "client/chip/blits/blit_source.h"
 
 extern "C" {
@@ -23,6 +25,9 @@ std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRe
 
 // Makes `part` all that there is of a surface, behind as little else as its tiles allow. False: it cannot be cut there.
 bool cutSurface(BltSurface& surface, const SurfaceRectangle& part);
+
+// One after the other, whatever windows show. False: there is no room for all of them.
+bool drawCopies(ContextRecord* ctx, GLDrawable* drawable, std::span<BlitRequest> requests);
 
 // Only to what the window shows of itself, as everything that a context draws.
 bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);

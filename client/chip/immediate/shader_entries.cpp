@@ -52,7 +52,7 @@ TYPES(WRAPPERS, 4)
 
 void __TavikTCLILVSPickProcs(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
-  if (ctx->chipContext.path.vertexCacheMode || state.foreignLatches == state.entriesFor) return;
+  if (ctx->chipContext.path.gathersVertices() || state.foreignLatches == state.entriesFor) return;
   state.entriesFor = state.foreignLatches;
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const auto own = [&state](std::uint32_t latch) { return !(state.foreignLatches & latch); };

@@ -6,12 +6,14 @@
 
 #include "client/chip/blit_registers.h"
 #include "client/chip/hook_routines.h"
+#include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
 #include "client/chip/tiled_address.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
+#include "client/pixel/chip_surfaces.h"
 
 namespace {
 
@@ -128,6 +130,49 @@ BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int he
   return surface;
 }
 
+// Through memory that the processor sees, for levels in memory that it does not.
+void copyHiddenLevel(ContextRecord* ctx, TextureObject* texture, int index) {
+  const TextureLevel& level = texture->levels[index];
+  BltSurface from = numbersOfLevel(ctx, texture, index, 0);
+  if (from.format == noPixelFormat || !ctx->chip.colorBlt3DSync || !ctx->entry.read) return;
+  constexpr std::uint32_t readByProcessor = 3;  // wherever there is room
+  const std::size_t rowBytes = std::size_t(level.width) * std::size_t(level.texelBytes);
+  auto* image = static_cast<std::uint8_t*>(level.image);
+  for (int slice = 0; slice < std::max(level.depth, 1); ++slice) {
+    TemporarySurface copy(ctx, readByProcessor, level.width, level.height,
+                          {from.glFormat, from.glType, level.texelBytes, from.format});
+    if (!copy) return;
+    from.chipAddress = __TavikCalcMipLayerOffset(ctx, texture, &level, slice);
+    BlitRequest request{.source = &from, .destination = &copy.surface, .flags = BLIT_NO_CLIP | BLIT_UPRIGHT};
+    ctx->chip.colorBlt3DSync(ctx, ctx->entry.read, &request);
+    __glZOXWaitForTimestamp(ctx);
+    const std::uint8_t* row = copy.map();
+    if (!row) return;
+    for (int y = 0; y < level.height; ++y, image += rowBytes, row += copy.surface.pitch)
+      std::memcpy(image, row, rowBytes);
+  }
+}
+
+void __TavikCopyLevelToSystem(ContextRecord* ctx, TextureObject* texture, int index) {
+  TextureLevel* level = &texture->levels[index];
+  const int onChip = index - texture->parameters.clampedBaseLevel;
+  const bool drawnTo = texture->surface && texture->surface->residency == TEXTURE_RENDER_TARGET;
+  if (!level->image || level->compressed || (!drawnTo && (onChip < 0 || onChip >= texture->levelsOnChip))) return;
+  if (!level->cpuAddress) return copyHiddenLevel(ctx, texture, index);
+  const std::uint32_t tiling = texture->chip->levelOffset[index] & LEVEL_FLAG_BITS;
+  const std::size_t sliceSize = std::size_t(level->width) * std::size_t(level->height) * std::size_t(level->texelBytes);
+  const std::uint32_t apart = __TavikCalcMipLayerOffset(ctx, texture, level, 1) - level->chipAddress;
+  TextureLevel slice = *level;
+  for (int z = 0; z < std::max(level->depth, 1); ++z) {
+    auto* const image = static_cast<std::uint8_t*>(level->image) + std::size_t(z) * sliceSize;
+    slice.cpuAddress = static_cast<std::uint8_t*>(level->cpuAddress) + std::size_t(z) * apart;
+    eachRun(describeTexels(level, tiling, 0, 0, level->width, level->height), &slice, tiling,
+            [image](const std::uint8_t* texels, std::size_t place, std::size_t bytes) {
+              std::memcpy(image + place, texels, bytes);
+            });
+  }
+}
+
 }  // namespace
 
 extern "C" {
@@ -234,21 +279,17 @@ int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, Texture
   return 1;
 }
 
-// What was drawn into a texture becomes its image. Levels that the processor cannot reach keep the image they have.
+// What was drawn into a texture becomes its image.
 void __TavikCopyTextureVideoToSystem(ContextRecord* ctx, TextureObject* texture) {
   ctx->procs.finish(ctx);
   const int first = texture->faceCount > 1 ? 1 : 0, faces = std::max(texture->faceCount, 1);
   const int levels = std::min(texture->levelCount, ctx->limits.textureLevels);
-  for (int face = first; face < faces; ++face)
-    for (int i = 0; i < levels; ++i) {
-      TextureLevel* level = &texture->faces[face][i];
-      if (!level->image || !level->cpuAddress || level->compressed || level->depth > 1) continue;
-      const std::uint32_t tiling = texture->chip->levelOffset[i] & LEVEL_FLAG_BITS;
-      auto* const image = static_cast<std::uint8_t*>(level->image);
-      eachRun(describeTexels(level, tiling, 0, 0, level->width, level->height), level, tiling,
-              [image](const std::uint8_t* texels, std::size_t place, std::size_t bytes) {
-                std::memcpy(image + place, texels, bytes);
-              });
-    }
+  TextureLevel* const current = texture->levels;
+  for (int face = first; face < faces; ++face) {
+    texture->levels = texture->faces[face];
+    for (int i = 0; i < levels; ++i) __TavikCopyLevelToSystem(ctx, texture, i);
+  }
+  texture->levels = current;
+  if (texture->surface) texture->surface->residency = TEXTURE_CURRENT;
 }
 }

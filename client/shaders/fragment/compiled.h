@@ -70,6 +70,7 @@ struct CompiledPixelShader {
   std::uint64_t samplerConstants;              // the slots that they take
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
+  std::uint32_t derivedConstants;  // list of those made from the application's; nothing makes any
   bool constantsCopied;
   bool quiskFormat;
   std::uint8_t stippledFor;  // one more than the texture unit that the stippled layout samples; 0: it was never made
@@ -127,6 +128,7 @@ struct FSTranslateRequest {
   std::uint32_t options;        // FSOption
   std::uint32_t replicateMask;  // bit k: colour output k + 1 gets a copy of output 0
   std::uint32_t microcodeFormat;
+  void* alternativeHandle;  // of the second compiler, where there is no context
 };
 
 // Constants that the driver gives a program because its instructions need them; each has a slot of its own.
@@ -236,7 +238,7 @@ struct FSTranslateState {
 extern "C" {
 // Scan state and work record may stand on the stack; programs whose constants change later keep them in their
 // ProgramPrivateData. The caller clears both and sets the fields said above. Only on success does the compiled shader's
-// layout count as translated.
+// layout count as translated. `alternative`: a second compiler is asked to write the program first.
 FSResult __TranslateILtoTavikFS(ContextRecord* context, FSScanState* scan, FSTranslateState* work,
-                                const FSTranslateRequest* request, CompiledPixelShader* shader);
+                                const FSTranslateRequest* request, CompiledPixelShader* shader, int alternative = 0);
 }

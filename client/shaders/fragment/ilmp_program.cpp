@@ -60,13 +60,11 @@ std::uint32_t ILMPDestination::GetWriteMask() const {
   return mask;
 }
 
-void ILMPSource::Link(ILMPInstruction& by, const ILMPInstruction& reader) {
-  producer = &by;
-  by.addReader(reader);
+void ILMPSource::Link(std::span<ILMPInstruction> program, std::int32_t by, std::int32_t reader) {
+  producer = by;
+  program[static_cast<std::size_t>(by)].addReader(reader);
 }
-void ILMPInstruction::addReader(const ILMPInstruction& reader) {
-  references += std::exchange(lastReader, &reader) != &reader;
-}
+void ILMPInstruction::addReader(std::int32_t reader) { references += std::exchange(lastReader, reader) != reader; }
 
 bool ILMPSource::ActuallyRead() const {
   for (unsigned c = 0; c < 4; ++c)
@@ -136,8 +134,8 @@ void ILMPInstruction::Write(std::vector<std::uint32_t>& tokens) const {
 
 void ILMPInstruction::UpdateDistinctChildren() {
   childCount = 0;
-  const auto add = [this](ILMPInstruction* child) {
-    if (child && std::find(children, children + childCount, child) == children + childCount)
+  const auto add = [this](std::int32_t child) {
+    if (child != ilmpNobody && std::find(children, children + childCount, child) == children + childCount)
       children[childCount++] = child;
   };
   add(previousWriter);

@@ -49,11 +49,13 @@ struct ILMPDestination : ILOperand {
   std::uint32_t GetWriteMask() const;  // components of the register that are written, x in bit 0
 };
 
+inline constexpr std::int32_t ilmpNobody = -1;
+
 struct ILMPSource : ILOperand {
-  ILMPInstruction* producer = nullptr;  // in the splitter's graph
+  std::int32_t producer = ilmpNobody;  // in the splitter's graph: an instruction's place in the program
 
   using ILOperand::operator=;
-  void Link(ILMPInstruction& by, const ILMPInstruction& reader);
+  void Link(std::span<ILMPInstruction> program, std::int32_t by, std::int32_t reader);
   bool ActuallyRead() const;  // it is not all zeros and ones
 };
 
@@ -66,12 +68,12 @@ struct ILMPInstruction {
   std::uint32_t literal[4] = {};
 
   // The splitter's graph
-  ILMPInstruction* previousWriter = nullptr;  // of components of the register that this one leaves as they are
-  ILMPInstruction* children[4] = {};          // whose results it needs, each one once
-  unsigned childCount = 0, references = 0;
-  const ILMPInstruction* lastReader = nullptr;
+  std::int32_t previousWriter = ilmpNobody;  // of components of the register that this one leaves as they are
+  std::int32_t children[4] = {};             // whose results it needs, each one once
+  std::uint16_t childCount = 0, references = 0;
+  std::int32_t lastReader = ilmpNobody;
 
-  void addReader(const ILMPInstruction& reader);  // counts each one once
+  void addReader(std::int32_t reader);  // counts each one once
 
   std::uint32_t opcode() const { return ilOpcodeOf(token); }
   std::uint32_t control() const { return ilControlOf(token); }

@@ -358,7 +358,7 @@ class TranslatedProgram : public RecordRunner {
   FSResult result;
 
   TranslatedProgram(ContextRecord* context, std::span<const std::uint32_t> tokens, chip::Generation generation,
-                    std::uint32_t options = 0)
+                    std::uint32_t options = 0, int alternative = 0)
       : RecordRunner(context, tokens, generation, new ProgramPrivateData()) {
     const FSTranslateRequest request = {
         .tokens = tokens.data(),
@@ -366,7 +366,7 @@ class TranslatedProgram : public RecordRunner {
         .options = options,
         .replicateMask = 5,
         .microcodeFormat = generation == chip::Generation::quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK};
-    result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader);
+    result = __TranslateILtoTavikFS(context, &record_->scan, &record_->work, &request, &record_->shader, alternative);
   }
   ~TranslatedProgram() {
     releaseMicrocode(record_->shader);

@@ -56,6 +56,9 @@ struct PixelShaderState {
   StippleRecord* stippleRecords;     // the latest first
   std::uint8_t spriteSets;           // bit for bit, those that points get new coordinates in
   std::int32_t primitiveClass = -1;  // the primitive type that the routing is set for; -1: look again
+
+  bool asksAlternative;  // a second compiler, before a program is translated
+  void* alternativeCompiler;
 };
 
 // `drawBuffers`: the mask of those that the first shader is for.

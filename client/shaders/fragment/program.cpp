@@ -1,6 +1,7 @@
 #include "client/shaders/fragment/program.h"
 
 #include <bit>
+#include <utility>
 
 #include "client/core/context.h"
 #include "client/entry/device.h"
@@ -55,6 +56,7 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
     forget(state->constantsOwner);
     if (state->record == record) state->record = nullptr;
   }
+  DestroyDerivedConstantList(std::exchange(shader->derivedConstants, 0));
   __TavikClearUSProgram(ctx, shader);
   ilRelease(record->stream, ctx);
   ctx->imports.free(record);
@@ -107,7 +109,11 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
   if (ctx && ctx->chipContext.stippleUnit >= 0)
     record.work.stippleSampler = static_cast<std::uint32_t>(ctx->chipContext.stippleUnit);
   if (stippled) shader.stippledFor = static_cast<std::uint8_t>(record.work.stippleSampler + 1);
-  return __TranslateILtoTavikFS(ctx, &record.scan, &record.work, &request, &shader);
+  const auto attempt = [&](int alternative) {
+    return __TranslateILtoTavikFS(ctx, &record.scan, &record.work, &request, &shader, alternative);
+  };
+  const PixelShaderState* state = ctx ? ctx->chipContext.pixelShader : nullptr;
+  return state && state->asksAlternative && !attempt(1) ? FS_OK : attempt(0);
 }
 
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord*) { return sizeof(ProgramPrivateData); }

@@ -293,15 +293,16 @@ void PSO2ClearWalkedMarkers(PSO2Context* context, std::uint32_t marks) {
   for (std::int32_t i = 0; i < context->instructionCount; ++i) context->instructions[i].marks &= ~marks;
 }
 
-std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context) {
-  PSO2ClearWalkedMarkers(context, PSO2_WALKED);
+bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruction*>& order) {
+  if (marker > 1) return !PSO2Error(context, 0x80003);
+  const std::uint32_t mark = PSO2_WALKED << marker;
+  PSO2ClearWalkedMarkers(context, mark);
   struct Visit {
     PSO2Instruction* instruction;
     unsigned next;
   };
-  std::vector<PSO2Instruction*> order;
   std::vector<Visit> open = {{context->root, 0}};
-  context->root->marks |= PSO2_WALKED;
+  context->root->marks |= mark;
   while (!open.empty()) {
     Visit& top = open.back();
     if (top.next == 4) {
@@ -312,17 +313,11 @@ std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context) {
     const unsigned slot = top.next++;
     if (!pso2Has(*top.instruction, slot)) continue;
     PSO2Instruction* source = top.instruction->source[slot];
-    if (source->marks & PSO2_WALKED) continue;
-    source->marks |= PSO2_WALKED;
+    if (source->marks & mark) continue;
+    source->marks |= mark;
     open.push_back({source, 0});
   }
-  return order;
-}
-
-std::vector<PSO2Instruction*> PSO2DAGWalkPre(PSO2Context* context) {
-  std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
-  std::ranges::reverse(order);
-  return order;
+  return true;
 }
 
 int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Instruction* reader) {
@@ -338,19 +333,21 @@ int PSO2AddSuccessor(PSO2Context* context, PSO2Instruction* instruction, PSO2Ins
 
 int PSO2CreateSuccessorList(PSO2Context* context) {
   context->successorCount = 0;
-  const std::vector<PSO2Instruction*> order = PSO2DAGWalkPost(context);
-  for (PSO2Instruction* i : order) i->successors = nullptr;
-  for (PSO2Instruction* i : order)
+  for (std::int32_t i = 0; i < context->instructionCount; ++i) context->instructions[i].successors = nullptr;
+  const auto addToSources = [](PSO2Context* c, PSO2Instruction* i) {
     for (unsigned slot = 0; slot < 4; ++slot)
-      if (pso2Has(*i, slot) && !PSO2AddSuccessor(context, i->source[slot], i)) return 0;
-  return 1;
+      if (pso2Has(*i, slot) && !PSO2AddSuccessor(c, i->source[slot], i)) return 0;
+    return 1;
+  };
+  return PSO2DAGWalkPost(context, addToSources, 0);
 }
 
 int PSO2CalculateChainLength(PSO2Context* context) {
-  for (PSO2Instruction* i : PSO2DAGWalkPost(context)) {
+  const auto measure = [](PSO2Context*, PSO2Instruction* i) {
     int longest = 0;
     for (unsigned slot = 0; slot < 4; ++slot) longest = std::max(longest, PSO2IChainLength(i, slot));
     i->chainLength = static_cast<std::uint16_t>(longest + 1);
-  }
-  return 1;
+    return 1;
+  };
+  return PSO2DAGWalkPost(context, measure, 0);
 }

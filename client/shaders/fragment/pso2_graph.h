@@ -2,6 +2,7 @@
 // number; the scheduler decides late which half of which pair runs it.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <vector>
 
@@ -165,6 +166,20 @@ int PSO2Schedule(PSO2Context* context);
 int tavikExportProgram(PSO2Context* context, NeutralInstruction* output);
 }
 
-// Everything that the root needs, producers before those that read them, or the other way round.
-std::vector<PSO2Instruction*> PSO2DAGWalkPost(PSO2Context* context);
-std::vector<PSO2Instruction*> PSO2DAGWalkPre(PSO2Context* context);
+// Everything that the root needs, producers before those that read them. It has one of two marks afterwards, and
+// nothing else has. False: there is no such mark.
+bool pso2InOrder(PSO2Context* context, unsigned marker, std::vector<PSO2Instruction*>& order);
+
+// Visit all of it, in that order or the other way round, until visit(context, instruction) returns 0; then so do they.
+template <class Visit>
+int PSO2DAGWalkPost(PSO2Context* context, Visit visit, unsigned marker) {
+  std::vector<PSO2Instruction*> order;
+  if (!pso2InOrder(context, marker, order)) return 0;
+  return std::all_of(order.begin(), order.end(), [&](PSO2Instruction* i) { return visit(context, i); });
+}
+template <class Visit>
+int PSO2DAGWalkPre(PSO2Context* context, Visit visit, unsigned marker) {
+  std::vector<PSO2Instruction*> order;
+  if (!pso2InOrder(context, marker, order)) return 0;
+  return std::all_of(order.rbegin(), order.rend(), [&](PSO2Instruction* i) { return visit(context, i); });
+}

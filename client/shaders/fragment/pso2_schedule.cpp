@@ -31,14 +31,21 @@ class Scheduler {
     c_.nextInputRegister = 10000;
     c_.packChannels = 7;
     if (!PSO2CreateSuccessorList(&c_) || !PSO2CalculateChainLength(&c_)) return false;
-    order_ = PSO2DAGWalkPost(&c_);
+    const auto collect = [](std::vector<PSO2Instruction*>& into) {
+      return [&into](PSO2Context*, PSO2Instruction* i) {
+        into.push_back(i);
+        return 1;
+      };
+    };
+    std::vector<PSO2Instruction*> readersFirst;
+    PSO2DAGWalkPost(&c_, collect(order_), 0);
+    PSO2DAGWalkPre(&c_, collect(readersFirst), 0);
     for (PSO2Instruction* i : order_) {
       i->depth = 0;
       i->phaseLow = i->phaseHigh = 0;
       i->registerHint = 0;
       i->channelHint = noChannel;
     }
-    const std::vector<PSO2Instruction*> readersFirst = PSO2DAGWalkPre(&c_);
     for (const PSO2Instruction* i : readersFirst) PSO2ComputeDepths(*i);
     ++c_.phaseCount;
     for (PSO2Instruction* i : order_) PSO2SetPhaseHigh(*i);

@@ -66,8 +66,7 @@ int PSO2TemplateTransformOptimiser(PSO2Context* context) {
   for (int round = 0; round < rounds; ++round) {
     if (!PSO2CreateSuccessorList(context)) return 0;
     context->templateCount = context->templateChanges = 0;
-    for (PSO2Instruction* i : PSO2DAGWalkPost(context))
-      if (!PSO2FindTemplateMatches(context, i)) break;
+    PSO2DAGWalkPost(context, PSO2FindTemplateMatches, 0);
     PSO2GroupOverlappingMatches(context);
     for (std::int32_t i = 0; i < context->templateCount; ++i)
       if (!context->templateList[i].excluded) PSO2ApplyTemplateMatch(context, context->templateList[i]);

@@ -122,12 +122,13 @@ class Splitter {
     root_ = code.size();
     nodes_.resize(root_ + 1);
     struct Writer {
-      ILMPInstruction* instruction;
+      std::int32_t instruction;
       std::uint32_t mask;
     };
     std::map<std::uint32_t, Writer> writers;
     for (std::size_t n = 0; n < root_; ++n) {
       ILMPInstruction& i = code[n];
+      const auto self = static_cast<std::int32_t>(n);
       if (i.isDeclaration() || i.opcode() == IL_END) continue;
       for (unsigned s = 0; s < i.sources().size(); ++s) {
         ILMPSource& source = i.src[s];
@@ -135,18 +136,18 @@ class Splitter {
         if (source.type() != IL_REG_TEMP || !i.componentsRead(s)) continue;
         const auto writer = writers.find(source.number());
         if (writer == writers.end()) return MPError(MP_NOT_WRITTEN);
-        source.Link(*writer->second.instruction, i);
+        source.Link(code, writer->second.instruction, self);
       }
       if (i.opcode() == IL_KILL || i.dst.type() != IL_REG_TEMP) {
         AddDAGOutput(n);
       } else {
         const std::uint32_t mask = i.dst.GetWriteMask();
-        const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{nullptr, 0});
+        const auto [writer, isFirst] = writers.try_emplace(i.dst.number(), Writer{ilmpNobody, 0});
         if (writer->second.mask & ~mask) {
           i.previousWriter = writer->second.instruction;
-          i.previousWriter->addReader(i);
+          code[static_cast<std::size_t>(i.previousWriter)].addReader(self);
         }
-        writer->second = {&i, writer->second.mask | mask};
+        writer->second = {self, writer->second.mask | mask};
       }
       i.UpdateDistinctChildren();
     }
@@ -222,16 +223,11 @@ class Splitter {
     std::uint32_t position = 0;         // the one with the place in the buffers
   };
 
-  std::size_t indexOf(const ILMPInstruction* i) const {
-    return static_cast<std::size_t>(i - program_.instructions.data());
-  }
-  Node& nodeOf(const ILMPInstruction* i) { return nodes_[indexOf(i)]; }
+  Node& nodeOf(std::int32_t instruction) { return nodes_[static_cast<std::size_t>(instruction)]; }
   std::vector<std::size_t> childrenOf(std::size_t n) const {
     if (n == root_) return outputs_;
-    std::vector<std::size_t> result;
     const ILMPInstruction& i = program_.instructions[n];
-    for (unsigned c = 0; c < i.childCount; ++c) result.push_back(indexOf(i.children[c]));
-    return result;
+    return {i.children, i.children + i.childCount};
   }
   bool isPixelProgram() const { return ilProgramKind(program_.kind) == 1; }
 
@@ -379,9 +375,9 @@ class Splitter {
       const ILMPInstruction& i = program_.instructions[n];
       if (i.opcode() == IL_DCLINPUT) emit(i);
       if (!isComputed(n, root)) continue;
-      if (i.previousWriter) ++nodeOf(i.previousWriter).uses;
+      if (i.previousWriter != ilmpNobody) ++nodeOf(i.previousWriter).uses;
       for (const ILMPSource& source : i.sources()) {
-        if (source.producer) ++nodeOf(source.producer).uses;
+        if (source.producer != ilmpNobody) ++nodeOf(source.producer).uses;
         readsPosition |= source.type() == IL_REG_WINDOW_POS;
         const std::uint32_t number = source.number(), reg = ilmpRegister(source);
         if (source.type() == IL_REG_CONST && !addResource(ILMPProgramMap::Constants, number | constantKey, IL_DEF, reg))
@@ -445,7 +441,7 @@ class Splitter {
   }
 
   // Numbers of the program become those of the pass.
-  void MapToHardware(ILMPInstruction& i) const {
+  void MapToHardware(ILMPInstruction& i) {
     const auto map = [this](ILMPProgramMap::Table table, std::uint32_t key) {
       return static_cast<std::uint32_t>(written_.map.Remap(table, key));
     };
@@ -458,7 +454,7 @@ class Splitter {
                         ilRegister(IL_REG_GENERIC, map(ILMPProgramMap::Interpolators, number | interpolatorKey)));
       if (type == IL_REG_TEMP)
         ilmpSetRegister(source,
-                        ilRegister(IL_REG_TEMP, source.producer ? nodes_[indexOf(source.producer)].temporary : 0));
+                        ilRegister(IL_REG_TEMP, source.producer == ilmpNobody ? 0 : nodeOf(source.producer).temporary));
     }
     if (isSample(i)) setSampler(i, map(ILMPProgramMap::Samplers, samplerOf(i)));
   }
@@ -470,7 +466,7 @@ class Splitter {
       auto& [at, next] = open.back();
       const ILMPInstruction& i = program_.instructions[at];
       if (next < i.childCount) {
-        const std::size_t child = indexOf(i.children[next++]);
+        const auto child = static_cast<std::size_t>(i.children[next++]);
         if (nodes_[child].emitted) continue;
         if (!nodes_[child].boundary)
           open.emplace_back(child, 0);
@@ -489,13 +485,13 @@ class Splitter {
   bool addWithTemporaries(std::size_t n) {
     ILMPInstruction i = program_.instructions[n];
     Node& node = nodes_[n];
-    const bool partly = i.previousWriter;
+    const bool partly = i.previousWriter != ilmpNobody;
     std::optional<std::uint32_t> to;
     // Before sources are free, since the other components may have to be copied there first.
     if (partly && !(to = allocateTemporary())) return false;
     MapToHardware(i);
     for (const ILMPSource& source : i.sources())
-      if (source.producer) useOnce(nodeOf(source.producer));
+      if (source.producer != ilmpNobody) useOnce(nodeOf(source.producer));
     if (partly) {
       Node& writer = nodeOf(i.previousWriter);
       if (writer.uses == 1) {  // nobody else wants the others

@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/dispatch/inactive_hooks.h"
 #include "client/shaders/fragment/known_shaders.h"
+#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/vertex/varying_sets.h"
@@ -51,7 +53,7 @@ void __TavikFSInitNeutralProgram(FSTranslateState& work, NeutralInstruction* pro
   *program = {};
   program->header.capacity = programSlots;
   work.program = program;
-  work.next = 1 + interpolatorCount + work.stippled;
+  work.next = __TavikFPCompileProgramInputNeutral(work, 0, false);
 }
 
 // ---- Resources -----------------------------------------------------------------------------------------------------
@@ -224,23 +226,31 @@ class Translator {
   Translator(FSScanState& scan, FSTranslateState& work, const FSTranslateRequest& request, CompiledPixelShader& shader)
       : t_{scan, work}, request_(request), shader_(shader), options_(request.options) {}
 
-  FSResult run() {
+  FSResult run(bool alternative) {
     prepare();
     CompiledLayout& layout = shader_.layout[t_.work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN];
     release(layout);
     Program program(allocate<NeutralInstruction>(programSlots));
     if (!program) return FS_NO_MEMORY;
     __TavikFSInitNeutralProgram(t_.work, program.get());
-    if (const FSResult error = write()) return error;
+    const std::uint32_t first = t_.work.next;
+    if (alternative && declinedElsewhere()) return FS_UNSUPPORTED;
+    const bool isOurs = t_.work.next == first;  // nobody else has written anything
     KnownConstants known = {};
-    __TavikFSLoadLiteralConstants(t_, known, isQuisk());
+    if (isOurs) {
+      if (const FSResult error = write()) return error;
+      __TavikFSLoadLiteralConstants(t_, known, isQuisk());
+    }
+    program->header.count = t_.work.next - 1;
     tavikPSOptUpdateStats(program.get());
     t_.work.program = nullptr;
     const ContextRecord* context = t_.scan.context;
     const bool ferron = !context || context->chipContext.flags & (CHIP_FERRON | CHIP_QUISK);
     const ProgramLimits& limits = isQuisk() ? quiskLimits : ferron ? ferronLimits : tavikLimits;
-    if (program->header.indirections > limits.indirections) gatherSamples(program.get());
-    optimise(t_.scan.context, optimiserFlags(), program, known, limits);
+    if (isOurs) {
+      if (program->header.indirections > limits.indirections) gatherSamples(program.get());
+      optimise(t_.scan.context, optimiserFlags(), program, known, limits);
+    }
     dropWithoutEffect(program.get());
     tavikPSOptUpdateStats(program.get());
     const FSResult error = isQuisk() ? packQuisk(program.get(), layout) : packTavik(program.get(), layout, ferron);
@@ -263,6 +273,15 @@ class Translator {
 
     __TavikFSInitWorkRecord(t_.work, shader_, request_);
     if (t_.work.fogMode) scan.derivedNeeded |= 1 << DERIVED_FOG_COLOUR | 1 << DERIVED_FOG_PARAMETERS;
+  }
+
+  bool declinedElsewhere() const {
+    ContextRecord* context = t_.scan.context;
+    PixelShaderState* state = context ? context->chipContext.pixelShader : nullptr;
+    void* given = request_.alternativeHandle;
+    void** handle = state ? &state->alternativeCompiler : &given;
+    if (!*handle) __glscCreate(handle, isQuisk());
+    return __glscTavikCompilePS(context, &t_.scan, &t_.work, &request_, handle);
   }
 
   std::uint32_t optimiserFlags() const {
@@ -300,7 +319,6 @@ class Translator {
     std::uint8_t sets = 0;
     for (unsigned i = 0; i < interpolatorCount; ++i) sets |= static_cast<std::uint8_t>(t_.work.slotTaken[i] << i);
     __TavikFPCompileProgramInputNeutral(t_.work, sets, scan.secondaryColour);
-    t_.work.program->header.count = t_.work.next - 1;
     return FS_OK;
   }
 
@@ -323,8 +341,8 @@ void releaseMicrocode(CompiledPixelShader& shader) {
 }
 
 FSResult __TranslateILtoTavikFS(ContextRecord* context, FSScanState* scan, FSTranslateState* work,
-                                const FSTranslateRequest* request, CompiledPixelShader* shader) {
+                                const FSTranslateRequest* request, CompiledPixelShader* shader, int alternative) {
   if (!scan || !work || !request || !shader) return FS_MALFORMED;
   scan->context = context;
-  return scan->error = Translator(*scan, *work, *request, *shader).run();
+  return scan->error = Translator(*scan, *work, *request, *shader).run(alternative);
 }

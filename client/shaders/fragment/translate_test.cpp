@@ -110,6 +110,17 @@ TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
   EXPECT_EQ(refused.layout().tavik.rgb, nullptr);
 }
 
+// The second compiler writes nothing: then the program is translated as if nobody had been asked.
+TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
+  TestContext context;
+  const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|mul r0, t0, t1|add out0, r0, t0|end");
+  for (const auto generation : {chip::Generation::tavik, chip::Generation::quisk}) {
+    const FragmentInputs inputs = {.texCoords = {{{1, 2, 3, 4}, {0.5f, 0.25f, 2, 1}}}};
+    TranslatedProgram translated(context.get(), program, generation, 0, 1);
+    EXPECT_EQ(difference(interpret(context.get(), program, inputs), translated.runOnChip(inputs), 1e-3), "");
+  }
+}
+
 TEST(FragmentTranslator, SurvivesAnyTokens) {
   TestContext context;
   LockstepTextures textures(context.get());

@@ -11,7 +11,7 @@ namespace {
 // The deepest tree: every level costs stack, and shaders come from anywhere.
 constexpr int maxDepth = 500;
 // More than any program may have: copies of arrays grow fast.
-constexpr std::size_t maxTokens = 4'000'000;
+constexpr std::size_t maxTokens = 2'000'000;
 
 // Built-ins that no tree has named yet.
 long long GetStoredBuiltInSymbolId(std::string_view name) {
@@ -21,17 +21,22 @@ long long GetStoredBuiltInSymbolId(std::string_view name) {
 }  // namespace
 
 bool TZOXCompiler::compile(TIntermNode* root) {
-  haveValidObjectCode = hasLoop = stopped = false;
+  haveValidObjectCode = hasLoop = stopped = parameterPass = false;
   compileSucceeded = true;
   functions.clear();
   globalScope = {};
+  currentFunction = &globalScope;
   symbols.reset();
   symbols.emplace(getNewCompilationAllocator());
   structures.clear();
   structureTypes.clear();
   texts.clear();
   operandStack.clear();
+  unrolledLoops.clear();
+  currentLoop = nullptr;
+  loopInitializer = nullptr;
   finishedCode = 0;
+  depth = 0;
   TraverseStatement(root);
   haveValidObjectCode = compileSucceeded;
   return haveValidObjectCode;
@@ -80,7 +85,9 @@ void TZOXCompiler::TraverseNode(TIntermNode* node) {
 
 // Some instructions give more components than the node has. One that a run-time index means is picked later.
 void TZOXCompiler::narrow(const TIntermTyped* node) {
-  if (top().indexSymbol || !node || node->isArray() || node->isMatrix() || node->isStruct() || node->getBasicType() == EbtSampler) return;
+  if (top().indexSymbol || !node || node->isArray() || node->isMatrix() || node->isStruct() ||
+      node->getBasicType() == EbtSampler)
+    return;
   for (int c = node->getVectorSize(); c < 4; ++c) top().setSelect(c, SWIZ_NONE);
 }
 

@@ -63,6 +63,8 @@ class TZOXCompiler : public TCompiler {
   Operand ReadOperand(const Operand& operand);
   void appendOpCode(std::uint32_t op, const Operand& dst, std::span<const Operand> srcs);
   void flow(std::uint32_t token) { currentFunction->code.push_back(token); }
+  template <class Write>
+  void writeFromStack(int count, const Write& write);
   void AddVectorOp(std::uint32_t op, int count);  // `count`: destination and sources
   void AddScalarOp(std::uint32_t op, int count);  // for instructions that read one component
   void AddComponentWiseVectorOp(std::uint32_t op);

@@ -113,6 +113,9 @@ void TZOXCompiler::endDoWhile(TIntermLoop* node) {
 void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   if (compilerOptions.unrollLoops && unroll(node, std::exchange(loopInitializer, nullptr))) return;
   hasLoop = true;
+  // What would end it may no longer change.
+  const bool guarded = currentFunction->returned;
+  if (guarded) addReturnFlagTest(IL_LE);
   const std::uint32_t passes = reserve(currentFunction->intConstantCount, 1, registerLimit);
   defineConstant(IL_REG_INT, passes, {loopPasses, 0, 1, 0});
   flow(IL_LOOP);
@@ -131,6 +134,7 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
     flow(IL_ENDIF);
   }
   flow(IL_ENDLOOP);
+  if (guarded) AddEarlyReturnEndIf();
   currentLoop = outer;
   // A return has left only the innermost loop.
   if (!outer || !currentFunction->returned) return;

@@ -8,7 +8,6 @@
 
 class TIntermNode;
 
-
 namespace glsl {
 
 class TCompiler;

@@ -86,10 +86,7 @@ void PatchInlineConstants(StageCode& stage, const std::vector<ConstDecl>& packed
     }
     const RegisterPlace place = index.values.at(values[static_cast<std::size_t>(component)]);
     source.number = stage.firstConstant + place.number;
-    for (unsigned lane = 0; lane < 4; ++lane)
-      if (ilSelectOf(source.modifier, lane) <= IL_W)
-        source.modifier = (source.modifier & ~(7u << 4 * lane)) | static_cast<std::uint32_t>(place.component)
-                                                                      << 4 * lane;
+    source.modifier = readingComponent(source.modifier, place.component);
   });
 }
 

@@ -108,34 +108,37 @@ void TZOXCompiler::appendOpCode(std::uint32_t op, const Operand& dst, std::span<
   appendSimpleOpCode(code, IL_MOV, target, {&value, 1});
 }
 
-void TZOXCompiler::AddVectorOp(std::uint32_t op, int count) {
+// Takes an instruction's operands from the stack, has it written, and leaves the destination.
+template <class Write>
+void TZOXCompiler::writeFromStack(int count, const Write& write) {
   if (top().symbol && top().symbol->isVariable()) KeepValues(static_cast<std::size_t>(count));
   const bool guarded = AddEarlyReturnIf();
   const Operand destination = pop();
   Operand sources[nodeSources];
   for (int i = 0; i < count - 1; ++i) sources[i] = pop();
-  appendOpCode(withControl(op, sources[0]), destination, {sources, static_cast<std::size_t>(count) - 1});
+  write(destination, std::span<const Operand>(sources, static_cast<std::size_t>(count) - 1));
   push(destination);
   if (guarded) AddEarlyReturnEndIf();
 }
 
+void TZOXCompiler::AddVectorOp(std::uint32_t op, int count) {
+  writeFromStack(count, [&](const Operand& destination, std::span<const Operand> sources) {
+    appendOpCode(withControl(op, sources[0]), destination, sources);
+  });
+}
+
 void TZOXCompiler::AddScalarOp(std::uint32_t op, int count) {
-  const bool guarded = AddEarlyReturnIf();
-  const Operand destination = pop();
-  Operand sources[nodeSources];
-  for (int i = 0; i < count - 1; ++i) sources[i] = pop();
-  if (destination.symbol && isMatrix(destination.symbol->GetType().dimension))
-    internalError("matrix destinations cannot hold scalar operation results.");
-  else
+  writeFromStack(count, [&](const Operand& destination, std::span<const Operand> sources) {
+    if (destination.symbol && isMatrix(destination.symbol->GetType().dimension))
+      return internalError("matrix destinations cannot hold scalar operation results.");
     for (int c = 0; c < 4; ++c) {
       if (destination.select(c) == SWIZ_NONE) continue;
       Operand one = destination, read[nodeSources];
       one.SetScalarMask(c);
       std::ranges::transform(sources, read, [&](const Operand& source) { return replicated(source, c); });
-      appendOpCode(withControl(op, sources[0]), one, {read, static_cast<std::size_t>(count) - 1});
+      appendOpCode(withControl(op, sources[0]), one, {read, sources.size()});
     }
-  push(destination);
-  if (guarded) AddEarlyReturnEndIf();
+  });
 }
 
 Operand TZOXCompiler::vectorOp(std::uint32_t op, const Operand& destination, std::initializer_list<Operand> sources) {

@@ -32,6 +32,8 @@ struct LinkedInstruction {
 // The components, x in bit 0, that a source reads and that a destination changes.
 std::uint32_t componentsRead(std::uint32_t modifier);
 std::uint32_t componentsWritten(std::uint32_t modifier);
+// The same source, when the one component that it reads stands in another.
+std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
 
 struct ConstDecl {
   Words values;

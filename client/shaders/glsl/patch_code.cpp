@@ -114,10 +114,7 @@ class Patcher {
           source.number = function.uniformIds[at & ~UNIFORM_MASK];
           // A scalar that shares its register is the only one that does not start at x.
           if (const int component = function.uniformFields[at & ~UNIFORM_MASK])
-            for (unsigned lane = 0; lane < 4; ++lane)
-              if (ilSelectOf(source.modifier, lane) <= IL_W)
-                source.modifier = (source.modifier & ~(7u << 4 * lane)) | static_cast<std::uint32_t>(component)
-                                                                              << 4 * lane;
+            source.modifier = readingComponent(source.modifier, component);
         } else {
           source.number += stage_.constantBases[f];
           selectConstants(source);

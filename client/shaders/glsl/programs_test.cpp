@@ -82,6 +82,9 @@ const Program programs[] = {
     {"float g = 1.0; void f() { if (yes) return; g = 2.0; } void main() { f(); gl_FragColor = vec4(g); if (yes) "
      "return; gl_FragColor = v; }",
      {1, 1, 1, 1}},
+    {"float g = 0.0, h = 0.0; void f() { if (yes) return; while (g < 5.0) { g += 1.0; while (h < 5.0) h += 1.0; } }"
+     " void main() { f(); gl_FragColor = vec4(g, h, 0.0, 0.0); }",
+     {0, 0, 0, 0}},
     // Calls
     {"void f(float, float, out float c, inout float d) { c = d + 1.0; d = c * 2.0; } void main() { float a, b = 3.0; "
      "f(1.0, 2.0, a, b); gl_FragColor = vec4(a, b, 0.0, 0.0); }",

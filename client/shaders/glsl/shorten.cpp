@@ -272,6 +272,13 @@ std::uint32_t componentsWritten(std::uint32_t modifier) {
   return written;
 }
 
+std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component) {
+  for (unsigned lane = 0; lane < 4; ++lane)
+    if (ilSelectOf(modifier, lane) <= IL_W)
+      modifier = (modifier & ~(7u << 4 * lane)) | static_cast<std::uint32_t>(component) << 4 * lane;
+  return modifier;
+}
+
 void shorten(StageCode& stage) {
   if (stage.temporaries <= maxRegisters) Shortener(stage).run();
 }

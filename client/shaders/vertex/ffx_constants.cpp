@@ -78,7 +78,7 @@ bool ofMaterial(const FfxState& state, std::uint32_t face, FfxProperty property)
 // The product with the material in one constant where the material is one; else, on some face, the light's colour.
 void addLightColor(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light, FfxProperty property,
                    std::uint32_t productKind, std::uint32_t colorKind) {
-  const bool constants = ctx->chipContext.path.route == ROUTE_STREAMS;
+  const bool constants = ctx->chipContext.path.route != ROUTE_INLINE;
   bool complete = true;
   for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
     if (constants && ofMaterial(ctx->vertexPrograms.ffx, face, property))
@@ -114,7 +114,7 @@ void addLighting(const ContextRecord* ctx, SlotWriter& slots) {
     addLight(ctx, slots, light);
     summed |= state.lights[light].ambient == FFX_SUMMED;
   }
-  if (ctx->chipContext.path.route == ROUTE_STREAMS) {
+  if (ctx->chipContext.path.route != ROUTE_INLINE) {
     for (std::uint32_t face = 0; face < (ctx->attribs.lighting.twoSide ? 2u : 1u); ++face) {
       const bool emission = ofMaterial(state, face, FFX_EMISSION), ambient = ofMaterial(state, face, FFX_AMBIENT);
       if (emission) slots.add(FFX_K_EMISSION, face);

@@ -207,6 +207,7 @@ struct FixedFunction : testing::TestWithParam<bool> {
     }
   }
   ~FixedFunction() override {
+    __TavikTCLDestroyContext(ctx);
     __TavikDestroyContext(ctx);
     *__glDevice = device_;
   }
@@ -677,7 +678,7 @@ TEST_P(FixedFunction, CurvesTriangles) {
           quadratic ? GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX : GL_PN_TRIANGLES_NORMAL_MODE_LINEAR_ZOX;
       ctx->dirty.dirtyPNTriangleParts = PN_TRIANGLES_ALL;
       __TavikTCLUpdatePointNormalTriangleState(ctx);
-      settle(ROUTE_STREAMS);
+      settle(ROUTE_PATCHES);
       const FfxCacheEntry* entry = validated();
       ASSERT_TRUE(entry && entry->program->curvedValid);
       const HosShaderControl& record = *entry->program->curved;

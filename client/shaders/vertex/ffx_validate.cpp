@@ -62,7 +62,7 @@ FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind) {
   FfxProgram* program = __ZOXTCLFFXGenerateProgram(ctx, kind, &outputWord, &constantCount, constants);
   const StreamControlList& streams = ctx->chipContext.streams;
   const std::uint32_t inputs =
-      ctx->chipContext.path.route == ROUTE_STREAMS ? streams.arrayCount : streams.immediateCount;
+      ctx->chipContext.path.route != ROUTE_INLINE ? streams.arrayCount : streams.immediateCount;
   return __ZOXTCLFFXAddCachedProgram(ctx, &ctx->vertexPrograms.ffxKey, program, inputs ? inputs : state.vertexInputs,
                                      outputWord, constantCount, constants, state.tooLong);
 }

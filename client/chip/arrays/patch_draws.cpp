@@ -1,0 +1,137 @@
+// Curved triangles from arrays, where the vertex engine makes the vertices of a patch: for each triangle the chip gets
+// the attributes of the corners, as streams that do not move on, and the numbers of the samples.
+#include "client/chip/arrays/patch_draws.h"
+
+#include <vector>
+
+#include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/index_buffers.h"
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/stream_packets.h"
+#include "client/shaders/vertex/ffx_curved.h"
+#include "client/state/buffer_storage.h"
+
+namespace {
+
+constexpr std::uint16_t lastStream = 1 << 13;
+constexpr std::uint32_t allComponents = 15;
+
+struct StreamList {
+  std::uint16_t control[maxStreams], swizzle[maxStreams];
+  std::uint32_t count;
+
+  // The context's streams for each corner, and the samples.
+  explicit StreamList(const ContextRecord* ctx) {
+    const StreamControlList& streams = ctx->chipContext.streams;
+    const std::uint32_t own = ctx->chipContext.arrays.count;
+    count = 3 * own + 1;
+    for (std::uint32_t i = 0; i + 1 < count; ++i) {
+      constexpr std::uint16_t place = 31 << 8;
+      control[i] = static_cast<std::uint16_t>((streams.arrayControl[i % own] & ~(place | lastStream)) | i << 8);
+      swizzle[i] = streams.arraySwizzle[i % own];
+    }
+    const auto samples = static_cast<int>(count) - 1;
+    __TavikTCLSetStreamControlEntry(control, swizzle, samples, count - 1, 1, allComponents, 0);
+    control[samples] |= lastStream;
+  }
+};
+
+// vertices(k): the corners of triangle k.
+template <class Vertices>
+void drawPatches(ContextRecord* ctx, GLenum mode, std::uint32_t count, Vertices vertices) {
+  ChipContext& chip = ctx->chipContext;
+  const AosStreamState& state = chip.arrays;
+  const HosControl& surface = ctx->vertex.curved;
+  const HosShaderControl& program = *ctx->vertexPrograms.ffx.curved;
+  const auto samples = static_cast<std::uint32_t>(surface.vertexCount),
+             indices = static_cast<std::uint32_t>(surface.indexCount), indexDwords = (indices + 1) / 2;
+  __TavikUpdateDeferredState(ctx);
+  const MappedArrays mapped(ctx);
+  if (!mapped) return;
+  const StreamList list(ctx);
+  const OwnStreamControl streams(ctx, list.control, list.swizzle, list.count);
+  const std::uint32_t triangles = mode == GL_TRIANGLES ? count / 3 : count - 2;
+  for (std::uint32_t k = 0; k < triangles; ++k) {
+    std::uint32_t corner[3];
+    vertices(k, corner);
+    int ok = 0;
+    const std::uint32_t address =
+        __glZOXTCLGetSpaceImmediate(ctx, blockDwords(list.count) + indexDwords + 5,
+                                    upTo(3 * (state.constantDwords + state.copiedDwords) + samples, 16), &ok);
+    if (!ok) return;
+    VertexData data(chip.commands.vertices, address);
+    StreamBlock block;
+    std::uint32_t entry = 0;
+    for (const std::uint32_t vertex : corner) {
+      for (const VertexStream& stream : std::span(state.streams, state.count)) {
+        const VertexArrayDescriptor& array = *stream.array;
+        if (stream.inPlace) {
+          ctx->imports.stampSurface(ctx, array.buffer->storage.video, chip.commands.tracker);
+          block.set(entry++, stream.dwords, 0, array.gpuAddress + vertex * static_cast<std::uint32_t>(array.stride));
+          continue;
+        }
+        block.set(entry++, stream.dwords, 0, data.address());
+        const void* const element =
+            stream.constant ? static_cast<const void*>(stream.constant) : ElementSource(array)[vertex];
+        data.advance(stream.copy(data.write(), element, 1, 0));
+      }
+    }
+    block.set(entry, 1, 1, data.address());
+    data.copy(program.samples, samples);
+
+    std::uint32_t* out =
+        __TavikTCLWriteStreamSetup(ctx, chip.commands.write, block.words, blockDwords(list.count), list.count);
+    *out++ = streamHeader(OP_DRAW_STREAMS, 2 + indexDwords);
+    *out++ = 0;
+    *out++ = indices << 16 | __TavikTCLprimToHwTable[GL_TRIANGLES] | FROM_INDICES;
+    commit(ctx, static_cast<std::uint32_t*>(__glTCLCopyIndicesInt(out, surface.currentIndexList, 0, indices)));
+  }
+}
+
+// Where the corners of triangle k are in the order of the primitive.
+void placesOf(GLenum mode, std::uint32_t k, std::uint32_t corner[3]) {
+  const std::uint32_t odd = k % 2;
+  const std::uint32_t list[] = {3 * k, 3 * k + 1, 3 * k + 2}, strip[] = {k + odd, k + 1 - odd, k + 2},
+                      fan[] = {0, k + 1, k + 2};
+  std::copy_n(mode == GL_TRIANGLES ? list : mode == GL_TRIANGLE_STRIP ? strip : fan, 3, corner);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLGetHosTriangle(GLenum mode, GLenum type, const void* indices, std::uint32_t corner[3],
+                              std::uint32_t triangle) {
+  placesOf(mode, triangle, corner);
+  withIndices(type, indices, [corner](const auto* index) {
+    for (int i = 0; i < 3; ++i) corner[i] = index[corner[i]];
+  });
+}
+
+void __TavikTCLProcessArrayHosPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count) {
+  drawPatches(ctx, mode, count, [=, first = ctx->chipContext.arrays.first](std::uint32_t k, std::uint32_t corner[3]) {
+    placesOf(mode, k, corner);
+    for (int i = 0; i < 3; ++i) corner[i] += first;
+  });
+}
+
+void __TavikTCLProcessIndexArrayHosPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count, GLenum type,
+                                             const void* indices) {
+  drawPatches(ctx, mode, count, [=](std::uint32_t k, std::uint32_t corner[3]) {
+    __TavikTCLGetHosTriangle(mode, type, indices, corner, k);
+  });
+}
+
+int __TavikTCLProcessIndexBufferHosPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t count, GLenum type,
+                                             ObjectBuffer* elements, std::uint64_t offset) {
+  const std::uint64_t bytes = std::uint64_t{count} * static_cast<std::uint32_t>(indexSize(type)),
+                      size = static_cast<std::uint64_t>(elements->size);
+  if (!elements->storage.video || elements->mapped || offset > size || bytes > size - offset) return 0;
+  std::vector<std::uint32_t> indices(static_cast<std::size_t>(bytes + 3) / 4);
+  readBuffer(ctx, elements, indices.data(), static_cast<std::int32_t>(bytes), static_cast<std::int32_t>(offset));
+  const auto [first, last] = rangeOf(indices.data(), type, static_cast<GLsizei>(count));
+  if (!settleStreams(ctx, last)) return 0;
+  __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, count, type, indices.data());
+  return 1;
+}
+}

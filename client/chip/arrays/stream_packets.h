@@ -1,0 +1,104 @@
+// What tells the chip of vertex streams, and where their data go. For all who write such draws.
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "client/chip/arrays/array_streams.h"
+#include "client/chip/packets.h"
+#include "client/vertex/buffer_mapping.h"
+
+enum StreamOpcode : std::uint32_t {
+  OP_DRAW_STREAMS = 0x28,
+  OP_STREAMS = 0x2F,
+  OP_INDEX_BUFFER = 0x33,
+  OP_DRAW_INDEXED = 0x36
+};
+enum DrawSource : std::uint32_t { FROM_INDICES = 0x10, FROM_STREAMS = 0x20, WIDE_INDICES = 0x800 };  // control word
+
+constexpr std::uint32_t streamHeader(StreamOpcode opcode, std::uint32_t payload) {
+  return operationHeader(static_cast<PacketOpcode>(opcode), payload);
+}
+constexpr std::uint32_t upTo(std::uint32_t value, std::uint32_t step) { return (value + step - 1) / step * step; }
+
+// For each pair of streams a word with their formats and one with the address of each.
+constexpr std::uint32_t blockDwords(std::uint32_t streams) { return streams + (streams + 1) / 2; }
+struct StreamBlock {
+  std::uint32_t words[blockDwords(maxStreams)] = {};
+  void set(std::uint32_t stream, std::uint32_t dwords, std::uint32_t stride, std::uint32_t address) {
+    std::uint32_t* const pair = words + 3 * (stream / 2);
+    pair[0] |= (dwords | stride << 8) << 16 * (stream % 2);
+    pair[1 + stream % 2] = address;
+  }
+};
+
+// Where the next data of a draw go, for the processor and for the chip.
+class VertexData {
+ public:
+  VertexData(VertexBuffer& buffer, std::uint32_t address) : buffer_(buffer), start_(buffer.write), address_(address) {}
+  std::uint32_t address() const { return address_ + 4 * static_cast<std::uint32_t>(buffer_.write - start_); }
+  std::uint32_t* write() const { return buffer_.write; }
+  void advance(std::uint32_t* end) { buffer_.write = end; }
+  void copy(const void* words, std::uint32_t count) {
+    std::memcpy(buffer_.write, words, 4 * std::size_t{count});
+    buffer_.write += count;
+  }
+
+ private:
+  VertexBuffer& buffer_;
+  std::uint32_t* const start_;
+  const std::uint32_t address_;
+};
+
+// The chip reads other streams for a draw, and the context's afterwards.
+class OwnStreamControl {
+ public:
+  OwnStreamControl(ContextRecord* ctx, const std::uint16_t* control, const std::uint16_t* swizzle, std::uint32_t count)
+      : ctx_(ctx),
+        control_(ctx->chipContext.streams.control),
+        swizzle_(ctx->chipContext.streams.swizzle),
+        count_(ctx->chipContext.streams.count) {
+    set(control, swizzle, count);
+  }
+  ~OwnStreamControl() { set(control_, swizzle_, count_); }
+  OwnStreamControl(const OwnStreamControl&) = delete;
+  OwnStreamControl& operator=(const OwnStreamControl&) = delete;
+
+ private:
+  void set(const std::uint16_t* control, const std::uint16_t* swizzle, std::uint32_t count) {
+    StreamControlList& streams = ctx_->chipContext.streams;
+    streams.control = control;
+    streams.swizzle = swizzle;
+    streams.count = count;
+    __TavikPSCWrite(ctx_);
+  }
+  ContextRecord* const ctx_;
+  const std::uint16_t *const control_, *const swizzle_;
+  const std::uint32_t count_;
+};
+
+// Buffer objects that the processor has to read stay mapped from here to the end of the draw: mapping one may submit
+// the command buffer, and everything that has been written for the draw with it.
+class MappedArrays {
+ public:
+  explicit MappedArrays(ContextRecord* ctx) : ctx_(ctx) {
+    forEach([this](VertexArrayDescriptor* array) { complete_ &= __glMapVertexBufferObject(ctx_, array) != nullptr; });
+  }
+  ~MappedArrays() {
+    forEach([this](VertexArrayDescriptor* array) { __glUnmapVertexBufferObject(ctx_, array); });
+  }
+  MappedArrays(const MappedArrays&) = delete;
+  MappedArrays& operator=(const MappedArrays&) = delete;
+  explicit operator bool() const { return complete_; }
+
+ private:
+  template <class Visit>
+  void forEach(Visit visit) {
+    const AosStreamState& state = ctx_->chipContext.arrays;
+    if (!state.usesBuffers) return;
+    for (const VertexStream& stream : std::span(state.streams, state.count))
+      if (!stream.constant && !stream.inPlace && stream.array->bufferName) visit(stream.array);
+  }
+  ContextRecord* ctx_;
+  bool complete_ = true;
+};

@@ -1,0 +1,230 @@
+// glBegin, glVertex and glEnd while vertices are gathered. A primitive that has more of them than the cache goes on
+// with those that its next element needs again.
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/immediate/entries.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/state/errors.h"
+
+extern "C" {
+void __glim_TavikTCLVcacheBegin(GLenum mode);
+void __glim_TavikTCLVcacheMeshBegin(GLenum mode);
+}
+
+namespace {
+
+constexpr std::uint32_t lastSlot = gatheredMost;
+
+void copyVertex(TCLVertexCache& cache, std::uint32_t from, std::uint32_t to) {
+  for (int i = 0; i < GATHERED_ARRAY_COUNT; ++i) {
+    const std::uint32_t size = elementFloats(i);
+    std::memcpy(cache.own[i] + to * size, cache.own[i] + from * size, 4 * size);
+  }
+}
+
+void draw(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  cache.runEnd = nullptr;
+  cache.endPrimitive[cache.primitive](ctx);
+  if (cache.drawStreams) cache.drawStreams[cache.primitive](ctx);
+}
+
+// --- A full cache, by primitive: what becomes of it before it is drawn, and what the next one begins with ---
+
+void __TavikVcachePrepNone(ContextRecord*) {}
+
+// The end of a loop that is cut leads back to its beginning.
+void __TavikVcachePrepLineLoop(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  cache.primitive = GL_LINE_STRIP;
+  cache.closing = LoopClosing::saveFirst;
+}
+
+void __TavikVcachePrepPolygon(ContextRecord* ctx) {
+  if (ctx->attribs.polygon.frontMode == GL_LINE) return __TavikVcachePrepLineLoop(ctx);
+  ctx->chipContext.gathered->primitive = GL_TRIANGLE_FAN;
+}
+
+void __TavikVcacheCarryNone(ContextRecord* ctx) { ctx->chipContext.gathered->count = 0; }
+
+void __TavikVcacheCarryLineStrip(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  if (cache.closing == LoopClosing::saveFirst) {
+    copyVertex(cache, 0, lastSlot);
+    cache.closing = LoopClosing::firstSaved;
+  }
+  copyVertex(cache, gatheredMost - 1, 0);
+  cache.count = 1;
+}
+
+void __TavikVcacheCarryStrip(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  copyVertex(cache, gatheredMost - 2, 0);
+  copyVertex(cache, gatheredMost - 1, 1);
+  cache.count = 2;
+}
+
+void __TavikVcacheCarryFan(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  copyVertex(cache, gatheredMost - 1, 1);
+  cache.count = 2;
+}
+
+constexpr ContextProc TavikVcacheOverflowPrepTable[10] = {
+    __TavikVcachePrepNone, __TavikVcachePrepNone,   __TavikVcachePrepLineLoop, __TavikVcachePrepNone,
+    __TavikVcachePrepNone, __TavikVcachePrepNone,   __TavikVcachePrepNone,     __TavikVcachePrepNone,
+    __TavikVcachePrepNone, __TavikVcachePrepPolygon};
+constexpr ContextProc TavikVcacheOverflowCarryTable[10] = {
+    __TavikVcacheCarryNone,  __TavikVcacheCarryNone,  __TavikVcacheCarryLineStrip, __TavikVcacheCarryLineStrip,
+    __TavikVcacheCarryNone,  __TavikVcacheCarryStrip, __TavikVcacheCarryFan,       __TavikVcacheCarryNone,
+    __TavikVcacheCarryStrip, __TavikVcacheCarryFan};
+
+[[gnu::noinline]] void drawFullCache(ContextRecord* ctx) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  if (!ctx->dirty.inBeginEnd) {  // vertices of no primitive
+    cache.count = 0;
+    return;
+  }
+  TavikVcacheOverflowPrepTable[cache.primitive](ctx);
+  draw(ctx);
+  TavikVcacheOverflowCarryTable[cache.primitive](ctx);
+}
+
+// --- The entry points ---
+
+// False: whoever draws in the present state has taken the call.
+bool prepare(ContextRecord* ctx, GLenum mode, VertexRoute route, decltype(DispatchTable::Begin) self) {
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION), false;
+  if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM), false;
+  if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
+  for (int round = 0; round < 3 && validateForRoute(ctx, route, mode); ++round) {
+    const auto begin = ctx->dispatch.immediateDispatch.Begin;
+    if (begin != self) return begin(mode), false;
+  }
+  __TavikAbortZFillPassBatching(ctx);
+  loadRoute(ctx, route);
+  prepareEmulation(ctx, mode);
+  return true;
+}
+
+void begin(ContextRecord* ctx, GLenum mode) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  ctx->vertex.cache.count = 0;  // nothing waits in the processor's own cache
+  cache.primitive = mode;
+  cache.count = cache.extras = 0;
+  cache.closing = LoopClosing::none;
+  ctx->dirty.inBeginEnd = 1;
+}
+
+void end() {
+  ContextRecord* ctx = currentContext();
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  if (__glFixPrimVertexCountTable[cache.primitive](&cache)) {
+    if (cache.closing != LoopClosing::none) copyVertex(cache, lastSlot, cache.count++);
+    draw(ctx);
+  }
+  if (cache.extras) {
+    // The chip has those of the last vertex.
+    cache.saveVertex = cache.savePlain;
+    cache.extras = 0;
+    __TavikTCLWriteMaterialData(ctx);
+  }
+  cache.closing = LoopClosing::none;
+  ctx->dirty.inBeginEnd = 0;
+}
+
+template <int size, class Type>
+inline void addVertex(const Type* v) {
+  ContextRecord* ctx = currentContext();
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  if (cache.count == gatheredMost) [[unlikely]]
+    drawFullCache(ctx);
+  float* position = cache.arrays[GATHERED_POSITION] + 4 * cache.count;
+  for (int i = 0; i < 4; ++i) position[i] = i < size ? static_cast<float>(v[i]) : i == 3 ? 1.0f : 0.0f;
+  cache.saveVertex(ctx, &ctx->attribs.current);
+  ++cache.count;
+}
+
+// Before a program changes what else may differ: from now on every vertex keeps it, also those that are there.
+void keepExtra(ContextRecord* ctx, GatheredExtra extra) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  if (!ctx->dirty.inBeginEnd || cache.extras & extra) return;
+  if (!cache.extras) {
+    const std::uint32_t count = cache.count;
+    const SaveVertexProc plain = cache.savePlain;
+    cache.savePlain = nop;
+    if (cache.closing == LoopClosing::firstSaved) cache.count = lastSlot, cache.saveWithMaterial(ctx, nullptr);
+    for (cache.count = 0; cache.count < count; ++cache.count) cache.saveWithMaterial(ctx, nullptr);
+    cache.savePlain = plain;
+    cache.saveVertex = cache.saveWithMaterial;
+  }
+  cache.extras |= extra;
+}
+
+bool lit(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+}
+
+}  // namespace
+
+#define VERTEX(suffix, type)                                                       \
+  void __glim_TavikTCLVcacheVertex2##suffix(type x, type y) {                      \
+    const type v[] = {x, y};                                                       \
+    addVertex<2>(v);                                                               \
+  }                                                                                \
+  void __glim_TavikTCLVcacheVertex3##suffix(type x, type y, type z) {              \
+    const type v[] = {x, y, z};                                                    \
+    addVertex<3>(v);                                                               \
+  }                                                                                \
+  void __glim_TavikTCLVcacheVertex4##suffix(type x, type y, type z, type w) {      \
+    const type v[] = {x, y, z, w};                                                 \
+    addVertex<4>(v);                                                               \
+  }                                                                                \
+  void __glim_TavikTCLVcacheVertex2##suffix##v(const type* v) { addVertex<2>(v); } \
+  void __glim_TavikTCLVcacheVertex3##suffix##v(const type* v) { addVertex<3>(v); } \
+  void __glim_TavikTCLVcacheVertex4##suffix##v(const type* v) { addVertex<4>(v); }
+
+#define MATERIAL(name, type)                                                        \
+  void __glim_TavikTCLVcacheMaterial##name(GLenum face, GLenum pname, type value) { \
+    ContextRecord* ctx = currentContext();                                          \
+    if (lit(ctx)) keepExtra(ctx, EXTRA_MATERIAL);                                   \
+    __glim_TavikTCLMaterial##name(face, pname, value);                              \
+  }
+
+extern "C" {
+
+void __glim_TavikTCLVcacheBegin(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (!prepare(ctx, mode, ROUTE_INLINE, __glim_TavikTCLVcacheBegin)) return;
+  begin(ctx, mode);
+  if (!ctx->chipContext.path.polygonNotFilled) return;
+  if (PacketWriter out(ctx, 2); out) out.reg(immediate::REG_EDGE_FLAG, ctx->attribs.current.edgeFlag ? 1 : 0);
+}
+void __glim_TavikTCLVcacheEnd() { end(); }
+
+void __glim_TavikTCLVcacheMeshBegin(GLenum mode) {
+  ContextRecord* ctx = currentContext();
+  if (prepare(ctx, mode, ROUTE_STREAMS, __glim_TavikTCLVcacheMeshBegin)) begin(ctx, mode);
+}
+void __glim_TavikTCLVcacheMeshEnd() { end(); }
+
+VERTEX(d, GLdouble)
+VERTEX(f, GLfloat)
+VERTEX(i, GLint)
+VERTEX(s, GLshort)
+
+MATERIAL(f, GLfloat)
+MATERIAL(fv, const GLfloat*)
+MATERIAL(i, GLint)
+MATERIAL(iv, const GLint*)
+
+void __glim_TavikTCLVcacheEdgeFlag(GLboolean flag) {
+  ContextRecord* ctx = currentContext();
+  if (ctx->chipContext.path.polygonNotFilled) keepExtra(ctx, EXTRA_EDGE);
+  __glim_EdgeFlag(flag);
+}
+void __glim_TavikTCLVcacheEdgeFlagv(const GLboolean* flag) { __glim_TavikTCLVcacheEdgeFlag(*flag); }
+}

@@ -1,0 +1,103 @@
+// Vertices that wait until their primitive is complete: the road of glBegin while triangles are curved, and while
+// somebody wants the vertices as streams.
+#pragma once
+
+#include "client/core/forward.h"
+#include "client/state/procs.h"
+#include "client/vertex/current.h"
+
+struct PatchVertices;
+
+constexpr std::uint32_t gatheredMost = 72;  // a multiple of 2, 3 and 4: lists are cut between two elements
+constexpr std::uint32_t gatheredSlots = gatheredMost + 1;  // the last one is for the beginning of a long line loop
+constexpr std::uint32_t patchSlots = 48;                   // the finest patch has 45 vertices
+constexpr std::uint32_t patchIndices = 192;
+
+// One array for each attribute: first those of four floats, then those of one.
+enum GatheredArray : int {
+  GATHERED_POSITION,
+  GATHERED_COLOR,
+  GATHERED_SECONDARY,
+  GATHERED_NORMAL,
+  GATHERED_TEX_COORD,
+  GATHERED_WEIGHTS = GATHERED_TEX_COORD + 16,
+  GATHERED_STREAM_POSITION,
+  GATHERED_STREAM_NORMAL,
+  GATHERED_MATERIAL,  // emission, ambient, diffuse and specular colour of the front, then of the back
+  GATHERED_SHININESS = GATHERED_MATERIAL + 8,  // front, back
+  GATHERED_FOG_COORD = GATHERED_SHININESS + 2,
+  GATHERED_EDGE,
+  GATHERED_ARRAY_COUNT,
+  GATHERED_VECTOR_COUNT = GATHERED_SHININESS
+};
+
+constexpr std::uint32_t elementFloats(int array) { return array < GATHERED_VECTOR_COUNT ? 4 : 1; }
+
+template <std::uint32_t slots>
+struct AttributeArrays {
+  float vectors[GATHERED_VECTOR_COUNT][slots][4];
+  float scalars[GATHERED_ARRAY_COUNT - GATHERED_VECTOR_COUNT][slots];
+
+  float* operator[](int array) {
+    return array < GATHERED_VECTOR_COUNT ? vectors[array][0] : scalars[array - GATHERED_VECTOR_COUNT];
+  }
+};
+using HosVertexCache = AttributeArrays<patchSlots>;
+
+// What may differ from vertex to vertex besides, once a program has changed it inside of a primitive.
+enum GatheredExtra : std::uint32_t { EXTRA_MATERIAL = 1, EXTRA_EDGE = 2 };
+
+enum class LoopClosing : std::uint8_t { none, saveFirst, firstSaved };
+
+using SaveVertexProc = void (*)(ContextRecord* ctx, const CurrentAttributes* current);
+
+struct TCLVertexCache {
+  GLenum primitive;
+  std::uint32_t count;  // also the slot of the vertex that is being made
+  LoopClosing closing;
+  std::uint32_t extras;
+  std::uint64_t read;         // the arrays whose elements the present state reads, one bit each
+  std::uint8_t texCoordSets;  // that a program reads
+
+  // What is drawn: vertex order[i] of these arrays comes as the i-th one. They are the cache's own but while a patch
+  // is.
+  float* arrays[GATHERED_ARRAY_COUNT];
+  const std::uint32_t* order;
+
+  SaveVertexProc saveVertex = nop, savePlain = nop, saveWithMaterial = nop;
+  const ContextProc* endPrimitive;  // by primitive
+  const ContextProc* drawPatches;   // the same, for what endPrimitive makes of curved triangles
+  const ContextProc* drawStreams;   // null: endPrimitive draws
+  std::uint32_t streamDwords;       // that all streams take
+
+  const std::uint32_t* runEnd;  // where the last triangles end; the next ones go on there
+  HosVertexCache* patch;        // null until triangles are curved for the first time
+  AttributeArrays<gatheredSlots> own;
+  std::uint32_t inOrder[patchIndices];
+};
+
+// Chooses what keeps and draws the vertices in the present state.
+void pickGatheredProcs(ContextRecord* ctx);
+// Puts the entry points of this road into the dispatch table.
+void installGatheringEntries(ContextRecord* ctx);
+// Room in the command buffer while a primitive is open. Null: there is none, not even in a new buffer.
+std::uint32_t* roomForGathered(ContextRecord* ctx, std::uint32_t dwords);
+
+extern "C" {
+void __TavikTCLInitVertexCache(ContextRecord* ctx);
+void __glZOXTCLInitHosVertexCache(ContextRecord* ctx);
+void __glZOXTCLFreeVertexCache(ContextRecord* ctx);
+
+extern const SaveVertexProc __glZOXTCLSaveProcTable[76];
+extern const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2];
+void __glZOXTCLSaveGLSLBoundState(ContextRecord* ctx, const CurrentAttributes* current);
+void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate);
+
+// By primitive: lowers the count to whole elements. 0: there is nothing to draw.
+extern std::uint8_t (*const __glFixPrimVertexCountTable[10])(TCLVertexCache* cache);
+
+constexpr int programRow = 32;
+extern const ContextProc TavikVcacheEndPrimTable[33][10];
+extern const ContextProc __glZOXTCLSwPNTriangleSubdivideProcs[8][10];
+extern const ContextProc TavikVcacheMeshEndPrimTable[10], TavikVcacheMeshDrawTable[10];
+}

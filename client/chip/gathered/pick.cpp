@@ -1,0 +1,90 @@
+// What the present state asks of gathered vertices: which attributes are kept, and who draws them.
+#include "client/chip/arrays/array_streams.h"
+#include "client/chip/gathered/gathered_vertices.h"
+#include "client/core/context.h"
+#include "client/shaders/programs/program_inputs.h"
+#include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/shared_objects.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+constexpr std::uint64_t bit(int array) { return std::uint64_t{1} << array; }
+
+struct Needs {
+  bool lighting, color, secondary, normals;
+  bool blending, streams, fog;
+  std::uint32_t units;
+
+  explicit Needs(const ContextRecord* ctx) {
+    const EnableFlags& enabled = ctx->attribs.enables.flags;
+    const TransformPath& path = ctx->chipContext.path;
+    const FfxState& ffx = ctx->vertexPrograms.ffx;
+    lighting = enabled[ENABLE_LIGHTING];
+    color = !lighting || enabled[ENABLE_COLOR_MATERIAL];
+    secondary = !lighting && ffxSecondaryRead(ctx);
+    normals = lighting || path.normalMap || path.sphereMap;
+    blending = enabled[ENABLE_VERTEX_BLEND];
+    streams = blending && path.blendStreams > 1;
+    fog = readsFogCoordinate(ctx);
+    units = 0;
+    for (int i = 0; i < ffx.activeUnitCount; ++i) units |= 1u << ffx.activeUnits[i];
+  }
+
+  std::uint64_t read() const {
+    return (color ? bit(GATHERED_COLOR) : 0) | (secondary ? bit(GATHERED_SECONDARY) : 0) |
+           std::uint64_t{units} << GATHERED_TEX_COORD | (blending ? bit(GATHERED_WEIGHTS) : 0) |
+           (streams ? bit(GATHERED_STREAM_POSITION) | bit(GATHERED_STREAM_NORMAL) : 0) |
+           (fog ? bit(GATHERED_FOG_COORD) : 0);
+  }
+
+  // Curved triangles take their shape from the normals, whoever else reads them.
+  SaveVertexProc saveVertex(bool curved) const {
+    if (fog) return __glZOXTCLSaveProcTable[72 + (blending ? 1 + streams : 0)];
+    const int coordinates = units > 1 ? 2 : units ? 1 : 0;
+    return __glZOXTCLSaveProcTable[color + 2 * (normals || curved) + 4 * coordinates + 12 * secondary +
+                                   24 * (blending ? 1 + streams : 0)];
+  }
+
+  int row() const {
+    const int coordinates = units == 0 ? 0 : units == 1 ? 1 : units == 3 ? 2 : 3;
+    const int colors = lighting ? 2 + color : secondary || normals ? 1 : 0;
+    return coordinates + 4 * colors + 16 * (blending || fog);
+  }
+};
+
+std::uint8_t programCoordinates(ContextRecord* ctx) {
+  std::uint32_t sets = 0;
+  const SharedObjects shared(ctx);
+  for (const ProgramInput& input : inputsInUse(ctx))
+    if (input.array >= ARRAY_TEX_COORD && input.array < ARRAY_TEX_COORD + maxTextureCoords)
+      sets |= 1u << (input.array - ARRAY_TEX_COORD);
+  return static_cast<std::uint8_t>(sets);
+}
+
+}  // namespace
+
+void pickGatheredProcs(ContextRecord* ctx) {
+  const TransformPath& path = ctx->chipContext.path;
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const PNTriangleState& surface = ctx->vertex.pnTriangles;
+  const bool programmed = runsVertexProgram(ctx);
+  const Needs needs(ctx);
+  cache.read = needs.read();
+  if (programmed) cache.texCoordSets = programCoordinates(ctx);
+  cache.saveVertex = programmed ? __glZOXTCLSaveGLSLBoundState : needs.saveVertex(path.pnTessellation);
+  cache.savePlain = cache.saveVertex;
+  cache.saveWithMaterial = __glZOXTCLSaveMaterialsProcTable[ctx->attribs.lighting.twoSide];
+  if (!path.vertexCacheMode) {
+    cache.endPrimitive = TavikVcacheMeshEndPrimTable;
+    cache.drawStreams = TavikVcacheMeshDrawTable;
+    return;
+  }
+  cache.drawStreams = nullptr;
+  cache.endPrimitive = cache.drawPatches = TavikVcacheEndPrimTable[programmed ? programRow : needs.row()];
+  if (!path.pnTessellation) return;
+  constexpr std::uint64_t fast = bit(GATHERED_COLOR) | bit(GATHERED_TEX_COORD) | bit(GATHERED_TEX_COORD + 1);
+  const bool slow = programmed || needs.normals || cache.read & ~fast;
+  cache.endPrimitive =
+      __glZOXTCLSwPNTriangleSubdivideProcs[(surface.pointMode & 1) + 2 * (surface.normalMode & 1) + 4 * slow];
+}

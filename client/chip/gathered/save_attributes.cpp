@@ -1,0 +1,150 @@
+// Copies the current attributes into the slot of the vertex that is being made. Each combination has a routine of its
+// own, which is chosen once for a state.
+#include <cstring>
+
+#include "client/chip/gathered/gathered_vertices.h"
+#include "client/core/context.h"
+
+namespace {
+
+enum Saved : unsigned {
+  SAVE_NOTHING = 0,
+  SAVE_COLOR = 1,
+  SAVE_NORMAL = 2,
+  SAVE_SECONDARY = 4,
+  SAVE_COORDINATES = 8,       // of the first unit
+  SAVE_ALL_COORDINATES = 16,  // of the units in use
+  SAVE_WEIGHTS = 32,
+  SAVE_STREAMS = 64,  // the second position, and the second normal beside the first one
+  SAVE_FOG = 128,
+};
+
+// One slot of every array.
+class Slot {
+ public:
+  explicit Slot(TCLVertexCache& cache) : cache_(cache) {}
+  void put(int array, const float* values, std::size_t count = 4) const {
+    std::memcpy(cache_.arrays[array] + cache_.count * elementFloats(array), values, 4 * count);
+  }
+
+ private:
+  TCLVertexCache& cache_;
+};
+
+template <unsigned saved>
+inline void save(ContextRecord* ctx, const CurrentAttributes* current) {
+  const Slot slot(*ctx->chipContext.gathered);
+  if constexpr (saved & SAVE_COLOR) slot.put(GATHERED_COLOR, current->color);
+  if constexpr (saved & SAVE_SECONDARY) slot.put(GATHERED_SECONDARY, current->secondaryColor);
+  if constexpr (saved & SAVE_NORMAL) slot.put(GATHERED_NORMAL, current->streamNormal[0], 3);
+  if constexpr (saved & SAVE_COORDINATES) slot.put(GATHERED_TEX_COORD, current->texCoord[0]);
+  if constexpr (saved & SAVE_ALL_COORDINATES) {
+    const FfxState& units = ctx->vertexPrograms.ffx;
+    for (int i = 0; i < units.activeUnitCount; ++i)
+      slot.put(GATHERED_TEX_COORD + units.activeUnits[i], current->texCoord[units.activeUnits[i]]);
+  }
+  if constexpr (saved & SAVE_WEIGHTS) slot.put(GATHERED_WEIGHTS, current->weight);
+  if constexpr (saved & SAVE_STREAMS) slot.put(GATHERED_STREAM_POSITION, current->streamPosition[1]);
+  if constexpr ((saved & SAVE_STREAMS) && (saved & SAVE_NORMAL))
+    slot.put(GATHERED_STREAM_NORMAL, current->streamNormal[1], 3);
+  if constexpr (saved & SAVE_FOG) ctx->chip.writeFogCoord(ctx, current->fogCoord);
+}
+
+// Not wanted in every state, so they are added to whatever is saved.
+void saveExtras(ContextRecord* ctx, int faces) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const Slot slot(cache);
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  const MaterialRecord* const materials[] = {&lighting.front, &lighting.back};
+  for (int face = 0; face < faces; ++face) {
+    const MaterialRecord& material = *materials[face];
+    const float* const colors[] = {material.emission, material.ambient, material.diffuse, material.specular};
+    for (int i = 0; i < 4; ++i) slot.put(GATHERED_MATERIAL + 4 * face + i, colors[i]);
+    slot.put(GATHERED_SHININESS + face, &material.shininess, 1);
+  }
+  cache.arrays[GATHERED_EDGE][cache.count] = ctx->attribs.current.edgeFlag ? 1 : 0;
+}
+
+}  // namespace
+
+// The letters of a name say what the routine saves.
+#define BLENDED(SAVE, end, more)                                                        \
+  SAVE(C##end, SAVE_COLOR | more)                                                       \
+  SAVE(N##end, SAVE_NORMAL | more)                                                      \
+  SAVE(NC##end, SAVE_NORMAL | SAVE_COLOR | more)                                        \
+  SAVE(T##end, SAVE_COORDINATES | more)                                                 \
+  SAVE(CT##end, SAVE_COLOR | SAVE_COORDINATES | more)                                   \
+  SAVE(NT##end, SAVE_NORMAL | SAVE_COORDINATES | more)                                  \
+  SAVE(MT##end, SAVE_ALL_COORDINATES | more)                                            \
+  SAVE(CMT##end, SAVE_COLOR | SAVE_ALL_COORDINATES | more)                              \
+  SAVE(NMT##end, SAVE_NORMAL | SAVE_ALL_COORDINATES | more)                             \
+  SAVE(CSC##end, SAVE_COLOR | SAVE_SECONDARY | more)                                    \
+  SAVE(NCSC##end, SAVE_NORMAL | SAVE_COLOR | SAVE_SECONDARY | more)                     \
+  SAVE(CSCT##end, SAVE_COLOR | SAVE_SECONDARY | SAVE_COORDINATES | more)                \
+  SAVE(CSCMT##end, SAVE_COLOR | SAVE_SECONDARY | SAVE_ALL_COORDINATES | more)           \
+  SAVE(NCSCT##end, SAVE_NORMAL | SAVE_COLOR | SAVE_SECONDARY | SAVE_COORDINATES | more) \
+  SAVE(NCSCMT##end, SAVE_NORMAL | SAVE_COLOR | SAVE_SECONDARY | SAVE_ALL_COORDINATES | more)
+#define BOTH(SAVE, name, allName, more)                          \
+  SAVE(name, SAVE_NORMAL | SAVE_COLOR | SAVE_COORDINATES | more) \
+  SAVE(allName, SAVE_NORMAL | SAVE_COLOR | SAVE_ALL_COORDINATES | more)
+#define SAVE_ROUTINES(SAVE)                                    \
+  BLENDED(SAVE, , SAVE_NOTHING)                                \
+  BOTH(SAVE, CAll, CAllMT, SAVE_NOTHING)                       \
+  BLENDED(SAVE, VBW, SAVE_WEIGHTS)                             \
+  BOTH(SAVE, CNTVBW, CNMTVBW, SAVE_WEIGHTS)                    \
+  BLENDED(SAVE, VBWVS, SAVE_WEIGHTS | SAVE_STREAMS)            \
+  BOTH(SAVE, CNTVBWVS, CNMTVBWVS, SAVE_WEIGHTS | SAVE_STREAMS) \
+  SAVE(NCSCMTF, everything)                                    \
+  SAVE(NCSCMTVBWF, everything | SAVE_WEIGHTS)                  \
+  SAVE(NCSCMTVBWVSF, everything | SAVE_WEIGHTS | SAVE_STREAMS)
+
+static constexpr unsigned everything = SAVE_NORMAL | SAVE_COLOR | SAVE_SECONDARY | SAVE_ALL_COORDINATES | SAVE_FOG;
+
+extern "C" {
+
+#define SAVE(name, saved) \
+  void __glZOXTCLSave##name(ContextRecord* ctx, const CurrentAttributes* current) { save<(saved)>(ctx, current); }
+SAVE_ROUTINES(SAVE)
+#undef SAVE
+
+void __glZOXTCLSaveGLSLBoundState(ContextRecord* ctx, const CurrentAttributes* current) {
+  const TCLVertexCache& cache = *ctx->chipContext.gathered;
+  save<SAVE_COLOR | SAVE_SECONDARY | SAVE_NORMAL>(ctx, current);
+  const Slot slot(*ctx->chipContext.gathered);
+  slot.put(GATHERED_FOG_COORD, &current->fogCoord, 1);
+  for (int set = 0; set < maxTextureCoords; ++set)
+    if (cache.texCoordSets >> set & 1) slot.put(GATHERED_TEX_COORD + set, current->texCoord[set]);
+}
+
+void __glZOXTCLSaveMaterials(ContextRecord* ctx, const CurrentAttributes* current) {
+  ctx->chipContext.gathered->savePlain(ctx, current);
+  saveExtras(ctx, 1);
+}
+void __glZOXTCLSaveMaterials2SL(ContextRecord* ctx, const CurrentAttributes* current) {
+  ctx->chipContext.gathered->savePlain(ctx, current);
+  saveExtras(ctx, 2);
+}
+
+// Without its sign: the distance to the viewer.
+void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate) {
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  cache.arrays[GATHERED_FOG_COORD][cache.count] = coordinate < 0 ? -coordinate : coordinate;
+}
+
+const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2] = {__glZOXTCLSaveMaterials, __glZOXTCLSaveMaterials2SL};
+
+// By colour + 2 * normal + 4 * (none, coordinates, all coordinates; the same with the secondary colour) + 24 *
+// blending.
+#define S(name) __glZOXTCLSave##name
+#define ROWS(end, both, bothAll)                                                                                  \
+  nullptr, S(C##end), S(N##end), S(NC##end), S(T##end), S(CT##end), S(NT##end), S(both), S(MT##end), S(CMT##end), \
+      S(NMT##end), S(bothAll), nullptr, S(CSC##end), S(NCSC##end), S(NCSC##end), S(T##end), S(CSCT##end),         \
+      S(NCSCT##end), S(NCSCT##end), S(MT##end), S(CSCMT##end), S(NCSCMT##end), S(NCSCMT##end)
+const SaveVertexProc __glZOXTCLSaveProcTable[76] = {ROWS(, CAll, CAllMT),
+                                                    ROWS(VBW, CNTVBW, CNMTVBW),
+                                                    ROWS(VBWVS, CNTVBWVS, CNMTVBWVS),
+                                                    S(NCSCMTF),
+                                                    S(NCSCMTVBWF),
+                                                    S(NCSCMTVBWVSF),
+                                                    nullptr};
+}

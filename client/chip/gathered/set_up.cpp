@@ -1,0 +1,45 @@
+#include <algorithm>
+#include <new>
+#include <numeric>
+#include <utility>
+
+#include "client/chip/gathered/gathered_vertices.h"
+#include "client/core/context.h"
+
+std::uint32_t* roomForGathered(ContextRecord* ctx, std::uint32_t dwords) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  if (commands.roomLeft() < dwords) {
+    ctx->chipContext.gathered->runEnd = nullptr;
+    // Nothing of the primitive is written yet, or it is closed.
+    const std::uint32_t open = std::exchange(ctx->dirty.inBeginEnd, 0);
+    __glZOXSubmitBM(ctx);
+    ctx->dirty.inBeginEnd = open;
+  }
+  return commands.roomLeft() < dwords ? nullptr : commands.write;
+}
+
+extern "C" {
+
+void __TavikTCLInitVertexCache(ContextRecord* ctx) {
+  void* const memory = ctx->imports.malloc(sizeof(TCLVertexCache));
+  if (!memory) return;
+  TCLVertexCache& cache = *(ctx->chipContext.gathered = new (memory) TCLVertexCache());
+  for (int i = 0; i < GATHERED_ARRAY_COUNT; ++i) cache.arrays[i] = cache.own[i];
+  std::iota(std::begin(cache.inOrder), std::end(cache.inOrder), 0u);
+  cache.order = cache.inOrder;
+}
+
+// Without memory it stays away, and triangles are not curved by the chip's path.
+void __glZOXTCLInitHosVertexCache(ContextRecord* ctx) {
+  TCLVertexCache* const cache = ctx->chipContext.gathered;
+  if (cache && !cache->patch)
+    cache->patch = static_cast<HosVertexCache*>(ctx->imports.calloc(1, sizeof(HosVertexCache)));
+}
+
+void __glZOXTCLFreeVertexCache(ContextRecord* ctx) {
+  TCLVertexCache* const cache = std::exchange(ctx->chipContext.gathered, nullptr);
+  if (!cache) return;
+  ctx->imports.free(cache->patch);
+  ctx->imports.free(cache);
+}
+}

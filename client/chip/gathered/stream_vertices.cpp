@@ -1,0 +1,107 @@
+// Gathered vertices as streams, which the chip fetches for one draw. Whoever keeps them can draw them again.
+#include "client/chip/arrays/primitives.h"
+#include "client/chip/arrays/stream_packets.h"
+#include "client/chip/gathered/gathered_vertices.h"
+#include "client/chip/z_fill_pass.h"
+
+namespace {
+
+struct GatheredStream {
+  const float* data;
+  std::uint32_t floats, count;  // one for all vertices, or one for each
+};
+
+// Which of the gathered arrays holds a client array's attribute; -1: none, and all vertices have the current value.
+int gatheredArrayOf(int array) {
+  if (array >= ARRAY_TEX_COORD && array < ARRAY_TEX_COORD + maxTextureCoords)
+    return GATHERED_TEX_COORD + array - ARRAY_TEX_COORD;
+  switch (array) {
+    case ARRAY_VERTEX:
+      return GATHERED_POSITION;
+    case ARRAY_VERTEX + 1:
+      return GATHERED_STREAM_POSITION;
+    case ARRAY_NORMAL:
+      return GATHERED_NORMAL;
+    case ARRAY_NORMAL + 1:
+      return GATHERED_STREAM_NORMAL;
+    case ARRAY_COLOR:
+      return GATHERED_COLOR;
+    case ARRAY_SECONDARY_COLOR:
+      return GATHERED_SECONDARY;
+    case ARRAY_WEIGHT:
+      return GATHERED_WEIGHTS;
+    case ARRAY_FOG_COORD:
+      return GATHERED_FOG_COORD;
+    default:
+      return -1;
+  }
+}
+
+GatheredStream streamOf(const ContextRecord* ctx, const VertexStream& stream) {
+  const TCLVertexCache& cache = *ctx->chipContext.gathered;
+  const int array = gatheredArrayOf(static_cast<int>(stream.array - ctx->vertex.arrays.arrays));
+  if (array < 0) return {stream.current, stream.currentSize, 1};
+  return {cache.arrays[array], stream.currentSize, cache.count};
+}
+
+std::uint32_t* copyElements(std::uint32_t* out, const GatheredStream& from, std::uint32_t step) {
+  for (std::uint32_t i = 0; i < from.count; ++i, out += from.floats)
+    std::memcpy(out, from.data + i * step, 4 * std::size_t{from.floats});
+  return out;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikEndPrimMeshNative(ContextRecord* ctx) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  TCLVertexCache& cache = *ctx->chipContext.gathered;
+  cache.streamDwords = 0;
+  for (const VertexStream& stream : std::span(state.streams, state.count)) {
+    const GatheredStream from = streamOf(ctx, stream);
+    cache.streamDwords += from.floats * from.count;
+  }
+}
+
+void __TavikTCLProcessNativePrimitive(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  const AosStreamState& state = chip.arrays;
+  const TCLVertexCache& cache = *chip.gathered;
+  if (!state.count) return;
+  std::uint16_t control[maxStreams + 1], swizzle[maxStreams + 1];
+  for (std::uint32_t i = 0; i < state.count; ++i) {
+    const auto size = static_cast<int>(state.streams[i].currentSize);
+    const std::uint32_t input = chip.streams.arrayControl[i] >> 8 & 31;
+    __TavikTCLSetStreamControlEntry(control, swizzle, static_cast<int>(i), input, size, 15, 0);
+    // It may have another place than the first.
+    if (size == 1) swizzle[i] = chip.streams.arraySwizzle[i];
+  }
+  control[state.count - 1] |= 1 << 13;  // the last one
+  const OwnStreamControl streams(ctx, control, swizzle, state.count);
+  int ok = 0;
+  const std::uint32_t address =
+      __glZOXTCLGetSpaceImmediate(ctx, blockDwords(state.count) + 8, upTo(cache.streamDwords, 16), &ok);
+  if (!ok) return;
+  VertexData data(chip.commands.vertices, address);
+  StreamBlock block;
+  for (std::uint32_t i = 0; i < state.count; ++i) {
+    const GatheredStream from = streamOf(ctx, state.streams[i]);
+    const bool single = from.floats == 1;
+    block.set(i, from.floats, from.count == 1 ? 0 : from.floats, data.address());
+    data.advance(copyElements(data.write(), from, single ? 1 : 4));
+  }
+  std::uint32_t* out =
+      __TavikTCLWriteStreamSetup(ctx, chip.commands.write, block.words, blockDwords(state.count), state.count);
+  __TavikZFillPassRecordDraw(ctx, out, 3);
+  *out++ = streamHeader(OP_DRAW_STREAMS, 2);
+  *out++ = 0;
+  *out++ = cache.count << 16 | __TavikTCLprimToHwTable[cache.primitive] | FROM_STREAMS;
+  commit(ctx, out);
+}
+
+#define TEN(routine) \
+  { routine, routine, routine, routine, routine, routine, routine, routine, routine, routine }
+const ContextProc TavikVcacheMeshEndPrimTable[10] = TEN(__TavikEndPrimMeshNative);
+const ContextProc TavikVcacheMeshDrawTable[10] = TEN(__TavikTCLProcessNativePrimitive);
+}

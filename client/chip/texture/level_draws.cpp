@@ -1,0 +1,170 @@
+// Texels that the 3D engine makes: of what a window shows, and of a larger level. System memory then lacks them, which
+// the surface's residency says.
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "client/chip/blits/blit_3d.h"
+#include "client/chip/hook_routines.h"
+#include "client/chip/texture/level_memory.h"
+#include "client/chip/texture/level_surfaces.h"
+#include "client/chip/texture_chip_state.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/locks.h"
+#include "client/entry/managed_surface.h"
+#include "client/pixel/imaging_shader.h"
+#include "client/shaders/fragment/imaging_shaders.h"
+#include "client/texture/texel_format.h"
+
+namespace {
+
+constexpr std::uint32_t colorTransfers = IMAGING_MAP_COLOR | IMAGING_SCALE_BIAS | IMAGING_SUBSET;
+
+bool isDepth(const TextureLevel& level) { return level.baseFormat == GL_DEPTH_COMPONENT; }
+
+// Depth words go as they are, in the bytes of a colour.
+std::uint32_t depthFlags(const TextureLevel& level) {
+  if (!isDepth(level)) return 0;
+  return BLIT_DEPTH_SOURCE | (level.format->id == TEXEL_Z16 ? 0x6000 : 0x4000);
+}
+
+// Null: the chip cannot read it, or the texels would not be these pixels.
+DrawBuf* sourceFor(const ContextRecord* ctx, const TextureLevel& level) {
+  const GLDrawable* drawable = ctx->entry.read;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  const std::uint32_t operations = ctx->pixel.imagingOperations;
+  DrawBuf* buffer = isDepth(level) ? drawable->depth : record ? record->surface : nullptr;
+  if (!buffer || !buffer->hasMemory || !buffer->renderable || buffer->mapped || buffer->multisampled) return nullptr;
+  if (isDepth(level) && (operations & IMAGING_DEPTH_SCALE_BIAS || drawable->multisampled() ||
+                         (buffer->bitsPerPixel == 16) != (level.format->id == TEXEL_Z16)))
+    return nullptr;
+  return buffer;
+}
+
+struct CopyRegion {
+  int x, y, slice;   // in the level, its border counted
+  int fromX, fromY;  // in the window
+  int width, height;
+};
+
+// Rows of a texture run upwards, those of a window down.
+void placeCopy(const GLDrawable* drawable, const DrawBuf* buffer, const CopyRegion& region, BltSurface& from,
+               BltSurface& to) {
+  int x = region.fromX, y = drawable->yInverted ? drawable->height - region.fromY - region.height : region.fromY;
+  if (!buffer->windowSized) x += drawable->x, y += drawable->y;
+  from.rectangle = {x, y, x + region.width, y + region.height};
+  to.rectangle = {region.x, region.y, region.x + region.width, region.y + region.height};
+  if (drawable->yInverted) std::swap(to.rectangle.y0, to.rectangle.y1);
+}
+
+bool drawCopy(ContextRecord* ctx, BlitRequest& request, bool transfers) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!transfers) return ctx->chip.colorBlt3DSync(ctx, drawable, &request);
+  __glZOXSubmitBM(ctx);
+  bool& noClip = ctx->chipContext.commands.noClip;
+  const bool saved = std::exchange(noClip, true);
+  const int done = __TavikImaging_HWBltFunc(ctx, IMAGING_PLAIN_OUTPUT, &request);
+  __glZOXSubmitBM(ctx);
+  noClip = saved;
+  return done;
+}
+
+bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* texture, int index,
+                            const CopyRegion& region) {
+  GLDrawable* drawable = ctx->entry.read;
+  const TextureLevel& level = texture->levels[index];
+  const bool transfers = !isDepth(level) && ctx->pixel.imagingOperations & colorTransfers;
+  if (transfers && !__glCheckForARBImagingOperations(ctx, GL_RGBA)) return false;
+  BltSurface from, to = surfaceOfLevel(ctx, texture, index, region.slice);
+  tnxX11DrawableBufToBltSurface(drawable, buffer, &from, 0);
+  placeCopy(drawable, buffer, region, from, to);
+  if (isDepth(level) && ctx->chip.flushZStencil)
+    ctx->chip.flushZStencil(ctx, region.fromX, region.fromY, region.width, region.height);
+  // What a window without alpha keeps in its place is nobody's business.
+  if (from.kind == GL_COLOR && from.glFormat == GL_BGRA && !ctx->procs.readBufferRecord->bits[3])
+    from.glFormat = GL_BGR;
+  BlitRequest request{.source = &from, .destination = &to};
+  request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | depthFlags(level);
+  return drawCopy(ctx, request, transfers);
+}
+
+// ---- Smaller levels ------------------------------------------------------------------------------------------------
+
+// Those of the current face, each from the one before.
+bool makeLevels(ContextRecord* ctx, TextureObject* texture, int first) {
+  const int last = std::min(first + texture->levelsOnChip, texture->levelCount) - 1;
+  const TextureLevel& base = texture->levels[first];
+  // Where texels are no numbers that can be averaged, or lie in slices, the processor does it.
+  if (base.depth > 1 || isDepth(base) || pixelFormatOf(base.format->id) == noPixelFormat) return false;
+  std::vector<BltSurface> surfaces;
+  for (int i = first; i <= last; ++i) surfaces.push_back(numbersOfLevel(ctx, texture, i, 0));
+  std::vector<BlitRequest> requests;
+  for (std::size_t i = 1; i < surfaces.size(); ++i)
+    requests.push_back(
+        {.source = &surfaces[i - 1], .destination = &surfaces[i], .flags = BLIT_LINEAR | BLIT_UPRIGHT | BLIT_NO_CLIP});
+  return drawCopies(ctx, ctx->entry.draw, requests);
+}
+
+// With all that the processor has changed.
+bool bringToChip(ContextRecord* ctx, TextureObject* texture) {
+  TextureManager& manager = ctx->texture.manager;
+  TextureLevel* const levels = texture->levels;
+  bool there = manager.isConsistent(ctx, texture) && texture->surface;
+  if (there && texture->surface->residency == TEXTURE_DIRTY) there = manager.makeResident(ctx, texture);
+  texture->levels = levels;
+  return there &&
+         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_CHIP_MIPMAPS);
+}
+
+// Did GL make smaller levels for the current face already?
+bool hasAllLevels(const TextureObject* texture) {
+  const auto* face = std::find(texture->faces, texture->faces + std::max(texture->faceCount, 1), texture->levels);
+  return texture->levelsMade[face - texture->faces];
+}
+
+int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const CopyRegion& region) {
+  TextureLevel& level = texture->levels[index];
+  const int base = texture->parameters.clampedBaseLevel;
+  const bool hasMipmaps = texture->parameters.generateMipmap && index == base;
+  if (!level.format || !level.image || pixelFormatOf(level.format->id) == noPixelFormat || level.normalCopy ||
+      !ctx->chip.colorBlt3DSync || (hasMipmaps && !hasAllLevels(texture)))
+    return 0;
+  DrawBuf* buffer = sourceFor(ctx, level);
+  const HardwareLockGuard lock(ctx);
+  if (!buffer || !bringToChip(ctx, texture) || index < base || index >= base + texture->levelsOnChip ||
+      !__TavikCopyTexImageBlt(ctx, buffer, texture, index, region))
+    return 0;
+  texture->surface->residency = TEXTURE_CHIP_MIPMAPS;
+  level.averageColorValid = false;
+  if (hasMipmaps && !makeLevels(ctx, texture, index)) texture->mipmapsPending = true;
+  return 1;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikCopyTexSubImage2D(ContextRecord* ctx, TextureObject* texture, int level, int xoffset, int yoffset, int x,
+                             int y, int width, int height) {
+  return copyRegion(ctx, texture, level, {xoffset, yoffset, 0, x, y, width, height});
+}
+
+int __TavikGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, TextureLevel* base) {
+  const HardwareLockGuard lock(ctx);
+  TextureLevel* const levels = texture->levels;
+  const int first = levelIndex(texture, base);
+  bool made = true;
+  for (int face = texture->faceCount > 1 ? 1 : 0; face < std::max(texture->faceCount, 1) && made; ++face) {
+    texture->levels = texture->faces[face];
+    made = makeLevels(ctx, texture, first);
+  }
+  texture->levels = levels;
+  return made;
+}
+
+int __TavikCopyTexSubImage3D(ContextRecord* ctx, TextureObject* texture, int level, int xoffset, int yoffset,
+                             int zoffset, int x, int y, int width, int height) {
+  return copyRegion(ctx, texture, level, {xoffset, yoffset, zoffset, x, y, width, height});
+}
+}

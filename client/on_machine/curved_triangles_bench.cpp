@@ -1,0 +1,64 @@
+// Curved triangles per second: made for the card's vertex engine, and transformed by the processor as well.
+#include <benchmark/benchmark.h>
+
+#define GL_GLEXT_PROTOTYPES
+// X's macros break the measuring library's header when they come first.
+#include <GL/glx.h>
+
+#include "client/core/gl_zox.h"
+
+namespace {
+
+constexpr int count = 300;
+
+void prepare() {
+  Display* display = XOpenDisplay(nullptr);
+  int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, 0};
+  XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
+  XSetWindowAttributes attributes{};
+  const Window root = DefaultRootWindow(display);
+  attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
+  const Window window = XCreateWindow(display, root, 0, 0, 64, 64, 0, visual->depth, InputOutput, visual->visual,
+                                      CWColormap | CWBorderPixel, &attributes);
+  XMapWindow(display, window);
+  XSync(display, False);
+  glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+  constexpr GLubyte white[] = {255, 255, 255, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glEnable(GL_LIGHT0);
+  glEnable(GL_PN_TRIANGLES_ZOX);
+}
+
+// A level of detail that the chip does not know keeps it from transforming.
+void draw(benchmark::State& state, bool byChip, bool lit, int level) {
+  static const bool prepared = (prepare(), true);
+  benchmark::DoNotOptimize(prepared);
+  reinterpret_cast<void (*)(GLenum, GLint)>(glXGetProcAddressARB(
+      reinterpret_cast<const GLubyte*>("glPNTrianglesiZOX")))(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, level);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, byChip ? 1000 : 999);
+  (lit ? glEnable : glDisable)(GL_LIGHTING);
+  for (auto _ : state) {
+    glBegin(GL_TRIANGLES);
+    for (int i = 0; i < count; ++i) {
+      const float x = static_cast<float>(i % 20) / 10 - 1;
+      glNormal3f(-0.2f, 0, 0.9f);
+      glVertex3f(x, 0, 0);
+      glNormal3f(0.2f, 0, 0.9f);
+      glVertex3f(x + 0.1f, 0, 0);
+      glNormal3f(0, 0.2f, 0.9f);
+      glVertex3f(x, 0.1f, 0);
+    }
+    glEnd();
+    glFinish();
+  }
+  state.SetItemsProcessed(state.iterations() * count);
+}
+
+BENCHMARK_CAPTURE(draw, processor, false, false, 4)->Name("curved triangles/by the processor");
+BENCHMARK_CAPTURE(draw, chip, true, false, 4)->Name("curved triangles/by the chip");
+BENCHMARK_CAPTURE(draw, processorLit, false, true, 4)->Name("curved triangles/lit, by the processor");
+BENCHMARK_CAPTURE(draw, chipLit, true, true, 4)->Name("curved triangles/lit, by the chip");
+
+}  // namespace

@@ -7,6 +7,7 @@
 #include "client/chip/device_ids.h"
 #include "client/chip/double_pump.h"
 #include "client/chip/imaging_tables.h"
+#include "client/chip/lists/list_streams.h"
 #include "client/chip/occlusion_store.h"
 #include "client/chip/shadow.h"
 #include "client/chip/stream_control.h"
@@ -67,6 +68,7 @@ struct ChipContext {
 
   TransformPath path;
   AosStreamState arrays;
+  ListStreams listStreams;
   TCLVertexCache* gathered;  // vertices that wait for glEnd; null without the transform path
   IndexRangeCache indexRanges;
   SeparateIndexRun separateIndexRun;

@@ -1,6 +1,7 @@
 // Fits a new context for the chip: its procedures, its limits and its private blocks. A slot whose routine is not
 // linked stays empty, and its callers take their own way.
 #include "client/chip/hook_routines.h"
+#include "client/chip/lists/list_draws.h"
 #include "client/chip/transform_path.h"
 #include "client/core/context.h"
 #include "client/core/optional.h"
@@ -142,6 +143,7 @@ void installHooks(ContextRecord* ctx) {
     installVertexHooks(options, chip);
   else if (!chip.vertexShader.runProgram)
     installProcessorHooks(chip);
+  installListDraws(ctx, options.hardwareTransform);
 }
 
 void installPickers(ContextRecord* ctx) {

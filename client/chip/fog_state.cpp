@@ -65,7 +65,8 @@ void __TavikUpdateLightingState(ContextRecord* ctx) { __TavikLoadCurrentPixelSha
 
 void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return;
+  // A program has its constants there.
+  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return;
   const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureUnits, 8});
   for (int unit = 0; unit < units; unit++) {
     const float* color = ctx->attribs.texture.unit[unit].env.color;

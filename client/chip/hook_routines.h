@@ -95,6 +95,7 @@
   HOOK(writeBackQueries, __TavikWriteBackOcclusionQueries)                         \
   HOOK(flushWriteBackQueries, __TavikFlushWriteBackOcclusionQueries)               \
   HOOK(writeFogCoord, __TavikTCLWriteFogCoord)                                     \
+  HOOK(convertListBlock, __gllc_TavikTCLIndirectBuffer)                            \
   HOOK(initTIMMO, __TavikTCLInitializeTIMMO)                                       \
   HOOK(uncompleteTIMMOBuffer, __TavikTCLUncompleteTIMMOBuffer)                     \
   HOOK(stippleMakeResident, __TavikAAStippleMakeResident)                          \

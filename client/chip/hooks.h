@@ -7,6 +7,7 @@
 #include "client/core/nop.h"
 #include "client/entry/blit.h"
 
+struct CachedListBuffer;
 struct DRMConnection;
 struct SubmittedBuffer;
 struct TexEnvRecord;
@@ -148,6 +149,7 @@ struct ChipHookTable {
   void (*writeFogCoord)(ContextRecord* ctx, float coordinate);
   ChipTest loadMatrix;                                                    // nonzero: the change is dealt with
   void (*drawVertexCache)(ContextRecord* ctx, VertexCacheRecord* cache);  // never set
+  int (*convertListBlock)(ContextRecord* ctx, CachedListBuffer* copy);    // into packets; 0: it is not done
   ChipHook initTIMMO;
   void (*uncompleteTIMMOBuffer)(ContextRecord* ctx, int type);
   const std::uint32_t* primitiveCodes;  // the chip's code of each GL primitive

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint16_t lastStream = 1 << 13, unusedInput = 22;
+constexpr std::uint16_t unusedInput = 22;
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
 // Sources of x, y, z and w: 0 to 3 a component, 4 zero, 5 one.
@@ -47,7 +47,7 @@ void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_
 
 std::uint32_t textureSets(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return fragmentTextureSets(ctx);
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return fragmentTextureSets(ctx);
   std::uint32_t sets = 0;
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
   for (int unit = 0; unit < units; unit++)
@@ -57,19 +57,24 @@ std::uint32_t textureSets(ContextRecord* ctx) {
 
 }  // namespace
 
+StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised) {
+  const StreamFormat format = formatOf(type, size);
+  return {static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | normalised << 15),
+          static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
+                                     (input == unusedInput ? 0 : allComponents)),
+          format.dwords};
+}
+
 extern "C" {
 
 int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size, int normalise) {
   StreamControlList& streams = ctx->chipContext.streams;
   if (streams.arrayCount >= maxStreams) return 0;
-  const StreamFormat format = formatOf(type, size);
-  const std::uint32_t input = streams.inputOf[attribute];
-  streams.arrayControl[streams.arrayCount] =
-      static_cast<std::uint16_t>(input << 8 | format.type | format.isSigned << 14 | (normalise != 0) << 15);
-  streams.arraySwizzle[streams.arrayCount] = static_cast<std::uint16_t>(swizzleBySize[size < 0 || size > 4 ? 0 : size] |
-                                                                        (input == unusedInput ? 0 : allComponents));
+  const StreamEntry entry = streamEntry(streams.inputOf[attribute], type, size, normalise != 0);
+  streams.arrayControl[streams.arrayCount] = entry.control;
+  streams.arraySwizzle[streams.arrayCount] = entry.swizzle;
   streams.arrayCount++;
-  return format.dwords;
+  return static_cast<int>(entry.dwords);
 }
 
 int __TavikVarraySetLastPSC(ContextRecord* ctx) {

@@ -36,6 +36,14 @@ struct StreamControlList {
   std::uint32_t inputOf[vertexInputs];                 // by the vertex program in use
 };
 
+// How the fetcher reads one attribute, and where it goes.
+struct StreamEntry {
+  std::uint16_t control, swizzle;
+  std::uint32_t dwords;  // 0: there is no such format
+};
+StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised);
+constexpr std::uint16_t lastStream = 1 << 13;  // of a control word
+
 // The texture sets that the fragment program or shader in effect reads, one bit each.
 std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
 

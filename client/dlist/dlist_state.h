@@ -5,6 +5,7 @@
 
 struct DisplayList;
 struct DisplayListState;
+struct PackedVertexBlock;
 
 // Frames call the same lists in the same order, so the lookups of one are the answers for the next.
 struct ListLookupCache {
@@ -26,9 +27,39 @@ struct ListOptimizerSettings {
   std::uint32_t boxVertices = 200, localBoxVertices = 576;
   std::uint32_t fastArrayPrimitives = 2;
   std::uint32_t treeDraws = 1000, treeDepth = 14;
-  std::uint32_t chipVertices = 0;
+  std::uint32_t chipVertices = 0;  // blocks with fewer go to the chip as packets
   float boxGuard = 1;
 };
+
+using PackedDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block);
+using PackedMultiDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                 std::uint32_t count);
+
+// By the calls of which the blocks were made.
+extern "C" {
+void __glZOXProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
+void __glZOXProcessFastDrawElements(ContextRecord* ctx, const PackedVertexBlock* block);
+void __glZOXProcessFastMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                       std::uint32_t count);
+void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                         std::uint32_t count);
+}
+
+// What draws the packed blocks of lists now: the routines above, or the chip's. The indirect ones are for blocks that
+// the chip has as packets.
+struct FastDrawProcs {
+  PackedDraw arrays = __glZOXProcessFastDrawArrays;
+  PackedMultiDraw multiArrays = __glZOXProcessFastMultiDrawArrays;
+  PackedDraw elements = __glZOXProcessFastDrawElements;
+  PackedMultiDraw multiElements = __glZOXProcessFastMultiDrawElements;
+  PackedDraw indirectArrays = __glZOXProcessFastDrawArrays;
+  PackedMultiDraw indirectMultiArrays = __glZOXProcessFastMultiDrawArrays;
+  PackedDraw indirectElements = __glZOXProcessFastDrawElements;
+  PackedMultiDraw indirectMultiElements = __glZOXProcessFastMultiDrawElements;
+};
+
+// Where what comes next in the list lies to the view volume.
+enum class ListBox : std::uint8_t { UNKNOWN, INSIDE, CROSSING, OUTSIDE };
 
 struct ListContext {
   DisplayListState* space = nullptr;  // null: there was no memory for one
@@ -37,9 +68,13 @@ struct ListContext {
   GLenum mode = 0;                    // GL_COMPILE or GL_COMPILE_AND_EXECUTE; 0 none
   std::int32_t depth = 0;             // above 0 exactly while the context reads the name space
   bool gaveWay = false;               // has let a writer in since its outermost list began
+  bool writing = false;               // is the name space's writer
+  ListBox box = ListBox::UNKNOWN;
+  bool unclipped = false;  // all that the running list draws is in view
   bool alternateMode = false, alternateSuspended = false;
   ListLookupCache cache;
   ListOptimizerSettings optimizer;
+  FastDrawProcs draws;
 };
 
 extern "C" {

@@ -1,18 +1,11 @@
 #include "client/dlist/execute.h"
 
 #include "client/core/current_context.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/arguments.h"
 #include "client/dlist/lookup_cache.h"
 #include "client/dlist/name_space.h"
 #include "client/state/errors.h"
-
-#define LIST_COMMAND(number, name)
-#define LIST_HANDLER(number, name, routine) OPTIONAL(routine)
-#include "client/dlist/opcodes.def"
-#undef LIST_COMMAND
-#undef LIST_HANDLER
 
 namespace {
 
@@ -28,8 +21,10 @@ void runRecord(ContextRecord* ctx, std::uint32_t opcode, const std::uint8_t* pay
     return ListCommand<&DispatchTable::name>::run(table, payload, bytes);
 #define LIST_HANDLER(number, name, routine) \
   case number:                              \
-    return callOptional(routine, ctx, payload, bytes);
+    return routine(ctx, payload, bytes);
+#define LIST_JUMP(number, name, routine)
 #include "client/dlist/opcodes.def"
+#undef LIST_JUMP
 #undef LIST_COMMAND
 #undef LIST_HANDLER
     default:
@@ -51,8 +46,14 @@ void runBlock(ContextRecord* ctx, DisplayListBlock* block) {
     } else {
       bytes = header >> 16;
     }
-    runRecord(ctx, opcode, at, bytes);
-    at += bytes;
+    if (opcode == LIST_GlobalBBox) {
+      at = __glle_GlobalBBox(ctx, at, bytes);
+    } else if (opcode == LIST_EndGlobalBBox) {
+      at = __glle_EndGlobalBBox(ctx, at, bytes);
+    } else {
+      runRecord(ctx, opcode, at, bytes);
+      at += bytes;
+    }
   }
 }
 
@@ -81,7 +82,7 @@ void withoutAlternateMode(Execute execute) {
   const auto change = [ctx](bool suspended) {
     ctx->lists.alternateMode = !suspended;
     ctx->lists.alternateSuspended = suspended;
-    callOptional(ctx->chip.pickProcTable, ctx);
+    if (ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
   };
   change(true);
   execute();
@@ -128,6 +129,10 @@ void __glExecuteList(ContextRecord* ctx, GLuint name) {
   DisplayList* const list = __glLookupList(ctx, name);
   if (!list || !list->bytes || ctx->lists.depth >= deepestList) return;
   ++ctx->lists.depth;
+  if (list->convertFirst) {
+    const ListWriter writer(ctx);
+    if (list->convertFirst) __glDeferredDrawArrayToHW(ctx, list);
+  }
   for (DisplayListBlock* block = list->first; block; block = block->next) runBlock(ctx, block);
   --ctx->lists.depth;
 }

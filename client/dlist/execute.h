@@ -11,7 +11,10 @@ void __glExecuteLists(ContextRecord* ctx, GLsizei count, GLenum type, const void
 #define LIST_COMMAND(number, name)
 #define LIST_HANDLER(number, name, routine) \
   void routine(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes);
+#define LIST_JUMP(number, name, routine) \
+  const std::uint8_t* routine(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes);
 #include "client/dlist/opcodes.def"
+#undef LIST_JUMP
 #undef LIST_COMMAND
 #undef LIST_HANDLER
 }

@@ -1,26 +1,41 @@
 // What happens to a list once, when glEndList comes, and how the chip's memory gets back what lists have of it.
-#include <cstring>
-
-#include "client/dlist/name_space.h"
+#include "client/dlist/optimizer.h"
 #include "client/entry/device.h"
 
-extern "C" {
+namespace {
 
-void __glDlistOptSelectPasses(ContextRecord* ctx) {
-  if (GetDefaultAndReadRegistry(nullptr, "PackLists") & 1) ctx->lists.optimizer.passes |= LIST_PASS_PACK;
+constexpr struct {
+  const char* option;
+  ListPass pass;
+} passOptions[] = {
+    {"HoistLists", LIST_HOIST},
+    {"PackLists", LIST_PACK},
+    {"MergeLists", LIST_MERGE},
+    {"IndexLists", LIST_INDEX},
+    {"GatherLists", LIST_GATHER},
+    {"ListTrees", LIST_TREES},
+    {"ListBox", LIST_GLOBAL_BOX},
+    {"ListPartBoxes", LIST_LOCAL_BOXES},
+    {"ListsInChipMemory", LIST_CHIP_BUFFERS},
+};
+
+void runPasses(ContextRecord* ctx, DisplayList* list, ListAnalysis& analysis) {
+  const auto run = [&](ListPass pass, bool useful, auto routine) {
+    if (useful && analysis.passes & pass) routine(ctx, list, &analysis);
+  };
+  run(LIST_HOIST, analysis.primitives, __glDlistOptHoistPrimitiveAttributes);
+  run(LIST_PACK, analysis.primitives, __glDlistOptPrimitivesToFastArrays);
+  run(LIST_MERGE, analysis.packed, __glDlistOptMergeFastArrays);
+  run(LIST_INDEX, analysis.packed, __glDlistOptIndexFastArrays);
+  run(LIST_GATHER, analysis.packed > 1, __glDlistOptMergeMultiDraw);
+  run(LIST_TREES, analysis.packed, __glDlistOptBuildBoundingTrees);
+  run(LIST_GLOBAL_BOX, true, __glDlistOptInsertGlobalBBox);
+  run(LIST_LOCAL_BOXES, !(analysis.passes & LIST_GLOBAL_BOX), __glDlistOptInsertLocalBBoxes);
 }
 
-void __glInitDisplayListOptimizer(ContextRecord* ctx) {
-  ctx->lists.optimizer = {};
-  __glDlistOptSelectPasses(ctx);
-}
-
-void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list) {
-  if (ctx->lists.optimizer.passes & LIST_PASS_PACK) __glDlistOptPrimitivesToFastArrays(ctx, list);
-  list->bytes = 0;
+void dropUnusedRoom(ContextRecord* ctx, DisplayList* list) {
   for (DisplayListBlock** link = &list->first; *link; link = &(*link)->next) {
     DisplayListBlock* block = *link;
-    list->bytes += block->used;
     void* const memory = DlHeapReAlloc(ctx->lists.space->heap, block, sizeof(DisplayListBlock) + block->used);
     if (!memory) continue;
     if (list->current == block) list->current = static_cast<DisplayListBlock*>(memory);
@@ -29,20 +44,47 @@ void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list) {
   }
 }
 
+}  // namespace
+
+extern "C" {
+
+void __glDlistOptSelectPasses(ContextRecord* ctx) {
+  for (const auto& [option, pass] : passOptions)
+    if (GetDefaultAndReadRegistry(nullptr, option) & 1) ctx->lists.optimizer.passes |= pass;
+  // Nobody else reads vertices there.
+  if (!ctx->options.hardwareTransform) ctx->lists.optimizer.passes &= ~std::uint32_t{LIST_CHIP_BUFFERS};
+}
+
+void __glInitDisplayListOptimizer(ContextRecord* ctx) {
+  ctx->lists.optimizer = {};
+  const int shorter = __glDevice->options & DEVICE_LIST_PACKETS ? 5000 : 0;
+  ctx->lists.optimizer.chipVertices = static_cast<std::uint32_t>(ReadRegistry(nullptr, "ListPacketVertices", shorter));
+  __glDlistOptSelectPasses(ctx);
+}
+
+void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list) {
+  ListAnalysis analysis;
+  __glDlistOptAnalyseList(ctx, list, &analysis);
+  if (analysis.passes) runPasses(ctx, list, analysis);
+  dropUnusedRoom(ctx, list);
+  list->convertFirst = analysis.passes & LIST_CHIP_BUFFERS && analysis.packed;
+}
+
 int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size) {
   DisplayListState* const space = ctx->lists.space;
   if (!space) return 0;
-  const ListWriter writer(ctx);
-  for (std::uint32_t bucket = 0; bucket <= space->mask; ++bucket)
-    for (DisplayList* list = space->buckets[bucket]; list; list = list->link)
-      for (CachedListBuffer* cached = list->buffers; cached; cached = cached->next) {
-        if (!cached->buffer.heap || cached->buffer.size < size) continue;
-        __glZOXTCLFreeCachedVertexBuffer(ctx, &cached->buffer);
-        cached->buffer.heap = nullptr;
-        std::memset(cached->link, 0, sizeof(void*));
-        return 1;
+  const bool alone = ctx->lists.writing;
+  if (!alone && !becomeWriterAtOnce(ctx)) return 0;
+  int freed = 0;
+  for (std::uint32_t bucket = 0; bucket <= space->mask && !freed; ++bucket)
+    for (DisplayList* list = space->buckets[bucket]; list && !freed; list = list->link)
+      for (CachedListBuffer* cached = list->buffers; cached && !freed; cached = cached->next) {
+        if (!cached->buffer.heap || cached->buffer.size < size || !freeVertexBufferNow(ctx, &cached->buffer)) continue;
+        cached->block->buffer = nullptr;
+        freed = 1;
       }
-  return 0;
+  if (!alone) stopWriting(ctx);
+  return freed;
 }
 
 }  // extern "C"

@@ -29,8 +29,8 @@ void releaseList(ContextRecord* ctx, DisplayList* list) {
   }
   while (CachedListBuffer* buffer = list->buffers) {
     list->buffers = buffer->next;
-    if (buffer->buffer.heap) __glZOXTCLFreeCachedVertexBuffer(ctx, &buffer->buffer);
-    DlHeapFree(heap, buffer->extra);
+    if (buffer->buffer.heap) retireVertexBuffer(ctx, &buffer->buffer);
+    DlHeapFree(heap, buffer->primitives);
     DlHeapFree(heap, buffer);
   }
   DlHeapFree(heap, list);
@@ -78,7 +78,8 @@ void enterReader(DisplayListState* space) {
 
 void leaveReader(DisplayListState* space) { space->lock.fetch_sub(1); }
 
-ListWriter::ListWriter(ContextRecord* ctx) : ctx_(ctx), space_(ctx->lists.space) {
+ListWriter::ListWriter(ContextRecord* ctx) : ctx_(ctx), space_(ctx->lists.writing ? nullptr : ctx->lists.space) {
+  if (!space_) return;
   if (ctx->lists.depth) {
     // Counted while it still reads: a writer that gets in now knows.
     if (!ctx->lists.gaveWay) std::atomic_ref(space_->wayGivers).fetch_add(1);
@@ -86,12 +87,28 @@ ListWriter::ListWriter(ContextRecord* ctx) : ctx_(ctx), space_(ctx->lists.space)
     leaveReader(space_);
   }
   enterWriter(space_);
+  ctx->lists.writing = true;
 }
 
 ListWriter::~ListWriter() {
+  if (!space_) return;
+  ctx_->lists.writing = false;
   leaveWriter(space_);
   if (ctx_->lists.depth) enterReader(space_);
 }
+
+void lockListsToFree(ContextRecord* ctx) {
+  if (!ctx->lists.space || ctx->lists.writing) return;
+  enterWriter(ctx->lists.space);
+  ctx->lists.writing = true;
+}
+
+bool becomeWriterAtOnce(ContextRecord* ctx) {
+  std::uint32_t own = ctx->lists.depth > 0;
+  return ctx->lists.space->lock.compare_exchange_strong(own, writing);
+}
+
+void stopWriting(ContextRecord* ctx) { ctx->lists.space->lock.store(ctx->lists.depth > 0); }
 
 void endWayGiving(ContextRecord* ctx) {
   ctx->lists.gaveWay = false;
@@ -109,7 +126,7 @@ DisplayList* findList(const DisplayListState* space, GLuint name) {
 extern "C" {
 
 int __glInitDlistState(ContextRecord* ctx) {
-  ctx->lists = {};
+  ctx->lists = {.draws = ctx->lists.draws};
   ctx->attribs.list.base = 0;
   __glInitDisplayListOptimizer(ctx);
   adopt(ctx, newSpace(ctx->imports));
@@ -127,7 +144,8 @@ void __glFreeDlistState(ContextRecord* ctx, int destroying) {
   // A context can go while it compiles: nobody else knows that list.
   DisplayList* const unfinished = ctx->lists.compiling;
   ctx->lists.compiling = nullptr;
-  enterWriter(space);
+  lockListsToFree(ctx);
+  ctx->lists.writing = false;
   if (unfinished) releaseList(ctx, unfinished);
   if (--space->references) {
     leaveWriter(space);

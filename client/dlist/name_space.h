@@ -16,18 +16,23 @@ struct ListNameRange {
   GLuint first, count;
 };
 
-// Bits of ListOptimizerSettings::passes.
-enum ListPass : std::uint32_t {
-  LIST_PASS_PACK = 0x2,  // primitives become blocks of vertices
+// A primitive as the chip draws it from the copy: which of the copy's indices.
+struct ChipPrimitive {
+  GLenum mode;
+  std::uint32_t first, count;
 };
 
-// Ties a packed record to the copy of its vertices in the chip's memory.
+// The copy of a packed record in memory that the chip reads: its vertices and, behind them, indices, or packets.
 struct CachedListBuffer {
   CachedVertexBuffer buffer;  // heap null: there is no copy
-  std::uint8_t* link;         // where the record names this buffer; null there: drawn from the list's own copy
-  std::uint32_t stride;
-  void* extra;
-  CachedListBuffer* next;
+  PackedVertexBlock* block;   // names this record while there is one; else it is drawn from the list itself
+  std::uint32_t stride;       // bytes from vertex to vertex, as packets too
+  std::uint32_t indexBytes;   // of each; 0: the vertices are drawn in their order
+  ChipPrimitive* primitives;  // of the indices; null: all of them are one
+  CachedListBuffer* next;     // of the list
+
+  std::uint32_t vertexAddress() const { return buffer.chipAddress; }
+  std::uint32_t indexAddress() const { return buffer.chipAddress + stride * block->vertices; }
 };
 
 struct DisplayList {
@@ -73,13 +78,24 @@ class ListWriter {
 
  private:
   ContextRecord* ctx_;
-  DisplayListState* space_;
+  DisplayListState* space_;  // null: the context was the writer already
 };
+
+// For a context that is to be destroyed, before it takes the hardware lock: it stays the writer until its lists are
+// freed.
+void lockListsToFree(ContextRecord* ctx);
+
+// For those who hold the hardware lock, which readers may be waiting for: false when it cannot be done without waiting.
+bool becomeWriterAtOnce(ContextRecord* ctx);
+void stopWriting(ContextRecord* ctx);
 
 // For a context that has ended its outermost list.
 void endWayGiving(ContextRecord* ctx);
 
 DisplayList* findList(const DisplayListState* space, GLuint name);
+
+// Memory for a copy. False: there is none.
+bool createListBuffer(ContextRecord* ctx, CachedListBuffer* copy, std::uint32_t bytes);
 
 extern "C" {
 // All of these as the writer.
@@ -93,9 +109,10 @@ void __glGrowListTable(ContextRecord* ctx);
 void __glDisplayListOptimizer(ContextRecord* ctx, DisplayList* list);
 void __glInitDisplayListOptimizer(ContextRecord* ctx);
 void __glDlistOptSelectPasses(ContextRecord* ctx);
-// The name space's record of a layout; null: there was no memory for one.
-const VertexLayout* __glDlistOptInternLayout(ContextRecord* ctx, const VertexLayout& layout);
-void __glDlistOptPrimitivesToFastArrays(ContextRecord* ctx, DisplayList* list);
+// Brings what is packed to the chip's memory, once for each list.
+void __glDeferredDrawArrayToHW(ContextRecord* ctx, DisplayList* list);
+void __glDlistOptConvertToHW(ContextRecord* ctx, DisplayList* list);
+int __glConvertDrawArrayToHW(ContextRecord* ctx, DisplayList* list, CachedListBuffer* copy);
 // Gives up one vertex buffer of at least this size. 0: there is none.
 int __glFreeCachedDLOfSize(ContextRecord* ctx, std::uint32_t size);
 }

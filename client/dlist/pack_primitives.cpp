@@ -3,7 +3,9 @@
 #include <array>
 
 #include "client/chip/arrays/primitives.h"
+#include "client/dlist/optimizer.h"
 #include "client/dlist/rewrite_list.h"
+#include "client/entry/device.h"
 #include "client/vertex/current.h"
 
 namespace {
@@ -58,6 +60,8 @@ struct Primitive {
   GLenum mode;
   std::uint32_t vertices = 0, positionSize = 0;
   std::array<std::uint32_t, KINDS> sizes{};  // words of each attribute of a vertex; 0: it has none
+  ListRecord normal;                         // the first one
+  bool normalsVary = false;
 };
 
 // Looks at what follows a glBegin. False: it cannot be packed. All vertices must have the same attributes; normals and
@@ -82,6 +86,10 @@ bool measure(ListRecords at, Primitive& primitive) {
     std::uint32_t& known = primitive.sizes[static_cast<std::size_t>(kind)];
     if (known ? known != size : primitive.vertices != 0) return false;
     known = size;
+    if (kind == NORMAL) {
+      if (!primitive.normal.start) primitive.normal = at.record();
+      primitive.normalsVary |= std::memcmp(values, primitive.normal.payload, 12) != 0;
+    }
     if (kind < COORDINATES) continue;
     const std::uint32_t bit = 1u << (kind - COORDINATES);
     if (given & bit) return false;
@@ -147,7 +155,7 @@ class Packer {
     settle();
     return true;
   }
-  bool packed() const { return packed_; }
+  std::uint32_t packed() const { return packed_; }
 
  private:
   bool worthwhile(const Primitive& primitive) const {
@@ -164,7 +172,12 @@ class Packer {
   }
 
   // From its glBegin to its glEnd.
-  bool pack(ListRecords& at, const Primitive& primitive) {
+  bool pack(ListRecords& at, Primitive primitive) {
+    // As packets, one normal for all costs less than one for each.
+    if (__glDevice->options & DEVICE_LIST_PACKETS && primitive.sizes[NORMAL] && !primitive.normalsVary) {
+      pending_[NORMAL] = primitive.normal;
+      primitive.sizes[NORMAL] = 0;
+    }
     for (std::size_t kind = 0; kind < KINDS; ++kind)
       if (!primitive.sizes[kind]) settle(kind);
     VertexLayout layout{};
@@ -172,19 +185,20 @@ class Packer {
     block.layout = __glDlistOptInternLayout(ctx_, layout);
     if (!block.layout) return false;
     const std::uint64_t bytes = sizeof block + std::uint64_t{block.vertices} * block.stride;
-    if (bytes > 0x7FFFFFFF) return false;
-    const std::uint32_t header[] = {0x80000000 | LIST_FastDrawArrays, static_cast<std::uint32_t>(bytes)};
-    out_.put(header, sizeof header);
-    out_.put(&block, sizeof block);
+    if (bytes > longestList) return false;
+    out_.putHeader(LIST_FastDrawArrays, bytes);
+    out_.put(block);
     std::uint32_t written = 0;
     for (at.next(); at.record().opcode != LIST_End; at.next()) {
       const auto [kind, size, values] = commandOf(at.record());
-      if (kind < KINDS)
-        pending_[static_cast<std::size_t>(kind)] = at.record();
-      else if (written++ < block.vertices)
+      if (kind < KINDS) {
+        if (primitive.sizes[static_cast<std::size_t>(kind)]) pending_[static_cast<std::size_t>(kind)] = at.record();
+      } else if (written++ < block.vertices) {
         putVertex(primitive, size, values);
+      }
     }
-    return packed_ = true;
+    ++packed_;
+    return true;
   }
 
   void putVertex(const Primitive& primitive, std::uint32_t size, const std::uint8_t* position) {
@@ -198,7 +212,8 @@ class Packer {
   ContextRecord* ctx_;
   ListOutput& out_;
   Attributes pending_{};
-  bool afterPacked_ = false, packed_ = false;
+  bool afterPacked_ = false;
+  std::uint32_t packed_ = 0;
 };
 
 }  // namespace
@@ -215,10 +230,12 @@ const VertexLayout* __glDlistOptInternLayout(ContextRecord* ctx, const VertexLay
   return &first->layout;
 }
 
-void __glDlistOptPrimitivesToFastArrays(ContextRecord* ctx, DisplayList* list) {
+void __glDlistOptPrimitivesToFastArrays(ContextRecord* ctx, DisplayList* list, ListAnalysis* analysis) {
   rewriteList(ctx, list, [=](ListOutput& out) {
     Packer packer(ctx, out);
-    return packer.run(list->first) && packer.packed();
+    if (!packer.run(list->first)) return false;
+    analysis->packed = packer.packed();
+    return analysis->packed != 0;
   });
 }
 

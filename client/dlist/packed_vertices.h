@@ -2,7 +2,7 @@
 // indices and a table of draws. The records are aligned to words only.
 #pragma once
 
-#include "client/core/forward.h"
+#include "client/dlist/dlist_state.h"
 
 struct CachedListBuffer;
 
@@ -29,6 +29,12 @@ enum PackedFormat : std::uint32_t {
   PACKED_FORMATS_COUNT = 96,
 };
 
+// One of a block's primitives: vertices, or indices of which each counts from the first vertex.
+struct PackedPrimitive {
+  GLenum mode;
+  std::uint32_t first, vertices, firstIndex, indices;
+};
+
 struct [[gnu::packed, gnu::aligned(4)]] PackedVertexBlock {
   std::uint32_t draws;
   std::int32_t mode;  // of all draws; -1: each has its own
@@ -47,11 +53,20 @@ struct [[gnu::packed, gnu::aligned(4)]] PackedVertexBlock {
     const std::uint8_t* const tables = vertex(vertices) + (2 * std::size_t{indices} + 3) / 4 * 4;
     return reinterpret_cast<const std::uint32_t*>(tables) + std::size_t{number} * draws;
   }
+  // Where each has a mode of its own.
+  const std::uint32_t* modes() const { return table(indices ? 4 : 2); }
+  PackedPrimitive primitive(std::uint32_t i) const {
+    const auto all = static_cast<GLenum>(mode);
+    if (draws < 2) return {all, 0, vertices, 0, indices};
+    const GLenum own = mode == -1 ? modes()[i] : all;
+    if (!indices) return {own, table(0)[i], table(1)[i], 0, 0};
+    return {own, table(0)[i], table(1)[i], table(2)[i], table(3)[i]};
+  }
+  std::size_t bytes() const {
+    const std::size_t tables = draws < 2 ? 0 : (indices ? 4u : 2u) + (mode == -1);
+    return sizeof *this + std::size_t{vertices} * stride + (2 * std::size_t{indices} + 3) / 4 * 4 + 4 * tables * draws;
+  }
 };
-
-using PackedDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block);
-using PackedMultiDraw = void (*)(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
-                                 std::uint32_t count);
 
 extern "C" {
 // By the block's format. They make the calls of which the block was made.
@@ -59,14 +74,4 @@ extern const PackedDraw pfnProcessFastDrawArrays[PACKED_FORMATS_COUNT];
 extern const PackedDraw pfnProcessFastDrawElements[PACKED_FORMATS_COUNT];
 extern const PackedMultiDraw pfnProcessFastMultiDrawArrays[PACKED_FORMATS_COUNT];
 extern const PackedMultiDraw pfnProcessFastMultiDrawElements[PACKED_FORMATS_COUNT];
-
-void __glZOXProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
-void __glZOXProcessFastDrawElements(ContextRecord* ctx, const PackedVertexBlock* block);
-void __glZOXProcessFastMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
-                                       std::uint32_t count);
-void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
-                                         std::uint32_t count);
-
-// By the chip's draws from arrays where these can take the block, else by the routines above.
-void __TavikTCLProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
 }

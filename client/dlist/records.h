@@ -8,7 +8,9 @@
 enum ListOpcode : std::uint32_t {
 #define LIST_COMMAND(number, name) LIST_##name = number,
 #define LIST_HANDLER(number, name, routine) LIST_##name = number,
+#define LIST_JUMP(number, name, routine) LIST_##name = number,
 #include "client/dlist/opcodes.def"
+#undef LIST_JUMP
 #undef LIST_COMMAND
 #undef LIST_HANDLER
   LIST_OPCODES = 257,

@@ -158,15 +158,22 @@ void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexB
   pfnProcessFastMultiDrawElements[block->format](ctx, block, first, count);
 }
 
-#define DRAW(name, routine) \
-  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { routine(ctx, blockOf(payload)); }
-#define MULTI_DRAW(name, routine)                                                      \
-  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) { \
-    routine(ctx, blockOf(payload), 0, blockOf(payload)->draws);                        \
+#define DRAW(name, slot)                                                                  \
+  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {    \
+    if (ctx->lists.box != ListBox::OUTSIDE) ctx->lists.draws.slot(ctx, blockOf(payload)); \
   }
-DRAW(FastDrawArrays, __TavikTCLProcessFastDrawArrays)
-DRAW(FastDrawElements, __glZOXProcessFastDrawElements)
-MULTI_DRAW(FastMultiDrawArrays, __glZOXProcessFastMultiDrawArrays)
-MULTI_DRAW(FastMultiDrawElements, __glZOXProcessFastMultiDrawElements)
+#define MULTI_DRAW(name, slot)                                                                  \
+  void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {          \
+    const PackedVertexBlock* const block = blockOf(payload);                                    \
+    if (ctx->lists.box != ListBox::OUTSIDE) ctx->lists.draws.slot(ctx, block, 0, block->draws); \
+  }
+DRAW(FastDrawArrays, arrays)
+DRAW(FastDrawElements, elements)
+MULTI_DRAW(FastMultiDrawArrays, multiArrays)
+MULTI_DRAW(FastMultiDrawElements, multiElements)
+DRAW(IndirectDrawArrays, indirectArrays)
+DRAW(IndirectDrawElements, indirectElements)
+MULTI_DRAW(IndirectMultiDrawArrays, indirectMultiArrays)
+MULTI_DRAW(IndirectMultiDrawElements, indirectMultiElements)
 
 }  // extern "C"

@@ -1,16 +1,23 @@
 // How the optimiser's passes read a finished list and write a new one in its place.
 #pragma once
 
+#include <array>
 #include <cstring>
+#include <type_traits>
 
 #include "client/dlist/name_space.h"
 
 struct ListRecord {
-  const std::uint8_t* start = nullptr;
+  std::uint8_t* start = nullptr;
   std::uint32_t size = 0;  // with the header
   std::uint32_t opcode = 0;
-  const std::uint8_t* payload = nullptr;
+  std::uint8_t* payload = nullptr;
   std::uint32_t bytes = 0;  // of the payload
+
+  bool isPacked() const {
+    return opcode >= LIST_FastDrawArrays && opcode <= LIST_IndirectMultiDrawElementsBoundingTree;
+  }
+  PackedVertexBlock& block() const { return *reinterpret_cast<PackedVertexBlock*>(payload); }
 };
 
 // All records of a list in their order.
@@ -51,11 +58,17 @@ class ListRecords {
 class ListOutput {
  public:
   explicit ListOutput(std::uint8_t* memory = nullptr) : memory_(memory) {}
-  void put(const void* data, std::uint32_t bytes) {
+  void put(const void* data, std::size_t bytes) {
     if (memory_) std::memcpy(memory_ + used_, data, bytes);
     used_ += bytes;
   }
   void put(const ListRecord& record) { put(record.start, record.size); }
+  template <class Value>
+  requires(!std::is_pointer_v<Value>) void put(const Value& value) { put(&value, sizeof value); }
+  void putHeader(ListOpcode opcode, std::size_t bytes) {
+    const std::uint32_t size = static_cast<std::uint32_t>(bytes);
+    isLongRecord(opcode) ? put(std::array{0x80000000 | opcode, size}) : put(size << 16 | opcode);
+  }
   std::uint64_t used() const { return used_; }
 
  private:
@@ -63,23 +76,32 @@ class ListOutput {
   std::uint64_t used_ = 0;
 };
 
-// pass(output) writes the whole list anew: twice, first for its size, and both times the same. It answers whether that
-// is worth anything. Without memory the list stays as it is, and nobody hears of it.
+constexpr std::uint64_t longestList = 0x7FFFFFFF;
+
+// pass(output) writes the whole list anew, into no more than `most` bytes, and answers whether that is worth anything.
+// Without memory the list stays as it is, and nobody hears of it.
+template <class Pass>
+void rewriteWithin(ContextRecord* ctx, DisplayList* list, std::uint64_t most, Pass pass) {
+  if (most > longestList) return;
+  const GLenum error = ctx->misc.error;
+  DisplayListBlock* const block = __glNewItem(ctx, static_cast<std::uint32_t>(most));
+  ctx->misc.error = error;
+  if (!block) return;
+  DlHeap* const heap = ctx->lists.space->heap;
+  ListOutput written(block->records());
+  if (!pass(written)) return DlHeapFree(heap, block);
+  block->used = static_cast<std::uint32_t>(written.used());
+  while (DisplayListBlock* old = list->first) {
+    list->first = old->next;
+    DlHeapFree(heap, old);
+  }
+  list->first = list->current = block;
+  list->bytes = block->used;
+}
+
+// The same for passes that cannot tell how much they will write: they do it twice, first for the size.
 template <class Pass>
 void rewriteList(ContextRecord* ctx, DisplayList* list, Pass pass) {
   ListOutput counted;
-  if (!pass(counted) || counted.used() > 0x7FFFFFFF) return;
-  const GLenum error = ctx->misc.error;
-  const auto bytes = static_cast<std::uint32_t>(counted.used());
-  DisplayListBlock* const block = __glNewItem(ctx, bytes);
-  ctx->misc.error = error;
-  if (!block) return;
-  ListOutput written(block->records());
-  pass(written);
-  block->used = bytes;
-  while (DisplayListBlock* old = list->first) {
-    list->first = old->next;
-    DlHeapFree(ctx->lists.space->heap, old);
-  }
-  list->first = list->current = block;
+  if (pass(counted)) rewriteWithin(ctx, list, counted.used(), pass);
 }

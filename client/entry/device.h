@@ -68,6 +68,7 @@ enum DeviceOption : std::uint32_t {
   DEVICE_HEAPS_IN_AGP = 0x10000,
   DEVICE_PROCESSOR_ACCUM = 0x60000,
   DEVICE_NO_STAGING = 0x40000,
+  DEVICE_LIST_PACKETS = 0x100000,  // display lists keep short primitives as packets, only long ones as vertices
   DEVICE_VERTEX_UNITS_3 = 0x00800000,
   DEVICE_VERTEX_UNITS_2 = 0x22000000,
   DEVICE_SYSTEM_ACCUM = 0x08000000,

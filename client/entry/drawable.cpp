@@ -38,7 +38,7 @@ bool hasItsBuffers(const GLDrawable* drawable) {
 }
 
 // A window that cannot be drawn to looks empty to contexts, so that nobody writes where its buffers would be.
-void getRectangle(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
+void tnxX11DrawableGetRect(GLDrawable* drawable, int* x, int* y, int* width, int* height) {
   const DrawablePrivate& window = *drawable->self;
   const bool empty = !hasItsBuffers(drawable);
   *x = window.x, *y = window.y;
@@ -60,7 +60,7 @@ void installProcs(GLDrawable& gl) {
   gl.calloc = tnxx11Calloc;
   gl.realloc = tnxx11Realloc;
   gl.free = tnxx11Free;
-  gl.getRectangle = getRectangle;
+  gl.getRectangle = tnxX11DrawableGetRect;
   gl.getScreenSize = getScreenSize;
   gl.lock = lockDrawable;
   gl.unlock = unlockDrawable;

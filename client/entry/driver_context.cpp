@@ -4,6 +4,7 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
+#include "client/dlist/name_space.h"
 #include "client/entry/drawable.h"
 #include "client/entry/gl_library.h"
 #include "client/entry/locks.h"
@@ -166,9 +167,10 @@ void tnxX11DestroyContext(DRIUtilContext* util) {
 }
 
 int tnxX11DestroyHWContext(DRIContextNode* node) {
-  // The lock of the shared buffers comes before the hardware lock.
+  // The locks of the shared buffers and of the lists come before the hardware lock.
   freeClientAttributeState(node->context);
   __glFreeObjectBufferState(node->context);
+  lockListsToFree(node->context);
   const NodeLock lock(node);
   detach(node);
   takePostedUpdates(node);

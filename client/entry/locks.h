@@ -1,6 +1,6 @@
-// The driver's locks, outermost first: the process, the shared buffers, the hardware, the drawables. No path takes an
-// earlier one while it holds a later one, and nobody sends an X request while holding the hardware lock: the server may
-// be waiting for it.
+// The driver's locks, outermost first: the process, the shared buffers, the lists, the hardware, the drawables. No path
+// takes an earlier one while it holds a later one, and nobody sends an X request while holding the hardware lock: the
+// server may be waiting for it.
 #pragma once
 
 #include "client/core/forward.h"

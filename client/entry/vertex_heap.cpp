@@ -9,6 +9,12 @@
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
 
+struct RetiredRange {
+  RetiredRange* next;
+  CachedVertexBuffer buffer;
+  TrackerNode* uses;
+};
+
 namespace {
 
 constexpr std::uint32_t smallestHeap = 128 * 1024;
@@ -59,7 +65,15 @@ bool allocateMemory(ContextRecord* ctx, VertexHeap* heap, std::uint32_t kinds) {
   return false;
 }
 
+void dropRetired(ContextRecord* ctx, RetiredRange** link) {
+  RetiredRange* const range = *link;
+  *link = range->next;
+  __glZOXReleaseTsTrackers(&range->uses);
+  ctx->imports.free(range);
+}
+
 void freeHeap(ContextRecord* ctx, VertexHeap* heap) {
+  while (heap->retired) dropRetired(ctx, &heap->retired);
   if (heap->surface) __TNXTexMgrDeleteObject(ctx, managerOf(ctx), heap->surface);
   while (VertexRange* range = heap->freeRanges) {
     heap->freeRanges = range->next;
@@ -72,6 +86,7 @@ void freeHeap(ContextRecord* ctx, VertexHeap* heap) {
 VertexHeap* createHeap(ContextRecord* ctx, std::uint32_t size, std::uint32_t kinds) {
   auto* heap = static_cast<VertexHeap*>(ctx->imports.malloc(sizeof(VertexHeap)));
   if (!heap) return nullptr;
+  heap->retired = nullptr;
   heap->freeBytes = heap->totalBytes = std::max(size, smallestHeap);
   heap->freeRanges = static_cast<VertexRange*>(ctx->imports.malloc(sizeof(VertexRange)));
   if (!heap->freeRanges || !__TNXTexMgrCreateObject(managerOf(ctx), ctx, &heapOps, heap, &heap->surface) ||
@@ -129,11 +144,62 @@ void giveBack(ContextRecord* ctx, VertexHeap* heap, const CachedVertexBuffer& bu
   }
 }
 
+bool isOver(QSConnection* qs, const TrackerNode* uses) {
+  while (uses && (!uses->tracker || __glZOXCheckTimeStampTracker(qs, uses->tracker))) uses = uses->next;
+  return !uses;
+}
+
+// What nobody reads any more is free again.
+void reclaim(ContextRecord* ctx, VertexHeap* heap) {
+  for (RetiredRange** link = &heap->retired; *link;) {
+    if (!isOver(ctx->entry.qs, (*link)->uses)) {
+      link = &(*link)->next;
+      continue;
+    }
+    heap->freeBytes += (*link)->buffer.size;
+    giveBack(ctx, heap, (*link)->buffer);
+    dropRetired(ctx, link);
+  }
+}
+
+void freeEmptyHeaps(ContextRecord* ctx, VertexHeap** list) {
+  while (VertexHeap* heap = *list) {
+    if (heap->freeBytes < heap->totalBytes) {
+      list = &heap->next;
+    } else {
+      *list = heap->next;
+      freeHeap(ctx, heap);
+    }
+  }
+}
+
 VertexHeap** defaultHeaps(ContextRecord* ctx) {
   return ctx->entry.vertexHeaps ? ctx->entry.vertexHeaps : &ctx->entry.ownVertexHeaps;
 }
 
 }  // namespace
+
+void retireVertexBuffer(ContextRecord* ctx, CachedVertexBuffer* buffer) {
+  const HardwareLockGuard lock(ctx);
+  auto* const range = static_cast<RetiredRange*>(ctx->imports.malloc(sizeof(RetiredRange)));
+  if (!range) return __glZOXTCLFreeCachedVertexBuffer(ctx, buffer);
+  VertexHeap* const heap = std::exchange(buffer->heap, nullptr);
+  *range = {heap->retired, *buffer, nullptr};
+  heap->retired = range;
+  if (const LocalSurface* local = __TNXTexMgrLocalSurface(heap->surface))
+    for (const TrackerNode* node = local->trackers; node; node = node->next)
+      if (node->tracker) __glZOXTimeStampUpdate(&range->uses, node->tracker);
+  reclaim(ctx, heap);
+  freeEmptyHeaps(ctx, defaultHeaps(ctx));
+}
+
+bool freeVertexBufferNow(ContextRecord* ctx, CachedVertexBuffer* buffer) {
+  const HardwareLockGuard lock(ctx);
+  if (!endSurfaceUses(ctx, managerOf(ctx), buffer->heap->surface)) return false;
+  reclaim(ctx, buffer->heap);
+  __glZOXTCLFreeCachedVertexBuffer(ctx, buffer);
+  return true;
+}
 
 extern "C" {
 
@@ -148,6 +214,7 @@ int __glZOXTCLCreateCachedVertexBufferFromHeap(ContextRecord* ctx, CachedVertexB
   if (!kinds || size > ~3u) return 0;
   size = (size + 3) & ~3u;
   const HardwareLockGuard lock(ctx);
+  for (VertexHeap* used = *list; used; used = used->next) reclaim(ctx, used);
   VertexHeap* heap = *list;
   VertexRange** range = nullptr;
   while (heap && !(heap->kind & kinds && (range = findRange(heap, size)))) heap = heap->next;
@@ -158,6 +225,7 @@ int __glZOXTCLCreateCachedVertexBufferFromHeap(ContextRecord* ctx, CachedVertexB
     range = &heap->freeRanges;
   }
   *buffer = takeFrom(ctx, heap, range, size);
+  freeEmptyHeaps(ctx, list);
   return 1;
 }
 

@@ -12,12 +12,16 @@ struct VertexRange {
   std::uint32_t offset;
 };
 
+// Given up while the chip or a command buffer may still read it.
+struct RetiredRange;
+
 struct VertexHeap {
   VertexHeap* next;
   VertexRange* freeRanges;
   ManagedSurface* surface;
   std::uint32_t kind;  // a type of the texture manager: 1 visible, 2 AGP, 4 hidden
   std::uint32_t freeBytes, totalBytes;
+  RetiredRange* retired;
 };
 
 struct CachedVertexBuffer {
@@ -28,12 +32,6 @@ struct CachedVertexBuffer {
   std::uint32_t chipAddress;
   std::uint32_t size;
   std::uint32_t valid;
-
-  // The display-list optimiser's.
-  void* block;
-  std::uint32_t stride;
-  void* listBlock;
-  CachedVertexBuffer* next;
 };
 
 // Equal chunks from aligned blocks.
@@ -47,6 +45,11 @@ struct ChunkPool {
   ChunkBlock* blocks;  // those with free chunks
   std::uint32_t chunkSize, blockSize, blockAlignment, chunksPerBlock;
 };
+
+// For buffers whose heap is stamped whenever the chip is told to read one of them. The first gives one up without
+// waiting for anybody; the second wants the memory now, and is refused it while another context is about to read.
+void retireVertexBuffer(ContextRecord* ctx, CachedVertexBuffer* buffer);
+bool freeVertexBufferNow(ContextRecord* ctx, CachedVertexBuffer* buffer);
 
 extern "C" {
 void __glZOXInitVertexBufferHeap(VertexHeap** list);

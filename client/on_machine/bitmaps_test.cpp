@@ -62,42 +62,58 @@ const State states[] = {
     {"wide and high", [] { glBitmap(50, 2, 0, 0, 0, 0, letter), glBitmap(1, 14, -60, 0, 0, 0, letter); }},
 };
 
-std::vector<std::uint8_t> draw(const State& state, const char* software) {
+using Pictures = std::vector<std::vector<std::uint8_t>>;
+
+// Of all states. Empty: there is no such visual.
+Pictures draw(const char* software, int samples) {
   setenv("lnx_SoftwareBitmaps", software, 1);
-  std::vector<std::uint8_t> picture(width * height * 3);
+  Pictures pictures;
   {
-    const Program program;
+    const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 16, GLX_SAMPLES, samples});
+    if (!program.visual) return {};
     const Window window = program.createWindow(width, height, 23, 37);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
     glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    glClearColor(0.2f, 0.3f, 0.4f, 0);
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-    glColor4f(1, 0.6f, 0.2f, 0.5f);
-    glRasterPos2f(-0.95f, -0.9f);
-    state.draw();
-    // The next primitive finds its own state again.
-    glColor3f(0, 1, 0), glDisable(GL_TEXTURE_2D), glRectf(0.9f, 0.8f, 1, 1);
     glPixelStorei(GL_PACK_ALIGNMENT, 1);
-    glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, picture.data());
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << state.name;
+    for (const State& state : states) {
+      glPushAttrib(GL_ALL_ATTRIB_BITS);
+      glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
+      glClearColor(0.2f, 0.3f, 0.4f, 0);
+      glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+      glColor4f(1, 0.6f, 0.2f, 0.5f);
+      glRasterPos2f(-0.95f, -0.9f);
+      state.draw();
+      // The next primitive finds its own state again.
+      glColor3f(0, 1, 0), glDisable(GL_TEXTURE_2D), glRectf(0.9f, 0.8f, 1, 1);
+      pictures.emplace_back(width * height * 3);
+      glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, pictures.back().data());
+      EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << state.name;
+      glPopClientAttrib();
+      glPopAttrib();
+    }
     glXMakeCurrent(program.display, 0, nullptr);
   }
   unsetenv("lnx_SoftwareBitmaps");
-  return picture;
+  return pictures;
 }
 
-TEST(Bitmaps, areTheSameByChipAndProcessor) {
-  for (const State& state : states) {
-    const auto chip = draw(state, "0"), processor = draw(state, "1");
+void compareRoads(int samples) {
+  const Pictures chip = draw("0", samples), processor = draw("1", samples);
+  if (chip.empty()) GTEST_SKIP() << "no such visual";
+  for (std::size_t k = 0; k < std::size(states); ++k) {
+    const auto &a = chip[k], &b = processor[k];
     int different = 0, set = 0;
-    for (std::size_t i = 0; i < chip.size(); i += 3) {
-      const auto differs = [&](std::size_t c) { return std::abs(chip[i + c] - processor[i + c]) > 1; };
+    for (std::size_t i = 0; i < a.size(); i += 3) {
+      const auto differs = [&](std::size_t c) { return std::abs(a[i + c] - b[i + c]) > 1; };
       different += differs(0) || differs(1) || differs(2);
-      set += processor[i] != processor[0];
+      set += b[i] != b[0];
     }
-    EXPECT_EQ(different, 0) << state.name;
-    EXPECT_GT(set, 20) << state.name;
+    EXPECT_EQ(different, 0) << states[k].name;
+    EXPECT_GT(set, 20) << states[k].name;
   }
 }
+
+TEST(Bitmaps, areTheSameByChipAndProcessor) { compareRoads(0); }
+TEST(Bitmaps, coverAllSamplesOfTheirPixels) { compareRoads(4); }
 
 }  // namespace

@@ -237,6 +237,16 @@ void drawRoof(GLenum mode, void (*between)(int) = nullptr, bool level = false) {
   setMode(GL_PN_TRIANGLES_NORMAL_MODE_ZOX, GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX);
 }
 
+void pointToRoof() {
+  constexpr GLsizei step = sizeof(Corner);
+  glVertexPointer(3, GL_FLOAT, step, roof[0].place);
+  glNormalPointer(GL_FLOAT, step, roof[0].normal);
+  glColorPointer(4, GL_FLOAT, step, roof[0].color);
+  glTexCoordPointer(2, GL_FLOAT, step, roof[0].place);
+  for (const GLenum array : {GL_VERTEX_ARRAY, GL_NORMAL_ARRAY, GL_COLOR_ARRAY, GL_TEXTURE_COORD_ARRAY})
+    glEnableClientState(array);
+}
+
 void lightRoof(float highlight = 0.6f) {
   const float position[] = {0.5f, 0.8f, 1, 0}, shine[] = {highlight, highlight, highlight, 1};
   glEnable(GL_LIGHTING);
@@ -312,6 +322,57 @@ const struct {
          glSecondaryColor3f(0, i % 2 ? 0.3f : 0, 0.2f);
        });
      }},
+    {"arrays",
+     [] {
+       constexpr GLubyte indices[] = {6, 4, 5, 3, 2, 1, 0};
+       lightRoof();
+       textureUnit(GL_TEXTURE0);
+       pointToRoof();
+       glDrawArrays(GL_TRIANGLE_STRIP, 0, 7);
+       glScalef(0.5f, 0.5f, 0.5f);
+       glTranslatef(0, 0, -0.9f);
+       glDrawElements(GL_TRIANGLE_FAN, 7, GL_UNSIGNED_BYTE, indices);
+       glTranslatef(0, -0.9f, -0.2f);
+       glDrawArrays(GL_LINE_LOOP, 1, 6);
+     }},
+    {"elements of arrays, from a list",
+     [] {
+       textureUnit(GL_TEXTURE0);
+       pointToRoof();
+       glNewList(1, GL_COMPILE);
+       glBegin(GL_TRIANGLE_STRIP);
+       for (int i = 0; i < 7; ++i) glArrayElement(i);
+       glEnd();
+       glEndList();
+       glCallList(1);
+       glScalef(0.5f, 0.5f, 0.5f);
+       glTranslatef(0, 0, -0.9f);
+       glBegin(GL_TRIANGLES);
+       for (int i = 0; i < 6; ++i) glArrayElement(i);
+       glEnd();
+     }},
+    {"a program",
+     [] {
+       const GLhandleARB program = glCreateProgramObjectARB();
+       const auto attach = [program](GLenum type, const char* text) {
+         const GLhandleARB shader = glCreateShaderObjectARB(type);
+         glShaderSourceARB(shader, 1, &text, nullptr);
+         glCompileShaderARB(shader);
+         glAttachObjectARB(program, shader);
+         glDeleteObjectARB(shader);
+       };
+       attach(GL_VERTEX_SHADER_ARB,
+              "void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex;"
+              "gl_FrontColor = vec4(gl_Normal * 0.5 + 0.5, 1) * gl_Color + vec4(gl_MultiTexCoord0.xy * 0.2, 0, 0); }");
+       attach(GL_FRAGMENT_SHADER_ARB,
+              "uniform sampler2D white; void main() { gl_FragColor = gl_Color * texture2D(white, vec2(0.5)); }");
+       glLinkProgramARB(program);
+       glUseProgramObjectARB(program);
+       glUniform1iARB(glGetUniformLocationARB(program, "white"), 1);
+       drawRoof(GL_TRIANGLE_STRIP);
+       glUseProgramObjectARB(0);
+       glDeleteObjectARB(program);
+     }},
     {"outlines",
      [] {
        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
@@ -343,10 +404,16 @@ const struct {
 };
 
 // A texture with a level of detail that the chip does not know keeps it from transforming.
-TEST(CurvedRoof, looksTheSameWhoeverMakesIt) {
+class CurvedRoof : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, CurvedRoof, testing::Values("1", "0"));
+
+TEST_P(CurvedRoof, looksTheSameWhoeverMakesIt) {
   const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
   const Window window = program.createWindow(size, size);
-  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  setenv("lnx_ILVertexShader", GetParam(), 1);
+  const GLXContext context = program.createContext();
+  unsetenv("lnx_ILVertexShader");
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
   glDisable(GL_DITHER);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_PN_TRIANGLES_ZOX);
@@ -363,6 +430,7 @@ TEST(CurvedRoof, looksTheSameWhoeverMakesIt) {
     std::vector<GLubyte> pictures[2];
     for (const int by : {0, 1}) {
       glPushAttrib(GL_ALL_ATTRIB_BITS);
+      glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
       glPushMatrix();
       glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
       glActiveTexture(GL_TEXTURE1);
@@ -373,6 +441,7 @@ TEST(CurvedRoof, looksTheSameWhoeverMakesIt) {
       pictures[by].resize(size * size * 4);
       glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, pictures[by].data());
       glPopMatrix();
+      glPopClientAttrib();
       glPopAttrib();
     }
     int different = 0, drawn = 0;

@@ -107,4 +107,28 @@ TEST_F(DrawnPixels, areAsDeepAsTheRasterPosition) {
   }
 }
 
+TEST_F(DrawnPixels, becomeDepths) {
+  const float floats[4] = {0.125f, 0.5f, 0.75f, 1};
+  const std::uint32_t integers[4] = {0x20000000, 0x80000000, 0xC0000000, 0xFFFFFFFF};
+  const std::uint16_t shorts[4] = {0x2000, 0x8000, 0xC000, 0xFFFF};
+  const struct {
+    GLenum type;
+    const void* data;
+  } images[] = {{GL_FLOAT, floats}, {GL_UNSIGNED_INT, integers}, {GL_UNSIGNED_SHORT, shorts}};
+  glEnable(GL_DEPTH_TEST);
+  glPixelZoom(5, 3);
+  for (const GLboolean colors : {GL_FALSE, GL_TRUE})  // the chip draws them only without
+    for (const auto& image : images) {
+      glColorMask(colors, colors, colors, colors);
+      glClearDepth(0.6);
+      glClear(GL_DEPTH_BUFFER_BIT);
+      glWindowPos2i(10, 20);
+      glDrawPixels(4, 1, GL_DEPTH_COMPONENT, image.type, image.data);
+      float read[22];
+      glReadPixels(9, 22, 22, 1, GL_DEPTH_COMPONENT, GL_FLOAT, read);
+      for (const auto& [at, depth] : {std::pair{0, 0.6f}, {1, 0.125f}, {5, 0.125f}, {6, 0.5f}, {11, 0.6f}, {21, 0.6f}})
+        EXPECT_NEAR(read[at], depth, 2e-5f) << at << " with type " << image.type << " and colours " << int(colors);
+    }
+}
+
 }  // namespace

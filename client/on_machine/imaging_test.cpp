@@ -84,4 +84,28 @@ TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
   });
 }
 
+TEST_F(Imaging, GoesWithCopiesToo) {
+  glWindowPos2i(left, low);
+  glDrawPixels(width, height, GL_RGB, GL_FLOAT, image.data());
+  float table[256 * 3];
+  for (int i = 0; i < 256; ++i)
+    for (int c = 0; c < 3; ++c) table[3 * i + c] = c ? float(i) / 255 / float(c) : 1 - float(i) / 255;
+  glColorTable(GL_COLOR_TABLE, GL_RGB, 256, GL_RGB, GL_FLOAT, table);
+  glEnable(GL_COLOR_TABLE);
+  const int x0 = 30, y0 = 15;  // over a corner of what is copied
+  glWindowPos2i(x0, y0);
+  glCopyPixels(left, low, width, height, GL_COLOR);
+  glDisable(GL_COLOR_TABLE);
+  std::vector<GLubyte> read(width * height * 4);
+  glReadPixels(x0, y0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, read.data());
+  int wrong = 0;
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x)
+      for (int c = 0; c < 3; ++c) {
+        const float value = at(x, y, c), wanted = 255 * (c ? value / float(c) : 1 - value);
+        wrong += std::abs(float(read[std::size_t((y * width + x) * 4 + c)]) - wanted) > 2;
+      }
+  EXPECT_EQ(wrong, 0);
+}
+
 }  // namespace

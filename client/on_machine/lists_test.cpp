@@ -4,8 +4,10 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <random>
+#include <thread>
 
 #include "client/on_machine/fragments.h"
 
@@ -35,13 +37,11 @@ void primitive(Random& random) {
   const bool alpha = random() % 2, texture0 = random() % 2, texture1 = random() % 6 == 0, odd = random() % 8 == 0;
   const int positions = random() % 3 ? 3 : 2 + upTo(random, 2), coordinates = random() % 4 ? 2 : 1 << upTo(random, 2);
   const bool isLong = random() % 12 == 0;
-  const int count = isLong ? 100 + upTo(random, 2000) : upTo(random, 15);
-  // Where a long one is cut must not show: its elements are separate.
-  constexpr GLenum separate[] = {GL_POINTS, GL_LINES, GL_TRIANGLES, GL_QUADS};
+  const int count = isLong ? 100 + upTo(random, 1000) : upTo(random, 15);
   const auto comes = [&](Often often, int i) {
     return often == always || (often == once && !i) || (often == sometimes && random() % 3 == 0);
   };
-  glBegin(isLong ? separate[upTo(random, 3)] : GLenum(upTo(random, 9)));
+  glBegin(GLenum(upTo(random, 9)));
   for (int i = 0; i < count; ++i) {
     if (comes(colors, i)) setColor(random, alpha);
     if (comes(normals, i)) setNormal(random);
@@ -131,14 +131,23 @@ Outcome outcomeOf(unsigned seed) {
   return outcome;
 }
 
-class Lists : public Fragments {};
+class Lists : public Fragments {
+ protected:
+  // What the driver's settings are while a context is made, it keeps.
+  GLXContext contextWith(const char* setting, const char* value) const {
+    setenv(setting, value, 1);
+    const GLXContext made = program.createContext();
+    glXMakeCurrent(program.display, window, made);
+    unsetenv(setting);
+    return made;
+  }
+};
 
 TEST_F(Lists, drawTheSameWhenTheyArePacked) {
-  setenv("lnx_PackLists", "0", 1);
-  const GLXContext plain = program.createContext(), packing = glXGetCurrentContext();
-  ASSERT_TRUE(glXMakeCurrent(program.display, window, plain));
-  unsetenv("lnx_PackLists");
-  for (const GLXContext context : {packing, plain}) {
+  const GLXContext contexts[] = {contextWith("lnx_PackLists", "0"), contextWith("lnx_PackLists", "1"),
+                                 contextWith("lnx_ListPacketVertices", "5000"),
+                                 contextWith("lnx_ListsInChipMemory", "0")};
+  for (const GLXContext context : contexts) {
     glXMakeCurrent(program.display, window, context);
     glMatrixMode(GL_PROJECTION);
     glLoadIdentity();
@@ -153,20 +162,105 @@ TEST_F(Lists, drawTheSameWhenTheyArePacked) {
     glLineStipple(2, 0x3F5A);
     glEnable(GL_LIGHT0);
   }
-  for (unsigned seed = 0; seed < 150; ++seed) {
-    Outcome outcomes[2];
-    for (const GLXContext context : {packing, plain}) {
+  for (unsigned seed = 0; seed < 50; ++seed) {
+    Outcome plain;
+    for (const GLXContext context : contexts) {
+      if (context == contexts[2 + seed % 2]) continue;
       glXMakeCurrent(program.display, window, context);
-      outcomes[context == plain] = outcomeOf(seed);
+      Outcome outcome = outcomeOf(seed);
       ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << "seed " << seed;
+      if (context == contexts[0]) plain = outcome;
+      int different = 0;
+      for (std::size_t i = 0; i < plain.picture.size(); ++i)
+        different += std::abs(plain.picture[i] - outcome.picture[i]) > 2;
+      const auto way = std::find(contexts, std::end(contexts), context) - contexts;
+      ASSERT_EQ(different, 0) << "seed " << seed << ", way " << way;
+      for (int i = 0; i < 12; ++i)
+        ASSERT_EQ(plain.current[i], outcome.current[i]) << "seed " << seed << ", way " << way << ", " << i;
     }
-    int most = 0;
-    for (std::size_t i = 0; i < outcomes[0].picture.size(); ++i)
-      most = std::max(most, std::abs(outcomes[0].picture[i] - outcomes[1].picture[i]));
-    ASSERT_LE(most, 2) << "seed " << seed;
-    for (int i = 0; i < 12; ++i)
-      ASSERT_EQ(outcomes[0].current[i], outcomes[1].current[i]) << "seed " << seed << ' ' << i;
   }
+}
+
+void stripes(GLuint list, GLfloat red, GLfloat green, int from, int to) {
+  glNewList(list, GL_COMPILE);
+  for (int x = from; x < to; x += 2) {
+    glBegin(GL_TRIANGLE_STRIP);
+    glColor3f(red, green, 0);
+    for (const auto& [dx, y] : {std::pair{0, 0}, {2, 0}, {0, size}, {2, size}}) glVertex2i(x + dx, y);
+    glEnd();
+  }
+  glEndList();
+}
+
+// The card reads them long after they are gone.
+TEST_F(Lists, areDrawnThoughTheyAreDeleted) {
+  for (int time = 0; time < 10; ++time) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    stripes(1, 1, 0, 0, size / 2);
+    glCallList(1);
+    glDeleteLists(1, 1);
+    stripes(2, 0, 1, size / 2, size);
+    glCallList(2);
+    stripes(2, 0, 0, 0, size);  // in its place
+    show();
+    expect(size / 4, 20, {1, 0, 0}, "the first");
+    expect(size * 3 / 4, 20, {0, 1, 0}, "the second");
+  }
+}
+
+// Two threads run them for the first time, and a third makes them anew.
+TEST(SharedLists, areDrawnWhileTheyMoveToTheCard) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  const Window first = program.createWindow(size, size);
+  constexpr GLuint lists = 20;
+  std::atomic<int> right = 0;
+  for (int time = 0; time < 3; ++time) {
+    glXMakeCurrent(program.display, first, common);
+    for (GLuint i = 1; i <= lists; ++i) stripes(i, 0, 1, -size, size);
+    glXMakeCurrent(program.display, None, nullptr);
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 3; ++t)
+      threads.emplace_back([&, t] {
+        const Window window = program.createWindow(size, size, 80 * (t + 1));
+        const GLXContext context = program.createContext(common);
+        if (!glXMakeCurrent(program.display, window, context)) return;
+        glScalef(1.0f / size, 1.0f / size, 1);
+        for (GLuint i = 1; i <= lists; ++i) {
+          if (t == 2) {
+            stripes(i, 0, 1, -size, size);
+            continue;
+          }
+          glClear(GL_COLOR_BUFFER_BIT);
+          glCallList(i);
+          GLubyte pixel[4] = {};
+          glReadPixels(size / 2, size * 3 / 4, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+          right += pixel[0] == 0 && pixel[1] == 255;
+        }
+        right += glGetError() == GL_NO_ERROR;
+        glXMakeCurrent(program.display, None, nullptr);
+        glXDestroyContext(program.display, context);
+      });
+    for (std::thread& thread : threads) thread.join();
+  }
+  EXPECT_EQ(right, 3 * (2 * lists + 3));
+}
+
+// Edges of strips show, and so would whatever had been put between two.
+TEST_F(Lists, keepTheirStripsApart) {
+  glNewList(1, GL_COMPILE);
+  for (const int x : {4, size - 8}) {
+    glBegin(GL_TRIANGLE_STRIP);
+    for (const auto& [dx, y] : {std::pair{0, 4}, {4, 4}, {0, size - 4}}) glVertex2i(x + dx, y);
+    glEnd();
+  }
+  glEndList();
+  glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+  glCallList(1);
+  show();
+  for (int x = 12; x < size - 10; ++x)
+    for (int y = 0; y < size; ++y) expect(x, y, {0, 0, 0}, "between the strips");
 }
 
 }  // namespace

@@ -20,12 +20,16 @@ int main(int count, char** arguments) {
   // workstations has more to it, which the last run is for.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
-  for (const auto& [card, options, filter] :
-       {std::tuple{"0x4E44", "", ""},
-        {"0x5B60", "", ""},
-        {"0x5A41", "", "--gtest_filter=Picture*:Roads*:Contexts*:Stipples*:Fragments*:VertexPrograms.compute*"},
-        {"0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
-    std::vector<std::string> command(arguments, arguments + count);
+  // Named first, one machine runs alone, so that all can run beside each other.
+  const std::string_view only = count > 1 && arguments[1][0] != '-' ? arguments[1] : "";
+  for (const auto& [name, card, options, filter] :
+       {std::tuple{"agp", "0x4E44", "", ""},
+        {"express", "0x5B60", "", ""},
+        {"integrated", "0x5A41", "",
+         "--gtest_filter=Picture*:Roads*:Contexts*:Stipples*:Fragments*:VertexPrograms.compute*"},
+        {"workstation", "0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
+    if (!only.empty() && only != name) continue;
+    std::vector<std::string> command(arguments + !only.empty(), arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);
     machine::Machine machine({.card = card, .moduleOptions = options});

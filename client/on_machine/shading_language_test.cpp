@@ -73,6 +73,40 @@ constexpr const char* passThrough = "void main() { gl_FragColor = gl_Color; }";
 
 }  // namespace
 
+// A clear loads all constants again; most programs draw several things between two of them.
+TEST_F(ShadingLanguage, HasItsConstantsAtEveryDraw) {
+  const GLhandleARB program =
+      link(nullptr, "uniform vec4 shift; void main() { gl_FragColor = gl_Color * vec4(0.3, 0.2, 0.1, 1.0) + shift; }");
+  const GLint shift = glGetUniformLocationARB(program, "shift");
+  glClear(GL_COLOR_BUFFER_BIT);
+  glUseProgramObjectARB(program);
+  for (const auto& [red, expected] : {std::pair{0.0f, 0.3}, {0.4f, 0.7}}) {
+    glUniform4fARB(shift, red, 0, 0, 0);
+    glRecti(-1, -1, 1, 1);
+    const Pixel drawn = pixel(50, 50);
+    EXPECT_NEAR(drawn[0], 255 * expected, 2);
+    EXPECT_NEAR(drawn[1], 255 * 0.2, 2);
+    EXPECT_NEAR(drawn[2], 255 * 0.1, 2);
+  }
+  glUseProgramObjectARB(0);
+}
+
+// Nobody has to switch a texture on for them.
+TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
+  const GLhandleARB program =
+      link(nullptr, "void main() { gl_FragColor = vec4(gl_TexCoord[0].xy * 0.7, gl_TexCoord[3].y * 0.3, 1.0); }");
+  glClear(GL_COLOR_BUFFER_BIT);
+  glUseProgramObjectARB(program);
+  glTexCoord2f(0.8f, 0.4f);
+  glMultiTexCoord2f(GL_TEXTURE3, 0, 0.6f);
+  glRecti(-1, -1, 1, 1);
+  const Pixel drawn = pixel(50, 50);
+  EXPECT_NEAR(drawn[0], 255 * 0.56, 2);
+  EXPECT_NEAR(drawn[1], 255 * 0.28, 2);
+  EXPECT_NEAR(drawn[2], 255 * 0.18, 2);
+  glUseProgramObjectARB(0);
+}
+
 TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
   const char* const moving =
       "uniform float shift; varying vec3 color;"

@@ -64,9 +64,32 @@ void copy(const Case& c, int x, int y, int fromX, int fromY, int width, int heig
     glCopyTexSubImage2D(c.target, 0, x, y, fromX, fromY, width, height);
 }
 
-std::vector<float> copiedTexels(const Case& c, const char* byChip) {
+using Texels = std::vector<float>;
+
+Texels texelsOf(const Case& c) {
+  Texels texels(size * size * 4 * 4);
+  const GLenum pixels = c.format == GL_DEPTH_COMPONENT24 ? GL_DEPTH_COMPONENT : GL_RGBA, object = objectOf(c.target);
+  GLuint texture;
+  glGenTextures(1, &texture);
+  glBindTexture(object, texture);
+  glTexParameteri(object, GL_TEXTURE_MIN_FILTER, c.mipmaps ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
+  glTexParameteri(object, GL_GENERATE_MIPMAP, c.mipmaps);
+  makeImages(c, pixels);
+  copy(c, 3, 5, 10, 20, 50, 40);
+  copy(c, 0, 48, -4, 70, 12, 16);  // partly from beyond the window
+  // The application's own texels come on top.
+  const float black[4] = {0, 0, 0, 1};
+  if (c.target == GL_TEXTURE_2D) glTexSubImage2D(c.target, 0, 20, 20, 1, 1, pixels, GL_FLOAT, black);
+  copy(c, 30, 30, 0, 0, 8, 8);
+  glGetTexImage(c.target, c.mipmaps ? 2 : 0, pixels, GL_FLOAT, texels.data());
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << c.name;
+  glDeleteTextures(1, &texture);
+  return texels;
+}
+
+std::vector<Texels> copiedTexels(const char* byChip) {
   setenv("lnx_CopyTexSubImage", byChip, 1);
-  std::vector<float> texels(size * size * 4 * 4);
+  std::vector<Texels> all;
   {
     const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24});
     const Window window = program.createWindow(100, 80, 19, 33);
@@ -80,31 +103,18 @@ std::vector<float> copiedTexels(const Case& c, const char* byChip) {
     glColor3f(0, 0, 1), glVertex3f(1, 1, 0.5f);
     glColor3f(1, 1, 1), glVertex3f(-1, 1, 0);
     glEnd();
-
-    const GLenum pixels = c.format == GL_DEPTH_COMPONENT24 ? GL_DEPTH_COMPONENT : GL_RGBA, object = objectOf(c.target);
-    GLuint texture;
-    glGenTextures(1, &texture);
-    glBindTexture(object, texture);
-    glTexParameteri(object, GL_TEXTURE_MIN_FILTER, c.mipmaps ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST);
-    glTexParameteri(object, GL_GENERATE_MIPMAP, c.mipmaps);
-    makeImages(c, pixels);
-    copy(c, 3, 5, 10, 20, 50, 40);
-    copy(c, 0, 48, -4, 70, 12, 16);  // partly from beyond the window
-    // The application's own texels come on top.
-    const float black[4] = {0, 0, 0, 1};
-    if (c.target == GL_TEXTURE_2D) glTexSubImage2D(c.target, 0, 20, 20, 1, 1, pixels, GL_FLOAT, black);
-    copy(c, 30, 30, 0, 0, 8, 8);
-    glGetTexImage(c.target, c.mipmaps ? 2 : 0, pixels, GL_FLOAT, texels.data());
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << c.name;
+    for (const Case& c : cases) all.push_back(texelsOf(c));
     glXMakeCurrent(program.display, 0, nullptr);
   }
   unsetenv("lnx_CopyTexSubImage");
-  return texels;
+  return all;
 }
 
 TEST(TextureCopies, areTheSameByChipAndProcessor) {
-  for (const Case& c : cases) {
-    const auto chip = copiedTexels(c, "1"), processor = copiedTexels(c, "0");
+  const std::vector<Texels> byChip = copiedTexels("1"), byProcessor = copiedTexels("0");
+  for (std::size_t k = 0; k < std::size(cases); ++k) {
+    const Case& c = cases[k];
+    const Texels &chip = byChip[k], &processor = byProcessor[k];
     // Averages are rounded at each level.
     const float most = c.mipmaps ? 2.1f / 255 : 0.001f;
     const auto [a, b] =

@@ -14,7 +14,6 @@ extern "C" {
 
 #define NOTHING_TO_DO(routine) \
   PENDING void routine(ContextRecord*) {}
-NOTHING_TO_DO(__TavikTCLUpdateAOS)
 NOTHING_TO_DO(__TavikTCLWritePointSpriteData)
 NOTHING_TO_DO(__TavikTCLWriteUserClipPlaneData)
 NOTHING_TO_DO(__TavikGLSLVertexShaderWriteData)

@@ -157,7 +157,7 @@ class Points {
 
   void add(int x, int y) {
     if (count_ == most_) draw();
-    points_[count_++] = {float(x), float(y)};
+    points_[count_++] = {float(x) + 0.5f, float(y) + 0.5f};
   }
 
  private:
@@ -201,8 +201,7 @@ void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits
   Points points(ctx);
   bits.each(request.width, request.height, [&](int column, int row) {
     const int x = left + column, y = first + direction * row;
-    // A point covers the column that it begins and the row that it ends.
-    if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1) points.add(x - originX, y - originY + 1);
+    if (x >= clip.x0 && x < clip.x1 && y >= clip.y0 && y < clip.y1) points.add(x - originX, y - originY);
   });
 }
 

@@ -1,5 +1,7 @@
-// glCopyPixels on the chip: colours that go from one buffer into another, or elsewhere in the same, as they are.
+// glCopyPixels on the chip: colours and depths that go from one buffer into another, or elsewhere in the same, as they
+// are or each as a block of pixels.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "client/chip/blits/blit_3d.h"
@@ -8,7 +10,11 @@
 #include "client/entry/command_buffer.h"
 #include "client/entry/drawable.h"
 #include "client/pixel/chip_surfaces.h"
-#include "client/pixel/pixel_span.h"
+#include "client/pixel/depth_access.h"
+#include "client/pixel/imaging_shader.h"
+#include "client/pixel/pixel_procs.h"
+#include "client/pixel/pixel_rectangles.h"
+#include "client/shaders/fragment/imaging_shaders.h"
 
 namespace {
 
@@ -17,14 +23,32 @@ constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RAS
                                        RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK |
                                        RASTER_ALPHA_TEST;
 
-bool isPlain(const ContextRecord* ctx, const PixelSpanInfo* info) {
-  const DrawBuf* to = ctx->procs.drawBufferRecord[0] ? ctx->procs.drawBufferRecord[0]->surface : nullptr;
-  const DrawBuf* from = ctx->procs.readBufferRecord ? ctx->procs.readBufferRecord->surface : nullptr;
-  const auto isUnit = [](float zoom) { return zoom == 1 || zoom == -1; };
-  return from && to && info->dst.format == GL_RGBA && !info->spanProcCount && isUnit(info->zoomX) &&
-         isUnit(info->zoomY) && !(ctx->procs.raster.unit[0] & perPixelWork) && ctx->procs.drawSurfaceCount == 1 &&
-         ctx->procs.drawPixelsStore == ctx->procs.store && !from->multisampled && !to->multisampled && !from->mapped &&
-         !to->mapped && from->format == to->format;
+// Words of depth and stencil, copied as colours.
+constexpr std::uint32_t asWords = BLIT_DEPTH_SOURCE | 0x4000, asDepths = BLIT_DEPTH_SOURCE | BLIT_DEPTH;
+
+// Whole blocks, none of them cut: only so it is clear which pixels come from which.
+bool isWhole(float zoom, int size, int covered) {
+  return std::trunc(zoom) == zoom && std::fabs(zoom) * float(size) == float(covered);
+}
+
+bool isReachable(const DrawBuf* buffer) {
+  return buffer && buffer->renderable && !buffer->multisampled && !buffer->mapped;
+}
+
+bool takesColors(const ContextRecord* ctx, const DrawBuf* from) {
+  return !(ctx->procs.raster.unit[0] & perPixelWork) && ctx->procs.drawPixelsStore == ctx->procs.store &&
+         std::ranges::all_of(ctx->procs.drawSurface, [from](const DrawBuf* to) {
+           return !to || (isReachable(to) && to->format == from->format);
+         });
+}
+
+// Fragments of depths bring colours along, and are tested.
+bool takesDepths(const ContextRecord* ctx, const DrawBuf* buffer) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const DepthAttribs& depth = ctx->attribs.depth;
+  return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits && enabled[ENABLE_DEPTH_TEST] &&
+         depth.func == GL_ALWAYS && depth.depthFlags & DEPTH_WRITES && !enabled[ENABLE_STENCIL_TEST] &&
+         !enabled[ENABLE_ALPHA_TEST] && ctx->entry.read == ctx->entry.draw;
 }
 
 SurfaceRectangle rectangleFrom(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
@@ -36,23 +60,26 @@ SurfaceRectangle rectangleFrom(const ContextRecord* ctx, const PixelSpanInfo* in
 }
 
 // Turned over when the image is.
-SurfaceRectangle rectangleTo(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
+SurfaceRectangle __TavikCopyDestRect(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
   const GLDrawable* drawable = ctx->entry.draw;
-  int x = (info->colAdd > 0 ? info->startCol : info->startCol - info->width + 1) - int(ctx->entry.originX);
-  int y = (info->rowAdd > 0 ? info->startRow : info->startRow - info->height + 1) - int(ctx->entry.originY);
+  int x = (info->colAdd > 0 ? info->startCol : info->startCol - info->columns + 1) - int(ctx->entry.originX);
+  int y = (info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1) - int(ctx->entry.originY);
   if (!buffer->windowSized) x += drawable->x, y += drawable->y;
-  SurfaceRectangle to{x, y, x + info->width, y + info->height};
+  SurfaceRectangle to{x, y, x + info->columns, y + info->rows};
   if (info->colAdd < 0) std::swap(to.x0, to.x1);
   if ((info->rowAdd < 0) != ctx->entry.yInverted) std::swap(to.y0, to.y1);
   return to;
 }
 
-// The 2D engine is quicker, but turns nothing over.
-bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
+// The 2D engine is quicker, but knows colours only, and neither turns nor enlarges them.
+bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uint32_t flags) {
   GLDrawable* drawable = ctx->entry.draw;
-  const bool turned = to.rectangle.x0 > to.rectangle.x1 || to.rectangle.y0 > to.rectangle.y1;
-  BlitRequest request{.source = &from, .destination = &to, .flags = turned ? BLIT_UPRIGHT : BLIT_BY_CLIP};
-  if (turned) return drawCopyInWindow(ctx, drawable, &request);
+  const SurfaceRectangle &a = from.rectangle, &b = to.rectangle;
+  const bool plain = !flags && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
+  BlitRequest request{.source = &from, .destination = &to, .flags = plain ? BLIT_BY_CLIP : BLIT_UPRIGHT | flags};
+  const bool ours = to.memory;  // no window covers it
+  if (!plain)
+    return ours ? ctx->chip.colorBlt3DSync(ctx, drawable, &request) : drawCopyInWindow(ctx, drawable, &request);
   __glZOXSubmitBM(ctx);
   Stamp drawn = 0;
   request.stamp = &drawn;
@@ -62,23 +89,57 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
   return done;
 }
 
-}  // namespace
+// Through the shader that the transfer has.
+bool transferInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to) {
+  BlitRequest request{.source = &from, .destination = &to, .flags = BLIT_UPRIGHT};
+  __glZOXSubmitBM(ctx);
+  const int done = __TavikImaging_HWBltFunc(ctx, IMAGING_PLAIN_OUTPUT, &request);
+  __glZOXSubmitBM(ctx);
+  return done;
+}
 
-extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
-  pickDrawPixelsStore(ctx);
-  if (!ctx->chip.colorBlt3DSync || !isPlain(ctx, info)) return 0;
-  DrawBuf *from = ctx->procs.readBufferRecord->surface, *to = ctx->procs.drawBufferRecord[0]->surface;
-  BltSurface source, destination;
-  tnxX11DrawableBufToBltSurface(ctx->entry.read, from, &source, 0);
-  tnxX11DrawableBufToBltSurface(ctx->entry.draw, to, &destination, 0);
-  source.rectangle = rectangleFrom(ctx, info, from);
-  destination.rectangle = rectangleTo(ctx, info, to);
-  if (!info->overlap) return copyInWindow(ctx, source, destination);
+int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurface& source,
+                         std::initializer_list<DrawBuf*> targets, bool depths) {
+  const auto copyTo = [&](BltSurface& from) {
+    for (DrawBuf* to : targets) {
+      if (!to) continue;
+      BltSurface destination;
+      tnxX11DrawableBufToBltSurface(ctx->entry.draw, to, &destination, 0);
+      destination.rectangle = __TavikCopyDestRect(ctx, info, to);
+      const bool done = info->spanProcCount ? transferInWindow(ctx, from, destination)
+                                            : copyInWindow(ctx, from, destination, depths ? asDepths : 0);
+      if (!done) return 0;
+    }
+    return 1;
+  };
+  if (!info->overlap && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
 
   constexpr std::uint32_t onCard = 1;
   TemporarySurface between(ctx, onCard, info->width, info->height, {source.glFormat, source.glType, 4, source.format});
   const int done =
-      between && copyInWindow(ctx, source, between.surface) && copyInWindow(ctx, between.surface, destination);
+      between && copyInWindow(ctx, source, between.surface, depths ? asWords : 0) && copyTo(between.surface);
   __glZOXWaitForTimestamp(ctx);  // the surface goes
   return done;
+}
+
+}  // namespace
+
+extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
+  pickDrawPixelsStore(ctx);
+  const bool depths = info->dst.format == GL_DEPTH_COMPONENT;
+  GLDrawable* drawable = ctx->entry.read;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  DrawBuf* from = depths ? drawable->depth : record ? record->surface : nullptr;
+  if (!ctx->chip.colorBlt3DSync || (!depths && info->dst.format != GL_RGBA) || !isReachable(from) ||
+      !isWhole(info->zoomX, info->width, info->columns) || !isWhole(info->zoomY, info->height, info->rows) ||
+      !(depths ? takesDepths : takesColors)(ctx, from))
+    return 0;
+  if (info->spanProcCount && (depths || !__glCheckForARBImagingOperations(ctx, GL_RGBA))) return 0;
+  if (depths && hasCompressedDepth(ctx)) __glCopyPixelsPrepare(ctx, info);
+  BltSurface source;
+  tnxX11DrawableBufToBltSurface(drawable, from, &source, 0);
+  source.rectangle = rectangleFrom(ctx, info, from);
+  DrawBuf* const* to = ctx->procs.drawSurface;
+  if (depths) return __TavikCopyPixelsBlt(ctx, info, source, {from}, true);
+  return __TavikCopyPixelsBlt(ctx, info, source, {to[0], to[1], to[2], to[3]}, false);
 }

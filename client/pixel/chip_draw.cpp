@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "client/chip/blits/blit_source.h"
 #include "client/chip/hook_routines.h"
@@ -65,6 +66,24 @@ constexpr Colors colors[] = {{GL_RGBA, GL_RGBA, 4, 4},
                              {GL_BLUE, GL_BLUE, 1, 1},
                              {GL_ALPHA, GL_ALPHA, 1, 1}};
 
+// Depths become floats, which hold all of their 24 bits.
+constexpr Elements depthElements[] = {{GL_UNSIGNED_BYTE, GL_FLOAT, 1, 4},
+                                      {GL_UNSIGNED_SHORT, GL_FLOAT, 2, 4},
+                                      {GL_UNSIGNED_INT, GL_FLOAT, 4, 4},
+                                      {GL_FLOAT, GL_FLOAT, 4, 4}};
+constexpr Colors depth{GL_DEPTH_COMPONENT, GL_RED, 1, 1};
+
+template <class From>
+void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
+  constexpr double most = std::numeric_limits<From>::max();
+  for (int i = 0; i < pixels; ++i, in += sizeof(From), out += sizeof(float)) {
+    From value;
+    std::memcpy(&value, in, sizeof value);
+    const auto share = static_cast<float>(value / most);
+    std::memcpy(out, &share, sizeof share);
+  }
+}
+
 template <class From, class To>
 void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
   constexpr int shift = 8 * (sizeof(From) - sizeof(To));
@@ -93,11 +112,18 @@ struct Image {
   int uploadedPixelBytes() const {
     return element.packed ? element.uploadedBytes : element.uploadedBytes * color.uploadedComponents;
   }
+  bool isDepth() const { return color.format == GL_DEPTH_COMPONENT; }
   GLenum uploadedFormat() const { return element.packed ? color.format : color.uploaded; }
 
   void copyRow(int row, int column, int pixels, std::uint8_t* out) const {
     const std::uint8_t* in = first + row * rowBytes + std::ptrdiff_t{column} * pixelBytes();
-    if (pixelBytes() == uploadedPixelBytes())
+    if (isDepth() && element.type == GL_UNSIGNED_BYTE)
+      depthRow<std::uint8_t>(in, out, pixels);
+    else if (isDepth() && element.type == GL_UNSIGNED_SHORT)
+      depthRow<std::uint16_t>(in, out, pixels);
+    else if (isDepth() && element.type == GL_UNSIGNED_INT)
+      depthRow<std::uint32_t>(in, out, pixels);
+    else if (pixelBytes() == uploadedPixelBytes())
       std::memcpy(out, in, std::size_t(pixels * pixelBytes()));
     else if (element.bytes != element.uploadedBytes)
       convertRow<std::uint32_t, std::uint16_t>(in, out, pixels, color, element.opaque);
@@ -117,18 +143,20 @@ bool isScreenSized(const ContextRecord* ctx) {
   return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
 }
 
-void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader) {
+void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   float values[2][4];
-  std::copy_n(modes.scale, 4, values[0]);
-  std::copy_n(modes.bias, 4, values[1]);
+  for (int i = 0; i < 4; ++i) {
+    values[0][i] = modes.scale[depths ? 4 : i];
+    values[1][i] = modes.bias[depths ? 4 : i];
+  }
   __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, 2, 1);
 }
 
-bool __TavikDPPixelShader(ContextRecord* ctx) {
-  ProgramPrivateData* shader = internalShader(ctx, INTERNAL_DRAW_PIXELS);
+bool __TavikDPPixelShader(ContextRecord* ctx, bool depths) {
+  ProgramPrivateData* shader = internalShader(ctx, depths ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
   if (!shader) return false;
-  __TavikDPBasicConstants(ctx, shader);
+  __TavikDPBasicConstants(ctx, shader, depths);
   shader->loaded = false;
   routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
               ctx->chipContext.flags & CHIP_QUISK);
@@ -177,7 +205,8 @@ struct Part {
 };
 
 bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
-  if (!reserve(ctx, stateRoom + shaderRoom + rectangleRoom) || !__TavikDPPixelShader(ctx)) return false;
+  if (!reserve(ctx, stateRoom + shaderRoom + rectangleRoom) || !__TavikDPPixelShader(ctx, image.isDepth()))
+    return false;
   PacketWriter out(ctx, stateRoom);
   __TavikDrawPixelsState(ctx, out);
   const BlitUnit unit{.unit = 0,
@@ -191,6 +220,7 @@ bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part
                       .destinationFormat = 0};
   out.at(__TavikSetupTextureUnitForBlt(out.position(), &unit, 0));
   out.reg(REG_TEXTURE_ENABLE, 1).reg(REG_TEXTURE_OFFSET, part.address);
+  if (image.isDepth()) out.reg(REG_DEPTH_SOURCE, 1).reg(REG_PROGRAM_DEPTH, 1);
   return true;
 }
 
@@ -282,6 +312,12 @@ bool isPlainFragment(const ContextRecord* ctx) {
                       [](const TextureUnitBinding& unit) { return unit.enabled; });
 }
 
+// Fragments of depths have the raster position's colour, which only the processor gives them.
+bool bringsOnlyDepths(const ContextRecord* ctx) {
+  return !ctx->attribs.colorBuffer.colorMaskBits && !ctx->attribs.enables.flags[ENABLE_ALPHA_TEST] &&
+         !(ctx->pixel.imagingOperations & IMAGING_DEPTH_SCALE_BIAS);
+}
+
 template <class Row, std::size_t count>
 const Row* find(const Row (&rows)[count], GLenum Row::*key, GLenum value) {
   const auto* row = std::find_if(rows, rows + count, [&](const Row& one) { return one.*key == value; });
@@ -301,14 +337,15 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                      const void* pixels, std::uint8_t packed) {
   const PixelStoreModes& unpack = ctx->pixel.unpack;
-  const Elements* element = find(elements, &Elements::type, type);
-  const Colors* color = find(colors, &Colors::format, format);
+  const bool depths = format == GL_DEPTH_COMPONENT;
+  const Elements* element = depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type);
+  const Colors* color = depths ? &depth : find(colors, &Colors::format, format);
   if (width <= 0 || height <= 0 || packed || unpack.swapBytes || !element || !color ||
-      !ctx->procs.drawBufferRecord[0] || !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0 ||
-      !isPlainFragment(ctx) || fillsMemoryDirectly(ctx, format, type))
+      !ctx->procs.drawBufferRecord[0] || !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
     return 0;
-  const bool imaging = __glCheckForARBImagingOperations(ctx, format);
-  if (!imaging && (ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor)) return 0;
+  const bool imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
+  if (depths ? !bringsOnlyDepths(ctx) : !isPlainFragment(ctx) || fillsMemoryDirectly(ctx, format, type)) return 0;
+  if (!depths && !imaging && (ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor)) return 0;
   Image image{*element, *color, nullptr, 0, width, height};
   image.first = firstPixel(unpack, image, pixels);
   const int drawn = __TavikDrawPixelsStream(ctx, image, imaging);

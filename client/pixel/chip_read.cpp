@@ -47,7 +47,8 @@ bool isScaled(const PixelModeAttribs& modes, GLenum format) {
   return false;
 }
 
-// The buffer that the chip can copy from; null: software has to read it.
+// The buffer that the chip must copy from; null: software reads it. What the processor reaches it reads quicker than
+// the chip can bring it.
 DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenum format) {
   const GLDrawable* drawable = ctx->entry.read;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
@@ -55,6 +56,8 @@ DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenu
   if (!drawable || !record || !record->surface || ctx->options.softwareRendering || (width == 1 && height == 1) ||
       x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
     return nullptr;
+  const DrawBuf* wanted = isDepthOrStencil(format) ? drawable->depth : record->surface;
+  if (wanted && wanted->cpuAddress) return nullptr;
   if (!isDepthOrStencil(format)) {
     if (format == GL_COLOR_INDEX || modes.mapColor || ctx->pixel.imagingOperations & IMAGING_SUBSET) return nullptr;
     return record->surface->mapped ? nullptr : record->surface;
@@ -123,8 +126,8 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
   if (!convert) return 0;
 
   if (isDepthOrStencil(format) && ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, x, y, width, height);
-  constexpr std::uint32_t readByProcessor = 10;
-  TemporarySurface temporary(ctx, readByProcessor, width, height, layout);
+  constexpr std::uint32_t inVideoOrPages = 1;
+  TemporarySurface temporary(ctx, inVideoOrPages, width, height, layout);
   if (!temporary) return 0;
   int left = x, top = drawable->yInverted ? drawable->height - y - height : y;
   if (!buffer->windowSized) left += drawable->x, top += drawable->y;

@@ -71,8 +71,8 @@ void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width,
   info.readProc = request.readProc;
   info.renderProc = request.renderProc;
   if (!info.readProc || !info.renderProc) return;
-  const bool hardware = __glBuffersHWRenderable(ctx) && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] &&
-                        !info.spanProcCount && ctx->chip.copyPixels;
+  const bool hardware =
+      __glBuffersHWRenderable(ctx) && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
     __glCopyPixelsPrepare(ctx, &info);
     (info.overlap ? copyOverlapped : copyRows)(ctx, &info);

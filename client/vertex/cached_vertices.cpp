@@ -14,11 +14,14 @@ namespace {
 
 enum class Transform { fixed, blended, programmed };
 
-// Corners of curved triangles stay as they are: the other stages run on what is made of them.
+// Corners of curved triangles stay as they are: the other stages, and programs, run on what is made of them.
+bool isCurved(ContextRecord* ctx, const VertexCacheRecord* cache) {
+  return cache->primitive >= GL_TRIANGLES && cache->primitive <= GL_TRIANGLE_FAN && curvesTriangles(ctx);
+}
+
 void runStages(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const bool triangles = cache->primitive >= GL_TRIANGLES && cache->primitive <= GL_TRIANGLE_FAN;
   const VertexStageProc* stages =
-      triangles && curvesTriangles(ctx) ? __glValidateVCacheEyeOnlyProcs : ctx->vertex.cacheProcs.validate;
+      isCurved(ctx, cache) ? __glValidateVCacheEyeOnlyProcs : ctx->vertex.cacheProcs.validate;
   stages[cache->sizeMask & 7](ctx, cache);
 }
 
@@ -37,9 +40,10 @@ bool drawFixed(ContextRecord* ctx, VertexCacheRecord* cache) {
 }
 
 void drawProgrammed(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  if (isCurved(ctx, cache)) return procs.draw[cache->primitive](ctx, cache);
   __glVertexShaderTransform(ctx, cache);
   if (cache->clipAnd & VERTEX_CLIP_CODES) return;
-  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   (cache->clipOr & VERTEX_CLIP_CODES ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);
 }
 

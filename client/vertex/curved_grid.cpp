@@ -38,6 +38,15 @@ void writeSample(const HosControl& control, float* out, const Weights& weights) 
   if (quadratic) normals[0] = -2 * a * b, normals[1] = -2 * b * c, normals[2] = -2 * a * c;
 }
 
+void* allocate(ContextRecord* ctx, int words) {
+  return ctx->imports.calloc(static_cast<std::size_t>(words), sizeof(std::uint32_t));
+}
+
+// Null: no memory.
+float* __glZOXTCLHosAllocSampleGrid(ContextRecord* ctx, const HosControl& control) {
+  return static_cast<float*>(allocate(ctx, control.vertexCount * 4 * control.stride()));
+}
+
 void __glZOXTCLHosBuildSampleGrid(const HosControl& control, float* grid) {
   for (int j = 0; j <= control.segments; ++j)
     for (int l = 0; l <= control.segments - j; ++l, grid += 4 * control.stride())
@@ -92,15 +101,11 @@ void __glZOXTCLHosCalcTessLevelAndInterpModeParams(ContextRecord* ctx) {
   next.normalModeIndex = state.normalMode == GL_PN_TRIANGLES_NORMAL_MODE_QUADRATIC_ZOX ? 2 : 0;
   next.gridIndex = next.level * 4 + next.posModeIndex + next.normalModeIndex;
 
-  const auto allocate = [ctx](int count) {
-    return ctx->imports.calloc(static_cast<std::size_t>(count), sizeof(std::uint32_t));
-  };
   std::uint32_t*& list = control.indexLists[next.level];
-  if (!list && (list = static_cast<std::uint32_t*>(allocate(next.indexCount))))
+  if (!list && (list = static_cast<std::uint32_t*>(allocate(ctx, next.indexCount))))
     __glZOXTCLHosBuildIndexList(next.segments, list);
   float*& grid = control.sampleGrids[next.gridIndex];
-  if (!grid && (grid = static_cast<float*>(allocate(next.vertexCount * 4 * next.stride()))))
-    __glZOXTCLHosBuildSampleGrid(next, grid);
+  if (!grid && (grid = __glZOXTCLHosAllocSampleGrid(ctx, next))) __glZOXTCLHosBuildSampleGrid(next, grid);
   if (!list || !grid) return;
   std::copy(std::begin(control.indexLists), std::end(control.indexLists), next.indexLists);
   std::copy(std::begin(control.sampleGrids), std::end(control.sampleGrids), next.sampleGrids);

@@ -182,6 +182,13 @@ void __glPNTriangleXformVertices(ContextRecord* ctx, SoftwareVertex* vertices, i
   batch.clipAnd = ~0u;
   constexpr std::uint32_t fourComponents = 4;
   for (int i = 0; i < count; ++i) vertices[i].flags |= ctx->attribs.current.edgeFlag | VERTEX_SIZE;
+  if (runsVertexProgram(ctx)) {
+    batch.count = count;
+    __glVertexShaderTransform(ctx, &batch);
+    *clipOr = batch.clipOr;
+    *clipAnd = batch.clipAnd;
+    return;
+  }
   const std::uint32_t computed = vertices[0].flags & (VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR);
   ctx->vertex.cacheProcs.transform[fourComponents](ctx, &batch);
   for (int i = 0; i < count; ++i) vertices[i].flags |= computed | VERTEX_SIZE;

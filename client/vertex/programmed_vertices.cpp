@@ -4,6 +4,7 @@
 
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
@@ -82,6 +83,13 @@ void __glVertexShaderTransform(ContextRecord* ctx, VertexCacheRecord* cache) {
 }
 
 }  // extern "C"
+
+bool programTakesPatches(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  const ProgramInputs inputs = inputsInUse(ctx);
+  return inputs.complete &&
+         std::ranges::none_of(inputs, [](const ProgramInput& input) { return input.value || input.attribute > 0; });
+}
 
 bool prepareVertexProgram(ContextRecord* ctx) {
   if (vertexShaderInUse(ctx)) {

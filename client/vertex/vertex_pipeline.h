@@ -117,10 +117,12 @@ inline bool runsVertexProgram(const ContextRecord* ctx) {
   return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
 }
 
-// Are triangles curved? Programs of the application make their own vertices, and level 0 leaves triangles as they are.
-inline bool curvesTriangles(const ContextRecord* ctx) {
+// Does it read GL's own attributes alone? The vertices that are made of a curved triangle have no others.
+bool programTakesPatches(ContextRecord* ctx);
+// Are triangles curved? Level 0 leaves them as they are.
+inline bool curvesTriangles(ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] && ctx->vertex.pnTriangles.tessellationLevel >= 1 &&
-         !runsVertexProgram(ctx);
+         (!runsVertexProgram(ctx) || programTakesPatches(ctx));
 }
 // Draws the patch that a triangle stands for.
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);

@@ -470,13 +470,15 @@ void fetchRow(const Texture& texture, const IntLanes& x, const IntLanes& y, Row*
       gatherTexels<16>(texture, x, y, words);
       break;
   }
-  for (unsigned i = 0; i < texture.partCount; ++i) decodeRow(texture.parts[i], words, stored[i].lanes);
+  if (texture.code == Texture::depth24)
+    stored[0].lanes = __builtin_convertvector((words[0] >> 8) & 0xFFFFFF, Lanes) / 16777216.0f;
+  else
+    for (unsigned i = 0; i < texture.partCount; ++i) decodeRow(texture.parts[i], words, stored[i].lanes);
 }
 
 // Of flat textures without further levels, which pictures and copies are. False: not done.
 bool sampleRow(const Texture& texture, const Row* coordinates, Row* texel) {
-  if (texture.cube || texture.volume || texture.mip || texture.linearNear != texture.linearFar ||
-      isBlock(texture.code) || texture.code == Texture::depth24)
+  if (texture.cube || texture.volume || texture.mip || texture.linearNear != texture.linearFar || isBlock(texture.code))
     return false;
   const bool linear = texture.linearNear;
   const Texture::Level& level = texture.levels[0];

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
 constexpr std::uint32_t longestStride = 255;  // dwords, that a stream can have
 
 std::uint32_t elementSize(const VertexArrayDescriptor& array) {
@@ -74,22 +73,6 @@ int drawConsecutive(ContextRecord* ctx, GLenum mode, std::uint32_t count, Copy c
   commit(ctx, out);
   return 1;
 }
-
-// The draw and the packet that names its indices.
-std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t count, std::uint32_t indexBytes,
-                                std::uint32_t address) {
-  const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
-  const std::uint32_t dwords = (count * indexBytes + (address & 2) + 3) / 4;
-  *out++ = streamHeader(OP_DRAW_INDEXED, 1);
-  *out++ =
-      count << 16 | (indexBytes == 4 ? std::uint32_t{WIDE_INDICES} : 0) | __TavikTCLprimToHwTable[mode] | FROM_INDICES;
-  *out++ = streamHeader(OP_INDEX_BUFFER, 3);
-  *out++ = skipped << 16 | indexPort;
-  *out++ = aligned;
-  *out++ = dwords + skipped;
-  return out;
-}
-constexpr std::uint32_t indexedDrawDwords = 6;
 
 }  // namespace
 

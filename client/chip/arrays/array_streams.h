@@ -7,6 +7,17 @@
 
 struct VertexBuffer;
 
+// An attribute that the present state reads of a vertex.
+struct StreamSource {
+  int array;  // ArrayIndex
+  int input;  // of the vertex program
+  const float* current;
+  int currentSize;
+  bool normalised = false;
+  int most = 4;          // components that are read
+  bool alsoInY = false;  // a single component
+};
+
 struct VertexStream {
   VertexArrayDescriptor* array;
   const float* constant;  // the current value; null: the array is read
@@ -24,6 +35,8 @@ struct AosStreamState {
   std::uint32_t count;
   std::uint32_t constantDwords;                // together
   bool available;                              // the streams can carry the vertices; else they go one by one
+  StreamSource sources[maxStreams];            // of all streams, whatever arrays are on
+  std::uint32_t sourceCount;                   // 0: the vertex program has inputs that streams cannot bring
   bool usesBuffers;                            // some array reads a buffer object
   std::uint32_t copiedDwords;                  // of a vertex, by the draw that is being written
   std::uint32_t first, range;                  // the elements that it reads

@@ -69,9 +69,12 @@ VertexRoute routeOf(Road road) {
 
 Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   if (needsReplay(ctx, mode)) return Road::replay;
-  // Programs in the shader language have no room for what makes the vertices of a patch.
-  if (isCurved(ctx, mode))
-    return ctx->options.ilVertexShader || ctx->chipContext.path.patchesRefused ? Road::replay : Road::patches;
+  // Only the driver's own programs take corners, and those in the shader language do not either.
+  if (isCurved(ctx, mode)) {
+    const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+    return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? Road::replay
+                                                                                            : Road::patches;
+  }
   // While vertices are gathered the chip has no current attributes, which an emitter would leave to it.
   const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();
   return ctx->chipContext.arrays.format == noVertexFormat || streams ? Road::streams : Road::emitter;

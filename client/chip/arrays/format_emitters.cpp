@@ -133,8 +133,8 @@ void arrayElement(ContextRecord* ctx, GLint i) {
 void installArrayElement(ContextRecord* ctx) {
   const auto& table = ctx->chipContext.path.countsVertices ? TavikArrayElementTable_vcount : TavikArrayElementTable;
   DispatchTable& immediate = ctx->dispatch.immediateDispatch;
-  immediate.ArrayElement = ctx->chipContext.path.gathersVertices() ? __glImmedState.ArrayElement
-                                                                   : table[ctx->chipContext.arrays.elementForm];
+  const bool writes = !ctx->path.softwareTransform && !ctx->chipContext.path.gathersVertices();
+  immediate.ArrayElement = writes ? table[ctx->chipContext.arrays.elementForm] : __glImmedState.ArrayElement;
   if (ctx->dispatch.currentDispatch == &immediate) __glSetCurrentDispatch(ctx, &immediate);
 }
 

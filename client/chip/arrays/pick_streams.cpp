@@ -9,17 +9,9 @@
 
 namespace {
 
-struct Attribute {
-  int array;  // ArrayIndex
-  int input;  // of the vertex program
-  const float* current;
-  int currentSize;
-  bool normalised = false;
-  int most = 4;  // components that are read
-};
-
-void append(ContextRecord* ctx, const Attribute& from) {
+void append(ContextRecord* ctx, const StreamSource& from) {
   AosStreamState& state = ctx->chipContext.arrays;
+  if (state.sourceCount < maxStreams) state.sources[state.sourceCount++] = from;
   VertexArrayState& arrays = ctx->vertex.arrays;
   VertexArrayDescriptor& array = arrays.arrays[from.array];
   const bool on = from.array >= ARRAY_GENERIC   ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
@@ -48,11 +40,16 @@ void append(ContextRecord* ctx, const Attribute& from) {
 void begin(ContextRecord* ctx) {
   AosStreamState& state = ctx->chipContext.arrays;
   StreamControlList& list = ctx->chipContext.streams;
-  state.count = state.constantDwords = 0;
+  state.count = state.sourceCount = state.constantDwords = 0;
   state.usesBuffers = false;
   list.arrayCount = 0;
   std::ranges::fill(list.arrayStreamOf, -1);
   state.available = true;
+}
+
+void refuse(ContextRecord* ctx) {
+  ctx->chipContext.arrays.available = false;
+  ctx->chipContext.arrays.sourceCount = 0;
 }
 
 void end(ContextRecord* ctx) {
@@ -78,14 +75,14 @@ void appendPosition(ContextRecord* ctx, int input) {
   if (!(ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)) ctx->chipContext.arrays.available = false;
 }
 
-Attribute coordinates(ContextRecord* ctx, int unit, int input) {
+StreamSource coordinates(ContextRecord* ctx, int unit, int input) {
   return {ARRAY_TEX_COORD + unit, input, ctx->attribs.current.texCoord[unit], 4};
 }
 
 // Fixed-function programs find the coordinate in y, where a vertex without arrays has it.
 void appendFogCoordinate(ContextRecord* ctx, int input) {
   StreamControlList& list = ctx->chipContext.streams;
-  append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1});
+  append(ctx, {ARRAY_FOG_COORD, input, &ctx->attribs.current.fogCoord, 1, false, 1, true});
   if (list.arrayCount) list.arraySwizzle[list.arrayCount - 1] &= ~std::uint16_t{7 << 3};
 }
 
@@ -115,7 +112,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
-  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader) ctx->chipContext.arrays.available = false;
+  const bool foreign = enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
@@ -143,6 +140,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
     appendFogCoordinate(ctx, take(STREAM_FOG_COORD));
     inputOf[STREAM_FOG_FLAG] = 1;
   }
+  if (foreign) refuse(ctx);
   end(ctx);
 }
 
@@ -174,10 +172,9 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
   for (const ProgramInput& input : inputs) {
     list.inputOf[next] = input.input;
     const bool generic = input.attribute >= 0 || input.array == ARRAY_VERTEX || input.value;
-    const bool normalised =
-        generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
-                : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR || input.array == ARRAY_SECONDARY_COLOR ||
-                      input.array == ARRAY_WEIGHT;
+    const bool normalised = generic ? ctx->vertex.arrays.arrays[input.array].normalized != 0
+                                    : input.array == ARRAY_NORMAL || input.array == ARRAY_COLOR ||
+                                          input.array == ARRAY_SECONDARY_COLOR || input.array == ARRAY_WEIGHT;
     if (input.array == ARRAY_VERTEX) {
       appendPosition(ctx, next++);
     } else {
@@ -185,7 +182,7 @@ void __TavikGLSLPickVertexArrayProcs(ContextRecord* ctx) {
       append(ctx, {input.array, next++, value, count, normalised});
     }
   }
-  if (!inputs.count || !inputs.complete) ctx->chipContext.arrays.available = false;
+  if (!inputs.count || !inputs.complete) refuse(ctx);
   end(ctx);
 }
 

@@ -4,6 +4,7 @@
 #include "client/chip/arrays/validation.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/lists/list_draws.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
@@ -241,7 +242,8 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   table.beginNonTIMMO = table.Begin;
   table.drawElementsNonTIMMO = table.DrawElements;
   table.drawArraysNonTIMMO = table.DrawArrays;
-  ctx->chipContext.path.replayInstalled = ctx->chipContext.path.recordingAllowed = false;
+  installListDraws(ctx, false);
+  ctx->chipContext.path.recordingAllowed = false;
   put(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
   ctx->procs.validate = __glZOXValidate;
   ctx->procs.pickVertexProcs = __glGenericPickVertexProcs;
@@ -254,6 +256,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   const bool chipDraws = !ctx->path.softwareTransform && !ctx->path.softwareRaster;
   path.recordingAllowed =
       chipDraws && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !enabled[ENABLE_POINT_SPRITE];
+  installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
   const bool slow = drawsSlowly(ctx);
   const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;

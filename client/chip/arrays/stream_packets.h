@@ -5,6 +5,7 @@
 #include <span>
 
 #include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/primitives.h"
 #include "client/chip/packets.h"
 #include "client/vertex/buffer_mapping.h"
 
@@ -12,6 +13,7 @@ enum StreamOpcode : std::uint32_t {
   OP_DRAW_STREAMS = 0x28,
   OP_STREAMS = 0x2F,
   OP_INDEX_BUFFER = 0x33,
+  OP_DRAW_LIST = 0x34,
   OP_DRAW_INDEXED = 0x36
 };
 enum DrawSource : std::uint32_t { FROM_INDICES = 0x10, FROM_STREAMS = 0x20, WIDE_INDICES = 0x800 };  // control word
@@ -31,6 +33,24 @@ struct StreamBlock {
     pair[1 + stream % 2] = address;
   }
 };
+
+constexpr std::uint32_t REG_STREAMS = 0x20C0, indexPort = 0x80000810;
+
+// The draw and the packet that names its indices.
+inline std::uint32_t* writeIndexedDraw(std::uint32_t* out, GLenum mode, std::uint32_t count, std::uint32_t indexBytes,
+                                       std::uint32_t address) {
+  const std::uint32_t aligned = address & ~0x1Cu, skipped = address >> 2 & 7;
+  const std::uint32_t dwords = (count * indexBytes + (address & 2) + 3) / 4;
+  *out++ = streamHeader(OP_DRAW_INDEXED, 1);
+  *out++ =
+      count << 16 | (indexBytes == 4 ? std::uint32_t{WIDE_INDICES} : 0) | __TavikTCLprimToHwTable[mode] | FROM_INDICES;
+  *out++ = streamHeader(OP_INDEX_BUFFER, 3);
+  *out++ = skipped << 16 | indexPort;
+  *out++ = aligned;
+  *out++ = dwords + skipped;
+  return out;
+}
+constexpr std::uint32_t indexedDrawDwords = 6;
 
 // Where the next data of a draw go, for the processor and for the chip.
 class VertexData {

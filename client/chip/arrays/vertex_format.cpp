@@ -63,7 +63,7 @@ struct TextureSets {
 TextureSets texturesOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   TextureSets sets{};
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) {
     sets.read = fragmentTextureSets(ctx);
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets.routed |= 1u << routing.fogSet;

@@ -20,15 +20,20 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   return true;
 }
 
+void loadRouteControl(ContextRecord* ctx, VertexRoute route) {
+  ChipContext& chip = ctx->chipContext;
+  const bool inlined = route == ROUTE_INLINE;
+  if (!chip.vertexUnitCountAlt || chip.path.inlineControl == inlined) return;
+  chip.path.inlineControl = inlined;
+  chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
+}
+
 void loadRoute(ContextRecord* ctx, VertexRoute route) {
   ChipContext& chip = ctx->chipContext;
   TransformPath& path = chip.path;
   const bool inlined = route == ROUTE_INLINE;
-  if (chip.vertexUnitCountAlt && path.inlineControl != inlined) {
-    path.inlineControl = inlined;
-    chip.shadow.change(REG_VAP_CONTROL, 0xF00, (inlined ? chip.vertexUnitCountAlt : chip.vertexUnitCount) << 8);
-    if (PacketWriter out(ctx, 4); out) out.reg(REG_VAP_RESET, 0).reg(REG_VAP_CONTROL, chip.shadow[REG_VAP_CONTROL]);
-  }
+  loadRouteControl(ctx, route);
   StreamControlList& streams = chip.streams;
   const auto image = [&chip](std::uint32_t address) {
     return reinterpret_cast<const std::uint16_t*>(&chip.shadow[address]);

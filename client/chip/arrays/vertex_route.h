@@ -9,5 +9,7 @@
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode);
 // Tells the chip.
 void loadRoute(ContextRecord* ctx, VertexRoute route);
+// The engine alone, for draws that have a list of streams of their own.
+void loadRouteControl(ContextRecord* ctx, VertexRoute route);
 // Smooth and stippled primitives need textures of their own.
 void prepareEmulation(ContextRecord* ctx, GLenum mode);

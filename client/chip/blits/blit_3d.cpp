@@ -113,12 +113,13 @@ bool overlap(const BltSurface& a, const BltSurface& b) {
   return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
 }
 
-// No depth test, and all channels are written.
-std::uint32_t* startCopies(std::uint32_t* out) {
+// All channels are written and nothing is tested, or depths and nothing else.
+std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
+  const bool depths = (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH;
   out = writeRegister(out, REG_WINDOW_OFFSET, 0);
-  out = writeRegister(out, REG_DEPTH_CONTROL, 0);
+  out = writeRegister(out, REG_DEPTH_CONTROL, depths ? 6 : 0);
   out = writeRegister(out, REG_DEPTH_STENCIL_OPS, 7);
-  return writeRegister(out, REG_COLOR_MASK, 15);
+  return writeRegister(out, REG_COLOR_MASK, depths ? 0 : 15);
 }
 
 std::uint32_t* copyPart(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request, BltSurface* from,
@@ -288,7 +289,7 @@ bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* req
   const int parts = (widthOf(request->source->rectangle) / (largestTexture / 2) + 1) *
                     (heightOf(request->source->rectangle) / (largestTexture / 2) + 1);
   if (PacketWriter out(ctx, 320 * std::uint32_t(parts)); out) {
-    out.at(startCopies(out.position()));
+    out.at(startCopies(out.position(), request->flags));
     out.at(isLarge(drawable, *request->source)
                ? __TavikTiledBltSplit(drawable, out.position(), request, request->flags | BLIT_NO_REJECT)
                : __TavikHWBltFunc(drawable, out.position(), request));

@@ -71,7 +71,11 @@ void pickGatheredProcs(ContextRecord* ctx) {
   const bool programmed = runsVertexProgram(ctx);
   const Needs needs(ctx);
   cache.read = needs.read();
-  if (programmed) cache.texCoordSets = programCoordinates(ctx);
+  if (programmed) {
+    cache.texCoordSets = programCoordinates(ctx);
+    cache.read = bit(GATHERED_COLOR) | bit(GATHERED_SECONDARY) | bit(GATHERED_FOG_COORD) |
+                 std::uint64_t{cache.texCoordSets} << GATHERED_TEX_COORD;
+  }
   cache.saveVertex = programmed ? __glZOXTCLSaveGLSLBoundState : needs.saveVertex(path.pnTessellation);
   cache.savePlain = cache.saveVertex;
   cache.saveWithMaterial = __glZOXTCLSaveMaterialsProcTable[ctx->attribs.lighting.twoSide];

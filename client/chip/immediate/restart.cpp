@@ -1,6 +1,7 @@
 // A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there
 // whole, of a long one the vertices that its next triangle or line needs.
 #include <algorithm>
+#include <vector>
 
 #include "client/chip/arrays/primitives.h"
 #include "client/chip/immediate/entries.h"
@@ -61,14 +62,65 @@ void cutHere(ContextRecord* ctx, GLenum mode) {
   reopen(ctx->chipContext.commands, mode);
 }
 
+// A vertex takes what was latched before it, and the next buffer begins with the latest values. These are the packets
+// that were in effect at a place of this buffer; each buffer begins with one for every attribute.
+class Latches {
+ public:
+  // All of them.
+  void findAt(const CommandBuffer& commands, const std::uint32_t* place) { find(commands.begin, place, ~0ull, ~0ull); }
+  // Those that vertices read at first and that change among them.
+  void findFor(const CommandBuffer& commands, const std::uint32_t* vertices, const std::uint32_t* end) {
+    std::uint64_t own[2] = {}, changed[2] = {};
+    bool first = true;
+    for (const std::uint32_t* packet = vertices; packet < end; packet = after(packet)) {
+      first &= !isPosition(*packet);
+      if (const int latch = latchOf(*packet); latch >= 0) (first ? own : changed)[latch / 64] |= 1ull << latch % 64;
+    }
+    changed[0] &= ~own[0], changed[1] &= ~own[1];
+    if (changed[0] | changed[1]) find(commands.begin, vertices, changed[0], changed[1]);
+  }
+  void write(CommandBuffer& commands) const {
+    append(commands, words_.data(), static_cast<std::uint32_t>(words_.size()));
+  }
+  std::vector<std::uint32_t>& words() { return words_; }
+
+ private:
+  static constexpr std::uint32_t firstLatch = 0x2310, endOfLatches = 0x2490;
+
+  static const std::uint32_t* after(const std::uint32_t* packet) {
+    return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
+  }
+  // By their first register; colours have a second one, for bytes.
+  static int latchOf(std::uint32_t header) {
+    if (header >> 30 || header & 0x8000) return -1;
+    std::uint32_t address = (header & 0x1FFF) * 4;
+    if (address == REG_COLOR_BYTES) address = REG_COLOR;
+    if (address == REG_SECONDARY_BYTES) address = REG_SECONDARY_COLOR;
+    return address >= firstLatch && address < endOfLatches ? static_cast<int>((address - firstLatch) / 4) : -1;
+  }
+  void find(const std::uint32_t* from, const std::uint32_t* to, std::uint64_t low, std::uint64_t high) {
+    const std::uint32_t* last[(endOfLatches - firstLatch) / 4] = {};
+    for (; from < to; from = after(from))
+      if (const int latch = latchOf(*from); latch >= 0 && (latch < 64 ? low : high) >> latch % 64 & 1)
+        last[latch] = from;
+    for (const std::uint32_t* packet : last)
+      if (packet) words_.insert(words_.end(), packet, after(packet));
+  }
+
+  std::vector<std::uint32_t> words_;
+};
+
 void moveWhole(ContextRecord* ctx, std::uint32_t* start, std::uint32_t dwords) {
   ChipContext& chip = ctx->chipContext;
+  Latches before;
+  before.findFor(chip.commands, start, start + dwords);
   if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, start, dwords))
     return cutHere(ctx, ctx->vertex.cache.primitive);
   chip.commands.write = start;
   submitOpen(ctx);
   // A context without a buffer drops the primitive.
   if (!chip.commands.buffer) return;
+  before.write(chip.commands);
   chip.commands.primitive = chip.commands.write + 1;
   append(chip.commands, chip.path.restart, dwords);
 }
@@ -151,8 +203,13 @@ CarryRule carryRule(GLenum mode, std::uint32_t count) {
 bool saveFirstVertex(ContextRecord* ctx, const VertexEnds& found) {
   TransformPath& path = ctx->chipContext.path;
   if (path.firstVertexSaved || !found.first) return true;
-  if (!keep(ctx, path.firstVertex, path.firstVertexCapacity, found.first, found.firstDwords)) return false;
-  path.firstVertexDwords = found.firstDwords;
+  Latches before;
+  before.findAt(ctx->chipContext.commands, found.first);
+  std::vector<std::uint32_t>& words = before.words();
+  words.insert(words.end(), found.first, found.first + found.firstDwords);
+  const auto count = static_cast<std::uint32_t>(words.size());
+  if (!keep(ctx, path.firstVertex, path.firstVertexCapacity, words.data(), count)) return false;
+  path.firstVertexDwords = count;
   return path.firstVertexSaved = true;
 }
 
@@ -185,15 +242,19 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
   std::uint32_t* const carried = found.after(found.count - rule.keep);
   const auto carriedDwords = static_cast<std::uint32_t>(end - carried);
   if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, carried, carriedDwords)) return cutHere(ctx, rule.mode);
+  const bool returns = cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON;  // to its first vertex
+  Latches before;
+  returns ? before.findAt(commands, carried) : before.findFor(commands, carried, end);
   if (rule.drop) commands.write = found.after(found.count - rule.drop);
   close(ctx, 1);
   submitOpen(ctx);
   if (!commands.buffer) return;
   reopen(commands, rule.mode);
-  if (cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON) {
+  if (returns) {
     __TavikTCLWriteFirstVertex(ctx);
     chip.path.firstVertexSaved = false;
   }
+  before.write(commands);
   append(commands, chip.path.restart, carriedDwords);
   __TavikTCLUseVertexCounter(ctx, 1);
 }

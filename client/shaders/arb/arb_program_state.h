@@ -1,20 +1,24 @@
 // ARB program objects.
 #pragma once
 
-#include "client/core/forward.h"
+#include <array>
+
+#include "client/shaders/fragment/fragment_program_state.h"
 
 struct FragmentProgramObject;
 struct ProgramEntry;
 struct ProgramNameTable;
 
 constexpr int maxFragmentEnvParameters = 64, maxVertexEnvParameters = 256;
+using ProgramParameter = std::array<float, 4>;
 
 struct ArbProgramState {
   ProgramNameTable* programTable;  // of all contexts that share it; null only while a context is made or freed
   std::uint32_t contextSlot;       // in the table
   ProgramEntry *currentVertex, *currentFragment;  // the bound programs; the context holds a reference on each
-  float vertexEnvParameters[maxVertexEnvParameters][4];
-  float fragmentEnvParameters[maxFragmentEnvParameters][4];
+  FragmentProgramLimits vertexLimits;             // what vertex programs may use
+  ProgramParameter vertexEnvParameters[maxVertexEnvParameters];
+  ProgramParameter fragmentEnvParameters[maxFragmentEnvParameters];
 
   bool vertexWritesSecondaryColor;                 // the vertex program or shader in use does
   bool programChanged;                             // what the chip has was made from another fragment program

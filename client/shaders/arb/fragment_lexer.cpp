@@ -79,7 +79,8 @@ constexpr TableWord unsorted[] = {OPCODE(ABS, VECTOR),
 
 constexpr bool before(const TableWord& a, std::string_view b) { return a.word < b; }
 
-constexpr auto tokenTable = [] {
+constexpr std::size_t tokenTableSize = std::size(unsorted);
+constexpr std::array<TableWord, tokenTableSize> tokenTable = [] {
   auto table = std::to_array(unsorted);
   std::ranges::sort(table, {}, [](const TableWord& w) { return std::string_view(w.word); });
   return table;

@@ -6,7 +6,7 @@
 
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/program_table.h"
-#include "client/shaders/arb/text_parser.h"
+#include "client/shaders/arb/read_text.h"
 #include "client/shaders/fragment/lockstep.h"
 
 namespace {
@@ -329,8 +329,8 @@ TEST_F(Roads, AgreeOnRandomPrograms) {
   for (int i = 0; i < 2000 && !HasFailure(); i++) {
     const std::string text = randomProgram(random);
     compare(text, false);
-    PPStream stream;  // the other parser reads the same language
-    EXPECT_EQ(PPParserParse(text, PP_FRAGMENT, limits, false, stream).message, "") << text;
+    const PPHeld<PPStream> stream(PPStreamCreate(), PPStreamFree);  // the other parser reads the same language
+    EXPECT_EQ(readText(text, PP_FRAGMENT, limits, stream.get()).message, "") << text;
   }
 }
 

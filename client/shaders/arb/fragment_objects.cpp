@@ -1,13 +1,19 @@
-// Loading the text of a fragment program, and what the rest of the context must know of the bound one.
+// The objects of fragment programs: their texts and parameters, and what the rest of the context must know of the bound
+// one.
 #include <algorithm>
 #include <bit>
+#include <new>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/core/current_context.h"
+#include "client/core/optional.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/arb/program_table.h"
+#include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/state/fragment_key.h"
+#include "client/state/program_parameters.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
@@ -19,7 +25,7 @@ bool readText(ContextRecord* ctx, std::string_view text, ParsedFragmentProgram& 
     const std::string_view words = text.substr(tokenHeader.size());
     parsed.tokens.resize(words.size() / 4);
     std::copy_n(words.data(), parsed.tokens.size() * 4, reinterpret_cast<char*>(parsed.tokens.data()));
-    parsed.valid = scanTokenProgram(ctx, parsed);
+    parsed.valid = __glZOXFPScanBinaryIL(ctx, parsed);
     if (!parsed.valid) ctx->arbPrograms.errorPosition = static_cast<std::int32_t>(text.size());
     return parsed.valid;
   }
@@ -29,6 +35,35 @@ bool readText(ContextRecord* ctx, std::string_view text, ParsedFragmentProgram& 
   ctx->arbPrograms.errorPosition = report.position;
   setProgramErrorString(ctx, message);
   return parsed.valid;
+}
+
+// Reads the text and compiles it. False, with a report and nothing changed: it is refused.
+bool loadText(ContextRecord* ctx, FragmentProgramObject& object, std::string_view text) {
+  FragmentProgramObject other;
+  __glInitFragmentProgramObject(ctx, &other);
+  if (!readText(ctx, text, other.parsed)) return false;
+  std::swap(object, other);
+  const bool compiled = !ctx->chip.fragment.compileProgram || ctx->chip.fragment.compileProgram(ctx, 1);
+  if (!compiled) {
+    std::swap(object, other);
+    ctx->arbPrograms.errorPosition = static_cast<std::int32_t>(text.size());
+  }
+  __glFreeFragmentProgramObject(ctx, &other);
+  freeRetired(ctx);
+  return compiled;
+}
+
+void storeParameter(ContextRecord* ctx, ProgramParameter* parameter, const ProgramParameter& value) {
+  if (!parameter || *parameter == value) return;
+  *parameter = value;
+  refreshProgramParameters(ctx);
+}
+ProgramParameter* envParameter(ContextRecord* ctx, GLuint index) {
+  return parameterAt(ctx->arbPrograms.fragmentEnvParameters, ctx->fragmentPrograms.limits.envParameters, index);
+}
+ProgramParameter* localParameter(ContextRecord* ctx, GLuint index) {
+  return parameterAt(ctx->arbPrograms.currentFragment->localParameters.data(),
+                     ctx->fragmentPrograms.limits.localParameters, index);
 }
 
 struct TargetRow {
@@ -55,34 +90,84 @@ void recordTarget(ContextRecord* ctx, int unit, int target) {
 
 }  // namespace
 
+FragmentProgramObject& fragmentProgramInUse(const ContextRecord* ctx) {
+  FragmentProgramObject& bound = *ctx->arbPrograms.currentFragment->fragment;
+  return bound.parsed.valid ? bound : *ctx->arbPrograms.programTable->emptyFragment->fragment;
+}
+
+bool loadStoredProgram(ContextRecord* ctx, std::string_view stored) {
+  std::string text(stored);
+  for (char& c : text) c = static_cast<char>(c ^ storedProgramKey);
+  return !text.empty() && loadText(ctx, *ctx->arbPrograms.currentFragment->fragment, text);
+}
+
 extern "C" {
+
+void __glEarlyInitFragmentProgramObjects(ContextRecord* ctx) {
+  callOptional(ctx->chip.fragment.initProgramState, ctx);
+  ProgramNameTable* table = ctx->arbPrograms.programTable;
+  table->defaultFragment = newProgram(ctx, GL_FRAGMENT_PROGRAM_ARB, 0);
+  table->emptyFragment = newProgram(ctx, GL_FRAGMENT_PROGRAM_ARB, 0);
+}
+
+void __glInitFragmentProgramObjects(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  const ProgramNameTable* table = ctx->arbPrograms.programTable;
+  ParsedFragmentProgram& empty = table->emptyFragment->fragment->parsed;
+  try {  // once: other contexts may be drawing with it
+    if (!empty.valid) __glParseFragmentProgram("!!ARBfp1.0\nEND\n", ctx->fragmentPrograms.limits, ctx->limits, empty);
+  } catch (const std::bad_alloc&) {
+    __glSetError(GL_OUT_OF_MEMORY);
+  }
+  __glBindFragmentProgramObject(ctx, table->defaultFragment);
+  ctx->arbPrograms.programChanged = true;
+}
+
+void __glFreeFragmentProgramObjects(ContextRecord* ctx) { callOptional(ctx->chip.fragment.freeProgramState, ctx); }
+
+void __glInitFragmentProgramObject(ContextRecord* ctx, FragmentProgramObject* object) {
+  *object = {};
+  __glUpdateFragmentProgramObjects(ctx, object);
+}
+
+void __glFreeFragmentProgramObject(ContextRecord* ctx, FragmentProgramObject* object) {
+  auto& slots = ctx->arbPrograms.programTable->slots;
+  for (std::size_t i = 0; i < object->compiled.size(); i++)
+    if (object->compiled[i]) slots[i].retired.push_back(std::exchange(object->compiled[i], nullptr));
+}
+
+void __glUpdateFragmentProgramObjects(ContextRecord* ctx, FragmentProgramObject* object) {
+  object->compiled.resize(ctx->arbPrograms.programTable->slots.size());
+}
+
+void __glBindFragmentProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
+  // Not for a sleeping context: what it has on the chip is put right in its own thread.
+  if (ctx == currentContext()) freeRetired(ctx);
+  if (!replaceBound(ctx, ctx->arbPrograms.currentFragment, entry)) return;
+  __glSetupFragmentProgramDerivedState(ctx);
+  ctx->arbPrograms.programChanged = true;
+}
+
+void __glSetFragmentProgramEnvParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {
+  storeParameter(ctx, envParameter(ctx, index), value);
+}
+void __glSetFragmentProgramLocalParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {
+  storeParameter(ctx, localParameter(ctx, index), value);
+}
+const ProgramParameter* __glGetFragmentProgramEnvParameter(ContextRecord* ctx, GLuint index) {
+  return envParameter(ctx, index);
+}
+const ProgramParameter* __glGetFragmentProgramLocalParameter(ContextRecord* ctx, GLuint index) {
+  return localParameter(ctx, index);
+}
 
 // A text that is refused leaves everything as it was but for the error position and string.
 void __glFragmentProgramString(ContextRecord* ctx, GLenum format, std::string_view text) {
   ArbProgramState& programs = ctx->arbPrograms;
   ProgramEntry& entry = *programs.currentFragment;
-  FragmentProgramObject& object = *entry.fragment;
-  ParsedFragmentProgram parsed;
-  if (!readText(ctx, text, parsed)) return __glSetError(GL_INVALID_OPERATION);
   std::string copy(text);
-  if (object.compiled.size() <= programs.contextSlot) object.compiled.resize(programs.contextSlot + 1);
-
-  std::swap(object.parsed, parsed);
-  const NativeProgramCounts nativeBefore = object.native;
-  ProgramPrivateData* before = std::exchange(object.compiled[programs.contextSlot], nullptr);
-  if (ctx->chip.fragment.compileProgram && !ctx->chip.fragment.compileProgram(ctx, 1)) {
-    std::swap(object.parsed, parsed);
-    object.native = nativeBefore;
-    object.compiled[programs.contextSlot] = before;
-    programs.errorPosition = static_cast<std::int32_t>(text.size());
-    return __glSetError(GL_INVALID_OPERATION);
-  }
-  // Everybody else's was made from the old text.
-  ProgramPrivateData* made = std::exchange(object.compiled[programs.contextSlot], before);
-  retireCompiled(ctx, object);
-  object.compiled[programs.contextSlot] = made;
-  freeRetired(ctx);
-
+  if (!loadText(ctx, *entry.fragment, text)) return __glSetError(GL_INVALID_OPERATION);
+  if (entry.fragment->known) loadStoredProgram(ctx, storedProgramFor(ctx));
   entry.format = format;
   entry.length = static_cast<std::int32_t>(text.size());
   entry.text = std::move(copy);

@@ -3,134 +3,166 @@
 #include <algorithm>
 #include <bit>
 #include <unordered_map>
-#include <utility>
 
 namespace {
 
-std::uint32_t slotFor(const std::vector<std::uint32_t>& bindings) {
-  return BOUND_SLOT(static_cast<std::uint32_t>(bindings.size()));
+void append(PPStream& stream, PPChunkType type, std::span<const std::uint32_t> words, std::string_view name = {}) {
+  PPHeld<PPStreamChunk> chunk(PPStreamChunkCreate(type), PPStreamChunkFree);
+  std::ranges::copy(words, chunk->words);
+  chunk->name = name;
+  PPStreamChunkListAddChunk(*stream.lists[type], chunk.get());
+  chunk.release();
+}
+void append(PPStream& stream, PPChunkType type, std::uint32_t word, std::string_view name = {}) {
+  append(stream, type, std::span(&word, 1), name);
+}
+
+void attachList(PPStream& stream, PPChunkType type, PPStreamChunkList* list) {
+  PPStreamChunkListFree(stream.lists[type]);
+  stream.lists[type] = list;
 }
 
 }  // namespace
 
-void PPStreamAddParamBinding(PPStream& stream, ParameterKind kind, std::uint32_t fields) {
-  stream.parameters.push_back(slotFor(stream.parameters) | PARAMETER_KIND(kind) | fields);
+PPStream* PPStreamCreate() {
+  PPHeld<PPStream> stream(new PPStream{}, PPStreamFree);
+  for (PPStreamChunkList*& list : stream->lists) list = PPStreamChunkListCreate();
+  return stream.release();
 }
-void PPStreamAddParamBindingArray(PPStream& stream, std::size_t first) {
-  stream.parameterArrays.push_back(ARRAY_FIRST(static_cast<std::uint32_t>(first)) |
-                                   ARRAY_LAST(static_cast<std::uint32_t>(stream.parameters.size() - 1)));
+
+void PPStreamFree(PPStream* stream) {
+  for (PPStreamChunkList* list : stream->lists) PPStreamChunkListFree(list);
+  delete stream;
 }
-void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields) {
-  stream.attributes.push_back(slotFor(stream.attributes) | ATTRIBUTE_KIND(kind) | fields);
+
+void PPStreamAddTempUsage(PPStream& stream, std::uint32_t index) { append(stream, PP_CHUNK_TEMPORARY, index); }
+void PPStreamAddAddressUsage(PPStream& stream, std::uint32_t index) {
+  append(stream, PP_CHUNK_ADDRESS_REGISTER, index);
 }
-void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields) {
-  stream.outputs.push_back(slotFor(stream.outputs) | OUTPUT_KIND(kind) | fields);
+void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t word) { append(stream, PP_CHUNK_ATTRIBUTE, word); }
+void PPStreamAddParamBinding(PPStream& stream, std::uint32_t word) { append(stream, PP_CHUNK_PARAMETER, word); }
+void PPStreamAddParamBindingArray(PPStream& stream, std::uint32_t word) {
+  append(stream, PP_CHUNK_PARAMETER_ARRAY, word);
 }
+void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t word) { append(stream, PP_CHUNK_OUTPUT, word); }
+void PPStreamAddOption(PPStream& stream, std::uint32_t code) { append(stream, PP_CHUNK_OPTION, OPTION_CODE(code)); }
+void PPStreamAddRasterOp(PPStream& stream, std::uint32_t word) { append(stream, PP_CHUNK_RASTER_OPERATION, word); }
 void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values) {
-  PPStreamAddParamBinding(stream, PARAMETER_CONSTANT,
-                          PARAMETER_INDEX(static_cast<std::uint32_t>(stream.constants.size())));
-  stream.constants.push_back(values);
+  append(stream, PP_CHUNK_CONSTANT, std::bit_cast<std::array<std::uint32_t, 4>>(values));
 }
-void PPStreamAddOption(PPStream& stream, std::uint32_t code) { stream.options.push_back(OPTION_CODE(code)); }
-void PPStreamAddLabel(PPStream& stream, std::string name) {
-  stream.labels.push_back({std::move(name), static_cast<std::uint32_t>(stream.operations.size())});
+void PPStreamAddOperation(PPStream& stream, const PPOperation& operation, std::string_view label) {
+  append(stream, PP_CHUNK_OPERATION, std::bit_cast<std::array<std::uint32_t, 5>>(operation), label);
 }
-void PPStreamAddOperation(PPStream& stream, PPOperation operation) {
-  const std::uint32_t previous = stream.operations.empty() ? 0 : SOURCE_COUNT.of(stream.operations.back().operation);
-  operation.operation |=
-      PREVIOUS_COUNT(previous) | INSTRUCTION_INDEX(static_cast<std::uint32_t>(stream.operations.size()));
-  stream.operations.push_back(std::move(operation));
-}
-void PPStreamAddTempUsage(PPStream& stream, std::int64_t count) {
-  stream.temporaries = std::max(stream.temporaries, static_cast<std::uint32_t>(count));
-}
-void PPStreamAddAddressUsage(PPStream& stream, std::int64_t count) {
-  stream.addressRegisters = std::max(stream.addressRegisters, static_cast<std::uint32_t>(count));
+void PPStreamAddLabel(PPStream& stream, std::string_view name, std::uint32_t instruction) {
+  append(stream, PP_CHUNK_LABEL, instruction, name);
 }
 
 bool PPStreamResolveBranches(PPStream& stream) {
   std::unordered_map<std::string_view, std::uint32_t> labels;
-  for (const PPLabel& label : stream.labels) labels.emplace(label.name, label.instruction);
-  for (PPOperation& operation : stream.operations) {
-    if (operation.label.empty()) continue;
-    const auto found = labels.find(operation.label);
+  for (const PPStreamChunk* label : stream.lists[PP_CHUNK_LABEL]->chunks) labels.emplace(label->name, label->words[0]);
+  for (PPStreamChunk* operation : stream.lists[PP_CHUNK_OPERATION]->chunks) {
+    if (operation->name.empty()) continue;
+    const auto found = labels.find(operation->name);
     if (found == labels.end()) return false;
-    operation.operation |= BRANCH_TARGET(found->second);
+    operation->words[0] |= BRANCH_TARGET(found->second);
   }
   return true;
 }
 
 PPStreamBlock PPStreamGetStream(const PPStream& stream) {
   PPStreamBlock block(PP_SECTIONS);
-  const auto begin = [&](PPSection section, std::size_t count) {
-    block[section] =
-        SECTION_COUNT(static_cast<std::uint32_t>(count)) | SECTION_OFFSET(static_cast<std::uint32_t>(block.size()));
+  const auto write = [&](PPSection section, PPChunkType type) {
+    const PPStreamChunkList& list = *stream.lists[type];
+    block[section] = SECTION_COUNT(static_cast<std::uint32_t>(list.chunks.size())) |
+                     SECTION_OFFSET(static_cast<std::uint32_t>(block.size()));
+    PPStreamChunkListGetStream(list, block);
   };
-  const auto write = [&](PPSection section, const std::vector<std::uint32_t>& words) {
-    begin(section, words.size());
-    block.insert(block.end(), words.begin(), words.end());
+  const auto registers = [&](PPChunkType type) {
+    const PPStreamChunkList& list = *stream.lists[type];
+    return SECTION_COUNT(list.chunks.empty() ? 0 : PPStreamChunkListGetMaxIndex(list) + 1);
   };
-  block[PP_TEMPORARIES] = SECTION_COUNT(stream.temporaries);
-  block[PP_ADDRESS_REGISTERS] = SECTION_COUNT(stream.addressRegisters);
-  write(PP_ATTRIBUTES, stream.attributes);
-  write(PP_PARAMETERS, stream.parameters);
-  write(PP_OUTPUTS, stream.outputs);
-  write(PP_PARAMETER_ARRAYS, stream.parameterArrays);
-  write(PP_OPTIONS, stream.options);
-
-  begin(PP_INSTRUCTIONS, stream.operations.size());
-  std::uint32_t last = 0;
-  for (const PPOperation& operation : stream.operations) {
-    last = SOURCE_COUNT.of(operation.operation);
-    block.push_back(operation.operation);
-    block.push_back(operation.destination);
-    block.insert(block.end(), operation.source, operation.source + last);
-  }
-  begin(PP_RASTER_OPERATIONS, 0);
-  begin(PP_LABELS, 0);
+  block[PP_TEMPORARIES] = registers(PP_CHUNK_TEMPORARY);
+  block[PP_ADDRESS_REGISTERS] = registers(PP_CHUNK_ADDRESS_REGISTER);
+  write(PP_ATTRIBUTES, PP_CHUNK_ATTRIBUTE);
+  write(PP_PARAMETERS, PP_CHUNK_PARAMETER);
+  write(PP_OUTPUTS, PP_CHUNK_OUTPUT);
+  write(PP_PARAMETER_ARRAYS, PP_CHUNK_PARAMETER_ARRAY);
+  write(PP_OPTIONS, PP_CHUNK_OPTION);
+  write(PP_INSTRUCTIONS, PP_CHUNK_OPERATION);
+  write(PP_RASTER_OPERATIONS, PP_CHUNK_RASTER_OPERATION);
+  block[PP_LABELS] = SECTION_OFFSET(static_cast<std::uint32_t>(block.size()));
 
   // Whoever walks the instructions backwards finds the last one's length behind it.
-  block.push_back(PREVIOUS_COUNT(last));
+  const auto& operations = stream.lists[PP_CHUNK_OPERATION]->chunks;
+  block.push_back(PREVIOUS_COUNT(operations.empty() ? 0 : SOURCE_COUNT.of(operations.back()->words[0])));
   block.resize((block.size() + 3) & ~std::size_t{3});
-  begin(PP_CONSTANTS, stream.constants.size());
-  for (const auto& constant : stream.constants)
-    for (const float v : constant) block.push_back(std::bit_cast<std::uint32_t>(v));
+  write(PP_CONSTANTS, PP_CHUNK_CONSTANT);
   return block;
 }
 
-void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block) {
-  const auto section = [&](PPSection which) { return block.begin() + SECTION_OFFSET.of(block[which]); };
-  const auto append = [&](PPSection which, std::vector<std::uint32_t>& words) {
-    words.insert(words.end(), section(which), section(which) + SECTION_COUNT.of(block[which]));
-  };
-  stream.temporaries = std::max(stream.temporaries, SECTION_COUNT.of(block[PP_TEMPORARIES]));
-  stream.addressRegisters = std::max(stream.addressRegisters, SECTION_COUNT.of(block[PP_ADDRESS_REGISTERS]));
-  append(PP_ATTRIBUTES, stream.attributes);
-  append(PP_PARAMETERS, stream.parameters);
-  append(PP_OUTPUTS, stream.outputs);
-  append(PP_PARAMETER_ARRAYS, stream.parameterArrays);
-  append(PP_OPTIONS, stream.options);
-  auto word = section(PP_INSTRUCTIONS);
-  for (std::uint32_t i = SECTION_COUNT.of(block[PP_INSTRUCTIONS]); i; i--) {
-    PPOperation& operation = stream.operations.emplace_back();
+std::vector<PPOperation> operationsOf(const PPStreamBlock& block) {
+  std::vector<PPOperation> operations(sectionCount(block, PP_INSTRUCTIONS));
+  const std::uint32_t* word = block.data() + SECTION_OFFSET.of(block[PP_INSTRUCTIONS]);
+  for (PPOperation& operation : operations) {
     operation.operation = *word++;
     operation.destination = *word++;
-    for (std::uint32_t k = 0; k < SOURCE_COUNT.of(operation.operation); k++) operation.source[k] = *word++;
+    for (std::uint32_t i = 0; i < SOURCE_COUNT.of(operation.operation); i++) operation.source[i] = *word++;
   }
-  word = section(PP_CONSTANTS);
-  for (std::uint32_t i = SECTION_COUNT.of(block[PP_CONSTANTS]); i; i--)
-    for (float& v : stream.constants.emplace_back()) v = std::bit_cast<float>(*word++);
+  return operations;
+}
+
+std::vector<std::array<float, 4>> constantsOf(const PPStreamBlock& block) {
+  std::vector<std::array<float, 4>> constants(sectionCount(block, PP_CONSTANTS));
+  const std::uint32_t* word = block.data() + SECTION_OFFSET.of(block[PP_CONSTANTS]);
+  for (auto& constant : constants)
+    for (float& v : constant) v = std::bit_cast<float>(*word++);
+  return constants;
+}
+
+void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block) {
+  const auto attach = [&](PPSection section, PPChunkType type) {
+    for (const std::uint32_t word : sectionWords(block, section)) append(stream, type, word);
+  };
+  for (std::uint32_t i = 0; i < sectionCount(block, PP_TEMPORARIES); i++) PPStreamAddTempUsage(stream, i);
+  for (std::uint32_t i = 0; i < sectionCount(block, PP_ADDRESS_REGISTERS); i++) PPStreamAddAddressUsage(stream, i);
+  attach(PP_ATTRIBUTES, PP_CHUNK_ATTRIBUTE);
+  attach(PP_PARAMETERS, PP_CHUNK_PARAMETER);
+  attach(PP_OUTPUTS, PP_CHUNK_OUTPUT);
+  attach(PP_PARAMETER_ARRAYS, PP_CHUNK_PARAMETER_ARRAY);
+  attach(PP_OPTIONS, PP_CHUNK_OPTION);
+  attach(PP_RASTER_OPERATIONS, PP_CHUNK_RASTER_OPERATION);
+  for (const PPOperation& operation : operationsOf(block)) PPStreamAddOperation(stream, operation, {});
+  for (const auto& constant : constantsOf(block)) PPStreamAddConstant(stream, constant);
 }
 
 bool PPStreamCompare(const PPStream& a, const PPStream& b) {
-  return a.temporaries == b.temporaries && a.addressRegisters == b.addressRegisters && a.parameters == b.parameters &&
-         a.parameterArrays == b.parameterArrays && a.attributes == b.attributes && a.outputs == b.outputs &&
-         a.operations == b.operations && a.constants == b.constants && a.options == b.options;
+  for (std::uint32_t type = 0; type < PP_CHUNK_LABEL; type++)
+    if (!PPStreamChunkListCompare(*a.lists[type], *b.lists[type])) return false;
+  return true;
+}
+
+const PPStreamChunk* PPStreamFindDuplicateChunk(const PPStream& stream, const PPStreamChunk& chunk) {
+  if (chunk.type >= PP_CHUNK_TYPES) return nullptr;
+  const auto& chunks = stream.lists[chunk.type]->chunks;
+  const auto found =
+      std::ranges::find_if(chunks, [&](const PPStreamChunk* other) { return PPStreamChunkCompare(*other, chunk); });
+  return found == chunks.end() ? nullptr : *found;
 }
 
 std::size_t PPStreamGetTexOperationCount(const PPStream& stream) {
-  return static_cast<std::size_t>(std::ranges::count_if(stream.operations, [](const PPOperation& operation) {
-    const std::uint32_t opcode = OPCODE.of(operation.operation);
-    return opcode >= 39 && opcode <= 41;
-  }));
+  return static_cast<std::size_t>(
+      std::ranges::count_if(stream.lists[PP_CHUNK_OPERATION]->chunks, [](const PPStreamChunk* operation) {
+        const std::uint32_t opcode = OPCODE.of(operation->words[0]);
+        return opcode >= PP_TEX && opcode <= PP_TXB;
+      }));
+}
+
+void PPStreamAttachOperationsChunkList(PPStream& stream, PPStreamChunkList* list) {
+  attachList(stream, PP_CHUNK_OPERATION, list);
+}
+void PPStreamAttachParamBindingsChunkList(PPStream& stream, PPStreamChunkList* list) {
+  attachList(stream, PP_CHUNK_PARAMETER, list);
+}
+void PPStreamAttachParamBindingArraysChunkList(PPStream& stream, PPStreamChunkList* list) {
+  attachList(stream, PP_CHUNK_PARAMETER_ARRAY, list);
 }

@@ -2,10 +2,12 @@
 // program of it.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <memory>
+#include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // A field of a word: `KIND(3)` puts a value there, `KIND.of(word)` reads it.
@@ -27,6 +29,17 @@ inline constexpr WordField MATRIX_MODIFIER{16, 2}, MATRIX_ROW{18, 2}, MATRIX_NAM
 inline constexpr WordField ARRAY_FIRST{16, 8}, ARRAY_LAST{24, 8}, OPTION_CODE{24, 8};
 
 // Instructions
+// clang-format off
+enum PPOpcode : std::uint32_t {
+  PP_MOV, PP_LIT, PP_ABS, PP_FRC, PP_FLR, PP_SSG,                                                    // one source
+  PP_RCP, PP_RSQ, PP_RCC, PP_EX2, PP_EXP, PP_LG2, PP_LOG, PP_SCS, PP_SIN, PP_COS,                    // one scalar
+  PP_ADD, PP_SUB, PP_MUL, PP_DP3, PP_DP4, PP_DPH, PP_DST, PP_MIN, PP_MAX, PP_XPD,                    // two sources
+  PP_STR, PP_SEQ, PP_SGE, PP_SGT, PP_SLE, PP_SLT, PP_SNE, PP_SFL,
+  PP_POW,                                                                                            // two scalars
+  PP_LRP, PP_CMP, PP_MAD,                                                                            // three sources
+  PP_SWZ, PP_TEX, PP_TXP, PP_TXB, PP_ARL, PP_ARR, PP_ARA, PP_BRA, PP_CAL, PP_RET, PP_KIL,
+};
+// clang-format on
 inline constexpr WordField SOURCE_COUNT{0, 2}, PREVIOUS_COUNT{2, 2}, INSTRUCTION_INDEX{4, 10}, BRANCH_TARGET{14, 10};
 inline constexpr WordField UPDATES_CONDITION{24, 1}, SATURATES{25, 1}, OPCODE{26, 6};
 inline constexpr WordField TEXTURE_TARGET{24, 3}, TEXTURE_UNIT{27, 5};
@@ -79,42 +92,13 @@ enum OutputKind : std::uint32_t {
 
 struct PPOperation {
   std::uint32_t operation = 0, destination = 0, source[3] = {};
-  std::string label;  // where a branch goes
-
-  bool operator==(const PPOperation& other) const {
-    return operation == other.operation && destination == other.destination &&
-           std::equal(source, source + 3, other.source);
-  }
 };
 
-struct PPLabel {
-  std::string name;
-  std::uint32_t instruction;
-};
+// ---- The block: a parsed program in one array of words
+// ---------------------------------------------------------------
 
-struct PPStream {
-  std::uint32_t temporaries = 0, addressRegisters = 0;
-  std::vector<std::uint32_t> attributes, parameters, outputs, parameterArrays, options;
-  std::vector<PPOperation> operations;
-  std::vector<PPLabel> labels;
-  std::vector<std::array<float, 4>> constants;
-};
-
-// Each appends one thing, with the number that it gets; `fields` are those behind the number and the kind.
-void PPStreamAddParamBinding(PPStream& stream, ParameterKind kind, std::uint32_t fields = 0);
-void PPStreamAddParamBindingArray(PPStream& stream, std::size_t first);  // of all parameters from this one on
-void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields = 0);
-void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t kind, std::uint32_t fields = 0);
-void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values);  // and the parameter that holds it
-void PPStreamAddOption(PPStream& stream, std::uint32_t code);
-void PPStreamAddLabel(PPStream& stream, std::string name);
-void PPStreamAddOperation(PPStream& stream, PPOperation operation);
-// So many registers are in use at least.
-void PPStreamAddTempUsage(PPStream& stream, std::int64_t count);
-void PPStreamAddAddressUsage(PPStream& stream, std::int64_t count);
-
-// The block: eleven words that say where each section begins and how many entries it has, then the sections. Nothing
-// ever writes labels or raster operations there, but the words for them exist.
+// Eleven words say where each section begins and how many entries it has, then come the sections. Nothing ever writes
+// labels or raster operations there, but the words for them exist.
 enum PPSection : std::uint32_t {
   PP_TEMPORARIES,  // only a count
   PP_ADDRESS_REGISTERS,
@@ -133,6 +117,66 @@ inline constexpr WordField SECTION_COUNT{4, 12}, SECTION_OFFSET{16, 16};
 
 using PPStreamBlock = std::vector<std::uint32_t>;
 
+inline std::uint32_t sectionCount(const PPStreamBlock& block, PPSection section) {
+  return SECTION_COUNT.of(block[section]);
+}
+// Of a section whose entries are words.
+inline std::span<const std::uint32_t> sectionWords(const PPStreamBlock& block, PPSection section) {
+  return std::span(block).subspan(SECTION_OFFSET.of(block[section]), sectionCount(block, section));
+}
+std::vector<PPOperation> operationsOf(const PPStreamBlock& block);
+std::vector<std::array<float, 4>> constantsOf(const PPStreamBlock& block);
+
+// ---- The stream: what a parser has found so far
+// ----------------------------------------------------------------------
+
+enum PPChunkType : std::uint32_t {
+  PP_CHUNK_TEMPORARY,
+  PP_CHUNK_ADDRESS_REGISTER,
+  PP_CHUNK_ATTRIBUTE,
+  PP_CHUNK_PARAMETER,
+  PP_CHUNK_OUTPUT,
+  PP_CHUNK_PARAMETER_ARRAY,
+  PP_CHUNK_OPTION,
+  PP_CHUNK_OPERATION,
+  PP_CHUNK_RASTER_OPERATION,
+  PP_CHUNK_CONSTANT,
+  PP_CHUNK_LABEL,
+  PP_CHUNK_TYPES,
+};
+
+// One thing that a program declares or does.
+struct PPStreamChunk {
+  PPChunkType type;
+  std::uint32_t words[5];  // a register, a word of the block, a PPOperation, four floats, or a label's instruction
+  std::string name;        // of a label; of an operation, the label where it goes
+};
+struct PPStreamChunkList {
+  std::vector<PPStreamChunk*> chunks;
+};
+struct PPStream {
+  PPStreamChunkList* lists[PP_CHUNK_TYPES];
+};
+
+// Whatever ...Create makes belongs to the caller until a list takes it, and ends with ...Free. This holds it meanwhile.
+template <class Record>
+using PPHeld = std::unique_ptr<Record, void (*)(Record*)>;
+
+PPStream* PPStreamCreate();
+void PPStreamFree(PPStream* stream);
+
+void PPStreamAddTempUsage(PPStream& stream, std::uint32_t index);
+void PPStreamAddAddressUsage(PPStream& stream, std::uint32_t index);
+void PPStreamAddAttribBinding(PPStream& stream, std::uint32_t word);
+void PPStreamAddParamBinding(PPStream& stream, std::uint32_t word);
+void PPStreamAddParamBindingArray(PPStream& stream, std::uint32_t word);
+void PPStreamAddOutputBinding(PPStream& stream, std::uint32_t word);
+void PPStreamAddOption(PPStream& stream, std::uint32_t code);
+void PPStreamAddRasterOp(PPStream& stream, std::uint32_t word);
+void PPStreamAddConstant(PPStream& stream, const std::array<float, 4>& values);
+void PPStreamAddOperation(PPStream& stream, const PPOperation& operation, std::string_view label);
+void PPStreamAddLabel(PPStream& stream, std::string_view name, std::uint32_t instruction);
+
 // False: a branch names a label that does not exist.
 bool PPStreamResolveBranches(PPStream& stream);
 PPStreamBlock PPStreamGetStream(const PPStream& stream);
@@ -141,6 +185,37 @@ void PPStreamAttachStream(PPStream& stream, const PPStreamBlock& block);
 
 // Do two programs do the same? What their labels are called does not count.
 bool PPStreamCompare(const PPStream& a, const PPStream& b);
+// The first one that says the same, or null.
+const PPStreamChunk* PPStreamFindDuplicateChunk(const PPStream& stream, const PPStreamChunk& chunk);
 std::size_t PPStreamGetTexOperationCount(const PPStream& stream);
-// Two attribute, parameter or output words that stand for one value.
-constexpr bool sameBinding(std::uint32_t a, std::uint32_t b) { return (a ^ b) >> 8 == 0; }
+// The stream owns the list from now on, and frees its own.
+void PPStreamAttachOperationsChunkList(PPStream& stream, PPStreamChunkList* list);
+void PPStreamAttachParamBindingsChunkList(PPStream& stream, PPStreamChunkList* list);
+void PPStreamAttachParamBindingArraysChunkList(PPStream& stream, PPStreamChunkList* list);
+
+// Two words that stand for one value: only their slots may differ.
+constexpr bool PPStreamParamBindingIsEqual(std::uint32_t a, std::uint32_t b) { return (a ^ b) >> 8 == 0; }
+inline constexpr auto PPStreamAttribBindingIsEqual = PPStreamParamBindingIsEqual;
+inline constexpr auto PPStreamOutputBindingIsEqual = PPStreamParamBindingIsEqual;
+
+// ---- Chunks and their lists
+// ------------------------------------------------------------------------------------------
+
+PPStreamChunk* PPStreamChunkCreate(PPChunkType type);
+PPStreamChunk* PPStreamChunkCreateFromChunk(const PPStreamChunk& chunk);
+void PPStreamChunkFree(PPStreamChunk* chunk);
+std::span<const std::uint32_t> PPStreamChunkGetStream(const PPStreamChunk& chunk);  // its words in the block
+bool PPStreamChunkCompare(const PPStreamChunk& a, const PPStreamChunk& b);          // true: they say the same
+
+PPStreamChunkList* PPStreamChunkListCreate();
+PPStreamChunkList* PPStreamChunkListCreateFromChunkList(const PPStreamChunkList& list);
+void PPStreamChunkListFree(PPStreamChunkList* list);
+void PPStreamChunkListAddChunk(PPStreamChunkList& list, PPStreamChunk* chunk);
+void PPStreamChunkListRemoveChunk(PPStreamChunkList& list, PPStreamChunk* chunk);
+void PPStreamChunkListRemoveChunkNoFree(PPStreamChunkList& list, PPStreamChunk* chunk);
+bool PPStreamChunkListCompare(const PPStreamChunkList& a, const PPStreamChunkList& b);
+void PPStreamChunkListSort(PPStreamChunkList& list);                                   // by their slots
+void PPStreamChunkListGetStream(const PPStreamChunkList& list, PPStreamBlock& block);  // appends all words
+// A binding's number is its slot, a register's is its own, all others are counted. Labels have none.
+PPStreamChunk* PPStreamChunkListChunkAtIndex(const PPStreamChunkList& list, std::uint32_t index);
+std::uint32_t PPStreamChunkListGetMaxIndex(const PPStreamChunkList& list);  // counted from 1; 0: none

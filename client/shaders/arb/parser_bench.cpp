@@ -5,7 +5,7 @@
 
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/program_table.h"
-#include "client/shaders/arb/text_parser.h"
+#include "client/shaders/arb/vertex_text.h"
 
 namespace {
 
@@ -41,11 +41,11 @@ BENCHMARK(fragmentText)->Name("text of 100 instructions/fragment program, to tok
 void vertexText(benchmark::State& state) {
   const std::string text = hundred("!!ARBvp1.0\nTEMP a, b;\nPARAM p[] = { program.env[0..7] };\n",
                                    "MAD a.xyz, -b.wzyx, p[3], a;\nMUL b, a, b;\nDP3 a.w, b, p[1];\nRSQ a.x, a.w;\n");
-  const PPLimits limits = {.envParameters = 256};
+  const ProgramContext context;
   for (auto _ : state) {
-    PPStream stream;
-    if (PPParserParse(text, PP_VERTEX, limits, false, stream).code) state.SkipWithError("refused");
-    benchmark::DoNotOptimize(PPStreamGetStream(stream));
+    const PPStreamBlock block = __glParseVertexProgramString(context.get(), text);
+    if (block.empty()) state.SkipWithError("refused");
+    benchmark::DoNotOptimize(block.data());
   }
 }
 BENCHMARK(vertexText)->Name("text of 100 instructions/vertex program, to words");

@@ -1,29 +1,14 @@
 // The GL functions of program objects.
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/arb/program_table.h"
-#include "client/state/program_parameters.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 
 namespace {
-
-using Parameter = std::array<float, 4>;
-
-constexpr FragmentProgramLimits vertexLimits = {.instructions = 1024,
-                                                .nativeInstructions = 256,
-                                                .temporaries = 256,
-                                                .nativeTemporaries = 32,
-                                                .parameters = 256,
-                                                .nativeParameters = 256,
-                                                .attributes = 32,
-                                                .nativeAttributes = 16,
-                                                .localParameters = maxVertexEnvParameters,
-                                                .envParameters = maxVertexEnvParameters};
 
 // The context, unless the call is one that GL refuses at once.
 ContextRecord* contextFor(GLenum target) {
@@ -43,39 +28,29 @@ void tellOthers(ContextRecord* ctx, ContextUpdate update, const ProgramEntry* en
 
 enum ParameterSet { ENV, LOCAL };
 
-// The place of a parameter, or null after GL's error.
-float* parameterAt(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint index) {
-  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
-  const FragmentProgramLimits& limits = fragment ? ctx->fragmentPrograms.limits : vertexLimits;
-  if (index >= static_cast<GLuint>(set == ENV ? limits.envParameters : limits.localParameters)) {
-    __glSetError(GL_INVALID_VALUE);
-    return nullptr;
-  }
-  if (set == LOCAL) return current(ctx, target)->localParameters[index].data();
-  return fragment ? ctx->arbPrograms.fragmentEnvParameters[index] : ctx->arbPrograms.vertexEnvParameters[index];
+struct ParameterRoutines {
+  void (*set)(ContextRecord* ctx, GLuint index, const ProgramParameter& value);
+  const ProgramParameter* (*get)(ContextRecord* ctx, GLuint index);
+};
+constexpr ParameterRoutines vertexParameters[] = {
+    {__glSetVertexProgramEnvParameter, __glGetVertexProgramEnvParameter},
+    {__glSetVertexProgramLocalParameter, __glGetVertexProgramLocalParameter}};
+constexpr ParameterRoutines fragmentParameters[] = {
+    {__glSetFragmentProgramEnvParameter, __glGetFragmentProgramEnvParameter},
+    {__glSetFragmentProgramLocalParameter, __glGetFragmentProgramLocalParameter}};
+
+const ParameterRoutines& routinesOf(GLenum target, ParameterSet set) {
+  return (target == GL_FRAGMENT_PROGRAM_ARB ? fragmentParameters : vertexParameters)[set];
 }
 
-void storeParameter(ContextRecord* ctx, GLenum target, ParameterSet set, GLuint index, const Parameter& value) {
-  float* stored = parameterAt(ctx, target, set, index);
-  if (!stored) return;
-  if (target == GL_VERTEX_PROGRAM_ARB) {
-    if (std::memcmp(stored, value.data(), sizeof value) == 0) return;
-    std::ranges::copy(value, stored);
-    __glVertexProgramParameterChanged(ctx, set == LOCAL, index);
-  } else {
-    if (std::equal(value.begin(), value.end(), stored)) return;
-    std::ranges::copy(value, stored);
-    refreshProgramParameters(ctx);
-  }
-}
-
+// Only local parameters are shared.
 template <ParameterSet set>
-void setParameter(GLenum target, GLuint index, const Parameter& value) {
+void setParameter(GLenum target, GLuint index, const ProgramParameter& value) {
   ContextRecord* ctx = contextFor(target);
   if (!ctx) return;
   std::optional<SharedObjects> shared;
   if (set == LOCAL) shared.emplace(ctx);
-  storeParameter(ctx, target, set, index, value);
+  routinesOf(target, set).set(ctx, index, value);
 }
 
 template <ParameterSet set, class Value>
@@ -84,11 +59,11 @@ void getParameter(GLenum target, GLuint index, Value* params) {
   if (!ctx) return;
   std::optional<SharedObjects> shared;
   if (set == LOCAL) shared.emplace(ctx);
-  if (const float* stored = parameterAt(ctx, target, set, index)) std::copy_n(stored, 4, params);
+  if (const ProgramParameter* stored = routinesOf(target, set).get(ctx, index)) std::ranges::copy(*stored, params);
 }
 
 template <class Value>
-Parameter gathered(Value x, Value y, Value z, Value w) {
+ProgramParameter gathered(Value x, Value y, Value z, Value w) {
   return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z), static_cast<float>(w)};
 }
 
@@ -148,7 +123,7 @@ std::int64_t fragmentQuery(const ProgramEntry& entry, const FragmentProgramLimit
 std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
   const ProgramEntry& entry = *current(ctx, target);
   const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
-  const FragmentProgramLimits& limits = fragment ? ctx->fragmentPrograms.limits : vertexLimits;
+  const FragmentProgramLimits& limits = programLimits(ctx, target);
   const int addressRegisters = !fragment;
   switch (pname) {
     case GL_PROGRAM_FORMAT_ARB:
@@ -183,21 +158,11 @@ std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
       if (fragment) return 0;
       break;
     default:
+      // Only fragment programs count arithmetic and textures apart.
+      if (!fragment && pname - GL_PROGRAM_ALU_INSTRUCTIONS_ARB < 12) return 0;
       break;
   }
   return fragment ? fragmentQuery(entry, limits, pname) : vertexProgramValue(entry, pname);
-}
-
-ProgramEntry* createProgram(ContextRecord* ctx, GLenum target, GLuint name) {
-  const ProgramNameTable* table = ctx->arbPrograms.programTable;
-  auto entry = std::make_unique<ProgramEntry>();
-  entry->name = name;
-  entry->target = target;
-  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
-  entry->localParameters.resize((fragment ? table->defaultFragment : table->defaultVertex)->localParameters.size());
-  if (fragment) entry->fragment = std::make_unique<FragmentProgramObject>();
-  ctx->arbPrograms.programTable->entries.emplace(name, entry.get());
-  return entry.release();
 }
 
 void deleteProgram(ContextRecord* ctx, GLuint name) {
@@ -208,7 +173,7 @@ void deleteProgram(ContextRecord* ctx, GLuint name) {
   table->entries.erase(found);
   const bool fragment = entry->target == GL_FRAGMENT_PROGRAM_ARB;
   if (current(ctx, entry->target) == entry) bindProgram(ctx, fragment ? table->defaultFragment : table->defaultVertex);
-  if (fragment) retireCompiled(ctx, *entry->fragment);
+  if (fragment) __glFreeFragmentProgramObject(ctx, entry->fragment.get());
   tellOthers(ctx, fragment ? FRAGMENT_PROGRAM_DELETED : VERTEX_PROGRAM_DELETED, entry);
   releaseProgram(ctx, entry);
 }
@@ -248,7 +213,7 @@ void __glim_BindProgramARB(GLenum target, GLuint program) {
   const auto found = table->entries.find(program);
   if (found != table->entries.end() && found->second->target != target) return __glSetError(GL_INVALID_OPERATION);
   try {
-    bindProgram(ctx, found != table->entries.end() ? found->second : createProgram(ctx, target, program));
+    bindProgram(ctx, found != table->entries.end() ? found->second : newProgram(ctx, target, program));
   } catch (const std::bad_alloc&) {
     __glSetError(GL_OUT_OF_MEMORY);
   }
@@ -279,28 +244,27 @@ GLboolean __glim_IsProgramARB(GLuint program) {
   return ctx->arbPrograms.programTable->entries.contains(program);
 }
 
-#define PARAMETER_CALLS(Name, set)                                                                                     \
-  void __glim_Program##Name##Parameter4fARB(GLenum target, GLuint index, GLfloat x, GLfloat y, GLfloat z, GLfloat w) { \
-    setParameter<set>(target, index, {x, y, z, w});                                                                    \
-  }                                                                                                                    \
-  void __glim_Program##Name##Parameter4dARB(GLenum target, GLuint index, GLdouble x, GLdouble y, GLdouble z,           \
-                                            GLdouble w) {                                                              \
-    setParameter<set>(target, index, gathered(x, y, z, w));                                                            \
-  }                                                                                                                    \
-  void __glim_Program##Name##Parameter4fvARB(GLenum target, GLuint index, const GLfloat* v) {                          \
-    setParameter<set>(target, index, {v[0], v[1], v[2], v[3]});                                                        \
-  }                                                                                                                    \
-  void __glim_Program##Name##Parameter4dvARB(GLenum target, GLuint index, const GLdouble* v) {                         \
-    setParameter<set>(target, index, gathered(v[0], v[1], v[2], v[3]));                                                \
-  }                                                                                                                    \
-  void __glim_GetProgram##Name##ParameterfvARB(GLenum target, GLuint index, GLfloat* params) {                         \
-    getParameter<set>(target, index, params);                                                                          \
-  }                                                                                                                    \
-  void __glim_GetProgram##Name##ParameterdvARB(GLenum target, GLuint index, GLdouble* params) {                        \
-    getParameter<set>(target, index, params);                                                                          \
-  }
-PARAMETER_CALLS(Env, ENV)
-PARAMETER_CALLS(Local, LOCAL)
+#define PARAMETER_CALLS(set, set4f, set4d, set4fv, set4dv, getfv, getdv)                       \
+  void set4f(GLenum target, GLuint index, GLfloat x, GLfloat y, GLfloat z, GLfloat w) {        \
+    setParameter<set>(target, index, {x, y, z, w});                                            \
+  }                                                                                            \
+  void set4d(GLenum target, GLuint index, GLdouble x, GLdouble y, GLdouble z, GLdouble w) {    \
+    setParameter<set>(target, index, gathered(x, y, z, w));                                    \
+  }                                                                                            \
+  void set4fv(GLenum target, GLuint index, const GLfloat* v) {                                 \
+    setParameter<set>(target, index, {v[0], v[1], v[2], v[3]});                                \
+  }                                                                                            \
+  void set4dv(GLenum target, GLuint index, const GLdouble* v) {                                \
+    setParameter<set>(target, index, gathered(v[0], v[1], v[2], v[3]));                        \
+  }                                                                                            \
+  void getfv(GLenum target, GLuint index, GLfloat* v) { getParameter<set>(target, index, v); } \
+  void getdv(GLenum target, GLuint index, GLdouble* v) { getParameter<set>(target, index, v); }
+PARAMETER_CALLS(ENV, __glim_ProgramEnvParameter4fARB, __glim_ProgramEnvParameter4dARB, __glim_ProgramEnvParameter4fvARB,
+                __glim_ProgramEnvParameter4dvARB, __glim_GetProgramEnvParameterfvARB,
+                __glim_GetProgramEnvParameterdvARB)
+PARAMETER_CALLS(LOCAL, __glim_ProgramLocalParameter4fARB, __glim_ProgramLocalParameter4dARB,
+                __glim_ProgramLocalParameter4fvARB, __glim_ProgramLocalParameter4dvARB,
+                __glim_GetProgramLocalParameterfvARB, __glim_GetProgramLocalParameterdvARB)
 
 void __glim_GetProgramivARB(GLenum target, GLenum pname, GLint* params) {
   ContextRecord* ctx = contextFor(target);
@@ -324,11 +288,10 @@ void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
   std::ranges::copy(text, static_cast<char*>(string));
 }
 
-// For one application, which never calls it between glBegin and glEnd. The index is tested all the same: behind the
-// parameters lies the rest of the context.
+// For one application, which never calls it between glBegin and glEnd.
 void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v) {
   if (target == GL_VERTEX_PROGRAM_ARB || target == GL_FRAGMENT_PROGRAM_ARB)
-    storeParameter(currentContext(), target, ENV, index, {v[0], v[1], v[2], v[3]});
+    routinesOf(target, ENV).set(currentContext(), index, {v[0], v[1], v[2], v[3]});
 }
 
 }  // extern "C"

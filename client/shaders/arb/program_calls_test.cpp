@@ -6,6 +6,7 @@
 
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/program_table.h"
+#include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/arb/vertex_text.h"
 
 namespace {
@@ -120,6 +121,18 @@ TEST(ProgramObjects, SayWhatIsTooMuchForTheChip) {
                   .starts_with("Fragment program exceeded native resources:\n  Temporaries          - "));
   EXPECT_EQ(loaded(), plain);
   EXPECT_TRUE(ask(GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB));
+}
+
+TEST(ProgramObjects, CanBeReplacedByTheDriversOwn) {
+  const ProgramContext test;
+  load(plain);
+  std::string stored = "!!ARBfp1.0\nTEMP t;\nMOV t, fragment.color;\nMUL result.color, t, t;\nEND\n";
+  for (char& c : stored) c = static_cast<char>(c ^ storedProgramKey);
+  EXPECT_TRUE(loadStoredProgram(test.get(), stored));
+  EXPECT_EQ(ask(GL_PROGRAM_INSTRUCTIONS_ARB), 2);
+  EXPECT_EQ(loaded(), plain);
+  EXPECT_EQ(test.error(), GLenum{GL_NO_ERROR});
+  EXPECT_FALSE(loadStoredProgram(test.get(), ""));
 }
 
 TEST(ProgramObjects, TakeTokensOfTheShaderLanguage) {
@@ -269,12 +282,12 @@ TEST(FragmentPrograms, FollowTheState) {
   ofVertices.push_back({"state.point.attenuation", {1, 0, 0, 1}});
   ofVertices.push_back({"state.clip[2].plane", {0, 0, 0, 0}});
   for (const StateCase& c : ofVertices) {
-    PPStream parsed;
-    ASSERT_TRUE(__glParseVertexProgramString(test.get(), "!!ARBvp1.0 PARAM p = " + std::string(c.binding) + "; END",
-                                             false, parsed))
-        << c.binding;
+    const PPStreamBlock parsed =
+        __glParseVertexProgramString(test.get(), "!!ARBvp1.0 PARAM p = " + std::string(c.binding) + "; END");
+    ASSERT_FALSE(parsed.empty()) << c.binding;
     float value[4] = {};
-    EXPECT_TRUE(__glVertexShaderLookupStateBinding(test.get(), parsed.parameters.at(0), value)) << c.binding;
+    EXPECT_TRUE(__glVertexShaderLookupStateBinding(test.get(), sectionWords(parsed, PP_PARAMETERS)[0], value))
+        << c.binding;
     for (std::size_t i = 0; i < 4; i++) EXPECT_NEAR(value[i], c.value[i], 1e-5) << c.binding << " " << i;
   }
 }

@@ -5,26 +5,11 @@
 #include <new>
 #include <utility>
 
-#include "client/core/current_context.h"
-#include "client/core/optional.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/state/shared_objects.h"
 
 namespace {
-
-ProgramEntry* newDefault(const ContextRecord* ctx, GLenum target) {
-  auto* entry = new ProgramEntry{.target = target};
-  const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
-  entry->localParameters.resize(fragment ? static_cast<std::size_t>(ctx->fragmentPrograms.limits.localParameters)
-                                         : maxVertexEnvParameters);
-  if (fragment) entry->fragment = std::make_unique<FragmentProgramObject>();
-  return entry;
-}
-
-void loadEmptyProgram(ContextRecord* ctx, ProgramEntry* entry) {
-  __glParseFragmentProgram("!!ARBfp1.0\nEND\n", ctx->fragmentPrograms.limits, ctx->limits, entry->fragment->parsed);
-}
 
 void takeSlot(ContextRecord* ctx, ProgramNameTable* table) {
   const auto free = std::ranges::find(table->slots, nullptr, &ProgramNameTable::Slot::context);
@@ -55,22 +40,23 @@ void leaveTable(ContextRecord* ctx) {
   ArbProgramState& programs = ctx->arbPrograms;
   ProgramNameTable* table = programs.programTable;
   if (!table) return;
-  for (ProgramEntry* entry : {programs.currentVertex, programs.currentFragment})
-    if (entry) releaseProgram(ctx, entry);
-  programs.currentVertex = programs.currentFragment = nullptr;
-
   ProgramNameTable::Slot& slot = table->slots[programs.contextSlot];
-  forEachEntry(table, [&](ProgramEntry* entry) {
-    if (!entry->fragment || entry->fragment->compiled.size() <= programs.contextSlot) return;
-    ProgramPrivateData*& record = entry->fragment->compiled[programs.contextSlot];
-    if (record) slot.retired.push_back(std::exchange(record, nullptr));
-  });
+  const auto retire = [&](const ProgramEntry* entry) {
+    if (!entry->fragment) return;
+    if (ProgramPrivateData* record = std::exchange(compiledFor(ctx, *entry->fragment), nullptr))
+      slot.retired.push_back(record);
+  };
+  retire(programs.currentFragment);  // it may have lost its name
+  forEachEntry(table, retire);
   freeRetired(ctx);
+  __glFreeVertexProgramObjects(ctx);
+  releaseProgram(ctx, std::exchange(programs.currentFragment, nullptr));
   slot.context = nullptr;
+  if (std::ranges::none_of(table->slots, &ProgramNameTable::Slot::context)) {
+    forEachEntry(table, [ctx](ProgramEntry* entry) { releaseProgram(ctx, entry); });
+    delete table;
+  }
   programs.programTable = nullptr;
-  if (std::ranges::any_of(table->slots, &ProgramNameTable::Slot::context)) return;
-  forEachEntry(table, [&](ProgramEntry* entry) { releaseProgram(ctx, entry); });
-  delete table;
 }
 
 }  // namespace
@@ -87,63 +73,70 @@ void freeRetired(ContextRecord* ctx) {
   for (ProgramPrivateData* record : std::exchange(retired, {})) discardCompiled(ctx, record);
 }
 
-void retireCompiled(ContextRecord* ctx, FragmentProgramObject& object) {
-  auto& slots = ctx->arbPrograms.programTable->slots;
-  for (std::size_t i = 0; i < object.compiled.size(); i++)
-    if (object.compiled[i]) slots[i].retired.push_back(std::exchange(object.compiled[i], nullptr));
+ProgramEntry* newProgram(ContextRecord* ctx, GLenum target, GLuint name) {
+  auto entry = std::make_unique<ProgramEntry>();
+  __glInitProgramObject(ctx, entry.get());
+  entry->name = name;
+  entry->target = target;
+  entry->references = 1;
+  entry->localParameters.resize(static_cast<std::size_t>(programLimits(ctx, target).localParameters));
+  if (target == GL_FRAGMENT_PROGRAM_ARB) {
+    entry->fragment = std::make_unique<FragmentProgramObject>();
+    __glInitFragmentProgramObject(ctx, entry->fragment.get());
+  } else {
+    __glInitVertexProgramObject(ctx, entry.get());
+  }
+  if (name) ctx->arbPrograms.programTable->entries.emplace(name, entry.get());
+  return entry.release();
 }
 
 void releaseProgram(ContextRecord* ctx, ProgramEntry* entry) {
   if (--entry->references) return;
-  if (entry->fragment && ctx->arbPrograms.programTable) retireCompiled(ctx, *entry->fragment);
-  if (entry->vertex) __glFreeVertexProgramObject(ctx, entry);
+  __glFreeProgramObject(ctx, entry);
   delete entry;
 }
 
-FragmentProgramObject& fragmentProgramInUse(const ContextRecord* ctx) {
-  FragmentProgramObject& bound = *ctx->arbPrograms.currentFragment->fragment;
-  return bound.parsed.valid ? bound : *ctx->arbPrograms.programTable->emptyFragment->fragment;
+bool replaceBound(ContextRecord* ctx, ProgramEntry*& bound, ProgramEntry* entry) {
+  if (bound == entry) return false;
+  entry->references++;
+  releaseProgram(ctx, std::exchange(bound, entry));
+  return true;
 }
 
 void bindProgram(ContextRecord* ctx, ProgramEntry* entry) {
-  const bool fragment = entry->target == GL_FRAGMENT_PROGRAM_ARB;
-  ProgramEntry*& current = fragment ? ctx->arbPrograms.currentFragment : ctx->arbPrograms.currentVertex;
-  // Not for a sleeping context: what it has on the chip is put right in its own thread.
-  if (fragment && ctx == currentContext()) freeRetired(ctx);
-  if (current == entry) return;
-  entry->references++;
-  releaseProgram(ctx, std::exchange(current, entry));
-  if (fragment) {
-    __glSetupFragmentProgramDerivedState(ctx);
-    ctx->arbPrograms.programChanged = true;
-  } else {
+  if (entry->target == GL_FRAGMENT_PROGRAM_ARB)
+    __glBindFragmentProgramObject(ctx, entry);
+  else
     __glBindVertexProgramObject(ctx, entry);
-    if (!ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) return;
-    markGroup(ctx, DIRTY_VERTEX_PROGRAM);
-    ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_ALL;
-  }
 }
 
 extern "C" {
 
+void __glInitProgramObject(ContextRecord*, ProgramEntry* entry) {
+  *entry = {};
+  entry->length = -1;
+}
+
+void __glFreeProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
+  if (entry->fragment) __glFreeFragmentProgramObject(ctx, entry->fragment.get());
+  if (entry->vertex) __glFreeVertexProgramObject(ctx, entry);
+  __glInitProgramObject(ctx, entry);
+}
+
 int __glEarlyInitProgramObjects(ContextRecord* ctx) {
   ArbProgramState& programs = ctx->arbPrograms;
-  callOptional(ctx->chip.fragment.initProgramState, ctx);
   programs.errorPosition = -1;
   setProgramErrorString(ctx, "");
   auto table = std::unique_ptr<ProgramNameTable>(new (std::nothrow) ProgramNameTable);
   if (!table || !programs.errorString) return 0;
+  programs.programTable = table.get();
   try {
-    programs.programTable = table.get();
-    table->slots.push_back({ctx, {}});
-    programs.contextSlot = 0;
-    table->defaultVertex = newDefault(ctx, GL_VERTEX_PROGRAM_ARB);
-    table->defaultFragment = newDefault(ctx, GL_FRAGMENT_PROGRAM_ARB);
-    table->emptyFragment = newDefault(ctx, GL_FRAGMENT_PROGRAM_ARB);
-    loadEmptyProgram(ctx, table->emptyFragment);
+    takeSlot(ctx, table.get());
+    __glEarlyInitVertexProgramObjects(ctx);
+    __glEarlyInitFragmentProgramObjects(ctx);
     holdDefaults(ctx);
   } catch (const std::bad_alloc&) {
-    for (ProgramEntry* entry : {table->defaultVertex, table->defaultFragment, table->emptyFragment}) delete entry;
+    forEachEntry(table.get(), [ctx](ProgramEntry* entry) { releaseProgram(ctx, entry); });
     programs.programTable = nullptr;
     return 0;
   }
@@ -151,30 +144,23 @@ int __glEarlyInitProgramObjects(ContextRecord* ctx) {
   return 1;
 }
 
-void __glInitVertexProgramObjects(ContextRecord* ctx) {
-  const SharedObjects shared(ctx);
-  bindProgram(ctx, ctx->arbPrograms.programTable->defaultVertex);
-}
-
-// The empty program is as it was made: other contexts may be drawing with it.
-void __glInitFragmentProgramObjects(ContextRecord* ctx) {
-  const SharedObjects shared(ctx);
-  bindProgram(ctx, ctx->arbPrograms.programTable->defaultFragment);
-  ctx->arbPrograms.programChanged = true;
-}
-
+// Compiled programs need the chip's state until they are gone.
 void __glFreeProgramObjects(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   leaveTable(ctx);
-  callOptional(ctx->chip.fragment.freeProgramState, ctx);
+  __glFreeFragmentProgramObjects(ctx);
   ctx->imports.free(std::exchange(ctx->arbPrograms.errorString, nullptr));
 }
 
 void __glShareProgramObjects(ContextRecord* ctx, ContextRecord* other) {
-  if (ctx->arbPrograms.programTable == other->arbPrograms.programTable) return;
+  ProgramNameTable* table = other->arbPrograms.programTable;
+  if (ctx->arbPrograms.programTable == table) return;
   leaveTable(ctx);
-  ctx->arbPrograms.programTable = other->arbPrograms.programTable;
-  takeSlot(ctx, ctx->arbPrograms.programTable);
+  ctx->arbPrograms.programTable = table;
+  takeSlot(ctx, table);
+  forEachEntry(table, [ctx](ProgramEntry* entry) {
+    if (entry->fragment) __glUpdateFragmentProgramObjects(ctx, entry->fragment.get());
+  });
   holdDefaults(ctx);
   ctx->arbPrograms.programChanged = true;
 }

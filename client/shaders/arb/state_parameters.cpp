@@ -9,7 +9,7 @@
 
 namespace {
 
-using Vector = std::array<float, 4>;
+using Vector = ProgramParameter;
 using Columns = std::array<float, 16>;
 
 Vector vector(const float (&v)[4]) { return {v[0], v[1], v[2], v[3]}; }
@@ -179,7 +179,7 @@ bool __glUpdateFragmentProgramParameter(ContextRecord* ctx, const ProgramBinding
     case BIND_TEXENV_COLOR:
       return store(vector(ctx->attribs.texture.unit[index].env.color));
     case BIND_ENV:
-      return store(vector(ctx->arbPrograms.fragmentEnvParameters[index]));
+      return store(ctx->arbPrograms.fragmentEnvParameters[index]);
     case BIND_LOCAL:
       return store(ctx->arbPrograms.currentFragment->localParameters[index]);
     default:
@@ -215,7 +215,7 @@ bool __glVertexShaderLookupStateBinding(ContextRecord* ctx, std::uint32_t word, 
     case PARAMETER_LOCAL:
       return store(ctx->arbPrograms.currentVertex->localParameters[index]);
     case PARAMETER_ENV:
-      return store(vector(ctx->arbPrograms.vertexEnvParameters[index]));
+      return store(ctx->arbPrograms.vertexEnvParameters[index]);
     case PARAMETER_EYE_PLANE:
       return store(vector(gen().eyePlane));
     case PARAMETER_OBJECT_PLANE:

@@ -2,14 +2,10 @@
 // read last is what the message names.
 #pragma once
 
-#include <array>
-#include <unordered_map>
-#include <unordered_set>
+#include <optional>
 #include <utility>
-#include <vector>
 
 #include "client/shaders/arb/text_parser.h"
-#include "client/shaders/arb/text_parts.h"
 
 // clang-format off
 #define PP_ERRORS(X) \
@@ -43,16 +39,19 @@
   X(31, NO_COMMA, "missing comma") \
   X(32, NOT_ARRAY, "identifier is not an array") \
   X(33, IS_ARRAY, "identifier is an array") \
+  X(34, INVARIANT_POSITION, "use of result.position illegal with ARB_position_invariant") \
   X(35, INDEX, "out of range array index") \
   X(36, OFFSET, "out of range indirect offset") \
   X(37, ELEMENTS, "incorrect array component count") \
   X(38, ARGUMENTS, "incorrect argument count for macro") \
   X(39, OPTION_PAIR, "conflicting option specification") \
   X(40, TARGET, "conflicting texture target") \
+  X(41, IMPOSSIBLE_ARRAY, "impossible array") \
   X(42, TEXT_END, "unexpected end of program") \
   X(43, ENV_LIMIT, "program env limit exceeded") \
   X(44, LOCAL_LIMIT, "program local limit exceeded") \
   X(45, MATRIX_LIMIT, "program matrices limit exceeded") \
+  X(46, MATRIX_DEPTH, "program matrix stack depth exceeded") \
   X(47, INSTRUCTION_LIMIT, "program instruction count exceeded") \
   X(48, TEMPORARY_LIMIT, "program temporary count exceeded") \
   X(49, PARAMETER_LIMIT, "program parameter count exceeded") \
@@ -61,6 +60,7 @@
   X(52, ADDRESS_LIMIT, "program address registers limit exceeded") \
   X(53, TEXTURE_LIMIT, "texture unit limit exceeded") \
   X(54, VERTEX_UNIT_LIMIT, "vertex unit limit exceeded") \
+  X(55, PALETTE_LIMIT, "palette matrix limit exceeded") \
   X(56, CLIP_PLANE_LIMIT, "clip plane limit exceeded") \
   X(57, LIGHT_LIMIT, "light limit exceeded") \
   X(58, GENERIC_LIMIT, "vertex attribute limit exceeded")
@@ -73,118 +73,127 @@ enum PPErrorCode : int {
 #undef CODE
 };
 
-enum TextFile : int { TEXT_ADDRESS = -1, TEXT_ATTRIBUTE, TEXT_TEMPORARY, TEXT_PARAMETER, TEXT_OUTPUT };
+// ---- Names
+// -----------------------------------------------------------------------------------------------------------
 
-struct PPParserIdentifier {
-  TextFile file;
-  std::uint32_t base;
-  std::int64_t size = 1;
-  bool isArray = false;
+PPParserScope* PPParserScopeCreate(PPParser& parser);  // with the macros that every program has
+PPParserScope* PPParserScopeCreateFromScope(const PPParserScope& scope);
+void PPParserScopeFree(PPParserScope* scope);
+void PPParserScopeAttachStream(PPParserScope& scope, PPStream* stream);
+void PPParserAddScope(PPParser& parser, PPParserScope* scope);  // it is the current one
+void PPParserRemoveScope(PPParser& parser, PPParserScope* scope);
+inline PPParserScope& currentScope(const PPParser& parser) { return *parser.scopes.back(); }
+
+// The scope owns what was added. False: it has one of this name already, which stays.
+bool PPParserScopeAddIdentifier(PPParserScope& scope, PPParserIdentifier* identifier);
+bool PPParserScopeAddMacro(PPParserScope& scope, PPParserMacro* macro);
+void PPParserScopeRemoveIdentifier(PPParserScope& scope, PPParserIdentifier* identifier);
+void PPParserScopeRemoveMacro(PPParserScope& scope, PPParserMacro* macro);
+PPParserIdentifier* PPParserScopeFindIdentifier(const PPParserScope& scope, std::string_view name);  // or null
+PPParserMacro* PPParserScopeFindMacro(const PPParserScope& scope, std::string_view name);
+
+PPParserIdentifier* PPParserIdentifierCreate();
+PPParserIdentifier* PPParserIdentifierCreateFromIdentifier(const PPParserIdentifier& identifier);
+void PPParserIdentifierSetName(PPParserIdentifier& identifier, std::string_view name);
+void PPParserIdentifierFree(PPParserIdentifier* identifier);
+
+PPParserMacro* PPParserMacroCreate();
+PPParserMacro* PPParserMacroCreateFromMacro(const PPParserMacro& macro);
+void PPParserMacroSetSearchString(PPParserMacro& macro, std::string_view name);
+void PPParserMacroSetReplaceString(PPParserMacro& macro, std::string_view text);  // normalised
+void PPParserMacroSetParamStringsCount(PPParserMacro& macro, std::size_t count);
+void PPParserMacroSetParamString(PPParserMacro& macro, std::size_t number, std::string_view name);
+void PPParserMacroFree(PPParserMacro* macro);
+// The replacement with the arguments in the parameters' places, line by line.
+std::string PPParserMacroGetReplaceString(const PPParserMacro& macro, const std::vector<std::string>& arguments);
+
+// ---- Reading
+// ---------------------------------------------------------------------------------------------------------
+
+// `header`: the first ten characters stand as they are.
+NormalText PPParserPreprocessString(std::string_view text, bool header);
+// False at the end or the beginning of the text. Line ends are blanks.
+bool PPParserGetCharacter(PPParser& parser, char& c);
+bool PPParserReturnCharacter(PPParser& parser, char& c);
+// False: the text ends, or the part is longer than any may be, which counts as the end. `expand`: aliases are put in
+// their names' place.
+bool PPParserGetPart(PPParser& parser, std::string& part, bool expand);
+void PPParserReturnPart(PPParser& parser);
+
+std::string nextPart(PPParser& parser, bool expand = true);  // there must be one
+bool take(PPParser& parser, std::string_view text);          // reads the next part if it is this one
+bool takeWord(PPParser& parser, std::string_view text);      // the same with aliases
+void expect(PPParser& parser, std::string_view text, PPErrorCode otherwise);
+
+// Both read the whole part or nothing, whatever the locale.
+std::optional<std::int64_t> wholeInteger(std::string_view text);  // 010 is 8, 0x10 is 16
+std::optional<float> wholeNumber(std::string_view text);
+
+std::int64_t PPParserGetInteger(PPParser& parser);
+void PPParserGetScalars(PPParser& parser, std::span<float> values);  // one to all of them
+std::int64_t PPParserParseArray(PPParser& parser);                   // [n]
+std::int64_t PPParserParseDefaultArray(PPParser& parser);            // the same or nothing, which is 0
+// Both numbers of [first .. last]; only an array can have a second one.
+std::pair<std::int64_t, std::int64_t> PPParserParseRangeArray(PPParser& parser, bool array);
+std::uint32_t below(std::int64_t n, std::int64_t limit, PPErrorCode otherwise);
+
+// ---- Statements
+// ------------------------------------------------------------------------------------------------------
+
+enum PPStatement { STATEMENT_DONE, TEXT_ENDS, NO_STATEMENT };
+PPStatement PPParserParseStatement(PPParser& parser);
+
+void PPParserBuildErrorString(PPParser& parser, int code, const char* macro);
+void PPParserInitFromParent(PPParser& child, const PPParser& parent);
+void PPParserInherit(PPParser& child, const PPParser& parent);
+void PPParserExpandMacro(PPParser& parser, const PPParserMacro& macro);
+void PPParserParseOptionIdentifier(PPParser& parser);
+
+void PPParserParseAddressDeclaration(PPParser& parser);
+void PPParserParseTempDeclaration(PPParser& parser);
+void PPParserParseParameterDeclaration(PPParser& parser);
+void PPParserParseAttributeDeclaration(PPParser& parser);
+void PPParserParseOutputDeclaration(PPParser& parser);
+void PPParserParseAliasDeclaration(PPParser& parser);
+void PPParserParseLabel(PPParser& parser, const std::string& name);
+
+// Parts of the language that no text reaches: "{ name parameters } = { body } ;", and "START ;" or "END ;" around
+// names of their own.
+void PPParserParseMacroDeclaration(PPParser& parser);
+void PPParserParseBlock(PPParser& parser);
+
+// ---- Instructions
+// ----------------------------------------------------------------------------------------------------
+
+struct PPKeyword {
+  const char* name;  // null ends a group
+  std::uint32_t code;
 };
+// Four groups: what all programs know, what takes no suffix, what the second version adds, and its branches.
+extern const PPKeyword vpOpsList[45], fpOpsList[37];
+extern const PPKeyword vpDclList[13], fpDclList[13];
 
-struct PPParserMacro {
-  std::string replacement;
-  std::vector<std::string> parameters;  // none: an alias
-};
+void PPParserParseOperation(PPParser& parser, std::uint32_t opcode, bool updatesCondition, bool saturates);
+// Each returns the word of the operand.
+std::uint32_t PPParserParseDestination(PPParser& parser);
+std::uint32_t PPParserParseAddressDestination(PPParser& parser);
+std::uint32_t PPParserParseDestinationMask(PPParser& parser);
+std::uint32_t PPParserParseBranchCondition(PPParser& parser);
+std::string PPParserParseBranchLabel(PPParser& parser);
+std::uint32_t PPParserParseSwizzleSourceVar(PPParser& parser, bool& scalar);
+std::uint32_t PPParserParseSourceVar(PPParser& parser, bool& scalar);
+std::uint32_t PPParserParseSourceSwizzle(const PPParser& parser, std::string_view letters, PPErrorCode otherwise);
+std::uint32_t PPParserParseIndirectArray(PPParser& parser, const PPParserIdentifier& array);
+std::uint32_t PPParserParseSwizzleCode(PPParser& parser);
+std::uint32_t PPParserParseTextureSourceVar(PPParser& parser);
+std::uint32_t PPParserParseAddressSourceVar(PPParser& parser);
 
-struct PPParserScope {
-  std::unordered_map<std::string, PPParserIdentifier> identifiers;
-  std::unordered_map<std::string, PPParserMacro> macros;
-  std::int64_t addressRegisters = 0, temporaries = 0;
-};
+// ---- Bindings; each appends to the stream
+// ----------------------------------------------------------------------------
 
-struct InstructionName {
-  std::uint32_t opcode;
-  bool updatesCondition, saturates;
-};
-
-class PPParser {
- public:
-  PPParser(PPKind kind, const PPLimits& limits, bool transposeRows, PPStream& stream);
-  PPReport parse();
-
-  // The parser reads from this text now. Returns what it had not read of the one before.
-  TextParts PPParserAttachString(std::string_view text, bool header);
-  enum Statement { DONE, TEXT_ENDS, NO_STATEMENT };
-  Statement PPParserParseStatement();
-
-  // Parts of the language that no text reaches: "{ name parameters } = { body } ;", and "START ;" or "END ;" around
-  // names of their own.
-  void PPParserParseMacroDeclaration();
-  void PPParserParseBlock();
-
- private:
-  // Reading
-  const TextPart* PPParserGetPart(bool expand);
-  TextPart must(bool expand = true);
-  bool take(std::string_view text);
-  void expect(std::string_view text, PPErrorCode otherwise);
-  bool takeWord(std::string_view text);  // the same with aliases
-  std::int64_t PPParserGetInteger();
-  std::int64_t PPParserParseArray();
-  std::int64_t PPParserParseDefaultArray();
-  std::uint32_t below(std::int64_t n, std::int64_t limit, PPErrorCode otherwise);
-  PPReport PPParserBuildErrorString(int code, const char* macro) const;
-
-  // Statements
-  void program();
-  void PPParserParseOptionIdentifier();
-  void fragmentOption(std::string_view name);
-  std::optional<InstructionName> instructionName(std::string_view name) const;
-  void PPParserParseAddressDeclaration();
-  void PPParserParseTempDeclaration();
-  void PPParserParseParameterDeclaration();
-  void PPParserParseAliasDeclaration();
-  void declareBinding(TextFile file);
-  PPParserIdentifier& declare(const TextPart& name, PPParserIdentifier identifier);
-  void testName(std::string_view name) const;
-  void PPParserParseLabel(std::string_view name);
-  void PPParserExpandMacro(const TextPart& name);
-
-  // Instructions
-  void PPParserParseOperation(const InstructionName& name);
-  std::uint32_t PPParserParseDestination();
-  std::uint32_t PPParserParseAddressDestination();
-  std::uint32_t PPParserParseDestinationMask();
-  std::uint32_t PPParserParseBranchCondition();
-  int component(char letter, char beside) const;
-  std::uint32_t PPParserParseSourceSwizzle(std::string_view letters, PPErrorCode otherwise) const;
-  std::uint32_t PPParserParseSwizzleSourceVar(bool& scalar);
-  std::uint32_t PPParserParseSourceVar(bool& scalar);
-  std::uint32_t PPParserParseIndirectArray(const PPParserIdentifier& array);
-  std::uint32_t PPParserParseSwizzleCode();
-  std::uint32_t PPParserParseTextureSourceVar();
-  std::uint32_t PPParserParseAddressSourceVar();
-
-  // Bindings; each appends to the stream
-  std::int64_t PPParserParseParamBinding(bool array);  // how many
-  void parameterElement(bool array);
-  void stateElement(bool array);
-  void matrixRows(bool array);
-  // Both numbers of [first .. last]; only an array can have a second one.
-  std::pair<std::int64_t, std::int64_t> PPParserParseRangeArray(bool array);
-  void constant(bool vector);
-  void PPParserGetScalars(std::array<float, 4>& values);  // one to four
-  void bindParameter(ParameterKind kind, std::uint32_t fields);
-  void testParameterRoom() const;
-  void PPParserParseAttributeBinding();
-  void PPParserParseOutputBinding();
-  std::uint32_t face(WordField field);
-  std::uint32_t property(std::initializer_list<std::string_view> words);
-
-  // Names are looked up in the last scope only.
-  PPParserScope& scope() { return scopes_.back(); }
-  const PPParserScope& scope() const { return scopes_.back(); }
-  void PPParserAddScope(PPParserScope scope) { scopes_.push_back(std::move(scope)); }
-  void PPParserRemoveScope() { scopes_.pop_back(); }
-
-  TextParts parts_;
-  std::vector<PPParserScope> scopes_;
-  const PPLimits& limits_;
-  const bool fragment_, transposeRows_;
-  PPStream& stream_;
-  bool version2_ = false;
-  std::unordered_set<std::string> labels_;
-  std::unordered_map<std::uint32_t, std::uint32_t> textureTargets_;  // by unit
-  PPReport macroReport_;
-};
+// `size`: how many elements were declared, 0 if the list decides; afterwards how many there are.
+void PPParserParseParamBinding(PPParser& parser, bool array, std::int64_t& size);
+void bindParameter(PPParser& parser, ParameterKind kind, std::uint32_t fields = 0);
+void PPParserParseAttributeBinding(PPParser& parser);
+void bindAttribute(PPParser& parser, std::uint32_t kind, std::uint32_t fields = 0);
+void PPParserParseOutputBinding(PPParser& parser);

@@ -1,10 +1,9 @@
-#include "client/shaders/arb/text_parser.h"
-
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
 
+#include "client/shaders/arb/read_text.h"
 #include "client/shaders/arb/text_grammar.h"
 
 namespace {
@@ -19,18 +18,27 @@ constexpr PPLimits limits = {.envParameters = 128,
                              .lights = 8,
                              .vertexAttributes = 16};
 
-PPReport parse(const std::string& text, PPStream& stream) {
-  return PPParserParse(text, PP_VERTEX, limits, false, stream);
+using Parser = PPHeld<PPParser>;
+using Stream = PPHeld<PPStream>;
+
+TextReport parse(const std::string& text, PPStream* stream, PPKind kind = PP_VERTEX) {
+  return readText(text, kind, limits, stream);
 }
-PPReport parse(const std::string& text) {
-  PPStream stream;
-  return parse(text, stream);
+TextReport parse(const std::string& text) {
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  return parse(text, stream.get());
 }
 
 std::string repeat(const std::string& text, int times) {
   std::string all;
   while (times--) all += text;
   return all;
+}
+
+void readFrom(PPParser& parser, std::string_view text) {
+  std::string normal;
+  for (const TextCharacter& c : PPParserPreprocessString(text, false)) normal += c.value;
+  PPParserAttachString(parser, normal, false);
 }
 
 TEST(TextParts, AreTheWordsAndSignsOfTheText) {
@@ -46,11 +54,32 @@ TEST(TextParts, AreTheWordsAndSignsOfTheText) {
       {"{1\n2.5,-.5}", "{ 1 2.5 , -.5 }"},
   };
   for (const auto& [text, expected] : cases) {
-    TextParts parts(text, false);
-    std::string found;
-    while (const TextPart* part = parts.read()) found += (found.empty() ? "" : " ") + std::string(part->text);
+    const Parser parser(PPParserCreate(PP_VERTEX), PPParserFree);
+    readFrom(*parser, text);
+    std::string found, part;
+    while (PPParserGetPart(*parser, part, false)) found += (found.empty() ? "" : " ") + part;
     EXPECT_EQ(found, expected);
   }
+}
+
+TEST(TextParts, CanBePutBack) {
+  const Parser parser(PPParserCreate(PP_VERTEX), PPParserFree);
+  readFrom(*parser, "one\n\ntwo # three\nfour");
+  std::string part;
+  char c = 0;
+  EXPECT_FALSE(PPParserReturnCharacter(*parser, c));
+  for (const std::uint32_t lines : {2u, 3u, 3u}) {
+    PPParserGetPart(*parser, part, false);
+    EXPECT_EQ(parser->line, lines);
+  }
+  EXPECT_EQ(part, "four");
+  EXPECT_FALSE(PPParserGetCharacter(*parser, c));
+  PPParserReturnPart(*parser);
+  PPParserReturnPart(*parser);
+  EXPECT_EQ(parser->line, 2u);
+  EXPECT_EQ(PPParserPosition(*parser), 5);
+  EXPECT_TRUE(PPParserGetCharacter(*parser, c));
+  EXPECT_EQ(c, 't');
 }
 
 // The hint is the part that the message names; the position is where the text goes on behind it.
@@ -122,7 +151,7 @@ TEST(VertexText, SaysWhatIsWrongAndWhere) {
   for (const Refused& c : cases) {
     const std::string end = c.code == 42 ? "" : " END";
     const std::string text = "!!ARBvp1.0\r\n" + c.body + end;
-    const PPReport report = parse(text);
+    const TextReport report = parse(text);
     EXPECT_EQ(report.code, c.code) << text.substr(0, 300);
     EXPECT_EQ(report.message,
               "Error on line 2: " + std::string(programErrorText(c.code)) + " (hint: '" + c.hint + "')");
@@ -137,7 +166,7 @@ TEST(VertexText, KnowsItsHeaderAndItsLines) {
   EXPECT_EQ(parse("!!ARBvp1.1\nEND").message, "Error on line 1: missing or invalid version (hint: '!!ARBvp1.1')");
   EXPECT_EQ(parse("!!ARBfp1.0\nEND").code, 4);
   const std::string text = "!!ARBvp1.0 # comment\nTEMP a;\r\nMOV a,\rb ; END";
-  const PPReport report = parse(text);
+  const TextReport report = parse(text);
   EXPECT_EQ(report.message, "Error on line 4: undefined source identifier (hint: 'b')");
   EXPECT_EQ(report.position, static_cast<int>(text.find(" ; END") + 1));
   EXPECT_EQ(parse("!!ARBvp1.0 " + std::string(300, 'a')).code, 42);
@@ -146,53 +175,84 @@ TEST(VertexText, KnowsItsHeaderAndItsLines) {
 }
 
 TEST(VertexText, BecomesWords) {
-  PPStream stream;
-  EXPECT_EQ(PPStreamGetStream(stream),
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  EXPECT_EQ(PPStreamGetStream(*stream),
             (PPStreamBlock{0, 0, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xB0000, 0xC0000, 0}));
   ASSERT_EQ(parse("!!ARBvp1.0 TEMP t; PARAM p[] = { state.matrix.mvp, program.local[5], {1,2} }; ADDRESS A;"
                   "ALIAS out = result.position; ARL A.x, p[4].x; MOV out.zx, -p[A.x-2].wzyx; "
                   "SWZ t, vertex.color, -x, 1, 0, -1; EXP t, 2.0; MVMULT t, p, vertex.position; END",
-                  stream)
+                  stream.get())
                 .message,
             "");
-  EXPECT_EQ(stream.parameters[2], BOUND_SLOT(2) | PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_ROW(2));
-  EXPECT_EQ(stream.parameters[4], BOUND_SLOT(4) | PARAMETER_KIND(PARAMETER_LOCAL) | PARAMETER_INDEX(5));
-  EXPECT_EQ(stream.parameterArrays, std::vector<std::uint32_t>{ARRAY_FIRST(0) | ARRAY_LAST(5)});
-  EXPECT_EQ(stream.constants[0], (std::array<float, 4>{1, 2, 0, 1}));
-  EXPECT_EQ(stream.constants[1], (std::array<float, 4>{2, 2, 2, 2}));
-  ASSERT_EQ(stream.operations.size(), 8u);
-  const PPOperation& move = stream.operations[1];
+  const PPStreamBlock block = PPStreamGetStream(*stream);
+  const auto parameters = sectionWords(block, PP_PARAMETERS), attributes = sectionWords(block, PP_ATTRIBUTES);
+  const auto operations = operationsOf(block);
+  EXPECT_EQ(parameters[2], BOUND_SLOT(2) | PARAMETER_KIND(PARAMETER_MATRIX_ROW) | MATRIX_ROW(2));
+  EXPECT_EQ(parameters[4], BOUND_SLOT(4) | PARAMETER_KIND(PARAMETER_LOCAL) | PARAMETER_INDEX(5));
+  EXPECT_EQ(sectionWords(block, PP_PARAMETER_ARRAYS)[0], ARRAY_FIRST(0) | ARRAY_LAST(5));
+  EXPECT_EQ(sectionCount(block, PP_PARAMETER_ARRAYS), 1u);
+  EXPECT_EQ(constantsOf(block)[0], (std::array<float, 4>{1, 2, 0, 1}));
+  EXPECT_EQ(constantsOf(block)[1], (std::array<float, 4>{2, 2, 2, 2}));
+  ASSERT_EQ(operations.size(), 8u);
+  const PPOperation& move = operations[1];
   EXPECT_EQ(move.destination, WRITE_MASK(0b1010) | DESTINATION_FILE(3) | REGISTER(0));
   EXPECT_EQ(move.source[0], RELATIVE(1) | RELATIVE_OFFSET(0x1FE) | NEGATE(1) | SOURCE_FILE(2) | SOURCE_SELECT(0x1B));
-  EXPECT_EQ(stream.operations[2].source[1], EXTENDED_SELECT(0xA984));
-  EXPECT_EQ(stream.attributes.size(), 5u);  // one for each use
-  EXPECT_TRUE(sameBinding(stream.attributes[1], stream.attributes[2]));
-  EXPECT_FALSE(sameBinding(stream.attributes[0], stream.attributes[1]));
+  EXPECT_EQ(operations[2].source[1], EXTENDED_SELECT(0xA984));
+  EXPECT_EQ(attributes.size(), 5u);  // one for each use
+  EXPECT_TRUE(PPStreamAttribBindingIsEqual(attributes[1], attributes[2]));
+  EXPECT_FALSE(PPStreamAttribBindingIsEqual(attributes[0], attributes[1]));
 
-  const PPStreamBlock block = PPStreamGetStream(stream);
   EXPECT_EQ(block[PP_TEMPORARIES], 0x10u);
   const std::uint32_t instructions = SECTION_OFFSET.of(block[PP_INSTRUCTIONS]);
   const std::uint32_t end = SECTION_OFFSET.of(block[PP_RASTER_OPERATIONS]);
-  EXPECT_EQ(block[instructions], stream.operations[0].operation);
+  EXPECT_EQ(block[instructions], operations[0].operation);
   EXPECT_EQ(block[end], PREVIOUS_COUNT(2));
   EXPECT_EQ(SECTION_OFFSET.of(block[PP_CONSTANTS]), (end / 4 + 1) * 4);
   EXPECT_EQ(block.size(), SECTION_OFFSET.of(block[PP_CONSTANTS]) + 8);
 
-  PPStream again;
-  PPStreamAttachStream(again, block);
-  EXPECT_TRUE(PPStreamCompare(stream, again));
-  EXPECT_EQ(PPStreamGetStream(again), block);
-  again.operations[1].source[0] ^= 1;
-  EXPECT_FALSE(PPStreamCompare(stream, again));
+  const Stream again(PPStreamCreate(), PPStreamFree);
+  PPStreamAttachStream(*again, block);
+  EXPECT_TRUE(PPStreamCompare(*stream, *again));
+  EXPECT_EQ(PPStreamGetStream(*again), block);
+  again->lists[PP_CHUNK_OPERATION]->chunks[1]->words[2] ^= 1;
+  EXPECT_FALSE(PPStreamCompare(*stream, *again));
+}
+
+TEST(ParsedStreams, HaveListsThatCanBeRearranged) {
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  for (const std::uint32_t slot : {2u, 0u, 2u, 1u})
+    PPStreamAddParamBinding(*stream, BOUND_SLOT(slot) | PARAMETER_KIND(PARAMETER_ENV));
+  PPStreamChunkList& list = *stream->lists[PP_CHUNK_PARAMETER];
+  PPStreamChunk *first = list.chunks[0], *third = list.chunks[2];
+  EXPECT_EQ(PPStreamFindDuplicateChunk(*stream, *third), first);
+  EXPECT_EQ(PPStreamChunkListChunkAtIndex(list, 2), first);
+  EXPECT_EQ(PPStreamChunkListChunkAtIndex(list, 3), nullptr);
+  EXPECT_EQ(PPStreamChunkListGetMaxIndex(list), 2u);
+  PPStreamChunkListSort(list);
+  EXPECT_EQ(list.chunks[2], first);  // equal ones keep their order
+  EXPECT_EQ(list.chunks[3], third);
+
+  PPStreamChunkList* copy = PPStreamChunkListCreateFromChunkList(list);
+  EXPECT_TRUE(PPStreamChunkListCompare(*copy, list));
+  PPStreamChunkListRemoveChunk(list, third);
+  EXPECT_FALSE(PPStreamChunkListCompare(*copy, list));
+  PPStreamAttachParamBindingsChunkList(*stream, copy);
+  EXPECT_EQ(stream->lists[PP_CHUNK_PARAMETER]->chunks.size(), 4u);
+
+  PPStreamAddConstant(*stream, {1, 2, 3, 4});
+  PPStreamAddConstant(*stream, {1, 2, 3, 4});
+  EXPECT_EQ(PPStreamChunkListGetMaxIndex(*stream->lists[PP_CHUNK_CONSTANT]), 2u);  // these are only counted
 }
 
 TEST(VertexText, OfTheSecondVersionBranches) {
-  PPStream stream;
-  ASSERT_EQ(parse("!!ARBvp2.0 TEMP a; BRA L2 (GT.x); L1: MOVC a.xy (EQ), a; L2: RET; BRA L1; END", stream).message, "");
-  EXPECT_EQ(BRANCH_TARGET.of(stream.operations[0].operation), 2u);
-  EXPECT_EQ(BRANCH_TARGET.of(stream.operations[3].operation), 1u);
-  EXPECT_EQ(CONDITION.of(stream.operations[0].destination), 3u);
-  EXPECT_EQ(UPDATES_CONDITION.of(stream.operations[1].operation), 1u);
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  ASSERT_EQ(
+      parse("!!ARBvp2.0 TEMP a; BRA L2 (GT.x); L1: MOVC a.xy (EQ), a; L2: RET; BRA L1; END", stream.get()).message, "");
+  const auto operations = operationsOf(PPStreamGetStream(*stream));
+  EXPECT_EQ(BRANCH_TARGET.of(operations[0].operation), 2u);
+  EXPECT_EQ(BRANCH_TARGET.of(operations[3].operation), 1u);
+  EXPECT_EQ(CONDITION.of(operations[0].destination), 3u);
+  EXPECT_EQ(UPDATES_CONDITION.of(operations[1].operation), 1u);
   EXPECT_EQ(parse("!!ARBvp2.0 BRA nowhere; END").message, "Error on line 1: undefined branch label (hint: 'END')");
   EXPECT_EQ(parse("!!ARBvp2.0 L1: L1: END").code, 29);
   EXPECT_EQ(parse("!!ARBvp2.0 TEMP a; MOV a (XX), a; END").code, 16);
@@ -202,57 +262,60 @@ TEST(VertexText, OfTheSecondVersionBranches) {
 
 // What no program text can say yet.
 TEST(VertexText, CouldHaveMacrosAndBlocksOfItsOwn) {
-  PPStream stream;
-  PPParser parser(PP_VERTEX, limits, false, stream);
-  const auto read = [&](const char* text) { parser.PPParserAttachString(text, false); };
-  read("{ TWICE to, from } = { MUL to, from, 2;\nADD to, to, 1; } ;");
-  parser.PPParserParseMacroDeclaration();
-  read("TEMP t; TWICE t, t;");
-  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
-  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
-  ASSERT_EQ(stream.operations.size(), 2u);
-  EXPECT_EQ(stream.operations[1].source[0], SOURCE_FILE(1) | SOURCE_SELECT(0xE4));
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  const Parser parser(PPParserCreate(PP_VERTEX), PPParserFree);
+  parser->limits = limits;
+  PPParserAttachStream(*parser, stream.get());
+  readFrom(*parser, "{ TWICE to, from } = { MUL to, from, 2;\nADD to, to, 1; } ;");
+  PPParserParseMacroDeclaration(*parser);
+  readFrom(*parser, "TEMP t; TWICE t, t;");
+  EXPECT_EQ(PPParserParseStatement(*parser), STATEMENT_DONE);
+  EXPECT_EQ(PPParserParseStatement(*parser), STATEMENT_DONE);
+  const auto operations = operationsOf(PPStreamGetStream(*stream));
+  ASSERT_EQ(operations.size(), 2u);
+  EXPECT_EQ(operations[1].source[0], SOURCE_FILE(1) | SOURCE_SELECT(0xE4));
 
-  read("START;");
-  parser.PPParserParseBlock();
-  read("MOV t, 1;");
-  EXPECT_THROW(parser.PPParserParseStatement(), PPErrorCode);  // names of the block around are not seen
-  read("END;");
-  parser.PPParserParseBlock();
-  read("MOV t, 1;");
-  EXPECT_EQ(parser.PPParserParseStatement(), PPParser::DONE);
+  readFrom(*parser, "START;");
+  PPParserParseBlock(*parser);
+  readFrom(*parser, "MOV t, 1;");
+  EXPECT_THROW(PPParserParseStatement(*parser), PPErrorCode);  // names of the block around are not seen
+  readFrom(*parser, "END;");
+  PPParserParseBlock(*parser);
+  readFrom(*parser, "MOV t, 1;");
+  EXPECT_EQ(PPParserParseStatement(*parser), STATEMENT_DONE);
 
-  const auto codeOf = [&](const char* text, void (PPParser::*rule)()) {
-    read(text);
+  const auto codeOf = [&](const char* text, void (*rule)(PPParser&)) {
+    readFrom(*parser, text);
     try {
-      (parser.*rule)();
+      rule(*parser);
       return 0;
     } catch (const PPErrorCode code) {
       return static_cast<int>(code);
     }
   };
-  EXPECT_EQ(codeOf("END;", &PPParser::PPParserParseBlock), 7);
-  EXPECT_EQ(codeOf("START", &PPParser::PPParserParseBlock), 42);
-  EXPECT_EQ(codeOf("{ A b c } = { } ;", &PPParser::PPParserParseMacroDeclaration), 31);
-  EXPECT_EQ(codeOf("{ A b } { } ;", &PPParser::PPParserParseMacroDeclaration), 10);
-  EXPECT_EQ(codeOf("{ A b } = { } END", &PPParser::PPParserParseMacroDeclaration), 30);
+  EXPECT_EQ(codeOf("END;", PPParserParseBlock), 7);
+  EXPECT_EQ(codeOf("START", PPParserParseBlock), 42);
+  EXPECT_EQ(codeOf("{ A b c } = { } ;", PPParserParseMacroDeclaration), 31);
+  EXPECT_EQ(codeOf("{ A b } { } ;", PPParserParseMacroDeclaration), 10);
+  EXPECT_EQ(codeOf("{ A b } = { } END", PPParserParseMacroDeclaration), 30);
 }
 
 TEST(FragmentText, HasAGrammarOfItsOwn) {
-  const auto read = [](const std::string& body, PPStream& stream) {
-    return PPParserParse("!!ARBfp1.0 TEMP t; " + body + " END", PP_FRAGMENT, limits, false, stream).code;
+  const auto read = [](const std::string& body, PPStream* stream) {
+    return parse("!!ARBfp1.0 TEMP t; " + body + " END", stream, PP_FRAGMENT).code;
   };
-  PPStream stream;
+  const Stream stream(PPStreamCreate(), PPStreamFree);
   ASSERT_EQ(read("PARAM p[] = { state.texenv[2].color, state.depth.range }; TEX_SAT t.rg, fragment.texcoord[1],"
                  "texture[3], RECT; KIL -t.a; MOV result.color, t.bgra; MOV result.depth.z, t;",
-                 stream),
+                 stream.get()),
             0);
-  EXPECT_EQ(PPStreamGetTexOperationCount(stream), 1u);
-  const PPOperation& sample = stream.operations[0];
+  EXPECT_EQ(PPStreamGetTexOperationCount(*stream), 1u);
+  const auto operations = operationsOf(PPStreamGetStream(*stream));
+  const PPOperation& sample = operations[0];
   EXPECT_EQ(SATURATES.of(sample.operation), 1u);
   EXPECT_EQ(sample.source[1], TEXTURE_TARGET(2) | TEXTURE_UNIT(3));
   EXPECT_EQ(WRITE_MASK.of(sample.destination), 0b1100u);
-  EXPECT_EQ(SOURCE_SELECT.of(stream.operations[2].source[0]), 0b11000110u);
+  EXPECT_EQ(SOURCE_SELECT.of(operations[2].source[0]), 0b11000110u);
   const std::pair<const char*, int> refused[] = {
       {"MOV t.xg, t;", 12},
       {"MOV t, t.xyza;", 13},
@@ -265,20 +328,22 @@ TEST(FragmentText, HasAGrammarOfItsOwn) {
       {"TEMP MOV_SAT;", 18},
   };
   for (const auto& [body, code] : refused) {
-    PPStream broken;
-    EXPECT_EQ(read(body, broken), code) << body;
+    const Stream broken(PPStreamCreate(), PPStreamFree);
+    EXPECT_EQ(read(body, broken.get()), code) << body;
   }
-  EXPECT_EQ(PPParserParse("!!ARBfp1.0 OPTION ARB_fog_exp; OPTION ARB_fog_exp; OPTION ARB_fog_linear; END", PP_FRAGMENT,
-                          limits, false, stream = {})
-                .code,
-            39);
+  const Stream options(PPStreamCreate(), PPStreamFree);
+  EXPECT_EQ(
+      parse("!!ARBfp1.0 OPTION ARB_fog_exp; OPTION ARB_fog_exp; OPTION ARB_fog_linear; END", options.get(), PP_FRAGMENT)
+          .code,
+      39);
 }
 
 TEST(VertexText, HasNumbersOfAnyForm) {
-  PPStream stream;
-  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2} }; END", stream).message, "");
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2} }; END", stream.get()).message, "");
   const float expected[] = {1.5f, -0.5f, std::numeric_limits<float>::infinity(), 16, -0.2f, 1};
-  for (std::size_t i = 0; i < 6; i++) EXPECT_EQ(stream.constants[i][0], expected[i]);
+  const auto constants = constantsOf(PPStreamGetStream(*stream));
+  for (std::size_t i = 0; i < 6; i++) EXPECT_EQ(constants[i][0], expected[i]);
   EXPECT_EQ(wholeInteger("010"), 8);
   EXPECT_EQ(wholeInteger("-0x2"), -2);
   EXPECT_FALSE(wholeInteger("1.5") || wholeInteger("") || wholeNumber("--1") || wholeNumber("1.5x"));
@@ -316,7 +381,7 @@ TEST(VertexText, EndsHoweverItIsBroken) {
     }
     std::string text = run % 2 ? "!!ARBvp2.0" : "!!ARBvp1.0";
     for (const std::string& word : mutated) text += (random() % 4 ? " " : "\n") + word;
-    const PPReport report = parse(text);
+    const TextReport report = parse(text);
     if (!report.code) continue;
     ASSERT_GE(report.position, 0) << text;
     ASSERT_LE(report.position, static_cast<int>(text.size())) << text;

@@ -25,7 +25,7 @@ struct InstructionRow {
   std::uint32_t control = 0;
 };
 
-// By the plain opcode. What has no row here is written apart.
+// By the plain opcode
 constexpr InstructionRow rowOf(std::uint32_t opcode) {
   switch (opcode) {
     case FP_ABS:
@@ -49,8 +49,6 @@ constexpr InstructionRow rowOf(std::uint32_t opcode) {
       return {IL_FLR, 1};
     case FP_FRC:
       return {IL_FRC, 1};
-    case FP_KIL:
-      return {IL_KILL, 1};
     case FP_LG2:
       return {IL_LOG2, 1};
     case FP_LIT:
@@ -81,11 +79,6 @@ constexpr InstructionRow rowOf(std::uint32_t opcode) {
       return {IL_SET, 2, IL_LT};
     case FP_SUB:
       return {IL_SUB, 2};
-    case FP_TEX:
-    case FP_TXP:
-      return {IL_TEX, 1};
-    case FP_TXB:
-      return {IL_TEXLOD, 2};
     case FP_XPD:
       return {IL_CRS, 2};
     default:
@@ -98,163 +91,171 @@ constexpr std::uint32_t samplerField(std::uint32_t target) {
   return fields[target] << 8;
 }
 
+// Four registers behind the program's own: results on their way to an output, and sources that need a step before.
+enum ScratchRegister : std::uint32_t { SCRATCH_RESULT, SCRATCH_PROJECTED, SCRATCH_LIT, SCRATCH_ANGLE };
+ILOperand scratch(const ParsedFragmentProgram& parsed, ScratchRegister which, std::uint32_t select = ilIdentitySelect) {
+  return ilSource(IL_REG_TEMP, parsed.temporaryCount + which, select);
+}
+
+void emit(ContextRecord* ctx, ILTokenStream& stream, ILOpcode opcode, std::initializer_list<ILOperand> operands = {},
+          std::uint32_t control = 0) {
+  ilEmit(stream, ctx, ilOpcodeToken(opcode, control), operands);
+}
+
+void __glZOXFPEmitDeclarations(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream) {
+  const auto declare = [&](ILRegisterType type, std::uint32_t number, std::uint32_t how = declaredInput) {
+    emit(ctx, stream, IL_DCL, {{ilRegister(type, number)}}, how);
+  };
+  declare(IL_REG_COLOR, 0);
+  if (parsed.readsSecondaryColor) declare(IL_REG_SECONDARY, 0);
+  if (parsed.needsFogCoord) declare(IL_REG_FOG, 0);
+  if (parsed.readsPosition) declare(IL_REG_WINDOW_POS, 0, declaredPosition);
+  for (std::uint32_t i = 0; i < 16; i++) {
+    if (parsed.unitMask >> i & 1) emit(ctx, stream, IL_DCLSAMPLER, {}, i | samplerField(parsed.unitTarget[i]));
+    if (parsed.texCoordMask >> i & 1) declare(IL_REG_TEXCOORD, i);
+  }
+}
+
+void defineConstants(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream) {
+  for (const ProgramBinding& parameter : parsed.parameters) {
+    if (parameter.type != BIND_CONSTANT) continue;
+    emit(ctx, stream, IL_DEF, {{ilRegister(IL_REG_CONST, parameter.slot)}});
+    for (const float v : parsed.constants[static_cast<std::size_t>(parameter.index)])
+      ilAppend(stream, ctx, std::bit_cast<std::uint32_t>(v));
+  }
+}
+
+// ---- Sources
+
+std::uint32_t __glZOXFPSourceRegister(const FragmentSource& from, const std::vector<ProgramBinding>& attributes) {
+  if (from.file == FILE_TEMPORARY) return ilRegister(IL_REG_TEMP, from.slot);
+  if (from.file == FILE_PARAMETER) return ilRegister(IL_REG_CONST, from.slot);
+  const ProgramBinding& attribute = attributes[from.slot];
+  switch (attribute.type) {
+    case BIND_COLOR:
+      return ilRegister(attribute.index ? IL_REG_SECONDARY : IL_REG_COLOR, 0);
+    case BIND_TEXCOORD:
+      return ilRegister(IL_REG_TEXCOORD, static_cast<std::uint32_t>(attribute.index));
+    case BIND_POSITION:
+      return ilRegister(IL_REG_WINDOW_POS, 0);
+    default:
+      return ilRegister(IL_REG_FOG, 0);
+  }
+}
+
 // Selectors 0 to 5 are the same in both; the rest are negated.
-constexpr std::uint32_t selector(std::uint32_t code) {
+constexpr std::uint32_t __glZOXFPComponentSelect(std::uint32_t code) {
   return code < 6 ? code : code == 10 ? IL_1 | 8 : (code - 6) | 8;
 }
 
-class Translation {
- public:
-  Translation(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream)
-      : ctx_(ctx), parsed_(parsed), stream_(stream), result_(parsed.temporaryCount) {}
-
-  void run() {
-    ilAppend(stream_, ctx_, ilVersionToken);
-    ilAppend(stream_, ctx_, ilFragmentHeader);
-    declarations();
-    bool written = false;
-    for (std::size_t i = 0; i < parsed_.instructionCount(); i++) {
-      const FragmentProgramInstruction& instruction = parsed_.instructions[i];
-      emitInstruction(instruction, parsed_.outputColor[i]);
-      written |= instruction.destinationFile == FILE_OUTPUT;
-    }
-    if (!written) emit(IL_MOV, {ilDestination(IL_REG_COLOR_OUT, 0, 0), ilSource(IL_REG_TEMP, 0)});
-    emit(IL_END);
-  }
-
- private:
-  void emit(ILOpcode opcode, std::initializer_list<ILOperand> operands = {}, std::uint32_t control = 0) {
-    ilEmit(stream_, ctx_, ilOpcodeToken(opcode, control), operands);
-  }
-  void declare(ILRegisterType type, std::uint32_t number, std::uint32_t how = declaredInput) {
-    emit(IL_DCL, {{ilRegister(type, number)}}, how);
-  }
-
-  void declarations() {
-    declare(IL_REG_COLOR, 0);
-    if (parsed_.readsSecondaryColor) declare(IL_REG_SECONDARY, 0);
-    if (parsed_.needsFogCoord) declare(IL_REG_FOG, 0);
-    if (parsed_.readsPosition) declare(IL_REG_WINDOW_POS, 0, declaredPosition);
-    for (std::uint32_t i = 0; i < 16; i++) {
-      if (parsed_.unitMask >> i & 1) emit(IL_DCLSAMPLER, {}, i | samplerField(parsed_.unitTarget[i]));
-      if (parsed_.texCoordMask >> i & 1) declare(IL_REG_TEXCOORD, i);
-    }
-    for (const ProgramBinding& parameter : parsed_.parameters) {
-      if (parameter.type != BIND_CONSTANT) continue;
-      emit(IL_DEF, {{ilRegister(IL_REG_CONST, parameter.slot)}});
-      for (const float v : parsed_.constants[static_cast<std::size_t>(parameter.index)])
-        ilAppend(stream_, ctx_, std::bit_cast<std::uint32_t>(v));
-    }
-  }
-
-  ILOperand source(const FragmentSource& from) const {
-    std::uint32_t codes = 0;
-    for (unsigned i = 0; i < 4; i++) codes |= selector(from.swizzle[i]) << 4 * i;
-    if (from.file == FILE_TEMPORARY) return signedSource(IL_REG_TEMP, from.slot, codes, from.negate);
-    if (from.file == FILE_PARAMETER) return signedSource(IL_REG_CONST, from.slot, codes, from.negate);
-    const ProgramBinding& attribute = parsed_.attributes[from.slot];
-    switch (attribute.type) {
-      case BIND_COLOR:
-        return signedSource(attribute.index ? IL_REG_SECONDARY : IL_REG_COLOR, 0, codes, from.negate);
-      case BIND_TEXCOORD:
-        return signedSource(IL_REG_TEXCOORD, static_cast<std::uint32_t>(attribute.index), codes, from.negate);
-      case BIND_POSITION:
-        return signedSource(IL_REG_WINDOW_POS, 0, codes, from.negate);
-      default:
-        break;
-    }
+std::uint32_t __glZOXFPSwizzleToken(const FragmentSource& from, std::uint32_t type) {
+  std::uint32_t token = 0;
+  for (unsigned i = 0; i < 4; i++) {
+    const std::uint32_t code = __glZOXFPComponentSelect(from.swizzle[i]);
+    std::uint32_t select = code & 7;
     // The register has the fog coordinate in x; the program sees (f, 0, 0, 1).
-    std::uint32_t fog = 0;
-    for (unsigned i = 0; i < 4; i++) {
-      const std::uint32_t code = codes >> 4 * i & 7, sign = codes >> 4 * i & 8;
-      const std::uint32_t seen = code == IL_Y || code == IL_Z ? IL_0 : code == IL_W ? IL_1 : code;
-      fog |= (seen | sign) << 4 * i;
+    if (type == IL_REG_FOG) select = select == IL_Y || select == IL_Z ? IL_0 : select == IL_W ? IL_1 : select;
+    token |= (select | (code & 8)) << 4 * i;
+  }
+  return from.negate ? token ^ ilNegateAll : token;
+}
+
+ILOperand source(const ParsedFragmentProgram& parsed, const FragmentSource& from) {
+  const std::uint32_t token = __glZOXFPSourceRegister(from, parsed.attributes);
+  return ilSource(static_cast<ILRegisterType>(ilTypeOf(token)), ilNumberOf(token),
+                  __glZOXFPSwizzleToken(from, ilTypeOf(token)));
+}
+
+void modify(ILOperand& operand, std::uint32_t clear, std::uint32_t set) {
+  operand.modifier = (operand.sourceModifier() & ~clear) | set;
+  operand.token |= ilHasModifier;
+}
+
+// Moves the source into a scratch register, where a base below 0 counts as 0.
+ILOperand __glZOXFPEmitLitSource(ContextRecord* ctx, ILTokenStream& stream, const ILOperand& from,
+                                 const ILOperand& temporary) {
+  const std::uint32_t number = temporary.number();
+  emit(ctx, stream, IL_MOV, {temporary, from});
+  emit(ctx, stream, IL_SELECT,
+       {ilDestination(IL_REG_TEMP, number, ilWriteMask(2)), temporary, temporary,
+        ilSource(IL_REG_TEMP, number, ilReplicate(IL_0))},
+       IL_GE);
+  return temporary;
+}
+
+// ---- Instructions
+
+// What goes to an output waits in a scratch register.
+ILOperand destination(const ParsedFragmentProgram& parsed, const FragmentProgramInstruction& instruction) {
+  const bool output = instruction.destinationFile == FILE_OUTPUT;
+  const std::uint32_t saturate = isSaturating(instruction.opcode) ? ilSaturate : 0;
+  return ilDestination(IL_REG_TEMP, output ? parsed.temporaryCount + SCRATCH_RESULT : instruction.destinationSlot,
+                       ilWriteMask(instruction.writeMask) | saturate);
+}
+
+// Depth is the third component of what the program calls result.depth.
+void emitOutput(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream,
+                const FragmentProgramInstruction& instruction, std::uint32_t colour) {
+  if (instruction.destinationFile != FILE_OUTPUT) return;
+  if (instruction.destinationSlot == 0)
+    emit(
+        ctx, stream, IL_COLORCLAMP,
+        {ilDestination(IL_REG_COLOR_OUT, colour, ilWriteMask(instruction.writeMask)), scratch(parsed, SCRATCH_RESULT)});
+  else if (instruction.writeMask & 4)
+    emit(ctx, stream, IL_MOV,
+         {ilDestination(IL_REG_DEPTH_OUT, 0, ilWriteMask(1) | ilSaturate),
+          scratch(parsed, SCRATCH_RESULT, ilReplicate(IL_Z))});
+}
+
+void __glZOXFPEmitALUInstruction(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream,
+                                 const FragmentProgramInstruction& instruction) {
+  const std::uint32_t opcode = plainOpcode(instruction.opcode);
+  const InstructionRow row = rowOf(opcode);
+  ILOperand operand[3];
+  for (std::uint32_t i = 0; i < row.sources; i++) operand[i] = source(parsed, instruction.source[i]);
+  switch (opcode) {
+    case FP_DPH:  // the fourth component counts as 1, whatever its sign
+      modify(operand[0], 0xF000, IL_1 << 12);
+      break;
+    case FP_RSQ:
+      modify(operand[0], ilNegateAll, ilAbsolute);
+      break;
+    case FP_SIN:
+    case FP_COS:  // the chip knows them from -pi to pi
+      emit(ctx, stream, IL_REDUCE, {scratch(parsed, SCRATCH_ANGLE), operand[0]});
+      operand[0] = scratch(parsed, SCRATCH_ANGLE);
+      break;
+    case FP_LIT:
+      operand[0] = __glZOXFPEmitLitSource(ctx, stream, operand[0], scratch(parsed, SCRATCH_LIT));
+      break;
+    default:
+      break;
+  }
+  ilAppend(stream, ctx, ilOpcodeToken(row.opcode, row.control));
+  ilEmitOperand(stream, ctx, destination(parsed, instruction));
+  for (std::uint32_t i = 0; i < row.sources; i++) ilEmitOperand(stream, ctx, operand[i]);
+}
+
+void __glZOXFPEmitTextureInstruction(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream,
+                                     const FragmentProgramInstruction& instruction) {
+  const std::uint32_t opcode = plainOpcode(instruction.opcode);
+  ILOperand at = source(parsed, instruction.source[0]);
+  if (opcode == FP_KIL) return emit(ctx, stream, IL_KILL, {at});
+  if (opcode == FP_TXP) {
+    if (instruction.source[0].negate) {  // the division comes before the sign
+      emit(ctx, stream, IL_MOV, {scratch(parsed, SCRATCH_PROJECTED), at});
+      at = scratch(parsed, SCRATCH_PROJECTED);
     }
-    return signedSource(IL_REG_FOG, 0, fog, from.negate);
+    modify(at, 0, divideByW);
   }
-  static ILOperand signedSource(ILRegisterType type, std::uint32_t number, std::uint32_t codes, bool negate) {
-    return ilSource(type, number, negate ? codes ^ ilNegateAll : codes);
-  }
-  static void modify(ILOperand& operand, std::uint32_t clear, std::uint32_t set) {
-    operand.modifier = (operand.sourceModifier() & ~clear) | set;
-    operand.token |= ilHasModifier;
-  }
-
-  // Moves a source into a scratch register, with everything that its modifiers do.
-  ILOperand staged(const ILOperand& from, std::uint32_t scratch) {
-    emit(IL_MOV, {ilDestination(IL_REG_TEMP, scratch), from});
-    return ilSource(IL_REG_TEMP, scratch);
-  }
-
-  void emitInstruction(const FragmentProgramInstruction& instruction, std::uint32_t colour) {
-    const std::uint32_t opcode = plainOpcode(instruction.opcode);
-    InstructionRow row = rowOf(opcode);
-    ILOperand operand[3];
-    for (std::uint32_t i = 0; i < row.sources; i++) operand[i] = source(instruction.source[i]);
-
-    switch (opcode) {
-      case FP_DPH:  // the fourth component counts as 1, whatever its sign
-        modify(operand[0], 0xF000, IL_1 << 12);
-        break;
-      case FP_RSQ:
-        modify(operand[0], ilNegateAll, ilAbsolute);
-        break;
-      case FP_SIN:
-      case FP_COS:  // the chip knows them from -pi to pi
-        emit(IL_REDUCE, {ilDestination(IL_REG_TEMP, result_ + 3), operand[0]});
-        operand[0] = ilSource(IL_REG_TEMP, result_ + 3);
-        break;
-      case FP_LIT: {  // a base below 0 counts as 0
-        operand[0] = staged(operand[0], result_ + 2);
-        const ILOperand zero = ilSource(IL_REG_TEMP, result_ + 2, ilReplicate(IL_0));
-        emit(IL_SELECT, {ilDestination(IL_REG_TEMP, result_ + 2, ilWriteMask(2)), operand[0], operand[0], zero}, IL_GE);
-        break;
-      }
-      case FP_TXP:  // the division comes before the sign
-        if (instruction.source[0].negate) operand[0] = staged(operand[0], result_ + 1);
-        modify(operand[0], 0, divideByW);
-        break;
-      case FP_TXB:
-        operand[1] = operand[0];
-        break;
-      default:
-        break;
-    }
-    if (samplesTexture(opcode)) {
-      const bool shadow = instruction.source[2].extra >= FP_TARGET_SHADOW1D;
-      row.control = instruction.source[1].extra | (shadow ? 1u << 10 : 0);
-    }
-
-    const bool output = instruction.destinationFile == FILE_OUTPUT;
-    const std::uint32_t saturate = isSaturating(instruction.opcode) ? ilSaturate : 0;
-    const ILOperand destination = ilDestination(IL_REG_TEMP, output ? result_ : instruction.destinationSlot,
-                                                ilWriteMask(instruction.writeMask) | saturate);
-    const std::uint32_t token = ilOpcodeToken(row.opcode, row.control);
-    if (opcode == FP_KIL) {
-      ilEmit(stream_, ctx_, token, {operand[0]});
-      return;
-    }
-    if (row.sources == 1) ilEmit(stream_, ctx_, token, {destination, operand[0]});
-    if (row.sources == 2) ilEmit(stream_, ctx_, token, {destination, operand[0], operand[1]});
-    if (row.sources == 3) ilEmit(stream_, ctx_, token, {destination, operand[0], operand[1], operand[2]});
-    if (output) finishOutput(instruction, colour);
-  }
-
-  // Depth is the third component of what the program calls result.depth.
-  void finishOutput(const FragmentProgramInstruction& instruction, std::uint32_t colour) {
-    if (instruction.destinationSlot == 0)
-      emit(IL_COLORCLAMP, {ilDestination(IL_REG_COLOR_OUT, colour, ilWriteMask(instruction.writeMask)),
-                           ilSource(IL_REG_TEMP, result_)});
-    else if (instruction.writeMask & 4)
-      emit(IL_MOV, {ilDestination(IL_REG_DEPTH_OUT, 0, ilWriteMask(1) | ilSaturate),
-                    ilSource(IL_REG_TEMP, result_, ilReplicate(IL_Z))});
-  }
-
-  ContextRecord* ctx_;
-  const ParsedFragmentProgram& parsed_;
-  ILTokenStream& stream_;
-  std::uint32_t result_;  // the first of four scratch registers behind the program's own
-};
+  const bool shadow = instruction.source[2].extra >= FP_TARGET_SHADOW1D;
+  const std::uint32_t control = instruction.source[1].extra | (shadow ? 1u << 10 : 0);
+  const ILOperand to = destination(parsed, instruction);
+  if (opcode == FP_TXB)
+    emit(ctx, stream, IL_TEXLOD, {to, at, at}, control);
+  else
+    emit(ctx, stream, IL_TEX, {to, at}, control);
+}
 
 // ---- The program of a context
 
@@ -290,7 +291,8 @@ bool compile(ContextRecord* ctx, FragmentProgramObject& object, ProgramPrivateDa
   if (!slot) return __glSetError(GL_OUT_OF_MEMORY), false;
   bool compiled;
   if (object.parsed.tokens.empty()) {
-    ILTokenStream stream{};
+    ILTokenStream stream;
+    __glZOXILInitTokenStream(stream);
     translateFragmentProgram(ctx, object.parsed, stream);
     compiled = compileStream(ctx, object, slot, stream) == 0;
   } else {
@@ -319,10 +321,55 @@ void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record) {
 }
 
 void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream) {
-  Translation(ctx, parsed, stream).run();
+  ilAppend(stream, ctx, ilVersionToken);
+  ilAppend(stream, ctx, ilFragmentHeader);
+  __glZOXFPEmitDeclarations(ctx, parsed, stream);
+  defineConstants(ctx, parsed, stream);
+  bool written = false;
+  for (std::size_t i = 0; i < parsed.instructionCount(); i++) {
+    const FragmentProgramInstruction& instruction = parsed.instructions[i];
+    if (samplesTexture(instruction.opcode) || instruction.opcode == FP_KIL)
+      __glZOXFPEmitTextureInstruction(ctx, parsed, stream, instruction);
+    else
+      __glZOXFPEmitALUInstruction(ctx, parsed, stream, instruction);
+    emitOutput(ctx, parsed, stream, instruction, parsed.outputColor[i]);
+    written |= instruction.destinationFile == FILE_OUTPUT;
+  }
+  if (!written) emit(ctx, stream, IL_MOV, {ilDestination(IL_REG_COLOR_OUT, 0, 0), ilSource(IL_REG_TEMP, 0)});
+  emit(ctx, stream, IL_END);
 }
 
-bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
+namespace {
+
+// Of a sampler whose declaration leaves it open.
+std::uint32_t boundTarget(const ContextRecord* ctx, std::uint32_t unit) {
+  const TextureObject* texture = ctx->texture.unit[unit].current;
+  switch (texture ? texture->targetIndex : TEXTURE_1D) {
+    case TEXTURE_1D:
+      return FP_TARGET_1D;
+    case TEXTURE_2D:
+      return FP_TARGET_2D;
+    case TEXTURE_3D:
+      return FP_TARGET_3D;
+    case TEXTURE_CUBE_MAP:
+      return FP_TARGET_CUBE;
+    case TEXTURE_RECTANGLE:
+      return FP_TARGET_RECT;
+    default:
+      return FP_TARGET_NONE;
+  }
+}
+
+// Steps over the instruction and notes whether it writes the depth.
+std::uint32_t __glZOXFPSkipILOperands(std::uint32_t at, ILInstruction& instruction, ParsedFragmentProgram& parsed) {
+  const std::uint32_t next = ilReadInstruction(parsed.tokens, at, instruction);
+  parsed.writesDepth |= instruction.opcode() != IL_DCL && instruction.dst.type() == IL_REG_DEPTH_OUT;
+  return next;
+}
+
+}  // namespace
+
+bool __glZOXFPScanBinaryIL(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
   const std::span<const std::uint32_t> program = parsed.tokens;
   if (ilCheckProgram(program) != IL_FAULT_NONE || !ilProgramKind(program[1])) return false;
   const VaryingUse use = varyingUse(program);
@@ -331,39 +378,18 @@ bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
   parsed.readsPosition = use.position;
   ILInstruction instruction;
   for (std::uint32_t at = ilFirstInstruction; at && at < program.size();) {
-    at = ilReadInstruction(program, at, instruction);
+    at = __glZOXFPSkipILOperands(at, instruction, parsed);
     if (instruction.opcode() == IL_END) break;
-    const std::uint32_t type = instruction.dst.type();
     parsed.usesKill |= instruction.opcode() == IL_KILL;
-    parsed.readsSecondaryColor |= instruction.opcode() == IL_DCL && type == IL_REG_SECONDARY;
-    parsed.writesDepth |= instruction.opcode() != IL_DCL && type == IL_REG_DEPTH_OUT;
+    parsed.readsSecondaryColor |= instruction.opcode() == IL_DCL && instruction.dst.type() == IL_REG_SECONDARY;
     if (instruction.opcode() != IL_DCLSAMPLER) continue;
     const std::uint32_t unit = instruction.token >> 16 & 15, dimension = instruction.token >> 24 & 7;
     const bool rectangle = (instruction.token >> 27 & 3) == 2;
     parsed.unitMask |= 1u << unit;
-    std::uint32_t& target = parsed.unitTarget[unit];
-    target = dimension > 4 ? FP_TARGET_2D : dimension == 2 && rectangle ? FP_TARGET_RECT : dimension;
-    if (dimension) continue;
-    const TextureObject* texture = ctx->texture.unit[unit].current;
-    switch (texture ? texture->targetIndex : TEXTURE_1D) {
-      case TEXTURE_1D:
-        target = FP_TARGET_1D;
-        break;
-      case TEXTURE_2D:
-        target = FP_TARGET_2D;
-        break;
-      case TEXTURE_3D:
-        target = FP_TARGET_3D;
-        break;
-      case TEXTURE_CUBE_MAP:
-        target = FP_TARGET_CUBE;
-        break;
-      case TEXTURE_RECTANGLE:
-        target = FP_TARGET_RECT;
-        break;
-      default:
-        break;
-    }
+    parsed.unitTarget[unit] = !dimension                    ? boundTarget(ctx, unit)
+                              : dimension > 4               ? std::uint32_t{FP_TARGET_2D}
+                              : dimension == 2 && rectangle ? std::uint32_t{FP_TARGET_RECT}
+                                                            : dimension;
   }
   return true;
 }
@@ -371,23 +397,21 @@ bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
 extern "C" {
 
 int __TavikILFSBackDoor(ContextRecord* ctx, FragmentProgramObject* object) {
-  ILTokenStream stream{};
+  ILTokenStream stream;
+  __glZOXILInitTokenStream(stream);
   for (const std::uint32_t token : object->parsed.tokens) ilAppend(stream, ctx, token);
-  return compileStream(ctx, *object, object->compiled[ctx->arbPrograms.contextSlot], stream) != -2;
+  return compileStream(ctx, *object, compiledFor(ctx, *object), stream) != -2;
 }
 
 void __TavikILFSBackDoorLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object) {
-  const std::size_t place = ctx->arbPrograms.contextSlot;
-  const ProgramPrivateData* record = place < object->compiled.size() ? object->compiled[place] : nullptr;
+  const ProgramPrivateData* record = object->compiled[ctx->arbPrograms.contextSlot];
   if (record) __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
 }
 
 int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   const SharedObjects shared(ctx);
   FragmentProgramObject& object = fragmentProgramInUse(ctx);
-  const std::size_t place = ctx->arbPrograms.contextSlot;
-  if (object.compiled.size() <= place) object.compiled.resize(place + 1);
-  ProgramPrivateData*& slot = object.compiled[place];
+  ProgramPrivateData*& slot = compiledFor(ctx, object);
   if (slot && (force || slot->recompile)) discardCompiled(ctx, std::exchange(slot, nullptr));
   if (!slot && !compile(ctx, object, slot)) return 0;
 
@@ -402,8 +426,7 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
 }
 
 void __TavikFPLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object) {
-  const std::size_t place = ctx->arbPrograms.contextSlot;
-  const ProgramPrivateData* record = place < object->compiled.size() ? object->compiled[place] : nullptr;
+  const ProgramPrivateData* record = object->compiled[ctx->arbPrograms.contextSlot];
   if (!record) return;
   __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
   __TavikILFSLoadFog(ctx, &record->scan, &record->work);

@@ -5,7 +5,6 @@
 #include "client/shaders/il/tokens.h"
 
 struct FragmentProgramObject;
-struct FragmentProgramObject;
 struct ParsedFragmentProgram;
 struct ProgramPrivateData;
 
@@ -16,7 +15,7 @@ void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& p
 void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record);
 
 // Finds what a program that was handed over as tokens uses; false for tokens that are no fragment program.
-bool scanTokenProgram(ContextRecord* ctx, ParsedFragmentProgram& parsed);
+bool __glZOXFPScanBinaryIL(ContextRecord* ctx, ParsedFragmentProgram& parsed);
 
 extern "C" {
 // Compiles the bound fragment program for this context, unless that was done before and `force` is 0, brings its

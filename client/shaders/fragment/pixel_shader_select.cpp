@@ -24,12 +24,11 @@ bool programmable(const ContextRecord* ctx) {
 }
 
 void recompileArbPrograms(ContextRecord* ctx) {
-  ProgramNameTable* table = ctx->arbPrograms.programTable;
+  const ProgramNameTable* table = ctx->arbPrograms.programTable;
   if (!table) return;
-  const std::size_t slot = ctx->arbPrograms.contextSlot;
-  const auto mark = [slot](const ProgramEntry* entry) {
-    if (!entry || !entry->fragment || entry->fragment->compiled.size() <= slot) return;
-    if (ProgramPrivateData* record = entry->fragment->compiled[slot]) record->recompile = true;
+  const auto mark = [ctx](const ProgramEntry* entry) {
+    if (!entry || !entry->fragment) return;
+    if (ProgramPrivateData* record = compiledFor(ctx, *entry->fragment)) record->recompile = true;
   };
   for (const auto& [name, entry] : table->entries) mark(entry);
   mark(table->defaultFragment);

@@ -97,7 +97,6 @@ Symbol Symbol::element(int index) const {
   one.freq_ = freq_;
   one.ilId_ = ilId_ + static_cast<std::uint32_t>(index * one.GetRegisterUsed());
   one.isOutOrInOut_ = isOutOrInOut_;
-  one.subElement = index;
   return one;
 }
 

@@ -198,7 +198,6 @@ class Symbol {
   bool isGlobal() const;  // shared by all functions of a stage
 
   std::int32_t arbType = 0;                // GL type
-  std::int32_t subElement = 0;             // which element or column of an array or matrix this is
   std::vector<ShUniformInfo> uniformInfo;  // of a uniform structure: its members
 
  private:

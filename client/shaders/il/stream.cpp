@@ -21,6 +21,8 @@ bool grow(ILTokenStream& stream, ContextRecord* context) {
 }
 }  // namespace
 
+void __glZOXILInitTokenStream(ILTokenStream& stream) { stream = {}; }
+
 void ilAppend(ILTokenStream& stream, ContextRecord* context, std::uint32_t token) {
   if (stream.count == stream.capacity && !grow(stream, context)) {
     stream.failed = true;
@@ -43,5 +45,5 @@ void ilEmit(ILTokenStream& stream, ContextRecord* context, std::uint32_t opcodeT
 
 void ilRelease(ILTokenStream& stream, ContextRecord* context) {
   context->imports.free(stream.tokens);
-  stream = {};
+  __glZOXILInitTokenStream(stream);
 }

@@ -235,6 +235,7 @@ struct ILTokenStream {
   std::span<const std::uint32_t> program() const { return {tokens, count}; }
 };
 
+void __glZOXILInitTokenStream(ILTokenStream& stream);  // it is empty, whatever was there
 void ilAppend(ILTokenStream& stream, ContextRecord* context, std::uint32_t token);
 // The opcode token and its operands, each with the modifier and relative token that its bits 22 and 23 announce.
 void ilEmit(ILTokenStream& stream, ContextRecord* context, std::uint32_t opcodeToken,

@@ -8,7 +8,7 @@ void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* pro
   const auto& tokens = program->link.stage[SH_FRAGMENT].tokens;
   program->fragment = {};
   program->fragment.tokens.assign(tokens.begin(), tokens.end());
-  program->fragment.valid = scanTokenProgram(ctx, program->fragment);
+  program->fragment.valid = __glZOXFPScanBinaryIL(ctx, program->fragment);
 }
 
 int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {

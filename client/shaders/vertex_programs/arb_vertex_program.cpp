@@ -11,6 +11,7 @@
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/state/errors.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
@@ -20,39 +21,55 @@ struct OperationRow {
   std::uint32_t code;  // OPCODE of the text's instruction
   GLenum op;
 };
-constexpr OperationRow operations[] = {{0, GL_OP_MOV_EXT},
-                                       {1, OP_LIT},
-                                       {2, GL_OP_MAX_EXT},  // ABS
-                                       {3, GL_OP_FRAC_EXT},
-                                       {4, GL_OP_FLOOR_EXT},
-                                       {6, GL_OP_RECIP_EXT},
-                                       {7, GL_OP_RECIP_SQRT_EXT},
-                                       {9, GL_OP_EXP_BASE_2_EXT},
-                                       {10, OP_EXP},
-                                       {11, GL_OP_LOG_BASE_2_EXT},
-                                       {12, OP_LOG},
-                                       {16, GL_OP_ADD_EXT},
-                                       {17, GL_OP_SUB_EXT},
-                                       {18, GL_OP_MUL_EXT},
-                                       {19, GL_OP_DOT3_EXT},
-                                       {20, GL_OP_DOT4_EXT},
-                                       {21, GL_OP_DOT4_EXT},  // DPH
-                                       {22, OP_DST},
-                                       {23, GL_OP_MIN_EXT},
-                                       {24, GL_OP_MAX_EXT},
-                                       {25, GL_OP_CROSS_PRODUCT_EXT},
-                                       {28, GL_OP_SET_GE_EXT},
-                                       {31, GL_OP_SET_LT_EXT},
-                                       {34, GL_OP_POWER_EXT},
-                                       {37, GL_OP_MADD_EXT},
-                                       {38, OP_SWIZZLE},  // SWZ
-                                       {42, OP_ARL}};
-constexpr std::uint32_t codeABS = 2, codeDPH = 21, codeSWZ = 38, codeARL = 42;
+constexpr OperationRow operations[] = {{PP_MOV, GL_OP_MOV_EXT},
+                                       {PP_LIT, OP_LIT},
+                                       {PP_ABS, GL_OP_MAX_EXT},
+                                       {PP_FRC, GL_OP_FRAC_EXT},
+                                       {PP_FLR, GL_OP_FLOOR_EXT},
+                                       {PP_RCP, GL_OP_RECIP_EXT},
+                                       {PP_RSQ, GL_OP_RECIP_SQRT_EXT},
+                                       {PP_EX2, GL_OP_EXP_BASE_2_EXT},
+                                       {PP_EXP, OP_EXP},
+                                       {PP_LG2, GL_OP_LOG_BASE_2_EXT},
+                                       {PP_LOG, OP_LOG},
+                                       {PP_ADD, GL_OP_ADD_EXT},
+                                       {PP_SUB, GL_OP_SUB_EXT},
+                                       {PP_MUL, GL_OP_MUL_EXT},
+                                       {PP_DP3, GL_OP_DOT3_EXT},
+                                       {PP_DP4, GL_OP_DOT4_EXT},
+                                       {PP_DPH, GL_OP_DOT4_EXT},
+                                       {PP_DST, OP_DST},
+                                       {PP_MIN, GL_OP_MIN_EXT},
+                                       {PP_MAX, GL_OP_MAX_EXT},
+                                       {PP_XPD, GL_OP_CROSS_PRODUCT_EXT},
+                                       {PP_SGE, GL_OP_SET_GE_EXT},
+                                       {PP_SLT, GL_OP_SET_LT_EXT},
+                                       {PP_POW, GL_OP_POWER_EXT},
+                                       {PP_MAD, GL_OP_MADD_EXT},
+                                       {PP_SWZ, OP_SWIZZLE},
+                                       {PP_ARL, OP_ARL}};
+
+struct ParsedProgram {
+  explicit ParsedProgram(const PPStreamBlock& block)
+      : temporaries(sectionCount(block, PP_TEMPORARIES)),
+        attributes(sectionWords(block, PP_ATTRIBUTES)),
+        parameters(sectionWords(block, PP_PARAMETERS)),
+        outputs(sectionWords(block, PP_OUTPUTS)),
+        parameterArrays(sectionWords(block, PP_PARAMETER_ARRAYS)),
+        options(sectionWords(block, PP_OPTIONS)),
+        operations(operationsOf(block)),
+        constants(constantsOf(block)) {}
+
+  std::uint32_t temporaries;
+  std::span<const std::uint32_t> attributes, parameters, outputs, parameterArrays, options;
+  std::vector<PPOperation> operations;
+  std::vector<std::array<float, 4>> constants;
+};
 
 class Converter {
  public:
-  Converter(ContextRecord* ctx, const PPStream& program, VertexShaderObject& object)
-      : ctx_(ctx), program_(program), object_(object) {}
+  Converter(ContextRecord* ctx, const PPStreamBlock& block, VertexProgramObject& object)
+      : ctx_(ctx), program_(block), object_(object) {}
 
   bool run() {
     if (program_.temporaries) temporaries_ = make(GL_LOCAL_EXT, program_.temporaries);
@@ -67,12 +84,11 @@ class Converter {
   }
 
  private:
-  VertexShaderSymbol* make(GLenum storage, std::size_t count) {
-    VertexShaderSymbol* made =
-        __glVertexShaderAddSymbol(*object_.table, object_.symbols, GL_VECTOR_EXT, storage, false, count);
-    if (!made) throw std::bad_alloc();
-    return made;
+  static VertexShaderSymbol* made(VertexShaderSymbol* symbols) {
+    if (!symbols) throw std::bad_alloc();
+    return symbols;
   }
+  VertexShaderSymbol* make(GLenum storage, std::size_t count) { return made(__glGenSymbols(ctx_, storage, count)); }
 
   VertexShaderSymbol* attribute(std::uint32_t word) {
     const std::uint32_t index = ATTRIBUTE_INDEX.of(word);
@@ -95,7 +111,7 @@ class Converter {
       case ATTRIBUTE_TEXCOORD:
         return bound(VARIANT_TEXCOORD, index);
       case ATTRIBUTE_GENERIC:
-        return index ? bound(VARIANT_ATTRIBUTE, index) : bound(VARIANT_VERTEX);
+        return index ? __glBindVertexAttrib(ctx_, index) : bound(VARIANT_VERTEX);
       default:
         return nullptr;
     }
@@ -103,46 +119,68 @@ class Converter {
 
   // ---- Parameters: the elements of an array lie side by side, all others are there once --------------------------
 
-  void fill(VertexShaderSymbol& symbol, std::uint32_t word) {
-    if (PARAMETER_KIND.of(word) != PARAMETER_CONSTANT) {
-      symbol.binding = word;
-      return;
-    }
-    symbol.storage = GL_LOCAL_CONSTANT_EXT;
-    symbol.set = true;
-    std::ranges::copy(program_.constants[PARAMETER_INDEX.of(word)], symbol.value);
+  static VertexShaderSymbol* entryOf(const ProgramSymbolMap& map, std::uint32_t index) {
+    return index < map.size() ? map[index] : nullptr;
   }
 
-  VertexShaderSymbol* single(std::uint32_t word) {
-    const auto sameValue = [&](std::uint32_t other) {
-      return PARAMETER_KIND.of(other) == PARAMETER_CONSTANT &&
-             std::memcmp(&program_.constants[PARAMETER_INDEX.of(other)], &program_.constants[PARAMETER_INDEX.of(word)],
-                         4 * sizeof(float)) == 0;
-    };
-    const bool constant = PARAMETER_KIND.of(word) == PARAMETER_CONSTANT;
-    for (std::size_t i = 0; i < parameters_.size(); ++i) {
-      const std::uint32_t other = program_.parameters[i];
-      if (parameters_[i] && (constant ? sameValue(other) : sameBinding(word, other))) return parameters_[i];
+  VertexShaderSymbol* known(std::uint32_t word) const {
+    const std::uint32_t index = PARAMETER_INDEX.of(word);
+    switch (PARAMETER_KIND.of(word)) {
+      case PARAMETER_CONSTANT:
+        return __glLookupLocalConstant(*object_.shader, program_.constants[index]);
+      case PARAMETER_ENV:
+        return entryOf(object_.envMap, index);
+      case PARAMETER_LOCAL:
+        return entryOf(object_.localMap, index);
+      default:
+        break;
     }
-    VertexShaderSymbol* symbol = make(GL_INVARIANT_EXT, 1);
-    fill(*symbol, word);
-    return symbol;
+    for (VertexShaderSymbol* symbol : parameters_)
+      if (symbol && PPStreamParamBindingIsEqual(symbol->binding, word)) return symbol;
+    return nullptr;
+  }
+
+  void makeBlock(std::uint32_t first, std::uint32_t count) {
+    const std::uint32_t head = program_.parameters[first], kind = PARAMETER_KIND.of(head);
+    VertexShaderSymbol* block =
+        made(kind == PARAMETER_ENV     ? __glGenEnvParameters(ctx_, count, PARAMETER_INDEX.of(head))
+             : kind == PARAMETER_LOCAL ? __glGenLocalParameters(ctx_, count, PARAMETER_INDEX.of(head))
+                                       : __glGenSymbols(ctx_, GL_INVARIANT_EXT, count));
+    for (std::uint32_t i = 0; i < count; ++i) assign(first + i, block[i]);
+  }
+
+  void assign(std::uint32_t slot, VertexShaderSymbol& symbol) {
+    const std::uint32_t word = program_.parameters[slot], index = PARAMETER_INDEX.of(word);
+    if (!PPStreamParamBindingIsEqual(symbol.binding, word)) __glConvertParameter(symbol, word);
+    switch (PARAMETER_KIND.of(word)) {
+      case PARAMETER_CONSTANT:
+        symbol.set = true;
+        std::ranges::copy(program_.constants[index], symbol.value);
+        break;
+      case PARAMETER_ENV:
+        __glAddVertexProgramSymbolId(object_.envMap, index, &symbol);
+        break;
+      case PARAMETER_LOCAL:
+        __glAddVertexProgramSymbolId(object_.localMap, index, &symbol);
+        break;
+      default:
+        break;
+    }
+    parameters_[slot] = &symbol;
   }
 
   void makeParameters() {
-    const std::vector<std::uint32_t>& words = program_.parameters;
-    parameters_.resize(words.size());
+    const auto count = static_cast<std::uint32_t>(program_.parameters.size());
+    parameters_.resize(count);
     for (const std::uint32_t array : program_.parameterArrays) {
       const std::uint32_t first = ARRAY_FIRST.of(array), last = ARRAY_LAST.of(array);
-      if (last < first || last >= words.size()) continue;
-      VertexShaderSymbol* block = make(GL_INVARIANT_EXT, last - first + 1);
-      for (std::uint32_t i = first; i <= last; ++i) {
-        parameters_[i] = &block[i - first];
-        fill(*parameters_[i], words[i]);
-      }
+      if (first <= last && last < count) makeBlock(first, last - first + 1);
     }
-    for (std::size_t i = 0; i < words.size(); ++i)
-      if (!parameters_[i]) parameters_[i] = single(words[i]);
+    for (std::uint32_t slot = 0; slot < count; ++slot) {
+      if (parameters_[slot]) continue;
+      parameters_[slot] = known(program_.parameters[slot]);
+      if (!parameters_[slot]) makeBlock(slot, 1);
+    }
   }
 
   // ---- Instructions -----------------------------------------------------------------------------------------------
@@ -225,20 +263,29 @@ class Converter {
     const std::uint32_t code = OPCODE.of(operation.operation);
     const auto* row = std::ranges::find(operations, code, &OperationRow::code);
     if (row == std::end(operations)) return false;
-    VertexShaderInstruction instruction = {.op = row->op, .result = result(operation, row->op)};
-    if (!instruction.result.symbol && !instruction.result.output) return false;
-    const std::uint32_t sources = code == codeSWZ ? 1 : code == codeARL ? 1 : SOURCE_COUNT.of(operation.operation);
-    for (std::uint32_t i = 0; i < std::min(sources, 3u); ++i) {
-      instruction.source[i] = source(operation.source[i]);
-      if (!instruction.source[i].symbol) return false;
+    const VertexShaderResult to = result(operation, row->op);
+    if (!to.symbol && !to.output) return false;
+    VertexShaderSource from[3];
+    const std::uint32_t sources = code == PP_SWZ ? 1 : SOURCE_COUNT.of(operation.operation);
+    for (std::uint32_t i = 0; i < sources; ++i) {
+      from[i] = source(operation.source[i]);
+      if (!from[i].symbol) return false;
     }
-    if (code == codeABS) {
-      instruction.source[1] = instruction.source[0];
-      instruction.source[1].select ^= negated;
+    if (code == PP_SWZ) {
+      from[0].select = extendedSelect(operation.source[1]);
+      __glSwizzle(ctx_, to, from[0]);
+    } else if (code == PP_ABS) {
+      from[1] = from[0];
+      from[1].select ^= negated;
+      __glShaderOp2(ctx_, row->op, to, from[0], from[1]);
+    } else if (sources == 1) {
+      __glShaderOp1(ctx_, row->op, to, from[0]);
+    } else if (sources == 2) {
+      if (code == PP_DPH) from[0].select = (from[0].select & 0xFFF) | selectOne << 12;
+      __glShaderOp2(ctx_, row->op, to, from[0], from[1]);
+    } else {
+      __glShaderOp3(ctx_, row->op, to, from[0], from[1], from[2]);
     }
-    if (code == codeDPH) instruction.source[0].select = (instruction.source[0].select & 0xFFF) | selectOne << 12;
-    if (code == codeSWZ) instruction.source[0].select = extendedSelect(operation.source[1]);
-    __glVertexShaderProgramAddInstruction(object_, instruction);
     return true;
   }
 
@@ -246,15 +293,14 @@ class Converter {
   void colorIsBlack() {
     std::uint32_t written = 0;
     for (const PPOperation& operation : program_.operations) {
-      if (OPCODE.of(operation.operation) == codeARL) continue;
+      if (OPCODE.of(operation.operation) == PP_ARL) continue;
       const VertexShaderResult to = result(operation, GL_OP_MOV_EXT);
       if (to.output == GL_OUTPUT_COLOR0_EXT) written |= to.mask;
     }
     constexpr std::uint32_t black = 0x5444;
     if (written != 15)
-      __glVertexShaderProgramAddInstruction(object_, {.op = GL_OP_MOV_EXT,
-                                                      .result = {.output = GL_OUTPUT_COLOR0_EXT, .mask = 15},
-                                                      .source = {{.present = true, .select = black}}});
+      __glShaderOp1(ctx_, GL_OP_MOV_EXT, {.output = GL_OUTPUT_COLOR0_EXT, .mask = 15},
+                    {.present = true, .select = black});
   }
 
   // By the steps of the fixed-function programs, so that both draw the same pixels. The text's first attribute is the
@@ -264,52 +310,106 @@ class Converter {
       return VertexShaderSource{.present = true, .symbol = attributes_[0], .select = component * 0x1111};
     };
     const auto matrix = [this](std::size_t i) { return VertexShaderSource{.present = true, .symbol = parameters_[i]}; };
-    const auto add = [this](const VertexShaderInstruction& i) { __glVertexShaderProgramAddInstruction(object_, i); };
     if (!ctx_->vertexPrograms.ffx.columns) {
       for (std::uint32_t row = 0; row < 4; ++row)
-        add({.op = GL_OP_DOT4_EXT,
-             .result = {.output = GL_OUTPUT_VERTEX_EXT, .mask = 1u << row},
-             .source = {matrix(row), {.present = true, .symbol = attributes_[0]}}});
+        __glShaderOp2(ctx_, GL_OP_DOT4_EXT, {.output = GL_OUTPUT_VERTEX_EXT, .mask = 1u << row}, matrix(row),
+                      {.present = true, .symbol = attributes_[0]});
       return;
     }
-    VertexShaderSymbol* sum = make(GL_LOCAL_EXT, 1);
-    const VertexShaderSource last = {.present = true, .symbol = sum};
-    add({.op = GL_OP_MUL_EXT, .result = {.symbol = sum, .mask = 15}, .source = {matrix(3), each(3)}});
-    add({.op = GL_OP_MADD_EXT, .result = {.symbol = sum, .mask = 15}, .source = {matrix(2), each(2), last}});
-    add({.op = GL_OP_MADD_EXT, .result = {.symbol = sum, .mask = 15}, .source = {matrix(1), each(1), last}});
-    add({.op = GL_OP_MADD_EXT,
-         .result = {.output = GL_OUTPUT_VERTEX_EXT, .mask = 15},
-         .source = {matrix(0), each(0), last}});
+    const VertexShaderResult sum = {.symbol = make(GL_LOCAL_EXT, 1), .mask = 15};
+    const VertexShaderSource last = {.present = true, .symbol = sum.symbol};
+    __glShaderOp2(ctx_, GL_OP_MUL_EXT, sum, matrix(3), each(3));
+    __glShaderOp3(ctx_, GL_OP_MADD_EXT, sum, matrix(2), each(2), last);
+    __glShaderOp3(ctx_, GL_OP_MADD_EXT, sum, matrix(1), each(1), last);
+    __glShaderOp3(ctx_, GL_OP_MADD_EXT, {.output = GL_OUTPUT_VERTEX_EXT, .mask = 15}, matrix(0), each(0), last);
   }
 
   ContextRecord* ctx_;
-  const PPStream& program_;
-  VertexShaderObject& object_;
+  const ParsedProgram program_;
+  VertexProgramObject& object_;
   VertexShaderSymbol *temporaries_ = nullptr, *address_ = nullptr;
   std::vector<VertexShaderSymbol*> attributes_, parameters_;
 };
 
-template <class Container>
-std::int32_t countOf(const Container& container) {
-  return static_cast<std::int32_t>(container.size());
+// An application may have a definition of its own open meanwhile.
+class OpenDefinition {
+ public:
+  OpenDefinition(VertexShaderState& state, VertexShaderObject* object)
+      : state_(state), before_(std::exchange(state.defined, object)) {}
+  ~OpenDefinition() { state_.defined = before_; }
+
+ private:
+  VertexShaderState& state_;
+  VertexShaderObject* before_;
+};
+
+std::int32_t countOf(const PPStreamBlock& block, PPSection section) {
+  return static_cast<std::int32_t>(sectionCount(block, section));
+}
+
+// The back end hears of it when the program in use reads the parameter.
+void storeParameter(ContextRecord* ctx, const ProgramSymbolMap& readers, GLuint index, ProgramParameter* parameter,
+                    const ProgramParameter& value) {
+  if (!parameter || std::memcmp(parameter, &value, sizeof value) == 0) return;
+  *parameter = value;
+  VertexShaderSymbol* symbol = index < readers.size() ? readers[index] : nullptr;
+  if (symbol && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM])
+    callOptional(ctx->chip.vertexShader.setConstantVector, ctx, ctx->vertexPrograms.current, symbol);
+}
+ProgramParameter* envParameter(ContextRecord* ctx, GLuint index) {
+  return parameterAt(ctx->arbPrograms.vertexEnvParameters, ctx->arbPrograms.vertexLimits.envParameters, index);
+}
+ProgramParameter* localParameter(ContextRecord* ctx, GLuint index) {
+  return parameterAt(ctx->arbPrograms.currentVertex->localParameters.data(),
+                     ctx->arbPrograms.vertexLimits.localParameters, index);
 }
 
 }  // namespace
 
-bool glrZOXVPConvertProgram(ContextRecord* ctx, const PPStream& program, VertexShaderObject& object) {
-  object.fromProgram = true;
-  return Converter(ctx, program, object).run();
+void __glAddVertexProgramSymbolId(ProgramSymbolMap& map, std::uint32_t index, VertexShaderSymbol* symbol) {
+  if (map.size() <= index) map.resize(index + 1);
+  map[index] = symbol;
+}
+
+VertexShaderSymbol* __glLookupLocalConstant(const VertexShaderObject& object, const std::array<float, 4>& values) {
+  for (const auto& block : object.symbols.blocks)
+    for (VertexShaderSymbol& symbol : *block)
+      if (symbol.storage == GL_LOCAL_CONSTANT_EXT && std::equal(values.begin(), values.end(), symbol.value))
+        return &symbol;
+  return nullptr;
+}
+
+void glrZOXVPSetCurrentShaderTypeToARBVP(ContextRecord* ctx) { shaderState(ctx).defined->fromProgram = true; }
+
+bool glrZOXVPConvertProgram(ContextRecord* ctx, const PPStreamBlock& block, VertexProgramObject& program) {
+  program.shader = std::make_unique<VertexShaderObject>(shaderState(ctx).table);
+  program.instructions = countOf(block, PP_INSTRUCTIONS);
+  program.temporaries = countOf(block, PP_TEMPORARIES);
+  program.parameters = countOf(block, PP_PARAMETERS);
+  program.attributes = countOf(block, PP_ATTRIBUTES);
+  program.addressRegisters = countOf(block, PP_ADDRESS_REGISTERS);
+  const OpenDefinition definition(shaderState(ctx), program.shader.get());
+  glrZOXVPSetCurrentShaderTypeToARBVP(ctx);
+  return Converter(ctx, block, program).run();
+}
+
+void glrZOXVPFreeProgram(ContextRecord*, VertexProgramObject* program) { delete program; }
+
+ProgramResources glrZOXVPQueryProgramResources(const VertexProgramObject& program) {
+  if (!program.shader) return {};
+  const ProgramCounts& counts = program.shader->counts;
+  return {counts.instructions, counts.invariants + counts.localConstants, counts.locals, counts.variants,
+          program.addressRegisters};
 }
 
 VertexShaderObject* vertexProgramShader(const ContextRecord* ctx) {
   const ProgramEntry* entry = ctx->arbPrograms.currentVertex;
-  return entry && entry->vertex ? entry->vertex->shader.get() : shaderState(ctx).table->emptyProgram.get();
+  return entry && entry->vertex->shader ? entry->vertex->shader.get() : shaderState(ctx).table->emptyProgram.get();
 }
 
 std::int64_t vertexProgramValue(const ProgramEntry& entry, GLenum pname) {
-  static const VertexProgramObject nothing = {};
-  const VertexProgramObject& program = entry.vertex ? *entry.vertex : nothing;
-  const ProgramCounts native = program.shader ? program.shader->counts : ProgramCounts{};
+  const VertexProgramObject& program = *entry.vertex;
+  const ProgramResources native = glrZOXVPQueryProgramResources(program);
   switch (pname) {
     case GL_PROGRAM_INSTRUCTIONS_ARB:
       return program.instructions;
@@ -320,16 +420,17 @@ std::int64_t vertexProgramValue(const ProgramEntry& entry, GLenum pname) {
     case GL_PROGRAM_ATTRIBS_ARB:
       return program.attributes;
     case GL_PROGRAM_ADDRESS_REGISTERS_ARB:
-    case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB:
       return program.addressRegisters;
     case GL_PROGRAM_NATIVE_INSTRUCTIONS_ARB:
       return native.instructions;
     case GL_PROGRAM_NATIVE_TEMPORARIES_ARB:
-      return native.locals;
+      return native.temporaries;
     case GL_PROGRAM_NATIVE_PARAMETERS_ARB:
-      return native.invariants + native.localConstants;
+      return native.parameters;
     case GL_PROGRAM_NATIVE_ATTRIBS_ARB:
-      return native.variants;
+      return native.attributes;
+    case GL_PROGRAM_NATIVE_ADDRESS_REGISTERS_ARB:
+      return native.addressRegisters;
     case GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB:
       return program.shader && program.shader->optimized;
     default:
@@ -339,40 +440,76 @@ std::int64_t vertexProgramValue(const ProgramEntry& entry, GLenum pname) {
 
 extern "C" {
 
-// A text that is refused leaves everything as it was but for the error position and string.
-void __glVertexProgramString(ContextRecord* ctx, GLenum format, std::string_view text) {
-  ProgramEntry& entry = *ctx->arbPrograms.currentVertex;
-  if (entry.vertex && entry.format == format && entry.text == text) return;
-  PPStream stream;
-  if (!__glParseVertexProgramString(ctx, text, ctx->vertexPrograms.ffx.columns, stream))
-    return __glSetError(GL_INVALID_OPERATION);
-  auto made = std::make_unique<VertexProgramObject>();
-  made->shader = std::make_unique<VertexShaderObject>(shaderState(ctx).table);
-  if (!glrZOXVPConvertProgram(ctx, stream, *made->shader)) return __glSetError(GL_INVALID_OPERATION);
-  made->instructions = countOf(stream.operations);
-  made->temporaries = static_cast<std::int32_t>(stream.temporaries);
-  made->parameters = countOf(stream.parameters);
-  made->attributes = countOf(stream.attributes);
-  made->addressRegisters = static_cast<std::int32_t>(stream.addressRegisters);
-  std::string copy(text);
+void __glEarlyInitVertexProgramObjects(ContextRecord* ctx) {
+  ctx->arbPrograms.vertexLimits = {.instructions = 1024,
+                                   .nativeInstructions = 1024,
+                                   .temporaries = 256,
+                                   .nativeTemporaries = 256,
+                                   .parameters = 256,
+                                   .nativeParameters = 256,
+                                   .attributes = 32,
+                                   .nativeAttributes = 32,
+                                   .localParameters = maxVertexEnvParameters,
+                                   .envParameters = maxVertexEnvParameters};
+  ctx->arbPrograms.programTable->defaultVertex = newProgram(ctx, GL_VERTEX_PROGRAM_ARB, 0);
+}
 
-  const std::unique_ptr<VertexProgramObject> before(std::exchange(entry.vertex, made.release()));
-  entry.format = format;
-  entry.length = static_cast<std::int32_t>(text.size());
-  entry.text = std::move(copy);
-  VertexShaderObject& shader = *entry.vertex->shader;
+void __glInitVertexProgramObjects(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  __glBindVertexProgramObject(ctx, ctx->arbPrograms.programTable->defaultVertex);
+  callOptional(ctx->chip.initVertexProgramState, ctx);
+}
+
+void __glFreeVertexProgramObjects(ContextRecord* ctx) {
+  releaseProgram(ctx, std::exchange(ctx->arbPrograms.currentVertex, nullptr));
+}
+
+void __TavikTCLVPInitState(ContextRecord* ctx) {
+  FragmentProgramLimits& limits = ctx->arbPrograms.vertexLimits;
+  limits.nativeInstructions = limits.nativeParameters = 256;
+  limits.nativeTemporaries = 32;
+  limits.nativeAttributes = 16;
+}
+
+void __glInitVertexProgramObject(ContextRecord*, ProgramEntry* entry) { entry->vertex = new VertexProgramObject{}; }
+void __glFreeVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
+  glrZOXVPFreeProgram(ctx, std::exchange(entry->vertex, nullptr));
+}
+
+void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
+  if (!replaceBound(ctx, ctx->arbPrograms.currentVertex, entry)) return;
   followCurrentShader(ctx);
-  definitionChanged(ctx, shader);
-  callOptional(ctx->chip.vertexShader.preOptimizeProgram, ctx, &shader);
-  if (ctx->chip.vertexShader.compileProgram) ctx->chip.vertexShader.compileProgram(ctx, &shader);
   if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
-void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry*) { followCurrentShader(ctx); }
+void __glSetVertexProgramEnvParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {
+  storeParameter(ctx, ctx->arbPrograms.currentVertex->vertex->envMap, index, envParameter(ctx, index), value);
+}
+void __glSetVertexProgramLocalParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {
+  storeParameter(ctx, ctx->arbPrograms.currentVertex->vertex->localMap, index, localParameter(ctx, index), value);
+}
+const ProgramParameter* __glGetVertexProgramEnvParameter(ContextRecord* ctx, GLuint index) {
+  return envParameter(ctx, index);
+}
+const ProgramParameter* __glGetVertexProgramLocalParameter(ContextRecord* ctx, GLuint index) {
+  return localParameter(ctx, index);
+}
 
-void __glFreeVertexProgramObject(ContextRecord*, ProgramEntry* entry) { delete std::exchange(entry->vertex, nullptr); }
+// A text that is refused leaves everything as it was but for the error position and string.
+void __glVertexProgramString(ContextRecord* ctx, GLenum format, std::string_view text) {
+  ProgramEntry& entry = *ctx->arbPrograms.currentVertex;
+  if (entry.length >= 0 && entry.format == format && entry.text == text) return;
+  const PPStreamBlock block = __glParseVertexProgramString(ctx, text);
+  if (block.empty()) return __glSetError(GL_INVALID_OPERATION);
+  auto made = std::make_unique<VertexProgramObject>();
+  if (!glrZOXVPConvertProgram(ctx, block, *made)) return __glSetError(GL_INVALID_OPERATION);
+  std::string copy(text);
 
-void __glVertexProgramParameterChanged(ContextRecord* ctx, int, GLuint) {
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
+  VertexProgramObject* const before = std::exchange(entry.vertex, made.release());
+  entry.format = format;
+  entry.length = static_cast<std::int32_t>(text.size());
+  entry.text = std::move(copy);
+  finishDefinition(ctx, *entry.vertex->shader);
+  glrZOXVPFreeProgram(ctx, before);
 }
 }

@@ -71,4 +71,6 @@ bool vertexShaderRefused(ContextRecord* ctx);
 extern "C" {
 void __ZOXTCLVSAddResidentShader(ContextRecord* ctx, EngineProgram* program);
 int __ZOXTCLVSRemoveResidentShader(ContextRecord* ctx, EngineProgram* program);  // 1: it was there
+void __glZOXTCLVSSetSymbolNoop(ContextRecord* ctx, VertexShaderObject* object, VertexShaderSymbol* symbol);
+void __glZOXTCLVSUpdateShaderStatePunt(ContextRecord* ctx);
 }

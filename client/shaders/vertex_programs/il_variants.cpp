@@ -49,6 +49,15 @@ void*& privateOf(const ContextRecord* ctx, VertexShaderObject& object) {
   return object.privates[slot];
 }
 
+ILVertexShaderVariant* ILVSLookupCachedShader(const ILVSVariantCache& cache, std::uint32_t key) {
+  const auto found = std::ranges::find(cache.variants, key, [](const auto& variant) { return variant->key; });
+  return found == cache.variants.end() ? nullptr : found->get();
+}
+ILVertexShaderVariant* __glZOXTCLVSCacheShader(ILVSVariantCache& cache,
+                                               std::unique_ptr<ILVertexShaderVariant> variant) {
+  return cache.variants.emplace_back(std::move(variant)).get();
+}
+
 ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, VertexShaderObject& object,
                                                         ILVSVariantCache& cache, std::uint32_t key) {
   auto variant = std::make_unique<ILVertexShaderVariant>();
@@ -64,7 +73,7 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   if (program.compiledProgram)
     object.counts.instructions = static_cast<std::int32_t>(program.compiledProgram->instructionCount);
   object.optimized = !program.failed;
-  return cache.variants.emplace_back(std::move(variant)).get();
+  return __glZOXTCLVSCacheShader(cache, std::move(variant));
 }
 
 ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object) try {
@@ -73,9 +82,9 @@ ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object)
   ILVSVariantCache& cache = *static_cast<ILVSVariantCache*>(made);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
   if (cache.current && cache.current->key == key) return cache.current;
-  const auto found = std::ranges::find(cache.variants, key, [](const auto& variant) { return variant->key; });
-  return cache.current =
-             found != cache.variants.end() ? found->get() : __glRecompileVertexShaderProgram(ctx, object, cache, key);
+  cache.current = ILVSLookupCachedShader(cache, key);
+  if (!cache.current) cache.current = __glRecompileVertexShaderProgram(ctx, object, cache, key);
+  return cache.current;
 } catch (const std::bad_alloc&) {
   return nullptr;
 }
@@ -87,6 +96,14 @@ void loadInterpreter(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
     const auto word = [&](int c) { return std::bit_cast<std::uint32_t>(variant.values[i].v[c]); };
     __glSetILConstFloat(ctx, machine, static_cast<int>(i), word(0), word(1), word(2), word(3));
   }
+}
+
+// The processor fetches all constants before each draw, so it need not hear of new ones.
+void installSetters(ContextRecord* ctx, bool chipRuns) {
+  VertexShaderHooks& hooks = ctx->chip.vertexShader;
+  hooks.setConstantScalar = chipRuns ? __glZOXTCLVSSetConstantScalarFast : __glZOXTCLVSSetSymbolNoop;
+  hooks.setConstantVector = chipRuns ? __glZOXTCLVSSetConstantVectorFast : __glZOXTCLVSSetSymbolNoop;
+  hooks.setConstantMatrix = chipRuns ? __glZOXTCLVSSetConstantMatrixFast : __glZOXTCLVSSetSymbolNoop;
 }
 
 }  // namespace
@@ -173,6 +190,8 @@ void __glZOXTCLVSFreeShaderProgram(ContextRecord* ctx, VertexShaderObject* objec
 }
 
 void __glZOXTCLVSPreOptimizeProgram(ContextRecord*, VertexShaderObject*) {}
+// A symbol that nobody reads needs no place for its values.
+void __glZOXTCLVSPostOptimizeProgram(ContextRecord*, VertexShaderObject*) {}
 
 std::uint8_t __glZOXTCLVSCompileProgram(ContextRecord* ctx, VertexShaderObject* object) {
   const ILVertexShaderVariant* variant = variantOf(ctx, *object);
@@ -184,7 +203,9 @@ void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   freeRetired(ctx);
   ILVertexShaderVariant* variant = variantInUse(ctx);
-  if (!variant || variant->program.failed) return;  // the next look at what the chip can draw finds out
+  const bool runs = variant && !variant->program.failed;
+  installSetters(ctx, runs);
+  if (!runs) return;  // the next look at what the chip can draw finds out
   ILVertexProgram& program = variant->program;
   const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
@@ -214,10 +235,12 @@ void __glZOXTCLVSLoadProgram(ContextRecord* ctx, VertexShaderObject*) {
   loadInterpreter(ctx, *variant);
 }
 
+void __glZOXTCLVSUpdateShaderStatePunt(ContextRecord* ctx) { __glZOXTCLVSLoadProgram(ctx, nullptr); }
+
 void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
-  __glZOXTCLVSLoadProgram(ctx, nullptr);
+  __glZOXTCLVSUpdateShaderStatePunt(ctx);
 }
 
 void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
@@ -261,6 +284,8 @@ void __glZOXTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, 
 void __glZOXTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {
   constantChanged(ctx);
 }
+
+void __glZOXTCLVSSetSymbolNoop(ContextRecord*, VertexShaderObject*, VertexShaderSymbol*) {}
 
 // Variants are those of the next vertex.
 void __TavikTCLVSSetVariantScalarFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {

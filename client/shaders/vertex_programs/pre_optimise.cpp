@@ -22,56 +22,6 @@ bool sameTarget(const VertexShaderResult& a, const VertexShaderResult& b) {
   return a.symbol == b.symbol && a.output == b.output;
 }
 
-bool worksLaneByLane(GLenum op) {
-  switch (op) {
-    case GL_OP_DOT3_EXT:
-    case GL_OP_DOT4_EXT:
-    case GL_OP_CROSS_PRODUCT_EXT:
-    case GL_OP_MULTIPLY_MATRIX_EXT:
-    case GL_OP_EXP_BASE_2_EXT:
-    case GL_OP_LOG_BASE_2_EXT:
-    case GL_OP_POWER_EXT:
-    case GL_OP_RECIP_EXT:
-    case GL_OP_RECIP_SQRT_EXT:
-    case GL_OP_INDEX_EXT:
-    case OP_EXTRACT:
-    case OP_LIT:
-    case OP_DST:
-    case OP_EXP:
-    case OP_LOG:
-    case OP_ARL:
-      return false;
-    default:
-      return true;
-  }
-}
-
-// The components of a symbol that an instruction may read.
-std::uint32_t readBy(const VertexShaderInstruction& i, const VertexShaderSymbol* symbol) {
-  std::uint32_t components = 0;
-  const bool byLane = worksLaneByLane(i.op) && !isScalar(i.result.symbol);
-  for (const VertexShaderSource& source : i.source) {
-    if (source.symbol != symbol || !symbol) continue;
-    if (isScalar(symbol)) return 1;
-    for (unsigned lane = 0; lane < 4; ++lane) {
-      const std::uint32_t nibble = source.select >> 4 * lane & 15;
-      if ((!byLane || i.result.mask >> lane & 1) && (nibble & 7) < 4) components |= 1u << (nibble & 3);
-    }
-  }
-  return components;
-}
-
-// What comes out when a source that was already selected from is selected from once more.
-std::uint32_t ComposeSwizzle(std::uint32_t select, std::uint32_t inner, bool ofScalar) {
-  std::uint32_t result = 0;
-  for (unsigned shift = 0; shift < 16; shift += 4) {
-    const std::uint32_t nibble = select >> shift & 15;
-    const std::uint32_t from = ofScalar ? inner & 15 : inner >> 4 * (nibble & 3) & 15;
-    result |= ((nibble & 7) < 4 ? from ^ (nibble & 8) : nibble) << shift;
-  }
-  return result;
-}
-
 class PreOptimiser {
  public:
   explicit PreOptimiser(std::vector<VertexShaderInstruction>& code) : code_(code) {}
@@ -89,7 +39,7 @@ class PreOptimiser {
   // Is a component of the symbol read from here on before it is written again?
   bool isRead(std::size_t from, const VertexShaderSymbol* symbol, std::uint32_t components) const {
     for (; from < code_.size() && components; ++from) {
-      if (readBy(code_[from], symbol) & components) return true;
+      if (__glVertexShaderDetermineComponentUsage(code_[from], symbol) & components) return true;
       if (code_[from].result.symbol == symbol) components &= ~written(code_[from]);
     }
     return false;
@@ -101,7 +51,7 @@ class PreOptimiser {
       VertexShaderResult& result = code_[i].result;
       if (result.symbol && !isLocal(result.symbol)) continue;
       for (std::size_t j = i + 1; j < code_.size() && result.mask; ++j) {
-        if (readBy(code_[j], result.symbol)) break;
+        if (__glVertexShaderDetermineComponentUsage(code_[j], result.symbol)) break;
         if (sameTarget(code_[j].result, result)) result.mask &= isScalar(result.symbol) ? 0 : ~code_[j].result.mask;
       }
       if (!result.mask) remove(i--);
@@ -118,8 +68,10 @@ class PreOptimiser {
           move.source[0].relative)
         continue;
       std::size_t j = i + 1;
-      while (j < code_.size() && code_[j].result.symbol != target && !readBy(code_[j], target)) ++j;
-      if (j == code_.size() || !isCopy(code_[j]) || readBy(code_[j], target)) continue;
+      while (j < code_.size() && code_[j].result.symbol != target &&
+             !__glVertexShaderDetermineComponentUsage(code_[j], target))
+        ++j;
+      if (j == code_.size() || !isCopy(code_[j]) || __glVertexShaderDetermineComponentUsage(code_[j], target)) continue;
       if ((move.result.mask | code_[j].result.mask) != all) continue;
       VertexShaderInstruction& rest = code_[j];
       std::uint32_t select = rest.source[0].select;
@@ -177,7 +129,9 @@ class PreOptimiser {
         missing &= ~written(i);
         if (!missing) return j;
       }
-      if (readBy(i, from) || readBy(i, copy.result.symbol)) return at;
+      if (__glVertexShaderDetermineComponentUsage(i, from) ||
+          __glVertexShaderDetermineComponentUsage(i, copy.result.symbol))
+        return at;
     }
     return at;
   }
@@ -197,11 +151,12 @@ class PreOptimiser {
       if (overwritten && isRead(end + 1, to, wholeOf(to) & ~(code_[end].result.symbol == to ? written(code_[end]) : 0)))
         continue;
       std::uint32_t inner = copy.source[0].select;
-      if (extract) inner = (inner >> 4 * copy.component & 15) * 0x1111;
+      if (extract) inner >>= 4 * copy.component;
+      if (isScalar(to)) inner = (inner & 15) * 0x1111;
       for (std::size_t j = i + 1; j < code_.size() && j <= end; ++j)
         for (VertexShaderSource& source : code_[j].source) {
           if (source.symbol != to) continue;
-          source.select = ComposeSwizzle(source.select, inner, isScalar(to));
+          source.select = ComposeSwizzle(source.select, inner);
           source.symbol = copy.source[0].symbol;
         }
       remove(i--);
@@ -216,8 +171,5 @@ class PreOptimiser {
 }  // namespace
 
 void __ZOXTCLVSPreOptimizeProgram(ContextRecord*, VertexShaderObject* object) {
-  const bool indexes = std::ranges::any_of(object->instructions, [](const VertexShaderInstruction& i) {
-    return i.op == GL_OP_INDEX_EXT && i.source[1].symbol && i.source[1].symbol->storage == GL_LOCAL_EXT;
-  });
-  if (!indexes) PreOptimiser(object->instructions).run();
+  if (!indexesLocals(*object)) PreOptimiser(object->instructions).run();
 }

@@ -25,12 +25,12 @@ TEST(PreOptimiser, LeavesOutWhatNobodyNeeds) {
   ProgramContext context;
   ContextRecord* ctx = context.get();
   for (const auto& c : cases) {
-    PPStream stream;
     const std::string text = "!!ARBvp1.0\nTEMP t, u;" + std::string(c.text) + "END";
-    ASSERT_TRUE(__glParseVertexProgramString(ctx, text, false, stream)) << c.text;
-    VertexShaderObject object(shaderState(ctx).table);
-    ASSERT_TRUE(glrZOXVPConvertProgram(ctx, stream, object));
-    __ZOXTCLVSPreOptimizeProgram(ctx, &object);
-    EXPECT_EQ(object.instructions.size(), c.left) << c.text;
+    const PPStreamBlock block = __glParseVertexProgramString(ctx, text);
+    ASSERT_FALSE(block.empty()) << c.text;
+    VertexProgramObject program = {};
+    ASSERT_TRUE(glrZOXVPConvertProgram(ctx, block, program));
+    __ZOXTCLVSPreOptimizeProgram(ctx, program.shader.get());
+    EXPECT_EQ(program.shader->instructions.size(), c.left) << c.text;
   }
 }

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/setter.h"
@@ -123,7 +124,7 @@ bool __glVertexShaderResolveOperand(const ContextRecord* ctx, const VertexShader
 // The context, with a definition open.
 ContextRecord* definingContext() {
   ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx || shaderState(ctx).defining) return ctx;
+  if (!ctx || shaderState(ctx).defined) return ctx;
   __glSetError(GL_INVALID_OPERATION);
   return nullptr;
 }
@@ -132,7 +133,7 @@ ContextRecord* definingContext() {
 bool append(ContextRecord* ctx, VertexShaderInstruction instruction, GLuint result,
             std::initializer_list<GLuint> sources) {
   const SharedObjects shared(ctx);
-  VertexShaderObject& object = *shaderState(ctx).bound;
+  VertexShaderObject& object = *shaderState(ctx).defined;
   if (!instruction.result.mask) instruction.result.mask = 15;
   if (!resolveResult(ctx, object, result, instruction.result)) return false;
   VertexShaderSource* to = instruction.source;
@@ -212,7 +213,62 @@ void __glVertexShaderProgramAddInstruction(VertexShaderObject& object, const Ver
   }
   for (const VertexShaderSource& source : instruction.source)
     if (source.symbol && !object.symbols.find(source.symbol->id))
-      for (VertexShaderSymbol& symbol : *source.symbol->block) object.readSymbols.emplace(symbol.id, &symbol);
+      __glVertexShaderAddGlobalSymbol(object, *source.symbol);
+}
+
+void __glVertexShaderAddGlobalSymbol(VertexShaderObject& object, const VertexShaderSymbol& symbol) {
+  for (VertexShaderSymbol& one : *symbol.block) object.readSymbols.emplace(one.id, &one);
+}
+
+void __glVertexShaderFreeSymbolTable(SymbolTable& symbols) { symbols = {}; }
+
+// ---- For ARB programs -----------------------------------------------------------------------------------------------
+
+void __glShaderOp1(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a) {
+  __glShaderOp3(ctx, op, result, a, {}, {});
+}
+void __glShaderOp2(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a,
+                   const VertexShaderSource& b) {
+  __glShaderOp3(ctx, op, result, a, b, {});
+}
+void __glShaderOp3(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a,
+                   const VertexShaderSource& b, const VertexShaderSource& c) {
+  VertexShaderObject* object = shaderState(ctx).defined;
+  if (!object) return __glSetError(GL_INVALID_OPERATION);
+  __glVertexShaderProgramAddInstruction(*object, {.op = op, .result = result, .source = {a, b, c}});
+}
+void __glSwizzle(ContextRecord* ctx, const VertexShaderResult& result, const VertexShaderSource& in) {
+  __glShaderOp1(ctx, OP_SWIZZLE, result, in);
+}
+
+VertexShaderSymbol* __glGenSymbols(ContextRecord* ctx, GLenum storage, std::size_t count) {
+  const VertexShaderState& state = shaderState(ctx);
+  if (!state.defined) return __glSetError(GL_INVALID_OPERATION), nullptr;
+  return __glVertexShaderAddSymbol(*state.table, state.defined->symbols, GL_VECTOR_EXT, storage, false, count);
+}
+
+static VertexShaderSymbol* genParameters(ContextRecord* ctx, ParameterKind kind, std::size_t count,
+                                         std::uint32_t first) {
+  VertexShaderSymbol* symbols = __glGenSymbols(ctx, GL_INVARIANT_EXT, count);
+  for (std::uint32_t i = 0; symbols && i < count; ++i)
+    __glConvertParameter(symbols[i], PARAMETER_KIND(kind) | PARAMETER_INDEX(first + i));
+  return symbols;
+}
+VertexShaderSymbol* __glGenEnvParameters(ContextRecord* ctx, std::size_t count, std::uint32_t first) {
+  return genParameters(ctx, PARAMETER_ENV, count, first);
+}
+VertexShaderSymbol* __glGenLocalParameters(ContextRecord* ctx, std::size_t count, std::uint32_t first) {
+  return genParameters(ctx, PARAMETER_LOCAL, count, first);
+}
+
+VertexShaderSymbol* __glBindVertexAttrib(ContextRecord* ctx, std::uint32_t index) {
+  return __glBindParameterSymbol(ctx, VARIANT_ATTRIBUTE, index, GL_VECTOR_EXT, GL_VARIANT_EXT);
+}
+
+void __glConvertParameter(VertexShaderSymbol& symbol, std::uint32_t word) {
+  const bool constant = PARAMETER_KIND.of(word) == PARAMETER_CONSTANT;
+  symbol.storage = constant ? GL_LOCAL_CONSTANT_EXT : GL_INVARIANT_EXT;
+  symbol.binding = constant ? 0 : word;
 }
 
 extern "C" {
@@ -225,10 +281,10 @@ GLuint __glim_GenSymbolsEXT(GLenum dataType, GLenum storage, GLenum range, GLuin
   const SharedObjects shared(ctx);
   VertexShaderState& state = shaderState(ctx);
   const bool ofObject = storage == GL_LOCAL_CONSTANT_EXT || storage == GL_LOCAL_EXT;
-  if (ofObject && !state.defining) return 0;
+  if (ofObject && !state.defined) return 0;
   const VertexShaderSymbol* first =
-      __glVertexShaderAddSymbol(*state.table, ofObject ? state.bound->symbols : state.table->symbols, dataType, storage,
-                                range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));
+      __glVertexShaderAddSymbol(*state.table, ofObject ? state.defined->symbols : state.table->symbols, dataType,
+                                storage, range == GL_NORMALIZED_RANGE_EXT, std::max<GLuint>(count, 1));
   return first ? first->id : 0;
 }
 

@@ -30,15 +30,18 @@ void retirePrivates(VertexShaderObject& object) {
     if (void* made = std::exchange(object.privates[i], nullptr)) object.table->slots[i].retired.push_back(made);
 }
 
-void __glVertexShaderFreeProgram(ContextRecord*, VertexShaderObject& object) {
-  retirePrivates(object);
-  object.instructions.clear();
-  object.symbols = {};
-  object.readSymbols.clear();
+void __glVertexShaderInitProgram(ContextRecord*, VertexShaderObject& object) {
+  object.fromProgram = object.optimized = false;
   object.outputs = 0;
   std::ranges::fill(object.texCoordsWritten, 0);
   object.counts = {};
-  object.optimized = false;
+}
+
+void __glVertexShaderFreeProgram(ContextRecord*, VertexShaderObject& object) {
+  retirePrivates(object);
+  object.instructions.clear();
+  __glVertexShaderFreeSymbolTable(object.symbols);
+  object.readSymbols.clear();
 }
 
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
@@ -61,9 +64,16 @@ void followCurrentShader(ContextRecord* ctx) {
   if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
 }
 
-void definitionChanged(ContextRecord* ctx, VertexShaderObject& object) {
+void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {
   retirePrivates(object);
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, UPDATE_VERTEX_SHADER, reinterpret_cast<std::uintptr_t>(&object));
+  __glVertexShaderGenericOptimizeProgram(ctx, object);
+  VertexShaderHooks& chip = ctx->chip.vertexShader;
+  callOptional(chip.preOptimizeProgram, ctx, &object);
+  if (chip.compileProgram) chip.compileProgram(ctx, &object);
+  callOptional(chip.postOptimizeProgram, ctx, &object);
+  followCurrentShader(ctx);
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
 namespace {
@@ -160,7 +170,7 @@ void __glShareVertexShaders(ContextRecord* ctx, ContextRecord* other) {
   if (state.table == table) return;
   leaveTable(ctx);
   state.table = table;
-  state.defining = false;
+  state.defined = nullptr;
   const auto free = std::ranges::find(table->slots, nullptr, &VertexShaderTable::Slot::context);
   state.slot = static_cast<std::uint32_t>(free - table->slots.begin());
   if (free == table->slots.end())
@@ -185,7 +195,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   VertexShaderState& state = shaderState(ctx);
   const SharedObjects shared(ctx);
   if (state.bound->name == name) return;
-  if (state.defining) return __glSetError(GL_INVALID_OPERATION);
+  if (state.defined) return __glSetError(GL_INVALID_OPERATION);
   VertexShaderObject* object = __glLookupVertexShader(ctx, name);
   if (!object) {
     try {
@@ -232,25 +242,20 @@ void __glim_BeginVertexShaderEXT() {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   VertexShaderState& state = shaderState(ctx);
-  if (state.defining) return __glSetError(GL_INVALID_OPERATION);
-  state.defining = true;
+  if (state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  __glVertexShaderFreeProgram(ctx, *state.bound);
+  state.defined = state.bound;
+  __glVertexShaderFreeProgram(ctx, *state.defined);
+  __glVertexShaderInitProgram(ctx, *state.defined);
 }
 
 void __glim_EndVertexShaderEXT() {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   VertexShaderState& state = shaderState(ctx);
-  if (!state.defining) return __glSetError(GL_INVALID_OPERATION);
-  state.defining = false;
+  if (!state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  definitionChanged(ctx, *state.bound);
-  VertexShaderHooks& chip = ctx->chip.vertexShader;
-  callOptional(chip.preOptimizeProgram, ctx, state.bound);
-  if (chip.compileProgram) chip.compileProgram(ctx, state.bound);
-  followCurrentShader(ctx);
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+  finishDefinition(ctx, *std::exchange(state.defined, nullptr));
 }
 }
 

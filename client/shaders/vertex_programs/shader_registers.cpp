@@ -12,9 +12,7 @@ ShaderRegisters::ShaderRegisters(ContextRecord* ctx, const VertexShaderObject& o
   variant.counts = {};
   __TavikTCLVSAssignInputRegisters();
   __TavikTCLVSAllocateOperandConstants();
-  indexesLocals_ = std::ranges::any_of(object.instructions, [](const VertexShaderInstruction& i) {
-    return i.op == GL_OP_INDEX_EXT && i.source[1].symbol && i.source[1].symbol->storage == GL_LOCAL_EXT;
-  });
+  indexesLocals_ = indexesLocals(object);
 }
 
 void ShaderRegisters::finish() {

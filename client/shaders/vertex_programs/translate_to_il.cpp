@@ -16,33 +16,33 @@ struct OperationRow {
   unsigned sources;
 };
 // What is missing has its own way below.
-constexpr OperationRow operations[] = {{GL_OP_DOT3_EXT, IL_DP3, 0, 2},
-                                       {GL_OP_DOT4_EXT, IL_DP4, 0, 2},
-                                       {GL_OP_MUL_EXT, IL_MUL, 0, 2},
-                                       {GL_OP_ADD_EXT, IL_ADD, 0, 2},
-                                       {GL_OP_MADD_EXT, IL_MAD, 0, 3},
-                                       {GL_OP_FRAC_EXT, IL_FRC, 0, 1},
-                                       {GL_OP_MAX_EXT, IL_MAX, 0, 2},
-                                       {GL_OP_MIN_EXT, IL_MIN, 0, 2},
-                                       {GL_OP_SET_GE_EXT, IL_SET, IL_GE, 2},
-                                       {GL_OP_SET_LT_EXT, IL_SET, IL_LT, 2},
-                                       {GL_OP_CLAMP_EXT, IL_CLAMP, 0, 3},
-                                       {GL_OP_FLOOR_EXT, IL_FLR, 0, 1},
-                                       {GL_OP_ROUND_EXT, IL_ROUND, 0, 1},
-                                       {GL_OP_EXP_BASE_2_EXT, IL_EXP2, 0, 1},
-                                       {GL_OP_LOG_BASE_2_EXT, IL_LOG2, 0, 1},
-                                       {GL_OP_POWER_EXT, IL_POW, 0, 2},
-                                       {GL_OP_RECIP_EXT, IL_RCP, IL_ZERO_LARGE, 1},
-                                       {GL_OP_RECIP_SQRT_EXT, IL_RSQ, IL_ZERO_LARGE, 1},
-                                       {GL_OP_SUB_EXT, IL_SUB, 0, 2},
-                                       {GL_OP_CROSS_PRODUCT_EXT, IL_CRS, 0, 2},
-                                       {GL_OP_MOV_EXT, IL_MOV, 0, 1},
-                                       {OP_SWIZZLE, IL_MOV, 0, 1},
-                                       {OP_WRITE_MASK, IL_MOV, 0, 1},
-                                       {OP_LIT, IL_LIT, 0, 1},
-                                       {OP_DST, IL_DST, 0, 2},
-                                       {OP_EXP, IL_EXPP, 0, 1},
-                                       {OP_ARL, IL_MOVA, 0, 1}};
+constexpr OperationRow ILVSOperationTable[] = {{GL_OP_DOT3_EXT, IL_DP3, 0, 2},
+                                               {GL_OP_DOT4_EXT, IL_DP4, 0, 2},
+                                               {GL_OP_MUL_EXT, IL_MUL, 0, 2},
+                                               {GL_OP_ADD_EXT, IL_ADD, 0, 2},
+                                               {GL_OP_MADD_EXT, IL_MAD, 0, 3},
+                                               {GL_OP_FRAC_EXT, IL_FRC, 0, 1},
+                                               {GL_OP_MAX_EXT, IL_MAX, 0, 2},
+                                               {GL_OP_MIN_EXT, IL_MIN, 0, 2},
+                                               {GL_OP_SET_GE_EXT, IL_SET, IL_GE, 2},
+                                               {GL_OP_SET_LT_EXT, IL_SET, IL_LT, 2},
+                                               {GL_OP_CLAMP_EXT, IL_CLAMP, 0, 3},
+                                               {GL_OP_FLOOR_EXT, IL_FLR, 0, 1},
+                                               {GL_OP_ROUND_EXT, IL_ROUND, 0, 1},
+                                               {GL_OP_EXP_BASE_2_EXT, IL_EXP2, 0, 1},
+                                               {GL_OP_LOG_BASE_2_EXT, IL_LOG2, 0, 1},
+                                               {GL_OP_POWER_EXT, IL_POW, 0, 2},
+                                               {GL_OP_RECIP_EXT, IL_RCP, IL_ZERO_LARGE, 1},
+                                               {GL_OP_RECIP_SQRT_EXT, IL_RSQ, IL_ZERO_LARGE, 1},
+                                               {GL_OP_SUB_EXT, IL_SUB, 0, 2},
+                                               {GL_OP_CROSS_PRODUCT_EXT, IL_CRS, 0, 2},
+                                               {GL_OP_MOV_EXT, IL_MOV, 0, 1},
+                                               {OP_SWIZZLE, IL_MOV, 0, 1},
+                                               {OP_WRITE_MASK, IL_MOV, 0, 1},
+                                               {OP_LIT, IL_LIT, 0, 1},
+                                               {OP_DST, IL_DST, 0, 2},
+                                               {OP_EXP, IL_EXPP, 0, 1},
+                                               {OP_ARL, IL_MOVA, 0, 1}};
 
 class Translator {
  public:
@@ -180,8 +180,8 @@ class Translator {
       default:
         break;
     }
-    const auto* row = std::ranges::find(operations, i.op, &OperationRow::op);
-    if (row == std::end(operations)) return void(fail());
+    const auto* row = std::ranges::find(ILVSOperationTable, i.op, &OperationRow::op);
+    if (row == std::end(ILVSOperationTable)) return void(fail());
     const ILOperand to = destination(i.result);
     if (row->sources == 1)
       write(row->opcode, row->control, to, {source(s[0])});

@@ -86,7 +86,7 @@ const VertexArrayDescriptor* arrayInPlace(ContextRecord* ctx, GLuint id) {
 }
 
 template <class Value>
-void arrayObject(GLuint id, GLenum name, Value* data) {
+void __glGetVariantArrayObject(GLuint id, GLenum name, Value* data) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (name != GL_ARRAY_OBJECT_BUFFER_ZOX && name != GL_ARRAY_OBJECT_OFFSET_ZOX) return __glSetError(GL_INVALID_ENUM);
@@ -188,6 +188,10 @@ void __glim_GetVariantPointervEXT(GLuint id, GLenum name, void** data) {
   if (arrayInPlace(ctx, id)) *data = reinterpret_cast<void*>(shaderState(ctx).arrays.at(id).pointer);
 }
 
-void __glim_GetVariantArrayObjectfvZOX(GLuint id, GLenum name, GLfloat* data) { arrayObject(id, name, data); }
-void __glim_GetVariantArrayObjectivZOX(GLuint id, GLenum name, GLint* data) { arrayObject(id, name, data); }
+void __glim_GetVariantArrayObjectfvZOX(GLuint id, GLenum name, GLfloat* data) {
+  __glGetVariantArrayObject(id, name, data);
+}
+void __glim_GetVariantArrayObjectivZOX(GLuint id, GLenum name, GLint* data) {
+  __glGetVariantArrayObject(id, name, data);
+}
 }

@@ -172,7 +172,7 @@ struct VariantArray {
 struct VertexShaderState {
   VertexShaderTable* table = nullptr;
   std::uint32_t slot = 0;                                  // in the table
-  bool defining = false;                                   // between glBeginVertexShaderEXT and glEndVertexShaderEXT
+  VertexShaderObject* defined = nullptr;                   // whose definition is open; null: none
   VertexShaderObject* bound = nullptr;                     // by glBindVertexShaderEXT
   std::unordered_map<std::uint32_t, VariantArray> arrays;  // by symbol
   std::uint32_t arraySlots = 0;                            // taken ones
@@ -192,24 +192,57 @@ inline VertexShaderState& shaderState(const ContextRecord* ctx) { return *ctx->v
 // `count` symbols in one block; the id counter leaves out GL's outputs. Null: GL_OUT_OF_MEMORY is raised.
 VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTable& owner, GLenum dataType,
                                               GLenum storage, bool normalized, std::size_t count);
+void __glVertexShaderFreeSymbolTable(SymbolTable& symbols);
+// A symbol of the whole table, with its block, becomes one that the object reads.
+void __glVertexShaderAddGlobalSymbol(VertexShaderObject& object, const VertexShaderSymbol& symbol);
 // The variant or invariant that follows a piece of GL's state, the same one each time.
 VertexShaderSymbol* __glBindParameterSymbol(ContextRecord* ctx, std::uint32_t code, std::uint32_t index,
                                             GLenum dataType, GLenum storage);
 GLenum __glVertexShaderGetDataType(const VertexShaderSymbol* symbol, GLenum output);
 // Appends without looking at types, which GL's calls have done.
 void __glVertexShaderProgramAddInstruction(VertexShaderObject& object, const VertexShaderInstruction& instruction);
-void __glVertexShaderFreeProgram(ContextRecord* ctx, VertexShaderObject& object);  // empties it
+void __glVertexShaderInitProgram(ContextRecord* ctx, VertexShaderObject& object);  // nothing is known of it
+void __glVertexShaderFreeProgram(ContextRecord* ctx, VertexShaderObject& object);  // and it is empty
 
 // The nibble of a selector of GL's; above 15: it is none.
 std::uint32_t selectorOf(GLenum selector);
+
+// For ARB programs. All of it belongs to the object whose definition is open, and is taken as it comes; without one it
+// is GL_INVALID_OPERATION.
+void __glShaderOp1(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a);
+void __glShaderOp2(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a,
+                   const VertexShaderSource& b);
+void __glShaderOp3(ContextRecord* ctx, GLenum op, const VertexShaderResult& result, const VertexShaderSource& a,
+                   const VertexShaderSource& b, const VertexShaderSource& c);
+void __glSwizzle(ContextRecord* ctx, const VertexShaderResult& result, const VertexShaderSource& in);
+// The first of `count` vectors in one block. Null: an error was raised.
+VertexShaderSymbol* __glGenSymbols(ContextRecord* ctx, GLenum storage, std::size_t count);
+// The same for the parameters of the context, or of the bound program, from the number `first` on.
+VertexShaderSymbol* __glGenEnvParameters(ContextRecord* ctx, std::size_t count, std::uint32_t first);
+VertexShaderSymbol* __glGenLocalParameters(ContextRecord* ctx, std::size_t count, std::uint32_t first);
+VertexShaderSymbol* __glBindVertexAttrib(ContextRecord* ctx, std::uint32_t index);
+// From now on the symbol stands for what the parameter word of an ARB program says.
+void __glConvertParameter(VertexShaderSymbol& symbol, std::uint32_t word);
+
+// --- Shortening ---
+
+// Locals that are reached by an index may be read wherever that is done.
+bool indexesLocals(const VertexShaderObject& object);
+// The components of the symbol that the instruction reads, x in bit 0; a scalar has only that one.
+std::uint32_t __glVertexShaderDetermineComponentUsage(const VertexShaderInstruction& instruction,
+                                                      const VertexShaderSymbol* symbol);
+// What comes out when a source that was already selected from is selected from once more.
+std::uint32_t ComposeSwizzle(std::uint32_t select, std::uint32_t inner);
+// Whoever compiles the object afterwards
+void __glVertexShaderGenericOptimizeProgram(ContextRecord* ctx, VertexShaderObject& object);
 
 // --- Running ---
 
 // Everything follows the object in effect: the ARB program's when those are on, else the bound one.
 void followCurrentShader(ContextRecord* ctx);
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts);
-// The object has another definition: whoever has compiled it must do so again.
-void definitionChanged(ContextRecord* ctx, VertexShaderObject& object);
+// The object has another definition: it is compiled, and whoever else has done so must do it again.
+void finishDefinition(ContextRecord* ctx, VertexShaderObject& object);
 void retirePrivates(VertexShaderObject& object);
 
 // One float, four, or a matrix column by column of a symbol's value.

@@ -1,9 +1,9 @@
-// Packed primitives of display lists as draws from arrays, which lie in the list.
+// Blocks of display lists as draws from client arrays, which lie in the list.
 #include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
-#include "client/dlist/packed_vertices.h"
+#include "client/chip/lists/list_draws.h"
 
 namespace {
 
@@ -43,6 +43,17 @@ class LentArrays {
   LentArrays(const LentArrays&) = delete;
   LentArrays& operator=(const LentArrays&) = delete;
 
+  // Elements count from this vertex on.
+  void startAt(std::uint32_t vertex) {
+    for (const Kept& kept : kept_) {
+      VertexArrayDescriptor& array = arrays_.arrays[kept.array];
+      if (!(arrays_.enableMask >> kept.array & 1)) continue;
+      array.address = static_cast<const std::uint8_t*>(array.address) +
+                      (std::ptrdiff_t{vertex} - std::ptrdiff_t{start_}) * array.stride;
+    }
+    start_ = vertex;
+  }
+
  private:
   struct Kept {
     int array;
@@ -70,35 +81,35 @@ class LentArrays {
   AosStreamState& state_;
   const std::uint32_t enableMask_, format_, elementForm_;
   const bool usesBuffers_;
+  std::uint32_t start_ = 0;
   Kept kept_[4];
 };
 
-// False: it goes vertex by vertex.
-bool drawByEmitter(ContextRecord* ctx, const PackedVertexBlock& block) {
+}  // namespace
+
+bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
   const std::uint32_t coordinates = block.format / PACKED_COORDINATES;
-  const DispatchTable& table = ctx->dispatch.immediateDispatch;
-  if (ctx->dirty.inBeginEnd || block.format & PACKED_FOUR || (coordinates && coordinates != 2)) return false;
-  const auto chipDraws = [&] { return !ctx->path.softwareTransform && table.Begin == __glim_TavikTCLBegin; };
-  if (!chipDraws()) return false;
-  const auto mode = static_cast<GLenum>(block.mode);
-  if (ctx->path.bufferDataWritten) __glZOXSubmitBM(ctx);
-  for (int round = 0; round < 3 && validateForRoute(ctx, ROUTE_INLINE, mode); ++round)
-    if (!chipDraws()) return false;
-  // A long polygon that a buffer's end cuts would not look as it does through glBegin.
-  if (mode == GL_POLYGON && block.vertices > 60) return false;
-  // Edge flags and curved triangles are for glBegin alone.
-  if (ctx->chipContext.path.polygonNotFilled || ctx->chipContext.path.pnTessellation) return false;
-  const LentArrays arrays(ctx, block);
+  if (block.format & PACKED_FOUR || (coordinates && coordinates != 2)) return false;
+  const GLenum mode = block.primitive(first).mode;
+  for (std::uint32_t i = first; i < first + count; ++i)
+    if (block.primitive(i).mode != mode) return false;
+  if (ctx->path.bufferDataWritten && !ctx->dirty.inBeginEnd) __glZOXSubmitBM(ctx);
+  if (!prepareListDraw(ctx, ROUTE_INLINE, mode)) return false;
+  LentArrays arrays(ctx, block);
   const std::uint32_t format = ctx->chipContext.arrays.format;
   if (format == noVertexFormat) return false;
   loadRoute(ctx, ROUTE_INLINE);
   prepareEmulation(ctx, mode);
-  TavikDrawArrayTable[format](ctx, mode, 0, static_cast<GLsizei>(block.vertices));
+  for (std::uint32_t i = first; i < first + count; ++i) {
+    const PackedPrimitive primitive = block.primitive(i);
+    if (block.indices) {
+      arrays.startAt(primitive.first);
+      TavikDrawElementsTable[format](ctx, mode, static_cast<GLsizei>(primitive.indices), GL_UNSIGNED_SHORT,
+                                     block.indexList() + primitive.firstIndex);
+    } else {
+      TavikDrawArrayTable[format](ctx, mode, static_cast<GLint>(primitive.first),
+                                  static_cast<GLsizei>(primitive.vertices));
+    }
+  }
   return true;
-}
-
-}  // namespace
-
-extern "C" void __TavikTCLProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block) {
-  if (!drawByEmitter(ctx, *block)) __glZOXProcessFastDrawArrays(ctx, block);
 }

@@ -1,0 +1,40 @@
+#include "client/chip/lists/list_draws.h"
+
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/immediate/entries.h"
+
+namespace {
+
+bool chipDraws(const ContextRecord* ctx) {
+  return !ctx->path.softwareTransform && ctx->dispatch.immediateDispatch.Begin == __glim_TavikTCLBegin;
+}
+
+}  // namespace
+
+bool prepareListDraw(ContextRecord* ctx, VertexRoute route, GLenum mode) {
+  if (ctx->dirty.inBeginEnd || !chipDraws(ctx)) return false;
+  for (int round = 0; round < 3 && validateForRoute(ctx, route, mode); ++round)
+    if (!chipDraws(ctx)) return false;
+  // Edge flags and curved triangles are for glBegin alone.
+  const TransformPath& path = ctx->chipContext.path;
+  return mode < GL_TRIANGLES || !(path.pnTessellation || (path.polygonNotFilled && !ctx->attribs.current.edgeFlag));
+}
+
+void replayList(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
+  if (block.draws < 2)
+    (block.indices ? __glZOXProcessFastDrawElements : __glZOXProcessFastDrawArrays)(ctx, &block);
+  else
+    (block.indices ? __glZOXProcessFastMultiDrawElements : __glZOXProcessFastMultiDrawArrays)(ctx, &block, first,
+                                                                                              count);
+}
+
+void installListDraws(ContextRecord* ctx, bool chip) {
+  if (ctx->chipContext.path.replayInstalled == chip) return;
+  ctx->chipContext.path.replayInstalled = chip;
+  ctx->lists.draws =
+      chip ? FastDrawProcs{__TavikTCLProcessFastDrawArrays,       __TavikTCLProcessFastMultiDrawArrays,
+                           __TavikTCLProcessFastDrawElements,     __TavikTCLProcessFastMultiDrawElements,
+                           __TavikTCLProcessIndirectDrawArrays,   __TavikTCLProcessIndirectMultiDrawArrays,
+                           __TavikTCLProcessIndirectDrawElements, __TavikTCLProcessIndirectMultiDrawElements}
+           : FastDrawProcs{};
+}

@@ -1,0 +1,31 @@
+// The blocks of display lists on the chip's transform path. What the chip has of them in its own memory it reads there,
+// as streams or as packets; all else goes into the command buffer. What none of these can draw is replayed call by
+// call.
+#pragma once
+
+#include "client/chip/arrays/path_state.h"
+#include "client/dlist/packed_vertices.h"
+
+// Brings the state up to date for a block whose vertices come by this route. False: the chip does not draw it.
+bool prepareListDraw(ContextRecord* ctx, VertexRoute route, GLenum mode);
+// Writes the vertices into the command buffer. False: it cannot, and has drawn nothing.
+bool drawListInline(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);
+void replayList(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count);
+
+// The routines that draw lists from now on.
+void installListDraws(ContextRecord* ctx, bool chip);
+
+extern "C" {
+void __TavikTCLProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
+void __TavikTCLProcessFastDrawElements(ContextRecord* ctx, const PackedVertexBlock* block);
+void __TavikTCLProcessFastMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                          std::uint32_t count);
+void __TavikTCLProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                            std::uint32_t count);
+void __TavikTCLProcessIndirectDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block);
+void __TavikTCLProcessIndirectDrawElements(ContextRecord* ctx, const PackedVertexBlock* block);
+void __TavikTCLProcessIndirectMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                              std::uint32_t count);
+void __TavikTCLProcessIndirectMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                                std::uint32_t count);
+}

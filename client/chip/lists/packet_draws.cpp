@@ -1,0 +1,96 @@
+// Draws blocks that the chip has as packets: the command buffer only says where.
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/immediate/entries.h"
+#include "client/chip/lists/list_draws.h"
+#include "client/chip/lists/packet_buffers.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/dlist/name_space.h"
+#include "client/shaders/vertex_programs/vertex_shader.h"
+
+namespace {
+
+constexpr std::uint32_t REG_INNER_BUFFER = 0x730, longestInner = 0x7FFFFF, innerDwords = 5;
+
+std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
+
+bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
+                 std::uint32_t count);
+
+void drawAll(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
+  const std::uint32_t end = first + count;
+  for (std::uint32_t next; first < end; first = next) {
+    const GLenum mode = block.primitive(first).mode;
+    for (next = first + 1; next < end && block.primitive(next).mode == mode;) ++next;
+    if (!drawPackets(ctx, block, mode, first, next - first) && !drawListInline(ctx, block, first, next - first))
+      replayList(ctx, block, first, next - first);
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+// The last packet that begins at or before `limit`. Data can look like headers: only from the start on is it certain.
+std::uint32_t* __TavikTCLFindPacketBoundary(std::uint32_t* start, const std::uint32_t* limit) {
+  while (behind(start) <= limit) start = behind(start);
+  return start;
+}
+
+void __TavikTCLEmitIndirectBuffer(ContextRecord* ctx, std::uint32_t address, std::uint32_t dwords,
+                                  std::uint32_t* packets) {
+  while (dwords) {
+    std::uint32_t part = dwords;
+    if (part > longestInner)
+      part = static_cast<std::uint32_t>(__TavikTCLFindPacketBoundary(packets, packets + longestInner) - packets);
+    std::uint32_t* out = reserve(ctx, innerDwords);
+    if (!out) return;
+    out = writeRegisters(out, REG_INNER_BUFFER, {address, part});
+    *out++ = operationHeader(OP_NOP, 1);
+    *out++ = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(packets));
+    commit(ctx, out);
+    address += 4 * part;
+    dwords -= part;
+    if (packets) packets += part;
+  }
+}
+}
+
+namespace {
+
+bool drawPackets(ContextRecord* ctx, const PackedVertexBlock& block, GLenum mode, std::uint32_t first,
+                 std::uint32_t count) {
+  if (!prepareListDraw(ctx, ROUTE_INLINE, mode) || !block.buffer) return false;
+  // A vertex program may have taken the latches that the packets write.
+  if (shaderState(ctx).foreignLatches) return false;
+  loadRoute(ctx, ROUTE_INLINE);
+  prepareEmulation(ctx, mode);
+  __TavikUpdateDeferredState(ctx);
+  __TavikAbortZFillPassBatching(ctx);
+  const CachedVertexBuffer& buffer = block.buffer->buffer;
+  const auto [offset, bytes] = packetsOf(block, first, count);
+  if (!reserve(ctx, innerDwords)) return false;
+  ctx->imports.stampSurface(ctx, buffer.heap->surface, ctx->chipContext.commands.tracker);
+  auto* const packets = buffer.cpuAddress ? reinterpret_cast<std::uint32_t*>(buffer.cpuAddress + offset) : nullptr;
+  __TavikTCLEmitIndirectBuffer(ctx, buffer.chipAddress + offset, bytes / 4, packets);
+  return true;
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLProcessIndirectDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block) {
+  drawAll(ctx, *block, 0, 1);
+}
+void __TavikTCLProcessIndirectDrawElements(ContextRecord* ctx, const PackedVertexBlock* block) {
+  drawAll(ctx, *block, 0, 1);
+}
+void __TavikTCLProcessIndirectMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                              std::uint32_t count) {
+  drawAll(ctx, *block, first, count);
+}
+void __TavikTCLProcessIndirectMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                                std::uint32_t count) {
+  drawAll(ctx, *block, first, count);
+}
+}

@@ -1,0 +1,230 @@
+// Blocks whose vertices lie in memory that the chip reads: a draw tells it where, and copies nothing.
+#include <algorithm>
+
+#include "client/chip/arrays/draw_split.h"
+#include "client/chip/arrays/stream_packets.h"
+#include "client/chip/arrays/vertex_route.h"
+#include "client/chip/lists/list_draws.h"
+#include "client/chip/transform_path.h"
+#include "client/chip/z_fill_pass.h"
+#include "client/dlist/name_space.h"
+
+namespace {
+
+constexpr std::uint32_t currentDwords = 5;  // of a value that all vertices have
+constexpr std::uint32_t streamsRoom = currentDwords * maxStreams + 2 + blockDwords(maxStreams);
+
+VertexLayout::Attribute inBlock(const VertexLayout& layout, int array) {
+  const int place = array == ARRAY_VERTEX   ? int{LAYOUT_POSITION}
+                    : array == ARRAY_NORMAL ? int{LAYOUT_NORMAL}
+                    : array == ARRAY_COLOR  ? int{LAYOUT_COLOR}
+                    : array >= ARRAY_TEX_COORD && array < ARRAY_TEX_COORD + maxTextureCoords
+                        ? LAYOUT_COORDINATES + array - ARRAY_TEX_COORD
+                        : -1;
+  return place < 0 ? VertexLayout::Attribute{} : layout.attributes[place];
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLSetStreamControl(ListStreams* list, std::uint32_t input, std::uint32_t stream, GLenum type, int size) {
+  const StreamEntry entry = streamEntry(input, type, size, type == GL_UNSIGNED_BYTE);
+  list->control[stream] = entry.control;
+  list->swizzle[stream] = entry.swizzle;
+}
+
+// 0: the vertex program has inputs that the block cannot bring.
+int __TavikTCLSetupListStreams(ContextRecord* ctx, const PackedVertexBlock* block) {
+  const AosStreamState& state = ctx->chipContext.arrays;
+  ListStreams& list = ctx->chipContext.listStreams;
+  if (!block->buffer || !state.sourceCount) return 0;
+  __TavikUpdateDeferredState(ctx);
+  const bool bytes = (block->format & PACKED_COLOR_4) == PACKED_COLOR_BYTES;
+  for (std::uint32_t i = 0; i < state.sourceCount; ++i) {
+    const StreamSource& source = state.sources[i];
+    const auto [offset, size] = inBlock(*block->layout, source.array);
+    const bool packedColor = bytes && source.array == ARRAY_COLOR;
+    const int components = !size ? source.currentSize : packedColor ? 4 : static_cast<int>(size);
+    list.streams[i] = {size ? nullptr : source.current, size ? size : 4, offset};
+    __TavikTCLSetStreamControl(&list, ctx->chipContext.streams.inputOf[source.input], i,
+                               packedColor ? GL_UNSIGNED_BYTE : GL_FLOAT, components);
+    if (source.alsoInY) list.swizzle[i] &= ~std::uint16_t{7 << 3};
+  }
+  list.count = state.sourceCount;
+  list.control[list.count - 1] |= lastStream;
+  return 1;
+}
+
+// Current values lie in the command buffer itself, in packets that do nothing.
+std::uint32_t* __TavikTCLWriteListStreamRegisters(ContextRecord* ctx, std::uint32_t* out) {
+  const ListStreams& list = ctx->chipContext.listStreams;
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  const CachedListBuffer& copy = *list.block->buffer;
+  StreamBlock block;
+  for (std::uint32_t i = 0; i < list.count; ++i) {
+    const ListStreams::Stream& stream = list.streams[i];
+    if (!stream.current) {
+      block.set(i, stream.dwords, copy.stride / 4, copy.vertexAddress() + list.first * copy.stride + stream.offset);
+      continue;
+    }
+    *out++ = operationHeader(OP_NOP, 4);
+    block.set(i, 4, 0, commands.chipAddress + 4 * static_cast<std::uint32_t>(out - commands.begin));
+    const int size = ctx->chipContext.arrays.sources[i].currentSize;
+    float value[4] = {0, 0, 0, 1};
+    std::copy_n(stream.current, size, value);
+    std::memcpy(out, value, sizeof value);
+    out += 4;
+  }
+  ctx->imports.stampSurface(ctx, copy.buffer.heap->surface, commands.tracker);
+  *out++ = registerHeader(REG_STREAMS, blockDwords(list.count) + 1);
+  *out++ = list.count | 0xFFFF0000;
+  return std::copy_n(block.words, blockDwords(list.count), out);
+}
+
+// A new command buffer in the middle of a block knows nothing of it.
+void __TavikTCLUpdateAOS(ContextRecord* ctx) {
+  if (!ctx->chipContext.listStreams.block) return;
+  if (PacketWriter out(ctx, streamsRoom); out) out.at(__TavikTCLWriteListStreamRegisters(ctx, out.position()));
+}
+
+// Vertices, or indices, from `first` on.
+void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t first, std::uint32_t count) {
+  ListStreams& list = ctx->chipContext.listStreams;
+  const CachedListBuffer& copy = *list.block->buffer;
+  const auto overlap = static_cast<std::uint32_t>(std::max(sharedVertices[mode], 0));
+  while (count > overlap) {
+    const std::uint32_t part = count <= 65535 ? count : longestDraw;
+    if (!copy.indexBytes && list.first != first) {
+      list.first = first;
+      __TavikTCLUpdateAOS(ctx);
+    }
+    std::uint32_t* out = reserve(ctx, indexedDrawDwords);
+    if (!out) return;
+    __TavikZFillPassRecordDraw(ctx, out, copy.indexBytes ? indexedDrawDwords : 2);
+    if (copy.indexBytes) {
+      out = writeIndexedDraw(out, mode, part, copy.indexBytes, copy.indexAddress() + first * copy.indexBytes);
+    } else {
+      *out++ = streamHeader(OP_DRAW_LIST, 1);
+      *out++ = part << 16 | __TavikTCLprimToHwTable[mode] | FROM_STREAMS;
+    }
+    commit(ctx, out);
+    if (part == count) return;
+    first += part - overlap;
+    count -= part - overlap;
+  }
+}
+}
+
+namespace {
+
+// The block's streams, from the first draw to the last.
+class LoadedBlock {
+ public:
+  LoadedBlock(ContextRecord* ctx, const PackedVertexBlock& block) : ctx_(ctx), block_(block) {}
+  ~LoadedBlock() { leave(); }
+  LoadedBlock(const LoadedBlock&) = delete;
+  LoadedBlock& operator=(const LoadedBlock&) = delete;
+
+  // False: somebody else must draw. Validation may have found other inputs, or taken the memory for a texture.
+  bool prepare(GLenum mode) {
+    leave();
+    if (!block_.buffer || !prepareListDraw(ctx_, ROUTE_STREAMS, mode) || !__TavikTCLSetupListStreams(ctx_, &block_))
+      return false;
+    loadRouteControl(ctx_, ROUTE_STREAMS);
+    prepareEmulation(ctx_, mode);
+    ListStreams& list = ctx_->chipContext.listStreams;
+    StreamControlList& streams = ctx_->chipContext.streams;
+    streams.control = list.control;
+    streams.swizzle = list.swizzle;
+    streams.count = list.count;
+    __TavikPSCWrite(ctx_);
+    list.block = &block_;
+    list.first = 0;
+    __TavikTCLUpdateAOS(ctx_);
+    return true;
+  }
+  void leave() { ctx_->chipContext.listStreams.block = nullptr; }
+
+ private:
+  ContextRecord* ctx_;
+  const PackedVertexBlock& block_;
+};
+
+bool stipplesLines(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF;
+}
+
+// Can what lies between two strips be seen, or a stipple begin anew?
+bool drawsTogether(const ContextRecord* ctx, GLenum mode) {
+  switch (mode) {
+    case GL_POINTS:
+    case GL_LINES:
+    case GL_TRIANGLES:
+    case GL_QUADS:
+      return true;
+    case GL_TRIANGLE_STRIP:
+      return !ctx->chipContext.path.polygonNotFilled && !ctx->attribs.enables.flags[ENABLE_POLYGON_SMOOTH];
+    default:
+      return false;
+  }
+}
+
+void drawSingle(ContextRecord* ctx, const PackedVertexBlock& block) {
+  const auto mode = static_cast<GLenum>(block.mode);
+  const std::uint32_t count = block.indices ? block.indices : block.vertices;
+  LoadedBlock loaded(ctx, block);
+  if ((count <= 65535 || sharedVertices[mode] != wholeOnly) && loaded.prepare(mode))
+    return __TavikTCLDrawListPrimitive(ctx, mode, 0, count);
+  loaded.leave();
+  if (!drawListInline(ctx, block, 0, 1)) replayList(ctx, block, 0, 1);
+}
+
+// One after the other, or all of one mode at once.
+void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32_t first, std::uint32_t count) {
+  LoadedBlock loaded(ctx, block);
+  // The copy may go in the middle.
+  const auto primitive = [&block](std::uint32_t i) -> ChipPrimitive {
+    const PackedPrimitive own = block.primitive(i);
+    if (!block.buffer) return {own.mode, 0, 0};
+    if (block.buffer->primitives) return block.buffer->primitives[i];
+    return {own.mode, own.first, own.vertices};
+  };
+  const std::uint32_t end = first + count;
+  for (std::uint32_t next; first < end; first = next) {
+    const GLenum mode = primitive(first).mode;
+    bool drawn = true;
+    std::uint32_t longest = 0;
+    for (next = first; next < end && primitive(next).mode == mode; ++next) {
+      longest = std::max(longest, primitive(next).count);
+      drawn &= mode != GL_LINES || block.primitive(next).mode == GL_LINES || !stipplesLines(ctx);
+    }
+    drawn &= longest <= 65535 || sharedVertices[mode] != wholeOnly;
+    if (!drawn || !loaded.prepare(mode)) {
+      loaded.leave();
+      if (!drawListInline(ctx, block, first, next - first)) replayList(ctx, block, first, next - first);
+    } else if (drawsTogether(ctx, mode)) {
+      const ChipPrimitive start = primitive(first), last = primitive(next - 1);
+      __TavikTCLDrawListPrimitive(ctx, mode, start.first, last.first + last.count - start.first);
+    } else {
+      for (std::uint32_t i = first; i < next; ++i)
+        __TavikTCLDrawListPrimitive(ctx, mode, primitive(i).first, primitive(i).count);
+    }
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLProcessFastDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block) { drawSingle(ctx, *block); }
+void __TavikTCLProcessFastDrawElements(ContextRecord* ctx, const PackedVertexBlock* block) { drawSingle(ctx, *block); }
+void __TavikTCLProcessFastMultiDrawArrays(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                          std::uint32_t count) {
+  drawSeveral(ctx, *block, first, count);
+}
+void __TavikTCLProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexBlock* block, std::uint32_t first,
+                                            std::uint32_t count) {
+  drawSeveral(ctx, *block, first, count);
+}
+}

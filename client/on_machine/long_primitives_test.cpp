@@ -1,0 +1,72 @@
+// A primitive that outgrows its command buffer goes on in the next one. Its vertices keep the attributes that were
+// given long before them, as if each had brought its own.
+#include <random>
+
+#include "client/on_machine/fragments.h"
+
+namespace {
+
+struct Vertex {
+  GLint x, y;
+  GLfloat color[3];
+  bool givesColor;
+};
+
+std::vector<Vertex> randomVertices(int count) {
+  std::mt19937 random(7);
+  std::vector<Vertex> vertices;
+  GLfloat color[3] = {1, 1, 1};
+  for (int i = 0; i < count; ++i) {
+    const bool gives = i && random() % 4 == 0;
+    if (gives)
+      for (GLfloat& channel : color) channel = static_cast<GLfloat>(random() % 5) / 4;
+    vertices.push_back({GLint(random() % 20), GLint(random() % 20), {color[0], color[1], color[2]}, gives});
+  }
+  return vertices;
+}
+
+struct LongPrimitives : Fragments {
+  std::vector<std::uint8_t> picture() const {
+    std::vector<std::uint8_t> pixels(4 * size * size);
+    glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    return pixels;
+  }
+};
+
+TEST_F(LongPrimitives, keepTheirColors) {
+  constexpr int count = 9009;
+  const std::vector<Vertex> vertices = randomVertices(count);
+  for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_FAN, GL_LINE_LOOP}) {
+    const bool lines = mode == GL_LINE_LOOP, separate = mode == GL_TRIANGLES;
+    const int corners = lines ? 2 : 3;
+    const auto draw = [&](int i) {
+      glColor3fv(vertices[std::size_t(i % count)].color);
+      glVertex2i(vertices[std::size_t(i % count)].x, vertices[std::size_t(i % count)].y);
+    };
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int i = 0; i + (lines ? 1 : corners) <= count; i += separate ? corners : 1) {
+      glBegin(lines ? GL_LINES : GL_TRIANGLES);
+      for (int corner = 0; corner < corners; ++corner) draw(mode == GL_TRIANGLE_FAN && !corner ? 0 : i + corner);
+      glEnd();
+    }
+    const std::vector<std::uint8_t> expected = picture();
+    for (int before = 0; before < 2; ++before) {  // the buffers end at other vertices each time
+      glClear(GL_COLOR_BUFFER_BIT);
+      glFinish();
+      for (int i = 0; i < 70 * before; ++i) glNormal3f(0, 0, 1);
+      glColor3f(1, 1, 1);
+      glBegin(mode);
+      for (const Vertex& vertex : vertices) {
+        if (vertex.givesColor) glColor3fv(vertex.color);
+        glVertex2i(vertex.x, vertex.y);
+      }
+      glEnd();
+      const std::vector<std::uint8_t> found = picture();
+      int different = 0;
+      for (std::size_t i = 0; i < found.size(); ++i) different += std::abs(found[i] - expected[i]) > 2;
+      EXPECT_EQ(different, 0) << "mode " << mode << ", " << before;
+    }
+  }
+}
+
+}  // namespace

@@ -3,6 +3,7 @@
 #include "display/dri_windows.h"
 
 #include <algorithm>
+#include <type_traits>
 #include <vector>
 
 #include "display/Molen_dri.h"
@@ -20,7 +21,7 @@ auto callSaved(XServerScreen* running, Arguments... arguments) {
   struct Swap {
     XServerScreen* running;
     MolenScreenPrivate* record;
-    decltype(running->*slot) ours;
+    std::remove_reference_t<decltype(running->*slot)> ours;
     ~Swap() {
       record->*saved = running->*slot;
       running->*slot = ours;

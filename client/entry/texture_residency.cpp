@@ -159,7 +159,8 @@ TexelBox around(const TexelBox& a, const TexelBox& b) {
 void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
   if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel) return;
   if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS) setResidency(texture, TEXTURE_DIRTY);
-  if (!std::exchange(texture->levelsMade[face], true)) __glCreateMipMaps(ctx, texture, level);
+  if (!std::exchange(texture->levelsMade[face], true) || !hasMipmaps(ctx, texture, level))
+    __glCreateMipMaps(ctx, texture, level);
   texture->mipmapsPending = true;
 }
 

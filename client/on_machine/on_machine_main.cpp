@@ -16,7 +16,8 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  // A card for workstations has more to it, which the last run is for.
+  // On an integrated chip the X server has the real display driver, and the processor transforms. A card for
+  // workstations has more to it, which the last run is for.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
   // Named first, one machine runs alone, so that all can run beside each other.
@@ -24,6 +25,8 @@ int main(int count, char** arguments) {
   for (const auto& [name, card, options, filter] :
        {std::tuple{"agp", "0x4E44", "", ""},
         {"express", "0x5B60", "", ""},
+        {"integrated", "0x5A41", "",
+         "--gtest_filter=Picture*:Roads*:Contexts*:Stipples*:Fragments*:VertexPrograms.compute*"},
         {"workstation", "0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);

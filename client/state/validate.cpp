@@ -17,6 +17,9 @@ constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DI
 constexpr std::uint32_t cheapB =
     DIRTY_DEPTH | DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
 
+// Of these, what vertices bring for them is the processor's business where it transforms.
+constexpr std::uint32_t carriedByVertices = DIRTY_FOG | DIRTY_VERTEX_PROGRAM | DIRTY_FRAGMENT_PROGRAM;
+
 static bool clean(const ContextRecord* ctx) { return !ctx->dirty.dirtyA && !ctx->dirty.dirtyB; }
 
 static std::uint32_t allTextureUnits(const ContextRecord* ctx) { return (1u << ctx->limits.textureSlots) - 1; }
@@ -274,6 +277,7 @@ void __glZOXValidate(ContextRecord* ctx) {
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
     queueGroup(ctx, DIRTY_TEXTURE);
     if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+      queueGroup(ctx, DIRTY_TEXTURE_ENV);  // its colours had to make way for the program's constants
       dirty.stateChanged = 1;
       dirty.dirtyTextureUnits |= allTextureUnits(ctx);
     }
@@ -295,7 +299,8 @@ void __glZOXValidate(ContextRecord* ctx) {
   } else {
     dirty.deferredA |= dirty.dirtyA;
     dirty.deferredB |= dirty.dirtyB;
-    const bool cheap = !ctx->path.softwareRaster && !(dirty.dirtyA & ~cheapA) && !(dirty.dirtyB & ~cheapB);
+    const std::uint32_t cheapHere = ctx->path.softwareTransform ? cheapA & ~carriedByVertices : cheapA;
+    const bool cheap = !ctx->path.softwareRaster && !(dirty.dirtyA & ~cheapHere) && !(dirty.dirtyB & ~cheapB);
     if (!cheap)
       runFullPass(ctx);
     else if (!runCheapPass(ctx))

@@ -101,20 +101,19 @@ TEST_F(Validation, groupsMarkedAgainAndAgainDoNotOverrunTheList) {
   EXPECT_LE(ctx->groups.pendingCount, static_cast<std::uint32_t>(stateGroupCount));
 }
 
-TEST_F(Validation, fogAndDepthLeaveTheSoftwareProceduresAlone) {
+TEST_F(Validation, depthLeavesTheSoftwareProceduresAlone) {
   chipDraws();
   int installed = testGlLibrary.dispatchChanges;
-  markGroup(ctx.get(), DIRTY_FOG);
   markGroup(ctx.get(), DIRTY_DEPTH);
   validate();
-  EXPECT_EQ(calls, (Calls{"fog", "depth"}));
+  EXPECT_EQ(calls, Calls{"depth"});
   EXPECT_EQ(testGlLibrary.dispatchChanges, installed);
 
   // A pixel operation needs them after all, with the changes that the chip's passes put off.
   ctx->dirty.set(DIRTY_FULL_PICK);
   markGroup(ctx.get(), DIRTY_SCISSOR);
   validate();
-  EXPECT_EQ(calls, (Calls{"pickTriangle", "pickPoint", "pickLine"}));
+  EXPECT_EQ(calls, Calls{"pickTriangle"});
   EXPECT_EQ(ctx->dirty.deferredA, 0u);
 }
 

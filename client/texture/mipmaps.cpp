@@ -85,6 +85,13 @@ void storeLevel(ContextRecord* ctx, TextureObject* texture, int index, float* te
   fillLevel(ctx, texture, index, numbers < 4 ? level.baseFormat : GL_RGBA, GL_FLOAT, texels);
 }
 
+// A program may have put an image of its own in a smaller level's place.
+bool isHalf(const TextureLevel& larger, const TextureLevel& level) {
+  return level.image && level.format == larger.format && level.border == larger.border &&
+         level.innerWidth == halved(larger.innerWidth) && level.innerHeight == halved(larger.innerHeight) &&
+         level.innerDepth == halved(larger.innerDepth);
+}
+
 // Most textures have nothing but bytes, and need no floats.
 bool averagesBytes(const TextureObject* texture, const TextureLevel& level) {
   return level.format->storageType == GL_UNSIGNED_BYTE && !level.compressed && !level.border && texture->dimension < 3;
@@ -119,6 +126,12 @@ void makePlain(ContextRecord* ctx, TextureObject* texture) {
 
 }  // namespace
 
+bool hasMipmaps(const ContextRecord* ctx, const TextureObject* texture, int level) {
+  for (int i = level + 1; i <= lastLevel(ctx, texture); i++)
+    if (!isHalf(texture->levels[i - 1], texture->levels[i])) return false;
+  return true;
+}
+
 extern "C" {
 
 void __glCreateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) {
@@ -138,14 +151,14 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
   makeFaceCurrent(texture, firstFace);
   makePlain(ctx, texture);
   const int last = lastLevel(ctx, texture);
-  if (texture->levels[level].image && level < last && texture->levels[level + 1].image) {
+  if (texture->levels[level].image && level < last && isHalf(texture->levels[level], texture->levels[level + 1])) {
     const std::size_t size = texelCount(texture, texture->levels[level + 1]) * 4 * sizeof(float);
     auto* texels = static_cast<float*>(ctx->imports.malloc(size));
     if (!texels) __glSetError(GL_OUT_OF_MEMORY);
     const PlainSampling plain(texture);
     for (int face = firstFace; face < texture->faceCount && texels; face++) {
       makeFaceCurrent(texture, face);
-      for (int i = level + 1; i <= last && texture->levels[i].image; i++) {
+      for (int i = level + 1; i <= last && isHalf(texture->levels[i - 1], texture->levels[i]); i++) {
         if (averagesBytes(texture, texture->levels[i])) {
           averageBytes(texture->levels[i - 1], texture->levels[i]);
           continue;

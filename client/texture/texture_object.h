@@ -121,6 +121,9 @@ struct TextureObject : NamedObject {
   TextureEnvProc environment;
 };
 
+// Are all levels behind this one there, each half as large as the one before?
+bool hasMipmaps(const ContextRecord* ctx, const TextureObject* texture, int level);
+
 extern "C" {
 int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);

@@ -83,6 +83,12 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   for (std::uint32_t y = 0; y < 40; y++) EXPECT_EQ(back[1024 * (110 + y) + 120], y + 1) << y;
   EXPECT_EQ(back[1024 * 149 + 159], 40u);
   EXPECT_EQ(back[1024 * 112 + 155], 0u);  // covered
+
+  XBox further = {210, 110, 250, 120};
+  window = {.screen = &running, .x = 210, .y = 110, .clipList = {1, &further}, .borderClip = {1, &further}};
+  source = {1, boxes};
+  running.CopyWindow(&window, {110, 110}, &source);
+  EXPECT_EQ(back[1024 * 112 + 220], 3u);
 }
 
 // The second screen lies in memory of the kernel's, and both have one hardware lock.

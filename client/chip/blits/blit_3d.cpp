@@ -302,6 +302,7 @@ bool drawCopyInWindow(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* req
 }
 
 bool drawCopies(ContextRecord* ctx, GLDrawable* drawable, std::span<BlitRequest> requests) {
+  if (requests.empty()) return true;
   __glZOXSubmitBM(ctx);
   bool& noClip = ctx->chipContext.commands.noClip;
   const bool saved = std::exchange(noClip, true);

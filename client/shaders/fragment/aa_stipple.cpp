@@ -337,11 +337,6 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   const int before = std::exchange(state->primitiveClass, type);
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool sprites = enabled[ENABLE_POINT_SPRITE];
-  if (type >= GL_LINES && type <= GL_LINE_STRIP && ctx->attribs.line.stipplePattern != 0xFFFF &&
-      isIntegrated(static_cast<std::uint32_t>(__glDevice->asic.pciDeviceId))) {
-    ctx->procs.validate(ctx);
-    return;
-  }
   const bool emulated = state->stipple && !(type == GL_POINTS && sprites);
   if (emulated) {
     generateCoordinates(ctx, *state->stipple, type);

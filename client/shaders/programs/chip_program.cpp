@@ -159,10 +159,6 @@ void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& progra
   if (fragment) program.infoLog += outcome(data->fragmentResult, "fragment");
 }
 
-bool onChip(const GLSLProgramObject& program, const GLSLChipProgramData& data) {
-  return !data.vertexResult && !(program.has(SH_FRAGMENT) && data.fragmentResult);
-}
-
 // Uniforms and built-in values, register by register, for the chip and the interpreter.
 void loadVertexConstants(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   loadBuiltInUniforms(ctx, &program);
@@ -193,6 +189,12 @@ GLSLChipProgramData* currentData(const ContextRecord* ctx) {
   return ctx->glsl.currentProgram && ctx->glsl.chipPrograms ? ctx->glsl.chipPrograms->current : nullptr;
 }
 
+// Null: the processor transforms.
+GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
+  const bool fragmentRefused = ctx->glsl.fragmentShader && !fragmentStageRunsOnChip(ctx);
+  return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
+}
+
 // The lookups name texture units, which the application may have changed.
 void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   GLSLLinkInterface& link = program.link;
@@ -212,7 +214,10 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
 
 bool vertexStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
-  return data && !data->vertexResult;
+  // Behind it, fixed-function fog would take the coordinate for a finished factor.
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool fixedFog = !ctx->glsl.fragmentShader && enabled[ENABLE_FOG_IN_EFFECT] && !enabled[ENABLE_FRAGMENT_PROGRAM];
+  return data && !data->vertexResult && !fixedFog;
 }
 
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
@@ -260,8 +265,8 @@ void __TavikGLSLValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) 
 }
 
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
-  const GLSLChipProgramData* const data = currentData(ctx);
-  if (!data || !data->vertex.compiledProgram) return;
+  const GLSLChipProgramData* const data = vertexDataOnChip(ctx);
+  if (!data) return;
   loadProgramFormat(ctx, programInputs(*ctx->glsl.currentProgram), *data->vertex.compiledProgram);
 }
 
@@ -270,7 +275,7 @@ void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
   if (!data) return;
   const SharedObjects shared(ctx);
   loadVertexConstants(ctx, *ctx->glsl.currentProgram, *data);
-  if (!onChip(*ctx->glsl.currentProgram, *data)) {
+  if (!vertexDataOnChip(ctx)) {
     if (!ctx->path.softwareTransform && ctx->chip.puntTCL) ctx->chip.puntTCL(ctx);
     return;
   }
@@ -279,8 +284,7 @@ void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
 }
 
 void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx) {
-  GLSLChipProgramData* const data = currentData(ctx);
-  if (data && data->vertex.compiledProgram) __TavikLoadILVS(ctx, &data->vertex);
+  if (GLSLChipProgramData* const data = vertexDataOnChip(ctx)) __TavikLoadILVS(ctx, &data->vertex);
 }
 
 int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {

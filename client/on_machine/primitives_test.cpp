@@ -1,4 +1,8 @@
 // Primitives of every kind: which pixels they take, and whose colour.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
 #include <cmath>
 #include <vector>
 

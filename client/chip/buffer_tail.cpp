@@ -6,9 +6,11 @@
 
 namespace {
 
-// Immediate-mode writers write first and look for the end afterwards, and each primitive is closed by the pads.
+// Immediate-mode writers write first and look for the end afterwards, each primitive is closed by the pads, and queries
+// that run leave their counts.
 void keepTail(ChipContext& chip) {
-  if (chip.commands.hardEnd) chip.commands.hardEnd -= (352 + 8 * chip.primitivePadCount) / 4;
+  constexpr std::uint32_t overrun = 88, counts = 192;
+  if (chip.commands.hardEnd) chip.commands.hardEnd -= overrun + counts + 2 * chip.primitivePadCount;
 }
 
 // Gives the written buffer to the chip until it has drawn what is submitted.

@@ -28,7 +28,7 @@ struct BufferTail : FakeRing {
 TEST_F(BufferTail, IsKeptInEveryBuffer) {
   const IndirectBuffer* buffer = vertices.buffer;
   for (const bool kept : {true, false}) {
-    for (const auto& [pads, bytes] : {std::pair{0, 352}, {22, 528}}) {
+    for (const auto& [pads, bytes] : {std::pair{0, 1120}, {22, 1296}}) {
       commands.hardEnd = end;
       context->chipContext.primitivePadCount = static_cast<std::uint32_t>(pads);
       vertices.keep = kept;

@@ -22,7 +22,6 @@ struct TCLVertexCache;
 struct ChipOptions {
   bool pellixOff;  // no compression and no fast clears
   bool cullAll, emptyScissor;
-  bool noOcclusionWriteBack;
   bool earlyDepth;
   bool tinyTextures;
   bool smoothLinesForbidZFill;

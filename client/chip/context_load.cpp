@@ -149,10 +149,9 @@ void loadVertexEngine(ContextRecord* ctx) {
 }
 
 void writeCounters(ContextRecord* ctx) {
-  const EnableFlags& enables = ctx->attribs.enables.flags;
   PacketWriter out(ctx, 4);
   if (!out) return;
-  if (enables[ENABLE_OCCLUSION_TEST] || enables[ENABLE_QUERY_ACTIVE]) out.reg(REG_PASS_COUNT, 0);
+  if (countsSamples(ctx->chipContext.occlusion)) out.reg(REG_PASS_COUNT, 0);
   if ((__glDevice->options2 & DEVICE_COLOR_DEBUG) && !ctx->chipContext.options.pellixOff) out.reg(REG_COLOR_DEBUG, 512);
 }
 

@@ -7,6 +7,7 @@
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/state/counted_samples.h"
 
 namespace {
 
@@ -23,9 +24,7 @@ bool multisampledColor(const ContextRecord* ctx) {
 
 bool wideColor(const ContextRecord* ctx) { return (ctx->chipContext.shadow[REG_COLOR_PITCH] >> 21 & 15) == formatWide; }
 
-bool counting(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_OCCLUSION_TEST] || ctx->attribs.enables.flags[ENABLE_QUERY_ACTIVE];
-}
+bool counting(const ContextRecord* ctx) { return countsFragments(ctx->attribs.enables.flags); }
 
 bool programWritesDepth(const ContextRecord* ctx) {
   if (ctx->glsl.fragmentShader) return ctx->glsl.writesDepth;

@@ -90,6 +90,7 @@
   HOOK(getQuery, __TavikGetOcclusionQuery)                                         \
   HOOK(freeQuery, __TavikFreeOcclusionQuery)                                       \
   HOOK(insertQueryWriteBack, __TavikInsertOcclusionQueryWB)                        \
+  HOOK(gatherQueryResults, __TavikGatherOcclusionQueries)                          \
   HOOK(initQueryStore, __TavikInitOcclusionQueryStore)                             \
   HOOK(freeQueryStore, __TavikFreeOcclusionQueryStore)                             \
   HOOK(writeBackQueries, __TavikWriteBackOcclusionQueries)                         \

@@ -139,7 +139,11 @@ struct ChipHookTable {
   int (*doneQuery)(ContextRecord* ctx, QueryRecord* query);
   std::uint32_t (*getQuery)(ContextRecord* ctx, QueryRecord* query);
   void (*freeQuery)(ContextRecord* ctx, QueryRecord* query);
-  ChipHook insertQueryWriteBack, initQueryStore, freeQueryStore, writeBackQueries, flushWriteBackQueries;
+  ChipHook initQueryStore, freeQueryStore;
+  ChipHook insertQueryWriteBack;   // these four belong to a submission: what was counted in the buffer
+  ChipHook gatherQueryResults;     // the chip has run it for some of the clip rectangles, and runs it again
+  ChipHook writeBackQueries;       // it is dropped
+  ChipHook flushWriteBackQueries;  // it is on its way, or dropped
   int (*createVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);  // these four are never set
   int (*beginVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);
   void (*endVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);

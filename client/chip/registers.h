@@ -63,6 +63,7 @@ enum ChipRegister : std::uint32_t {
   REG_POLYGON_OFFSET_ENABLE = 0x42B4,
   REG_CULL = 0x42B8,
   REG_DEPTH_SCALE = 0x42C0,  // 2 words
+  REG_PASS_PIPES = 0x42C8,   // which pipes answer the next REG_PASS_ADDRESS
 
   // Rasteriser
   REG_RASTER_COUNT = 0x4300,

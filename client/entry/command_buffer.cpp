@@ -110,14 +110,34 @@ void watchChip(ContextRecord* ctx) {
   }
 }
 
-void submit(ContextRecord* ctx, GLDrawable* drawable) {
+// The chip runs the buffer anew for every four clip rectangles. Its counts of samples would overwrite each other, so
+// they are collected in between.
+void runAndCount(ContextRecord* ctx, SubmitRequest& request) {
+  constexpr int group = 4;
+  const bool counts = request.clipCount > group && ctx->chipContext.occlusion.writeBack.count;
+  for (; counts && request.clipCount > group; request.clips += group, request.clipCount -= group) {
+    SubmitRequest part = request;
+    part.clipCount = group;
+    __tnxDRMSubmit(ctx->entry.qs, &part);
+    waitUntilCompleted(ctx->entry.qs->connection, part.stamp);
+    ctx->chip.gatherQueryResults(ctx);
+  }
+  __tnxDRMSubmit(ctx->entry.qs, &request);
+  if (!counts) return;
+  waitUntilCompleted(ctx->entry.qs->connection, request.stamp);
+  ctx->chip.gatherQueryResults(ctx);
+}
+
+// False: it was dropped.
+bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   CommandBuffer& commands = ctx->chipContext.commands;
   noteFrontDrawing(ctx, drawable);
+  callHook(ctx->chip.insertQueryWriteBack, ctx);
   *commands.write++ = packetNop;
   *commands.write++ = 0;
   callHook(ctx->chip.beforeSubmit, ctx);
   const auto count = static_cast<std::uint32_t>(commands.write - commands.begin);
-  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return;
+  if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return false;
 
   ctx->chip.updateDeferredState(ctx);
   callOptional(__glZOXTCLSubmitSignalTIMMO, ctx, commands.write);
@@ -134,13 +154,14 @@ void submit(ContextRecord* ctx, GLDrawable* drawable) {
   const bool clipped = !isWindowSized(ctx) && !commands.noClip;
   SubmitRequest request{submitCompletedStamp, packets, commands.chipAddress, count, clipped ? window.clipCount : -1,
                         window.clips,         0};
-  __tnxDRMSubmit(ctx->entry.qs, &request);
+  runAndCount(ctx, request);
   commands.lastSubmitted = request.stamp;
   passTracker(ctx);
   watchChip(ctx);
   *commands.buffer->age = commands.lastSubmitted;
   __glZOXNextBuffer(ctx);
   callHook(ctx->chip.renewVertexBuffer, ctx);
+  return true;
 }
 
 }  // namespace
@@ -227,7 +248,9 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
   if (!commands.buffer) return;
   {
     const HardwareLockGuard lock(ctx);
-    if (ctx->entry.draw && commands.write != commands.flushMark) submit(ctx, ctx->entry.draw);
+    const bool drawn = ctx->entry.draw && commands.write != commands.flushMark && submit(ctx, ctx->entry.draw);
+    if (!drawn) callHook(ctx->chip.writeBackQueries, ctx);
+    callHook(ctx->chip.flushWriteBackQueries, ctx);
     commands.write = commands.begin;
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
     startAnew(ctx);

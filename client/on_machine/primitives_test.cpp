@@ -1,4 +1,8 @@
 // Primitives of every kind: which pixels they take, and whose colour.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
 #include <cmath>
 #include <vector>
 
@@ -78,6 +82,24 @@ TEST_F(Primitives, keepTheirColorsAsSprites) {
   show();
   EXPECT_EQ(pixel(10, 10), (std::array{0, 0, 255}));
   EXPECT_EQ(pixel(43, 13), (std::array{255, 128, 0}));
+}
+
+// Points that shrink with the distance bring an output of their own, which nothing else may be drawn with.
+TEST_F(Primitives, keepTheirTexturesBesideShrinkingPoints) {
+  const GLfloat shrinking[] = {0, 0, 1};
+  glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, shrinking);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  const std::array<GLubyte, 4> texel = {255, 128, 0, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel.data());
+  for (const bool textured : {false, true}) {
+    glColor3ub(255, 255, textured ? 255 : 0);
+    textured ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
+    glTexCoord2f(0.5, 0.25);
+    draw(GL_POINTS, {{50, 50}});
+    draw(GL_TRIANGLES, {{0, 0}, {40, 0}, {0, 40}});
+    show();
+    EXPECT_EQ(pixel(5, 5), textured ? (std::array{255, 128, 0}) : (std::array{255, 255, 0}));
+  }
 }
 
 // Flat ones have the colour of the vertex that completes them, polygons that of the first.

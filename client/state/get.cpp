@@ -115,6 +115,7 @@ Answer occlusionTestResult(ContextRecord* ctx) {
     QueryRecord* query = &ctx->objects.queries.occlusionTest;
     if (ctx->chip.endQuery) ctx->chip.endQuery(ctx, query);
     if (ctx->chip.getQuery && ctx->chip.getQuery(ctx, query)) result = true;
+    if (ctx->chip.beginQuery) ctx->chip.beginQuery(ctx, query);  // the test goes on
   }
   return Answer::boolean(std::exchange(result, false));
 }

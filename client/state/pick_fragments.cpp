@@ -1,6 +1,7 @@
 // The stages that the fragments of spans and lines go through in software.
 #include "client/core/context.h"
 #include "client/core/optional.h"
+#include "client/state/counted_samples.h"
 #include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
@@ -51,7 +52,9 @@ bool addDepthAndStencil(StageWriter<size>& writer, const ContextRecord* ctx, con
     else
       writer.add(stages.depthPass, stages.stippledDepthPass);
   } else if (raster[RASTER_DEPTH_TEST]) {
-    if (ctx->attribs.depth.func == GL_NEVER) return false;
+    const EnableFlags& enabled = ctx->attribs.enables.flags;
+    const bool onlyCounts = !enabled[ENABLE_DEPTH_TEST] && countsFragments(enabled);
+    if (ctx->attribs.depth.func == GL_NEVER && !onlyCounts) return false;
     writer.add(stages.depth, stages.stippledDepth);
   }
   return true;

@@ -2,6 +2,7 @@
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/pixel/pixel_procs.h"
+#include "client/state/counted_samples.h"
 #include "client/state/shared_objects.h"
 #include "client/swrast/raster_procs.h"
 
@@ -218,11 +219,14 @@ void __glGenericPickFogProcs(ContextRecord* ctx) {
 }
 
 int __glGenericPickDepthProcs(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_DEPTH_TEST]) return 0;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool tests = enabled[ENABLE_DEPTH_TEST];
+  if (!tests && !countsFragments(enabled)) return 0;
   DepthBufferRecord& depth = ctx->entry.buffers.depth;
   callOptional(__glValidateZCount, ctx, &depth);
-  const int index = static_cast<int>(ctx->attribs.depth.func - GL_NEVER) +
-                    (ctx->attribs.depth.depthFlags & DEPTH_WRITES ? 0 : 8) + (depth.bits > 16 ? 16 : 0);
+  const GLenum function = tests ? ctx->attribs.depth.func : GL_ALWAYS;
+  const bool writes = tests && ctx->attribs.depth.depthFlags & DEPTH_WRITES;
+  const int index = static_cast<int>(function - GL_NEVER) + (writes ? 0 : 8) + (depth.bits > 16 ? 16 : 0);
   if (depth.bits > 0 && depth.pick) depth.pick(ctx, &depth, index);
   return index;
 }

@@ -1,6 +1,7 @@
 // First phase of picking: what software rasterisation would have to do, in one word, and which texture each unit
 // samples.
 #include "client/core/context.h"
+#include "client/state/counted_samples.h"
 #include "client/swrast/raster_procs.h"
 #include "client/texture/environment_key.h"
 
@@ -21,10 +22,12 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   if ((color.colorMaskBits & 7) != 7 || (hasAlpha && !(color.colorMaskBits & 8))) bits |= RASTER_COLOR_MASK;
   if (ctx->attribs.lighting.shadeModel == GL_SMOOTH) bits |= RASTER_SMOOTH | RASTER_SMOOTH_SHADING;
 
-  const bool depthTest = enabled[ENABLE_DEPTH_TEST] && ctx->entry.buffers.depth.bits > 0;
+  // What a query counts goes through the depth test, even if all of it passes.
+  const bool tests = enabled[ENABLE_DEPTH_TEST] || countsFragments(enabled);
+  const bool depthTest = tests && ctx->entry.buffers.depth.bits > 0;
   if (depthTest || softwareShader) {
     bits |= RASTER_DEPTH;
-    if (enabled[ENABLE_DEPTH_TEST]) bits |= RASTER_DEPTH_TEST;
+    if (tests) bits |= RASTER_DEPTH_TEST;
     const PolygonAttribs& polygon = ctx->attribs.polygon;
     if (enabled[ENABLE_POLYGON_OFFSET_FILL] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0))
       bits |= RASTER_POLYGON_OFFSET;

@@ -98,8 +98,10 @@ void __glClearDepthBuffer(ContextRecord* ctx, DepthBufferRecord* record) {
   record->func = ctx->attribs.depth.func;
   const auto value = std::uint32_t(record->scale * ctx->attribs.depth.clear);
   ctx->procs.syncGPU(ctx);
+  const std::uint32_t samples = ctx->objects.queries.sampleCounter;
   for (int y = clip.y0; y < clip.y1; ++y)
     for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, value);
+  ctx->objects.queries.sampleCounter = samples;  // no query counts a clear
 }
 
 }  // namespace

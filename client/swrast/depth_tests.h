@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "client/core/context.h"
+#include "client/state/counted_samples.h"
 #include "client/swrast/ownership.h"
 
 // Fragments carry their depth as the upper bits of a word; a buffer holds as many of them as it has.
@@ -31,9 +32,8 @@ constexpr bool passesDepth(std::uint32_t z, std::uint32_t stored) {
 }
 
 inline void countSample(ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
   std::uint32_t& samples = ctx->objects.queries.sampleCounter;
-  if ((flags[ENABLE_OCCLUSION_TEST] || flags[ENABLE_QUERY_ACTIVE]) && samples != ~0u) ++samples;
+  if (countsFragments(ctx->attribs.enables.flags) && samples != ~0u) ++samples;
 }
 
 // A layout has the Word of a pixel, depthOf(record, word), put(record, word, depth), and what follows a store.

@@ -51,7 +51,9 @@ std::uint32_t colorsOf(const ContextRecord* ctx) {
   if (secondaryRead(ctx) || ffxFogPerVertex(ctx) || (lighting && ctx->attribs.lighting.separateSpecular))
     outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
-  if (ctx->chipContext.path.pointSizeOutput) outputs |= OUTPUT_POINT_SIZE;
+  // Only the programs of points write a size, and where none is written no other output may wait for one.
+  const TransformPath& path = ctx->chipContext.path;
+  if (path.pointSizeOutput && (path.emulationMode == 2 || !ctx->options.ilVertexShader)) outputs |= OUTPUT_POINT_SIZE;
   return outputs;
 }
 

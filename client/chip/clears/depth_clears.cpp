@@ -198,6 +198,7 @@ extern "C" void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask)
   const SurfaceRectangle part = clearedPart(ctx);
   const bool whole = part.x0 <= 0 && part.y0 <= 0 && part.x1 >= drawable->width && part.y1 >= drawable->height;
   __TavikAbortZFillPassBatching(ctx);
+  pauseQueries(ctx);
   if (wish.depth) chip.zFill.depthCleared = true;
   if (clearsByMask(ctx, drawable->depth, wish)) {
     const bool hiZ = __TavikPellixClearAllowed(ctx);
@@ -210,6 +211,7 @@ extern "C" void __TavikClearZStencilBuffers(ContextRecord* ctx, GLbitfield mask)
     if (mask & GL_DEPTH_BUFFER_BIT) chip.hiZDisabled = true;
     __TavikDrawZStencilClear(ctx, mask);
   }
+  resumeQueries(ctx);
   if (mask & GL_STENCIL_BUFFER_BIT) {
     chip.stencilling = true;
     if (drawable->depth) drawable->depth->stencilUsed = true;

@@ -8,30 +8,11 @@
 
 using namespace array_calls;
 
-#define FOUR_TYPES(name, suffix) \
-  __gllc_##name##sv##suffix, __gllc_##name##iv##suffix, __gllc_##name##fv##suffix, __gllc_##name##dv##suffix
-#define EIGHT_TYPES(name, suffix)                                                                              \
-  FOUR_TYPES(name, suffix), __gllc_##name##bv##suffix, __gllc_##name##ubv##suffix, __gllc_##name##usv##suffix, \
-      __gllc_##name##uiv##suffix
+#define CALL(name) __gllc_##name
+#define TABLE(kind) __vaList##kind##CallTable
+#include "client/vertex/array_call_tables.inc"
 
 extern "C" {
-
-constinit const ArrayCallTable __vaListVertexCallTable =
-    callTable<Sized<2, FOUR_TYPES(Vertex2, )>, Sized<3, FOUR_TYPES(Vertex3, )>, Sized<4, FOUR_TYPES(Vertex4, )>>();
-constinit const ArrayCallTable __vaListVertexStreamCallTable =
-    callTable<Sized<2, FOUR_TYPES(VertexStream2, ZOX)>, Sized<3, FOUR_TYPES(VertexStream3, ZOX)>,
-              Sized<4, FOUR_TYPES(VertexStream4, ZOX)>>();
-constinit const ArrayCallTable __vaListNormalCallTable =
-    callTable<Sized<3, FOUR_TYPES(NormalStream3, ZOX), __gllc_NormalStream3bvZOX>>();
-constinit const ArrayCallTable __vaListTexCoordCallTable =
-    callTable<Sized<1, FOUR_TYPES(MultiTexCoord1, ARB)>, Sized<2, FOUR_TYPES(MultiTexCoord2, ARB)>,
-              Sized<3, FOUR_TYPES(MultiTexCoord3, ARB)>, Sized<4, FOUR_TYPES(MultiTexCoord4, ARB)>>();
-constinit const ArrayCallTable __vaListPrimaryCallTable =
-    callTable<Sized<3, EIGHT_TYPES(Color3, )>, Sized<4, EIGHT_TYPES(Color4, )>>();
-constinit const ArrayCallTable __vaListSecondaryCallTable = callTable<Sized<3, EIGHT_TYPES(SecondaryColor3, EXT)>>();
-constinit const ArrayCallTable __vaListFogCoordCallTable =
-    callTable<Sized<1, __gllc_FogCoordfvEXT, __gllc_FogCoorddvEXT>>();
-constinit const ArrayCallTable __vaListWeightCallTable = callTable<Sized<1, EIGHT_TYPES(Weight, ARB)>>();
 constinit const ArrayCallTable __vaListVariantCallTable =
     callTable<Sized<1, EIGHT_TYPES(Variant, EXT)>, Sized<4, EIGHT_TYPES(Variant, EXT)>>();
 // The second one for normalised arrays.

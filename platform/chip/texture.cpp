@@ -312,19 +312,29 @@ Texel sampleLevel(const Texture& texture, std::uint32_t number, const Coordinate
   return linear && z.part != 0 ? mix(near, slice(z.second), z.part) : near;
 }
 
-Texel sampleAt(const Texture& texture, const Coordinates& at, float lod) {
+// Which level a sample reads, and how much of the next one.
+struct LevelChoice {
+  std::uint32_t level;
+  float next;
+  bool linear;
+};
+
+LevelChoice chooseLevel(const Texture& texture, float lod) {
   const bool linear = lod > (texture.linearNear && !texture.linearFar && texture.mip ? 0.5f : 0.0f)
                           ? texture.linearFar
                           : texture.linearNear;
-  if (texture.mip == 0) return sampleLevel(texture, 0, at, linear);
-  const float last = static_cast<float>(texture.levels.size() - 1);
-  const float level = lod > 0 ? std::min(lod, last) : 0;
-  if (texture.mip == 1)
-    return sampleLevel(texture, static_cast<std::uint32_t>(std::max(std::ceil(level + 0.5f) - 1, 0.0f)), at, linear);
+  if (texture.mip == 0) return {0, 0, linear};
+  const float level = lod > 0 ? std::min(lod, static_cast<float>(texture.levels.size() - 1)) : 0;
+  if (texture.mip == 1) return {static_cast<std::uint32_t>(std::max(std::ceil(level + 0.5f) - 1, 0.0f)), 0, linear};
   const float whole = std::floor(level);
-  const auto first = static_cast<std::uint32_t>(whole);
-  const Texel near = sampleLevel(texture, first, at, linear);
-  return level == whole ? near : mix(near, sampleLevel(texture, first + 1, at, linear), level - whole);
+  return {static_cast<std::uint32_t>(whole), level - whole, linear};
+}
+
+Texel sampleAt(const Texture& texture, const Coordinates& at, float lod) {
+  const LevelChoice choice = chooseLevel(texture, lod);
+  const Texel near = sampleLevel(texture, choice.level, at, choice.linear);
+  if (choice.next == 0) return near;
+  return mix(near, sampleLevel(texture, choice.level + 1, at, choice.linear), choice.next);
 }
 
 // --- Cubes ---
@@ -391,31 +401,43 @@ void sampleQuad(const Texture& texture, unsigned first, const Row* coordinates, 
 
 // --- Eight samples at once ---
 
-// Texel `first` and the next one, clamped to the rim if `toEdge`. False: some sample needs another wrap mode.
-bool texelsOf(const Lanes& s, std::uint32_t size, bool linear, bool toEdge, IntLanes& first, IntLanes& second,
-              Lanes& part) {
-  const auto width = static_cast<float>(size);
-  Lanes u = s * width;
+// Texel `first` and the next one; `half` is 0 in lanes that want the nearest one alone. False: some sample needs a wrap
+// mode that rows do not have.
+bool texelsOf(const Lanes& s, const Lanes& size, const Lanes& half, std::uint8_t wrap, IntLanes& first,
+              IntLanes& second, Lanes& part) {
+  Lanes u = s, whole;
+  if (wrap == repeat) {
+    constexpr float huge = 1e9f;  // has no fraction, and stands for what is no number too
+    u = u > -huge ? u : Lanes{} - huge;
+    u = u < huge ? u : Lanes{} + huge;
+    floorOf(whole, u);
+    u -= whole;
+  }
+  u *= size;
   u = u > -1.0f ? u : Lanes{} - 1.0f;
-  u = u < width ? u : Lanes{} + width;
-  if (linear) u -= 0.5f;
-  Lanes whole;
+  u = (u < size ? u : size) - half;
   floorOf(whole, u);
-  part = u - whole;
-  const IntLanes i = __builtin_convertvector(whole, IntLanes);
-  const auto last = static_cast<std::int32_t>(size) - 1;
-  if (!toEdge) {
-    const IntLanes outside = (i < 0) | (i > last - linear) | ~(s < 1.0f);
+  part = half > 0.0f ? u - whole : Lanes{};
+  const IntLanes i = __builtin_convertvector(whole, IntLanes), next = i + 1;
+  const IntLanes last = __builtin_convertvector(size, IntLanes) - 1;
+  if (wrap == repeat) {
+    const IntLanes notAbove = i > last ? IntLanes{} : i;
+    first = i < 0 ? last : notAbove;
+    second = next > last ? IntLanes{} : next;
+    return true;
+  }
+  if (wrap != edge) {
+    const IntLanes outside = (i < 0) | (i > last + (half > 0.0f)) | ~(s < 1.0f);
     std::int32_t any = 0;
     for (unsigned lane = 0; lane < laneCount; ++lane) any |= outside[lane];
     if (any) return false;
   }
-  const auto limit = [last](const IntLanes& number) {
+  const auto limit = [&last](const IntLanes& number) {
     const IntLanes low = number > 0 ? number : IntLanes{};
-    return low < last ? low : IntLanes{} + last;
+    return low < last ? low : last;
   };
   first = limit(i);
-  second = limit(i + 1);
+  second = limit(next);
   return true;
 }
 
@@ -436,38 +458,50 @@ void decodeRow(const Component& part, const IntLanes* words, Lanes& value) {
   }
 }
 
+// Each lane has a level of its own: its quad's.
+using LevelLanes = const Texture::Level* [laneCount];
+
 template <unsigned bytes>
-void gatherTexels(const Texture& texture, const IntLanes& x, const IntLanes& y, IntLanes* words) {
-  const Texture::Level& level = texture.levels[0];
-  const std::byte* const memory = texture.memory + level.offset;
-  const PixelMap& map = *level.map;
+void gatherTexels(const Texture& texture, const LevelLanes& levels, const IntLanes& x, const IntLanes& y,
+                  IntLanes* words) {
   constexpr unsigned count = (bytes + 3) / 4;
   alignas(sizeof(IntLanes)) std::int32_t texels[count][laneCount];
   for (unsigned i = 0; i < laneCount; ++i) {
+    const Texture::Level& level = *levels[i];
+    const std::uint32_t place = level.map->at(static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i]));
     std::int32_t texel[count] = {};
-    std::memcpy(texel, memory + map.at(static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i])), bytes);
+    std::memcpy(texel, texture.memory + level.offset + place, bytes);
     for (unsigned w = 0; w < count; ++w) texels[w][i] = texel[w];
   }
   std::memcpy(words, texels, sizeof texels);
 }
 
-void fetchRow(const Texture& texture, const IntLanes& x, const IntLanes& y, Row* stored) {
+void fetchRow(const Texture& texture, const LevelLanes& levels, const IntLanes& x, const IntLanes& y, Row* stored) {
+  if (isBlock(texture.code)) {
+    for (unsigned i = 0; i < laneCount; ++i) {
+      alignas(16) float texel[4];
+      _mm_store_ps(texel, blockTexel(texture, *levels[i], texture.memory + levels[i]->offset,
+                                     static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i])));
+      for (unsigned c = 0; c < 4; ++c) stored[c].lanes[i] = texel[c];
+    }
+    return;
+  }
   IntLanes words[4];
   switch (texture.texelBytes) {
     case 1:
-      gatherTexels<1>(texture, x, y, words);
+      gatherTexels<1>(texture, levels, x, y, words);
       break;
     case 2:
-      gatherTexels<2>(texture, x, y, words);
+      gatherTexels<2>(texture, levels, x, y, words);
       break;
     case 4:
-      gatherTexels<4>(texture, x, y, words);
+      gatherTexels<4>(texture, levels, x, y, words);
       break;
     case 8:
-      gatherTexels<8>(texture, x, y, words);
+      gatherTexels<8>(texture, levels, x, y, words);
       break;
     default:
-      gatherTexels<16>(texture, x, y, words);
+      gatherTexels<16>(texture, levels, x, y, words);
       break;
   }
   if (texture.code == Texture::depth24)
@@ -476,35 +510,67 @@ void fetchRow(const Texture& texture, const IntLanes& x, const IntLanes& y, Row*
     for (unsigned i = 0; i < texture.partCount; ++i) decodeRow(texture.parts[i], words, stored[i].lanes);
 }
 
-// Of flat textures without further levels, which pictures and copies are. False: not done.
-bool sampleRow(const Texture& texture, const Row* coordinates, Row* texel) {
-  if (texture.cube || texture.volume || texture.mip || texture.linearNear != texture.linearFar || isBlock(texture.code))
-    return false;
-  const bool linear = texture.linearNear;
-  const Texture::Level& level = texture.levels[0];
+// As with single samples, a texel that has no part in the sum is not looked at.
+void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& part) {
+  for (unsigned i = 0; i < texture.partCount; ++i) {
+    Lanes& a = into[i].lanes;
+    a = part == 0.0f ? a : a + (other[i].lanes - a) * part;
+  }
+}
+
+bool sampleLevels(const Texture& texture, const LevelLanes& levels, const Row* coordinates, const Lanes& half,
+                  Row* stored) {
+  Lanes width, height, partX, partY;
+  for (unsigned i = 0; i < laneCount; ++i) {
+    width[i] = static_cast<float>(levels[i]->width);
+    height[i] = static_cast<float>(levels[i]->height);
+  }
   IntLanes x[2], y[2];
-  Lanes partX, partY;
-  if (!texelsOf(coordinates[0].lanes, level.width, linear, texture.wrap[0] == edge, x[0], x[1], partX) ||
-      !texelsOf(coordinates[1].lanes, level.height, linear, texture.wrap[1] == edge, y[0], y[1], partY))
+  if (!texelsOf(coordinates[0].lanes, width, half, texture.wrap[0], x[0], x[1], partX) ||
+      !texelsOf(coordinates[1].lanes, height, half, texture.wrap[1], y[0], y[1], partY))
     return false;
-  Row stored[6] = {};
-  broadcast(stored[5].lanes, 1);
-  fetchRow(texture, x[0], y[0], stored);
-  if (linear) {
-    // As with single samples, a texel that has no part in the sum is not looked at.
-    const auto mixRows = [&](Row* into, const Row* other, const Lanes& part) {
-      for (unsigned i = 0; i < texture.partCount; ++i) {
-        Lanes& a = into[i].lanes;
-        a = part == 0.0f ? a : a + (other[i].lanes - a) * part;
+  fetchRow(texture, levels, x[0], y[0], stored);
+  if (!texture.linearNear && !texture.linearFar) return true;
+  Row right[4], low[4], lowRight[4];
+  fetchRow(texture, levels, x[1], y[0], right);
+  fetchRow(texture, levels, x[0], y[1], low);
+  fetchRow(texture, levels, x[1], y[1], lowRight);
+  mixRows(texture, stored, right, partX);
+  mixRows(texture, low, lowRight, partX);
+  mixRows(texture, stored, low, partY);
+  return true;
+}
+
+// Of flat textures, which most are. False: not done.
+bool sampleRow(const Texture& texture, const Row* coordinates, const Row* bias, Row* texel) {
+  if (texture.cube || texture.volume) return false;
+  LevelLanes near, far;
+  std::fill_n(near, laneCount, texture.levels.data());
+  Lanes half, between{};
+  broadcast(half, texture.linearNear ? 0.5f : 0);
+  bool two = false;
+  if (texture.mip || texture.linearNear != texture.linearFar)
+    for (unsigned first = 0; first < laneCount; first += 4) {
+      Coordinates quad[4] = {};
+      for (unsigned i = 0; i < 3; ++i)
+        quad[i] = {coordinates[0].lanes[first + i], coordinates[1].lanes[first + i], 0, 0};
+      const float lod = levelOfDetail(texture, quad);
+      for (unsigned i = first; i < first + 4; ++i) {
+        const LevelChoice choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));
+        near[i] += choice.level;
+        half[i] = choice.linear ? 0.5f : 0;
+        between[i] = choice.next;
+        two |= choice.next != 0;
       }
-    };
-    Row right[4], low[4], lowRight[4];
-    fetchRow(texture, x[1], y[0], right);
-    fetchRow(texture, x[0], y[1], low);
-    fetchRow(texture, x[1], y[1], lowRight);
-    mixRows(stored, right, partX);
-    mixRows(low, lowRight, partX);
-    mixRows(stored, low, partY);
+    }
+  Row stored[6] = {};  // behind the components: the constants that selectors name
+  broadcast(stored[5].lanes, 1);
+  if (!sampleLevels(texture, near, coordinates, half, stored)) return false;
+  if (two) {
+    for (unsigned i = 0; i < laneCount; ++i) far[i] = near[i] + (between[i] != 0);
+    Row next[4] = {};
+    if (!sampleLevels(texture, far, coordinates, half, next)) return false;
+    mixRows(texture, stored, next, between);
   }
   for (int c = 0; c < 4; ++c) texel[c] = stored[texture.selector[c]];
   return true;
@@ -545,7 +611,7 @@ void sampleTexture(const void* units, unsigned unit, const Row* coordinates, con
     for (int c = 0; c < 4; ++c) broadcast(texel[c].lanes, c == 3);
     return;
   }
-  if (sampleRow(*texture, coordinates, texel)) return;
+  if (sampleRow(*texture, coordinates, bias, texel)) return;
   for (unsigned first = 0; first < laneCount; first += 4) sampleQuad(*texture, first, coordinates, bias, texel);
 }
 

@@ -175,6 +175,42 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
   }
 }
 
+// The chip has no loops that end when they like. Either stage can be the one that it refuses.
+TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
+  const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
+  for (GLuint unit = 0; unit < 2; ++unit) {
+    glActiveTextureARB(GL_TEXTURE0 + unit);
+    glBindTexture(GL_TEXTURE_2D, unit + 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
+  }
+  const std::string steps = "for (int i = 0; i < 5; i++) { if (i > last) break; c.g += 0.1; }";
+  for (const bool vertexRefused : {false, true})
+    for (const bool fragmentRefused : {false, true}) {
+      const std::string vertex = "uniform int last; varying vec4 shade; void main() { vec4 c = gl_Color;" +
+                                 (vertexRefused ? steps : "") + "shade = c; gl_Position = gl_Vertex; }";
+      const std::string fragment =
+          "uniform int last; uniform sampler2D image; varying vec4 shade; void main() {"
+          "vec4 c = shade * 0.25 + texture2D(image, vec2(0.5));" +
+          (fragmentRefused ? steps : "") + "gl_FragColor = c; }";
+      const GLhandleARB handle = link(vertex.c_str(), fragment.c_str());
+      EXPECT_EQ(log(handle).find("software") != std::string::npos, vertexRefused || fragmentRefused) << log(handle);
+      glUseProgramObjectARB(handle);
+      glUniform1iARB(glGetUniformLocationARB(handle, "last"), 1);
+      glColor3f(2, 0.8f, -1);  // programs get colours as they are
+      for (const GLint unit : {0, 1}) {
+        glUniform1iARB(glGetUniformLocationARB(handle, "image"), unit);
+        drawLeft();
+        const Pixel drawn = pixel(25, 50);
+        EXPECT_NEAR(drawn[0], 128, 1);
+        EXPECT_NEAR(drawn[1], 255 * (0.2 + (vertexRefused ? 0.05 : 0) + (fragmentRefused ? 0.2 : 0)), 1);
+        EXPECT_NEAR(drawn[2], unit ? 191 : 0, 1);
+      }
+      glUseProgramObjectARB(0);
+      glDeleteObjectARB(handle);
+    }
+}
+
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
   const GLhandleARB handle =
       link(nullptr,

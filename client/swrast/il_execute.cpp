@@ -10,8 +10,9 @@ namespace {
 constexpr double e1 = 2.7182817f, pi1 = 3.1415927f, twoPi1 = 6.2831855f;  // the language's own, in single precision
 
 constexpr std::uint32_t maxCallDepth = 64;
-// Calls and loop passes in one run. A shader that needs more does not end before its user gives up.
-constexpr std::uint32_t maxPasses = 1u << 22;
+// How many steps one run may repeat, and as how many the shortest pass of a loop counts. A shader that needs more does
+// not end before its user gives up.
+constexpr std::uint32_t maxRepeated = 1u << 25, leastPass = 8;
 
 template <class F>
 ILValue each(const ILValue& a, F f) {
@@ -461,10 +462,10 @@ void __glRunILProgram(ILVirtualMachine* machine, std::int32_t stop, bool resume)
   const ILStep* const steps = machine->steps;
   const auto end = static_cast<std::uint32_t>(stop);
   // Only going back can make a run endless.
-  std::uint32_t passes = 0;
+  std::uint64_t repeated = 0;
   while (!machine->killed && !machine->halted && machine->pc != end) {
     const std::uint32_t at = machine->pc++;
     __glExecuteILInstruction(machine, steps[at]);
-    if (machine->pc <= at && ++passes == maxPasses) giveUp(machine);
+    if (machine->pc <= at && (repeated += leastPass + at - machine->pc) >= maxRepeated) giveUp(machine);
   }
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/core/context.h"
+#include "client/vertex/vertex_pipeline.h"
 
 extern "C" __attribute__((weak)) void __glMatValidateVcache(ContextRecord* ctx);
 
@@ -51,8 +52,12 @@ void finishPendingVertices(ContextRecord* ctx) {
   if (ctx->dirty.inBeginEnd && ctx->vertex.cache.count && __glMatValidateVcache) __glMatValidateVcache(ctx);
 }
 
+// A program reads colours as they are set.
 void applyToVertexToo(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_LIGHTING]) __glClampAndScaleColor(ctx);
+  if (runsVertexProgram(ctx))
+    __glZOXApplyColor(ctx);
+  else if (!ctx->attribs.enables.flags[ENABLE_LIGHTING])
+    __glClampAndScaleColor(ctx);
 }
 
 }  // namespace
@@ -94,11 +99,14 @@ void __glGenericPickColorMaterialProcs(ContextRecord* ctx) {
     procs.applyColor = __glClampAndScaleColor;
     return;
   }
-  procs.applySecondary = __glClampAndScaleSecondary;
+  const bool programmed = runsVertexProgram(ctx);
+  procs.applySecondary = programmed ? __glZOXApplySecondary : __glClampAndScaleSecondary;
   LightingAttribs& lighting = ctx->attribs.lighting;
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) {
     // Lighting works out the vertex colour itself.
-    procs.applyColor = ctx->attribs.enables.flags[ENABLE_LIGHTING] ? ContextProc(nop) : __glClampAndScaleColor;
+    procs.applyColor = programmed                                    ? __glZOXApplyColor
+                       : ctx->attribs.enables.flags[ENABLE_LIGHTING] ? ContextProc(nop)
+                                                                     : __glClampAndScaleColor;
     return;
   }
   const bool both = lighting.colorMaterialFace == GL_FRONT_AND_BACK, back = lighting.colorMaterialFace == GL_BACK;

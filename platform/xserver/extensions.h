@@ -19,6 +19,7 @@ void dispatchExtension(const Request& request);
 
 void addBigRequests();
 void addGlx();
+void addScreenSizes();
 void addDirectRendering();
 
 }  // namespace xserver

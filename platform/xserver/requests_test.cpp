@@ -247,4 +247,18 @@ TEST(Requests, LongOnesNeedTheExtension) {
   EXPECT_EQ(WireClient(server.display).error(), 0);
 }
 
+TEST(Requests, TellTheSizesOfTheScreen) {
+  TestServer server;
+  WireClient client(server.display);
+  client.send(X_QueryExtension, 0, {5, 0x444E4152, 'R'});  // "RANDR"
+  const auto extension = client.receiveAs<xQueryExtensionReply>();
+  ASSERT_TRUE(extension.present);
+  client.send(extension.major_opcode, 5, {root});
+  const std::vector<uint8_t> answer = client.receive();
+  ASSERT_EQ(answer.size(), 44u);
+  EXPECT_EQ(answer[20], 1);  // one size
+  EXPECT_EQ(answer[32] | answer[33] << 8, 200);
+  EXPECT_EQ(answer[34] | answer[35] << 8, 100);
+}
+
 }  // namespace

@@ -35,7 +35,10 @@ bool needsEmulation(const ContextRecord* ctx) {
   return stippled(ctx);
 }
 
-bool programsRefused(ContextRecord* ctx) { return vertexShaderRefused(ctx) || fragmentStageRefused(ctx); }
+bool programsRefused(ContextRecord* ctx) {
+  const bool vertexRefused = ctx->glsl.vertexShader ? !vertexStageRunsOnChip(ctx) : vertexShaderRefused(ctx);
+  return vertexRefused || fragmentStageRefused(ctx);
+}
 
 bool buffersRefused(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;

@@ -53,14 +53,15 @@ TIntermBinary* initializer(TIntermNode* before) {
   return assignment && assignment->getOp() == EOpAssign ? assignment : nullptr;
 }
 
+constexpr double endless = std::numeric_limits<double>::infinity();
+
 // How many instructions a statement becomes, more or less, when its loops are unrolled. One that cannot be: endless.
 double unrolledSize(TIntermNode* node, TIntermNode* before) {
-  constexpr double endless = std::numeric_limits<double>::infinity();
   double size = node->getAsOperator() != nullptr;
   if (TIntermLoop* loop = node->getAsLoopNode()) {
     int start, count, step;
-    if (!TZOXAnalyzer().LoopCanBeUnrolled(before, loop, &start, &count, &step)) return endless;
-    return loop->getBody() ? count * unrolledSize(loop->getBody(), nullptr) : 0;
+    TZOXAnalyzer inner;
+    return inner.LoopCanBeUnrolled(before, loop, &start, &count, &step) ? inner.unrolledLoopSize() : endless;
   }
   TIntermNode* last = nullptr;
   anyChild(node, [&](TIntermNode* child) {
@@ -242,7 +243,8 @@ bool TZOXAnalyzer::LoopCanBeUnrolled(TIntermNode* before, TIntermLoop* loop, int
                           start, count, step))
     return false;
   TIntermNode* const body = loop->getBody();
-  return !body || (*count * unrolledSize(body, nullptr) <= maxUnrolled && leavesCounterAlone(body));
+  loopSize = body && *count ? *count * unrolledSize(body, nullptr) : 0;
+  return loopSize <= maxUnrolled && (!body || leavesCounterAlone(body));
 }
 
 }  // namespace glsl

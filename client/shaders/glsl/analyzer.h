@@ -16,6 +16,7 @@ class TZOXAnalyzer {
   // A loop that counts an integer from a constant to a constant, that nothing leaves early, whose body leaves the
   // counter alone, and whose passes are not too much code. `before` is the statement in front of it.
   bool LoopCanBeUnrolled(TIntermNode* before, glslang::TIntermLoop* loop, int* start, int* count, int* step);
+  double unrolledLoopSize() const { return loopSize; }  // in instructions, more or less, after that question
 
  private:
   void findReturns(TIntermNode* node, bool isLast);
@@ -25,6 +26,7 @@ class TZOXAnalyzer {
   bool earlyReturn = false;
   long long loopVariable = 0;  // the front end's id
   bool loopVariableIsGlobal = false;
+  double loopSize = 0;
 };
 
 // The counter's symbol, when the statement does nothing but give it a value.

@@ -26,6 +26,10 @@ const Source sources[] = {
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
     {F, "#version 120\nvoid main() { }", false, "ERROR: version not supported\n"},
     {F, "#version 110\nvoid main() { }", true, ""},
+    {F, "#define ONE 1.0 // a\r#ifdef ONE\n\r\vvoid main()\f{ gl_FragColor = vec4(ONE); }\r\n#endif", true, ""},
+    {F, "//\r\n//\r\rvoid main() { a }", false,
+     "ERROR: 0:4: 'a' : undeclared identifier \n"
+     "ERROR: 0:4: '' : compilation terminated \n" ERRORS(2)},
     {F, "float a__b; void main() { }", false, "ERROR: 0:1: 'a__b' : reserved built-in name \n" ERRORS(1)},
     {F, "#ifdef GL_EXT_gpu_shader4\n#error known\n#endif\n#extension GL_EXT_gpu_shader4 : enable\nvoid main() { }",
      true, "WARNING: 0:4: '#extension' : extension not supported: GL_EXT_gpu_shader4\n"},
@@ -91,6 +95,10 @@ TEST(Compiling, SurvivesHostileSources) {
       {"a long chain", "uniform float a; void main() { gl_FragColor = vec4(a" + repeated(40000, plus) + "); }",
        "too complex"},
       {"the longest chain", "uniform float a; void main() { gl_FragColor = vec4(a" + repeated(1900, plus) + "); }", ""},
+      {"a chain behind a comment",
+       "//\runiform float a; void main() { gl_FragColor = vec4(a" + repeated(40000, plus) + "); }", "too complex"},
+      {"brackets in a directive",
+       "#if " + std::string(50000, '(') + "1" + std::string(50000, ')') + "\nvoid main() { }\n#endif", "too complex"},
       {"a chain in macros",
        "#define A0 +a+a\n" +
            repeated(40,
@@ -129,6 +137,15 @@ TEST(Compiling, SurvivesHostileSources) {
            repeated(40, [](int i) { return "DOUBLE(S" + to_string(i + 1) + ", S" + to_string(i) + ")"; }) +
            "void f(S40 s) { } void main() { }",
        "too complex"},
+      {"loops in loops, each run once",
+       "void main() { float s = 0.0; " +
+           repeated(60,
+                    [](int i) {
+                      const std::string n = "i" + to_string(i);
+                      return "for (int " + n + " = 0; " + n + " < 1; " + n + "++) ";
+                    }) +
+           "s += 1.0; gl_FragColor = vec4(s); }",
+       ""},
       {"loops in loops",
        "void main() { float s = 0.0; " +
            repeated(100,

@@ -29,6 +29,20 @@ std::string errorCount(int errors) {
 
 bool isNameCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
 
+// Lines may end with either character or with both, and of the other white space the front end knows less than the
+// language has.
+void normalizeSpaces(std::string& source) {
+  if (source.find_first_of("\r\v\f") == std::string::npos) return;
+  std::size_t length = 0;
+  for (std::size_t at = 0; at < source.size(); ++at) {
+    const char c = source[at], next = source[at + 1];  // behind the last one is a zero
+    const bool endsLine = c == '\n' || c == '\r';
+    if (endsLine && next != c && (next == '\n' || next == '\r')) ++at;
+    source[length++] = endsLine ? '\n' : c == '\v' || c == '\f' ? ' ' : c;
+  }
+  source.resize(length);
+}
+
 // The front end knows many extensions that this compiler does not have. In directives their names get another end, so
 // that they are neither defined nor known.
 std::string withoutExtensions(std::string_view source) {
@@ -110,6 +124,7 @@ bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits,
 
 bool parseShader(const ParseRequest& request, std::string& log, const std::function<bool(TIntermNode*)>& use) {
   std::vector<std::string> sources(request.strings, request.strings + request.count);
+  std::ranges::for_each(sources, normalizeSpaces);
   if (hasOtherVersion(sources)) {
     log += "ERROR: version not supported\n";
     return false;

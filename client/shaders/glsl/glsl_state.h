@@ -28,7 +28,8 @@ struct GlslState {
 
 // Before validation: samplers that have other units now, and uniforms that follow GL's state.
 void refreshProgramInUse(ContextRecord* ctx);
-// Has the chip code for the fragment shader in use?
+// Has the chip code for the shader in use?
+bool vertexStageRunsOnChip(const ContextRecord* ctx);
 bool fragmentStageRunsOnChip(const ContextRecord* ctx);
 
 extern "C" {

@@ -10,7 +10,7 @@ namespace glsl {
 
 namespace {
 
-constexpr double maxOperators = 2000;  // of one statement
+constexpr double maxOperators = 2000;  // of one statement; in a directive everything counts
 constexpr double maxExpansion = 4e6;   // tokens of the whole source
 constexpr int maxMacroDepth = 200;
 constexpr std::size_t maxParameters = 256;
@@ -30,8 +30,8 @@ std::vector<Token> tokenize(std::string_view source) {
     const char c = source[at];
     const std::string_view rest = source.substr(at);
     const std::size_t start = at;
-    if (rest.starts_with("\\\n") || rest.starts_with("\\\r\n")) {
-      at += rest[1] == '\n' ? 2 : 3;
+    if (rest.starts_with("\\\n")) {
+      at += 2;
       ++line;
     } else if (c == '\n') {
       tokens.push_back({{}, line++, false, false});
@@ -100,11 +100,16 @@ class Source {
       }
       const std::size_t start = i + 1;
       while (!tokens[i].text.empty()) ++i;
-      define(tokens.subspan(start, i - start));
+      const std::span<const Token> line = tokens.subspan(start, i - start);
+      define(line);
+      if (!line.empty() && (line[0].text == "if" || line[0].text == "elif" || line[0].text == "line"))
+        computed_.push_back(line);
     }
   }
 
   int findOversized() {
+    for (const std::span<const Token> line : computed_)
+      if (weightOf(line).tokens > maxOperators) return line[0].line;
     Weight all, statement;
     std::vector<Call> calls;
     for (std::size_t i = 0; i < text_.size(); ++i) {
@@ -190,13 +195,20 @@ class Source {
       return;
     }
     const auto found = token.isName ? macros_.find(token.text) : macros_.end();
-    if (found == macros_.end() || found->second.measuring) return weight.add(weightOf(token), times);
+    if (found == macros_.end() || found->second.measuring) return weight.add(glsl::weightOf(token), times);
     Macro& macro = found->second;
     measure(macro, macroDepth + 1);
     weight.add(macro.own, times);
     weight.add({1, 0}, times);
     if (macro.takesArguments && i + 1 < tokens.size() && nextIsCall(tokens, i + 1))
       calls.push_back({0, std::min(times * macro.repeats, 1e18)});
+  }
+
+  Weight weightOf(std::span<const Token> line) {
+    Weight weight;
+    std::vector<Call> calls;
+    for (std::size_t i = 0; i < line.size(); ++i) step(line, i, calls, 0, nullptr, weight, nullptr);
+    return weight;
   }
 
   static bool nextIsCall(std::span<const Token> tokens, std::size_t i) {
@@ -229,6 +241,7 @@ class Source {
   std::unordered_map<std::string_view, double> structures_;  // members
   double largest_ = 1;
   std::vector<Token> text_;
+  std::vector<std::span<const Token>> computed_;  // directives whose expressions the front end computes
 };
 
 }  // namespace

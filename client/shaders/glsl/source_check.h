@@ -8,7 +8,7 @@
 namespace glsl {
 
 // The number of the first line that is too much for the front end; 0 when there is none. Macros count with all that
-// they may stand for.
+// they may stand for. Lines end with line feeds.
 int findTooComplex(std::span<const std::string> strings);
 
 }  // namespace glsl

@@ -31,6 +31,7 @@ struct GLSLChipProgramData {
 struct GLSLChipPrograms {
   std::vector<std::unique_ptr<GLSLChipProgramData>> made;
   GLSLChipProgramData* current = nullptr;
+  std::uint64_t interpreted = 0;  // the link whose fragment program the interpreter has
 };
 
 namespace {
@@ -201,12 +202,18 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
   if (!std::ranges::all_of(link.samplerUnits, exists) ||
       ShConfigureSamplers(link.linker, static_cast<unsigned>(link.samplerUnits.size()), link.samplerUnits.data()))
     return;
+  ctx->glsl.chipPrograms->interpreted = 0;
   __glslZOXSetupFragmentShaderData(ctx, &program);
   translateFragment(ctx, program, data);
   __glslZOXSetupFragmentShaderDerivedState(ctx);
 }
 
 }  // namespace
+
+bool vertexStageRunsOnChip(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && !data->vertexResult;
+}
 
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
@@ -280,13 +287,18 @@ int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
-  __TavikGLSLApplySamplerUnits(ctx, *ctx->glsl.currentProgram, *data);
-  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, *ctx->glsl.currentProgram, *data);
-  // The processor runs the program where the chip cannot draw.
-  const std::span<const std::uint32_t> tokens = ctx->glsl.currentProgram->link.stage[SH_FRAGMENT].tokens;
-  if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && machine->tokens != tokens.data())
+  GLSLProgramObject& program = *ctx->glsl.currentProgram;
+  __TavikGLSLApplySamplerUnits(ctx, program, *data);
+  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, program, *data);
+  // The processor runs the program where the chip cannot draw. Its tokens may lie where those of another one did.
+  const std::span<const std::uint32_t> tokens = program.link.stage[SH_FRAGMENT].tokens;
+  std::uint64_t& interpreted = ctx->glsl.chipPrograms->interpreted;
+  if (ILVirtualMachine* const machine = ctx->soft.il.fragment;
+      machine && (machine->tokens != tokens.data() || interpreted != program.generation)) {
     __glBindILProgram(machine, tokens);
-  loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
+    interpreted = program.generation;
+  }
+  loadFragmentConstants(ctx, program, *data);
   if (!data->fragment || data->fragmentResult) return 0;
   __TavikActivateILProgram(ctx, data->fragment);
   return 1;

@@ -233,7 +233,10 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
     glRecti(-2, -2, 2, 2);
     return pixel(50, 50);
   };
+  glEnable(GL_LIGHTING);  // which is nothing to a program
   glEnable(GL_FOG);
+  EXPECT_NEAR(draw(vertex)[0], 191, 2);
+  glDisable(GL_LIGHTING);
   for (const GLenum hint : {GL_DONT_CARE, GL_NICEST})
     for (const GLenum source : {GL_FOG_COORDINATE, GL_FRAGMENT_DEPTH}) {
       glHint(GL_FOG_HINT, hint);
@@ -249,6 +252,12 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
   EXPECT_EQ(draw(vertex), (Pixel{255, 0, 0}));
   glEnable(GL_COLOR_SUM);
   EXPECT_EQ(draw(vertex), (Pixel{255, 51, 102}));
+
+  const std::string text = "!!ARBfp1.0\nMUL result.color, fragment.fogcoord.x, 0.5; END";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                     text.data());
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  EXPECT_EQ(draw(vertex), (Pixel{128, 128, 128}));
 }
 
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {

@@ -24,6 +24,7 @@ struct GLSLChipProgramData {
   static constexpr int untranslated = 14;
   int vertexResult = untranslated, fragmentResult = untranslated;  // 0: it runs on the chip
   VaryingSets varyings;
+  VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
   ProgramPrivateData* fragment = nullptr;
 };
@@ -100,6 +101,7 @@ void translateVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLC
         assignVaryingSets(linkedVaryings(varyingUse(stage.tokens), varyingUse(program.link.stage[SH_FRAGMENT].tokens)));
     data.vertex.varyings = &data.varyings;
   }
+  data.routing = varyingRouting(ctx);
   data.vertex.stream.tokens = const_cast<std::uint32_t*>(stage.tokens.data());
   data.vertex.stream.count = static_cast<std::uint32_t>(stage.tokens.size());
   data.vertex.constantCount = static_cast<std::uint32_t>(stage.registers);
@@ -195,6 +197,13 @@ GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
   return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
 }
 
+// An ARB program behind the vertex shader takes fog and position where it has room for them.
+bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
+  const VaryingRouting now = varyingRouting(ctx);
+  return !ctx->glsl.fragmentShader && (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
+                                       now.positionSet != old.positionSet);
+}
+
 // The lookups name texture units, which the application may have changed.
 void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   GLSLLinkInterface& link = program.link;
@@ -274,6 +283,8 @@ void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
   const SharedObjects shared(ctx);
+  if (vertexStageRunsOnChip(ctx) && routingChanged(ctx, data->routing))
+    translateVertex(ctx, *ctx->glsl.currentProgram, *data);
   loadVertexConstants(ctx, *ctx->glsl.currentProgram, *data);
   if (!vertexDataOnChip(ctx)) {
     if (!ctx->path.softwareTransform && ctx->chip.puntTCL) ctx->chip.puntTCL(ctx);

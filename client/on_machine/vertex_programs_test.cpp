@@ -506,6 +506,67 @@ TEST_P(VertexShaders, compute) {
   EXPECT_EQ(value, 1);
 }
 
+TEST_P(VertexShaders, computeEveryOperation) {
+  const auto invariant = [](GLenum type, std::initializer_list<GLfloat> value) {
+    const GLuint id = symbol(GL_INVARIANT_EXT, type);
+    glSetInvariantEXT(id, GL_FLOAT, value.begin());
+    return id;
+  };
+  const GLuint a = invariant(GL_VECTOR_EXT, {0.2f, 0.4f, 0.6f, 1}), b = invariant(GL_VECTOR_EXT, {0.6f, 0.2f, 0, 0.2f});
+  const GLuint wide = invariant(GL_VECTOR_EXT, {-0.4f, 1.6f, 2.4f, 0}), half = invariant(GL_SCALAR_EXT, {0.5f});
+  const GLuint two = invariant(GL_SCALAR_EXT, {2}), least = invariant(GL_SCALAR_EXT, {-0.2f});
+  const GLuint turned = invariant(GL_MATRIX_EXT, {0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1});
+  const GLuint row = symbol(GL_INVARIANT_EXT, GL_VECTOR_EXT, 3);
+  for (GLuint i = 0; i < 3; ++i) {
+    const GLfloat value[] = {0.2f * float(i), 0.4f, 0, 1};
+    glSetInvariantEXT(row + i, GL_FLOAT, value);
+  }
+  const struct {
+    GLenum op;
+    std::array<GLuint, 3> sources;
+    Pixel expected;
+    bool scalar = false;  // the operation has no other result
+  } cases[] = {{GL_OP_INDEX_EXT, {two, row}, {102, 102, 0}},
+               {GL_OP_NEGATE_EXT, {wide}, {102, 0, 0}},
+               {GL_OP_DOT3_EXT, {a, b}, {51, 51, 51}},
+               {GL_OP_DOT4_EXT, {a, b}, {102, 102, 102}},
+               {GL_OP_MUL_EXT, {a, half}, {26, 51, 77}},
+               {GL_OP_ADD_EXT, {least, a}, {0, 51, 102}},
+               {GL_OP_MADD_EXT, {a, half, b}, {179, 102, 77}},
+               {GL_OP_FRAC_EXT, {wide}, {153, 153, 102}},
+               {GL_OP_MAX_EXT, {a, b}, {153, 102, 153}},
+               {GL_OP_MIN_EXT, {a, b}, {51, 51, 0}},
+               {GL_OP_SET_GE_EXT, {a, b}, {0, 255, 255}},
+               {GL_OP_SET_LT_EXT, {a, b}, {255, 0, 0}},
+               {GL_OP_CLAMP_EXT, {wide, b, two}, {153, 255, 255}},
+               {GL_OP_CLAMP_EXT, {wide, least, half}, {0, 128, 128}},
+               {GL_OP_FLOOR_EXT, {wide}, {0, 255, 255}},
+               {GL_OP_ROUND_EXT, {a}, {0, 0, 255}},
+               {GL_OP_EXP_BASE_2_EXT, {least}, {222, 222, 222}, true},
+               {GL_OP_LOG_BASE_2_EXT, {two}, {255, 255, 255}, true},
+               {GL_OP_POWER_EXT, {half, two}, {64, 64, 64}, true},
+               {GL_OP_RECIP_EXT, {two}, {128, 128, 128}, true},
+               {GL_OP_RECIP_SQRT_EXT, {two}, {180, 180, 180}, true},
+               {GL_OP_SUB_EXT, {a, b}, {0, 51, 153}},
+               {GL_OP_CROSS_PRODUCT_EXT, {b, a}, {31, 0, 51}},
+               {GL_OP_MULTIPLY_MATRIX_EXT, {turned, a}, {153, 51, 102}},
+               {GL_OP_MOV_EXT, {half}, {128, 128, 128}}};
+  for (const auto& c : cases) {
+    define([&] {
+      const GLuint result = c.scalar ? symbol(GL_LOCAL_EXT, GL_SCALAR_EXT) : GLuint{GL_OUTPUT_COLOR0_EXT};
+      if (c.sources[2])
+        glShaderOp3EXT(c.op, result, c.sources[0], c.sources[1], c.sources[2]);
+      else if (c.sources[1])
+        glShaderOp2EXT(c.op, result, c.sources[0], c.sources[1]);
+      else
+        glShaderOp1EXT(c.op, result, c.sources[0]);
+      if (c.scalar) glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, result);
+    });
+    const Pixel found = drawn();
+    for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], c.expected[i], 1) << std::hex << c.op << " channel " << i;
+  }
+}
+
 TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_VARIANT_EXT, GL_SCALAR_EXT),
                rows = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT);

@@ -21,7 +21,7 @@ float factorOf(const FogAttribs& fog, float coordinate) {
 }
 
 bool computesFog(ContextRecord* ctx) {
-  if (!vertexShaderInUse(ctx)) return false;
+  if (!vertexShaderInUse(ctx) || ctx->chip.vertexShader.runProgram == __glVertexShaderRunProgram) return false;
   const ILVertexShaderVariant* variant = variantInUse(ctx);
   return variant && variant->program.computesFog;
 }

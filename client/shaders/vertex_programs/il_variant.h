@@ -5,6 +5,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/processor_program.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 
 // The state that a program depends on, in one word.
@@ -43,6 +44,7 @@ struct ILVertexShaderVariant {
 struct ILVSVariantCache {
   std::vector<std::unique_ptr<ILVertexShaderVariant>> variants;
   ILVertexShaderVariant* current = nullptr;
+  std::unique_ptr<VertexShaderSwPrivate> onProcessor;  // instead, where there is no vertex engine
 };
 
 // The vertices go through a vertex shader or an ARB program.
@@ -60,6 +62,10 @@ bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& ob
 
 // The one for the present state, made if there is none. Null: no memory. Under the lock.
 ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
+// What the context has made of the object. Under the lock; throws std::bad_alloc.
+ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object);
+// What others have taken out of objects that are gone or defined anew.
+void freeRetiredVariants(ContextRecord* ctx);
 // Brings the constants up to date; true: some have changed.
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant);
 // Before the chip is asked whether it can draw.

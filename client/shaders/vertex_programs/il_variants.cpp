@@ -37,12 +37,6 @@ void freeCache(ContextRecord* ctx, void* made) {
   for (const auto& variant : cache->variants) freeVariant(ctx, *variant);
 }
 
-// What others have taken out of objects that are gone or defined anew.
-void freeRetired(ContextRecord* ctx) {
-  const VertexShaderState& state = shaderState(ctx);
-  for (void* cache : std::exchange(state.table->slots[state.slot].retired, {})) freeCache(ctx, cache);
-}
-
 void*& privateOf(const ContextRecord* ctx, VertexShaderObject& object) {
   const std::uint32_t slot = shaderState(ctx).slot;
   if (object.privates.size() <= slot) object.privates.resize(slot + 1);
@@ -77,9 +71,7 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
 }
 
 ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object) try {
-  void*& made = privateOf(ctx, object);
-  if (!made) made = new ILVSVariantCache;
-  ILVSVariantCache& cache = *static_cast<ILVSVariantCache*>(made);
+  ILVSVariantCache& cache = variantCache(ctx, object);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
   if (cache.current && cache.current->key == key) return cache.current;
   cache.current = ILVSLookupCachedShader(cache, key);
@@ -107,6 +99,17 @@ void installSetters(ContextRecord* ctx, bool chipRuns) {
 }
 
 }  // namespace
+
+ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object) {
+  void*& made = privateOf(ctx, object);
+  if (!made) made = new ILVSVariantCache;
+  return *static_cast<ILVSVariantCache*>(made);
+}
+
+void freeRetiredVariants(ContextRecord* ctx) {
+  const VertexShaderState& state = shaderState(ctx);
+  for (void* cache : std::exchange(state.table->slots[state.slot].retired, {})) freeCache(ctx, cache);
+}
 
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   std::vector<PvsVector> values = variant.values;
@@ -176,7 +179,7 @@ void __glZOXTCLVSInitShaderState(ContextRecord* ctx) { callOptional(ctx->chip.ve
 void __glZOXTCLVSFreeShaderState(ContextRecord* ctx) {
   for (VertexShaderObject* object : shaderState(ctx).table->everyObject)
     freeCache(ctx, std::exchange(privateOf(ctx, *object), nullptr));
-  freeRetired(ctx);
+  freeRetiredVariants(ctx);
 }
 
 // A context makes its records when it first needs them.
@@ -201,7 +204,7 @@ std::uint8_t __glZOXTCLVSCompileProgram(ContextRecord* ctx, VertexShaderObject* 
 void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
-  freeRetired(ctx);
+  freeRetiredVariants(ctx);
   ILVertexShaderVariant* variant = variantInUse(ctx);
   const bool runs = variant && !variant->program.failed;
   installSetters(ctx, runs);

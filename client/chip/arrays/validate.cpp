@@ -281,6 +281,15 @@ void leaveColorsUnclamped(ContextRecord* ctx) {
   if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
 }
 
+// Colours set before the entries that take them into the material were in place. Programs read the material.
+void followColorMaterial(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (!enabled[ENABLE_COLOR_MATERIAL] || !(enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.currentProgram)) return;
+  __TavikUpdateDeferredState(ctx);
+  ctx->procs.applyColor(ctx);
+  queueGroup(ctx, DIRTY_MATERIAL);
+}
+
 // Everything is chosen again, the software's procedures too.
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
@@ -300,6 +309,7 @@ void passFull(ContextRecord* ctx) {
     return;
   }
   leaveColorsUnclamped(ctx);
+  followColorMaterial(ctx);
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
@@ -325,6 +335,7 @@ void deriveLighting(ContextRecord* ctx) {
     ctx->procs.applyColor = __glZOXApplyColor;
   }
   ctx->procs.applySecondary = __glZOXApplySecondary;
+  followColorMaterial(ctx);
 }
 
 Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
@@ -384,7 +395,9 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   __glMarkAllStateDirty(ctx);
   if (glsl || shader) {
     ctx->chip.updateVertexFormat =
-        glsl ? __TavikGLSLVertexShaderUpdateVertexFormat : __TavikTCLILVSUpdateVertexFormat;
+        glsl                          ? __TavikGLSLVertexShaderUpdateVertexFormat
+        : ctx->options.ilVertexShader ? __TavikTCLILVSUpdateVertexFormat
+                                      : __TavikTCLVSUpdateVertexFormat;
     ctx->chip.pickVertexArrayProcs = glsl ? __TavikGLSLPickVertexArrayProcs : __TavikTCLILVSPickVertexArrayProcs;
     ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
     return false;

@@ -1,6 +1,7 @@
 // Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
 #include "client/chip/stream_control.h"
 
+#include "client/chip/arrays/array_streams.h"
 #include "client/chip/packets.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
@@ -134,9 +135,7 @@ void __TavikValidateProgStreamControl(ContextRecord* ctx) {
   const std::uint32_t sets = textureSets(ctx);
   for (int unit = 0; unit < maxTextureCoords; unit++)
     if (sets >> unit & 1) add(STREAM_TEX_COORDS + unit);
-  const bool fogCoordinate = ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-                             (enabled[ENABLE_FOG] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord);
-  if (fogCoordinate) {
+  if (readsFogCoordinate(ctx)) {
     streams.streamOf[STREAM_FOG_FLAG] = count;
     add(STREAM_FOG_COORD);
   } else if (lighting) {

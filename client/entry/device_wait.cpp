@@ -11,7 +11,7 @@
 bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN || error == -EBUSY; }
 
 void DeviceWait::round() {
-  constexpr unsigned spins = 200, yields = 2000, roundsPerQuestion = 64;
+  constexpr unsigned spins = 200, yields = 300, roundsPerQuestion = 64;
   rounds++;
   if (rounds < spins) {
     __builtin_ia32_pause();

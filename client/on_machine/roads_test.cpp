@@ -76,6 +76,15 @@ const State states[] = {
        glShadeModel(GL_FLAT);
        twoTriangles();
      }},
+    {"smooth and as thin as nothing",
+     [] {
+       glEnable(GL_POLYGON_SMOOTH);
+       glBegin(GL_TRIANGLES);
+       vertex(0.1f, 0.1f, 0, 1, 1, 1);
+       vertex(0.1005f, 0.1004f, 0, 1, 1, 1);
+       vertex(0.5f, 0.7f, 0, 1, 1, 1);
+       glEnd();
+     }},
     {"depth",
      [] {
        glEnable(GL_DEPTH_TEST);

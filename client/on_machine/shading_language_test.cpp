@@ -211,6 +211,55 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
     }
 }
 
+// Fog and the secondary colour cross between a program's stage and the fixed functions of the other one.
+TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
+  const GLhandleARB vertex = link(
+      "void main() { gl_FrontColor = gl_Color; gl_FrontSecondaryColor = gl_SecondaryColor;"
+      "  gl_FogFragCoord = 1.0; gl_Position = ftransform(); }",
+      nullptr);
+  const GLhandleARB fragment =
+      link(nullptr, "void main() { gl_FragColor = vec4(gl_Color.r, gl_FogFragCoord * 0.25, 0.0, 1.0); }");
+  glMatrixMode(GL_PROJECTION);
+  glFrustum(-1, 1, -1, 1, 1, 10);
+  glMatrixMode(GL_MODELVIEW);
+  glTranslatef(0, 0, -2);
+  glFogi(GL_FOG_MODE, GL_LINEAR);
+  glFogf(GL_FOG_START, 0);
+  glFogf(GL_FOG_END, 4);
+  glFogCoordf(3);
+  glColor3f(1, 0, 0);
+  const auto draw = [](GLhandleARB program) {
+    glUseProgramObjectARB(program);
+    glRecti(-2, -2, 2, 2);
+    return pixel(50, 50);
+  };
+  glEnable(GL_LIGHTING);  // which is nothing to a program
+  glEnable(GL_FOG);
+  EXPECT_NEAR(draw(vertex)[0], 191, 2);
+  glDisable(GL_LIGHTING);
+  for (const GLenum hint : {GL_DONT_CARE, GL_NICEST})
+    for (const GLenum source : {GL_FOG_COORDINATE, GL_FRAGMENT_DEPTH}) {
+      glHint(GL_FOG_HINT, hint);
+      glFogi(GL_FOG_COORDINATE_SOURCE, static_cast<GLint>(source));
+      const int coordinate = source == GL_FOG_COORDINATE ? 3 : 2;
+      EXPECT_NEAR(draw(0)[0], 255 - 64 * coordinate, 2) << hint << " " << source;
+      EXPECT_NEAR(draw(vertex)[0], 191, 2) << hint << " " << source;
+      EXPECT_EQ(draw(fragment)[0], 255) << hint << " " << source;
+      EXPECT_NEAR(pixel(50, 50)[1], 64 * coordinate, 2) << hint << " " << source;
+    }
+  glDisable(GL_FOG);
+  glSecondaryColor3f(0, 0.2f, 0.4f);
+  EXPECT_EQ(draw(vertex), (Pixel{255, 0, 0}));
+  glEnable(GL_COLOR_SUM);
+  EXPECT_EQ(draw(vertex), (Pixel{255, 51, 102}));
+
+  const std::string text = "!!ARBfp1.0\nMUL result.color, fragment.fogcoord.x, 0.5; END";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                     text.data());
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  EXPECT_EQ(draw(vertex), (Pixel{128, 128, 128}));
+}
+
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
   const GLhandleARB handle =
       link(nullptr,

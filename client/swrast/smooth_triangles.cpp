@@ -63,9 +63,14 @@ class SmoothTriangle {
     SamplePoint corners[3];
     for (int i = 0; i < 3; ++i) corners[i] = {snap(values.x(i)) - 0.5f, snap(values.y(i)) - 0.5f};
     for (int i = 0; i < 3; ++i) edges_[i] = __glSetupAAEdge(corners[i], corners[(i + 1) % 3], corners[(i + 2) % 3]);
+    const auto along = [&](int i) { return SamplePoint{corners[i].x - corners[0].x, corners[i].y - corners[0].y}; };
+    flat_ = along(1).x * along(2).y == along(2).x * along(1).y;
     const int side = ctx->attribs.hints.polygonSmooth == GL_NICEST ? 8 : 4;
     grid_ = {side, 1.0f / static_cast<float>(side)};
   }
+
+  // Between samples its corners lie on one line: no side of an edge is the inner one.
+  bool coversNothing() const { return flat_; }
 
   void __glFillAntiAliasedTrapezoid(int first, int end) {
     const auto& clip = ctx_->vertex.transform.clipBox;
@@ -184,6 +189,7 @@ class SmoothTriangle {
   const Interpolants& values_;
   AAEdge edges_[3];
   AASampleGrid grid_;
+  bool flat_;
 };
 
 }  // namespace
@@ -198,6 +204,7 @@ void __glFillAntiAliasedTriangle(ContextRecord* ctx, SoftwareVertex* a, Software
   const Interpolants values(ctx, corners);
   if (values.area() == 0) return;
   SmoothTriangle triangle(ctx, values);
+  if (triangle.coversNothing()) return;
   walkTriangle(ctx, values, [&](int first, int end) { triangle.__glFillAntiAliasedTrapezoid(first, end); });
 }
 

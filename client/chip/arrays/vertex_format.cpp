@@ -1,4 +1,5 @@
 // Which attributes a vertex has on its way into the engine, and what leaves it for the rasteriser.
+#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/validation.h"
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
@@ -29,9 +30,7 @@ std::uint32_t inputsOf(const ContextRecord* ctx) {
   std::uint32_t inputs = INPUT_POSITION_COLOR;
   if (path.pnTessellation || path.normalMap || path.sphereMap) inputs |= INPUT_NORMAL;
   if (lighting) inputs = ctx->attribs.lighting.twoSide ? INPUT_TWO_SIDES : INPUT_LIGHTING;
-  const bool fogRead =
-      enabled[ENABLE_FOG_IN_EFFECT] || enabled[ENABLE_FOG_THROUGH_TEX_COORD] || ctx->glsl.readsFogCoord;
-  if (lighting || (fogRead && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT)) inputs |= INPUT_FOG;
+  if (lighting || readsFogCoordinate(ctx)) inputs |= INPUT_FOG;
   if (enabled[ENABLE_VERTEX_BLEND]) {
     inputs |= INPUT_WEIGHTS;
     if (path.blendUnits > 1) inputs |= lighting ? 7 * INPUT_WEIGHTS : 3 * INPUT_WEIGHTS;

@@ -92,9 +92,10 @@ void takeOver(ContextRecord* ctx) {
 
 bool secondaryWanted(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_LIGHTING] ? ctx->attribs.lighting.separateSpecular
-                                  : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-                                        enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
+  const bool lit = enabled[ENABLE_LIGHTING] && !runsVertexProgram(ctx);
+  return lit ? ctx->attribs.lighting.separateSpecular
+             : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
+                   enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
 }
 
 bool fogWanted(const ContextRecord* ctx) {

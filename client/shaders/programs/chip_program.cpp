@@ -24,6 +24,7 @@ struct GLSLChipProgramData {
   static constexpr int untranslated = 14;
   int vertexResult = untranslated, fragmentResult = untranslated;  // 0: it runs on the chip
   VaryingSets varyings;
+  VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
   ProgramPrivateData* fragment = nullptr;
 };
@@ -100,6 +101,7 @@ void translateVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLC
         assignVaryingSets(linkedVaryings(varyingUse(stage.tokens), varyingUse(program.link.stage[SH_FRAGMENT].tokens)));
     data.vertex.varyings = &data.varyings;
   }
+  data.routing = varyingRouting(ctx);
   data.vertex.stream.tokens = const_cast<std::uint32_t*>(stage.tokens.data());
   data.vertex.stream.count = static_cast<std::uint32_t>(stage.tokens.size());
   data.vertex.constantCount = static_cast<std::uint32_t>(stage.registers);
@@ -159,10 +161,6 @@ void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& progra
   if (fragment) program.infoLog += outcome(data->fragmentResult, "fragment");
 }
 
-bool onChip(const GLSLProgramObject& program, const GLSLChipProgramData& data) {
-  return !data.vertexResult && !(program.has(SH_FRAGMENT) && data.fragmentResult);
-}
-
 // Uniforms and built-in values, register by register, for the chip and the interpreter.
 void loadVertexConstants(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   loadBuiltInUniforms(ctx, &program);
@@ -193,6 +191,19 @@ GLSLChipProgramData* currentData(const ContextRecord* ctx) {
   return ctx->glsl.currentProgram && ctx->glsl.chipPrograms ? ctx->glsl.chipPrograms->current : nullptr;
 }
 
+// Null: the processor transforms.
+GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
+  const bool fragmentRefused = ctx->glsl.fragmentShader && !fragmentStageRunsOnChip(ctx);
+  return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
+}
+
+// An ARB program behind the vertex shader takes fog and position where it has room for them.
+bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
+  const VaryingRouting now = varyingRouting(ctx);
+  return !ctx->glsl.fragmentShader && (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
+                                       now.positionSet != old.positionSet);
+}
+
 // The lookups name texture units, which the application may have changed.
 void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   GLSLLinkInterface& link = program.link;
@@ -212,7 +223,10 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
 
 bool vertexStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
-  return data && !data->vertexResult;
+  // Behind it, fixed-function fog would take the coordinate for a finished factor.
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool fixedFog = !ctx->glsl.fragmentShader && enabled[ENABLE_FOG_IN_EFFECT] && !enabled[ENABLE_FRAGMENT_PROGRAM];
+  return data && !data->vertexResult && !fixedFog;
 }
 
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
@@ -260,8 +274,8 @@ void __TavikGLSLValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) 
 }
 
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
-  const GLSLChipProgramData* const data = currentData(ctx);
-  if (!data || !data->vertex.compiledProgram) return;
+  const GLSLChipProgramData* const data = vertexDataOnChip(ctx);
+  if (!data) return;
   loadProgramFormat(ctx, programInputs(*ctx->glsl.currentProgram), *data->vertex.compiledProgram);
 }
 
@@ -269,8 +283,10 @@ void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
   const SharedObjects shared(ctx);
+  if (vertexStageRunsOnChip(ctx) && routingChanged(ctx, data->routing))
+    translateVertex(ctx, *ctx->glsl.currentProgram, *data);
   loadVertexConstants(ctx, *ctx->glsl.currentProgram, *data);
-  if (!onChip(*ctx->glsl.currentProgram, *data)) {
+  if (!vertexDataOnChip(ctx)) {
     if (!ctx->path.softwareTransform && ctx->chip.puntTCL) ctx->chip.puntTCL(ctx);
     return;
   }
@@ -279,8 +295,7 @@ void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
 }
 
 void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx) {
-  GLSLChipProgramData* const data = currentData(ctx);
-  if (data && data->vertex.compiledProgram) __TavikLoadILVS(ctx, &data->vertex);
+  if (GLSLChipProgramData* const data = vertexDataOnChip(ctx)) __TavikLoadILVS(ctx, &data->vertex);
 }
 
 int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {

@@ -1,4 +1,6 @@
 // What a program in use means to the fixed functions that it replaces.
+#include <algorithm>
+
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/programs/objects.h"
 
@@ -14,6 +16,10 @@ void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* pro
 int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
   GlslState& glsl = ctx->glsl;
+  constexpr int frontSecondaryColor = 5;
+  glsl.writesSecondaryColor =
+      glsl.vertexShader && std::ranges::find(glsl.currentProgram->link.varyings, frontSecondaryColor,
+                                             &ShVaryingInfo::varyingCode) != glsl.currentProgram->link.varyings.end();
   const ParsedFragmentProgram& use = glsl.fragmentShader ? glsl.currentProgram->fragment : nothing;
   glsl.readsSecondaryColor = use.readsSecondaryColor;
   glsl.readsFogCoord = use.needsFogCoord;

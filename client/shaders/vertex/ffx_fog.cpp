@@ -20,6 +20,14 @@ int prepare(const FfxWriter& w, FfxSource& distance) {
 
 bool waitsForLighting(const FfxWriter& w) { return w.hardware() && w.ctx->attribs.enables.flags[ENABLE_LIGHTING]; }
 
+// Fragments take the coordinate as it is; a depth counts without its sign.
+void passDistance(const FfxWriter& w, const FfxDestination& to, const FfxSource& distance) {
+  if (w.ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH)
+    w.Maximum(to, distance, ffxNegated(distance));
+  else
+    w.Move(to, distance);
+}
+
 // Where the finished factor goes.
 int factorTarget(const FfxWriter& w, FfxDestination& to) {
   if (waitsForLighting(w)) {
@@ -109,7 +117,8 @@ int FFX_CopyFog(FfxProgram* program) {
   if (!w.hasOutput(FFX_OUT_FOG) || !w.hasInput(FFX_IN_FOG) || component < 0) return FFX_MISSING;
   if (component > 3) return FFX_BAD_INDEX;
   w.state.fogPassedThrough = true;
-  if (!w.ctx->attribs.enables.flags[ENABLE_LIGHTING])
+  // Lighting writes it with its colours, unless the processor has lit the vertex.
+  if (w.ctx->chipContext.passThrough || !w.ctx->attribs.enables.flags[ENABLE_LIGHTING])
     w.Move(w.output(FFX_OUT_FOG, w.hardware() ? FFX_W : FFX_X), ffxEach(w.input(FFX_IN_FOG), component));
   return FFX_OK;
 }
@@ -120,7 +129,7 @@ int FFX_CopyFogCoordInterpolant(FfxProgram* program, int unit) {
   if (!w.hasOutput(FFX_OUT_TEXTURE + unit)) return FFX_MISSING;
   FfxSource distance;
   FFX_TRY(ffxFogDistance(w, distance));
-  w.Move(w.output(FFX_OUT_TEXTURE + unit), ffxLanes(distance, 0, FFX_0, FFX_0, FFX_1));
+  passDistance(w, w.output(FFX_OUT_TEXTURE + unit), ffxLanes(distance, 0, FFX_0, FFX_0, FFX_1));
   return FFX_OK;
 }
 
@@ -129,11 +138,7 @@ int FFX_CopyFogCoordInterpolantNoTex(FfxProgram* program) {
   if (!w.hasOutput(FFX_OUT_FOG)) return FFX_MISSING;
   FfxSource distance;
   FFX_TRY(ffxFogDistance(w, distance));
-  const FfxDestination to = w.output(FFX_OUT_FOG, w.hardware() ? FFX_W : FFX_X);
-  if (w.ctx->attribs.fog.coordinateSource == GL_FRAGMENT_DEPTH)
-    w.Maximum(to, distance, ffxNegated(distance));
-  else
-    w.Move(to, distance);
+  passDistance(w, w.output(FFX_OUT_FOG, w.hardware() ? FFX_W : FFX_X), distance);
   return FFX_OK;
 }
 }

@@ -96,7 +96,7 @@ void passFogCoordinate(FfxProgram* program) {
   const VaryingRouting routing = varyingRouting(ctx);
   const bool read =
       ctx->glsl.fragmentShader ? ctx->glsl.readsFogCoord : ctx->attribs.enables.flags[ENABLE_FOG_THROUGH_TEX_COORD];
-  if (read && program->kind == FFX_LANGUAGE && !ctx->glsl.fragmentShader)
+  if (read && program->kind == FFX_LANGUAGE)
     FFX_CopyFogCoordInterpolantNoTex(program);
   else if (read && !routing.fogInSecondary())
     FFX_CopyFogCoordInterpolant(program, routing.fogSet);

@@ -2,6 +2,7 @@
 // into the vertex engine's memory.
 #include <algorithm>
 
+#include "client/chip/arrays/array_streams.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/core/context.h"
@@ -70,9 +71,7 @@ void __TavikILVSFFSetupVertexAssembly(ContextRecord* context) {
   else if (secondaryColorNeeded(flags))
     word |= COLORS << 1;
 
-  const bool fogCoordinate = context->attribs.fog.coordinateSource == GL_FOG_COORDINATE &&
-                             (flags[ENABLE_FOG_THROUGH_TEX_COORD] || flags[ENABLE_FOG]);
-  if (lighting || fogCoordinate) word |= FOG_AND_SHININESS;
+  if (lighting || readsFogCoordinate(context)) word |= FOG_AND_SHININESS;
   if (flags[ENABLE_VERTEX_BLEND]) {
     word |= WEIGHTS;
     if (context->vertex.transform.activeVertexUnits > 1)
@@ -169,7 +168,8 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   ChipContext& chip = context->chipContext;
   RegisterShadow& shadow = chip.shadow;
   std::ranges::copy(compiled.inputRemap, chip.streams.inputOf);
-  if (context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
+  // Arrays are the processor's business while it transforms, and the application's program would number these inputs.
+  if (!chip.passThrough && context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
 
   shadow[regCodeControl0] = compiled.codeControl0;
   shadow[regCodeControl1] = compiled.codeControl1;

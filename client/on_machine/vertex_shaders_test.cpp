@@ -75,7 +75,7 @@ constexpr int drawFromArrays = 3;
 // What one context draws. The same seed makes the same shaders, states and draws everywhere.
 class Play {
  public:
-  explicit Play(unsigned seed) : random_(seed) {
+  explicit Play(unsigned seed) : random_(seed), output_(outputOf(seed)) {
     glEnable(GL_VERTEX_SHADER_EXT);
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     if (random_() % 4 == 0) glEnable(GL_COLOR_MATERIAL);
@@ -112,6 +112,10 @@ class Play {
     listing = listing_;
     return colors;
   }
+
+  // What the shader writes beside its colour and position.
+  enum class Output { NONE, SECONDARY, FOG, COORDINATES };
+  static Output outputOf(unsigned seed) { return static_cast<Output>(seed % 4); }
 
  private:
   struct Symbol {
@@ -265,7 +269,31 @@ class Play {
     for (int i = 0; i < 14; ++i) operation(pick(forms));
     glShaderOp2EXT(GL_OP_ADD_EXT, vectors_[0], vectors_[0], vectors_[1]);
     glShaderOp3EXT(GL_OP_MADD_EXT, GL_OUTPUT_COLOR0_EXT, vectors_[0], scale_, half_);
+    writeOutput();
     glEndVertexShaderEXT();
+  }
+
+  void writeOutput() {
+    constexpr GLint modes[] = {GL_LINEAR, GL_EXP, GL_EXP2};
+    switch (output_) {
+      case Output::NONE:
+        return;
+      case Output::SECONDARY:
+        glEnable(GL_COLOR_SUM);
+        return glShaderOp2EXT(GL_OP_MUL_EXT, GL_OUTPUT_COLOR1_EXT, vectors_[2], scale_);
+      case Output::FOG:
+        glEnable(GL_FOG);
+        glFogi(GL_FOG_MODE, pick(modes));
+        return glShaderOp3EXT(GL_OP_MADD_EXT, GL_OUTPUT_FOG_EXT, scalars_[0], scale_, half_);
+      case Output::COORDINATES: {
+        GLubyte texels[4][4][4];
+        for (int i = 0; i < 64; ++i) texels[i / 16][i / 4 % 4][i % 4] = static_cast<GLubyte>(100 + 2 * i);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+        glEnable(GL_TEXTURE_2D);
+        glShaderOp3EXT(GL_OP_MADD_EXT, GL_OUTPUT_TEXTURE_COORD0_EXT, vectors_[2], scale_, half_);
+      }
+    }
   }
 
   // ---- What changes ------------------------------------------------------------------------------------------------
@@ -353,6 +381,7 @@ class Play {
   }
 
   std::mt19937 random_;
+  Output output_;
   GLfloat numbers_[16];
   std::vector<Symbol> readable_, variants_, invariants_, arrays_;
   std::vector<GLuint> scalars_, vectors_, matrices_;
@@ -398,7 +427,9 @@ TEST_F(VertexShadersOfChance, areDrawnAlikeByAllRoads) {
     for (std::size_t road = 0; road < std::size(roads); ++road) {
       const std::vector<Color> found = played(roads[road], seed, listing);
       for (std::size_t i = 0; i < found.size(); ++i) {
-        const std::size_t same = i / 2 == drawFromArrays ? i : i | 1;
+        // What comes behind the vertices only shows in a picture.
+        const bool colorAlone = i / 2 != drawFromArrays && Play::outputOf(seed) == Play::Output::NONE;
+        const std::size_t same = colorAlone ? i | 1 : i;
         for (std::size_t c = 0; c < 3; ++c) {
           // Fed back colours need not be clamped.
           const float a = std::clamp(found[i][c], 0.0f, 1.0f), b = std::clamp(expected[same][c], 0.0f, 1.0f);

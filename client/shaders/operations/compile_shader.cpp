@@ -183,8 +183,17 @@ class ShaderWriter {
     return operation.alpha ? maskAlpha : operation.mask ? operation.mask : maskColor;
   }
 
+  // What has never been written counts as zero, component by component. The chip would find there what another fragment
+  // has left; the first register has been cleared.
+  void clearRest(std::uint32_t destination, std::uint32_t mask) {
+    const bool hasRest = mask != (maskColor | maskAlpha) && destination && destination < scratch;
+    if (hasRest && !(written_ >> destination & 1))
+      emit(IL_MOV, {temporary(destination), ilSource(IL_REG_CONST, 0, ilReplicate(IL_0))});
+  }
+
   // The colour that waited goes where it belongs.
   void __glZOXFSEmitScratchMove(std::uint32_t destination, std::uint32_t mask) {
+    clearRest(destination, mask);
     emit(IL_MOV, {temporary(destination, ilWriteMask(mask)), ilSource(IL_REG_TEMP, scratch)});
     written_ |= 1u << destination;
   }
@@ -201,6 +210,7 @@ class ShaderWriter {
     const OperationRow row = rowOf(operation.op);
     ILOperand sources[3];
     for (int i = 0; i < row.count; ++i) sources[i] = __glZOXFSEmitSource(operation.arguments[row.order[i]]);
+    clearRest(destination, mask);
     ilAppend(stream_, ctx_, ilOpcodeToken(row.opcode, row.control));
     __glZOXFSEmitDestination(operation, destination, mask);
     for (int i = 0; i < row.count; ++i) ilEmitOperand(stream_, ctx_, sources[i]);

@@ -84,20 +84,27 @@ void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
   }
 }
 
+// Three channels get a fourth one.
 template <class From, class To>
-void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
+void __TavikExpandRGB(const std::uint8_t* in, std::uint8_t* out, int pixels, std::uint32_t opaque) {
   constexpr int shift = 8 * (sizeof(From) - sizeof(To));
   for (int i = 0; i < pixels; ++i) {
-    for (int c = 0; c < color.components; ++c, in += sizeof(From), out += sizeof(To)) {
-      From value;
-      std::memcpy(&value, in, sizeof value);
-      const To high = static_cast<To>(value >> shift);
-      std::memcpy(out, &high, sizeof high);
-    }
-    if (color.components == color.uploadedComponents) continue;
-    const To alpha = static_cast<To>(opaque);
-    std::memcpy(out, &alpha, sizeof alpha);
-    out += sizeof alpha;
+    From from[3];
+    std::memcpy(from, in + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof from}, sizeof from);
+    const To to[4] = {To(from[0] >> shift), To(from[1] >> shift), To(from[2] >> shift), To(opaque)};
+    std::memcpy(out + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof to}, to, sizeof to);
+  }
+}
+
+template <class From, class To>
+void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
+  if (color.components != color.uploadedComponents) return __TavikExpandRGB<From, To>(in, out, pixels, opaque);
+  constexpr int shift = 8 * (sizeof(From) - sizeof(To));
+  for (std::ptrdiff_t i = 0; i < std::ptrdiff_t{pixels} * color.components; ++i) {
+    From value;
+    std::memcpy(&value, in + i * std::ptrdiff_t{sizeof value}, sizeof value);
+    const To high = static_cast<To>(value >> shift);
+    std::memcpy(out + i * std::ptrdiff_t{sizeof high}, &high, sizeof high);
   }
 }
 

@@ -10,6 +10,7 @@
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -284,9 +285,10 @@ void leaveColorsUnclamped(ContextRecord* ctx) {
 // Colours set before the entries that take them into the material were in place. Programs read the material.
 void followColorMaterial(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!enabled[ENABLE_COLOR_MATERIAL] || !(enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.currentProgram)) return;
-  __TavikUpdateDeferredState(ctx);
-  ctx->procs.applyColor(ctx);
+  const bool read =
+      enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.currentProgram;
+  if (!enabled[ENABLE_COLOR_MATERIAL] || !read) return;
+  settleMaterial(ctx);
   queueGroup(ctx, DIRTY_MATERIAL);
 }
 

@@ -39,7 +39,9 @@ extern "C" {
 std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
   const BltSurface& to = *request->destination;
   const unsigned samples = drawable->multisampled() && to.multisampled ? static_cast<unsigned>(drawable->samples) : 1;
-  out = __TavikUpdateMultisampleRegs(out, drawable, samples, masksOf(drawable, to));
+  const ColorMaskWords masks = masksOf(drawable, to);
+  if (masks.enable && to.clearColor) out = writeRegister(out, REG_COLOR_CLEAR, packedClearColor(to.clearColor));
+  out = __TavikUpdateMultisampleRegs(out, drawable, samples, masks);
   return __SelvoNoGCSetupDepthCache(request, nullptr, out, samples > 1, multisampleWord(samples) >> 1);
 }
 
@@ -63,7 +65,6 @@ std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::
   out = __TavikAdjustCopyTexPixShaderOut(out, request, 1);
   out = __TavikHWBlt_SetupPitchAndOffset(drawable, out, &draw, 1);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &draw);
-  if (samples.clearColor) out = writeRegister(out, REG_COLOR_CLEAR, packedClearColor(samples.clearColor));
   out = writeRegisters(out, REG_RESOLVE_OFFSET, {to.chipAddress & ~31u, to.pitchPixels & colorPitchBits, 3});
   out = drawPoint(drawable, out, to.rectangle);
   out = writeRegister(out, REG_COLOR_CACHE, 10);

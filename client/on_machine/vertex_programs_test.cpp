@@ -39,6 +39,16 @@ struct VertexPrograms : Road, Fragments {
     quad();
     return middle();
   }
+  // Without a program nothing is drawn. Where the processor transforms, glBegin also says why.
+  Pixel drawnWithoutProgram() const {
+    const Pixel found = drawn();
+    expectNoErrorButMissingProgram();
+    return found;
+  }
+  static void expectNoErrorButMissingProgram() {
+    const GLenum error = glGetError();
+    EXPECT_TRUE(error == GL_NO_ERROR || error == GL_INVALID_OPERATION) << error;
+  }
   static Pixel middle() {
     GLubyte rgba[4];
     glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
@@ -302,9 +312,9 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
   const GLuint name = 1;
   glDeleteProgramsARB(1, &name);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // the one without a text
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, second);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, first);
   glXDestroyContext(program.display, second);
 }
@@ -368,7 +378,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
       quad();
       if (i % 8 == 0) glFinish();
     }
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    expectNoErrorButMissingProgram();
     glXMakeCurrent(program.display, None, nullptr);
   });
   for (int i = 0; i < 60; ++i) {

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
 #include <random>
 #include <string>
 #include <thread>
@@ -38,6 +39,16 @@ struct VertexPrograms : Road, Fragments {
     glClear(GL_COLOR_BUFFER_BIT);
     quad();
     return middle();
+  }
+  // Without a program nothing is drawn. Where the processor transforms, glBegin also says why.
+  Pixel drawnWithoutProgram() const {
+    const Pixel found = drawn();
+    expectNoErrorButMissingProgram();
+    return found;
+  }
+  static void expectNoErrorButMissingProgram() {
+    const GLenum error = glGetError();
+    EXPECT_TRUE(error == GL_NO_ERROR || error == GL_INVALID_OPERATION) << error;
   }
   static Pixel middle() {
     GLubyte rgba[4];
@@ -302,9 +313,9 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
   const GLuint name = 1;
   glDeleteProgramsARB(1, &name);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // the one without a text
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, second);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, first);
   glXDestroyContext(program.display, second);
 }
@@ -334,7 +345,8 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   EXPECT_EQ(drawnBy(endless + "ADD t, t, vertex.attrib[6]; ADD result.color, t, program.env[4];"), expected);
   GLint fits = 1;
   glGetProgramivARB(target, GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB, &fits);
-  EXPECT_FALSE(fits);
+  const bool engine = !std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "SW TCL");
+  EXPECT_EQ(fits, !engine);  // the processor takes any
 
   const GLfloat fogColor[] = {0, 0, 1, 1};
   glFogfv(GL_FOG_COLOR, fogColor);
@@ -368,7 +380,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
       quad();
       if (i % 8 == 0) glFinish();
     }
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    expectNoErrorButMissingProgram();
     glXMakeCurrent(program.display, None, nullptr);
   });
   for (int i = 0; i < 60; ++i) {

@@ -110,7 +110,7 @@ bool drawsSlowly(const ContextRecord* ctx) {
 bool colorsAreMaterial(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return enabled[ENABLE_COLOR_MATERIAL] &&
-         (enabled[ENABLE_VERTEX_PROGRAM] || enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.currentProgram);
+         (enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.currentProgram);
 }
 
 // The fixed-function validators make the vertex program first and go on with the chained procedure.

@@ -157,9 +157,7 @@ constexpr struct {
     {GL_OP_SET_GE_EXT, eachComponent<2, [](double a, double b) { return a >= b ? 1.0 : 0.0; }>},
     {GL_OP_SET_LT_EXT, eachComponent<2, [](double a, double b) { return a < b ? 1.0 : 0.0; }>},
     {GL_OP_CLAMP_EXT,
-     eachComponent<3, [](double a, double low, double high) { return low >= a    ? low
-                                                                     : a >= high ? high
-                                                                                 : a; }>},
+     eachComponent<3, [](double a, double low, double high) { return std::min(std::max(a, low), high); }>},
     {GL_OP_FLOOR_EXT, eachComponent<1, [](double a) { return std::floor(a); }>},
     {GL_OP_ROUND_EXT, eachComponent<1, [](double a) { return std::floor(a + 0.5); }>},
     {GL_OP_EXP_BASE_2_EXT, all<1, [](const SwRegister& a) { return replicated(std::exp2(double{a[0]})); }>},

@@ -97,9 +97,6 @@ class Compiler {
       case GL_OP_INDEX_EXT:
         if (type == GL_MATRIX_EXT) to.rows = 4;
         break;
-      case GL_OP_DOT3_EXT:
-        if (!object_.fromProgram) to.mask &= 7;
-        break;
       case OP_INSERT:
         if (type == GL_MATRIX_EXT) to.result += from.component;
         break;

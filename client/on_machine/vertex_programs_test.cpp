@@ -128,6 +128,17 @@ TEST_P(VertexPrograms, compute) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
+// Not as fixed functions would have them, even when those were in use a moment ago.
+TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
+  drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
+  glDisable(target);
+  drawn();
+  glEnable(target);
+  glColor3f(2, -1, 0.5f);
+  const Pixel found = drawn(), expected = {128, 64, 64};
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
+}
+
 TEST_P(VertexPrograms, followWhatChanges) {
   glBindProgramARB(target, 2);
   EXPECT_EQ(drawnBy("MOV result.color, program.env[1];"), (Pixel{0, 0, 0}));

@@ -12,6 +12,7 @@
 #include "client/chip/registers.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
+#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/direct_draw.h"
 #include "client/pixel/imaging_shader.h"
 #include "client/shaders/fragment/imaging_shaders.h"
@@ -340,6 +341,28 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 }
 
 }  // namespace
+
+bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to) {
+  static constexpr Colors withAlpha{GL_BGRA, GL_BGRA, 4, 4}, opaque{GL_BGR, GL_BGR, 4, 4};
+  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || !isPlainFragment(ctx) ||
+      picture.width > widestTexture || picture.height > widestTexture)
+    return false;
+  const Image image{*find(elements, &Elements::type, GL_UNSIGNED_BYTE),
+                    alpha ? withAlpha : opaque,
+                    nullptr,
+                    0,
+                    picture.width,
+                    picture.height};
+  const Part part{picture.width, picture.height, picture.pitch, picture.chipAddress,
+                  float(to.x0),  float(to.y0),   float(to.x1),  float(to.y1)};
+  bool drawn;
+  {
+    const ShaderKeeper keeper(ctx);
+    drawn = drawPlain(ctx, image, part);
+  }
+  __glZOXSubmitBM(ctx);
+  return drawn;
+}
 
 extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                      const void* pixels, std::uint8_t packed) {

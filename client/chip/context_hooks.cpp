@@ -68,15 +68,10 @@ void installProcessorHooks(ChipHookTable& chip) {
                        .initShaderProgram = __glZOXTCLVSInitShaderProgram,
                        .freeShaderProgram = __glZOXTCLVSFreeShaderProgram,
                        .compileProgram = __glVertexShaderCompileProgram,
+                       .loadProgram = __glVertexShaderLoadProgram,
                        .setupProgram = __glVertexShaderSetupShader,
                        .copyVariants = __glVertexShaderCopyVariantData,
-                       .runProgram = __glVertexShaderRunProgram,
-                       .setConstantScalar = __glZOXTCLVSSetConstantScalarFast,
-                       .setConstantVector = __glZOXTCLVSSetConstantVectorFast,
-                       .setConstantMatrix = __glZOXTCLVSSetConstantMatrixFast,
-                       .setVariantScalar = __TavikTCLVSSetVariantScalarFast,
-                       .setVariantVector = __TavikTCLVSSetVariantVectorFast,
-                       .setVariantMatrix = __TavikTCLVSSetVariantMatrixFast};
+                       .runProgram = __glVertexShaderRunProgram};
 }
 
 void installProgramHooks(const Options& options, ChipHookTable& chip) {

@@ -197,7 +197,8 @@ TEST_F(Operations, areDrawnAlikeByTheProcessor) {
           if (random() % 2) (random() % 2 ? gl.SampleMap : gl.PassTexCoord)(reg(i), source, swizzle);
         }
         for (int i = 0; i < 6; ++i) {
-          const GLuint to = reg(i == 5 ? 0 : random() % 6), mask = random() % 3 ? 0 : random() % 8, scale = pick(scales);
+          const GLuint to = reg(i == 5 ? 0 : random() % 6), mask = random() % 3 ? 0 : random() % 8,
+                       scale = pick(scales);
           const GLenum op = SHADER_ADD + random() % 10;
           const Argument a = argument(), b = argument(), c = argument();
           if (random() % 4 == 0)

@@ -4,6 +4,7 @@
 #include <GL/glext.h>
 
 #include <atomic>
+#include <barrier>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -127,6 +128,17 @@ TEST_P(VertexPrograms, compute) {
   }
   glDisable(target);
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+}
+
+// Not as fixed functions would have them, even when those were in use a moment ago.
+TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
+  drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
+  glDisable(target);
+  drawn();
+  glEnable(target);
+  glColor3f(2, -1, 0.5f);
+  const Pixel found = drawn(), expected = {128, 64, 64};
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
 TEST_P(VertexPrograms, followWhatChanges) {
@@ -364,6 +376,34 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   EXPECT_EQ(drawnBy(body), expected);
   glCallList(1);
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+}
+
+// A value that another thread has set counts from the next change of state on.
+TEST_P(VertexPrograms, shareTheirParameters) {
+  const GLXContext second = program.createContext(glXGetCurrentContext());
+  const Window other = program.createWindow(size, size, 100);
+  EXPECT_EQ(drawnBy("MOV result.color, program.local[1];"), (Pixel{0, 0, 0}));
+  std::barrier step(2);
+  Pixel found{};
+  std::thread drawing([&] {
+    glXMakeCurrent(program.display, other, second);
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, size, 0, size, -1, 1);
+    glEnable(target);
+    glBindProgramARB(target, 1);
+    EXPECT_EQ(drawn(), (Pixel{0, 0, 0}));
+    step.arrive_and_wait();
+    step.arrive_and_wait();
+    glShadeModel(GL_FLAT);
+    found = drawn();
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  step.arrive_and_wait();
+  glProgramLocalParameter4fARB(target, 1, 1, 0, 1, 1);
+  step.arrive_and_wait();
+  drawing.join();
+  EXPECT_EQ(found, (Pixel{255, 0, 255}));
+  glXDestroyContext(program.display, second);
 }
 
 // One thread loads and deletes what the other one draws with.

@@ -1,5 +1,5 @@
-// Vertex shaders of chance, built call by call: every operation on every kind of symbol, with state that changes between
-// the draws. Each road to the chip and the processor must come to the same colours.
+// Vertex shaders of chance, built call by call: every operation on every kind of symbol, with state that changes
+// between the draws. Each road to the chip and the processor must come to the same colours.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -14,8 +14,8 @@ namespace {
 
 using Color = std::array<float, 3>;
 
-// Result and sources: s a scalar, v a vector, m a matrix, n a scalar or a vector, p a scalar above zero, i an index into
-// the array that follows, which is S, V or M.
+// Result and sources: s a scalar, v a vector, m a matrix, n a scalar or a vector, p a scalar above zero, i an index
+// into the array that follows, which is S, V or M.
 struct Form {
   GLenum op;
   const char* operands;
@@ -88,7 +88,8 @@ class Play {
       invariants_.push_back(add(type, GL_INVARIANT_EXT));
       setInvariant(invariants_.back());
     }
-    low_ = constant(-2), high_ = constant(2), quarter_ = constant(0.25f), scale_ = constant(0.2f), half_ = constant(0.5f);
+    low_ = constant(-2), high_ = constant(2), quarter_ = constant(0.25f), scale_ = constant(0.2f),
+    half_ = constant(0.5f);
     for (const char type : {'s', 'v', 'm'}) {
       const GLuint first = symbol(type, GL_INVARIANT_EXT, 3);
       for (GLuint i = 0; i < 3; ++i) setInvariant({type, first + i});
@@ -226,8 +227,8 @@ class Play {
     const std::string operands = form.operands;
     for (std::size_t i = 1; i < operands.size(); ++i) s[i - 1] = source(operands[i]);
     const GLuint to = local(operands[0]);
-    constexpr GLenum selectors[] = {GL_X_EXT,          GL_Y_EXT,          GL_Z_EXT,          GL_W_EXT,
-                                    GL_NEGATIVE_X_EXT, GL_NEGATIVE_Y_EXT, GL_NEGATIVE_Z_EXT, GL_NEGATIVE_W_EXT,
+    constexpr GLenum selectors[] = {GL_X_EXT,          GL_Y_EXT,          GL_Z_EXT,           GL_W_EXT,
+                                    GL_NEGATIVE_X_EXT, GL_NEGATIVE_Y_EXT, GL_NEGATIVE_Z_EXT,  GL_NEGATIVE_W_EXT,
                                     GL_ZERO_EXT,       GL_ONE_EXT,        GL_NEGATIVE_ONE_EXT};
     const GLuint component = random_() % 4, mask = 1 + random_() % 15;
     const GLenum x = pick(selectors), y = pick(selectors), z = pick(selectors), w = pick(selectors);

@@ -307,6 +307,11 @@ void __glZOXValidate(ContextRecord* ctx) {
     else if (!runCheapPass(ctx))
       return __glZOXValidate(ctx);
   }
+  // A program wants the colours as they were set, fixed functions may not; and glClear validates too.
+  if (ctx->path.softwareTransform) {
+    ctx->procs.applyColor(ctx);
+    ctx->procs.applySecondary(ctx);
+  }
   validateAgainForProgram(ctx, programInUse);
 }
 

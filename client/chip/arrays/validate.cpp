@@ -396,10 +396,9 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   __glMarkAllStateDirty(ctx);
   if (glsl || shader) {
-    ctx->chip.updateVertexFormat =
-        glsl                          ? __TavikGLSLVertexShaderUpdateVertexFormat
-        : ctx->options.ilVertexShader ? __TavikTCLILVSUpdateVertexFormat
-                                      : __TavikTCLVSUpdateVertexFormat;
+    ctx->chip.updateVertexFormat = glsl                          ? __TavikGLSLVertexShaderUpdateVertexFormat
+                                   : ctx->options.ilVertexShader ? __TavikTCLILVSUpdateVertexFormat
+                                                                 : __TavikTCLVSUpdateVertexFormat;
     ctx->chip.pickVertexArrayProcs = glsl ? __TavikGLSLPickVertexArrayProcs : __TavikTCLILVSPickVertexArrayProcs;
     ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
     return false;

@@ -103,8 +103,7 @@ void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, 
     return number < constants.size() ? constants[number] : ignored;
   };
   for (const ShaderConstant& constant : of.changing) loadConstant(context, of, constant, constants);
-  if (of.fogConstant >= 0)
-    fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
+  if (of.fogConstant >= 0) fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
   for (std::uint32_t unit = 0; unit < std::size(of.rectangleScaleConstant); ++unit) {
     const std::int32_t number = of.rectangleScaleConstant[unit];
     if (number >= 0) textureScale(context, unit, slot(static_cast<std::uint32_t>(number)).v);

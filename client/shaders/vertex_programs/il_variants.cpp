@@ -51,7 +51,8 @@ std::uint32_t groupsOf(const ChangingConstants& constants) {
     if (!constant.value)
       groups |= constants.fromArbProgram ? __TavikTCLVPStateDirtyBits(constant.state) : groupsOfBound(constant.state);
   // The size of a texture is everybody's to change.
-  const bool scales = std::ranges::any_of(constants.rectangleScaleConstant, [](std::int32_t slot) { return slot >= 0; });
+  const bool scales =
+      std::ranges::any_of(constants.rectangleScaleConstant, [](std::int32_t slot) { return slot >= 0; });
   return scales ? ~0u : groups;
 }
 
@@ -246,7 +247,9 @@ void prepareVertexShader(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_VERTEX_PROGRAM);  // another state may need another variant
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = settledVariant(ctx);
-  if (!variant || dirty.dirtyA & variant->stateGroups) dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
+  // Who shares the shader's symbols changes them without a word.
+  if (!variant || ctx->misc.sharing || dirty.dirtyA & variant->stateGroups)
+    dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
 }
 
 bool vertexShaderRefused(ContextRecord* ctx) {

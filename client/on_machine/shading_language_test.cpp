@@ -48,6 +48,13 @@ struct ShadingLanguage : testing::Test {
     EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 1) << log(handle);
     return handle;
   }
+  // Without one the processor runs all vertex shaders, and the log says so.
+  static bool hasVertexEngine() {
+    const GLhandleARB handle = link("void main() { gl_Position = gl_Vertex; }", nullptr);
+    const bool found = log(handle).find("software") == std::string::npos;
+    glDeleteObjectARB(handle);
+    return found;
+  }
   static Pixel pixel(int x, int y) {
     GLubyte rgba[4];
     glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
@@ -108,6 +115,7 @@ TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
 }
 
 TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
+  const bool engine = hasVertexEngine();
   const char* const moving =
       "uniform float shift; varying vec3 color;"
       "void main() { gl_Position = ftransform() + vec4(shift, 0.0, 0.0, 0.0); color = gl_Color.rgb;"
@@ -124,7 +132,7 @@ TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
                {moving, nullptr, background, {255, 255, 0}}};
   for (const auto& c : cases) {
     const GLhandleARB handle = link(c.vertex, c.fragment);
-    EXPECT_EQ(log(handle).find("software"), std::string::npos) << log(handle);
+    EXPECT_EQ(log(handle).find("software") == std::string::npos, engine || !c.vertex) << log(handle);
     glUseProgramObjectARB(handle);
     glUniform4fARB(glGetUniformLocationARB(handle, "tint"), 1, 0.5f, 1, 1);
     glUniform1fARB(glGetUniformLocationARB(handle, "shift"), 1);
@@ -175,6 +183,28 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
   }
 }
 
+// The comparison is a part of the chip's program, which is made before the texture is known.
+TEST_F(ShadingLanguage, ComparesAsTheTextureSays) {
+  const GLfloat depths[] = {0.25f, 0.75f};
+  glActiveTextureARB(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, 1);
+  for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+    glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 2, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths);
+  const GLhandleARB handle = link(nullptr,
+                                  "uniform sampler2DShadow map;"
+                                  "void main() { gl_FragColor = shadow2D(map, vec3(gl_TexCoord[0].xy, 0.5)); }");
+  glUseProgramObjectARB(handle);
+  glUniform1iARB(glGetUniformLocationARB(handle, "map"), 1);
+  for (const GLenum function : {GL_LEQUAL, GL_GEQUAL}) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, static_cast<GLint>(function));
+    drawLeft();
+    EXPECT_EQ(pixel(10, 50)[0], function == GL_LEQUAL ? 0 : 255);
+    EXPECT_EQ(pixel(40, 50)[0], function == GL_LEQUAL ? 255 : 0);
+  }
+}
+
 // The chip has no loops that end when they like. Either stage can be the one that it refuses.
 TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
   const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
@@ -185,6 +215,7 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
   }
   const std::string steps = "for (int i = 0; i < 5; i++) { if (i > last) break; c.g += 0.1; }";
+  const bool engine = hasVertexEngine();
   for (const bool vertexRefused : {false, true})
     for (const bool fragmentRefused : {false, true}) {
       const std::string vertex = "uniform int last; varying vec4 shade; void main() { vec4 c = gl_Color;" +
@@ -194,7 +225,8 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
           "vec4 c = shade * 0.25 + texture2D(image, vec2(0.5));" +
           (fragmentRefused ? steps : "") + "gl_FragColor = c; }";
       const GLhandleARB handle = link(vertex.c_str(), fragment.c_str());
-      EXPECT_EQ(log(handle).find("software") != std::string::npos, vertexRefused || fragmentRefused) << log(handle);
+      EXPECT_EQ(log(handle).find("software") != std::string::npos, !engine || vertexRefused || fragmentRefused)
+          << log(handle);
       glUseProgramObjectARB(handle);
       glUniform1iARB(glGetUniformLocationARB(handle, "last"), 1);
       glColor3f(2, 0.8f, -1);  // programs get colours as they are
@@ -233,7 +265,10 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
     glRecti(-2, -2, 2, 2);
     return pixel(50, 50);
   };
+  glEnable(GL_LIGHTING);  // which is nothing to a program
   glEnable(GL_FOG);
+  EXPECT_NEAR(draw(vertex)[0], 191, 2);
+  glDisable(GL_LIGHTING);
   for (const GLenum hint : {GL_DONT_CARE, GL_NICEST})
     for (const GLenum source : {GL_FOG_COORDINATE, GL_FRAGMENT_DEPTH}) {
       glHint(GL_FOG_HINT, hint);
@@ -249,6 +284,12 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
   EXPECT_EQ(draw(vertex), (Pixel{255, 0, 0}));
   glEnable(GL_COLOR_SUM);
   EXPECT_EQ(draw(vertex), (Pixel{255, 51, 102}));
+
+  const std::string text = "!!ARBfp1.0\nMUL result.color, fragment.fogcoord.x, 0.5; END";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                     text.data());
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  EXPECT_EQ(draw(vertex), (Pixel{128, 128, 128}));
 }
 
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {

@@ -39,6 +39,16 @@ struct VertexPrograms : Road, Fragments {
     quad();
     return middle();
   }
+  // Without a program nothing is drawn. Where the processor transforms, glBegin also says why.
+  Pixel drawnWithoutProgram() const {
+    const Pixel found = drawn();
+    expectNoErrorButMissingProgram();
+    return found;
+  }
+  static void expectNoErrorButMissingProgram() {
+    const GLenum error = glGetError();
+    EXPECT_TRUE(error == GL_NO_ERROR || error == GL_INVALID_OPERATION) << error;
+  }
   static Pixel middle() {
     GLubyte rgba[4];
     glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
@@ -116,6 +126,17 @@ TEST_P(VertexPrograms, compute) {
   }
   glDisable(target);
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+}
+
+// Not as fixed functions would have them, even when those were in use a moment ago.
+TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
+  drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
+  glDisable(target);
+  drawn();
+  glEnable(target);
+  glColor3f(2, -1, 0.5f);
+  const Pixel found = drawn(), expected = {128, 64, 64};
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
 TEST_P(VertexPrograms, followWhatChanges) {
@@ -302,9 +323,9 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
   const GLuint name = 1;
   glDeleteProgramsARB(1, &name);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // the one without a text
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, second);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, first);
   glXDestroyContext(program.display, second);
 }
@@ -368,7 +389,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
       quad();
       if (i % 8 == 0) glFinish();
     }
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    expectNoErrorButMissingProgram();
     glXMakeCurrent(program.display, None, nullptr);
   });
   for (int i = 0; i < 60; ++i) {

@@ -22,7 +22,7 @@ float factorOf(const FogAttribs& fog, float coordinate) {
 
 bool computesFog(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return false;
-  const ILVertexShaderVariant* variant = variantInUse(ctx);
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
   return variant && variant->program.computesFog;
 }
 

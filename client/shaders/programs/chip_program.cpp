@@ -47,6 +47,7 @@ struct GLSLChipProgramData {
   std::vector<std::uint32_t> vertexTokens;
   OutputSwitches switches = {};
   ProgramInputs inputs;
+  VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
   std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
   ProgramPrivateData* fragment = nullptr;
@@ -132,6 +133,7 @@ OutputSwitches switchesOf(const ContextRecord* ctx) {
 void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
   if (ctx->vertexPrograms.currentIl == &data.vertex) ctx->vertexPrograms.currentIl = nullptr;
   data.switches = switchesOf(ctx);
+  data.routing = varyingRouting(ctx);
   data.vertex.withoutPointSize = !data.switches.pointSize;
   data.vertex.withoutBackColors = !data.switches.backColors;
   data.vertex.constantCount = static_cast<std::uint32_t>(data.values[SH_VERTEX].registers.size());
@@ -266,6 +268,18 @@ GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
   return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
 }
 
+// An ARB program behind the vertex shader takes fog and position where it has room for them.
+bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
+  const VaryingRouting now = varyingRouting(ctx);
+  return !ctx->glsl.fragmentShader && (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
+                                       now.positionSet != old.positionSet);
+}
+
+// The vertex program has code, but for state that has changed since.
+bool translatedForOther(const ContextRecord* ctx, const GLSLChipProgramData& data) {
+  return data.vertex.compiledProgram && (data.switches != switchesOf(ctx) || routingChanged(ctx, data.routing));
+}
+
 // The lookups name texture units, which the application may have changed. Units that no program can have leave it as it
 // was.
 void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
@@ -318,7 +332,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   const bool stateChanged = dirty.dirtyMatrix || dirty.dirtyB || dirty.dirtyA & ~std::uint32_t{DIRTY_VERTEX_ARRAYS} ||
                             (dirty.stateChanged && !dirty.dirtyA);
   if (program.runs(SH_VERTEX)) {
-    if (data->vertex.compiledProgram && data->switches != switchesOf(ctx)) {
+    if (translatedForOther(ctx, *data)) {
       translateVertex(ctx, *data);
       queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
       markChanged(ctx);
@@ -371,10 +385,11 @@ void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
 }
 
 void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
-  if (!currentData(ctx)) return;
+  GLSLChipProgramData* const data = currentData(ctx);
+  if (!data) return;
   const SharedObjects shared(ctx);
-  GLSLChipProgramData* const data = vertexDataOnChip(ctx);
-  if (!data) {
+  if (translatedForOther(ctx, *data)) translateVertex(ctx, *data);
+  if (!vertexDataOnChip(ctx)) {
     if (!ctx->path.softwareTransform && ctx->chip.puntTCL) ctx->chip.puntTCL(ctx);
     return;
   }

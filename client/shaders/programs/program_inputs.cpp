@@ -170,4 +170,14 @@ void __TavikGLSLVertexShaderUpdateAttribState(ContextRecord* ctx) {
 void __TavikWriteVariant(ContextRecord* ctx, std::uint32_t symbol) {
   writeInputs(ctx, [symbol](const ProgramInput& input) { return input.variant == symbol; });
 }
+
+void __TavikTCLVSWriteVariantData(ContextRecord* ctx) {
+  writeInputs(ctx, [](const ProgramInput& input) { return input.value; });
+}
+
+void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx) {
+  if (!vertexShaderInUse(ctx)) return;
+  const SharedObjects shared(ctx);
+  __TavikTCLVSWriteVariantData(ctx);
+}
 }

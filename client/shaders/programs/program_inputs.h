@@ -62,4 +62,7 @@ extern "C" {
 void __TavikGLSLVertexShaderSetAttribValues(ContextRecord* ctx, GLuint attribute);
 void __TavikGLSLVertexShaderUpdateAttribState(ContextRecord* ctx);  // all that the program reads
 void __TavikWriteVariant(ContextRecord* ctx, std::uint32_t symbol);
+// Of vertex shaders: their own variables, and the material where they read it.
+void __TavikTCLVSWriteVariantData(ContextRecord* ctx);
+void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx);  // the same, if one is in use
 }

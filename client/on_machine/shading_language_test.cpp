@@ -405,3 +405,115 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   glDeleteObjectARB(handle);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
+
+// Programs let go of their shaders as soon as they are linked.
+TEST_F(ShadingLanguage, RunsWhatWasLinked) {
+  const char* const source = "uniform vec4 tint; void main() { gl_FragColor = tint; }";
+  const GLhandleARB handle = glCreateProgramObjectARB(), good = shader(GL_FRAGMENT_SHADER_ARB, source);
+  glAttachObjectARB(handle, good);
+  glLinkProgramARB(handle);
+  glDetachObjectARB(handle, good);
+  glDeleteObjectARB(good);
+  glUseProgramObjectARB(handle);
+  const GLint tint = glGetUniformLocationARB(handle, "tint");
+  glUniform4fARB(tint, 1, 0, 0, 1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{255, 0, 0}));
+
+  // A link that fails leaves what is in use in use.
+  const GLhandleARB broken = shader(GL_FRAGMENT_SHADER_ARB, "void missing(); void main() { missing(); }");
+  glAttachObjectARB(handle, broken);
+  glLinkProgramARB(handle);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 0);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_ACTIVE_UNIFORMS_ARB), 0);
+  glUniform4fARB(tint, 0, 1, 0, 1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{0, 255, 0}));
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  glUseProgramObjectARB(handle);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+
+  // One that succeeds is taken up at once, with all uniforms 0.
+  glDetachObjectARB(handle, broken);
+  glAttachObjectARB(handle,
+                    shader(GL_FRAGMENT_SHADER_ARB,
+                           "uniform vec4 tint; void main() { gl_FragColor = tint + vec4(0.0, 0.0, 1.0, 1.0); }"));
+  glLinkProgramARB(handle);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), background);
+  glUseProgramObjectARB(0);
+}
+
+// Each context has its own state and its own translation; values, units and links are everybody's.
+TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
+  const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
+  const GLhandleARB handle =
+      link("void main() { gl_FrontColor = vec4(gl_Fog.density); gl_Position = gl_Vertex; }",
+           "uniform float green; uniform sampler2D image;"
+           "void main() { gl_FragColor = vec4(gl_Color.r, green, texture2D(image, vec2(0.5)).b, 1.0); }");
+  const GLint green = glGetUniformLocationARB(handle, "green"), image = glGetUniformLocationARB(handle, "image");
+  const GLfloat density[] = {0.2f, 0.6f};
+  const auto enter = [&](int context) { glXMakeCurrent(program.display, window, context ? second : first); };
+  for (const int context : {0, 1}) {
+    enter(context);
+    glFogf(GL_FOG_DENSITY, density[context]);
+    for (GLuint unit = 0; unit < 2; ++unit) {
+      glActiveTextureARB(GL_TEXTURE0 + unit);
+      glBindTexture(GL_TEXTURE_2D, unit + 1);
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
+    }
+    glUseProgramObjectARB(handle);
+    glUniform1fARB(green, 0.4f);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{context ? 153 : 51, 102, 0}));
+  }
+  glUniform1iARB(image, 1);
+  glUniform1fARB(green, 0.8f);
+  for (const int context : {1, 0, 1}) {
+    enter(context);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{context ? 153 : 51, 204, 255})) << context;
+  }
+  // Linked anew by one, with other registers and units back at 0.
+  glLinkProgramARB(handle);
+  enter(0);
+  glDeleteObjectARB(handle);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{51, 0, 0}));
+  glUseProgramObjectARB(0);
+  enter(1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{153, 0, 0}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), -1);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});
+  enter(0);
+  glXDestroyContext(program.display, second);
+}
+
+// The size and the back colour that a shader writes count only while GL's switches for them are on.
+TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
+  const GLhandleARB handle = link(
+      "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"
+      "  gl_BackColor = vec4(0.0, 1.0, 0.0, 1.0); }",
+      passThrough);
+  glUseProgramObjectARB(handle);
+  for (const bool on : {false, true, false}) {
+    (on ? glEnable : glDisable)(GL_VERTEX_PROGRAM_POINT_SIZE_ARB);
+    (on ? glEnable : glDisable)(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_POINTS);
+    glVertex2f(0.5f, 0);
+    glEnd();
+    EXPECT_EQ(pixel(80, 50), on ? (Pixel{255, 0, 0}) : background) << on;
+    glBegin(GL_TRIANGLES);  // seen from behind
+    glVertex2f(-1, -1);
+    glVertex2f(-1, 1);
+    glVertex2f(0, 0);
+    glEnd();
+    EXPECT_EQ(pixel(20, 50), on ? (Pixel{0, 255, 0}) : (Pixel{255, 0, 0})) << on;
+  }
+  glUseProgramObjectARB(0);
+}

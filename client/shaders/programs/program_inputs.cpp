@@ -75,8 +75,7 @@ ProgramInputs InputLatches::finish() {
   return found_;
 }
 
-ProgramInputs programInputs(const GLSLProgramObject& program) {
-  const GLSLLinkInterface& link = program.link;
+ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link) {
   InputLatches latches;
   const int position = link.slotInput[0] >= 0 ? link.slotInput[0] : link.inputOf("gl_Vertex");
   latches.own(position < 0 ? unusedInput : static_cast<std::uint32_t>(position), 0, ARRAY_VERTEX);
@@ -90,8 +89,7 @@ ProgramInputs programInputs(const GLSLProgramObject& program) {
 }
 
 ProgramInputs inputsInUse(ContextRecord* ctx) {
-  if (ctx->glsl.vertexShader)
-    return ctx->glsl.currentProgram ? programInputs(*ctx->glsl.currentProgram) : ProgramInputs{};
+  if (ctx->glsl.vertexShader) return linkedInputsInUse(ctx);
   return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] ? vertexShaderInputs(ctx) : ProgramInputs{};
 }
 

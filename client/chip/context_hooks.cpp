@@ -9,6 +9,7 @@
 #include "client/entry/entry_state.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/optimizer.h"
+#include "client/shaders/vertex_programs/processor_program.h"
 
 extern "C" {
 #define HOOK(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(std::declval<ChipHookTable&>().slot)> routine;
@@ -59,24 +60,18 @@ void installVertexHooks(const Options& options, ChipHookTable& chip) {
   chip.vertexShader.setVariantMatrix = __TavikTCLVSSetVariantMatrixFast;
 }
 
-// Without a vertex engine nothing is loaded into one, and the interpreter runs what the application has written.
+// Without a vertex engine the processor runs what the application has written. New values wait in their symbols until
+// a vertex or a batch takes them.
 void installProcessorHooks(ChipHookTable& chip) {
   chip.vertexShader = {.initShaderState = __glZOXTCLVSInitShaderState,
                        .freeShaderState = __glZOXTCLVSFreeShaderState,
                        .initShaderProgram = __glZOXTCLVSInitShaderProgram,
                        .freeShaderProgram = __glZOXTCLVSFreeShaderProgram,
-                       .preOptimizeProgram = __glZOXTCLVSPreOptimizeProgram,
-                       .compileProgram = __glZOXTCLVSCompileProgram,
-                       .postOptimizeProgram = __glZOXTCLVSPostOptimizeProgram,
-                       .setupProgram = __glZOXTCLVSSetupProgram,
-                       .copyVariants = __glZOXTCLVSCopyVariants,
-                       .runProgram = __glRunILVertexShaderProgram,
-                       .setConstantScalar = __glZOXTCLVSSetConstantScalarFast,
-                       .setConstantVector = __glZOXTCLVSSetConstantVectorFast,
-                       .setConstantMatrix = __glZOXTCLVSSetConstantMatrixFast,
-                       .setVariantScalar = __TavikTCLVSSetVariantScalarFast,
-                       .setVariantVector = __TavikTCLVSSetVariantVectorFast,
-                       .setVariantMatrix = __TavikTCLVSSetVariantMatrixFast};
+                       .compileProgram = __glVertexShaderCompileProgram,
+                       .loadProgram = __glVertexShaderLoadProgram,
+                       .setupProgram = __glVertexShaderSetupShader,
+                       .copyVariants = __glVertexShaderCopyVariantData,
+                       .runProgram = __glVertexShaderRunProgram};
 }
 
 void installProgramHooks(const Options& options, ChipHookTable& chip) {
@@ -141,7 +136,7 @@ void installHooks(ContextRecord* ctx) {
   installPixelHooks(options, chip);
   if (options.hardwareTransform)
     installVertexHooks(options, chip);
-  else if (!chip.vertexShader.runProgram)
+  else
     installProcessorHooks(chip);
   installListDraws(ctx, options.hardwareTransform);
 }

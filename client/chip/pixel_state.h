@@ -28,6 +28,5 @@ std::uint32_t __TavikBlendSrcFactorToHW(GLenum factor, int* readsDestination);
 std::uint32_t __TavikBlendDstFactorToHW(GLenum factor, int* readsDestination);
 std::uint16_t double_to_fp16(double value);
 int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx);
-int __TavikSetupD3ShaderOpts(ContextRecord* ctx);
 void __TavikReverseHiZFill(ContextRecord* ctx, int on);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "client/chip/blits/blit_3d.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/core/context.h"
@@ -91,16 +92,11 @@ std::uint32_t* waitForBlank(const GLDrawable* drawable, std::uint32_t* out) {
 int widthOf(const SurfaceRectangle& rectangle) { return rectangle.x1 - rectangle.x0; }
 int heightOf(const SurfaceRectangle& rectangle) { return rectangle.y1 - rectangle.y0; }
 
-bool overlap(const BltSurface& a, const BltSurface& b) {
-  const SurfaceRectangle &p = a.rectangle, &q = b.rectangle;
-  return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
-}
-
 // The writer may get rectangles of its own for each part of the window that shows.
 bool goesByClip(const BlitRequest& request) {
   const SurfaceRectangle &from = request.source->rectangle, &to = request.destination->rectangle;
   return request.flags & (BLIT_RESOLVE | BLIT_BY_CLIP) && widthOf(from) == widthOf(to) &&
-         heightOf(from) == heightOf(to) && !overlap(*request.source, *request.destination);
+         heightOf(from) == heightOf(to) && !__TavikBltSurfacesOverlap(*request.source, *request.destination);
 }
 
 bool copyByClip(GLDrawable* drawable, BlitWriter writer, BlitRequest* request, PacketList& list) {

@@ -142,6 +142,7 @@ int __glZOXDrawPixelsIndirect();
 
 void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx);
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable);
+void bringFrontUpToDate(GLDrawable* drawable);  // before somebody draws to its samples or reads them
 void tnxX11ResolveFSAAColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* multisampled, DrawBuf* resolved,
                                   const SurfaceRectangle* rectangle, int reverse, int fullScreen);
 int tnxX11DDIFastBlit(ContextRecord* ctx, const ReadBackRequest* request);

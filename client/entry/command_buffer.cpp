@@ -66,6 +66,7 @@ void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
   const bool front = target == GL_FRONT || target == GL_FRONT_AND_BACK;
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
     drawable->frontDirty = true;
+  if (front) bringFrontUpToDate(drawable);
 }
 
 // A resize may have left a buffer without memory. Its old place belongs to somebody else by now.

@@ -155,6 +155,9 @@ void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
   if (skipResolve) return;
   __glZOXSubmitBM(ctx);
   GLDrawable* drawable = ctx->entry.read;
+  const BufferRecords& buffers = ctx->entry.buffers;
+  if (redirection.original == &buffers.front || redirection.original == &buffers.frontRight)
+    bringFrontUpToDate(drawable);
   ctx->imports.resolveMultisample(ctx, drawable, redirection.original->surface, drawable->resolve, nullptr, 0, 0);
 }
 

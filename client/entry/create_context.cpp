@@ -8,19 +8,6 @@
 #include "client/entry/device.h"
 #include "client/entry/screen.h"
 
-// What runs shaders until the chip puts its own procedures in their places.
-#define VERTEX_SHADER_PROCS(PROC)                          \
-  PROC(initShaderState, __glVertexShaderInitPrivate)       \
-  PROC(freeShaderState, __glVertexShaderFreePrivate)       \
-  PROC(setupProgram, __glVertexShaderSetupShader)          \
-  PROC(compileProgram, __glVertexShaderCompileProgram)     \
-  PROC(loadProgram, __glVertexShaderLoadProgram)           \
-  PROC(copyVariants, __glVertexShaderCopyVariantData)      \
-  PROC(runProgram, __glVertexShaderRunProgram)             \
-  PROC(setVariantScalar, __glVertexShaderSetVariantScalar) \
-  PROC(setVariantVector, __glVertexShaderSetVariantVector) \
-  PROC(setVariantMatrix, __glVertexShaderSetVariantMatrix)
-
 #define GLSL_PROCS(PROC)                                                                  \
   PROC(initPrivateVertexShaderObjectData, __glslZOXInitPrivateVertexShaderObjectData)     \
   PROC(freePrivateVertexShaderObjectData, __glslZOXFreePrivateVertexShaderObjectData)     \
@@ -36,9 +23,6 @@
   PROC(setAttribValues, __glslZOXSetAttribValues)
 
 extern "C" {
-#define PROC(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(VertexShaderHooks::slot)> routine;
-VERTEX_SHADER_PROCS(PROC)
-#undef PROC
 #define PROC(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(GlslProcTable::slot)> routine;
 GLSL_PROCS(PROC)
 #undef PROC
@@ -71,9 +55,6 @@ ContextRecord* allocate(const ContextImports& imports) {
 }
 
 void installShaderProcs(ChipHookTable& chip) {
-#define PROC(slot, routine) chip.vertexShader.slot = routine;
-  VERTEX_SHADER_PROCS(PROC)
-#undef PROC
 #define PROC(slot, routine) chip.glsl.slot = routine;
   GLSL_PROCS(PROC)
 #undef PROC

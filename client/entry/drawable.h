@@ -99,6 +99,7 @@ struct GLDrawable {
   bool yInverted;              // rows run from the top down
 
   bool frontDirty;       // drawn to since it was last brought to the window
+  bool frontBehind;      // its samples are older than what the window shows
   bool noFrontTracking;  // these three: the front buffer needs no such care
   bool frontIsWindow, frontLocked;
   bool keepOpen;      // submissions that are not needed wait

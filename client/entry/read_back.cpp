@@ -36,11 +36,19 @@ void convertRow(std::uint32_t conversion, std::uint8_t* to, const std::uint8_t* 
     std::memcpy(to, from, width * 4);
     return;
   }
-  for (std::size_t x = 0; x < width; ++x, to += bytes, from += 4) {
-    std::uint32_t pixel;
-    std::memcpy(&pixel, from, 4);
-    if (swap) pixel = swapped(pixel);
-    std::memcpy(to, &pixel, bytes);
+  std::uint32_t part[256];
+  for (std::size_t count; width; width -= count, from += count * 4, to += count * bytes) {
+    count = std::min(width, std::size(part));
+    std::memcpy(part, from, count * 4);
+    if (swap)
+      for (std::size_t i = 0; i < count; ++i) part[i] = swapped(part[i]);
+    if (bytes == 4) {
+      std::memcpy(to, part, count * 4);
+      continue;
+    }
+    // Each pixel's fourth byte is the next one's first.
+    for (std::size_t i = 0; i + 1 < count; ++i) std::memcpy(to + i * 3, part + i, 4);
+    std::memcpy(to + (count - 1) * 3, part + count - 1, 3);
   }
 }
 

@@ -71,6 +71,7 @@ void swapResolved(GLDrawable* drawable, int stereo) {
   copyBuffer(drawable, drawable->resolve, drawable->displayFront);
   if (stereo == STEREO) resolve(drawable, drawable->backRight, drawable->resolve);
   if (stereo != MONO) copyBuffer(drawable, drawable->resolve, drawable->displayFrontRight);
+  drawable->frontBehind = true;
 }
 
 // The screen's one buffer of samples holds the eye that was drawn last; the other lies in its plain back buffer.
@@ -99,14 +100,20 @@ void swapPlain(GLDrawable* drawable, int stereo) {
   if (stereo == SAME_FOR_BOTH) copyBuffer(drawable, drawable->back, drawable->frontRight);
 }
 
-void resolveVisible(GLDrawable* drawable, DrawBuf* samples) {
+void resolveVisible(GLDrawable* drawable, DrawBuf* samples, int reverse = 0) {
   const DrawablePrivate& window = *drawable->self;
   for (int i = 0; i < window.clipCount; ++i) {
     const ClipRect& clip = window.clips[i];
     const int x = drawable->resolve->windowSized ? window.x : 0, y = drawable->resolve->windowSized ? window.y : 0;
     const SurfaceRectangle visible{clip.x1 - x, clip.y1 - y, clip.x2 - x, clip.y2 - y};
-    tnxX11ResolveFSAAColorBuffer(nullptr, drawable, samples, drawable->resolve, &visible, 0, 0);
+    tnxX11ResolveFSAAColorBuffer(nullptr, drawable, samples, drawable->resolve, &visible, reverse, 0);
   }
+}
+
+void takeBack(GLDrawable* drawable, DrawBuf* shown, DrawBuf* samples) {
+  if (!shown || !samples) return;
+  copyBuffer(drawable, shown, drawable->resolve);
+  resolveVisible(drawable, samples, 1);
 }
 
 }  // namespace
@@ -147,6 +154,13 @@ void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable) {
   }
   if (stereo != MONO) copyBuffer(drawable, stereo == STEREO ? right : front, drawable->displayFrontRight);
   if (ctx) drawable->unlock(drawable);
+}
+
+// Only what shows: the rest of that place on the screen belongs to other windows.
+void bringFrontUpToDate(GLDrawable* drawable) {
+  if (!std::exchange(drawable->frontBehind, false)) return;
+  takeBack(drawable, drawable->displayFront, drawable->front);
+  if (drawable->modes->stereo == STEREO) takeBack(drawable, drawable->displayFrontRight, drawable->frontRight);
 }
 
 void tnxX11ResolveFSAAColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* multisampled, DrawBuf* resolved,

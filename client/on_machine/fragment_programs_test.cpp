@@ -2,6 +2,7 @@
 // with each other and with fixed function.
 #include <cmath>
 #include <cstring>
+#include <random>
 #include <string>
 
 #include "client/on_machine/fragments.h"
@@ -146,6 +147,48 @@ TEST_F(FragmentPrograms, followTheState) {
   glViewport(0, 0, size / 2, size);
   draw();
   expect(20, 40, {20.5f / size, 40.5f / size, 0.5f}, "in another viewport");
+}
+
+// Which calls of glColor reach the material, and when, depends on much that is on or off.
+TEST_F(FragmentPrograms, readAMaterialThatFollowsColors) {
+  make("MOV result.color, state.material.diffuse;\n");
+  bind(GL_VERTEX_PROGRAM_ARB, 77);
+  const std::string text = "!!ARBvp1.0 OPTION ARB_position_invariant; MOV result.color, state.material.diffuse; END";
+  string(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+  glColorMaterial(GL_FRONT, GL_DIFFUSE);
+  std::array<float, 4> color = {1, 1, 1, 1}, material = {0.8f, 0.8f, 0.8f, 1};
+  constexpr GLenum switches[] = {GL_COLOR_MATERIAL, GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB, GL_LIGHTING};
+  std::mt19937 random(3);
+  std::string calls;
+  for (int i = 0; i < 1500 && !HasFailure(); ++i) {
+    const bool follows = glIsEnabled(GL_COLOR_MATERIAL);
+    const unsigned choice = random() % 8;
+    const auto value = [&random] { return float(random() % 16) / 15; };
+    if (choice < 4) {
+      const bool on = !glIsEnabled(switches[choice]);
+      (on ? glEnable : glDisable)(switches[choice]);
+      if (choice == 0 && on) material = color;
+    } else if (choice == 4 && !follows) {
+      material = {value(), value(), value(), 1};
+      glMaterialfv(GL_FRONT, GL_DIFFUSE, material.data());
+    } else {
+      color = {value(), value(), value(), 1};
+      glColor3fv(color.data());
+      if (follows) material = color;
+    }
+    calls += " " + std::to_string(choice);
+    if (random() % 4 == 0) {
+      std::array<float, 4> found;
+      glGetMaterialfv(GL_FRONT, GL_DIFFUSE, found.data());
+      for (std::size_t c = 0; c < 3; ++c) EXPECT_NEAR(found[c], material[c], 0.005) << calls;
+    }
+    if (random() % 2) continue;
+    quad();
+    if (!glIsEnabled(GL_VERTEX_PROGRAM_ARB) && !glIsEnabled(GL_FRAGMENT_PROGRAM_ARB)) continue;
+    std::array<GLubyte, 4> found;
+    glReadPixels(9, 9, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, found.data());
+    for (std::size_t c = 0; c < 3; ++c) EXPECT_NEAR(found[c], material[c] * 255, 2) << calls;
+  }
 }
 
 TEST_F(FragmentPrograms, sampleKillAndWriteDepth) {

@@ -1,6 +1,8 @@
 // Fragment shaders that an application gives operation by operation.
 #include <array>
 #include <functional>
+#include <random>
+#include <string>
 
 #include "client/on_machine/program.h"
 #include "client/shaders/operations/shader_table.h"
@@ -158,6 +160,70 @@ TEST_F(Operations, makeColors) {
     define(c.shader);
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << c.what;
     expectColor(draw(), c.color, c.what);
+  }
+}
+
+// Shaders of chance look the same when the processor draws. What a call refuses is left out of both.
+TEST_F(Operations, areDrawnAlikeByTheProcessor) {
+  const Calls& gl = calls();
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+  for (unsigned seed = 1; seed <= 80; ++seed) {
+    std::mt19937 random(seed);
+    const auto pick = [&random](const auto& from) { return from[random() % std::size(from)]; };
+    struct Argument {
+      GLuint source, replicate, modifier;
+    };
+    const auto argument = [&]() -> Argument {
+      constexpr GLuint others[] = {GL_ZERO, GL_ONE, GL_PRIMARY_COLOR, SHADER_SECONDARY};
+      constexpr GLuint replicates[] = {GL_NONE, GL_NONE, GL_NONE, GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
+      const GLuint kind = random() % 6, number = random();
+      const GLuint source = kind < 3 ? reg(number % 6) : kind < 5 ? con(number % 8) : others[number % 4];
+      const GLuint replicate = pick(replicates);
+      return {source, replicate, random() % 3 ? 0u : GLuint(random() % 16)};
+    };
+    for (GLuint i = 0; i < 8; ++i) {
+      GLfloat value[4];
+      for (GLfloat& v : value) v = static_cast<float>(random() % 1000) / 1000;
+      gl.SetFragmentShaderConstant(con(i), value);
+    }
+    define([&] {
+      constexpr GLuint scales[] = {0, 0, 0, 1, 8, 0x40, 0x41, 0x48};
+      constexpr GLenum swizzles[] = {SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STR, SHADER_SWIZZLE_STQ, SHADER_SWIZZLE_STQ_DQ};
+      for (int pass = 0; pass < 2; ++pass) {
+        for (GLuint i = 0; i < 6; ++i) {
+          const GLuint source = pass && random() % 2 ? reg(random() % 6) : GLuint{GL_TEXTURE0};
+          const GLenum swizzle = pick(swizzles);
+          if (random() % 2) (random() % 2 ? gl.SampleMap : gl.PassTexCoord)(reg(i), source, swizzle);
+        }
+        for (int i = 0; i < 6; ++i) {
+          const GLuint to = reg(i == 5 ? 0 : random() % 6), mask = random() % 3 ? 0 : random() % 8,
+                       scale = pick(scales);
+          const GLenum op = SHADER_ADD + random() % 10;
+          const Argument a = argument(), b = argument(), c = argument();
+          if (random() % 4 == 0)
+            gl.ColorFragmentOp1(SHADER_MOV, to, mask, scale, a.source, a.replicate, a.modifier);
+          else if (op < SHADER_MAD)
+            gl.ColorFragmentOp2(op, to, mask, scale, a.source, a.replicate, a.modifier, b.source, b.replicate,
+                                b.modifier);
+          else
+            gl.ColorFragmentOp3(op, to, mask, scale, a.source, a.replicate, a.modifier, b.source, b.replicate,
+                                b.modifier, c.source, c.replicate, c.modifier);
+          const Argument d = argument(), e = argument();
+          if (random() % 2)
+            gl.AlphaFragmentOp2(random() % 2 ? op : GLenum{SHADER_MUL}, reg(random() % 6), pick(scales), d.source,
+                                d.replicate, d.modifier, e.source, e.replicate, e.modifier);
+        }
+      }
+    });
+    while (glGetError()) {
+    }
+    const Color chip = draw();
+    // Such a texture only the processor samples.
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999);
+    const Color processor = draw();
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000);
+    expectColor(chip, processor, ("seed " + std::to_string(seed)).c_str());
   }
 }
 

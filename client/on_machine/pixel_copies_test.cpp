@@ -31,6 +31,15 @@ const Copy copies[] = {
        glDrawBuffer(GL_FRONT_AND_BACK), corner(15, 15), glCopyPixels(5, 5, 60, 40, GL_COLOR);
        glReadBuffer(GL_FRONT);
      }},
+    {"where depths allow it",
+     [] { glEnable(GL_DEPTH_TEST), glDepthFunc(GL_LESS), corner(21, 13), glCopyPixels(5, 5, 50, 50, GL_COLOR); }},
+    {"blended, in turned blocks",
+     [] {
+       glEnable(GL_BLEND), glBlendFunc(GL_ONE, GL_ONE), corner(70, 60), glPixelZoom(-2, -1);
+       glCopyPixels(5, 5, 30, 40, GL_COLOR);
+     }},
+    {"one channel of them",
+     [] { glColorMask(0, 1, 0, 0), corner(20, 15), glPixelZoom(1, 2), glCopyPixels(5, 5, 40, 20, GL_COLOR); }},
     {"depths",
      [] { glDepthFunc(GL_ALWAYS), glColorMask(0, 0, 0, 0), corner(30, 25), glCopyPixels(5, 5, 30, 30, GL_DEPTH); }},
     {"depths in blocks, onto themselves",

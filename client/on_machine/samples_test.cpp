@@ -145,6 +145,40 @@ TEST_P(Samples, ReachTheFrontBuffer) {
   XDestroyImage(image);
 }
 
+TEST_P(Samples, OfTheFrontAreThoseThatShow) {
+  const auto front = [&](int x) {
+    glFinish();
+    XImage* image = XGetImage(program->display, window, x, 5, 1, 1, AllPlanes, ZPixmap);
+    const unsigned long value = XGetPixel(image, 0, 0) & 0xFFFFFF;
+    XDestroyImage(image);
+    return value;
+  };
+  const auto read = [](int x) {
+    Pixel pixel;
+    glReadPixels(x, 5, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel[0] << 16 | pixel[1] << 8 | pixel[2];
+  };
+  for (const unsigned long color : {0xFF0000u, 0x00FF00u}) {
+    glDrawBuffer(GL_BACK);
+    glColor3ub(GLubyte(color >> 16), GLubyte(color >> 8), 0);
+    fill();
+    glXSwapBuffers(program->display, window);
+    glColor3f(0, 0, 1);
+    fill();  // nobody sees it yet
+    glReadBuffer(GL_FRONT);
+    EXPECT_EQ(read(50), int(color));
+    glDrawBuffer(GL_FRONT);
+    glColor3f(1, 1, 1);
+    draw({{0, 0}, {9, 0}, {9, size}, {0, size}});
+    EXPECT_EQ(front(8), 0xFFFFFFu);
+    EXPECT_EQ(front(9), color);
+    glXSwapBuffers(program->display, window);  // while the front is drawn to
+    draw({{20, 0}, {29, 0}, {29, size}, {20, size}});
+    EXPECT_EQ(front(28), 0xFFFFFFu);
+    EXPECT_EQ(front(8), 0x0000FFu);
+  }
+}
+
 TEST_P(Samples, HaveDepthsThatCanBeRead) {
   glEnable(GL_DEPTH_TEST);
   fill(0.375f);

@@ -48,6 +48,13 @@ struct ShadingLanguage : testing::Test {
     EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 1) << log(handle);
     return handle;
   }
+  // Without one the processor runs all vertex shaders, and the log says so.
+  static bool hasVertexEngine() {
+    const GLhandleARB handle = link("void main() { gl_Position = gl_Vertex; }", nullptr);
+    const bool found = log(handle).find("software") == std::string::npos;
+    glDeleteObjectARB(handle);
+    return found;
+  }
   static Pixel pixel(int x, int y) {
     GLubyte rgba[4];
     glReadPixels(x, y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
@@ -108,6 +115,7 @@ TEST_F(ShadingLanguage, ReadsCoordinatesOfAllUnits) {
 }
 
 TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
+  const bool engine = hasVertexEngine();
   const char* const moving =
       "uniform float shift; varying vec3 color;"
       "void main() { gl_Position = ftransform() + vec4(shift, 0.0, 0.0, 0.0); color = gl_Color.rgb;"
@@ -124,7 +132,7 @@ TEST_F(ShadingLanguage, DrawsWithEitherStageOrBoth) {
                {moving, nullptr, background, {255, 255, 0}}};
   for (const auto& c : cases) {
     const GLhandleARB handle = link(c.vertex, c.fragment);
-    EXPECT_EQ(log(handle).find("software"), std::string::npos) << log(handle);
+    EXPECT_EQ(log(handle).find("software") == std::string::npos, engine || !c.vertex) << log(handle);
     glUseProgramObjectARB(handle);
     glUniform4fARB(glGetUniformLocationARB(handle, "tint"), 1, 0.5f, 1, 1);
     glUniform1fARB(glGetUniformLocationARB(handle, "shift"), 1);
@@ -175,6 +183,28 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
   }
 }
 
+// The comparison is a part of the chip's program, which is made before the texture is known.
+TEST_F(ShadingLanguage, ComparesAsTheTextureSays) {
+  const GLfloat depths[] = {0.25f, 0.75f};
+  glActiveTextureARB(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, 1);
+  for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+    glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 2, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths);
+  const GLhandleARB handle = link(nullptr,
+                                  "uniform sampler2DShadow map;"
+                                  "void main() { gl_FragColor = shadow2D(map, vec3(gl_TexCoord[0].xy, 0.5)); }");
+  glUseProgramObjectARB(handle);
+  glUniform1iARB(glGetUniformLocationARB(handle, "map"), 1);
+  for (const GLenum function : {GL_LEQUAL, GL_GEQUAL}) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, static_cast<GLint>(function));
+    drawLeft();
+    EXPECT_EQ(pixel(10, 50)[0], function == GL_LEQUAL ? 0 : 255);
+    EXPECT_EQ(pixel(40, 50)[0], function == GL_LEQUAL ? 255 : 0);
+  }
+}
+
 // The chip has no loops that end when they like. Either stage can be the one that it refuses.
 TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
   const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
@@ -185,6 +215,7 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
   }
   const std::string steps = "for (int i = 0; i < 5; i++) { if (i > last) break; c.g += 0.1; }";
+  const bool engine = hasVertexEngine();
   for (const bool vertexRefused : {false, true})
     for (const bool fragmentRefused : {false, true}) {
       const std::string vertex = "uniform int last; varying vec4 shade; void main() { vec4 c = gl_Color;" +
@@ -194,7 +225,8 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
           "vec4 c = shade * 0.25 + texture2D(image, vec2(0.5));" +
           (fragmentRefused ? steps : "") + "gl_FragColor = c; }";
       const GLhandleARB handle = link(vertex.c_str(), fragment.c_str());
-      EXPECT_EQ(log(handle).find("software") != std::string::npos, vertexRefused || fragmentRefused) << log(handle);
+      EXPECT_EQ(log(handle).find("software") != std::string::npos, !engine || vertexRefused || fragmentRefused)
+          << log(handle);
       glUseProgramObjectARB(handle);
       glUniform1iARB(glGetUniformLocationARB(handle, "last"), 1);
       glColor3f(2, 0.8f, -1);  // programs get colours as they are
@@ -233,7 +265,10 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
     glRecti(-2, -2, 2, 2);
     return pixel(50, 50);
   };
+  glEnable(GL_LIGHTING);  // which is nothing to a program
   glEnable(GL_FOG);
+  EXPECT_NEAR(draw(vertex)[0], 191, 2);
+  glDisable(GL_LIGHTING);
   for (const GLenum hint : {GL_DONT_CARE, GL_NICEST})
     for (const GLenum source : {GL_FOG_COORDINATE, GL_FRAGMENT_DEPTH}) {
       glHint(GL_FOG_HINT, hint);
@@ -249,6 +284,12 @@ TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
   EXPECT_EQ(draw(vertex), (Pixel{255, 0, 0}));
   glEnable(GL_COLOR_SUM);
   EXPECT_EQ(draw(vertex), (Pixel{255, 51, 102}));
+
+  const std::string text = "!!ARBfp1.0\nMUL result.color, fragment.fogcoord.x, 0.5; END";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                     text.data());
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  EXPECT_EQ(draw(vertex), (Pixel{128, 128, 128}));
 }
 
 TEST_F(ShadingLanguage, KeepsUniformsAsTheyAreSet) {
@@ -363,4 +404,116 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   }
   glDeleteObjectARB(handle);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// Programs let go of their shaders as soon as they are linked.
+TEST_F(ShadingLanguage, RunsWhatWasLinked) {
+  const char* const source = "uniform vec4 tint; void main() { gl_FragColor = tint; }";
+  const GLhandleARB handle = glCreateProgramObjectARB(), good = shader(GL_FRAGMENT_SHADER_ARB, source);
+  glAttachObjectARB(handle, good);
+  glLinkProgramARB(handle);
+  glDetachObjectARB(handle, good);
+  glDeleteObjectARB(good);
+  glUseProgramObjectARB(handle);
+  const GLint tint = glGetUniformLocationARB(handle, "tint");
+  glUniform4fARB(tint, 1, 0, 0, 1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{255, 0, 0}));
+
+  // A link that fails leaves what is in use in use.
+  const GLhandleARB broken = shader(GL_FRAGMENT_SHADER_ARB, "void missing(); void main() { missing(); }");
+  glAttachObjectARB(handle, broken);
+  glLinkProgramARB(handle);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), 0);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_ACTIVE_UNIFORMS_ARB), 0);
+  glUniform4fARB(tint, 0, 1, 0, 1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{0, 255, 0}));
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  glUseProgramObjectARB(handle);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+
+  // One that succeeds is taken up at once, with all uniforms 0.
+  glDetachObjectARB(handle, broken);
+  glAttachObjectARB(handle,
+                    shader(GL_FRAGMENT_SHADER_ARB,
+                           "uniform vec4 tint; void main() { gl_FragColor = tint + vec4(0.0, 0.0, 1.0, 1.0); }"));
+  glLinkProgramARB(handle);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), background);
+  glUseProgramObjectARB(0);
+}
+
+// Each context has its own state and its own translation; values, units and links are everybody's.
+TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
+  const GLubyte texels[2][4] = {{0, 0, 0, 255}, {0, 0, 255, 255}};
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
+  const GLhandleARB handle =
+      link("void main() { gl_FrontColor = vec4(gl_Fog.density); gl_Position = gl_Vertex; }",
+           "uniform float green; uniform sampler2D image;"
+           "void main() { gl_FragColor = vec4(gl_Color.r, green, texture2D(image, vec2(0.5)).b, 1.0); }");
+  const GLint green = glGetUniformLocationARB(handle, "green"), image = glGetUniformLocationARB(handle, "image");
+  const GLfloat density[] = {0.2f, 0.6f};
+  const auto enter = [&](int context) { glXMakeCurrent(program.display, window, context ? second : first); };
+  for (const int context : {0, 1}) {
+    enter(context);
+    glFogf(GL_FOG_DENSITY, density[context]);
+    for (GLuint unit = 0; unit < 2; ++unit) {
+      glActiveTextureARB(GL_TEXTURE0 + unit);
+      glBindTexture(GL_TEXTURE_2D, unit + 1);
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
+    }
+    glUseProgramObjectARB(handle);
+    glUniform1fARB(green, 0.4f);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{context ? 153 : 51, 102, 0}));
+  }
+  glUniform1iARB(image, 1);
+  glUniform1fARB(green, 0.8f);
+  for (const int context : {1, 0, 1}) {
+    enter(context);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{context ? 153 : 51, 204, 255})) << context;
+  }
+  // Linked anew by one, with other registers and units back at 0.
+  glLinkProgramARB(handle);
+  enter(0);
+  glDeleteObjectARB(handle);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{51, 0, 0}));
+  glUseProgramObjectARB(0);
+  enter(1);
+  drawLeft();
+  EXPECT_EQ(pixel(25, 50), (Pixel{153, 0, 0}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(parameter(handle, GL_OBJECT_LINK_STATUS_ARB), -1);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});
+  enter(0);
+  glXDestroyContext(program.display, second);
+}
+
+// The size and the back colour that a shader writes count only while GL's switches for them are on.
+TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
+  const GLhandleARB handle = link(
+      "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"
+      "  gl_BackColor = vec4(0.0, 1.0, 0.0, 1.0); }",
+      passThrough);
+  glUseProgramObjectARB(handle);
+  for (const bool on : {false, true, false}) {
+    (on ? glEnable : glDisable)(GL_VERTEX_PROGRAM_POINT_SIZE_ARB);
+    (on ? glEnable : glDisable)(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_POINTS);
+    glVertex2f(0.5f, 0);
+    glEnd();
+    EXPECT_EQ(pixel(80, 50), on ? (Pixel{255, 0, 0}) : background) << on;
+    glBegin(GL_TRIANGLES);  // seen from behind
+    glVertex2f(-1, -1);
+    glVertex2f(-1, 1);
+    glVertex2f(0, 0);
+    glEnd();
+    EXPECT_EQ(pixel(20, 50), on ? (Pixel{0, 255, 0}) : (Pixel{255, 0, 0})) << on;
+  }
+  glUseProgramObjectARB(0);
 }

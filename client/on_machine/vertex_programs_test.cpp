@@ -4,7 +4,9 @@
 #include <GL/glext.h>
 
 #include <atomic>
+#include <barrier>
 #include <cstdlib>
+#include <cstring>
 #include <random>
 #include <string>
 #include <thread>
@@ -38,6 +40,16 @@ struct VertexPrograms : Road, Fragments {
     glClear(GL_COLOR_BUFFER_BIT);
     quad();
     return middle();
+  }
+  // Without a program nothing is drawn. Where the processor transforms, glBegin also says why.
+  Pixel drawnWithoutProgram() const {
+    const Pixel found = drawn();
+    expectNoErrorButMissingProgram();
+    return found;
+  }
+  static void expectNoErrorButMissingProgram() {
+    const GLenum error = glGetError();
+    EXPECT_TRUE(error == GL_NO_ERROR || error == GL_INVALID_OPERATION) << error;
   }
   static Pixel middle() {
     GLubyte rgba[4];
@@ -116,6 +128,17 @@ TEST_P(VertexPrograms, compute) {
   }
   glDisable(target);
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+}
+
+// Not as fixed functions would have them, even when those were in use a moment ago.
+TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
+  drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");
+  glDisable(target);
+  drawn();
+  glEnable(target);
+  glColor3f(2, -1, 0.5f);
+  const Pixel found = drawn(), expected = {128, 64, 64};
+  for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], expected[i], 1) << i;
 }
 
 TEST_P(VertexPrograms, followWhatChanges) {
@@ -302,9 +325,9 @@ TEST_P(VertexPrograms, areSharedAndSaved) {
   EXPECT_EQ(drawn(), (Pixel{255, 255, 255}));
   const GLuint name = 1;
   glDeleteProgramsARB(1, &name);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // the one without a text
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, second);
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
+  EXPECT_EQ(drawnWithoutProgram(), (Pixel{0, 0, 255}));
   glXMakeCurrent(program.display, window, first);
   glXDestroyContext(program.display, second);
 }
@@ -334,7 +357,8 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   EXPECT_EQ(drawnBy(endless + "ADD t, t, vertex.attrib[6]; ADD result.color, t, program.env[4];"), expected);
   GLint fits = 1;
   glGetProgramivARB(target, GL_PROGRAM_UNDER_NATIVE_LIMITS_ARB, &fits);
-  EXPECT_FALSE(fits);
+  const bool engine = !std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "SW TCL");
+  EXPECT_EQ(fits, !engine);  // the processor takes any
 
   const GLfloat fogColor[] = {0, 0, 1, 1};
   glFogfv(GL_FOG_COLOR, fogColor);
@@ -354,6 +378,34 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
 }
 
+// A value that another thread has set counts from the next change of state on.
+TEST_P(VertexPrograms, shareTheirParameters) {
+  const GLXContext second = program.createContext(glXGetCurrentContext());
+  const Window other = program.createWindow(size, size, 100);
+  EXPECT_EQ(drawnBy("MOV result.color, program.local[1];"), (Pixel{0, 0, 0}));
+  std::barrier step(2);
+  Pixel found{};
+  std::thread drawing([&] {
+    glXMakeCurrent(program.display, other, second);
+    glMatrixMode(GL_PROJECTION);
+    glOrtho(0, size, 0, size, -1, 1);
+    glEnable(target);
+    glBindProgramARB(target, 1);
+    EXPECT_EQ(drawn(), (Pixel{0, 0, 0}));
+    step.arrive_and_wait();
+    step.arrive_and_wait();
+    glShadeModel(GL_FLAT);
+    found = drawn();
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  step.arrive_and_wait();
+  glProgramLocalParameter4fARB(target, 1, 1, 0, 1, 1);
+  step.arrive_and_wait();
+  drawing.join();
+  EXPECT_EQ(found, (Pixel{255, 0, 255}));
+  glXDestroyContext(program.display, second);
+}
+
 // One thread loads and deletes what the other one draws with.
 TEST_P(VertexPrograms, areSharedByThreads) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
@@ -368,7 +420,7 @@ TEST_P(VertexPrograms, areSharedByThreads) {
       quad();
       if (i % 8 == 0) glFinish();
     }
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    expectNoErrorButMissingProgram();
     glXMakeCurrent(program.display, None, nullptr);
   });
   for (int i = 0; i < 60; ++i) {
@@ -504,6 +556,67 @@ TEST_P(VertexShaders, compute) {
   GLint value = 0;
   glGetIntegerv(GL_VERTEX_SHADER_OPTIMIZED_EXT, &value);
   EXPECT_EQ(value, 1);
+}
+
+TEST_P(VertexShaders, computeEveryOperation) {
+  const auto invariant = [](GLenum type, std::initializer_list<GLfloat> value) {
+    const GLuint id = symbol(GL_INVARIANT_EXT, type);
+    glSetInvariantEXT(id, GL_FLOAT, value.begin());
+    return id;
+  };
+  const GLuint a = invariant(GL_VECTOR_EXT, {0.2f, 0.4f, 0.6f, 1}), b = invariant(GL_VECTOR_EXT, {0.6f, 0.2f, 0, 0.2f});
+  const GLuint wide = invariant(GL_VECTOR_EXT, {-0.4f, 1.6f, 2.4f, 0}), half = invariant(GL_SCALAR_EXT, {0.5f});
+  const GLuint two = invariant(GL_SCALAR_EXT, {2}), least = invariant(GL_SCALAR_EXT, {-0.2f});
+  const GLuint turned = invariant(GL_MATRIX_EXT, {0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1});
+  const GLuint row = symbol(GL_INVARIANT_EXT, GL_VECTOR_EXT, 3);
+  for (GLuint i = 0; i < 3; ++i) {
+    const GLfloat value[] = {0.2f * float(i), 0.4f, 0, 1};
+    glSetInvariantEXT(row + i, GL_FLOAT, value);
+  }
+  const struct {
+    GLenum op;
+    std::array<GLuint, 3> sources;
+    Pixel expected;
+    bool scalar = false;  // the operation has no other result
+  } cases[] = {{GL_OP_INDEX_EXT, {two, row}, {102, 102, 0}},
+               {GL_OP_NEGATE_EXT, {wide}, {102, 0, 0}},
+               {GL_OP_DOT3_EXT, {a, b}, {51, 51, 51}},
+               {GL_OP_DOT4_EXT, {a, b}, {102, 102, 102}},
+               {GL_OP_MUL_EXT, {a, half}, {26, 51, 77}},
+               {GL_OP_ADD_EXT, {least, a}, {0, 51, 102}},
+               {GL_OP_MADD_EXT, {a, half, b}, {179, 102, 77}},
+               {GL_OP_FRAC_EXT, {wide}, {153, 153, 102}},
+               {GL_OP_MAX_EXT, {a, b}, {153, 102, 153}},
+               {GL_OP_MIN_EXT, {a, b}, {51, 51, 0}},
+               {GL_OP_SET_GE_EXT, {a, b}, {0, 255, 255}},
+               {GL_OP_SET_LT_EXT, {a, b}, {255, 0, 0}},
+               {GL_OP_CLAMP_EXT, {wide, b, two}, {153, 255, 255}},
+               {GL_OP_CLAMP_EXT, {wide, least, half}, {0, 128, 128}},
+               {GL_OP_FLOOR_EXT, {wide}, {0, 255, 255}},
+               {GL_OP_ROUND_EXT, {a}, {0, 0, 255}},
+               {GL_OP_EXP_BASE_2_EXT, {least}, {222, 222, 222}, true},
+               {GL_OP_LOG_BASE_2_EXT, {two}, {255, 255, 255}, true},
+               {GL_OP_POWER_EXT, {half, two}, {64, 64, 64}, true},
+               {GL_OP_RECIP_EXT, {two}, {128, 128, 128}, true},
+               {GL_OP_RECIP_SQRT_EXT, {two}, {180, 180, 180}, true},
+               {GL_OP_SUB_EXT, {a, b}, {0, 51, 153}},
+               {GL_OP_CROSS_PRODUCT_EXT, {b, a}, {31, 0, 51}},
+               {GL_OP_MULTIPLY_MATRIX_EXT, {turned, a}, {153, 51, 102}},
+               {GL_OP_MOV_EXT, {half}, {128, 128, 128}}};
+  for (const auto& c : cases) {
+    define([&] {
+      const GLuint result = c.scalar ? symbol(GL_LOCAL_EXT, GL_SCALAR_EXT) : GLuint{GL_OUTPUT_COLOR0_EXT};
+      if (c.sources[2])
+        glShaderOp3EXT(c.op, result, c.sources[0], c.sources[1], c.sources[2]);
+      else if (c.sources[1])
+        glShaderOp2EXT(c.op, result, c.sources[0], c.sources[1]);
+      else
+        glShaderOp1EXT(c.op, result, c.sources[0]);
+      if (c.scalar) glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, result);
+    });
+    const Pixel found = drawn();
+    for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], c.expected[i], 1) << std::hex << c.op << " channel " << i;
+  }
 }
 
 TEST_P(VertexShaders, haveVariablesOfTheirOwn) {

@@ -59,12 +59,12 @@ SurfaceRectangle rectangleFrom(const ContextRecord* ctx, const PixelSpanInfo* in
   return {x, y, x + info->width, y + info->height};
 }
 
-// Turned over when the image is.
+// Turned over when the image is. Without a buffer, in pixels of the drawable.
 SurfaceRectangle __TavikCopyDestRect(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
   const GLDrawable* drawable = ctx->entry.draw;
   int x = (info->colAdd > 0 ? info->startCol : info->startCol - info->columns + 1) - int(ctx->entry.originX);
   int y = (info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1) - int(ctx->entry.originY);
-  if (!buffer->windowSized) x += drawable->x, y += drawable->y;
+  if (buffer && !buffer->windowSized) x += drawable->x, y += drawable->y;
   SurfaceRectangle to{x, y, x + info->columns, y + info->rows};
   if (info->colAdd < 0) std::swap(to.x0, to.x1);
   if ((info->rowAdd < 0) != ctx->entry.yInverted) std::swap(to.y0, to.y1);
@@ -87,6 +87,14 @@ bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uin
   Stamp& last = ctx->chipContext.commands.lastSubmitted;  // whoever waits for the context waits for this too
   last = std::max(last, drawn);
   return done;
+}
+
+constexpr std::uint32_t onCard = 1;
+
+BlitPixels pixelsOf(const BltSurface& surface) { return {surface.glFormat, surface.glType, 4, surface.format}; }
+
+bool __TavikCopyToTempSurface(ContextRecord* ctx, BltSurface& source, std::uint32_t flags, TemporarySurface& out) {
+  return out && copyInWindow(ctx, source, out.surface, flags);
 }
 
 // Through the shader that the transfer has.
@@ -114,10 +122,20 @@ int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurfa
   };
   if (!info->overlap && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
 
-  constexpr std::uint32_t onCard = 1;
-  TemporarySurface between(ctx, onCard, info->width, info->height, {source.glFormat, source.glType, 4, source.format});
-  const int done =
-      between && copyInWindow(ctx, source, between.surface, depths ? asWords : 0) && copyTo(between.surface);
+  TemporarySurface between(ctx, onCard, info->width, info->height, pixelsOf(source));
+  const int done = __TavikCopyToTempSurface(ctx, source, depths ? asWords : 0, between) && copyTo(between.surface);
+  __glZOXWaitForTimestamp(ctx);  // the surface goes
+  return done;
+}
+
+// Pixels that are blended, tested or masked: a copy of them is drawn as glDrawPixels draws an image.
+int copyAsFragments(ContextRecord* ctx, const PixelSpanInfo* info, BltSurface& source) {
+  constexpr int few = 256;  // that the processor has copied before the chip has begun
+  if (info->spanProcCount || source.format != FORMAT_8888 || info->width * info->height <= few) return 0;
+  TemporarySurface between(ctx, onCard, info->width, info->height, pixelsOf(source));
+  const int done = __TavikCopyToTempSurface(ctx, source, 0, between) &&
+                   __TavikDrawPixelsImage(ctx, between.surface, ctx->procs.readBufferRecord->bits[3],
+                                          __TavikCopyDestRect(ctx, info, nullptr));
   __glZOXWaitForTimestamp(ctx);  // the surface goes
   return done;
 }
@@ -132,7 +150,7 @@ extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
   DrawBuf* from = depths ? drawable->depth : record ? record->surface : nullptr;
   if (!ctx->chip.colorBlt3DSync || (!depths && info->dst.format != GL_RGBA) || !isReachable(from) ||
       !isWhole(info->zoomX, info->width, info->columns) || !isWhole(info->zoomY, info->height, info->rows) ||
-      !(depths ? takesDepths : takesColors)(ctx, from))
+      (depths && !takesDepths(ctx, from)))
     return 0;
   if (info->spanProcCount && (depths || !__glCheckForARBImagingOperations(ctx, GL_RGBA))) return 0;
   if (depths && hasCompressedDepth(ctx)) __glCopyPixelsPrepare(ctx, info);
@@ -141,5 +159,6 @@ extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
   source.rectangle = rectangleFrom(ctx, info, from);
   DrawBuf* const* to = ctx->procs.drawSurface;
   if (depths) return __TavikCopyPixelsBlt(ctx, info, source, {from}, true);
+  if (!takesColors(ctx, from)) return copyAsFragments(ctx, info, source);
   return __TavikCopyPixelsBlt(ctx, info, source, {to[0], to[1], to[2], to[3]}, false);
 }

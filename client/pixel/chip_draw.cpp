@@ -12,6 +12,7 @@
 #include "client/chip/registers.h"
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
+#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/direct_draw.h"
 #include "client/pixel/imaging_shader.h"
 #include "client/shaders/fragment/imaging_shaders.h"
@@ -84,20 +85,27 @@ void depthRow(const std::uint8_t* in, std::uint8_t* out, int pixels) {
   }
 }
 
+// Three channels get a fourth one.
 template <class From, class To>
-void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
+void __TavikExpandRGB(const std::uint8_t* in, std::uint8_t* out, int pixels, std::uint32_t opaque) {
   constexpr int shift = 8 * (sizeof(From) - sizeof(To));
   for (int i = 0; i < pixels; ++i) {
-    for (int c = 0; c < color.components; ++c, in += sizeof(From), out += sizeof(To)) {
-      From value;
-      std::memcpy(&value, in, sizeof value);
-      const To high = static_cast<To>(value >> shift);
-      std::memcpy(out, &high, sizeof high);
-    }
-    if (color.components == color.uploadedComponents) continue;
-    const To alpha = static_cast<To>(opaque);
-    std::memcpy(out, &alpha, sizeof alpha);
-    out += sizeof alpha;
+    From from[3];
+    std::memcpy(from, in + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof from}, sizeof from);
+    const To to[4] = {To(from[0] >> shift), To(from[1] >> shift), To(from[2] >> shift), To(opaque)};
+    std::memcpy(out + std::ptrdiff_t{i} * std::ptrdiff_t{sizeof to}, to, sizeof to);
+  }
+}
+
+template <class From, class To>
+void convertRow(const std::uint8_t* in, std::uint8_t* out, int pixels, const Colors& color, std::uint32_t opaque) {
+  if (color.components != color.uploadedComponents) return __TavikExpandRGB<From, To>(in, out, pixels, opaque);
+  constexpr int shift = 8 * (sizeof(From) - sizeof(To));
+  for (std::ptrdiff_t i = 0; i < std::ptrdiff_t{pixels} * color.components; ++i) {
+    From value;
+    std::memcpy(&value, in + i * std::ptrdiff_t{sizeof value}, sizeof value);
+    const To high = static_cast<To>(value >> shift);
+    std::memcpy(out + i * std::ptrdiff_t{sizeof high}, &high, sizeof high);
   }
 }
 
@@ -333,6 +341,28 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 }
 
 }  // namespace
+
+bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to) {
+  static constexpr Colors withAlpha{GL_BGRA, GL_BGRA, 4, 4}, opaque{GL_BGR, GL_BGR, 4, 4};
+  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || !isPlainFragment(ctx) ||
+      picture.width > widestTexture || picture.height > widestTexture)
+    return false;
+  const Image image{*find(elements, &Elements::type, GL_UNSIGNED_BYTE),
+                    alpha ? withAlpha : opaque,
+                    nullptr,
+                    0,
+                    picture.width,
+                    picture.height};
+  const Part part{picture.width, picture.height, picture.pitch, picture.chipAddress,
+                  float(to.x0),  float(to.y0),   float(to.x1),  float(to.y1)};
+  bool drawn;
+  {
+    const ShaderKeeper keeper(ctx);
+    drawn = drawPlain(ctx, image, part);
+  }
+  __glZOXSubmitBM(ctx);
+  return drawn;
+}
 
 extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                      const void* pixels, std::uint8_t packed) {

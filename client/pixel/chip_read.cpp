@@ -95,7 +95,10 @@ int __TavikFastReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, G
   if (plain && (format == GL_COLOR_INDEX || isPlainColor(format))) {
     const Transfer transfer = transferOf(ctx, format);
     if (transfer == Transfer::subset) return 0;
-    if (transfer == Transfer::none && type == GL_UNSIGNED_BYTE &&
+    // A few pixels are quicker fetched than sent for.
+    constexpr int few = 64;
+    const bool reachable = record->surface->cpuAddress && !ctx->entry.read->multisampled();
+    if (transfer == Transfer::none && type == GL_UNSIGNED_BYTE && !(reachable && width * height <= few) &&
         __TavikReadPixelsScratchBlit(ctx, x, y, width, height, format, pixels))
       return 1;
   }

@@ -5,6 +5,10 @@
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
 
+// Draws a picture of bytes that lies in the chip's memory, its first row at to.y0, through all that fragments go
+// through. False: the chip cannot.
+bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to);
+
 class TemporarySurface {
  public:
   TemporarySurface(ContextRecord* ctx, std::uint32_t pool, int width, int height, const BlitPixels& pixels)

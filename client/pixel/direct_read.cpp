@@ -63,7 +63,6 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
   __glZOXSubmitBM(ctx);
   const ReadTarget target = targetOf(ctx, width, height, format, pixels);
   const int pixelBytes = index ? 1 : format == GL_RGB || format == GL_BGR ? 3 : 4;
-  if (!mayWrite(drawable, target.first, spanned(target.rowBytes, width, height, pixelBytes))) return 0;
   ReadBackRequest request{};
   request.x = x + (buffer.windowSized ? 0 : drawable->x);
   request.y = drawable->height - y - height + (buffer.windowSized ? 0 : drawable->y);

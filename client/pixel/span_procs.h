@@ -121,6 +121,8 @@
   PROC(__glSpanPackLA8ToARGB4)                \
   PROC(__glSpanPackRGBA8ToARGB4)              \
   PROC(__glSpanPackBGRA8ToARGB4)              \
+  PROC(__glSpanPackL8ToRGBA8)                 \
+  PROC(__glSpanPackLA8ToRGBA8)                \
   PROC(__glSpanPackRGB8ToRGBA8)               \
   PROC(__glSpanPackBGR8ToRGBA8)               \
   PROC(__glSpanPackBGRA8ToRGBA8)              \

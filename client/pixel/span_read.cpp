@@ -1,6 +1,10 @@
 // Rows out of the framebuffer. Colours come in the buffer's range.
+#include <cstring>
+
+#include "client/chip/depth_access.h"
 #include "client/core/context.h"
 #include "client/pixel/span_framebuffer.h"
+#include "client/swrast/ownership.h"
 
 namespace {
 
@@ -30,10 +34,34 @@ void readColors(ContextRecord* ctx, const PixelSpanInfo* info, void* out, int co
   });
 }
 
+// The chip's words of 24 bits of depth above 8 of stencil, for rows that lie in one piece. False: they must be fetched
+// one by one.
+template <class Element>
+bool readWords(ContextRecord* ctx, const PixelSpanInfo* info, const BufferRecord* record, void* out, auto convert) {
+  const ReadPlace place(info);
+  if (!isPlainRow(ctx, record->surface, place.x, place.y, info->width) || record->surface->bytesPerPixel != 4)
+    return false;
+  const auto* from = static_cast<const std::uint8_t*>(ctx->chip.depthAddress(ctx, record->surface, place.x, place.y));
+  auto* __restrict to = static_cast<Element*>(out);
+  for (int i = 0; i < info->width; ++i) {
+    std::uint32_t word;
+    std::memcpy(&word, from + std::ptrdiff_t{i} * 4, sizeof word);
+    to[i] = convert(word);
+  }
+  return true;
+}
+
+bool hasDepthWords(const DepthBufferRecord* record) { return record->fetch == __TavikDepthFetch && record->bits == 24; }
+
 template <bool thinned>
 void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   DepthBufferRecord* record = &ctx->entry.buffers.depth;
   const float unit = 1.0f / float(record->scale >> (32 - record->bits));
+  if (!thinned && hasDepthWords(record) && readWords<float>(ctx, info, record, out, [unit](std::uint32_t word) {
+        const float depth = float(int(word >> 8)) * unit;
+        return depth > 1 ? 1 : depth;
+      }))
+    return;
   readEach<thinned, float>(info, out, 1, [=](int x, int y, float* to) {
     const float depth = float(record->fetch(ctx, record, x, y)) * unit;
     *to = !thinned && depth > 1 ? 1 : depth;
@@ -44,6 +72,9 @@ void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
 template <bool thinned>
 void readDepthCodes(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   DepthBufferRecord* record = &ctx->entry.buffers.depth;
+  if (!thinned && hasDepthWords(record) &&
+      readWords<std::uint32_t>(ctx, info, record, out, [](std::uint32_t word) { return word & ~0xFFu; }))
+    return;
   readEach<thinned, std::uint32_t>(info, out, 1, [=](int x, int y, std::uint32_t* to) {
     *to = record->fetch(ctx, record, x, y) << (32 - record->bits);
   });
@@ -52,6 +83,9 @@ void readDepthCodes(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
 template <bool thinned>
 void readStencils(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
   StencilBufferRecord* record = &ctx->entry.buffers.stencil;
+  if (!thinned && record->fetch == __TavikStencilFetch &&
+      readWords<float>(ctx, info, record, out, [](std::uint32_t word) { return float(int(word & 0xFF)); }))
+    return;
   readEach<thinned, float>(info, out, 1,
                            [=](int x, int y, float* to) { *to = float(record->fetch(ctx, record, x, y)); });
 }

@@ -33,7 +33,7 @@ void setSizes(HistogramRecord* record) {
 }
 
 template <class T>
-void getHistogramParameter(GLenum target, GLenum pname, T* params) {
+void __glGetHistogramParameter(GLenum target, GLenum pname, T* params) {
   const ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx || raised(target == GL_HISTOGRAM || target == GL_PROXY_HISTOGRAM ? GL_NO_ERROR : GL_INVALID_ENUM)) return;
   const HistogramRecord& record = target == GL_HISTOGRAM ? ctx->pixel.histogram : ctx->pixel.histogramProxy;
@@ -47,7 +47,7 @@ void getHistogramParameter(GLenum target, GLenum pname, T* params) {
 }
 
 template <class T>
-void getMinmaxParameter(GLenum target, GLenum pname, T* params) {
+void __glGetMinmaxParameter(GLenum target, GLenum pname, T* params) {
   const ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx || raised(target == GL_MINMAX ? GL_NO_ERROR : GL_INVALID_ENUM)) return;
   if (pname == GL_MINMAX_FORMAT) return answerInteger(params, ctx->pixel.minmax.internalFormat);
@@ -175,15 +175,15 @@ void __glim_ResetMinmax(GLenum target) {
 }
 
 void __glim_GetHistogramParameteriv(GLenum target, GLenum pname, GLint* params) {
-  getHistogramParameter(target, pname, params);
+  __glGetHistogramParameter(target, pname, params);
 }
 void __glim_GetHistogramParameterfv(GLenum target, GLenum pname, GLfloat* params) {
-  getHistogramParameter(target, pname, params);
+  __glGetHistogramParameter(target, pname, params);
 }
 void __glim_GetMinmaxParameteriv(GLenum target, GLenum pname, GLint* params) {
-  getMinmaxParameter(target, pname, params);
+  __glGetMinmaxParameter(target, pname, params);
 }
 void __glim_GetMinmaxParameterfv(GLenum target, GLenum pname, GLfloat* params) {
-  getMinmaxParameter(target, pname, params);
+  __glGetMinmaxParameter(target, pname, params);
 }
 }

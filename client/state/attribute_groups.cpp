@@ -5,6 +5,7 @@
 #include "client/core/context.h"
 #include "client/core/current_context.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
@@ -57,11 +58,6 @@ void saveEnables(const ContextRecord* ctx, EnableAttribs& saved) {
     saved.flags.set(ENABLE_FRAGMENT_SHADER, deferred.fragmentShader);
     saved.flags.set(ENABLE_FRAGMENT_PROGRAM, deferred.fragmentProgram);
   }
-}
-
-void followCurrentColor(ContextRecord* ctx) {
-  ctx->chip.updateDeferredState(ctx);
-  ctx->procs.applyColor(ctx);
 }
 
 void lightingChanged(ContextRecord* ctx) {
@@ -162,7 +158,7 @@ void restoreEnables(ContextRecord* ctx, const AttribState& saved) {
   const EnableAttribs& asked = saved.enables;
   EnableAttribs& enables = ctx->attribs.enables;
   // A material that stops following the current colour keeps the last one.
-  if (enables.flags[ENABLE_COLOR_MATERIAL]) followCurrentColor(ctx);
+  settleMaterial(ctx);
   restoreFlags(ctx, saved, plainFlags());
   enables.lightEnables = asked.lightEnables;
   enables.clipPlaneEnables = asked.clipPlaneEnables;

@@ -4,8 +4,10 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/pending/pending.h"
+#include "client/state/current_color.h"
 #include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
+#include "client/state/program_parameters.h"
 #include "client/state/setter.h"
 
 namespace {
@@ -165,8 +167,7 @@ void setLighting(const Change& change) {
   updateTwoSideKey(ctx);
   change.delay(DELAY_LIGHTING);
   ctx->procs.pickColorMaterialProcs(ctx);
-  ctx->chip.updateDeferredState(ctx);
-  ctx->procs.applyColor(ctx);
+  followCurrentColor(ctx);
   ctx->dirty.dirtyLightModel |= LIGHT_MODEL_OR_MATERIAL;
   if (change.on || !ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) tellLightingHook(ctx, change.on);
 }
@@ -176,19 +177,21 @@ void setColorMaterial(const Change& change) {
   if (!change.flip(ENABLE_COLOR_MATERIAL)) return;
   if (change.on) {
     ctx->procs.pickColorMaterialProcs(ctx);
-    ctx->chip.updateDeferredState(ctx);
-    ctx->procs.applyColor(ctx);
+    followCurrentColor(ctx);
     change.group(DIRTY_MATERIAL).changed();
   } else {
     // With the old procedures still in place: the material keeps the colour that it followed to the end.
     if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
       change.group(DIRTY_MATERIAL).changed();
-      ctx->chip.updateDeferredState(ctx);
-      ctx->procs.applyColor(ctx);
+      followCurrentColor(ctx);
     }
     ctx->procs.pickColorMaterialProcs(ctx);
   }
   change.delay(DELAY_COLOR_MATERIAL);
+  // The material stays another one when this is taken back at once.
+  queueGroup(ctx, DIRTY_LIGHTING);
+  markChanged(ctx);
+  refreshProgramParameters(ctx);
   ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
   ctx->dirty.dirtyLightModel |= LIGHT_MODEL_ALL;
   for (int i = 0; i < ctx->limits.lights; ++i) ctx->dirty.dirtyLight[i] |= LIGHT_COLORS;

@@ -1,5 +1,6 @@
 // glGetLight and glGetMaterial.
 #include "client/dispatch/gl_routines.h"
+#include "client/state/current_color.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 
@@ -56,6 +57,7 @@ void getLight(GLenum name, GLenum pname, int resultType, void* params) {
 void getMaterial(GLenum face, GLenum pname, int resultType, void* params) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
+  settleMaterial(ctx);
   const LightingAttribs& lighting = ctx->attribs.lighting;
   const MaterialRecord& material = face == GL_BACK ? lighting.back : lighting.front;
   QueryAnswer answer = QueryAnswer::none();

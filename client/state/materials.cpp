@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/state/current_color.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
 
@@ -55,12 +56,6 @@ void markAllLights(ContextRecord* ctx, std::uint32_t parts) {
 bool colorMaterialInEffect(const ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] ||
          ctx->dirty.delayedEnables.disabled.capabilities & DELAY_COLOR_MATERIAL;
-}
-
-// The components that follow the current colour take it again.
-void followCurrentColor(ContextRecord* ctx) {
-  ctx->chip.updateDeferredState(ctx);
-  ctx->procs.applyColor(ctx);
 }
 
 }  // namespace

@@ -127,7 +127,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
       ctx->procs.pickColorMaterialProcs(ctx);
     } else {
       if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
-      if (fixedVertices && enabled[ENABLE_COLOR_MATERIAL])
+      if (enabled[ENABLE_COLOR_MATERIAL])
         ctx->procs.pickColorMaterialProcs(ctx);
       else
         ctx->procs.applyColor = __glZOXApplyColor;

@@ -5,6 +5,7 @@
 #include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/buffer_references.h"
+#include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
 
 OPTIONAL(__glValidateLightingModelView)
@@ -306,6 +307,11 @@ void __glZOXValidate(ContextRecord* ctx) {
     else if (!runCheapPass(ctx))
       return __glZOXValidate(ctx);
   }
+  // A program wants the colours as they were set, fixed functions may not; and glClear validates too.
+  if (ctx->path.softwareTransform) {
+    ctx->procs.applyColor(ctx);
+    ctx->procs.applySecondary(ctx);
+  }
   validateAgainForProgram(ctx, programInUse);
 }
 
@@ -314,6 +320,9 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;
+  // Programs read the material, of which glColor has not told while there were none.
+  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.currentProgram)
+    settleMaterial(ctx);
 
   const std::uint32_t switchedOn = delayed.enabled.capabilities;
   const std::uint32_t changed = switchedOn | delayed.disabled.capabilities;

@@ -90,7 +90,29 @@ void pickMasks(ContextRecord* ctx, ColorBufferRecord* record) {
   record->keepMask = allChannels(record) & ~record->writeMask;
 }
 
+void readWords(const ColorBufferRecord* record, const std::uint8_t* from, float (*__restrict colors)[4], int count) {
+  const bool alpha = record->mask[ALPHA];
+  const int red = record->shift[RED], green = record->shift[GREEN], blue = record->shift[BLUE],
+            last = record->shift[ALPHA];
+  const float opaque = record->scale[ALPHA];
+  for (int i = 0; i < count; ++i) {
+    std::uint32_t word;
+    std::memcpy(&word, from + std::ptrdiff_t{i} * 4, sizeof word);
+    colors[i][RED] = float(int(word >> red & 255));
+    colors[i][GREEN] = float(int(word >> green & 255));
+    colors[i][BLUE] = float(int(word >> blue & 255));
+    colors[i][ALPHA] = alpha ? float(int(word >> last & 255)) : opaque;
+  }
+}
+
+bool hasByteChannels(const ColorBufferRecord* record) {
+  return record->bitsPerPixel == 32 && record->maximum[RED] == 255 && record->maximum[GREEN] == 255 &&
+         record->maximum[BLUE] == 255 && (record->maximum[ALPHA] == 255 || !record->mask[ALPHA]);
+}
+
 void __glReadSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float (*colors)[4], int count) {
+  if (hasByteChannels(record) && isPlainRow(ctx, record->surface, x, y, count))
+    return readWords(record, pixelAddress(ctx, record, x, y), colors, count);
   for (int i = 0; i < count; ++i) record->fetch(ctx, record, x + i, y, colors[i]);
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/state/setter.h"
 #include "client/timmo/hooks.h"
 #include "client/vertex/array_formats.h"
@@ -103,6 +104,7 @@ class KeepCurrent {
  private:
   ContextRecord* ctx_;
   CurrentAttributes saved_;
+  KeepVariants variants_{ctx_};
 };
 
 template <class Index>

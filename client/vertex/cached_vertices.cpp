@@ -180,7 +180,6 @@ int __glCurrentProgramsValid(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (!ctx->glsl.currentProgram && !enabled[ENABLE_VERTEX_PROGRAM] && !enabled[ENABLE_FRAGMENT_PROGRAM]) return 1;
   const SharedObjects shared(ctx);
-  if (ctx->glsl.currentProgram && !ctx->glsl.currentProgram->linked) return 0;
   if (enabled[ENABLE_VERTEX_PROGRAM] && !ctx->glsl.vertexShader &&
       !(ctx->arbPrograms.currentVertex && ctx->arbPrograms.currentVertex->length >= 0))
     return 0;

@@ -7,6 +7,7 @@
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/errors.h"
+#include "client/state/program_parameters.h"
 #include "client/vertex/attribute_forms.h"
 #include "client/vertex/conversions.h"
 #include "client/vertex/texture_units.h"
@@ -25,6 +26,7 @@ struct Color {
     ContextRecord* const ctx = currentContext();
     store<size, AsFraction>(ctx->attribs.current.color, v);
     ctx->procs.applyColor(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) refreshProgramParameters(ctx);
   }
 };
 

@@ -21,8 +21,8 @@ float factorOf(const FogAttribs& fog, float coordinate) {
 }
 
 bool computesFog(ContextRecord* ctx) {
-  if (!vertexShaderInUse(ctx)) return false;
-  const ILVertexShaderVariant* variant = variantInUse(ctx);
+  if (!vertexShaderInUse(ctx) || ctx->chip.vertexShader.runProgram == __glVertexShaderRunProgram) return false;
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
   return variant && variant->program.computesFog;
 }
 

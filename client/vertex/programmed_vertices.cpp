@@ -2,7 +2,6 @@
 // on each vertex.
 #include <algorithm>
 
-#include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
@@ -34,14 +33,6 @@ void addBinding(ILVirtualMachine* machine, int input, std::uint32_t kind) {
   machine->bindings[machine->bindingCount++] = {.inputRegister = input, .type = 5, .kind = std::int32_t(kind)};
 }
 
-void loadConstants(ContextRecord* ctx, GLSLProgramObject* program) {
-  loadBuiltInUniforms(ctx, program);
-  const std::vector<UniformRegister>& store = program->store[SH_VERTEX];
-  for (std::size_t i = 0; i < store.size(); ++i)
-    __glSetILConstFloat(ctx, ctx->soft.il.vertex, static_cast<int>(i), store[i][0], store[i][1], store[i][2],
-                        store[i][3]);
-}
-
 }  // namespace
 
 extern "C" {
@@ -50,7 +41,7 @@ extern "C" {
 void __glslZOXInitSwILVertexShader(ContextRecord* ctx, GLSLProgramObject* program) {
   ILVirtualMachine* const machine = ctx->soft.il.vertex;
   const GLSLLinkInterface& link = program->link;
-  const std::span<const std::uint32_t> tokens = link.stage[SH_VERTEX].tokens;
+  const std::span<const std::uint32_t> tokens = vertexTokensInUse(ctx);
   if (machine->bindingsValid && machine->tokens == tokens.data()) return;
   __glBindILProgram(machine, tokens);
   machine->bindingCount = 0;
@@ -99,7 +90,7 @@ bool prepareVertexProgram(ContextRecord* ctx) {
   if (!ctx->glsl.vertexShader || !ctx->glsl.currentProgram || !ctx->soft.il.vertex) return false;
   const SharedObjects shared(ctx);
   __glslZOXInitSwILVertexShader(ctx, ctx->glsl.currentProgram);
-  loadConstants(ctx, ctx->glsl.currentProgram);
+  __TavikGLSLSetupSwILVertexShader(ctx);
   return ctx->soft.il.vertex->tokens;
 }
 

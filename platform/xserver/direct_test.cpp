@@ -1,5 +1,6 @@
 // Direct rendering through the whole machine: the X server hands out the card, a client draws by itself, and what it
 // drew stays inside its window.
+#include <unistd.h>
 #include <xf86drm.h>
 
 #include <algorithm>
@@ -174,7 +175,10 @@ TEST_P(Direct, ClientsLearnWhatOfTheirWindowsShows) {
   drmAddress back;
   ASSERT_EQ(drmMap(client.device, drm_handle_t(client.block.backBuffer.handle), client.block.backBuffer.size, &back),
             0);
-  EXPECT_EQ(static_cast<uint32_t*>(back)[61 * client.block.backBuffer.pitch / 4 + 55], 0x00112233u);
+  // The chip copies in its own time.
+  const volatile uint32_t* moved = static_cast<uint32_t*>(back) + 61 * client.block.backBuffer.pitch / 4 + 55;
+  for (int waited = 0; *moved != 0x00112233u && waited < 2000; ++waited) usleep(1000);
+  EXPECT_EQ(*moved, 0x00112233u);
   drmUnmap(back, client.block.backBuffer.size);
 
   client.send(X_DestroyWindow, 0, {window});

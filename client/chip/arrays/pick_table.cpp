@@ -109,7 +109,8 @@ bool drawsSlowly(const ContextRecord* ctx) {
 // Programs may compute with the material, which then follows every colour.
 bool colorsAreMaterial(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_COLOR_MATERIAL] && (enabled[ENABLE_VERTEX_PROGRAM] || ctx->glsl.currentProgram);
+  return enabled[ENABLE_COLOR_MATERIAL] &&
+         (enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.currentProgram);
 }
 
 // The fixed-function validators make the vertex program first and go on with the chained procedure.

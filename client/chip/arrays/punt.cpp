@@ -103,5 +103,10 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
     (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
   if (software) return 1;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
+  // What changed meanwhile only the processor has heard of.
+  if (vertexShaderInUse(ctx)) {
+    queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+    ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
+  }
   return 0;
 }

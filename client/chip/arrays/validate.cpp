@@ -10,6 +10,7 @@
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -281,6 +282,16 @@ void leaveColorsUnclamped(ContextRecord* ctx) {
   if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
 }
 
+// Colours set before the entries that take them into the material were in place. Programs read the material.
+void followColorMaterial(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool read =
+      enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.currentProgram;
+  if (!enabled[ENABLE_COLOR_MATERIAL] || !read) return;
+  settleMaterial(ctx);
+  queueGroup(ctx, DIRTY_MATERIAL);
+}
+
 // Everything is chosen again, the software's procedures too.
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
@@ -300,6 +311,7 @@ void passFull(ContextRecord* ctx) {
     return;
   }
   leaveColorsUnclamped(ctx);
+  followColorMaterial(ctx);
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
@@ -325,6 +337,7 @@ void deriveLighting(ContextRecord* ctx) {
     ctx->procs.applyColor = __glZOXApplyColor;
   }
   ctx->procs.applySecondary = __glZOXApplySecondary;
+  followColorMaterial(ctx);
 }
 
 Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
@@ -383,8 +396,9 @@ bool changeVertexProcessing(ContextRecord* ctx) {
   __TavikInitHardwareStateMachineTCL(ctx);
   __glMarkAllStateDirty(ctx);
   if (glsl || shader) {
-    ctx->chip.updateVertexFormat =
-        glsl ? __TavikGLSLVertexShaderUpdateVertexFormat : __TavikTCLILVSUpdateVertexFormat;
+    ctx->chip.updateVertexFormat = glsl                          ? __TavikGLSLVertexShaderUpdateVertexFormat
+                                   : ctx->options.ilVertexShader ? __TavikTCLILVSUpdateVertexFormat
+                                                                 : __TavikTCLVSUpdateVertexFormat;
     ctx->chip.pickVertexArrayProcs = glsl ? __TavikGLSLPickVertexArrayProcs : __TavikTCLILVSPickVertexArrayProcs;
     ctx->procs.validate = glsl ? __TavikTCLValidate : __TavikTCLVSValidate;
     return false;

@@ -108,11 +108,6 @@ bool isLarge(const GLDrawable* drawable, const BltSurface& source) {
          heightOf(part) > largestTexture || part.x1 >= limit || part.y1 >= limit;
 }
 
-bool overlap(const BltSurface& a, const BltSurface& b) {
-  const SurfaceRectangle &p = a.rectangle, &q = b.rectangle;
-  return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
-}
-
 // All channels are written and nothing is tested, or depths and nothing else.
 std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
   const bool depths = (flags & (BLIT_DEPTH | BLIT_TWO_COMPONENTS)) == BLIT_DEPTH;
@@ -137,7 +132,7 @@ std::uint32_t* copySurfaces(GLDrawable* drawable, std::uint32_t* out, BlitReques
   const BltSurface& from = *request->source;
   if (!widthOf(from.rectangle) || !heightOf(from.rectangle)) return out;
   BltSurface* scratch = request->scratch;
-  if (!scratch || !overlap(from, *request->destination)) {
+  if (!scratch || !__TavikBltSurfacesOverlap(from, *request->destination)) {
     out = startCopies(out);
     return copyPart(drawable, out, request, request->source, request->destination, BLIT_UPRIGHT);
   }
@@ -264,6 +259,11 @@ int __TavikColorBlt3DSync(ContextRecord* ctx, GLDrawable* drawable, BlitRequest*
   noClip = saved;
   return done;
 }
+}
+
+bool __TavikBltSurfacesOverlap(const BltSurface& a, const BltSurface& b) {
+  const SurfaceRectangle &p = a.rectangle, &q = b.rectangle;
+  return a.chipAddress == b.chipAddress && p.x0 < q.x1 && q.x0 < p.x1 && p.y0 < q.y1 && q.y0 < p.y1;
 }
 
 bool cutSurface(BltSurface& surface, const SurfaceRectangle& part) {

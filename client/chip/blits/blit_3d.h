@@ -23,6 +23,8 @@ std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint3
 std::uint32_t* __TavikAdjustCopyTexPixShaderOut(std::uint32_t* out, const BlitRequest* request, int targets);
 }
 
+bool __TavikBltSurfacesOverlap(const BltSurface& a, const BltSurface& b);
+
 // Makes `part` all that there is of a surface, behind as little else as its tiles allow. False: it cannot be cut there.
 bool cutSurface(BltSurface& surface, const SurfaceRectangle& part);
 

@@ -1,5 +1,6 @@
 // glColor and glSecondaryColor. The current colour stays in its packet until somebody asks for it.
 #include "client/chip/immediate/entries.h"
+#include "client/shaders/programs/program_inputs.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ inline void writeMaterialColor(const Type* c) {
   ContextRecord* ctx = writeColor<size>(c);
   __TavikUpdateDeferredState(ctx);
   ctx->procs.applyColor(ctx);
+  if (ctx->attribs.enables.flags[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
   markGroup(ctx, DIRTY_VERTEX_PROGRAM);
   markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.stateChanged = 1;

@@ -1,10 +1,9 @@
 // glMaterial: the records of both faces, and packets for what changed.
 #include "client/chip/immediate/entries.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/state/errors.h"
 
 using namespace immediate;
-
-extern "C" [[gnu::weak]] void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx);
 
 namespace {
 
@@ -40,6 +39,8 @@ void tellPrograms(ContextRecord* ctx) {
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   }
   if (ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) markMaterial(ctx);
+  // Shaders have it among their inputs, not always where glMaterial writes.
+  if (enabled[ENABLE_VERTEX_SHADER] && ctx->chipContext.path.route == ROUTE_INLINE) __TavikTCLVSUpdateCurrentState(ctx);
 }
 
 // False: the change waits for the next validation, for the chip fetches its vertices.
@@ -129,7 +130,7 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (!enabled[ENABLE_LIGHTING] || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
-    if (enabled[ENABLE_VERTEX_SHADER] && __TavikTCLVSUpdateCurrentState) __TavikTCLVSUpdateCurrentState(ctx);
+    if (enabled[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
     return;
   }
   PacketWriter out(ctx, 36);

@@ -32,22 +32,9 @@ ColorMaskWords masksOf(const GLDrawable* drawable, const BltSurface& surface) {
   return {surface.maskOffset, surface.maskWidth, COLOR_MASK_READS | (clears ? COLOR_MASK_CLEARS : 0)};
 }
 
-}  // namespace
-
-extern "C" {
-
-std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request,
+                                    ProgramPrivateData* shader) {
   const BltSurface& to = *request->destination;
-  const unsigned samples = drawable->multisampled() && to.multisampled ? static_cast<unsigned>(drawable->samples) : 1;
-  out = __TavikUpdateMultisampleRegs(out, drawable, samples, masksOf(drawable, to));
-  return __SelvoNoGCSetupDepthCache(request, nullptr, out, samples > 1, multisampleWord(samples) >> 1);
-}
-
-std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
-  const BltSurface& to = *request->destination;
-  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
-  if (!shader || to.rectangle.x0 >= to.rectangle.x1 || to.rectangle.y0 >= to.rectangle.y1) return out;
-  request->tileConfig = drawable->chip.tileConfig;
   // The samples are the colour buffer of this draw. Its tiling bits speak of the target.
   BltSurface samples = *request->source;
   samples.tileFlags = to.tileFlags;
@@ -63,11 +50,31 @@ std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::
   out = __TavikAdjustCopyTexPixShaderOut(out, request, 1);
   out = __TavikHWBlt_SetupPitchAndOffset(drawable, out, &draw, 1);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &draw);
-  if (samples.clearColor) out = writeRegister(out, REG_COLOR_CLEAR, packedClearColor(samples.clearColor));
   out = writeRegisters(out, REG_RESOLVE_OFFSET, {to.chipAddress & ~31u, to.pitchPixels & colorPitchBits, 3});
   out = drawPoint(drawable, out, to.rectangle);
   out = writeRegister(out, REG_COLOR_CACHE, 10);
   out = writeRegister(out, REG_DEPTH_CACHE, 3);
   return __TavikUpdateMultisampleRegs(out, drawable, 1, {});
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  const BltSurface& to = *request->destination;
+  const unsigned samples = drawable->multisampled() && to.multisampled ? static_cast<unsigned>(drawable->samples) : 1;
+  const ColorMaskWords masks = masksOf(drawable, to);
+  if (masks.enable && to.clearColor) out = writeRegister(out, REG_COLOR_CLEAR, packedClearColor(to.clearColor));
+  out = __TavikUpdateMultisampleRegs(out, drawable, samples, masks);
+  return __SelvoNoGCSetupDepthCache(request, nullptr, out, samples > 1, multisampleWord(samples) >> 1);
+}
+
+std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request) {
+  const SurfaceRectangle& part = request->destination->rectangle;
+  ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
+  if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return out;
+  request->tileConfig = drawable->chip.tileConfig;
+  return __TavikCommonResolve(drawable, out, request, shader);
 }
 }

@@ -85,7 +85,7 @@ bool hasVertexProgram(const ContextRecord* ctx) {
 
 ProgramPrivateData* programInUse(const ContextRecord* ctx) {
   const PixelShaderState* state = ctx->chipContext.pixelShader;
-  return state && state->current ? state->current->owner : nullptr;
+  return state ? state->record : nullptr;
 }
 
 // Was the program compiled for textures like these? What a comparison makes of a depth texture is written into it.
@@ -108,10 +108,10 @@ bool fitsTextures(const ContextRecord* ctx, const ProgramPrivateData* program) {
 
 void updatePixelShader(ContextRecord* ctx) {
   __TavikLoadCurrentPixelShader(ctx);
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return;
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] && !ctx->glsl.fragmentShader) return;
   ProgramPrivateData* program = programInUse(ctx);
   if (!program || fitsTextures(ctx, program)) return;
-  program->recompile = true;
+  program->recompile = program->shader.recompile = true;
   __TavikLoadCurrentPixelShader(ctx);
 }
 

@@ -178,12 +178,12 @@ TEST(FragmentParser, GivesOutRegistersAndCountsWhatIsUsed) {
   ParsedFragmentProgram p;
   const ProgramTextReport report = parse(
       "!!ARBfp1.0 OPTION ARB_fog_exp2; OPTION ZOX_draw_buffers;"
-      "PARAM a[] = { program.env[2..4], 0.5 }; TEMP t, u; ALIAS v = u; ATTRIB col = fragment.color.secondary;"
+      "PARAM a[] = { program.env[2..4], 0.5 }; TEMP t, $u; ALIAS v = $u; ATTRIB col = fragment.color.secondary;"
       "TEX t, fragment.texcoord[3], texture[2], CUBE;"
       "MUL_SAT v.xw, a[1], -program.env[3].wzyx;"
-      "MAD u, a[3], 0.5, col;"
-      "TXP u, t, texture[5], RECT;"
-      "SWZ t, col, -x, 0, -1, 1; KIL t; MOV result.color[2], u; MOV result.depth, fragment.position; END",
+      "MAD $u, a[3], 0.5, col;"
+      "TXP $u, t, texture[5], RECT;"
+      "SWZ t, col, -x, 0, -1, 1; KIL t; MOV result.color[2], $u; MOV result.depth, fragment.position; END",
       p);
   ASSERT_TRUE(p.valid) << report.message;
   EXPECT_EQ(p.parameters.size(), 4u);

@@ -111,6 +111,8 @@ TEST(VertexText, SaysWhatIsWrongAndWhere) {
       {"PARAM p = state.texgen[0].eye.x;", 17, "x"},
       {"TEMP MOV;", 18, "MOV"},
       {"TEMP vertex;", 18, "vertex"},
+      {"TEMP $a, 1a;", 18, "1a"},
+      {"TEMP ,;", 18, ","},
       {"ATTRIB a = vertex.position; ATTRIB b = vertex.attrib[0];", 19, "]"},
       {"ATTRIB a = vertex.texcoord[2]; ATTRIB b = vertex.attrib[10];", 19, "]"},
       {t + "RCP R0, vertex.color;", 20, "color"},
@@ -340,10 +342,11 @@ TEST(FragmentText, HasAGrammarOfItsOwn) {
 
 TEST(VertexText, HasNumbersOfAnyForm) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
-  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2} }; END", stream.get()).message, "");
-  const float expected[] = {1.5f, -0.5f, std::numeric_limits<float>::infinity(), 16, -0.2f, 1};
+  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2}, 1.e-1, 2.E3 }; END", stream.get()).message,
+            "");
+  const float expected[] = {1.5f, -0.5f, std::numeric_limits<float>::infinity(), 16, -0.2f, 1, 0.1f, 2000};
   const auto constants = constantsOf(PPStreamGetStream(*stream));
-  for (std::size_t i = 0; i < 6; i++) EXPECT_EQ(constants[i][0], expected[i]);
+  for (std::size_t i = 0; i < 8; i++) EXPECT_EQ(constants[i][0], expected[i]);
   EXPECT_EQ(wholeInteger("010"), 8);
   EXPECT_EQ(wholeInteger("-0x2"), -2);
   EXPECT_FALSE(wholeInteger("1.5") || wholeInteger("") || wholeNumber("--1") || wholeNumber("1.5x"));

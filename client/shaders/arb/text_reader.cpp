@@ -122,7 +122,8 @@ class Normaliser {
     if (number_ != 1) separate(i);
     put('.', i);
     separated_ = false;
-    if (i + 1 < text_.size() && isDigit(text_[i + 1]))
+    const char next = i + 1 < text_.size() ? text_[i + 1] : ' ';
+    if (isDigit(next) || (number_ == 1 && (next == 'e' || next == 'E')))  // as in 1.5 and 1.e5
       number_ = 3;
     else
       separateUnlessEnding(i + 1);

@@ -57,7 +57,13 @@ std::optional<InstructionName> instructionName(const PPParser& parser, std::stri
   return {};
 }
 
+bool isName(std::string_view text) {
+  const auto letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$'; };
+  return letter(text[0]) && std::ranges::all_of(text, [&](char c) { return letter(c) || (c >= '0' && c <= '9'); });
+}
+
 void testName(const PPParser& parser, std::string_view name) {
+  if (!isName(name)) throw PP_ERROR_NAME;
   for (const PPKeyword* reserved = parser.fragment ? fpDclList : vpDclList; reserved->name; reserved++)
     if (name == reserved->name) throw PP_ERROR_NAME;
   if (instructionName(parser, name)) throw PP_ERROR_NAME;

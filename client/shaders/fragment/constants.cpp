@@ -51,10 +51,7 @@ bool setSamplerConstant(const FSScanState& scan, const FSTranslateState& work, u
 bool usesFloats(const ContextRecord* ctx) { return ctx->chipContext.flags & CHIP_QUISK; }
 
 // The chip has to get the constants again.
-void constantsChanged(ContextRecord* ctx, CompiledPixelShader* shader) {
-  if (PixelShaderState* state = ctx->chipContext.pixelShader) state->constantsOwner = nullptr;
-  shader->constantsCopied = false;
-}
+void constantsChanged(CompiledPixelShader* shader) { shader->constantsCopied = false; }
 
 }  // namespace
 
@@ -104,7 +101,7 @@ void __TavikILFSLoadExternalConstantFloat(ContextRecord* ctx, const FSScanState*
   for (int i = 0; i < count; ++i) {
     if (!scan[i].mapped[number] || !work[i].shader) continue;
     if (__TavikFSSetConstantSlot(work[i].shader, slotOf(scan[i].constantRegister[number]), x, y, z, w, usesFloats(ctx)))
-      constantsChanged(ctx, work[i].shader);
+      constantsChanged(work[i].shader);
   }
 }
 
@@ -113,7 +110,7 @@ void __TavikILFSLoadRectScaleShadowFail(ContextRecord* ctx, const FSScanState* s
   bool changed = false;
   for (unsigned i = 0; i < fragmentSamplers; ++i)
     changed |= setSamplerConstant(*scan, *work, i, usesFloats(ctx), std::bit_cast<float>(work->shader->shadowFail[i]));
-  if (changed) constantsChanged(ctx, work->shader);
+  if (changed) constantsChanged(work->shader);
 }
 
 void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work) {
@@ -127,7 +124,7 @@ void __TavikILFSLoadViewportScaleBias(ContextRecord* ctx, const FSScanState* sca
   changed |= __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_WINDOW_OFFSET]),
                                       static_cast<float>(v.x) + width, static_cast<float>(v.y) + height,
                                       (nearest + farthest) / 2, 0, floats);
-  if (changed) constantsChanged(ctx, work->shader);
+  if (changed) constantsChanged(work->shader);
 }
 
 void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTranslateState* work) {
@@ -140,7 +137,7 @@ void __TavikILFSLoadFog(ContextRecord* ctx, const FSScanState* scan, const FSTra
                                          fog.density / std::sqrt(std::numbers::ln2_v<float>), floats);
   changed |= __TavikFSSetConstantSlot(work->shader, slotOf(work->derived[DERIVED_FOG_COLOUR]), fog.color[0],
                                       fog.color[1], fog.color[2], 0, floats);
-  if (changed) constantsChanged(ctx, work->shader);
+  if (changed) constantsChanged(work->shader);
 }
 
 // Nothing is derived from the application's constants.

@@ -174,8 +174,7 @@ class ShaderWriter {
         __glZOXFSEmitInstruction(operation, scratch, mask);
         written_ = writtenBefore;
         __glZOXFSEmitInstruction(alpha, alpha.destination, maskAlpha);
-        emit(IL_MOV, {temporary(operation.destination, ilWriteMask(mask)), ilSource(IL_REG_TEMP, scratch)});
-        written_ |= 1u << operation.destination;
+        __glZOXFSEmitScratchMove(operation.destination, mask);
       }
     }
   }
@@ -184,17 +183,37 @@ class ShaderWriter {
     return operation.alpha ? maskAlpha : operation.mask ? operation.mask : maskColor;
   }
 
+  // What has never been written counts as zero, component by component. The chip would find there what another fragment
+  // has left; the first register has been cleared.
+  void clearRest(std::uint32_t destination, std::uint32_t mask) {
+    const bool hasRest = mask != (maskColor | maskAlpha) && destination && destination < scratch;
+    if (hasRest && !(written_ >> destination & 1))
+      emit(IL_MOV, {temporary(destination), ilSource(IL_REG_CONST, 0, ilReplicate(IL_0))});
+  }
+
+  // The colour that waited goes where it belongs.
+  void __glZOXFSEmitScratchMove(std::uint32_t destination, std::uint32_t mask) {
+    clearRest(destination, mask);
+    emit(IL_MOV, {temporary(destination, ilWriteMask(mask)), ilSource(IL_REG_TEMP, scratch)});
+    written_ |= 1u << destination;
+  }
+
+  void __glZOXFSEmitDestination(const ShaderOperation& operation, std::uint32_t destination, std::uint32_t mask) {
+    std::uint32_t modifier = ilWriteMask(mask) | (operation.modifier & resultSaturate ? ilSaturate : 0);
+    for (std::uint32_t scale = 0; scale < 6; ++scale)
+      if (operation.modifier >> scale & 1) modifier |= (scale + 1) << ilScaleShift;
+    ilEmitOperand(stream_, ctx_, temporary(destination, modifier));
+    written_ |= 1u << destination;
+  }
+
   void __glZOXFSEmitInstruction(const ShaderOperation& operation, std::uint32_t destination, std::uint32_t mask) {
     const OperationRow row = rowOf(operation.op);
     ILOperand sources[3];
     for (int i = 0; i < row.count; ++i) sources[i] = __glZOXFSEmitSource(operation.arguments[row.order[i]]);
-    std::uint32_t modifier = ilWriteMask(mask) | (operation.modifier & resultSaturate ? ilSaturate : 0);
-    for (std::uint32_t scale = 0; scale < 6; ++scale)
-      if (operation.modifier >> scale & 1) modifier |= (scale + 1) << ilScaleShift;
+    clearRest(destination, mask);
     ilAppend(stream_, ctx_, ilOpcodeToken(row.opcode, row.control));
-    ilEmitOperand(stream_, ctx_, temporary(destination, modifier));
+    __glZOXFSEmitDestination(operation, destination, mask);
     for (int i = 0; i < row.count; ++i) ilEmitOperand(stream_, ctx_, sources[i]);
-    written_ |= 1u << destination;
   }
 
   ILOperand __glZOXFSEmitSource(const ShaderArgument& argument) const {

@@ -40,6 +40,13 @@ FragmentShaderProgram* findOrMake(FragmentShaderTable& table, GLuint name) {
   }
 }
 
+// Of the shader that is being defined, else of all that have none of their own.
+void __glFragmentShaderProgramSetConstant(const FragmentShaderState& state, GLuint index, const GLfloat* value) {
+  FragmentShaderConstant& constant = (state.draft ? state.draft->constants : state.table->constants)[index];
+  constant.set = true;
+  std::copy_n(value, 4, constant.value);
+}
+
 // Interpolated colours are there in the last pass alone.
 bool firstPassReadsColors(const FragmentShaderDefinition& definition) {
   return std::ranges::any_of(definition.operations, [](const ShaderOperation& operation) {
@@ -125,9 +132,7 @@ void __glim_SetFragmentShaderConstantZOX(GLuint name, const GLfloat* value) {
   if (!isShaderConstant(name)) return __glSetError(GL_INVALID_ENUM);
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
   const SharedObjects shared(ctx);
-  FragmentShaderConstant& constant = (state.draft ? state.draft->constants : state.table->constants)[name - SHADER_CON_0];
-  constant.set = true;
-  std::copy_n(value, 4, constant.value);
+  __glFragmentShaderProgramSetConstant(state, name - SHADER_CON_0, value);
   if (!drawsWithFragmentShader(ctx)) return;
   const bool drawsAtOnce = !state.draft && !ctx->dirty.validateNeeded && !ctx->fragmentPrograms.softwareShader;
   if (drawsAtOnce && ctx->chip.setGlobalFSConstants) return ctx->chip.setGlobalFSConstants(ctx);

@@ -38,6 +38,16 @@ void enterTable(ContextRecord* ctx, FragmentShaderTable* table) {
   ++table->standard->references;
 }
 
+void __glFreeFragmentShaderTable(ContextRecord* ctx, FragmentShaderTable* table) {
+  forEachShader(*table, [&](FragmentShaderProgram* shader) { releaseFragmentShader(ctx, shader); });
+  delete table;
+}
+
+void __glFreeFragmentShaderProgram(FragmentShaderTable& table, FragmentShaderProgram* shader) {
+  retireCompiled(table, *shader);
+  delete shader;
+}
+
 // The context's compiled shaders go with its slot, and the table with its last context.
 void leaveTable(ContextRecord* ctx) {
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
@@ -52,10 +62,7 @@ void leaveTable(ContextRecord* ctx) {
   });
   freeRetiredShaders(ctx);
   slot.context = nullptr;
-  if (std::ranges::none_of(table->slots, &FragmentShaderTable::Slot::context)) {
-    forEachShader(*table, [&](FragmentShaderProgram* shader) { releaseFragmentShader(ctx, shader); });
-    delete table;
-  }
+  if (std::ranges::none_of(table->slots, &FragmentShaderTable::Slot::context)) __glFreeFragmentShaderTable(ctx, table);
   state.table = nullptr;
   ctx->fragmentPrograms.globalConstants = nullptr;
 }
@@ -74,9 +81,7 @@ void freeRetiredShaders(ContextRecord* ctx) {
 }
 
 void releaseFragmentShader(ContextRecord* ctx, FragmentShaderProgram* shader) {
-  if (--shader->references) return;
-  retireCompiled(*ctx->fragmentPrograms.shader.table, *shader);
-  delete shader;
+  if (!--shader->references) __glFreeFragmentShaderProgram(*ctx->fragmentPrograms.shader.table, shader);
 }
 
 bool drawsWithFragmentShader(const ContextRecord* ctx) {

@@ -7,9 +7,36 @@
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 
-extern "C" {
+namespace {
 
 // Holds from the next link on.
+void __glslZOXBindAttribLocation(GLSLProgramObject& program, int slot, const GLcharARB* name) {
+  const auto known = std::ranges::find(program.bindings, name, &AttributeBinding::name);
+  if (known == program.bindings.end())
+    program.bindings.push_back({name, slot});
+  else
+    known->slot = slot;
+}
+
+// -1: the program has no such attribute.
+GLint __glslZOXGetAttribLocation(const GLSLProgramObject& program, const GLcharARB* name) {
+  const int input = program.link.inputOf(name);
+  if (input < 0) return -1;
+  const auto slot = std::ranges::find(program.link.slotInput, input);
+  return slot == program.link.slotInput.end() ? -1 : static_cast<GLint>(slot - program.link.slotInput.begin());
+}
+
+void __glslZOXGetActiveAttrib(const ShAttributeInfo& attribute, GLsizei room, GLsizei* length, GLint* size,
+                              GLenum* type, GLcharARB* name) {
+  copyText(attribute.name, room, length, name);
+  *size = 1;
+  *type = static_cast<GLenum>(attribute.type);
+}
+
+}  // namespace
+
+extern "C" {
+
 void __glim_BindAttribLocationARB(GLhandleARB handle, GLuint slot, const GLcharARB* name) {
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx) return;
@@ -18,11 +45,7 @@ void __glim_BindAttribLocationARB(GLhandleARB handle, GLuint slot, const GLcharA
   GLSLProgramObject* const program = programOf(ctx, handle);
   if (!program) return;
   if (std::strncmp(name, "gl_", 3) == 0) return __glSetError(GL_INVALID_OPERATION);
-  const auto known = std::ranges::find(program->bindings, name, &AttributeBinding::name);
-  if (known == program->bindings.end())
-    program->bindings.push_back({name, static_cast<int>(slot)});
-  else
-    known->slot = static_cast<int>(slot);
+  __glslZOXBindAttribLocation(*program, static_cast<int>(slot), name);
 }
 
 GLint __glim_GetAttribLocationARB(GLhandleARB handle, const GLcharARB* name) {
@@ -32,10 +55,7 @@ GLint __glim_GetAttribLocationARB(GLhandleARB handle, const GLcharARB* name) {
   const GLSLProgramObject* const program = programOf(ctx, handle);
   if (!program) return -1;
   if (!program->linked) return __glSetError(GL_INVALID_OPERATION), -1;
-  const int input = std::strncmp(name, "gl_", 3) == 0 ? -1 : program->link.inputOf(name);
-  if (input < 0) return -1;
-  const auto slot = std::ranges::find(program->link.slotInput, input);
-  return slot == program->link.slotInput.end() ? -1 : static_cast<GLint>(slot - program->link.slotInput.begin());
+  return std::strncmp(name, "gl_", 3) == 0 ? -1 : __glslZOXGetAttribLocation(*program, name);
 }
 
 void __glim_GetActiveAttribARB(GLhandleARB handle, GLuint index, GLsizei room, GLsizei* length, GLint* size,
@@ -45,13 +65,9 @@ void __glim_GetActiveAttribARB(GLhandleARB handle, GLuint index, GLsizei room, G
   const SharedObjects shared(ctx);
   const GLSLProgramObject* const program = programOf(ctx, handle);
   if (!program) return;
-  if (index >= program->link.attributes.size()) return __glSetError(GL_INVALID_VALUE);
-  const ShAttributeInfo& attribute = program->link.attributes[index];
-  const std::size_t count = room > 0 ? std::min(std::strlen(attribute.name), static_cast<std::size_t>(room - 1)) : 0;
-  if (room > 0) *std::copy_n(attribute.name, count, name) = 0;
-  if (length) *length = static_cast<GLsizei>(count);
-  *size = 1;
-  *type = static_cast<GLenum>(attribute.type);
+  const auto& attributes = linkedInterface(*program).attributes;
+  if (index >= attributes.size()) return __glSetError(GL_INVALID_VALUE);
+  __glslZOXGetActiveAttrib(attributes[index], room, length, size, type, name);
 }
 
 }  // extern "C"

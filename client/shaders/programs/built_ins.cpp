@@ -222,9 +222,15 @@ constexpr Row rows[] = {MATRIX("gl_ModelViewMatrix", modelviewMatrix),
 }  // namespace
 
 extern "C" void __glslZOXGetUniformBindInfo(GLSLLinkInterface* link) {
-  link->builtIns.clear();
-  for (std::size_t i = 0; i < link->uniforms.size(); ++i) {
-    std::string name = link->uniforms[i].name;
+  for (const ShUniformInfo& uniform : link->uniforms) {
+    const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
+    const auto forStages = [&](auto use) {
+      for (const int language : {SH_VERTEX, SH_FRAGMENT})
+        if (const UniformPlace place = uniformPlace(uniform, language); place.number >= 0)
+          use(link->stage[static_cast<std::size_t>(language)], place);
+    };
+    forStages([&](GLSLLinkInterface::Stage& stage, UniformPlace) { stage.uniformWords += 4 * shape.columns; });
+    std::string name = uniform.name;
     if (!name.starts_with("gl_")) continue;
     int index = 0;
     if (const std::size_t open = name.find('['); open != std::string::npos) {
@@ -233,25 +239,37 @@ extern "C" void __glslZOXGetUniformBindInfo(GLSLLinkInterface* link) {
       name.erase(open, close - open + 1);
     }
     const Row* const row = std::ranges::find(rows, name, &Row::name);
-    if (row != std::end(rows)) link->builtIns.push_back({i, row->value, std::clamp(index, 0, maxTextureCoords - 1)});
+    if (row == std::end(rows)) continue;
+    forStages([&](GLSLLinkInterface::Stage& stage, UniformPlace place) {
+      stage.builtIns.push_back({row->value, std::clamp(index, 0, maxTextureCoords - 1), place.number, place.component,
+                                shape.columns, shape.rows});
+    });
   }
 }
 
-void loadBuiltInUniforms(const ContextRecord* ctx, GLSLProgramObject* program) {
-  for (const BuiltInUniform& builtIn : program->link.builtIns) {
-    const ShUniformInfo& uniform = program->link.uniforms[builtIn.uniform];
-    const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
-    float values[16] = {};
-    builtIn.value(ctx, builtIn.index, values);
-    for (const int language : {SH_VERTEX, SH_FRAGMENT}) {
-      const UniformPlace place = uniformPlace(uniform, language);
-      std::vector<UniformRegister>& store = program->store[language];
-      for (int column = 0; column < shape.columns && place.number >= 0; ++column) {
-        const auto at = static_cast<std::size_t>(place.number + column);
-        for (int row = 0; row < shape.rows && at < store.size(); ++row)
-          store[at][static_cast<std::size_t>(place.component + row) & 3] =
-              std::bit_cast<std::uint32_t>(values[column * shape.rows + row]);
-      }
+bool readBuiltIns(const ContextRecord* ctx, const std::vector<BuiltInUniform>& builtIns, BuiltInValues& values) {
+  bool changed = values.size() != builtIns.size();
+  values.resize(builtIns.size());
+  for (std::size_t i = 0; i < builtIns.size(); ++i) {
+    std::array<float, 16> value = {};
+    builtIns[i].value(ctx, builtIns[i].index, value.data());
+    // Not as floats: what is no number would change forever.
+    if (std::memcmp(&value, &values[i], sizeof value) == 0) continue;
+    values[i] = value;
+    changed = true;
+  }
+  return changed;
+}
+
+void storeBuiltIns(const std::vector<BuiltInUniform>& builtIns, const BuiltInValues& values,
+                   std::vector<UniformRegister>& registers) {
+  for (std::size_t i = 0; i < builtIns.size(); ++i) {
+    const BuiltInUniform& builtIn = builtIns[i];
+    for (int column = 0; column < builtIn.columns; ++column) {
+      const auto at = static_cast<std::size_t>(builtIn.number + column);
+      for (int row = 0; row < builtIn.rows && at < registers.size(); ++row)
+        registers[at][static_cast<std::size_t>(builtIn.component + row) & 3] =
+            std::bit_cast<std::uint32_t>(values[i][static_cast<std::size_t>(column * builtIn.rows + row)]);
     }
   }
 }

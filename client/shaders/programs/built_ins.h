@@ -3,16 +3,11 @@
 
 #include "client/shaders/programs/objects.h"
 
-// Up to four columns of four values.
-using BuiltInValue = void (*)(const ContextRecord* ctx, int index, float* out);
-
-struct BuiltInUniform {
-  std::size_t uniform;  // its place in the list
-  BuiltInValue value;
-  int index;  // of a light, a plane or a texture unit
-};
-
+// Finds them among the uniforms of each stage, and counts what these take.
 extern "C" void __glslZOXGetUniformBindInfo(GLSLLinkInterface* link);
 
-// Brings the state of this moment into the program's store.
-void loadBuiltInUniforms(const ContextRecord* ctx, GLSLProgramObject* program);
+using BuiltInValues = std::vector<std::array<float, 16>>;  // in the order of the stage's list
+// The state of this moment. True: some are other than `values` had them.
+bool readBuiltIns(const ContextRecord* ctx, const std::vector<BuiltInUniform>& builtIns, BuiltInValues& values);
+void storeBuiltIns(const std::vector<BuiltInUniform>& builtIns, const BuiltInValues& values,
+                   std::vector<UniformRegister>& registers);

@@ -1,8 +1,10 @@
 // Programs on the chip. Each context translates for itself, as a translation belongs to the context's store and
-// constants; what it has made of programs that are gone or linked anew it drops when it takes up another.
+// constants; what it has made of programs that are gone or linked anew it drops when it takes up another. Until then it
+// draws on with what it has: no translation names memory of the linker, which another context may free.
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "client/chip/hook_routines.h"
 #include "client/chip/stream_control.h"
@@ -18,20 +20,43 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
 
+namespace {
+
+// The uniforms of a stage as this context sees them.
+struct StageValues {
+  std::vector<UniformRegister> registers;
+  std::uint64_t revision = 0;  // of the program's store
+  BuiltInValues builtIns;
+  bool waiting = false;  // the chip does not have them yet
+};
+
+// Outputs of the vertex stage that count only while GL's switch for them is on.
+struct OutputSwitches {
+  bool pointSize, backColors;
+  bool operator==(const OutputSwitches&) const = default;
+};
+
+}  // namespace
+
 struct GLSLChipProgramData {
   GLuint handle;
   std::uint64_t generation;
   static constexpr int untranslated = 14;
   int vertexResult = untranslated, fragmentResult = untranslated;  // 0: it runs on the chip
   VaryingSets varyings;
+  std::vector<std::uint32_t> vertexTokens;
+  OutputSwitches switches = {};
+  ProgramInputs inputs;
+  VaryingRouting routing;  // that the vertex program was translated for, if it has no fragment shader beside it
   ILVertexProgram vertex = {};
+  std::uint32_t samplers = 0;  // the revision that the fragment stage was translated with
   ProgramPrivateData* fragment = nullptr;
+  StageValues values[2];  // by ShLanguage
 };
 
 struct GLSLChipPrograms {
   std::vector<std::unique_ptr<GLSLChipProgramData>> made;
   GLSLChipProgramData* current = nullptr;
-  std::uint64_t interpreted = 0;  // the link whose fragment program the interpreter has
 };
 
 namespace {
@@ -63,16 +88,29 @@ std::string outcome(int result, const char* stage) {
 
 constexpr int hardwareAttributes = 16;
 
-void release(ContextRecord* ctx, GLSLChipProgramData& data) {
-  __TavikReleaseILVS(ctx, &data.vertex);
-  if (ctx->vertexPrograms.currentIl == &data.vertex) ctx->vertexPrograms.currentIl = nullptr;
-  if (data.fragment) __TavikFPDestroyPrivateData(ctx, data.fragment);
+void releaseFragment(ContextRecord* ctx, GLSLChipProgramData& data) {
+  if (!data.fragment) return;
+  if (ILVirtualMachine* const machine = ctx->soft.il.fragment;
+      machine && machine->tokens && machine->tokens == data.fragment->stream.tokens)
+    __glBindILProgram(machine, {});
+  __TavikFPDestroyPrivateData(ctx, data.fragment);
   data.fragment = nullptr;
 }
 
-void translateFragment(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data) {
+void release(ContextRecord* ctx, GLSLChipProgramData& data) {
+  if (ctx->vertexPrograms.currentIl == &data.vertex) ctx->vertexPrograms.currentIl = nullptr;
+  if (ILVirtualMachine* const machine = ctx->soft.il.vertex;
+      machine && machine->tokens && machine->tokens == data.vertexTokens.data())
+    __glBindILProgram(machine, {});
+  __TavikReleaseILVS(ctx, &data.vertex);
+  releaseFragment(ctx, data);
+}
+
+void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObject& program,
+                                        GLSLChipProgramData& data) {
   const auto& tokens = program.link.stage[SH_FRAGMENT].tokens;
-  if (data.fragment) __TavikFPDestroyPrivateData(ctx, data.fragment);
+  releaseFragment(ctx, data);
+  data.samplers = program.link.samplersInTokens;
   data.fragment = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
   if (!data.fragment) {
     data.fragmentResult = FS_NO_MEMORY;
@@ -81,29 +119,46 @@ void translateFragment(ContextRecord* ctx, const GLSLProgramObject& program, GLS
   ProgramPrivateData& record = *data.fragment;
   for (const std::uint32_t token : tokens) ilAppend(record.stream, ctx, token);
   record.options = targetOption(ctx);
-  if (program.has(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;
+  if (program.runs(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;
   const PixelShaderState* const state = ctx->chipContext.pixelShader;
   data.fragmentResult =
       translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, state && state->stippled);
 }
 
-void translateVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data) {
+OutputSwitches switchesOf(const ContextRecord* ctx) {
+  const EnableFlags& flags = ctx->attribs.enables.flags;
+  return {.pointSize = flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE], .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]};
+}
+
+void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
+  if (ctx->vertexPrograms.currentIl == &data.vertex) ctx->vertexPrograms.currentIl = nullptr;
+  data.switches = switchesOf(ctx);
+  data.routing = varyingRouting(ctx);
+  data.vertex.withoutPointSize = !data.switches.pointSize;
+  data.vertex.withoutBackColors = !data.switches.backColors;
+  data.vertex.constantCount = static_cast<std::uint32_t>(data.values[SH_VERTEX].registers.size());
+  data.vertexResult = __TavikCompileILVS(ctx, &data.vertex);
+  data.values[SH_VERTEX].waiting = true;
+}
+
+void prepareVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data) {
   const GLSLLinkInterface::Stage& stage = program.link.stage[SH_VERTEX];
+  data.vertexTokens.assign(stage.tokens.begin(), stage.tokens.end());
+  data.inputs = __TavikGLSLConfigureVapRegisters(program.link);
   if (!ctx->options.hardwareTransform) return;
   if (program.link.attributes.size() > hardwareAttributes) return;
   if (stage.registers > static_cast<int>(vsConstants)) {
     data.vertexResult = VS_CONSTANTS;
     return;
   }
-  if (program.has(SH_FRAGMENT)) {
+  if (program.runs(SH_FRAGMENT)) {
     data.varyings =
         assignVaryingSets(linkedVaryings(varyingUse(stage.tokens), varyingUse(program.link.stage[SH_FRAGMENT].tokens)));
     data.vertex.varyings = &data.varyings;
   }
-  data.vertex.stream.tokens = const_cast<std::uint32_t*>(stage.tokens.data());
-  data.vertex.stream.count = static_cast<std::uint32_t>(stage.tokens.size());
-  data.vertex.constantCount = static_cast<std::uint32_t>(stage.registers);
-  data.vertexResult = __TavikCompileILVS(ctx, &data.vertex);
+  data.vertex.stream.tokens = data.vertexTokens.data();
+  data.vertex.stream.count = static_cast<std::uint32_t>(data.vertexTokens.size());
+  translateVertex(ctx, data);
 }
 
 // The context's own translation, made if there is none.
@@ -125,23 +180,25 @@ GLSLChipProgramData* translationOf(ContextRecord* ctx, const GLSLProgramObject& 
   auto data = std::make_unique<GLSLChipProgramData>();
   data->handle = program.handle;
   data->generation = program.generation;
-  if (program.has(SH_FRAGMENT)) translateFragment(ctx, program, *data);
-  if (program.has(SH_VERTEX)) translateVertex(ctx, program, *data);
+  for (const int language : {SH_VERTEX, SH_FRAGMENT})
+    data->values[language].registers = program.store[language].registers;
+  if (program.runs(SH_FRAGMENT)) __TavikGLSLTranslateFragmentShader(ctx, program, *data);
+  if (program.runs(SH_VERTEX)) prepareVertex(ctx, program, *data);
   return made.emplace_back(std::move(data)).get();
 }
 
-void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& program, const GLSLChipProgramData* data) {
-  __glslZOXGetLinkInfoLog(&program);
-  const GLSLLinkInterface& link = program.link;
+void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& program, const GLSLLinkInterface& link,
+                             const GLSLChipProgramData* data) {
+  __glslZOXGetLinkInfoLog(&program, link);
   if (!program.linked) {
     program.infoLog += " Link failed.";
     if (link.tooManySamplers)
       program.infoLog += " Number of active samplers exceeds available texture image units.";
     else if (link.tooManyVaryings)
       program.infoLog += " Number of specified varying floats exceeds available hardware limits.";
-    else if (link.stage[SH_VERTEX].registers * 4 > ctx->glsl.maxVertexUniformComponents)
+    else if (link.stage[SH_VERTEX].uniformWords > ctx->glsl.maxVertexUniformComponents)
       program.infoLog += " Number of vertex uniform constants exceeded.";
-    else if (link.stage[SH_FRAGMENT].registers * 4 > ctx->glsl.maxFragmentUniformComponents)
+    else if (link.tooManyUniforms)
       program.infoLog += " Number of fragment uniform constants exceeded.";
     else if (link.positionTwice)
       program.infoLog += " Both gl_Vertex and generic vertex attribute at index 0 are bound.";
@@ -150,8 +207,8 @@ void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& progra
   program.infoLog += " Link successful.";
   if (!data) return;
   constexpr int becauseOfFragment = 15, tooManyAttributes = 16;
-  const bool fragment = program.has(SH_FRAGMENT);
-  if (program.has(SH_VERTEX))
+  const bool fragment = program.runs(SH_FRAGMENT);
+  if (program.runs(SH_VERTEX))
     program.infoLog += outcome(fragment && !data->vertexResult && data->fragmentResult ? becauseOfFragment
                                : link.attributes.size() > hardwareAttributes           ? tooManyAttributes
                                                                                        : data->vertexResult,
@@ -159,30 +216,46 @@ void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& progra
   if (fragment) program.infoLog += outcome(data->fragmentResult, "fragment");
 }
 
-// Uniforms and built-in values, register by register, for the chip and the interpreter.
-void loadVertexConstants(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
-  loadBuiltInUniforms(ctx, &program);
-  const std::vector<UniformRegister>& store = program.store[SH_VERTEX];
-  for (std::size_t i = 0; i < store.size(); ++i) {
-    const UniformRegister& r = store[i];
-    const bool ownConstant =
-        data.vertex.compiledProgram && i < vsConstants && data.vertex.compiledProgram->constants[i].defined;
-    if (ownConstant) continue;
-    __glSetILConstFloat(ctx, ctx->soft.il.vertex, static_cast<int>(i), r[0], r[1], r[2], r[3]);
-    if (i < vsConstants) std::ranges::copy(r, data.vertex.constants[i]);
-  }
+// What the application has set, in whichever context. True: there was something new.
+bool __TavikGLSLUpdateUserDefinedUniforms(const UniformStore& store, StageValues& values) {
+  if (std::exchange(values.revision, store.revision) == store.revision) return false;
+  values.registers = store.registers;
+  return true;
 }
 
-void loadFragmentConstants(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
-  loadBuiltInUniforms(ctx, &program);
-  const std::vector<UniformRegister>& store = program.store[SH_FRAGMENT];
-  for (std::size_t i = 0; i < store.size(); ++i) {
-    const auto value = [&](std::size_t c) { return std::bit_cast<float>(store[i][c]); };
+void takeValues(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data, int language,
+                bool stateChanged) {
+  if (data.generation != program.generation) return;
+  const std::vector<BuiltInUniform>& builtIns = program.link.stage[static_cast<std::size_t>(language)].builtIns;
+  StageValues& values = data.values[language];
+  const bool read = stateChanged || values.builtIns.size() != builtIns.size();
+  bool changed = read && readBuiltIns(ctx, builtIns, values.builtIns);
+  changed |= __TavikGLSLUpdateUserDefinedUniforms(program.store[language], values);
+  if (!changed) return;
+  storeBuiltIns(builtIns, values.builtIns, values.registers);
+  values.waiting = true;
+}
+
+// Into the constants of the translated program, between those that are its own.
+void __TavikGLSLVSLoadParameters(GLSLChipProgramData& data) {
+  const std::vector<UniformRegister>& registers = data.values[SH_VERTEX].registers;
+  const CompiledVertexProgram& compiled = *data.vertex.compiledProgram;
+  for (std::size_t i = 0; i < std::min<std::size_t>(registers.size(), vsConstants); ++i)
+    if (!compiled.constants[i].defined) std::ranges::copy(registers[i], data.vertex.constants[i]);
+  data.values[SH_VERTEX].waiting = false;
+}
+
+// For the chip and the interpreter.
+void loadFragmentConstants(ContextRecord* ctx, GLSLChipProgramData& data) {
+  const std::vector<UniformRegister>& registers = data.values[SH_FRAGMENT].registers;
+  for (std::size_t i = 0; i < registers.size(); ++i) {
+    const auto value = [&](std::size_t c) { return std::bit_cast<float>(registers[i][c]); };
     if (data.fragment && i < fragmentConstants && data.fragment->scan.defined[i]) continue;
     __TavikILFSLoadExternalConstantFloat(ctx, data.fragment ? &data.fragment->scan : nullptr,
                                          data.fragment ? &data.fragment->work : nullptr, data.fragment ? 1 : 0,
                                          static_cast<unsigned>(i), value(0), value(1), value(2), value(3));
   }
+  data.values[SH_FRAGMENT].waiting = false;
 }
 
 GLSLChipProgramData* currentData(const ContextRecord* ctx) {
@@ -195,18 +268,28 @@ GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
   return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
 }
 
-// The lookups name texture units, which the application may have changed.
+// An ARB program behind the vertex shader takes fog and position where it has room for them.
+bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
+  const VaryingRouting now = varyingRouting(ctx);
+  return !ctx->glsl.fragmentShader && (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
+                                       now.positionSet != old.positionSet);
+}
+
+// The vertex program has code, but for state that has changed since.
+bool translatedForOther(const ContextRecord* ctx, const GLSLChipProgramData& data) {
+  return data.vertex.compiledProgram && (data.switches != switchesOf(ctx) || routingChanged(ctx, data.routing));
+}
+
+// The lookups name texture units, which the application may have changed. Units that no program can have leave it as it
+// was.
 void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program, GLSLChipProgramData& data) {
   GLSLLinkInterface& link = program.link;
-  if (!link.samplersChanged) return;
-  link.samplersChanged = false;
-  const auto exists = [=](int unit) { return unit >= 0 && unit < ctx->limits.textureImageUnits; };
-  if (!std::ranges::all_of(link.samplerUnits, exists) ||
-      ShConfigureSamplers(link.linker, static_cast<unsigned>(link.samplerUnits.size()), link.samplerUnits.data()))
+  if (data.samplers == link.samplerRevision || !program.runs(SH_FRAGMENT) || data.generation != program.generation)
     return;
-  ctx->glsl.chipPrograms->interpreted = 0;
-  __glslZOXSetupFragmentShaderData(ctx, &program);
-  translateFragment(ctx, program, data);
+  const bool known = link.samplersInTokens == link.samplerRevision;  // another context was here before
+  if (!configureSamplers(ctx, link)) return;
+  if (!known) __glslZOXSetupFragmentShaderData(ctx, &program);
+  __TavikGLSLTranslateFragmentShader(ctx, program, data);
   __glslZOXSetupFragmentShaderDerivedState(ctx);
 }
 
@@ -225,29 +308,61 @@ bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
   return data && !data->fragmentResult;
 }
 
+const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx) {
+  static const ProgramInputs none{};
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data ? data->inputs : none;
+}
+
+std::span<const std::uint32_t> vertexTokensInUse(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data ? std::span<const std::uint32_t>(data->vertexTokens) : std::span<const std::uint32_t>();
+}
+
 void refreshProgramInUse(ContextRecord* ctx) {
+  if (!currentData(ctx)) return;
+  const SharedObjects shared(ctx);
+  GLSLProgramObject& program = *ctx->glsl.currentProgram;
+  if (ctx->glsl.generation != program.generation) followNewLink(ctx);
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
-  GLSLProgramObject& program = *ctx->glsl.currentProgram;
-  if (program.link.samplersChanged) {
-    const SharedObjects shared(ctx);
-    __TavikGLSLApplySamplerUnits(ctx, program, *data);
+  __TavikGLSLApplySamplerUnits(ctx, program, *data);
+
+  const DirtyMasks& dirty = ctx->dirty;
+  const bool stateChanged = dirty.dirtyMatrix || dirty.dirtyB || dirty.dirtyA & ~std::uint32_t{DIRTY_VERTEX_ARRAYS} ||
+                            (dirty.stateChanged && !dirty.dirtyA);
+  if (program.runs(SH_VERTEX)) {
+    if (translatedForOther(ctx, *data)) {
+      translateVertex(ctx, *data);
+      queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+      markChanged(ctx);
+    }
+    takeValues(ctx, program, *data, SH_VERTEX, stateChanged);
+    // The group's routine is all that this takes: with its bit set the whole state would be looked at.
+    if (data->values[SH_VERTEX].waiting) ctx->groups.queue(groupNumber(DIRTY_VERTEX_PROGRAM));
   }
-  if (program.link.builtIns.empty() || !ctx->dirty.stateChanged) return;
-  if (program.has(SH_VERTEX)) queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
-  if (program.has(SH_FRAGMENT)) queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  if (!program.runs(SH_FRAGMENT)) return;
+  takeValues(ctx, program, *data, SH_FRAGMENT, stateChanged);
+  if (!data->values[SH_FRAGMENT].waiting) return;
+  loadFragmentConstants(ctx, *data);
+  // Where the shader is not loaded yet, whoever loads it brings them along.
+  const PixelShaderState* const pixel = ctx->chipContext.pixelShader;
+  if (pixel && data->fragment && pixel->current == &data->fragment->shader)
+    __TavikLoadPixelShaderProgram(ctx, pixel->current);
 }
 
 extern "C" {
 
 void __TavikGLSLLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
-  __glslZOXLinkShaders(ctx, program);
-  GLSLChipProgramData* data = nullptr;
-  if (program->linked) {
-    if (program->has(SH_FRAGMENT)) __glslZOXSetupFragmentShaderData(ctx, program);
-    data = translationOf(ctx, *program);
-  }
-  __TavikGLSLLinkMessages(ctx, *program, data);
+  GLSLLinkInterface link;
+  program->linked = __glslZOXLinkShaders(ctx, *program, link);
+  if (!program->linked) __TavikGLSLLinkMessages(ctx, *program, link, nullptr);
+  installLink(*program, link);
+  if (!program->linked) return;
+  // Most samplers stay on the first unit, and the program is as it will be drawn with.
+  configureSamplers(ctx, program->link);
+  if (program->runs(SH_FRAGMENT)) __glslZOXSetupFragmentShaderData(ctx, program);
+  __TavikGLSLLinkMessages(ctx, *program, program->link, translationOf(ctx, *program));
 }
 
 void __TavikGLSLUseProgramObject(ContextRecord* ctx, GLSLProgramObject* program) {
@@ -265,18 +380,24 @@ void __TavikGLSLValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) 
 }
 
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx) {
-  const GLSLChipProgramData* const data = vertexDataOnChip(ctx);
-  if (!data) return;
-  loadProgramFormat(ctx, programInputs(*ctx->glsl.currentProgram), *data->vertex.compiledProgram);
+  if (const GLSLChipProgramData* const data = vertexDataOnChip(ctx))
+    loadProgramFormat(ctx, data->inputs, *data->vertex.compiledProgram);
 }
 
 void __TavikGLSLVertexShaderUpdateState(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data) return;
   const SharedObjects shared(ctx);
-  loadVertexConstants(ctx, *ctx->glsl.currentProgram, *data);
+  if (translatedForOther(ctx, *data)) translateVertex(ctx, *data);
   if (!vertexDataOnChip(ctx)) {
     if (!ctx->path.softwareTransform && ctx->chip.puntTCL) ctx->chip.puntTCL(ctx);
+    return;
+  }
+  const bool valuesChanged = data->values[SH_VERTEX].waiting;
+  if (valuesChanged) __TavikGLSLVSLoadParameters(*data);
+  constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
+  if (ctx->vertexPrograms.currentIl == &data->vertex && !(ctx->dirty.dirtyVertexProgramParts & ~valuesAlone)) {
+    if (valuesChanged) __TavikLoadILVSConstants(ctx, &data->vertex);
     return;
   }
   __TavikActivateILVS(ctx, &data->vertex, data->vertex.compiledProgram->inputVectorCount);
@@ -287,22 +408,32 @@ void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx) {
   if (GLSLChipProgramData* const data = vertexDataOnChip(ctx)) __TavikLoadILVS(ctx, &data->vertex);
 }
 
+void __TavikGLSLSetupSwILVertexShader(ContextRecord* ctx) {
+  GLSLChipProgramData* const data = currentData(ctx);
+  if (!data) return;
+  takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_VERTEX, true);
+  const std::vector<UniformRegister>& registers = data->values[SH_VERTEX].registers;
+  for (std::size_t i = 0; i < registers.size(); ++i) {
+    const auto [x, y, z, w] = registers[i];
+    __glSetILConstFloat(ctx, ctx->soft.il.vertex, static_cast<int>(i), x, y, z, w);
+  }
+}
+
 int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
   if (!data || !ctx->glsl.fragmentShader) return 0;
   const SharedObjects shared(ctx);
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);
-  if (data->fragment && data->fragment->shader.recompile) translateFragment(ctx, program, *data);
-  // The processor runs the program where the chip cannot draw. Its tokens may lie where those of another one did.
-  const std::span<const std::uint32_t> tokens = program.link.stage[SH_FRAGMENT].tokens;
-  std::uint64_t& interpreted = ctx->glsl.chipPrograms->interpreted;
-  if (ILVirtualMachine* const machine = ctx->soft.il.fragment;
-      machine && (machine->tokens != tokens.data() || interpreted != program.generation)) {
-    __glBindILProgram(machine, tokens);
-    interpreted = program.generation;
+  if (data->fragment && data->fragment->shader.recompile && data->generation == program.generation)
+    __TavikGLSLTranslateFragmentShader(ctx, program, *data);
+  takeValues(ctx, program, *data, SH_FRAGMENT, false);
+  // The processor runs the program where the chip cannot draw.
+  if (ILVirtualMachine* const machine = ctx->soft.il.fragment; machine && data->fragment) {
+    const std::span<const std::uint32_t> tokens = data->fragment->stream.program();
+    if (machine->tokens != tokens.data()) __glBindILProgram(machine, tokens);
   }
-  loadFragmentConstants(ctx, program, *data);
+  loadFragmentConstants(ctx, *data);
   if (!data->fragment || data->fragmentResult) return 0;
   __TavikActivateILProgram(ctx, data->fragment);
   return 1;
@@ -317,7 +448,8 @@ void __TavikGLSLRecompileShaders(ContextRecord* ctx) {
 void __TavikGLSLFSLoadParameters(ContextRecord* ctx, int) {
   if (GLSLChipProgramData* const data = currentData(ctx)) {
     const SharedObjects shared(ctx);
-    loadFragmentConstants(ctx, *ctx->glsl.currentProgram, *data);
+    takeValues(ctx, *ctx->glsl.currentProgram, *data, SH_FRAGMENT, true);
+    loadFragmentConstants(ctx, *data);
   }
 }
 

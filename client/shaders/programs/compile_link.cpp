@@ -1,6 +1,8 @@
 // What the compiler and the linker do for the objects.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <utility>
 
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
@@ -10,15 +12,12 @@ namespace {
 
 // Varyings take interpolators whole or in part; the position takes one too.
 int varyingFloats(const GLSLLinkInterface& link) {
-  const auto passes = [&](int code) {
-    return std::ranges::any_of(link.varyings, [=](const ShVaryingInfo& v) { return v.varyingCode == code; });
-  };
   constexpr int color = 1, secondary = 2, frontColor = 3, frontSecondary = 5, fog = 7, texCoords = 8;
   int floats = link.inputOf("gl_Vertex") >= 0 || link.slotInput[0] >= 0 ? 4 : 0;
-  if (passes(color) && passes(frontColor)) floats += 4;
-  if (passes(secondary) && passes(frontSecondary)) floats += 4;
-  for (int set = 0; set < maxTextureCoords; ++set) floats += passes(texCoords + set) ? 4 : 0;
-  floats += passes(fog);
+  if (link.passes(color) && link.passes(frontColor)) floats += 4;
+  if (link.passes(secondary) && link.passes(frontSecondary)) floats += 4;
+  for (int set = 0; set < maxTextureCoords; ++set) floats += link.passes(texCoords + set) ? 4 : 0;
+  floats += link.passes(fog);
   for (const ShVaryingInfo& varying : link.varyings) {
     if (varying.varyingCode) continue;
     constexpr struct {
@@ -37,8 +36,7 @@ int columnsOf(int type) {
 }
 
 // Attributes of the application take the slots that it has bound them to, the others the lowest free ones.
-void __glslZOXGetAttribBindInfo(GLSLProgramObject& program) {
-  GLSLLinkInterface& link = program.link;
+void __glslZOXGetAttribBindInfo(const GLSLProgramObject& program, GLSLLinkInterface& link) {
   link.slotInput.fill(-1);
   const auto boundSlot = [&](const char* name) {
     const auto binding = std::ranges::find(program.bindings, name, &AttributeBinding::name);
@@ -64,8 +62,12 @@ void __glslZOXGetAttribBindInfo(GLSLProgramObject& program) {
   }
 }
 
-void __glslZOXGetLinkInterfaceData(GLSLProgramObject& program) {
-  GLSLLinkInterface& link = program.link;
+void __glslZOXClassifyVaryings(GLSLLinkInterface& link) {
+  link.varyingsPassed = 0;
+  for (const ShVaryingInfo& varying : link.varyings) link.varyingsPassed |= 1u << varying.varyingCode;
+}
+
+void __glslZOXGetLinkInterfaceData(const GLSLProgramObject& program, GLSLLinkInterface& link) {
   const auto list = [&](auto getter, auto& target) {
     unsigned count = 0;
     typename std::remove_reference_t<decltype(target)>::pointer first = nullptr;
@@ -77,27 +79,24 @@ void __glslZOXGetLinkInterfaceData(GLSLProgramObject& program) {
   list(ShGetVarying, link.varyings);
   list(ShGetAttributes, link.attributes);
   link.samplerUnits.assign(link.samplers.size(), 0);
-  link.samplersChanged = !link.samplers.empty();
+  link.samplerRevision = 1;
   link.loopBits = ShQueryHasLoop(link.linker);
-  for (const int language : {SH_VERTEX, SH_FRAGMENT})
-    link.stage[static_cast<std::size_t>(language)] = {
-        {ShGetExecutable(link.linker, language), static_cast<std::size_t>(ShGetExecutableSize(link.linker, language))},
-        ShGetUniformStoreSize(link.linker, language)};
+  for (const int language : {SH_VERTEX, SH_FRAGMENT}) {
+    GLSLLinkInterface::Stage& stage = link.stage[static_cast<std::size_t>(language)];
+    stage.runs = !program.shaders[language].empty();
+    stage.tokens = {ShGetExecutable(link.linker, language),
+                    static_cast<std::size_t>(ShGetExecutableSize(link.linker, language))};
+    stage.registers = std::max(ShGetUniformStoreSize(link.linker, language), 0);
+  }
+  __glslZOXClassifyVaryings(link);
   __glslZOXGetUniformBindInfo(&link);
-  __glslZOXGetAttribBindInfo(program);
+  __glslZOXGetAttribBindInfo(program, link);
 }
 
-}  // namespace
+// The compiler belongs to the process.
+int compilerUsers = 0;
 
-int GLSLLinkInterface::inputOf(std::string_view attribute) const {
-  const auto found =
-      std::ranges::find(attributes, attribute, [](const ShAttributeInfo& a) { return std::string_view(a.name); });
-  return found == attributes.end() ? -1 : found->ilId;
-}
-
-extern "C" {
-
-int __glslZOXInitFrontEndParser(ContextRecord* ctx) {
+int setCompilerLimits(const ContextRecord* ctx) {
   const Limits& limits = ctx->limits;
   const GlslState& glsl = ctx->glsl;
   const ShImplementationConstants constants = {limits.lights,
@@ -112,18 +111,72 @@ int __glslZOXInitFrontEndParser(ContextRecord* ctx) {
                                                limits.textureImageUnits,
                                                glsl.maxFragmentUniformComponents,
                                                limits.drawBuffers};
-  ShInitialize();
   return ShSetResourceLimits(&constants);
 }
 
+}  // namespace
+
+int GLSLLinkInterface::inputOf(std::string_view attribute) const {
+  const auto found =
+      std::ranges::find(attributes, attribute, [](const ShAttributeInfo& a) { return std::string_view(a.name); });
+  return found == attributes.end() ? -1 : found->ilId;
+}
+
+const GLSLLinkInterface& linkedInterface(const GLSLProgramObject& program) {
+  static const GLSLLinkInterface nothing{};
+  return program.linked ? program.link : nothing;
+}
+
+void installLink(GLSLProgramObject& program, GLSLLinkInterface& link) {
+  if (program.linked) {
+    std::swap(program.link, link);
+    static std::uint64_t generations = 0;
+    program.generation = std::atomic_ref(generations).fetch_add(1) + 1;
+    __glslZOXInitUniformStores(&program);
+  }
+  __glslZOXFreeLinkerInterfaceData(&link);
+}
+
+bool configureSamplers(const ContextRecord* ctx, GLSLLinkInterface& link) {
+  if (link.samplersInTokens == link.samplerRevision) return true;
+  const auto exists = [=](int unit) { return unit >= 0 && unit < ctx->limits.textureImageUnits; };
+  if (!std::ranges::all_of(link.samplerUnits, exists)) return false;
+  if (!link.samplers.empty() &&
+      ShConfigureSamplers(link.linker, static_cast<unsigned>(link.samplerUnits.size()), link.samplerUnits.data()))
+    return false;
+  link.samplersInTokens = link.samplerRevision;
+  return true;
+}
+
+extern "C" {
+
+int __glslZOXInitFrontEndParser(ContextRecord* ctx) {
+  ++std::atomic_ref(compilerUsers);
+  ShInitialize();
+  return setCompilerLimits(ctx);
+}
+
+void __glslZOXFreeFrontEndParser() {
+  if (!--std::atomic_ref(compilerUsers)) ShFinalize();
+}
+
+void __glslZOXInitCompilerInterfaceData(GLSLShaderObject* shader, ShLanguage language) {
+  shader->compiler = nullptr;
+  shader->language = language;
+}
+
+void __glslZOXFreeCompilerInterfaceData(GLSLShaderObject* shader) {
+  ShDestruct(std::exchange(shader->compiler, nullptr));
+}
+
 void __glslZOXCompileShader(ContextRecord* ctx, GLSLShaderObject* shader) {
-  ShDestruct(shader->compiler);
+  __glslZOXFreeCompilerInterfaceData(shader);
   shader->compiler = ShConstructCompiler(shader->language, 0);
   const char* const source = shader->source.c_str();
   // The chip has no loops that the translators could use.
   const ShCompileOptions options = {
       .generateCode = 1, .allowDoubleUnderscore = 0, .unrollLoops = 1, .ftransformUsesMvpMatrix = 1};
-  __glslZOXInitFrontEndParser(ctx);
+  setCompilerLimits(ctx);
   shader->compiled = ShCompile(shader->compiler, &source, 1, &options);
   const char* const log = ShGetInfoLog(shader->compiler);
   shader->infoLog = log ? log : "";
@@ -133,23 +186,25 @@ void __glslZOXCompileFragmentShader(ContextRecord* ctx, GLSLShaderObject* shader
   __glslZOXCompileShader(ctx, shader);
 }
 
-void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link) {
-  ShDestruct(link->linker);
+void __glslZOXInitLinkerInterfaceData(GLSLLinkInterface* link) {
   *link = {};
   link->slotInput.fill(-1);
 }
 
-void __glslZOXLinkShaders(ContextRecord* ctx, GLSLProgramObject* program) {
-  GLSLLinkInterface& link = program->link;
-  __glslZOXFreeLinkerInterfaceData(&link);
-  const bool vertex = program->has(SH_VERTEX), fragment = program->has(SH_FRAGMENT);
+void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link) {
+  ShDestruct(link->linker);
+  __glslZOXInitLinkerInterfaceData(link);
+}
+
+bool __glslZOXLinkShaders(ContextRecord* ctx, const GLSLProgramObject& program, GLSLLinkInterface& link) {
+  __glslZOXInitLinkerInterfaceData(&link);
+  const bool vertex = !program.shaders[SH_VERTEX].empty(), fragment = !program.shaders[SH_FRAGMENT].empty();
   link.linker = ShConstructLinker(!fragment ? SH_VERTEX_ONLY : vertex ? SH_BOTH_STAGES : SH_FRAGMENT_ONLY, 0);
   std::vector<ShHandle> compilers;
-  for (const auto& shaders : program->shaders)
+  for (const auto& shaders : program.shaders)
     for (const GLSLShaderObject* shader : shaders) compilers.push_back(shader->compiler);
-  program->linked = ShLink(link.linker, compilers.data(), static_cast<int>(compilers.size()));
-  if (!program->linked) return;
-  __glslZOXGetLinkInterfaceData(*program);
+  if (!ShLink(link.linker, compilers.data(), static_cast<int>(compilers.size()))) return false;
+  __glslZOXGetLinkInterfaceData(program, link);
 
   link.tooManyVaryings = vertex && fragment && varyingFloats(link) > ctx->glsl.maxVaryingFloats;
   int sampled[2] = {};
@@ -160,33 +215,36 @@ void __glslZOXLinkShaders(ContextRecord* ctx, GLSLProgramObject* program) {
   link.tooManySamplers =
       sampled[SH_VERTEX] > ctx->glsl.maxVertexTextureImageUnits || sampled[SH_FRAGMENT] > ctx->limits.textureImageUnits;
   link.positionTwice = link.inputOf("gl_Vertex") >= 0 && link.slotInput[0] >= 0;
-  program->linked = !link.tooManyVaryings && !link.tooManySamplers && !link.positionTwice;
-  if (program->linked) __glslZOXInitUniformStores(program);
+  link.tooManyUniforms = link.stage[SH_VERTEX].uniformWords > ctx->glsl.maxVertexUniformComponents ||
+                         link.stage[SH_FRAGMENT].uniformWords + static_cast<int>(link.samplers.size()) >
+                             ctx->glsl.maxFragmentUniformComponents;
+  return !link.tooManyVaryings && !link.tooManySamplers && !link.positionTwice && !link.tooManyUniforms;
 }
 
-void __glslZOXGetLinkInfoLog(GLSLProgramObject* program) {
-  const char* const log = ShGetInfoLog(program->link.linker);
+void __glslZOXGetLinkInfoLog(GLSLProgramObject* program, const GLSLLinkInterface& link) {
+  const char* const log = ShGetInfoLog(link.linker);
   program->infoLog = log ? log : "";
   program->verdictLength = 0;
 }
 
 void __glslZOXLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
-  __glslZOXLinkShaders(ctx, program);
-  if (program->linked && program->has(SH_FRAGMENT)) __glslZOXSetupFragmentShaderData(ctx, program);
-  __glslZOXGetLinkInfoLog(program);
+  GLSLLinkInterface link;
+  program->linked = __glslZOXLinkShaders(ctx, *program, link);
+  __glslZOXGetLinkInfoLog(program, link);
+  installLink(*program, link);
+  if (program->linked && program->runs(SH_FRAGMENT)) __glslZOXSetupFragmentShaderData(ctx, program);
 }
 
 // The answer takes the place of the one before.
 void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program) {
-  GLSLLinkInterface& link = program->link;
+  const std::vector<int>& units = program->link.samplerUnits;
   const auto exists = [=](int unit) { return unit >= 0 && unit < ctx->limits.textureImageUnits; };
   const char* verdict = " Validation successful.";
   if (!program->linked)
     verdict = " Validation failed - link has not been called or link has failed.";
-  else if (!std::ranges::all_of(link.samplerUnits, exists))
+  else if (!std::ranges::all_of(units, exists))
     verdict = " Validation failed - not all sampler values have been set.";
-  else if (!link.samplers.empty() &&
-           ShConfigureSamplers(link.linker, static_cast<unsigned>(link.samplerUnits.size()), link.samplerUnits.data()))
+  else if (!configureSamplers(ctx, program->link))
     verdict = " Validation failed - samplers of different types are bound to the same texture image unit.";
   program->infoLog.resize(program->infoLog.size() - program->verdictLength);
   program->infoLog += verdict;

@@ -1,6 +1,4 @@
 // What a program in use means to the fixed functions that it replaces.
-#include <algorithm>
-
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/programs/objects.h"
 
@@ -17,9 +15,7 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
   GlslState& glsl = ctx->glsl;
   constexpr int frontSecondaryColor = 5;
-  glsl.writesSecondaryColor =
-      glsl.vertexShader && std::ranges::find(glsl.currentProgram->link.varyings, frontSecondaryColor,
-                                             &ShVaryingInfo::varyingCode) != glsl.currentProgram->link.varyings.end();
+  glsl.writesSecondaryColor = glsl.vertexShader && glsl.currentProgram->link.passes(frontSecondaryColor);
   const ParsedFragmentProgram& use = glsl.fragmentShader ? glsl.currentProgram->fragment : nothing;
   glsl.readsSecondaryColor = use.readsSecondaryColor;
   glsl.readsFogCoord = use.needsFogCoord;

@@ -7,10 +7,7 @@
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 
-namespace {
-
-// A text with its end, as much as there is room for.
-void copyText(const std::string& text, GLsizei room, GLsizei* length, GLcharARB* out) {
+void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* out) {
   const std::size_t count = room > 0 ? std::min(text.size(), static_cast<std::size_t>(room - 1)) : 0;
   if (room > 0 && out) {
     std::copy_n(text.data(), count, out);
@@ -18,6 +15,8 @@ void copyText(const std::string& text, GLsizei room, GLsizei* length, GLcharARB*
   }
   if (length) *length = static_cast<GLsizei>(count);
 }
+
+namespace {
 
 GLint lengthOf(const std::string& text) { return static_cast<GLint>(text.size()) + 1; }
 
@@ -49,7 +48,7 @@ bool shaderParameter(const GLSLShaderObject& shader, GLenum name, GLint& value) 
 }
 
 bool programParameter(const GLSLProgramObject& program, GLenum name, GLint& value) {
-  const GLSLLinkInterface& link = program.link;
+  const GLSLLinkInterface& link = linkedInterface(program);
   const auto nameLength = [](const auto& entry) { return std::strlen(entry.name); };
   switch (name) {
     case GL_OBJECT_TYPE_ARB:
@@ -75,6 +74,18 @@ bool programParameter(const GLSLProgramObject& program, GLenum name, GLint& valu
     default:
       return false;
   }
+}
+
+// The strings one after another; a length that is missing or negative says that a string ends with its NUL.
+void __glslShaderSource(GLSLShaderObject* shader, GLsizei count, const GLcharARB** strings, const GLint* lengths) {
+  shader->source.clear();
+  for (GLsizei i = 0; i < count; ++i) {
+    if (lengths && lengths[i] >= 0)
+      shader->source.append(strings[i], static_cast<std::size_t>(lengths[i]));
+    else
+      shader->source.append(strings[i]);
+  }
+  shader->hasSource = shader->sourceChanged = true;
 }
 
 // False after an error.
@@ -154,8 +165,7 @@ void __glim_GetInfoLogARB(GLhandleARB handle, GLsizei room, GLsizei* length, GLc
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx) return;
   const SharedObjects shared(ctx);
-  static const std::string nothing;
-  if (room <= 0) return copyText(nothing, room, length, log);
+  if (room <= 0) return copyText({}, room, length, log);
   const GLSLShaderObject* const shader = findShader(ctx, handle);
   const GLSLProgramObject* const program = findProgram(ctx, handle);
   if (!shader && !program) return __glSetError(GL_INVALID_VALUE);
@@ -178,14 +188,7 @@ void __glim_ShaderSourceARB(GLhandleARB handle, GLsizei count, const GLcharARB**
   GLSLShaderObject* const shader = shaderOf(ctx, handle);
   if (!shader) return;
   if (count < 0) return __glSetError(GL_INVALID_VALUE);
-  shader->source.clear();
-  for (GLsizei i = 0; i < count; ++i) {
-    if (lengths && lengths[i] >= 0)
-      shader->source.append(strings[i], static_cast<std::size_t>(lengths[i]));
-    else
-      shader->source.append(strings[i]);
-  }
-  shader->hasSource = shader->sourceChanged = true;
+  __glslShaderSource(shader, count, strings, lengths);
 }
 
 void __glim_GetShaderSourceARB(GLhandleARB handle, GLsizei room, GLsizei* length, GLcharARB* source) {

@@ -1,10 +1,8 @@
 // Lives of shaders and programs, and which program is in use.
 #include <algorithm>
-#include <atomic>
 #include <utility>
 
 #include "client/core/optional.h"
-#include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
 #include "client/state/errors.h"
 #include "client/state/fragment_key.h"
@@ -13,37 +11,51 @@
 
 namespace {
 
-void removeShader(ContextRecord* ctx, GLSLShaderObject* shader) {
-  ShDestruct(shader->compiler);
+// Shaders of both stages are one kind of record, so one routine serves where there could be two.
+GLSLShaderObject* __glslAddShaderObject(const ContextRecord* ctx, ShLanguage language) {
+  return ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
+}
+
+void __glslRemoveShaderObject(const ContextRecord* ctx, GLSLShaderObject* shader) {
+  __glslZOXFreeCompilerInterfaceData(shader);
   ctx->glsl.manager->shaders[shader->language].remove(shader);
 }
 
 // One program less holds the shader.
-void letGo(ContextRecord* ctx, GLSLShaderObject* shader) {
-  if (!--shader->attachCount && shader->deletePending) removeShader(ctx, shader);
+void letGo(const ContextRecord* ctx, GLSLShaderObject* shader) {
+  if (!--shader->attachCount && shader->deletePending) __glslRemoveShaderObject(ctx, shader);
 }
 
-void removeProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+GLSLProgramObject* __glslAddProgramObject(ContextRecord* ctx) {
+  return ctx->glsl.manager->programs.add(HANDLE_PROGRAM);
+}
+
+void __glslDeleteProgramObject(ContextRecord* ctx, GLSLProgramObject* program) {
   if (ctx->chip.glsl.freePrivateProgramObjectData) ctx->chip.glsl.freePrivateProgramObjectData(ctx, program);
   for (auto& shaders : program->shaders)
-    for (GLSLShaderObject* shader : shaders) letGo(ctx, shader);
+    for (GLSLShaderObject* shader : std::exchange(shaders, {})) letGo(ctx, shader);
   __glslZOXFreeLinkerInterfaceData(&program->link);
+}
+
+void __glslRemoveProgramObject(ContextRecord* ctx, GLSLProgramObject* program) {
+  __glslDeleteProgramObject(ctx, program);
   ctx->glsl.manager->programs.remove(program);
 }
 
 void leaveProgram(ContextRecord* ctx) {
   GLSLProgramObject* const program = std::exchange(ctx->glsl.currentProgram, nullptr);
   ctx->glsl.currentHandle = 0;
-  if (program && !--program->useCount && program->deletePending) removeProgram(ctx, program);
+  ctx->glsl.generation = 0;
+  if (program && !--program->useCount && program->deletePending) __glslRemoveProgramObject(ctx, program);
 }
 
 void __glslFreeAllObjects(ContextRecord* ctx) {
   GLSLObjectManager* const manager = ctx->glsl.manager;
   for (const auto& program : manager->programs.objects)
-    if (program) __glslZOXFreeLinkerInterfaceData(&program->link);
+    if (program) __glslDeleteProgramObject(ctx, program.get());
   for (const auto& table : manager->shaders)
     for (const auto& shader : table.objects)
-      if (shader) ShDestruct(shader->compiler);
+      if (shader) __glslZOXFreeCompilerInterfaceData(shader.get());
   delete manager;
   ctx->glsl.manager = nullptr;
 }
@@ -85,7 +97,23 @@ void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
   markProcs(ctx);
 }
 
+void takeUpProgram(ContextRecord* ctx, GLSLProgramObject* program) {
+  if (ctx->soft.il.vertex) ctx->soft.il.vertex->bindingsValid = false;
+  ++program->useCount;
+  leaveProgram(ctx);
+  setStages(ctx, program->runs(SH_VERTEX), program->runs(SH_FRAGMENT));
+  ctx->glsl.currentProgram = program;
+  ctx->glsl.currentHandle = program->handle;
+  ctx->glsl.generation = program->generation;
+  ctx->chip.glsl.useProgramObject(ctx, program);
+  __glslZOXSetupFragmentShaderDerivedState(ctx);
+  if (program->runs(SH_FRAGMENT) && ctx->options.forcedCompressionEndsWithPrograms)
+    callOptional(__glDisableForcedTextureCompression, ctx);
+}
+
 }  // namespace
+
+void followNewLink(ContextRecord* ctx) { takeUpProgram(ctx, ctx->glsl.currentProgram); }
 
 GLSLShaderObject* findShader(const ContextRecord* ctx, GLuint handle) {
   const GLuint kind = handleKind(handle);
@@ -125,6 +153,7 @@ void __glslFreeObjectManager(ContextRecord* ctx) {
   leaveProgram(ctx);
   if (!--ctx->glsl.manager->references) __glslFreeAllObjects(ctx);
   ctx->glsl.manager = nullptr;
+  __glslZOXFreeFrontEndParser();
 }
 
 void __glShareGLSLObjects(ContextRecord* ctx, ContextRecord* other) {
@@ -137,18 +166,17 @@ void __glShareGLSLObjects(ContextRecord* ctx, ContextRecord* other) {
 
 GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language) {
   const SharedObjects shared(ctx);
-  GLSLShaderObject* const shader =
-      ctx->glsl.manager->shaders[language].add(language == SH_VERTEX ? HANDLE_VERTEX : HANDLE_FRAGMENT);
+  GLSLShaderObject* const shader = __glslAddShaderObject(ctx, language);
   if (!shader) return 0;
-  shader->language = language;
+  __glslZOXInitCompilerInterfaceData(shader, language);
   return shader->handle;
 }
 
 GLuint __glslCreateProgramObject(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
-  GLSLProgramObject* const program = ctx->glsl.manager->programs.add(HANDLE_PROGRAM);
+  GLSLProgramObject* const program = __glslAddProgramObject(ctx);
   if (!program) return 0;
-  program->link.slotInput.fill(-1);
+  __glslZOXInitLinkerInterfaceData(&program->link);
   if (ctx->chip.glsl.initPrivateProgramObjectData) ctx->chip.glsl.initPrivateProgramObjectData(ctx, program);
   return program->handle;
 }
@@ -157,13 +185,13 @@ int __glslDeleteObject(ContextRecord* ctx, GLuint handle) {
   const SharedObjects shared(ctx);
   if (GLSLShaderObject* const shader = findShader(ctx, handle)) {
     shader->deletePending = true;
-    if (!shader->attachCount) removeShader(ctx, shader);
+    if (!shader->attachCount) __glslRemoveShaderObject(ctx, shader);
     return 1;
   }
   GLSLProgramObject* const program = findProgram(ctx, handle);
   if (!program) return 0;
   program->deletePending = true;
-  if (!program->useCount) removeProgram(ctx, program);
+  if (!program->useCount) __glslRemoveProgramObject(ctx, program);
   return 1;
 }
 
@@ -184,36 +212,26 @@ void __glslDetachShaderObject(ContextRecord* ctx, GLSLProgramObject* program, GL
 
 void __glslLinkProgram(ContextRecord* ctx, GLSLProgramObject* program) {
   program->verdictLength = 0;
-  if (!program->has(SH_VERTEX) && !program->has(SH_FRAGMENT)) {
+  const auto& [vertex, fragment] = program->shaders;
+  const auto compiled = [](const GLSLShaderObject* shader) { return shader->compiled; };
+  if (vertex.empty() && fragment.empty()) {
+    GLSLLinkInterface nothing;
+    __glslZOXInitLinkerInterfaceData(&nothing);
     program->linked = true;
+    installLink(*program, nothing);
     program->infoLog = " Link successful. There are no attached shader objects.";
-    return;
+  } else if (std::ranges::all_of(vertex, compiled) && std::ranges::all_of(fragment, compiled)) {
+    ctx->chip.glsl.linkProgram(ctx, program);
+  } else {
+    program->linked = false;
+    program->infoLog = " Link failed. All shader objects have not been successfully compiled.";
   }
-  for (const auto& shaders : program->shaders)
-    for (const GLSLShaderObject* shader : shaders)
-      if (!shader->compiled) {
-        program->linked = false;
-        __glslZOXFreeLinkerInterfaceData(&program->link);
-        program->infoLog = " Link failed. All shader objects have not been successfully compiled.";
-        return;
-      }
-  static std::uint64_t generations = 0;
-  program->generation = std::atomic_ref(generations).fetch_add(1) + 1;
-  ctx->chip.glsl.linkProgram(ctx, program);
 }
 
 void __glslSetProgramObjectCurrent(ContextRecord* ctx, GLSLProgramObject* program) {
   if (!program->linked) return __glSetError(GL_INVALID_OPERATION);
-  if (ctx->soft.il.vertex) ctx->soft.il.vertex->bindingsValid = false;
-  ++program->useCount;
-  leaveProgram(ctx);
-  setStages(ctx, program->has(SH_VERTEX), program->has(SH_FRAGMENT));
-  ctx->glsl.currentProgram = program;
-  ctx->glsl.currentHandle = program->handle;
-  ctx->chip.glsl.useProgramObject(ctx, program);
-  __glslZOXSetupFragmentShaderDerivedState(ctx);
-  if (program->has(SH_FRAGMENT) && ctx->options.forcedCompressionEndsWithPrograms)
-    callOptional(__glDisableForcedTextureCompression, ctx);
+  // Many programs say it before every draw.
+  if (program != ctx->glsl.currentProgram || program->generation != ctx->glsl.generation) takeUpProgram(ctx, program);
 }
 
 void __glslSetFixedFunctionCurrent(ContextRecord* ctx) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "client/core/context.h"
@@ -28,16 +29,26 @@ struct GLSLShaderObject {
   ShHandle compiler = nullptr;
 };
 
-struct BuiltInUniform;  // built_ins.h
+// A uniform that follows GL's state. Its value is up to four columns of four.
+using BuiltInValue = void (*)(const ContextRecord* ctx, int index, float* out);
+struct BuiltInUniform {
+  BuiltInValue value;
+  int index;              // of a light, a plane or a texture unit
+  int number, component;  // where the stage has it
+  int columns, rows;
+};
 
 // What a link made. The lists belong to the linker's handle.
 struct GLSLLinkInterface {
   struct Stage {
+    bool runs = false;  // there were shaders for it; others may be attached by now
     std::span<const std::uint32_t> tokens;
-    int registers;  // constants that the uniforms, and the program itself, take
+    int registers = 0;  // constants that the uniforms, and the program itself, take
+    int uniformWords = 0;
+    std::vector<BuiltInUniform> builtIns;
   };
   ShHandle linker = nullptr;
-  std::array<Stage, 2> stage = {};  // by ShLanguage
+  std::array<Stage, 2> stage;  // by ShLanguage
   int loopBits = 0;
   std::span<const ShAttributeInfo> attributes;
   std::span<const ShUniformInfo> uniforms;
@@ -48,14 +59,22 @@ struct GLSLLinkInterface {
   static constexpr int slots = maxGenericAttribs;
   std::array<int, slots> slotInput;
   std::vector<int> samplerUnits;  // as the application has set them
-  bool samplersChanged = false;   // since the fragment stage was translated
-  bool tooManySamplers = false, tooManyVaryings = false, positionTwice = false;
-  std::vector<BuiltInUniform> builtIns;
+  // Counts the changes of the units, and which of these the fragment program's tokens have.
+  std::uint32_t samplerRevision = 0, samplersInTokens = 0;
+  std::uint32_t varyingsPassed = 0;  // one bit for each varyingCode
+  bool tooManySamplers = false, tooManyVaryings = false, tooManyUniforms = false, positionTwice = false;
 
   int inputOf(std::string_view attribute) const;  // -1: not read
+  bool passes(int varyingCode) const { return varyingsPassed >> varyingCode & 1; }
 };
 
 using UniformRegister = std::array<std::uint32_t, 4>;  // floats
+
+// What the application has set. Contexts that share the program see by the revision that there is something new.
+struct UniformStore {
+  std::vector<UniformRegister> registers;
+  std::uint64_t revision = 0;
+};
 
 struct AttributeBinding {
   std::string name;
@@ -64,19 +83,20 @@ struct AttributeBinding {
 
 struct GLSLProgramObject {
   GLuint handle;
-  std::uint64_t generation = 0;  // of the link; no two links have the same
+  std::uint64_t generation = 0;  // of the last link that succeeded; no two links have the same
   bool deletePending = false;    // goes when no context uses it any more
+  // The last link's outcome. After a failure `link` is still what contexts run that have the program in use.
   bool linked = false, valid = false;
   std::string infoLog;
   std::size_t verdictLength = 0;  // of the validation's answer, which ends the log
   int useCount = 0;
   std::vector<GLSLShaderObject*> shaders[2];  // by ShLanguage, in the order of attaching
   std::vector<AttributeBinding> bindings;     // for the next link
-  std::vector<UniformRegister> store[2];
+  UniformStore store[2];
   ParsedFragmentProgram fragment;  // what its fragment stage uses; no instructions
   GLSLLinkInterface link;
 
-  bool has(ShLanguage language) const { return !shaders[language].empty(); }
+  bool runs(int language) const { return link.stage[static_cast<std::size_t>(language)].runs; }
 };
 
 template <class Object>
@@ -112,8 +132,15 @@ GLSLProgramObject* findProgram(const ContextRecord* ctx, GLuint handle);
 GLSLProgramObject* programOf(const ContextRecord* ctx, GLuint handle);
 GLSLShaderObject* shaderOf(const ContextRecord* ctx, GLuint handle);
 
+// A text with its end, as much as there is room for. `length` may be null, and counts without the end.
+void copyText(std::string_view text, GLsizei room, GLsizei* length, GLcharARB* out);
+// What queries may see of the program: nothing after a link that failed.
+const GLSLLinkInterface& linkedInterface(const GLSLProgramObject& program);
+// Another context has linked the program in use anew.
+void followNewLink(ContextRecord* ctx);
+
 extern "C" {
-GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language);
+GLuint __glslCreateShaderObject(ContextRecord* ctx, ShLanguage language);  // 0: there are too many
 GLuint __glslCreateProgramObject(ContextRecord* ctx);
 int __glslDeleteObject(ContextRecord* ctx, GLuint handle);  // 0: there is none
 void __glslAttachShaderObject(ContextRecord* ctx, GLSLProgramObject* program, GLSLShaderObject* shader);
@@ -124,17 +151,31 @@ void __glslSetFixedFunctionCurrent(ContextRecord* ctx);
 
 // The compiler's and the linker's part in it; the chip's procedures build on these.
 int __glslZOXInitFrontEndParser(ContextRecord* ctx);
-void __glslZOXCompileShader(ContextRecord* ctx, GLSLShaderObject* shader);
-void __glslZOXLinkShaders(ContextRecord* ctx, GLSLProgramObject* program);
-void __glslZOXGetLinkInfoLog(GLSLProgramObject* program);
-void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program);
+void __glslZOXFreeFrontEndParser();
+void __glslZOXInitCompilerInterfaceData(GLSLShaderObject* shader, ShLanguage language);
+void __glslZOXFreeCompilerInterfaceData(GLSLShaderObject* shader);
+void __glslZOXInitLinkerInterfaceData(GLSLLinkInterface* link);
 void __glslZOXFreeLinkerInterfaceData(GLSLLinkInterface* link);
+// Links what is attached into `link`, which is the program's only after installLink. False: the link failed.
+bool __glslZOXLinkShaders(ContextRecord* ctx, const GLSLProgramObject& program, GLSLLinkInterface& link);
+void __glslZOXGetLinkInfoLog(GLSLProgramObject* program, const GLSLLinkInterface& link);
+void __glslZOXValidateProgram(ContextRecord* ctx, GLSLProgramObject* program);
 void __glslZOXInitUniformStores(GLSLProgramObject* program);
 
 // What this context has made of programs for the chip.
 void __TavikGLSLFreePrograms(ContextRecord* ctx);
+// The constants of the vertex stage, for the interpreter. The caller holds the lock.
+void __TavikGLSLSetupSwILVertexShader(ContextRecord* ctx);
 
 // Texture targets, fog, colour sum and the rest, as the program in use wants them.
 int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx);
 void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* program);
 }
+
+// The vertex stage in use, as this context has it.
+std::span<const std::uint32_t> vertexTokensInUse(const ContextRecord* ctx);
+
+// From here on the program is what `link` says, or, when the link failed, what it was before.
+void installLink(GLSLProgramObject& program, GLSLLinkInterface& link);
+// Writes the texture units into the fragment program's tokens; false: no program can have such units.
+bool configureSamplers(const ContextRecord* ctx, GLSLLinkInterface& link);

@@ -75,8 +75,7 @@ ProgramInputs InputLatches::finish() {
   return found_;
 }
 
-ProgramInputs programInputs(const GLSLProgramObject& program) {
-  const GLSLLinkInterface& link = program.link;
+ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link) {
   InputLatches latches;
   const int position = link.slotInput[0] >= 0 ? link.slotInput[0] : link.inputOf("gl_Vertex");
   latches.own(position < 0 ? unusedInput : static_cast<std::uint32_t>(position), 0, ARRAY_VERTEX);
@@ -90,8 +89,7 @@ ProgramInputs programInputs(const GLSLProgramObject& program) {
 }
 
 ProgramInputs inputsInUse(ContextRecord* ctx) {
-  if (ctx->glsl.vertexShader)
-    return ctx->glsl.currentProgram ? programInputs(*ctx->glsl.currentProgram) : ProgramInputs{};
+  if (ctx->glsl.vertexShader) return linkedInputsInUse(ctx);
   return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] ? vertexShaderInputs(ctx) : ProgramInputs{};
 }
 
@@ -171,5 +169,15 @@ void __TavikGLSLVertexShaderUpdateAttribState(ContextRecord* ctx) {
 
 void __TavikWriteVariant(ContextRecord* ctx, std::uint32_t symbol) {
   writeInputs(ctx, [symbol](const ProgramInput& input) { return input.variant == symbol; });
+}
+
+void __TavikTCLVSWriteVariantData(ContextRecord* ctx) {
+  writeInputs(ctx, [](const ProgramInput& input) { return input.value; });
+}
+
+void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx) {
+  if (!vertexShaderInUse(ctx)) return;
+  const SharedObjects shared(ctx);
+  __TavikTCLVSWriteVariantData(ctx);
 }
 }

@@ -7,7 +7,7 @@
 #include "client/chip/stream_control.h"
 
 struct CompiledVertexProgram;
-struct GLSLProgramObject;
+struct GLSLLinkInterface;
 
 struct ProgramInput {
   std::uint32_t input;  // register of the vertex program; unusedInput: none
@@ -51,7 +51,8 @@ class InputLatches {
 };
 
 // The position comes first, read or not.
-ProgramInputs programInputs(const GLSLProgramObject& program);
+ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link);
+const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx);  // of the program of the shading language in use
 // Of the program or shader that the vertices go through now; none without one. The caller holds the lock.
 ProgramInputs inputsInUse(ContextRecord* ctx);
 // What the chip must know of a vertex of glBegin's road, and of what the program makes of it.
@@ -61,4 +62,7 @@ extern "C" {
 void __TavikGLSLVertexShaderSetAttribValues(ContextRecord* ctx, GLuint attribute);
 void __TavikGLSLVertexShaderUpdateAttribState(ContextRecord* ctx);  // all that the program reads
 void __TavikWriteVariant(ContextRecord* ctx, std::uint32_t symbol);
+// Of vertex shaders: their own variables, and the material where they read it.
+void __TavikTCLVSWriteVariantData(ContextRecord* ctx);
+void __TavikTCLVSUpdateCurrentState(ContextRecord* ctx);  // the same, if one is in use
 }

@@ -1,5 +1,4 @@
 // The GL functions of uniforms, called at once or recorded in a list.
-#include <algorithm>
 #include <cstring>
 
 #include "client/dispatch/gl_routines.h"
@@ -92,17 +91,8 @@ void __glim_GetActiveUniformARB(GLhandleARB handle, GLuint index, GLsizei room, 
   ContextRecord* const ctx = contextOutsideBegin();
   if (!ctx) return;
   const SharedObjects shared(ctx);
-  const GLSLProgramObject* const program = programOf(ctx, handle);
-  if (!program) return;
-  const auto& [uniforms, samplers] = std::tie(program->link.uniforms, program->link.samplers);
-  if (index >= uniforms.size() + samplers.size()) return __glSetError(GL_INVALID_VALUE);
-  const bool isUniform = index < uniforms.size();
-  const char* const text = isUniform ? uniforms[index].name : samplers[index - uniforms.size()].name;
-  *size = isUniform ? uniforms[index].size : 1;
-  *type = static_cast<GLenum>(isUniform ? uniforms[index].type : samplers[index - uniforms.size()].type);
-  const std::size_t count = room > 0 ? std::min(std::strlen(text), static_cast<std::size_t>(room - 1)) : 0;
-  if (room > 0) *std::copy_n(text, count, name) = 0;
-  if (length) *length = static_cast<GLsizei>(count);
+  if (const GLSLProgramObject* const program = programOf(ctx, handle))
+    __glslZOXGetActiveUniform(program, index, room, length, size, type, name);
 }
 
 #define GET_UNIFORM(letter, type, getter)                                                  \

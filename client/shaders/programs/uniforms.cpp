@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "client/state/errors.h"
 
@@ -15,35 +16,28 @@ constexpr GLenum floatTypes[] = {GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_VEC3, GL_FLOA
 constexpr GLenum intTypes[] = {GL_INT, GL_INT_VEC2, GL_INT_VEC3, GL_INT_VEC4};
 constexpr GLenum boolTypes[] = {GL_BOOL, GL_BOOL_VEC2, GL_BOOL_VEC3, GL_BOOL_VEC4};
 
-void markStage(ContextRecord* ctx, int language) {
-  if (language == SH_VERTEX) {
-    queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
-    ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
-  } else {
-    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_ALL;
-  }
-  markChanged(ctx);
-}
-
-// `value(element, column, row)` in floats. Where the registers go is the business of whoever draws next: the stage's
-// group brings them there.
+// `value(element, column, row)` in floats. The next validation sees by the revision that the stage needs them; no state
+// of GL has changed, so nothing else is marked.
 template <class Value>
-void store(ContextRecord* ctx, const ShUniformInfo& uniform, GLsizei count, Value value) {
-  const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
+void store(ContextRecord* ctx, const ShUniformInfo& uniform, UniformShape shape, GLsizei count, Value value) {
   count = std::min(count, uniform.size);
   for (const int language : {SH_VERTEX, SH_FRAGMENT}) {
     const UniformPlace place = uniformPlace(uniform, language);
     if (place.number < 0) continue;
-    std::vector<UniformRegister>& registers = ctx->glsl.currentProgram->store[language];
+    UniformStore& store = ctx->glsl.currentProgram->store[language];
+    bool changed = false;
     for (GLsizei element = 0; element < count; ++element)
       for (int column = 0; column < shape.columns; ++column) {
         const auto at = static_cast<std::size_t>(place.number + element * shape.columns + column);
-        for (int row = 0; row < shape.rows && at < registers.size(); ++row)
-          registers[at][static_cast<std::size_t>(place.component + row) & 3] =
-              std::bit_cast<std::uint32_t>(static_cast<float>(value(element, column, row)));
+        for (int row = 0; row < shape.rows && at < store.registers.size(); ++row) {
+          const auto word = std::bit_cast<std::uint32_t>(static_cast<float>(value(element, column, row)));
+          changed |=
+              std::exchange(store.registers[at][static_cast<std::size_t>(place.component + row) & 3], word) != word;
+        }
       }
-    markStage(ctx, language);
+    if (!changed) continue;
+    ++store.revision;
+    ctx->dirty.validateNeeded = 1;
   }
 }
 
@@ -53,8 +47,8 @@ void setSampler(ContextRecord* ctx, GLint sampler, GLint unit) {
   int& held = link.samplerUnits[static_cast<std::size_t>(sampler)];
   if (held == unit) return;
   held = unit;
-  link.samplersChanged = true;
-  markStage(ctx, SH_FRAGMENT);
+  ++link.samplerRevision;
+  ctx->dirty.validateNeeded = 1;
 }
 
 // Null after an error.
@@ -75,32 +69,33 @@ void setVector(ContextRecord* ctx, GLint location, GLsizei count, const void* da
   constexpr GLenum type = std::is_same_v<T, GLfloat> ? floatTypes[size - 1] : intTypes[size - 1];
   const auto uniforms = static_cast<GLint>(ctx->glsl.currentProgram->link.uniforms.size());
   if (std::is_same_v<T, GLint> && size == 1 && location >= uniforms)
-    return setSampler(ctx, location - uniforms, static_cast<GLint>(values[0]));
+    return count > 0 ? setSampler(ctx, location - uniforms, static_cast<GLint>(values[0])) : void();
   if (const ShUniformInfo* uniform = settable(ctx, location, count, type, boolTypes[size - 1]))
-    store(ctx, *uniform, count, [=](GLsizei element, int, int row) { return values[element * size + row]; });
+    store(ctx, *uniform, {1, size}, count, [=](GLsizei element, int, int row) { return values[element * size + row]; });
 }
 
 template <int size>
 void setMatrix(ContextRecord* ctx, GLint location, GLsizei count, GLboolean transpose, const GLfloat* values) {
   constexpr GLenum type = GL_FLOAT_MAT2 + size - 2;
   if (const ShUniformInfo* uniform = settable(ctx, location, count, type, type))
-    store(ctx, *uniform, count, [=](GLsizei element, int column, int row) {
+    store(ctx, *uniform, {size, size}, count, [=](GLsizei element, int column, int row) {
       return values[element * size * size + (transpose ? row * size + column : column * size + row)];
     });
 }
 
 template <class Write>
 void readUniform(const GLSLProgramObject* program, GLint location, Write write) {
-  if (static_cast<std::size_t>(location) >= program->link.uniforms.size()) return __glSetError(GL_INVALID_OPERATION);
-  const ShUniformInfo& uniform = program->link.uniforms[static_cast<std::size_t>(location)];
+  const auto& uniforms = linkedInterface(*program).uniforms;
+  if (static_cast<std::size_t>(location) >= uniforms.size()) return __glSetError(GL_INVALID_OPERATION);
+  const ShUniformInfo& uniform = uniforms[static_cast<std::size_t>(location)];
   const int language = uniformPlace(uniform, SH_VERTEX).number >= 0 ? SH_VERTEX : SH_FRAGMENT;
   const UniformPlace place = uniformPlace(uniform, language);
   const UniformShape shape = uniformShape(static_cast<GLenum>(uniform.type));
   int written = 0;
   for (int column = 0; column < shape.columns; ++column)
     for (int row = 0; row < shape.rows; ++row)
-      write(written++, std::bit_cast<float>(program->store[language][static_cast<std::size_t>(place.number + column)]
-                                                          [static_cast<std::size_t>(place.component + row) & 3]));
+      write(written++, std::bit_cast<float>(program->store[language].registers[static_cast<std::size_t>(
+                           place.number + column)][static_cast<std::size_t>(place.component + row) & 3]));
 }
 
 }  // namespace
@@ -108,12 +103,12 @@ void readUniform(const GLSLProgramObject* program, GLint location, Write write) 
 UniformShape uniformShape(GLenum type) {
   if (isMatrixType(type)) {
     const int size = static_cast<int>(type - GL_FLOAT_MAT2) + 2;
-    return {size, size, true};
+    return {size, size};
   }
   for (const auto& types : {floatTypes, intTypes, boolTypes})
     for (int i = 0; i < 4; ++i)
-      if (types[i] == type) return {1, i + 1, false};
-  return {1, 1, false};
+      if (types[i] == type) return {1, i + 1};
+  return {1, 1};
 }
 
 UniformPlace uniformPlace(const ShUniformInfo& uniform, int language) {
@@ -124,9 +119,12 @@ UniformPlace uniformPlace(const ShUniformInfo& uniform, int language) {
 extern "C" {
 
 void __glslZOXInitUniformStores(GLSLProgramObject* program) {
-  for (const int language : {SH_VERTEX, SH_FRAGMENT})
-    program->store[language].assign(
-        static_cast<std::size_t>(std::max(program->link.stage[static_cast<std::size_t>(language)].registers, 0)), {});
+  for (const int language : {SH_VERTEX, SH_FRAGMENT}) {
+    UniformStore& store = program->store[language];
+    store.registers.assign(static_cast<std::size_t>(program->link.stage[static_cast<std::size_t>(language)].registers),
+                           {});
+    ++store.revision;
+  }
 }
 
 int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* name) {
@@ -149,6 +147,22 @@ void __glslZOXGetUniformInt(const GLSLProgramObject* program, GLint location, GL
   readUniform(program, location, [=](int i, float value) {
     out[i] = value > -2147483648.0f && value < 2147483648.0f ? static_cast<GLint>(value) : 0;
   });
+}
+
+void __glslZOXGetActiveUniform(const GLSLProgramObject* program, GLuint index, GLsizei room, GLsizei* length,
+                               GLint* size, GLenum* type, GLcharARB* name) {
+  const GLSLLinkInterface& link = linkedInterface(*program);
+  const auto tell = [=](const auto& entry, GLint elements) {
+    copyText(entry.name, room, length, name);
+    *size = elements;
+    *type = static_cast<GLenum>(entry.type);
+  };
+  if (index < link.uniforms.size())
+    tell(link.uniforms[index], link.uniforms[index].size);
+  else if (const std::size_t sampler = index - link.uniforms.size(); sampler < link.samplers.size())
+    tell(link.samplers[sampler], 1);
+  else
+    __glSetError(GL_INVALID_VALUE);
 }
 
 const GlslUniformSetter __glslZOXUniformFloatTable[5] = {nullptr, setVector<1, GLfloat>, setVector<2, GLfloat>,

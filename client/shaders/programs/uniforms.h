@@ -7,7 +7,6 @@
 // Where an element's column lies, and how many values it has.
 struct UniformShape {
   int columns, rows;  // of a matrix; else one column
-  bool isMatrix;
 };
 UniformShape uniformShape(GLenum type);
 
@@ -24,4 +23,6 @@ extern const GlslMatrixSetter __glslZOXUniformFloatMatrixTable[5];
 int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* name);  // -1: there is none
 void __glslZOXGetUniformFloat(const GLSLProgramObject* program, GLint location, GLfloat* out);
 void __glslZOXGetUniformInt(const GLSLProgramObject* program, GLint location, GLint* out);
+void __glslZOXGetActiveUniform(const GLSLProgramObject* program, GLuint index, GLsizei room, GLsizei* length,
+                               GLint* size, GLenum* type, GLcharARB* name);
 }

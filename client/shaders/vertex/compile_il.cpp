@@ -57,6 +57,8 @@ int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
                                     .reservedConstants = program->constantCount,
                                     .hardwareSine = newer,
                                     .hardwareCosine = newer,
+                                    .keepPointSize = !program->withoutPointSize,
+                                    .backColors = !program->withoutBackColors,
                                     .varyings = program->varyings};
   int result = __TranslateILtoTavikVS(context, &header, compiled);
   // The loaders of these programs know no flow records.

@@ -117,7 +117,8 @@ int FFX_CopyFog(FfxProgram* program) {
   if (!w.hasOutput(FFX_OUT_FOG) || !w.hasInput(FFX_IN_FOG) || component < 0) return FFX_MISSING;
   if (component > 3) return FFX_BAD_INDEX;
   w.state.fogPassedThrough = true;
-  if (!w.ctx->attribs.enables.flags[ENABLE_LIGHTING])
+  // Lighting writes it with its colours, unless the processor has lit the vertex.
+  if (w.ctx->chipContext.passThrough || !w.ctx->attribs.enables.flags[ENABLE_LIGHTING])
     w.Move(w.output(FFX_OUT_FOG, w.hardware() ? FFX_W : FFX_X), ffxEach(w.input(FFX_IN_FOG), component));
   return FFX_OK;
 }

@@ -101,6 +101,9 @@ FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& verte
   copyAll(program, vertex);
   if (vertex.parts & WITH_FOG) FFX_CopyFog(program);
   FFX_EndProgram(program);
+  // The sets are filled already; only fog that comes with the secondary colour goes on with it.
+  static constexpr VaryingSets filled, withFog = {.fog = maxTextureSets};
+  if (program->il) program->il->varyings = vertex.parts & WITH_FOG ? &withFog : &filled;
   return program;
 }
 

@@ -79,7 +79,9 @@ struct VertexShaderVariant : ChangingConstants {
 
 // The state behind a binding code: one float, four, or a matrix column by column. False: there is none.
 bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t index, float out[16]);
-// Writes the constants that change.
+// Writes one of the constants that change, or all of them.
+void loadConstant(ContextRecord* context, const ChangingConstants& of, const ShaderConstant& constant,
+                  std::span<PvsVector> constants);
 void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, std::span<PvsVector> constants);
 
 // Keeps the application's values with the vertex, for a run that comes later.

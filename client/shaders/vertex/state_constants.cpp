@@ -78,29 +78,32 @@ bool boundState(const ContextRecord* context, std::uint32_t code, std::uint32_t 
   }
 }
 
+void loadConstant(ContextRecord* context, const ChangingConstants& of, const ShaderConstant& constant,
+                  std::span<PvsVector> constants) {
+  float state[16];
+  const float* value = constant.value;
+  if (!value) {
+    const bool found = of.fromArbProgram ? __glVertexShaderLookupStateBinding(context, constant.state, state)
+                                         : boundState(context, constant.state, constant.index, state);
+    if (!found) return;
+    value = state;
+  }
+  if (constant.components < 16) {
+    if (constant.slot[0] < constants.size()) std::copy_n(value, constant.components, constants[constant.slot[0]].v);
+    return;
+  }
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 4 && constant.slot[row] < constants.size(); ++column)
+      constants[constant.slot[row]].v[column] = value[4 * column + row];
+}
+
 void loadChangingConstants(ContextRecord* context, const ChangingConstants& of, std::span<PvsVector> constants) {
   PvsVector ignored;
   const auto slot = [&](std::uint32_t number) -> PvsVector& {
     return number < constants.size() ? constants[number] : ignored;
   };
-  for (const ShaderConstant& constant : of.changing) {
-    float state[16];
-    const float* value = constant.value;
-    if (!value) {
-      const bool found = of.fromArbProgram ? __glVertexShaderLookupStateBinding(context, constant.state, state)
-                                                : boundState(context, constant.state, constant.index, state);
-      if (!found) continue;
-      value = state;
-    }
-    if (constant.components < 16) {
-      std::copy_n(value, constant.components, slot(constant.slot[0]).v);
-      continue;
-    }
-    for (int row = 0; row < 4; ++row)
-      for (int column = 0; column < 4; ++column) slot(constant.slot[row]).v[column] = value[4 * column + row];
-  }
-  if (of.fogConstant >= 0)
-    fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
+  for (const ShaderConstant& constant : of.changing) loadConstant(context, of, constant, constants);
+  if (of.fogConstant >= 0) fogFactors(context->attribs.fog, slot(static_cast<std::uint32_t>(of.fogConstant)).v);
   for (std::uint32_t unit = 0; unit < std::size(of.rectangleScaleConstant); ++unit) {
     const std::int32_t number = of.rectangleScaleConstant[unit];
     if (number >= 0) textureScale(context, unit, slot(static_cast<std::uint32_t>(number)).v);

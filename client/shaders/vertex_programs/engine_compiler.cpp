@@ -64,7 +64,7 @@ class Compiler {
       texels_[set] = registers_.AllocateInternalTemp();
       variant_.constants.rectangleScaleConstant[set] = static_cast<std::int32_t>(registers_.takeConstant());
     }
-    placeOutputs(program, fog);
+    __TavikTCLVSInitVertexFormat(program, fog);
     for (std::size_t i = 0; ok_ && i < object_.instructions.size(); ++i) {
       registers_.beginInstruction(i);
       emit(object_.instructions[i]);
@@ -83,7 +83,7 @@ class Compiler {
   bool writesSet(std::uint32_t set) const { return object_.writes(SHADER_OUT_TEXCOORD + static_cast<int>(set)); }
 
   // Without gaps, in the order in which the chip takes them apart.
-  void placeOutputs(CompiledVertexProgram& program, bool fog) {
+  void __TavikTCLVSInitVertexFormat(CompiledVertexProgram& program, bool fog) {
     std::ranges::fill(slots_, noRegister);
     const VaryingRouting routing = varyingRouting(ctx_);
     std::uint32_t next = 0;

@@ -2,9 +2,12 @@
 // variant for each that it has met.
 #pragma once
 
+#include <algorithm>
+
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/shader_variant.h"
+#include "client/shaders/vertex_programs/processor_program.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 
 // The state that a program depends on, in one word.
@@ -30,11 +33,25 @@ struct EngineProgram {
   std::uint32_t codeStart = 0, constantStart = 0;
 };
 
+// Constants from `first` up to `end`.
+struct ConstantSpan {
+  std::uint32_t first = ~0u, end = 0;
+
+  void add(std::uint32_t slot) {
+    first = std::min(first, slot);
+    end = std::max(end, slot + 1);
+  }
+  explicit operator bool() const { return end; }
+};
+
 struct ILVertexShaderVariant {
   std::uint32_t key = 0;
   ILVertexProgram program = {};
   ChangingConstants constants;    // all that it has,
   std::vector<PvsVector> values;  // and what they are worth; the chip has no more than the program's
+  std::vector<PvsVector> latest;  // what they are worth next
+  ConstantSpan unsent;            // those that the chip has not heard of
+  std::uint32_t stateGroups = 0;  // DIRTY_ bits of the state that they follow
   ProgramInputs inputs;
   ProgramCounts counts;
   std::unique_ptr<EngineProgram> engine;
@@ -43,6 +60,7 @@ struct ILVertexShaderVariant {
 struct ILVSVariantCache {
   std::vector<std::unique_ptr<ILVertexShaderVariant>> variants;
   ILVertexShaderVariant* current = nullptr;
+  std::unique_ptr<VertexShaderSwPrivate> onProcessor;  // instead, where there is no vertex engine
 };
 
 // The vertices go through a vertex shader or an ARB program.
@@ -60,8 +78,21 @@ bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& ob
 
 // The one for the present state, made if there is none. Null: no memory. Under the lock.
 ILVertexShaderVariant* variantInUse(ContextRecord* ctx);
-// Brings the constants up to date; true: some have changed.
+// What the context has made of the object. Under the lock; throws std::bad_alloc.
+ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object);
+// The same without a look at the state, for each vertex and whatever else comes behind validation. Inputs and counts of
+// a shader are those of all its variants.
+ILVertexShaderVariant* settledVariant(ContextRecord* ctx);
+// The one that the context has last used of its current shader; null: none.
+ILVertexShaderVariant* knownVariant(ContextRecord* ctx);
+// Brings the constants up to date; true: the chip has not heard of some.
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant);
+// The state groups that a parameter word of an ARB program follows.
+std::uint32_t __TavikTCLVPStateDirtyBits(std::uint32_t word);
+// Frees what others have taken out of objects that are gone or defined anew.
+void freeRetiredVariants(ContextRecord* ctx);
+// For new values of constants. The processor fetches all of them before each draw, so it need not hear of any.
+void installSetters(ContextRecord* ctx, bool chipRuns);
 // Before the chip is asked whether it can draw.
 void prepareVertexShader(ContextRecord* ctx);
 ProgramInputs vertexShaderInputs(ContextRecord* ctx);
@@ -73,4 +104,8 @@ void __ZOXTCLVSAddResidentShader(ContextRecord* ctx, EngineProgram* program);
 int __ZOXTCLVSRemoveResidentShader(ContextRecord* ctx, EngineProgram* program);  // 1: it was there
 void __glZOXTCLVSSetSymbolNoop(ContextRecord* ctx, VertexShaderObject* object, VertexShaderSymbol* symbol);
 void __glZOXTCLVSUpdateShaderStatePunt(ContextRecord* ctx);
+void __TavikTCLVSUpdateVertexFormat(ContextRecord* ctx);
+void __TavikTCLVSSetConstantScalarFast(ContextRecord* ctx, VertexShaderObject* object, VertexShaderSymbol* symbol);
+void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject* object, VertexShaderSymbol* symbol);
+void __TavikTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject* object, VertexShaderSymbol* symbol);
 }

@@ -7,6 +7,7 @@
 
 #include "client/chip/hook_routines.h"
 #include "client/core/optional.h"
+#include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
@@ -24,6 +25,37 @@ std::uint32_t rectangleUnits(const ContextRecord* ctx) {
   return units;
 }
 
+// Groups that mark the state behind a binding code, as boundState knows it.
+std::uint32_t groupsOfBound(std::uint32_t code) {
+  if (code - BOUND_EYE_PLANES < 8) return DIRTY_TEXGEN;
+  if (code - GL_CLIP_PLANE0 < maxClipPlanes) return DIRTY_CLIP_PLANES;
+  switch (code) {
+    case GL_FOG_DENSITY:
+    case GL_FOG_START:
+    case GL_FOG_END:
+    case GL_FOG_COLOR:
+      return DIRTY_FOG;
+    case GL_MODELVIEW_MATRIX:
+    case GL_PROJECTION_MATRIX:
+    case GL_MVP_MATRIX_EXT:
+    case GL_TEXTURE_MATRIX:
+      return DIRTY_TRANSFORM;
+    default:
+      return DIRTY_LIGHTING;
+  }
+}
+
+std::uint32_t groupsOf(const ChangingConstants& constants) {
+  std::uint32_t groups = constants.fogConstant >= 0 ? std::uint32_t{DIRTY_FOG} : 0;
+  for (const ShaderConstant& constant : constants.changing)
+    if (!constant.value)
+      groups |= constants.fromArbProgram ? __TavikTCLVPStateDirtyBits(constant.state) : groupsOfBound(constant.state);
+  // The size of a texture is everybody's to change.
+  const bool scales =
+      std::ranges::any_of(constants.rectangleScaleConstant, [](std::int32_t slot) { return slot >= 0; });
+  return scales ? ~0u : groups;
+}
+
 void freeVariant(ContextRecord* ctx, ILVertexShaderVariant& variant) {
   if (ctx->vertexPrograms.currentIl == &variant.program) ctx->vertexPrograms.currentIl = nullptr;
   if (variant.engine) __ZOXTCLVSRemoveResidentShader(ctx, variant.engine.get());
@@ -35,12 +67,6 @@ void freeCache(ContextRecord* ctx, void* made) {
   const std::unique_ptr<ILVSVariantCache> cache(static_cast<ILVSVariantCache*>(made));
   if (!cache) return;
   for (const auto& variant : cache->variants) freeVariant(ctx, *variant);
-}
-
-// What others have taken out of objects that are gone or defined anew.
-void freeRetired(ContextRecord* ctx) {
-  const VertexShaderState& state = shaderState(ctx);
-  for (void* cache : std::exchange(state.table->slots[state.slot].retired, {})) freeCache(ctx, cache);
 }
 
 void*& privateOf(const ContextRecord* ctx, VertexShaderObject& object) {
@@ -73,13 +99,12 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   if (program.compiledProgram)
     object.counts.instructions = static_cast<std::int32_t>(program.compiledProgram->instructionCount);
   object.optimized = !program.failed;
+  variant->stateGroups = groupsOf(variant->constants);
   return __glZOXTCLVSCacheShader(cache, std::move(variant));
 }
 
 ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object) try {
-  void*& made = privateOf(ctx, object);
-  if (!made) made = new ILVSVariantCache;
-  ILVSVariantCache& cache = *static_cast<ILVSVariantCache*>(made);
+  ILVSVariantCache& cache = variantCache(ctx, object);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
   if (cache.current && cache.current->key == key) return cache.current;
   cache.current = ILVSLookupCachedShader(cache, key);
@@ -98,24 +123,67 @@ void loadInterpreter(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
   }
 }
 
-// The processor fetches all constants before each draw, so it need not hear of new ones.
-void installSetters(ContextRecord* ctx, bool chipRuns) {
-  VertexShaderHooks& hooks = ctx->chip.vertexShader;
-  hooks.setConstantScalar = chipRuns ? __glZOXTCLVSSetConstantScalarFast : __glZOXTCLVSSetSymbolNoop;
-  hooks.setConstantVector = chipRuns ? __glZOXTCLVSSetConstantVectorFast : __glZOXTCLVSSetSymbolNoop;
-  hooks.setConstantMatrix = chipRuns ? __glZOXTCLVSSetConstantMatrixFast : __glZOXTCLVSSetSymbolNoop;
-}
-
 }  // namespace
 
+ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& object) {
+  void*& made = privateOf(ctx, object);
+  if (!made) made = new ILVSVariantCache;
+  return *static_cast<ILVSVariantCache*>(made);
+}
+
+void freeRetiredVariants(ContextRecord* ctx) {
+  const VertexShaderState& state = shaderState(ctx);
+  for (void* cache : std::exchange(state.table->slots[state.slot].retired, {})) freeCache(ctx, cache);
+}
+
+std::uint32_t __TavikTCLVPStateDirtyBits(std::uint32_t word) {
+  switch (PARAMETER_KIND.of(word)) {
+    case PARAMETER_LIGHT:
+    case PARAMETER_MODEL_AMBIENT:
+      return DIRTY_LIGHTING;
+    case PARAMETER_LIGHT_PRODUCT:
+    case PARAMETER_MATERIAL:
+      return DIRTY_LIGHTING | DIRTY_MATERIAL;
+    case PARAMETER_EYE_PLANE:
+    case PARAMETER_OBJECT_PLANE:
+      return DIRTY_TEXGEN;
+    case PARAMETER_CLIP_PLANE:
+      return DIRTY_CLIP_PLANES;
+    case PARAMETER_FOG_COLOR:
+    case PARAMETER_FOG_PARAMS:
+      return DIRTY_FOG;
+    case PARAMETER_POINT_SIZE:
+    case PARAMETER_POINT_ATTENUATION:
+      return DIRTY_POINT;
+    case PARAMETER_MATRIX_ROW:
+      return DIRTY_TRANSFORM;
+    default:  // the program's own, whose setters tell of them
+      return 0;
+  }
+}
+
+void installSetters(ContextRecord* ctx, bool chipRuns) {
+  VertexShaderHooks& hooks = ctx->chip.vertexShader;
+  const bool language = ctx->options.ilVertexShader;
+  const auto choose = [&](VertexShaderSetter throughLanguage, VertexShaderSetter inEngine) {
+    return !chipRuns ? __glZOXTCLVSSetSymbolNoop : language ? throughLanguage : inEngine;
+  };
+  hooks.setConstantScalar = choose(__glZOXTCLVSSetConstantScalarFast, __TavikTCLVSSetConstantScalarFast);
+  hooks.setConstantVector = choose(__glZOXTCLVSSetConstantVectorFast, __TavikTCLVSSetConstantVectorFast);
+  hooks.setConstantMatrix = choose(__glZOXTCLVSSetConstantMatrixFast, __TavikTCLVSSetConstantMatrixFast);
+}
+
 bool __TavikTCLVSLoadBoundConstants(ContextRecord* ctx, ILVertexShaderVariant& variant) {
-  std::vector<PvsVector> values = variant.values;
-  loadChangingConstants(ctx, variant.constants, values);
-  const std::size_t size = values.size() * sizeof(PvsVector);
-  if (!size || std::memcmp(values.data(), variant.values.data(), size) == 0) return false;
-  variant.values = std::move(values);
-  std::memcpy(variant.program.constants, variant.values.data(), std::min(size, sizeof variant.program.constants));
-  return true;
+  std::vector<PvsVector>&values = variant.values, &latest = variant.latest;
+  latest = values;
+  loadChangingConstants(ctx, variant.constants, latest);
+  for (std::uint32_t slot = 0; slot < latest.size(); ++slot) {
+    if (std::memcmp(&latest[slot], &values[slot], sizeof(PvsVector)) == 0) continue;
+    variant.unsent.add(slot);
+    if (slot < vsConstants) std::memcpy(variant.program.constants[slot], latest[slot].v, sizeof(PvsVector));
+  }
+  values.swap(latest);
+  return static_cast<bool>(variant.unsent);
 }
 
 std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object) {
@@ -143,8 +211,19 @@ ILVertexShaderVariant* variantInUse(ContextRecord* ctx) {
   return variantOf(ctx, *ctx->vertexPrograms.current);
 }
 
+ILVertexShaderVariant* knownVariant(ContextRecord* ctx) {
+  const auto* cache = static_cast<const ILVSVariantCache*>(privateOf(ctx, *ctx->vertexPrograms.current));
+  return cache ? cache->current : nullptr;
+}
+
+ILVertexShaderVariant* settledVariant(ContextRecord* ctx) {
+  if (ctx->misc.sharing) followCurrentShader(ctx);
+  ILVertexShaderVariant* const known = knownVariant(ctx);
+  return known ? known : variantInUse(ctx);
+}
+
 ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
-  const ILVertexShaderVariant* variant = variantInUse(ctx);
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
   if (!variant) return {};
   ProgramInputs inputs = variant->inputs;
   const auto& arrays = shaderState(ctx).arrays;
@@ -157,9 +236,20 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
 }
 
 void prepareVertexShader(ContextRecord* ctx) {
-  if (!vertexShaderInUse(ctx) || !ctx->dirty.stateChanged) return;
-  const std::uint32_t others = ctx->dirty.dirtyA & ~std::uint32_t{DIRTY_TRANSFORM | DIRTY_VERTEX_ARRAYS};
-  if (others || ctx->dirty.dirtyB) queueGroup(ctx, DIRTY_VERTEX_PROGRAM);
+  if (!vertexShaderInUse(ctx)) return;
+  DirtyMasks& dirty = ctx->dirty;
+  // Whoever marks the group without more to say has changed what constants follow.
+  if (dirty.dirtyA & DIRTY_VERTEX_PROGRAM && !dirty.dirtyVertexProgramParts)
+    dirty.dirtyVertexProgramParts = VERTEX_PROGRAM_BINDING;
+  if (!dirty.stateChanged) return;
+  const std::uint32_t others = dirty.dirtyA & ~std::uint32_t{DIRTY_TRANSFORM | DIRTY_VERTEX_ARRAYS};
+  if (!others && !dirty.dirtyB) return;
+  queueGroup(ctx, DIRTY_VERTEX_PROGRAM);  // another state may need another variant
+  const SharedObjects shared(ctx);
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
+  // Who shares the shader's symbols changes them without a word.
+  if (!variant || ctx->misc.sharing || dirty.dirtyA & variant->stateGroups)
+    dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_BINDING;
 }
 
 bool vertexShaderRefused(ContextRecord* ctx) {
@@ -176,7 +266,7 @@ void __glZOXTCLVSInitShaderState(ContextRecord* ctx) { callOptional(ctx->chip.ve
 void __glZOXTCLVSFreeShaderState(ContextRecord* ctx) {
   for (VertexShaderObject* object : shaderState(ctx).table->everyObject)
     freeCache(ctx, std::exchange(privateOf(ctx, *object), nullptr));
-  freeRetired(ctx);
+  freeRetiredVariants(ctx);
 }
 
 // A context makes its records when it first needs them.
@@ -201,15 +291,18 @@ std::uint8_t __glZOXTCLVSCompileProgram(ContextRecord* ctx, VertexShaderObject* 
 void __glZOXTCLVSUpdateShaderState(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
-  freeRetired(ctx);
+  freeRetiredVariants(ctx);
   ILVertexShaderVariant* variant = variantInUse(ctx);
   const bool runs = variant && !variant->program.failed;
   installSetters(ctx, runs);
   if (!runs) return;  // the next look at what the chip can draw finds out
   ILVertexProgram& program = variant->program;
-  const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
+  const std::uint32_t parts = ctx->dirty.dirtyVertexProgramParts;
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
-  const bool loaded = ctx->vertexPrograms.currentIl == &program && !(ctx->dirty.dirtyVertexProgramParts & ~valuesAlone);
+  const bool loaded = ctx->vertexPrograms.currentIl == &program && !(parts & ~valuesAlone);
+  if (loaded && !parts) return;
+  const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
+  variant->unsent = {};
   if (loaded) {
     if (changed) ctx->chip.il.loadVertexConstants(ctx, &program);
     return;
@@ -262,7 +355,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
 // The shader's own variables travel as attributes, of which such a shader reads none.
 void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
   const SharedObjects shared(ctx);
-  const ILVertexShaderVariant* variant = variantInUse(ctx);
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
   if (!variant) return;
   for (const ProgramInput& input : variant->inputs)
     if (input.value && input.input < std::size(vertex->attrib))

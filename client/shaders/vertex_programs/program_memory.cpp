@@ -3,6 +3,7 @@
 // small.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
@@ -63,16 +64,20 @@ void __TavikTCLVSWriteProgramCode(ContextRecord* ctx, const EngineProgram& progr
   out.at(std::copy_n(&program.code[0].word[0], words, out.position()));
 }
 
-void __TavikTCLVSWriteConstants(ContextRecord* ctx, const ILVertexShaderVariant& variant) {
-  const auto words = static_cast<std::uint32_t>(4 * variant.values.size());
-  if (!words) return;
+void __TavikTCLVSWriteConstants(ContextRecord* ctx, const ILVertexShaderVariant& variant, const ConstantSpan& span) {
+  if (!span) return;
+  const std::uint32_t words = 4 * (span.end - span.first);
   PacketWriter out(ctx, words + 5);
   if (!out) return;
   out.reg(REG_VAP_RESET, 0)
-      .reg(REG_ENGINE_INDEX, ctx->chipContext.vertexConstBase + variant.engine->constantStart)
+      .reg(REG_ENGINE_INDEX, ctx->chipContext.vertexConstBase + variant.engine->constantStart + span.first)
       .word(portHeader(REG_ENGINE_DATA, words));
-  std::memcpy(out.position(), variant.values.data(), 4 * std::size_t{words});
+  std::memcpy(out.position(), &variant.values[span.first], 4 * std::size_t{words});
   out.at(out.position() + words);
+}
+
+void sendChanged(ContextRecord* ctx, ILVertexShaderVariant& variant) {
+  __TavikTCLVSWriteConstants(ctx, variant, std::exchange(variant.unsent, {}));
 }
 
 // The words were made for a program at the beginning of the memory.
@@ -101,13 +106,49 @@ void __TavikTCLVSLoadProgram(ContextRecord* ctx, ILVertexShaderVariant& variant)
     __ZOXTCLVSAddResidentShader(ctx, &program);
   }
   loadControl(ctx, variant);
-  __TavikTCLVSWriteConstants(ctx, variant);
+  __TavikTCLVSWriteConstants(ctx, variant, {0, static_cast<std::uint32_t>(variant.values.size())});
+  variant.unsent = {};
   ctx->vertexPrograms.currentIl = &variant.program;
 }
 
 ILVertexShaderVariant* loadableVariant(ContextRecord* ctx) {
   ILVertexShaderVariant* variant = variantInUse(ctx);
   return variant && variant->engine ? variant : nullptr;
+}
+
+// Does the engine hold the variant, with its constants?
+bool isLoaded(const ContextRecord* ctx, const ILVertexShaderVariant& variant) {
+  return variant.engine && variant.engine->resident && ctx->vertexPrograms.currentIl == &variant.program &&
+         !ctx->chipContext.programMemory.shadersLost;
+}
+
+// The new value goes into the table of which the next draw sends what has changed, and the slots that it takes come
+// back. None: that draw has to look for itself.
+ConstantSpan takeValue(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
+  ConstantSpan span;
+  if (!vertexShaderInUse(ctx) || ctx->path.softwareTransform) return span;
+  ILVertexShaderVariant* const variant = knownVariant(ctx);
+  if (!variant || !isLoaded(ctx, *variant)) return span;
+  for (const ShaderConstant& constant : variant->constants.changing) {
+    const bool follows = symbol.binding && !constant.value && constant.state == symbol.binding;
+    if (!follows && constant.value != symbol.value) continue;
+    loadConstant(ctx, variant->constants, constant, variant->values);
+    for (int row = 0; row < symbol.registers(); ++row) {
+      const std::uint32_t slot = constant.slot[row];
+      std::memcpy(variant->program.constants[slot], variant->values[slot].v, sizeof(PvsVector));
+      span.add(slot);
+    }
+  }
+  return span;
+}
+
+void sendWithNextDraw(ContextRecord* ctx, const VertexShaderSymbol& symbol) {
+  if (const ConstantSpan span = takeValue(ctx, symbol)) {
+    ConstantSpan& unsent = knownVariant(ctx)->unsent;
+    unsent.add(span.first);
+    unsent.add(span.end - 1);
+  }
+  if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
 
 }  // namespace
@@ -130,20 +171,40 @@ void __TavikTCLDestroyResidentShaderList(ContextRecord* ctx) {
 void __TavikTCLVSUpdateShaderState(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return;
   const SharedObjects shared(ctx);
+  freeRetiredVariants(ctx);
   ILVertexShaderVariant* variant = loadableVariant(ctx);
+  installSetters(ctx, variant);
   if (!variant) return;  // the next look at what the chip can draw finds out
-  const bool changed = __TavikTCLVSLoadBoundConstants(ctx, *variant);
+  const std::uint32_t parts = ctx->dirty.dirtyVertexProgramParts;
   constexpr std::uint32_t valuesAlone = VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
-  const bool loaded = ctx->vertexPrograms.currentIl == &variant->program && variant->engine->resident &&
-                      !ctx->chipContext.programMemory.shadersLost &&
-                      !(ctx->dirty.dirtyVertexProgramParts & ~valuesAlone);
-  if (loaded) {
-    if (changed) __TavikTCLVSWriteConstants(ctx, *variant);
-    return;
-  }
+  const bool loaded = isLoaded(ctx, *variant) && !(parts & ~valuesAlone);
+  if (loaded && !parts) return;
+  __TavikTCLVSLoadBoundConstants(ctx, *variant);
+  if (loaded) return sendChanged(ctx, *variant);
   __TavikTCLVSLoadProgram(ctx, *variant);
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
-  loadProgramFormat(ctx, vertexShaderInputs(ctx), *variant->program.compiledProgram);
+  __TavikTCLVSUpdateVertexFormat(ctx);
+}
+
+void __TavikTCLVSUpdateVertexFormat(ContextRecord* ctx) {
+  if (!vertexShaderInUse(ctx)) return;
+  const SharedObjects shared(ctx);
+  if (const ILVertexShaderVariant* variant = loadableVariant(ctx))
+    loadProgramFormat(ctx, vertexShaderInputs(ctx), *variant->program.compiledProgram);
+}
+
+void __TavikTCLVSSetConstantScalarFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
+  sendWithNextDraw(ctx, *symbol);
+}
+void __TavikTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
+  sendWithNextDraw(ctx, *symbol);
+}
+// Vectors are what programs change most, and such a change alone needs no validation.
+void __TavikTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
+  if (const ConstantSpan span = takeValue(ctx, *symbol))
+    __TavikTCLVSWriteConstants(ctx, *knownVariant(ctx), span);
+  else if (vertexShaderInUse(ctx))
+    markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
 }
 
 // The chip's memory has been somebody else's.
@@ -155,8 +216,8 @@ void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
 // With the values that the next vertex takes of what is the shader's own.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return nullptr;
-  ILVertexShaderVariant* variant = loadableVariant(ctx);
-  if (!variant) return nullptr;
+  const ILVertexShaderVariant* variant = settledVariant(ctx);
+  if (!variant || !variant->engine) return nullptr;
   VertexShaderVariant& run = variant->engine->run;
   for (const ProgramInput& input : variant->inputs) {
     const float* value = input.value           ? input.value

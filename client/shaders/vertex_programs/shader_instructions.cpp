@@ -200,17 +200,19 @@ VertexShaderSymbol* __glVertexShaderAddSymbol(VertexShaderTable& table, SymbolTa
   return nullptr;
 }
 
+int shaderOutputOf(GLenum output) {
+  if (isTexCoordOutput(output)) return static_cast<int>(SHADER_OUT_TEXCOORD + output - GL_OUTPUT_TEXTURE_COORD0_EXT);
+  const auto row = std::ranges::find(outputRows, output, &OutputRow::name);
+  return row == std::end(outputRows) ? -1 : row->output;
+}
+
 void __glVertexShaderProgramAddInstruction(VertexShaderObject& object, const VertexShaderInstruction& instruction) {
   object.instructions.push_back(instruction);
   const VertexShaderResult& result = instruction.result;
-  if (isTexCoordOutput(result.output)) {
-    const std::uint32_t set = result.output - GL_OUTPUT_TEXTURE_COORD0_EXT;
-    object.texCoordsWritten[set] |= static_cast<std::uint8_t>(result.mask);
-    object.outputs |= 1u << (SHADER_OUT_TEXCOORD + set);
-  } else if (!result.symbol) {
-    const auto row = std::ranges::find(outputRows, result.output, &OutputRow::name);
-    if (row != std::end(outputRows)) object.outputs |= 1u << row->output;
-  }
+  if (isTexCoordOutput(result.output))
+    object.texCoordsWritten[result.output - GL_OUTPUT_TEXTURE_COORD0_EXT] |= static_cast<std::uint8_t>(result.mask);
+  if (const int output = result.symbol ? -1 : shaderOutputOf(result.output); output >= 0)
+    object.outputs |= 1u << output;
   for (const VertexShaderSource& source : instruction.source)
     if (source.symbol && !object.symbols.find(source.symbol->id))
       __glVertexShaderAddGlobalSymbol(object, *source.symbol);

@@ -11,7 +11,9 @@ ShaderRegisters::ShaderRegisters(ContextRecord* ctx, const VertexShaderObject& o
   variant.constants = {};
   variant.counts = {};
   __TavikTCLVSAssignInputRegisters();
-  __TavikTCLVSAllocateOperandConstants();
+  __TavikTCLVSAllocateOperandConstants(GL_INVARIANT_EXT);
+  __TavikTCLVSAllocateOperandConstants(GL_LOCAL_CONSTANT_EXT);
+  settleConstants();
   indexesLocals_ = indexesLocals(object);
 }
 
@@ -135,18 +137,22 @@ void ShaderRegisters::noteKind(const VertexShaderSymbol& symbol, std::uint32_t i
   }
 }
 
-// Symbols that were made together lie side by side. A relative address may point before the first one; the constants
-// then begin so much later.
-void ShaderRegisters::__TavikTCLVSAllocateOperandConstants() {
-  forEachRead([this](const VertexShaderSource& source) {
-    const bool constant = source.symbol->storage == GL_INVARIANT_EXT || source.symbol->storage == GL_LOCAL_CONSTANT_EXT;
-    if (!constant || places_.contains(source.symbol)) return;
-    for (const VertexShaderSymbol& symbol : *source.symbol->block) {
-      places_[&symbol] = {IL_REG_CONST, constants_};
-      constants_ += static_cast<std::uint32_t>(symbol.registers());
-      (symbol.storage == GL_INVARIANT_EXT ? variant_.counts.invariants : variant_.counts.localConstants)++;
-    }
+void ShaderRegisters::__TavikTCLVSAllocateConstant(const VertexShaderSymbol& symbol) {
+  places_[&symbol] = {IL_REG_CONST, constants_};
+  constants_ += static_cast<std::uint32_t>(symbol.registers());
+  (symbol.storage == GL_INVARIANT_EXT ? variant_.counts.invariants : variant_.counts.localConstants)++;
+}
+
+// Symbols that were made together lie side by side.
+void ShaderRegisters::__TavikTCLVSAllocateOperandConstants(GLenum storage) {
+  forEachRead([&](const VertexShaderSource& source) {
+    if (source.symbol->storage != storage || places_.contains(source.symbol)) return;
+    for (const VertexShaderSymbol& symbol : *source.symbol->block) __TavikTCLVSAllocateConstant(symbol);
   });
+}
+
+// A relative address may point before the first one; the constants then begin so much later.
+void ShaderRegisters::settleConstants() {
   std::int32_t lowest = 0;
   forEachRead([&](const VertexShaderSource& source) {
     if (source.relative && places_.contains(source.symbol))

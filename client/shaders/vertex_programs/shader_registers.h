@@ -44,7 +44,9 @@ class ShaderRegisters {
   const float* valueOf(const VertexShaderSymbol& symbol) const;
   void addOther(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const;
-  void __TavikTCLVSAllocateOperandConstants();
+  void __TavikTCLVSAllocateOperandConstants(GLenum storage);
+  void __TavikTCLVSAllocateConstant(const VertexShaderSymbol& symbol);
+  void settleConstants();
   std::uint32_t take(int registers, std::uint32_t components, std::uint32_t& component);
   void release(std::uint32_t first, int registers);
   void __TavikTCLVSAllocateLocal(const VertexShaderSymbol& symbol);

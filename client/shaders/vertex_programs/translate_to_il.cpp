@@ -35,7 +35,6 @@ constexpr OperationRow ILVSOperationTable[] = {{GL_OP_DOT3_EXT, IL_DP3, 0, 2},
                                                {GL_OP_RECIP_EXT, IL_RCP, IL_ZERO_LARGE, 1},
                                                {GL_OP_RECIP_SQRT_EXT, IL_RSQ, IL_ZERO_LARGE, 1},
                                                {GL_OP_SUB_EXT, IL_SUB, 0, 2},
-                                               {GL_OP_CROSS_PRODUCT_EXT, IL_CRS, 0, 2},
                                                {GL_OP_MOV_EXT, IL_MOV, 0, 1},
                                                {OP_SWIZZLE, IL_MOV, 0, 1},
                                                {OP_WRITE_MASK, IL_MOV, 0, 1},
@@ -162,6 +161,14 @@ class Translator {
       }
       case GL_OP_MULTIPLY_MATRIX_EXT:
         return write(IL_MMUL, 0, destination(i.result), {source(s[1]), source(s[0])});
+      case GL_OP_CROSS_PRODUCT_EXT: {  // with one behind its three components
+        ILOperand to = destination(i.result);
+        if (ilWriteControl(to.writeModifier(), 3)) {
+          to.modifier = to.writeModifier() | IL_WRITE_ONE << 6;
+          to.token |= to.token ? ilHasModifier : 0;
+        }
+        return write(IL_CRS, 0, to, {source(s[0]), source(s[1])});
+      }
       case OP_INSERT:
         return write(IL_MOV, 0, destination(i.result, writesMatrix(i) ? i.component : 0), {source(s[0])});
       case OP_EXTRACT: {

@@ -1,7 +1,9 @@
 // Arrays of the variables that a vertex shader has of its own. Each may lie in one of 32 places while it is on.
+#include <algorithm>
 #include <bit>
 
 #include "client/dispatch/gl_routines.h"
+#include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/shaders/vertex_programs/shader_types.h"
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
@@ -95,6 +97,21 @@ void __glGetVariantArrayObject(GLuint id, GLenum name, Value* data) {
 }
 
 }  // namespace
+
+KeepVariants::KeepVariants(ContextRecord* ctx) : ctx_(ctx) {
+  if (!ctx->vertex.arrays.variantMask) return;
+  const SharedObjects shared(ctx);
+  for (const auto& [id, array] : shaderState(ctx).arrays) {
+    VertexShaderSymbol* const symbol = array.slot < 0 ? nullptr : shaderState(ctx).table->symbols.find(id);
+    if (symbol) saved_.emplace_back(symbol, std::to_array(symbol->value));
+  }
+}
+
+KeepVariants::~KeepVariants() {
+  if (saved_.empty()) return;
+  const SharedObjects shared(ctx_);
+  for (const auto& [symbol, value] : saved_) std::ranges::copy(value, symbol->value);
+}
 
 extern "C" {
 

@@ -13,6 +13,7 @@
 #include "client/core/context.h"
 #include "client/shaders/programs/program_inputs.h"
 
+struct VertexShaderSwPrivate;
 struct VertexShaderSymbol;
 
 // Symbols that were made together: relative addressing reaches from one to the next. Their addresses stay.
@@ -177,6 +178,7 @@ struct VertexShaderState {
   std::unordered_map<std::uint32_t, VariantArray> arrays;  // by symbol
   std::uint32_t arraySlots = 0;                            // taken ones
   ResidentShaderList resident;
+  VertexShaderSwPrivate* onProcessor = nullptr;  // the program of the vertices that are transformed now
   std::uint8_t texCoordsWritten[8] = {};  // by the object in effect, which others may change meanwhile
   ProgramInputs loadedInputs;             // of the program that the chip was last told of, of whatever kind
   std::uint32_t foreignLatches = 0;       // of the immediate mode: those that hold attributes of the program's own
@@ -199,6 +201,7 @@ void __glVertexShaderAddGlobalSymbol(VertexShaderObject& object, const VertexSha
 VertexShaderSymbol* __glBindParameterSymbol(ContextRecord* ctx, std::uint32_t code, std::uint32_t index,
                                             GLenum dataType, GLenum storage);
 GLenum __glVertexShaderGetDataType(const VertexShaderSymbol* symbol, GLenum output);
+int shaderOutputOf(GLenum output);  // ShaderOutput; -1: the name is none
 // Appends without looking at types, which GL's calls have done.
 void __glVertexShaderProgramAddInstruction(VertexShaderObject& object, const VertexShaderInstruction& instruction);
 void __glVertexShaderInitProgram(ContextRecord* ctx, VertexShaderObject& object);  // nothing is known of it

@@ -1,0 +1,21 @@
+// Where elements of arrays are handed to GL one by one, the variants that have arrays get their values back afterwards.
+#pragma once
+
+#include <array>
+#include <utility>
+#include <vector>
+
+struct ContextRecord;
+struct VertexShaderSymbol;
+
+class KeepVariants {
+ public:
+  explicit KeepVariants(ContextRecord* ctx);
+  ~KeepVariants();
+  KeepVariants(const KeepVariants&) = delete;
+  KeepVariants& operator=(const KeepVariants&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+  std::vector<std::pair<VertexShaderSymbol*, std::array<float, 16>>> saved_;
+};

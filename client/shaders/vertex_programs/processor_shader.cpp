@@ -1,0 +1,259 @@
+// Vertex shaders on the processor: how one is compiled, and its way through the vertices.
+#include <algorithm>
+#include <new>
+#include <unordered_map>
+
+#include "client/chip/hook_routines.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/vertex/ffx_constants.h"
+#include "client/shaders/vertex_programs/il_variant.h"
+#include "client/shaders/vertex_programs/processor_program.h"
+#include "client/state/shared_objects.h"
+#include "client/vertex/software_vertex.h"
+
+namespace {
+
+using Program = VertexShaderSwPrivate;
+
+class Compiler {
+ public:
+  explicit Compiler(const VertexShaderObject& object) : object_(object) { program_->registers.resize(swZero + 1); }
+
+  std::unique_ptr<Program> run() {
+    for (const VertexShaderInstruction& instruction : object_.instructions) add(instruction);
+    return std::move(program_);
+  }
+  ProgramCounts counts;
+
+ private:
+  // What was made together lies side by side, so that an index finds its way.
+  std::uint32_t placeOf(const VertexShaderSymbol& symbol) {
+    const auto known = places_.find(&symbol);
+    if (known != places_.end()) return known->second;
+    for (const VertexShaderSymbol& one : *symbol.block) {
+      places_[&one] = static_cast<std::uint32_t>(program_->registers.size());
+      program_->registers.resize(program_->registers.size() + static_cast<std::size_t>(one.registers()));
+      note(one, places_[&one]);
+    }
+    return places_[&symbol];
+  }
+
+  void note(const VertexShaderSymbol& symbol, std::uint32_t place) {
+    switch (symbol.storage) {
+      case GL_VARIANT_EXT:
+        counts.variants++;
+        return noteVariant(symbol, place);
+      case GL_INVARIANT_EXT:
+        counts.invariants++;
+        program_->constants.push_back({&symbol, place});
+        return;
+      case GL_LOCAL_CONSTANT_EXT:
+        counts.localConstants++;
+        program_->constants.push_back({&symbol, place});
+        return;
+      case GL_LOCAL_EXT:
+        counts.locals++;
+        return;
+      default:
+        return;
+    }
+  }
+
+  // GL's own attributes come with each vertex. Materials and the shader's own variables travel in the places of
+  // generic ones, of which such a shader reads none.
+  void noteVariant(const VertexShaderSymbol& symbol, std::uint32_t place) {
+    const bool material = symbol.code >= VARIANT_MATERIAL && symbol.code <= VARIANT_SHININESS + 1;
+    if (symbol.bound && !material) {
+      program_->inputs.push_back({place, symbol.code, symbol.index, false});
+      return;
+    }
+    program_->variants.push_back({&symbol, attributes_});
+    for (int row = 0; row < symbol.registers(); ++row)
+      program_->inputs.push_back({place + static_cast<std::uint32_t>(row), 0, attributes_++, true});
+  }
+
+  VertexShaderSwOperand operand(const VertexShaderSource& from) {
+    if (!from.symbol) return {.place = swZero, .select = from.select};
+    const std::int64_t place = placeOf(*from.symbol);
+    const SymbolBlock& block = *from.symbol->block;
+    const std::int64_t begin = places_[&block.front()], size = std::int64_t{block.front().registers()};
+    return {.place = place + (from.relative ? from.offset : 0),
+            .select = from.select,
+            .relative = from.relative,
+            .blockBegin = begin,
+            .blockEnd = begin + size * static_cast<std::int64_t>(block.size())};
+  }
+
+  void add(const VertexShaderInstruction& from) {
+    VertexShaderSwInstruction to = {.executor = swExecutorOf(from.op), .mask = from.result.mask, .source = {}};
+    if (!to.executor) return;
+    for (std::size_t i = 0; i < std::size(to.source); ++i) to.source[i] = operand(from.source[i]);
+    const VertexShaderSymbol* result = from.result.symbol;
+    const GLenum type = __glVertexShaderGetDataType(result, from.result.output);
+    to.scalar = type == GL_SCALAR_EXT;
+    if (result && result->storage != VS_STORAGE_ADDRESS) to.result = placeOf(*result);
+    if (!result) to.result = static_cast<std::uint32_t>(shaderOutputOf(from.result.output));
+    switch (from.op) {
+      case GL_OP_INDEX_EXT:
+        if (type == GL_MATRIX_EXT) to.rows = 4;
+        break;
+      case OP_INSERT:
+        if (type == GL_MATRIX_EXT) to.result += from.component;
+        break;
+      case OP_EXTRACT:
+        if (type == GL_VECTOR_EXT)
+          to.source[0].place += from.component;
+        else
+          to.source[0].select = (to.source[0].select >> 4 * from.component & 15) * 0x1111;
+        break;
+      default:
+        break;
+    }
+    program_->code.push_back(to);
+  }
+
+  const VertexShaderObject& object_;
+  std::unique_ptr<Program> program_ = std::make_unique<Program>();
+  std::unordered_map<const VertexShaderSymbol*, std::uint32_t> places_;
+  std::uint32_t attributes_ = 0;
+};
+
+// Under the lock. Null: no memory.
+Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
+  std::unique_ptr<Program>& made = variantCache(ctx, object).onProcessor;
+  if (made) return made.get();
+  Compiler compiler(object);
+  made = compiler.run();
+  object.counts = compiler.counts;
+  object.counts.instructions = static_cast<std::int32_t>(object.instructions.size());
+  object.optimized = true;  // there is no better way for it
+  return made.get();
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
+Program* programInUse(ContextRecord* ctx) {
+  if (ctx->misc.sharing) followCurrentShader(ctx);
+  return programOf(ctx, *ctx->vertexPrograms.current);
+}
+
+// `rows`: of a matrix, else it comes column by column.
+void load(SwRegister* to, const VertexShaderSymbol& symbol, const float* value, bool rows) {
+  if (symbol.dataType == GL_SCALAR_EXT) return to->fill(*value);
+  for (std::size_t row = 0; row < static_cast<std::size_t>(symbol.registers()); ++row)
+    for (std::size_t i = 0; i < 4; ++i) to[row][i] = value[rows ? 4 * row + i : 4 * i + row];
+}
+
+void loadConstant(ContextRecord* ctx, Program& program, const Program::Constant& constant) {
+  const VertexShaderSymbol& symbol = *constant.symbol;
+  float state[16];
+  const float* value = state;
+  if (!symbol.binding)
+    value = symbolValue(ctx, symbol, state);
+  else if (!__glVertexShaderLookupStateBinding(ctx, symbol.binding, state))
+    return;
+  load(&program.registers[constant.place], symbol, value, symbol.dataType != GL_MATRIX_EXT);
+}
+
+SwRegister attributeOf(const SoftwareVertex& vertex, const Program::Input& input) {
+  const auto from = [](const float(&v)[4]) { return std::to_array(v); };
+  if (input.own) return input.index < std::size(vertex.attrib) ? from(vertex.attrib[input.index]) : SwRegister{};
+  switch (input.code) {
+    case VARIANT_VERTEX:
+      return from(vertex.obj);
+    case VARIANT_NORMAL:
+      return {vertex.normal[0], vertex.normal[1], vertex.normal[2], 0};
+    case VARIANT_TEXCOORD:
+      return from(vertex.texture[input.index]);
+    case VARIANT_COLOR:
+      return from(vertex.frontColor);
+    case VARIANT_SECONDARY:
+      return from(vertex.secondaryColor);
+    case VARIANT_FOGCOORD:
+      return {vertex.fogCoord, 0, 0, 1};
+    case VARIANT_WEIGHTS:
+      return from(vertex.weights);
+    default:
+      return from(vertex.attrib[input.index]);
+  }
+}
+
+// The vertex has its inputs where the outputs go, so nothing is written before the end.
+void writeOutputs(const ContextRecord* ctx, const Program& program, SoftwareVertex& vertex) {
+  const auto write = [&program](float(&to)[4], int output) { std::ranges::copy(program.registers[output], to); };
+  const auto writeColor = [&](float(&to)[4], int output) {
+    write(to, output);
+    for (float& v : to) v = v > 0 ? std::min(v, 1.0f) : 0;
+  };
+  write(vertex.clip, SHADER_OUT_POSITION);
+  std::ranges::fill(vertex.eye, 0.0f);
+  writeColor(vertex.frontColor, SHADER_OUT_COLOR);
+  writeColor(vertex.secondaryColor, SHADER_OUT_SECONDARY);
+  writeColor(vertex.backColor, SHADER_OUT_BACK_COLOR);
+  writeColor(vertex.backSecondaryColor, SHADER_OUT_BACK_SECONDARY);
+  for (int set = 0; set < std::min(ctx->limits.textureCoords, 8); ++set) {
+    write(vertex.texture[set], SHADER_OUT_TEXCOORD + set);
+    if (!(program.rectangles >> set & 1)) continue;
+    for (std::size_t i = 0; i < 2; ++i) vertex.texture[set][i] *= program.rectangleScale[set][i];
+  }
+  vertex.pointSize = program.writesPointSize ? program.registers[SHADER_OUT_POINT_SIZE][0] : 0;
+  vertex.fogCoord = program.registers[SHADER_OUT_FOG][0];
+}
+
+}  // namespace
+
+extern "C" {
+
+int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex);
+
+std::uint8_t __glVertexShaderCompileProgram(ContextRecord* ctx, VertexShaderObject* object) {
+  return programOf(ctx, *object) != nullptr;
+}
+void __glVertexShaderLoadProgram(ContextRecord* ctx, VertexShaderObject* object) { programOf(ctx, *object); }
+
+// Before a batch of vertices: everything that they have in common.
+void __glVertexShaderSetupShader(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);
+  freeRetiredVariants(ctx);
+  Program* program = shaderState(ctx).onProcessor = programInUse(ctx);
+  if (!program) return;
+  for (const Program::Constant& constant : program->constants) loadConstant(ctx, *program, constant);
+  const std::uint32_t key = ILVSBuildKey(ctx, *ctx->vertexPrograms.current);
+  program->writesPointSize = key & VARIANT_KEY_POINT_SIZE;
+  program->rectangles = key >> variantKeyRectangles;
+  for (std::uint32_t unit = 0; unit < std::size(program->rectangleScale); ++unit)
+    if (program->rectangles >> unit & 1) textureScale(ctx, unit, program->rectangleScale[unit].data());
+}
+
+void __glVertexShaderCopyVariantData(ContextRecord* ctx, SoftwareVertex* vertex) {
+  const SharedObjects shared(ctx);
+  const Program* program = programInUse(ctx);
+  if (!program) return;
+  for (const Program::Constant& variant : program->variants) {
+    const VertexShaderSymbol& symbol = *variant.symbol;
+    SwRegister rows[4];
+    float state[16];
+    load(rows, symbol, symbolValue(ctx, symbol, state), true);
+    for (std::uint32_t row = 0; row < static_cast<std::uint32_t>(symbol.registers()); ++row)
+      if (variant.place + row < std::size(vertex->attrib))
+        std::ranges::copy(rows[row], vertex->attrib[variant.place + row]);
+  }
+}
+
+void __glVertexShaderRunProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
+  Program* program = shaderState(ctx).onProcessor;
+  // Without a shader nothing can be seen.
+  constexpr SwRegister unwritten = {0, 0, 0, 1}, outside = {2, 2, 2, 1};
+  if (!program || program->code.empty()) {
+    std::ranges::copy(outside, vertex->clip);
+    return;
+  }
+  for (const Program::Input& input : program->inputs) program->registers[input.place] = attributeOf(*vertex, input);
+  std::fill_n(program->registers.begin(), swOutputs, unwritten);
+  program->registers[SHADER_OUT_FOG] = program->registers[SHADER_OUT_POINT_SIZE] = {};
+  for (const VertexShaderSwInstruction& instruction : program->code) instruction.executor(*program, instruction);
+  writeOutputs(ctx, *program, *vertex);
+  const SharedObjects shared(ctx);
+  __glVertexShaderPostRun(ctx, vertex);
+}
+}

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "client/on_machine/fragments.h"
+#include "client/on_machine/recorded_frames_driver.h"
 
 namespace {
 
@@ -274,6 +275,66 @@ TEST_F(RecordedFrames, followTheirChanges) {
   for (const Changes& changes : frames) expected.push_back(plainFrame([&] { largeScene(changes); }));
   for (std::size_t i = 0; i < std::size(frames); i++)
     expectSame(frame([&] { largeScene(frames[i]); }), expected[i], "frame " + std::to_string(i));
+}
+
+// Each part of the picture comes from a number.
+void parts(const std::vector<unsigned>& seeds) {
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  glPushMatrix();
+  glColor3f(1, 1, 1);
+  for (const unsigned seed : seeds) {
+    Random random(seed);
+    random() % 4 ? primitive(random, seed % 8 ? 12 : 300) : arrays(random);
+    if (random() % 4 == 0) stateChange(random);
+  }
+  glPopMatrix();
+  glPopAttrib();
+}
+
+// A program that changes, leaves out, puts in and exchanges some parts of its picture in each frame.
+TEST_F(RecordedFrames, followRandomChanges) {
+  replaySmallFrames();
+  const char* const wanted = std::getenv("RECORDED_FRAMES_RUNS");  // for a longer search
+  const unsigned runs = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 12;
+  for (unsigned run = 0; run < runs; run++) {
+    Random random(run);
+    std::vector<unsigned> seeds(2 + random() % 30);
+    for (unsigned& seed : seeds) seed = random();
+    std::vector<std::vector<unsigned>> frames(4, seeds);
+    while (frames.size() < 12) {
+      for (int changes = upTo(random, 2); changes > 0; changes--) {
+        const auto at = seeds.begin() + upTo(random, static_cast<int>(seeds.size()) - 1);
+        switch (upTo(random, 3)) {
+          case 0:
+            *at = random();
+            break;
+          case 1:
+            seeds.insert(at, random());
+            break;
+          case 2:
+            if (seeds.size() > 1) seeds.erase(at);
+            break;
+          default:
+            std::swap(*at, seeds.front());
+        }
+      }
+      frames.push_back(seeds);
+    }
+    std::vector<std::vector<std::array<int, 3>>> expected;
+    for (const auto& frame : frames) expected.push_back(plainFrame([&] { parts(frame); }));
+    for (std::size_t i = 0; i < frames.size(); i++)
+      expectSame(frame([&] { parts(frames[i]); }), expected[i],
+                 "run " + std::to_string(run) + ", frame " + std::to_string(i));
+  }
+}
+
+TEST_F(RecordedFrames, areRecordedAndReplayed) {
+  for (int i = 0; i < 4; i++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    largeScene({});
+    EXPECT_EQ(frameKind(), i ? FrameKind::replayed : FrameKind::recorded) << i;
+    show();
+  }
 }
 
 TEST_F(RecordedFrames, leaveTheCurrentValues) {

@@ -294,7 +294,17 @@ void offerConfigs() {
   GlxSetVisualConfigs(int(configs.size()), configs.data(), pointers);
 }
 
+// What clients are told of the configuration.
+void readOptions(XScreen* screen) {
+  static XOption options[] = {{0, "Capabilities", X_OPTION_INTEGER, {}, 0}, {-1, nullptr, X_OPTION_INTEGER, {}, 0}};
+  xf86ProcessOptions(screen, options);
+  unsigned long capabilities = 0;
+  xf86GetOptValULong(options, 0, &capabilities);
+  card.parameters.Capabilities = uint32_t(capabilities);
+}
+
 int preInit(XScreen* screen, int) {
+  readOptions(screen);
   screen->depth = 24;
   screen->bitsPerPixel = 32;
   need(sscanf(screen->display->modes[0], "%dx%d", &card.width, &card.height) == 2, "no size was asked for");

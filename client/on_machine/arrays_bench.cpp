@@ -12,6 +12,8 @@
 #include <numeric>
 #include <vector>
 
+#include "client/on_machine/bench_window.h"
+
 namespace {
 
 constexpr int count = 3000;
@@ -23,17 +25,7 @@ struct Vertex {
 
 struct Scene {
   Scene() {
-    Display* display = XOpenDisplay(nullptr);
-    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, 0};
-    XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
-    XSetWindowAttributes attributes{};
-    const Window root = DefaultRootWindow(display);
-    attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
-    const Window window = XCreateWindow(display, root, 0, 0, 64, 64, 0, visual->depth, InputOutput, visual->visual,
-                                        CWColormap | CWBorderPixel, &attributes);
-    XMapWindow(display, window);
-    XSync(display, False);
-    glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+    openBenchWindow();
     std::iota(indices.begin(), indices.end(), 0);
     glGenBuffersARB(1, &buffer);
     glBindBufferARB(GL_ARRAY_BUFFER, buffer);

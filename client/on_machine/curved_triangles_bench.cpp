@@ -6,23 +6,14 @@
 #include <GL/glx.h>
 
 #include "client/core/gl_zox.h"
+#include "client/on_machine/bench_window.h"
 
 namespace {
 
 constexpr int count = 300;
 
 void prepare() {
-  Display* display = XOpenDisplay(nullptr);
-  int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, 0};
-  XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
-  XSetWindowAttributes attributes{};
-  const Window root = DefaultRootWindow(display);
-  attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
-  const Window window = XCreateWindow(display, root, 0, 0, 64, 64, 0, visual->depth, InputOutput, visual->visual,
-                                      CWColormap | CWBorderPixel, &attributes);
-  XMapWindow(display, window);
-  XSync(display, False);
-  glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+  openBenchWindow(64, {GLX_DEPTH_SIZE, 24});
   constexpr GLubyte white[] = {255, 255, 255, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);

@@ -10,23 +10,15 @@
 
 #include <cmath>
 
+#include "client/on_machine/bench_window.h"
+
 namespace {
 
 constexpr int size = 256;
 
 struct Window {
   Window() {
-    Display* display = XOpenDisplay(nullptr);
-    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 16, 0};
-    XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
-    XSetWindowAttributes attributes{};
-    const ::Window root = DefaultRootWindow(display);
-    attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
-    const ::Window window = XCreateWindow(display, root, 0, 0, size, size, 0, visual->depth, InputOutput,
-                                          visual->visual, CWColormap | CWBorderPixel, &attributes);
-    XMapWindow(display, window);
-    XSync(display, False);
-    glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+    openBenchWindow(size, {GLX_DEPTH_SIZE, 16});
     glEnable(GL_DEPTH_TEST);
     glEnable(GL_LIGHTING);
     glEnable(GL_LIGHT0);

@@ -10,24 +10,15 @@
 
 #include <array>
 
+#include "client/on_machine/bench_window.h"
+
 namespace {
 
 constexpr int draws = 500;  // before the card is waited for
 
 struct Scene {
   Scene() {
-    Display* display = XOpenDisplay(nullptr);
-    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, 0};
-    XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
-    XSetWindowAttributes attributes{};
-    const Window root = DefaultRootWindow(display);
-    attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
-    const Window window = XCreateWindow(display, root, 0, 0, 64, 64, 0, visual->depth, InputOutput, visual->visual,
-                                        CWColormap | CWBorderPixel, &attributes);
-    XMapWindow(display, window);
-    XSync(display, False);
-    glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
-
+    openBenchWindow();
     program = glCreateProgramObjectARB();
     add(GL_VERTEX_SHADER_ARB,
         "uniform mat4 bones[12]; uniform vec4 shift; varying vec3 normal;"

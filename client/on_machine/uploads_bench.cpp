@@ -7,23 +7,15 @@
 #include <cstring>
 #include <vector>
 
+#include "client/on_machine/bench_window.h"
+
 namespace {
 
 constexpr int size = 512;
 
 struct Window512 {
   Window512() {
-    display = XOpenDisplay(nullptr);
-    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ACCUM_RED_SIZE, 8, 0};
-    XVisualInfo* visual = glXChooseVisual(display, 0, wanted);
-    XSetWindowAttributes attributes{};
-    const Window root = DefaultRootWindow(display);
-    attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
-    const Window window = XCreateWindow(display, root, 0, 0, size, size, 0, visual->depth, InputOutput, visual->visual,
-                                        CWColormap | CWBorderPixel, &attributes);
-    XMapWindow(display, window);
-    XSync(display, False);
-    glXMakeCurrent(display, window, glXCreateContext(display, visual, nullptr, True));
+    display = openBenchWindow(size, {GLX_ACCUM_RED_SIZE, 8});
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_BGRA, GL_UNSIGNED_BYTE, image.data());
     glEnable(GL_TEXTURE_2D);

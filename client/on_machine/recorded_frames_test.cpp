@@ -154,6 +154,7 @@ class RecordedFrames : public Fragments {
     draw();
     const auto pixels = picture();
     glXMakeCurrent(program.display, window, context);
+    recordNextFrame();
     return pixels;
   }
   // The chip's immediate mode rounds colours of bytes otherwise.
@@ -332,8 +333,87 @@ TEST_F(RecordedFrames, areRecordedAndReplayed) {
   for (int i = 0; i < 4; i++) {
     glClear(GL_COLOR_BUFFER_BIT);
     largeScene({});
-    EXPECT_EQ(frameKind(), i ? FrameKind::replayed : FrameKind::recorded) << i;
+    EXPECT_EQ(recordedFrame().kind, i ? FrameKind::replayed : FrameKind::recorded) << i;
+    EXPECT_EQ(recordedFrame().misses, 0u) << i;
     show();
+  }
+}
+
+// Triangles in a few colours: each begins like many others.
+void coloredTriangles(int changed) {
+  for (int i = 0; i < 3000; i++) {
+    glColor3f(static_cast<float>(i % 3) / 2, static_cast<float>(i * 7 % 5) / 4, 0.5f);
+    glBegin(GL_TRIANGLE_STRIP);
+    for (int corner = 0; corner < 4; corner++) {
+      glColor3f(static_cast<float>((i + corner) % 3) / 2, 1, static_cast<float>(i / 2 % 2));
+      glVertex2i(i % 60 + corner % 2 + 2 * (i == changed), i / 60 + corner / 2);
+    }
+    glEnd();
+  }
+}
+
+TEST_F(RecordedFrames, findTheirWayBack) {
+  replaySmallFrames();
+  constexpr int frames[] = {-1, -1, 10, 700, -1, -1};
+  std::vector<std::vector<std::array<int, 3>>> expected;
+  for (const int changed : frames) expected.push_back(plainFrame([&] { coloredTriangles(changed); }));
+  for (std::size_t i = 0; i < std::size(frames); i++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    coloredTriangles(frames[i]);
+    glFlush();  // brings all of it to the chip
+    const RecordedFrame found = recordedFrame();
+    EXPECT_EQ(found.kind, i ? FrameKind::replayed : FrameKind::recorded) << i;
+    EXPECT_GE(found.replayedDwords, i ? found.recordedDwords / 100 * 98 : 0) << i;
+    EXPECT_LE(found.misses, frames[i] < 0 ? 0u : 8u) << i;
+    expectSame(picture(), expected[i], "frame " + std::to_string(i));
+  }
+}
+
+// A menu or a cut does not end it.
+TEST_F(RecordedFrames, areTriedAgain) {
+  const auto draw = [this](bool other) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glPushMatrix();
+    largeScene({.leftOut = 3});
+    for (int i = 0; other && i < 8; i++) coloredTriangles(i);
+    glPopMatrix();
+    const FrameKind kind = recordedFrame().kind;
+    show();
+    return kind;
+  };
+  const auto framesUntilReplay = [&](bool other) {
+    int count = 0;
+    while (count < 30 && draw(other) != FrameKind::replayed) count++;
+    return count;
+  };
+  EXPECT_EQ(framesUntilReplay(false), 1);
+  EXPECT_EQ(draw(false), FrameKind::replayed);
+  glClear(GL_COLOR_BUFFER_BIT);  // a frame without anything
+  EXPECT_LT(framesUntilReplay(true), 15);
+  EXPECT_EQ(draw(true), FrameKind::replayed);
+}
+
+// State that is no call between glBegin and glEnd changes what the vertices need.
+TEST_F(RecordedFrames, followStateThatChangesTheirVertices) {
+  replaySmallFrames();
+  const auto draw = [](int frame) {
+    glPushAttrib(GL_ALL_ATTRIB_BITS);
+    if (frame % 3 == 2) glEnable(GL_LIGHTING);
+    glEnable(GL_LIGHT0);
+    if (frame > 6) glEnable(GL_COLOR_MATERIAL);
+    // More than one draw has room for, and a colour for all.
+    glColor3f(static_cast<float>(frame % 5) / 4, 0.5f, 1);
+    glBegin(GL_TRIANGLES);
+    for (int i = 0; i < 30000; i++) {
+      glNormal3f(0, static_cast<float>(i % 7) / 7, 0.5f);
+      glVertex2i(i / 3 % 60 + 3 * (i % 3 == 1), i / 3 / 170 + 3 * (i % 3 == 2));
+    }
+    glEnd();
+    glPopAttrib();
+  };
+  for (int i = 0; i < 12; i++) {
+    const auto expected = plainFrame([&] { draw(i); });
+    for (int again = 0; again < 2; again++) expectSame(frame([&] { draw(i); }), expected, "frame " + std::to_string(i));
   }
 }
 
@@ -377,6 +457,8 @@ TEST_F(RecordedFrames, refuseWhatGLForbids) {
     EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
     glBegin(GL_POLYGON + 1);
     EXPECT_EQ(glGetError(), GLenum{GL_INVALID_ENUM});
+    glDrawArrays(GL_POINTS, -1, 5);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_VALUE});
     show();
   }
 }

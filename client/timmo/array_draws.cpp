@@ -140,10 +140,10 @@ GLsizei wholeElements(GLenum mode, GLsizei count) {
 }
 
 // False: there is nothing to draw, or an error.
-bool checkDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+bool checkDraw(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const GLenum error = ctx->dirty.inBeginEnd ? GL_INVALID_OPERATION
                        : mode > GL_POLYGON   ? GL_INVALID_ENUM
-                       : count < 0           ? GL_INVALID_VALUE
+                       : (first | count) < 0 ? GL_INVALID_VALUE
                                              : GL_NO_ERROR;
   if (error) __glSetError(error);
   return !error && static_cast<std::uint32_t>(count) >= MinCountTable[mode];
@@ -162,7 +162,7 @@ bool prepareDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
 template <TimmoArraysRoutine (TimmoFormatRoutines::*table)[timmoFormatCount]>
 void drawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* ctx = currentContext();
-  if (!checkDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  if (!checkDraw(ctx, mode, first, count) || count > INT32_MAX - first) return;
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
   if (!prepareDraw(ctx, mode, count) || routine()(ctx, mode, first, wholeElements(mode, count)))
     ctx->dispatch.immediateDispatch.drawArraysNonTIMMO(mode, first, count);
@@ -173,7 +173,7 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) 
   ContextRecord* ctx = currentContext();
   if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT && !ctx->dirty.inBeginEnd)
     return __glSetError(GL_INVALID_ENUM);
-  if (!checkDraw(ctx, mode, count)) return;
+  if (!checkDraw(ctx, mode, 0, count)) return;
   const ObjectBuffer* const buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
   const bool readable = indices && !(buffer && buffer->name);

@@ -28,6 +28,7 @@ void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
   timmo.checksumCursor = timmo.lastSubmitPos = position;
   timmo.submitMark = timmo.groupStart = timmo.dataCursor = dataAddress(timmo, position);
   timmo.primitiveCursor = next;
+  timmo.lastResyncPos = nullptr;
 }
 
 // The cursor is on TIMMO_NEXT_BUFFER. False: there is none.
@@ -71,15 +72,22 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
   return nullptr;
 }
 
+// Where the open primitive was expected: the place before all jumps that led to it.
+std::uint32_t* expectedAt(const TimmoState& timmo) {
+  return timmo.openPrimitive == timmo.lastResyncPos ? timmo.lastResyncWord : timmo.openPrimitive;
+}
+
 // The open primitive is that one, and matches as far as the next word.
 void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
   TimmoState& timmo = *ctx->timmo;
   const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
   timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
-  timmo.lastResyncWord = timmo.checksumCursor = timmo.openPrimitive;
+  std::uint32_t* const expected = expectedAt(timmo);
+  timmo.checksumCursor = timmo.openPrimitive;
   __TavikTCLSendTIMMOBuffer(ctx);
   goOnAt(timmo, found->position, found + 1);
   timmo.openPrimitive = timmo.lastResyncPos = found->position;
+  timmo.lastResyncWord = expected;
   timmo.checksumCursor = found->position + offset + 1;
 }
 
@@ -116,7 +124,7 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
   }
   timmo.resyncCount++;
   if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  std::uint32_t* const position = timmo.openPrimitive;
+  std::uint32_t* const position = expectedAt(timmo);
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
   goBackTo(timmo, position);
   return 1;
@@ -177,7 +185,7 @@ void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.checksumCursor--;
   const std::uint32_t word = *timmo.checksumCursor;
-  std::uint32_t* const position = timmo.openPrimitive;
+  std::uint32_t* const position = expectedAt(timmo);
   const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : triedEnough(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;
   timmo.resyncCount++;
   __TavikTCLUncompleteTIMMOBuffer(ctx, type);

@@ -141,6 +141,8 @@ struct TimmoState : TimmoCombine {
   bool stateAllows;                   // the present state can be recorded, when `inputs` can
   TimmoInputs inputs;
   bool recordNext;               // whatever the last frame's size
+  std::uint32_t steadyFrames, patience;  // ordinary ones in a row, and how many it takes to record again
+  std::uint32_t replayedFrames;          // of this recording
   bool extreme;                  // by-reference mode
   std::int32_t mode, frameMode;  // TimmoMode, and that which the frame began with
   std::uint32_t frameCount;

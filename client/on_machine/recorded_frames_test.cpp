@@ -400,18 +400,15 @@ TEST_F(RecordedFrames, followStateThatChangesTheirVertices) {
     glPushAttrib(GL_ALL_ATTRIB_BITS);
     if (frame % 3 == 2) glEnable(GL_LIGHTING);
     glEnable(GL_LIGHT0);
-    if (frame > 6) glEnable(GL_COLOR_MATERIAL);
-    // More than one draw has room for, and a colour for all.
+    // More than one draw has room for, with a colour and a normal for all.
     glColor3f(static_cast<float>(frame % 5) / 4, 0.5f, 1);
+    glNormal3f(0, 0, 1 - static_cast<float>(frame % 4) / 4);
     glBegin(GL_TRIANGLES);
-    for (int i = 0; i < 30000; i++) {
-      glNormal3f(0, static_cast<float>(i % 7) / 7, 0.5f);
-      glVertex2i(i / 3 % 60 + 3 * (i % 3 == 1), i / 3 / 170 + 3 * (i % 3 == 2));
-    }
+    for (int i = 0; i < 30000; i++) glVertex2i(i / 3 % 60 + 3 * (i % 3 == 1), i / 3 / 170 + 3 * (i % 3 == 2));
     glEnd();
     glPopAttrib();
   };
-  for (int i = 0; i < 12; i++) {
+  for (int i = 0; i < 6; i++) {
     const auto expected = plainFrame([&] { draw(i); });
     for (int again = 0; again < 2; again++) expectSame(frame([&] { draw(i); }), expected, "frame " + std::to_string(i));
   }

@@ -42,7 +42,7 @@ bool take(ContextRecord* ctx, OpenPart& part) {
   const TimmoBuffer& buffer = *timmo.currentBuffer;
   part.words = dwordsBetween(timmo.openPrimitive, timmo.checksumCursor);
   part.dwords = timmo.primVertexCount * timmo.vertexDwords;
-  if (part.words > __glDevice->bufferDwords / 4) return false;
+  if (part.words > __glDevice->bufferDwords / 2) return false;
   part.copy = static_cast<std::uint32_t*>(ctx->imports.malloc(4 * (2 * std::size_t{part.words} + part.dwords + 1)));
   if (!part.copy) return false;
   std::memcpy(part.copy, timmo.openPrimitive, 4 * std::size_t{part.words});

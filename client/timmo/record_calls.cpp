@@ -1,5 +1,8 @@
 // Attributes and vertices while a frame is recorded. Between glBegin and glEnd an attribute is a word for later frames
 // to match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
+#include <algorithm>
+
+#include "client/entry/device.h"
 #include "client/timmo/record_vertex.h"
 
 namespace {
@@ -59,7 +62,9 @@ bool settleVertices(ContextRecord* ctx) {
 }
 
 bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count) {
-  constexpr std::uint32_t mostDwords = 0x3FFF, mostVertices = 0xFFFD;
+  constexpr std::uint32_t mostVertices = 0xFFFD;
+  // A packet holds no more, and what is open at a buffer's end moves into the next one.
+  const std::uint32_t mostDwords = std::min(0x3FFFu, __glDevice->bufferDwords / 4);
   const TimmoState& timmo = *ctx->timmo;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, count * timmo.vertexDwords)) return false;
   const std::uint32_t dwords = count * timmo.vertexDwords + dwordsBetween(timmo.primPacket + 1, timmo.dataCursor);

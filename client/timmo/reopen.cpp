@@ -18,9 +18,10 @@ const std::uint32_t* readable(const TimmoState& timmo, const std::uint32_t* data
   return timmo.dataBase + (data - reinterpret_cast<const std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress));
 }
 
-void sendVertex(const DispatchTable& gl, const std::uint32_t* words, std::uint32_t attributes) {
+void sendVertex(const DispatchTable& gl, const std::uint32_t* words, TimmoFormat format) {
+  const std::uint32_t attributes = format.attributes();
   float vertex[16];
-  std::memcpy(vertex, words, 60);
+  std::memcpy(vertex, words, 4 * std::size_t{format.vertexDwords()});
   const float* value = vertex + (attributes & TIMMO_POSITION_2 ? 2 : attributes & TIMMO_POSITION_3 ? 3 : 4);
   if (attributes & TIMMO_NORMAL) gl.Normal3fv(value), value += 3;
   if (attributes & TIMMO_COLOR_3)
@@ -77,7 +78,7 @@ extern "C" void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t
   if (size) {
     const std::uint32_t count = dwordsBetween(vertices.first, vertices.end) / size;
     const std::uint32_t* word = readable(*ctx->timmo, vertices.first);
-    for (std::uint32_t i = 0; i < count; i++, word += size) sendVertex(gl, word, vertices.format.attributes());
+    for (std::uint32_t i = 0; i < count; i++, word += size) sendVertex(gl, word, vertices.format);
   }
   gl.Normal3fv(current.streamNormal[0]);
   gl.Color4fv(current.color);

@@ -17,10 +17,7 @@ void followState(ContextRecord* ctx, std::uint32_t* position) {
 }
 
 bool matches(const TimmoState& timmo, GLenum mode) {
-  const std::uint32_t* const position = timmo.checksumCursor;
-  if ((*position & ~std::uint32_t{TIMMO_NEW_STATE}) != mode || timmo.primitiveCursor->position != position)
-    return false;
-  return !timmo.extreme || shadowWord(timmo, position) == timmo.inputSignature;
+  return timmo.primitiveCursor->position == timmo.checksumCursor && beginsAs(timmo, *timmo.primitiveCursor, mode);
 }
 
 }  // namespace

@@ -66,8 +66,7 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
     const std::uint32_t* const other = record->position;
     if (timmo.currentBuffer->checksumEnd - other <= offset || !isPrimitiveWord(*other) || other[offset] != word)
       continue;
-    const bool sameMode = !((*other ^ *open) & ~std::uint32_t{TIMMO_NEW_STATE});
-    if (sameMode && std::equal(open + 1, open + offset, other + 1)) return record;
+    if (beginsAs(timmo, *record, *open & ~std::uint32_t{TIMMO_NEW_STATE}) && std::equal(open + 1, open + offset, other + 1)) return record;
   }
   return nullptr;
 }
@@ -107,6 +106,7 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
     if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
       if (!enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
     } else if (timmo.openPrimitive && *timmo.checksumCursor == TIMMO_BREAK) {
+      followConstants(ctx, timmo.checksumCursor);
       timmo.openPrimitive = timmo.checksumCursor++;
       timmo.primitiveCursor++;
     } else {
@@ -158,17 +158,13 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   timmo.resyncCount++;
   PrimitiveRecord* record = timmo.primitiveCursor;
   PrimitiveRecord* const end = recordsEnd(timmo);
-  const auto fits = [&] {
-    return record->position >= position && (*record->position & ~std::uint32_t{TIMMO_NEW_STATE}) == mode;
-  };
+  const auto fits = [&] { return record->position >= position && beginsAs(timmo, *record, mode); };
   while (record < end && !fits()) record++;
   if (record == end && timmo.currentBuffer->next) {
     // Whatever is left here belongs to no primitive of this kind.
-    while (*timmo.checksumCursor != TIMMO_NEXT_BUFFER && *timmo.checksumCursor != TIMMO_STREAM_END) {
-      if (timmo.checksumCursor - position > nearWords) return leave(ctx, TIMMO_LEAVE);
-      timmo.checksumCursor++;
-    }
-    std::uint32_t* const last = std::exchange(timmo.checksumCursor, const_cast<std::uint32_t*>(position));
+    std::uint32_t* last = timmo.checksumCursor;
+    while (*last != TIMMO_NEXT_BUFFER && *last != TIMMO_STREAM_END)
+      if (++last - position > nearWords) return leave(ctx, TIMMO_LEAVE);
     __TavikTCLSendTIMMOBuffer(ctx);
     goOnAt(timmo, last, end);
     return 0;

@@ -69,6 +69,13 @@ inline void nextPrimitiveRecord(TimmoState& timmo) {
   timmo.currentBuffer->recordCount++;
 }
 
+// Is the recorded primitive of this mode, with vertices as the present state needs them?
+inline bool beginsAs(const TimmoState& timmo, const PrimitiveRecord& record, GLenum mode) {
+  const TimmoFormat format{record.format};  // none: it has no vertices
+  return (*record.position & ~std::uint32_t{TIMMO_NEW_STATE}) == mode &&
+         (!format.word || format.inputs() == timmo.inputSignature);
+}
+
 // From the streams that arrays would have; kept in TimmoState::inputs.
 TimmoInputs timmoInputs(const ContextRecord* ctx);
 
@@ -208,6 +215,7 @@ PrimitiveRecord* __TavikTCLRollBackToCombineStreamStart(ContextRecord* ctx, Prim
 void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
+void followConstants(ContextRecord* ctx, std::uint32_t* position);  // of a later part, which has no state word
 int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);  // 1: they must change first
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
 

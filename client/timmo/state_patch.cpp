@@ -28,6 +28,9 @@ Constants constantsOf(const TimmoState& timmo, const std::uint32_t* position) {
 void copy(std::uint32_t* to, const void* from, std::size_t dwords) {
   if (to) std::memcpy(to, from, 4 * dwords);
 }
+bool differs(const std::uint32_t* recorded, const void* now, std::size_t dwords) {
+  return recorded && std::memcmp(recorded, now, 4 * dwords);
+}
 
 }  // namespace
 
@@ -62,5 +65,12 @@ void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position) 
   timmo.statePatchPos = nullptr;
   copy(constants.normal, timmo.statePatchNormal, 3);
   copy(constants.color, timmo.statePatchColor, 4);
+}
+void followConstants(ContextRecord* ctx, std::uint32_t* position) {
+  const Constants constants = constantsOf(*ctx->timmo, position);
+  const CurrentAttributes& current = ctx->attribs.current;
+  if (differs(constants.normal, current.streamNormal[0], 3) || differs(constants.color, current.color, 4) ||
+      differs(constants.coordinates, current.texCoord[0], 4))
+    __TavikTCLPatchStateTIMMO(ctx, position);
 }
 }

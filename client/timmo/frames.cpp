@@ -8,10 +8,10 @@
 #include <utility>
 
 #include "client/chip/arrays/validation.h"
-#include "client/dispatch/inactive_hooks.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
+#include "client/timmo/pages.h"
 #include "client/timmo/routines.h"
 
 namespace {
@@ -21,7 +21,6 @@ constexpr std::int32_t steadyFrame = 2048;        // that a frame may differ fro
 constexpr std::uint32_t mostClipHints = 39;
 constexpr std::uint32_t mostSmallFrames = 8;  // the first ones may show a program that is still loading
 constexpr std::uint32_t firstPatience = 4, mostPatience = 256;  // frames
-constexpr std::uint32_t groupListSlots = 8192;
 
 bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_NO_RECORDING); }
 
@@ -32,7 +31,6 @@ void submitPending(ContextRecord* ctx) {
 
 void freeWork(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  ctx->imports.free(std::exchange(timmo.groupListBase, nullptr));
   ctx->imports.free(std::exchange(timmo.combineArea, nullptr));
   ctx->imports.free(std::exchange(timmo.stagingArea, nullptr));
 }
@@ -45,7 +43,6 @@ void giveUp(ContextRecord* ctx) {
 void closeRecording(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (!timmo.currentBuffer) return;
-  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
   *timmo.checksumCursor++ = TIMMO_STREAM_END;
   __TavikTCLSetCurrentStateTIMMO(ctx);
   timmo.recordedDwords += dwordsBetween(timmo.dataBase, timmo.dataCursor);
@@ -114,11 +111,6 @@ void startByReference(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const bool available = std::int32_t(__glDevice->pageTableWord) > 0 && !(__glDevice->options2 & DEVICE_NO_REFERENCES);
   if (!available || timmo.extreme) return;
-  if (!timmo.groupListBase)
-    timmo.groupListBase = static_cast<PrimitiveRecord**>(ctx->imports.calloc(groupListSlots, sizeof(PrimitiveRecord*)));
-  if (!timmo.groupListBase) return;
-  timmo.groupListCursor = timmo.groupListBase;
-  timmo.groupListCount = 0;
   timmo.extremeInit(ctx);
   timmo.extreme = true;
 }
@@ -140,15 +132,6 @@ void afterOrdinaryFrame(ContextRecord* ctx) {
 
 void afterReplay(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  int entries = 0, used = 0;
-  if (timmo.extreme) __glZOXCheckPTEList(ctx, &entries, &used);
-  if (entries > 511 && 2 * used >= entries) {
-    __glZOXFreeTimmoBuffers(ctx);
-    __glZOXDeletePTEList(ctx);
-    __glZOXCleanupPTE(ctx);
-    startRecording(ctx);
-    return;
-  }
   if (timmo.recordedDwords * 0.9 > timmo.replayedDwords) return rest(timmo);
   timmo.mode = TIMMO_REPLAY;
   timmo.active = true;
@@ -158,16 +141,9 @@ void afterReplay(ContextRecord* ctx) {
 void startFrame(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   __glZOXSetBufferTIMMO(ctx, timmo.firstBuffer);
-  if (timmo.extreme) {
-    timmo.groupListCursor = timmo.groupListBase;
-    if (timmo.mode == TIMMO_RECORD) {
-      *timmo.groupListCursor = nullptr;
-      timmo.groupListCount = 0;
-    }
-  }
   timmo.lastPrimMode = -1;
   timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
-  timmo.lastResyncPos = timmo.lastResyncWord = timmo.openPrimitive = timmo.lastEnd = timmo.mergeEnd = nullptr;
+  timmo.lastResyncPos = timmo.lastResyncWord = timmo.openPrimitive = timmo.lastEnd = timmo.combineStart = nullptr;
   timmo.lastSubmitPos = timmo.checksumCursor;
 }
 
@@ -271,6 +247,7 @@ void __glZOXTCLCleanupTIMMO(ContextRecord* ctx) {
     submitPending(ctx);
   }
   __glZOXFreeTimmoBuffers(ctx);
+  if (timmo.extreme) __glZOXCleanupPTE();
   timmo.active = timmo.enabled = timmo.extreme = timmo.initialised = false;
   timmo.mode = TIMMO_OFF;
   freeWork(ctx);

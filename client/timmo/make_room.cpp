@@ -178,7 +178,6 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom)) return 0;
   const std::uint32_t count = timmo.primVertexCount, size = timmo.vertexDwords;
   const CarryRule rule = carryRule(mode, count);
-  AddVertexChecksums(ctx, timmo.checksumCursor - (timmo.leadWords - timmo.firstVertexSeen));
   *timmo.primControl = (*timmo.primControl & 0xFFFF) | (count - rule.drop) << 16;
   __TavikTCLWriteNOPCmdCountTIMMO(ctx);
   const std::uint32_t* const end = timmo.dataCursor;
@@ -189,7 +188,6 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
 
   __TavikTCLSetupEmbeddedTIMMO(ctx, mode, 0);
   timmo.openPrimitive = timmo.checksumCursor;
-  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
   appendWord(timmo, TIMMO_BREAK);
   timmo.addressCursor[-1] = reinterpret_cast<std::uintptr_t>(dataAreaOf(timmo, timmo.primPacket + 1));
   const auto repeat = [&](const std::uint32_t* vertices, std::uint32_t n) {

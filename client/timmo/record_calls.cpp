@@ -50,8 +50,6 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call) {
 bool settleVertices(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.primAttribs = timmo.vertexAttribs;
-  timmo.firstVertexSeen = 1;
-  timmo.leadWords = static_cast<std::uint16_t>(timmo.checksumCursor - timmo.openPrimitive - 1);
   if (__TavikTCLSetupEmbeddedTIMMO(ctx, ctx->vertex.cache.primitive, 1)) return false;
   std::uintptr_t* slot = &addressSlot(*timmo.currentBuffer, timmo.openPrimitive);
   slot[0] = reinterpret_cast<std::uintptr_t>(dataAreaOf(timmo, timmo.primVertexStart));
@@ -77,6 +75,13 @@ extern "C" {
   void __glim_TavikTCL##name##InsertTIMMO parameters {                                                           \
     ContextRecord* ctx = currentContext();                                                                       \
     if (!recordAttribute(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                              \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                                    \
+    ContextRecord* ctx = currentContext();                                                                       \
+    if (!recordAttribute(ctx, make<size>(elementsOf arguments)))                                                 \
+      ctx->dispatch.immediateDispatch.name arguments;                                                            \
+    else if (ctx->timmo->openPrimitive)                                                                          \
+      notePlace(*ctx->timmo, placeWord arguments);                                                               \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
@@ -85,6 +90,14 @@ TIMMO_ATTRIBUTE_CALLS(ENTRY)
     ContextRecord* ctx = currentContext();                                                                  \
     const auto position = make<size>(elementsOf arguments);                                                 \
     if (!recordVertex(ctx, position, vertexWord(position))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                         \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                               \
+    ContextRecord* ctx = currentContext();                                                                  \
+    const auto position = make<size>(elementsOf arguments);                                                 \
+    if (!recordVertex(ctx, position, vertexWord(position)))                                                 \
+      ctx->dispatch.immediateDispatch.name arguments;                                                       \
+    else if (ctx->timmo->openPrimitive)                                                                     \
+      notePlace(*ctx->timmo, placeWord arguments);                                                          \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

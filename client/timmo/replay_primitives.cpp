@@ -11,7 +11,6 @@ void followState(ContextRecord* ctx, std::uint32_t* position) {
   if (position[1] == TIMMO_MERGED_STATE) return;
   const std::uint32_t word = currentStateWord(ctx);
   if (position[1] == word) return;
-  __TavikTCLSaveStatePatchTIMMO(ctx, position);
   __TavikTCLPatchStateTIMMO(ctx, position);
   position[1] = word;
 }
@@ -26,7 +25,6 @@ bool openMatched(ContextRecord* ctx, GLenum mode) {
   TimmoState& timmo = *ctx->timmo;
   while (!matches(timmo, mode)) {
     if (__TavikTCLResyncBeginTIMMO(ctx, mode)) return false;
-    if (timmo.combineStart) return true;
   }
   __TavikUpdateDeferredState(ctx);
   timmo.openPrimitive = timmo.checksumCursor;
@@ -52,6 +50,7 @@ void __glim_TavikTCLEndCompareTIMMO() {
   ContextRecord* ctx = currentContext();
   if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   TimmoState& timmo = *ctx->timmo;
+  if (timmo.combineStart && !__TavikTCLFinishCombineTIMMO(ctx)) return __TavikTCLResyncEndTIMMO(ctx);
   const std::uint32_t word = *timmo.checksumCursor;
   if (word != TIMMO_END && word != TIMMO_CONTINUED) return __TavikTCLMismatchEndTIMMO(ctx);
   timmo.checksumCursor++;
@@ -61,9 +60,10 @@ void __glim_TavikTCLEndCompareTIMMO() {
 
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  std::uint32_t* const marker = timmo.checksumCursor++;
+  std::uint32_t* const marker = timmo.checksumCursor;
   if (*marker != TIMMO_GROUP || boxAt(*timmo.currentBuffer, marker)->word != TIMMO_END)
     return __TavikTCLResyncEndTIMMO(ctx);
+  timmo.checksumCursor++;
   timmo.openPrimitive = nullptr;
   ctx->dirty.inBeginEnd = 0;
   __TavikTCLCheckBoundingBoxTIMMO(ctx, marker);

@@ -56,7 +56,8 @@ void goBackTo(TimmoState& timmo, std::uint32_t* position) {
   goOnAt(timmo, position, end);
 }
 
-// A later primitive that begins as the open one and has `word` where the open one has another.
+}  // namespace
+
 PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
   const std::uint32_t* const open = timmo.openPrimitive;
   const std::ptrdiff_t offset = timmo.checksumCursor - open;
@@ -72,11 +73,10 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
 }
 
 // Where the open primitive was expected: the place before all jumps that led to it.
-std::uint32_t* expectedAt(const TimmoState& timmo) {
+static std::uint32_t* expectedAt(const TimmoState& timmo) {
   return timmo.openPrimitive == timmo.lastResyncPos ? timmo.lastResyncWord : timmo.openPrimitive;
 }
 
-// The open primitive is that one, and matches as far as the next word.
 void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
   TimmoState& timmo = *ctx->timmo;
   const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
@@ -90,17 +90,26 @@ void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
   timmo.checksumCursor = found->position + offset + 1;
 }
 
-}  // namespace
+int drawAtOnce(ContextRecord* ctx, int type) {
+  TimmoState& timmo = *ctx->timmo;
+  ctx->dirty.inBeginEnd = 0;
+  timmo.checksumCursor = std::exchange(timmo.openPrimitive, nullptr);
+  timmo.primitiveCursor--;
+  return leave(ctx, type);
+}
+
+void drawOutside(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  std::uint32_t* const position = expectedAt(timmo);
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  goBackTo(timmo, position);
+}
 
 extern "C" {
 
-int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
+int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   timmo.checksumCursor--;
-  if (timmo.combineStart) {
-    __TavikTCLUncompleteCombinedTIMMO(ctx);
-    return 1;
-  }
   // The recording goes on elsewhere, and the program with it.
   for (;;) {
     if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
@@ -124,10 +133,13 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
   }
   timmo.resyncCount++;
   if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  std::uint32_t* const position = expectedAt(timmo);
-  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
-  goBackTo(timmo, position);
+  if (place && __TavikTCLStartCombineTIMMO(ctx, place)) return TIMMO_GATHER;
+  drawOutside(ctx);
   return 1;
+}
+
+int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
+  return __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, 0);
 }
 
 int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word) {
@@ -142,10 +154,7 @@ int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
   timmo.resyncCount++;
   if (!enough)
     if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  ctx->dirty.inBeginEnd = 0;
-  timmo.checksumCursor = std::exchange(timmo.openPrimitive, nullptr);
-  timmo.primitiveCursor--;
-  return leave(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
+  return drawAtOnce(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
 }
 
 int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
@@ -154,7 +163,6 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   if (*position == TIMMO_NEXT_BUFFER) return enterNextBuffer(ctx) ? 0 : leave(ctx, TIMMO_LEAVE);
   if (*position == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
   if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
-  if (timmo.extreme) return __TavikTCLStartCombineTIMMO(ctx, &mode, 0);
   timmo.resyncCount++;
   PrimitiveRecord* record = timmo.primitiveCursor;
   PrimitiveRecord* const end = recordsEnd(timmo);
@@ -179,7 +187,6 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
 // The program has ended the primitive before the recording did.
 void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  timmo.checksumCursor--;
   const std::uint32_t word = *timmo.checksumCursor;
   std::uint32_t* const position = expectedAt(timmo);
   const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : triedEnough(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;

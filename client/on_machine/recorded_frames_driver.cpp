@@ -26,7 +26,7 @@ RecordedFrame recordedFrame() {
   const TimmoState* const timmo = currentState();
   if (!timmo || !timmo->active) return {};
   return {timmo->mode == TIMMO_REPLAY ? FrameKind::replayed : FrameKind::recorded, timmo->resyncCount,
-          timmo->recordedDwords, timmo->replayedDwords};
+          timmo->recordedDwords, timmo->replayedDwords, timmo->extreme};
 }
 
 void recordNextFrame() {

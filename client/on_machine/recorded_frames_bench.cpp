@@ -109,8 +109,8 @@ void frames(benchmark::State& state, void (*draw)(), bool recorded) {
   }
 }
 
-#define PAIR(draw, title)                                                                                      \
-  BENCHMARK_CAPTURE(frames, draw, draw, false)->Name("frames of " title "/ordinary")->UseManualTime();         \
+#define PAIR(draw, title)                                                                              \
+  BENCHMARK_CAPTURE(frames, draw, draw, false)->Name("frames of " title "/ordinary")->UseManualTime(); \
   BENCHMARK_CAPTURE(frames, draw##Recorded, draw, true)->Name("frames of " title "/recorded")->UseManualTime();
 PAIR(withColors, "glBegin, colours")
 PAIR(withLight, "glBegin, light")

@@ -3,7 +3,6 @@
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
-
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -472,10 +471,10 @@ TEST_F(RecordedFrames, followPointersToNewValues) {
   fill(many, 0);
   struct Frame {
     const char* what;
-    int moved;                            // every such group
+    int moved;                             // every such group
     int shortened = -1, interrupted = -1;  // groups
-    int manyMoved = -1;                   // vertex
-    unsigned misses = 0;                  // with references
+    int manyMoved = -1;                    // vertex
+    unsigned misses = 0;                   // with references
   };
   constexpr Frame frames[] = {{"first", 1},
                               {"same", 100},

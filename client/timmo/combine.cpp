@@ -80,8 +80,8 @@ int __TavikTCLFinishCombineTIMMO(ContextRecord* ctx) {
   const PrimitiveRecord& record = timmo.primitiveCursor[-1];
   const TimmoFormat format{record.format};
   std::uint32_t *const start = timmo.combineStart, *const end = start + timmo.combineWords;
-  const bool ends = *end == TIMMO_END || *end == TIMMO_CONTINUED ||
-                    (*end == TIMMO_GROUP && boxAt(buffer, end)->word == TIMMO_END);
+  const bool ends =
+      *end == TIMMO_END || *end == TIMMO_CONTINUED || (*end == TIMMO_GROUP && boxAt(buffer, end)->word == TIMMO_END);
   std::uint32_t* const vertices = dataAddress(buffer, start);  // where the next one lies
   const std::uint32_t before = dwordsBetween(__TavikTCLFindVertexDataTIMMO(buffer, record), vertices);
   const std::uint32_t dwords = timmo.combineVertices * format.vertexDwords();

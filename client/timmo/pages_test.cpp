@@ -38,9 +38,11 @@ TEST(Pages, tellOfEveryWrite) {
        }},
       {"memory given back", [](char* p) { madvise(p, size, MADV_DONTNEED); }},
       {"other memory", [](char* p) { munmap(p, size), memory(MAP_PRIVATE | MAP_ANONYMOUS, p); }},
-      {"other memory for a part", [](char* p) { EXPECT_EQ(mmap(p + page, page, PROT_READ | PROT_WRITE,
-                                                               MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0),
-                                                          p + page); }},
+      {"other memory for a part",
+       [](char* p) {
+         EXPECT_EQ(mmap(p + page, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0),
+                   p + page);
+       }},
   };
   for (const Write& write : writes) {
     std::uint64_t before = __glZOXCheckPTE(place, size);

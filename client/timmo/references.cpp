@@ -1,5 +1,5 @@
-// By-reference mode: draws whose arrays lie where they lay and were not written are the recorded ones, without a look at
-// the values. Arrays with new values are written over the recorded ones, as far as they differ.
+// By-reference mode: draws whose arrays lie where they lay and were not written are the recorded ones, without a look
+// at the values. Arrays with new values are written over the recorded ones, as far as they differ.
 #include <algorithm>
 #include <bit>
 
@@ -20,8 +20,8 @@ class ArrayPlaces {
  public:
   ArrayPlaces(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
     const std::uint32_t format = ctx->chipContext.arrays.format;
-    place_ = fold(fold(fold(fold(1, mode), format), static_cast<std::uint32_t>(first)),
-                  static_cast<std::uint32_t>(count));
+    place_ =
+        fold(fold(fold(fold(1, mode), format), static_cast<std::uint32_t>(first)), static_cast<std::uint32_t>(count));
     constexpr std::uint32_t colorBytes[] = {0, 4, 12, 16};
     const VertexArrayDescriptor* const arrays = ctx->vertex.arrays.arrays;
     add(arrays[ARRAY_VERTEX], format & 1 ? 24 : 12, first, count);
@@ -77,8 +77,8 @@ void pass(ContextRecord* ctx, const PrimitiveRecord* record) {
 
 PrimitiveRecord* findPlace(const TimmoState& timmo, GLenum mode, std::uint64_t place) {
   PrimitiveRecord* const records = timmo.currentBuffer->records;
-  PrimitiveRecord* const end =
-      records + std::min<std::ptrdiff_t>(timmo.currentBuffer->recordCount, timmo.primitiveCursor - records + nearRecords);
+  PrimitiveRecord* const end = records + std::min<std::ptrdiff_t>(timmo.currentBuffer->recordCount,
+                                                                  timmo.primitiveCursor - records + nearRecords);
   PrimitiveRecord* const found = std::find_if(timmo.primitiveCursor, end, [&](const PrimitiveRecord& record) {
     return record.draw.vertices && record.draw.place == place && beginsAs(timmo, record, mode);
   });
@@ -132,7 +132,8 @@ int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLin
   };
   PrimitiveRecord* found = *timmo.checksumCursor == word ? expected : findAlike(timmo, word);
   const bool alike = found;
-  if (!found) found = expected->draw.vertices && expected->draw.place == place ? expected : findPlace(timmo, mode, place);
+  if (!found)
+    found = expected->draw.vertices && expected->draw.place == place ? expected : findPlace(timmo, mode, place);
   if (!found) return drawAtOnce(ctx);
   if (!isWhole(found)) return routines.matchOpen(ctx, first, count);
   if (found != expected) jumpTo(ctx, found);
@@ -142,5 +143,4 @@ int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLin
   pass(ctx, found);
   return 0;
 }
-
 }

@@ -47,29 +47,27 @@ inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& posit
 }  // namespace
 
 extern "C" {
-#define ENTRY(name, make, size, parameters, arguments)                              \
-  void __glim_TavikTCL##name##CompareTIMMO parameters {                             \
-    ContextRecord* ctx = currentContext();                                          \
-    if (!matchAttribute<false>(ctx, make<size>(elementsOf arguments)))              \
-      ctx->dispatch.immediateDispatch.name arguments;                               \
-  }                                                                                 \
-  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                      \
-    ContextRecord* ctx = currentContext();                                          \
-    if (!matchAttribute<true>(ctx, make<size>(elementsOf arguments), placeWord arguments)) \
-      ctx->dispatch.immediateDispatch.name arguments;                               \
+#define ENTRY(name, make, size, parameters, arguments)                                                                 \
+  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                                \
+    ContextRecord* ctx = currentContext();                                                                             \
+    if (!matchAttribute<false>(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                                    \
+  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                                         \
+    ContextRecord* ctx = currentContext();                                                                             \
+    if (!matchAttribute<true>(ctx, make<size>(elementsOf arguments), placeWord arguments))                             \
+      ctx->dispatch.immediateDispatch.name arguments;                                                                  \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                              \
-  void __glim_TavikTCL##name##CompareTIMMO parameters {                             \
-    ContextRecord* ctx = currentContext();                                          \
-    if (!matchVertex<false>(ctx, make<size>(elementsOf arguments)))                 \
-      ctx->dispatch.immediateDispatch.name arguments;                               \
-  }                                                                                 \
-  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                      \
-    ContextRecord* ctx = currentContext();                                          \
-    if (!matchVertex<true>(ctx, make<size>(elementsOf arguments), placeWord arguments)) \
-      ctx->dispatch.immediateDispatch.name arguments;                               \
+#define ENTRY(name, make, size, parameters, arguments)                                                              \
+  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                             \
+    ContextRecord* ctx = currentContext();                                                                          \
+    if (!matchVertex<false>(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                                 \
+  void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                                      \
+    ContextRecord* ctx = currentContext();                                                                          \
+    if (!matchVertex<true>(ctx, make<size>(elementsOf arguments), placeWord arguments))                             \
+      ctx->dispatch.immediateDispatch.name arguments;                                                               \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

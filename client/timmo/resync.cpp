@@ -67,7 +67,9 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
     const std::uint32_t* const other = record->position;
     if (timmo.currentBuffer->checksumEnd - other <= offset || !isPrimitiveWord(*other) || other[offset] != word)
       continue;
-    if (beginsAs(timmo, *record, *open & ~std::uint32_t{TIMMO_NEW_STATE}) && std::equal(open + 1, open + offset, other + 1)) return record;
+    if (beginsAs(timmo, *record, *open & ~std::uint32_t{TIMMO_NEW_STATE}) &&
+        std::equal(open + 1, open + offset, other + 1))
+      return record;
   }
   return nullptr;
 }

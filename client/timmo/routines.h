@@ -271,7 +271,7 @@ struct TimmoDrawRoutines {
 };
 extern const TimmoDrawRoutines TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
 
-#define GL_ENTRY(slot, name, result, parameters, ...) \
+#define GL_ENTRY(slot, name, result, parameters, ...)                        \
   [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMOEXTREME parameters; \
   [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMOEXTREME parameters;
 #include "client/dispatch/gl_entries.def"

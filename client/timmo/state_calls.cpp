@@ -49,7 +49,7 @@ bool blends(const ContextRecord* ctx, GLenum source, GLenum destination) {
 
 extern "C" {
 
-#define CALL(name, parameters, arguments, unchanged)                                                     \
+#define CALL(name, parameters, arguments, unchanged)                                                      \
   ENTRY(__glim_##name##InsertTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND) \
   ENTRY(__glim_##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND)
 STATE_CALLS(CALL)
@@ -57,7 +57,7 @@ STIPPLE_CALL(CALL)
 #undef CALL
 
 // The chip's path puts off all state to the next glBegin, which submits what comes before it.
-#define CALL(name, parameters, arguments, unchanged)                                                          \
+#define CALL(name, parameters, arguments, unchanged)                                                           \
   ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, )
 STATE_CALLS(CALL)
@@ -77,7 +77,7 @@ STATE_CALLS(CALL)
 CAPABILITY(Enable)
 CAPABILITY(Disable)
 
-#define CLIENT_STATE(name)                                                                           \
+#define CLIENT_STATE(name)                                                                            \
   ENTRY(__glim_Tavik##name##InsertTIMMO, name, (GLenum array), (array), false, contextOutsideBegin, ) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, (GLenum array), (array), false, contextOutsideBegin, )
 CLIENT_STATE(EnableClientState)

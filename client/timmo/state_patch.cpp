@@ -35,8 +35,7 @@ bool differs(const std::uint32_t* recorded, const void* now, std::size_t dwords)
 }  // namespace
 
 void awaitLastFrame(ContextRecord* ctx) {
-  if (const Stamp frame = std::exchange(ctx->timmo->lastFrame, 0))
-    waitUntilCompleted(ctx->entry.qs->connection, frame);
+  if (const Stamp frame = std::exchange(ctx->timmo->lastFrame, 0)) waitUntilCompleted(ctx->entry.qs->connection, frame);
 }
 
 void followConstants(ContextRecord* ctx, std::uint32_t* position) {

@@ -28,8 +28,8 @@ struct TimmoDraw {
 struct PrimitiveRecord {
   std::uint32_t mode;  // GL's
   std::uint32_t vertexCount;
-  std::uint32_t repeated;  // of them, vertices that the part before has too
-  std::uint32_t format;    // TimmoFormat
+  std::uint32_t repeated;                  // of them, vertices that the part before has too
+  std::uint32_t format;                    // TimmoFormat
   std::uint32_t* position;                 // of the primitive word
   float normal[3], color[4], texCoord[4];  // current at its end
   TimmoDraw draw;
@@ -78,8 +78,8 @@ struct TimmoFormatRoutines {
   TimmoElementsRoutine drawElementsInsert[timmoFormatCount], drawElementsCompare[timmoFormatCount];
 };
 
-// By-reference mode: a primitive whose values have changed at their places, gathered from the first such call on to take
-// the recorded one's place.
+// By-reference mode: a primitive whose values have changed at their places, gathered from the first such call on to
+// take the recorded one's place.
 struct TimmoCombine {
   struct Word {
     std::uint32_t word, vertices;  // gathered with it and before
@@ -115,7 +115,7 @@ struct TimmoState : TimmoCombine {
   std::uint32_t vertexAttribs;  // given since glBegin
   std::uint32_t vertexFormat;   // TimmoFormat
   std::uint32_t *primVertexStart, *primControl,
-      *primPacket;                           // data positions: its packets, draw word, vertices' header
+      *primPacket;               // data positions: its packets, draw word, vertices' header
   std::uint32_t inputSignature;  // of inputs: 1 position, 2 colour, 4 normal, 8 coordinates
 
   // The last primitive, into which the next one may be merged
@@ -143,11 +143,11 @@ struct TimmoState : TimmoCombine {
   bool initialised, enabled, active;  // active: in this frame
   bool stateAllows;                   // the present state can be recorded, when `inputs` can
   TimmoInputs inputs;
-  bool recordNext;               // whatever the last frame's size
+  bool recordNext;                       // whatever the last frame's size
   std::uint32_t steadyFrames, patience;  // ordinary ones in a row, and how many it takes to record again
   std::uint32_t replayedFrames;          // of this recording
-  bool extreme;                  // by-reference mode
-  std::int32_t mode, frameMode;  // TimmoMode, and that which the frame began with
+  bool extreme;                          // by-reference mode
+  std::int32_t mode, frameMode;          // TimmoMode, and that which the frame began with
   std::uint32_t frameCount;
   std::uint32_t recordedDwords, reservedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last

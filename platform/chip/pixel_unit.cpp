@@ -152,6 +152,7 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
+    open.findRuns();
     Row colour[4];
     constexpr int shifts[4] = {16, 8, 0, 24};
     for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);

@@ -286,8 +286,7 @@ class TileDrawing {
     constexpr HalfLanes acrossOf[2] = {{0, 1, 0, 1}, {2, 3, 2, 3}}, down = {0, 0, 1, 1};
     HalfInts halves[2];
     for (unsigned half = 0; half < 2; ++half) {
-      HalfLanes z =
-          primitive->depth + primitive->depthDx * (x + acrossOf[half]) + primitive->depthDy * (y + down);
+      HalfLanes z = primitive->depth + primitive->depthDx * (x + acrossOf[half]) + primitive->depthDy * (y + down);
       z = z > 0.0 ? z : HalfLanes{};
       z = z < most ? z : HalfLanes{} + most;
       halves[half] = __builtin_convertvector(z, HalfInts);

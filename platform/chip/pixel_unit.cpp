@@ -279,6 +279,16 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   pixel.pending.push_back({state, std::move(batch), std::move(inputs), bounds});
 }
 
+bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
+
+void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
+  if (!drawingIsDue(chip)) return;
+  const PixelState& pixel = *chip.pixel;
+  const Targets& targets = pixel.pending[0].state->targets;
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (overlap(targets.at(i).address, pixel.pendingReach[i], address, size)) return finishPixels(chip);
+}
+
 void finishPixels(Chip& chip) {
   if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);
 }

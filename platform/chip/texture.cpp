@@ -516,9 +516,7 @@ void fetchBlocks(const Texture& texture, const LevelLanes& levels, const IntLane
 }
 
 // As with single samples, a texel that has no part in the sum is not looked at.
-LANES_INLINE void mixInto(Lanes& a, const Lanes& b, const Lanes& part) {
-  a = part == 0.0f ? a : a + (b - a) * part;
-}
+LANES_INLINE void mixInto(Lanes& a, const Lanes& b, const Lanes& part) { a = part == 0.0f ? a : a + (b - a) * part; }
 void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& part) {
   for (unsigned i = 0; i < texture.partCount; ++i) mixInto(into[i].lanes, other[i].lanes, part);
 }

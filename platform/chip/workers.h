@@ -44,8 +44,8 @@ class Workers {
   std::vector<std::thread> helpers;
   std::atomic<std::uint32_t> job{0};  // odd while one is open
   std::atomic<std::uint32_t> next{0};
-  std::atomic<unsigned> inside{0};   // helpers that may look at the job's record
-  std::atomic<int> wanted{0};        // helpers that may still come in
+  std::atomic<unsigned> inside{0};  // helpers that may look at the job's record
+  std::atomic<int> wanted{0};       // helpers that may still come in
   std::atomic<unsigned> sleeping{0};
   std::atomic<bool> ending{false};
   std::uint32_t items = 0;

@@ -151,7 +151,7 @@ class OtherPrograms {
 };
 
 Times median(std::vector<Times> all) {
-  const auto middle = [&all](double Times::* of) {
+  const auto middle = [&all](double Times::*of) {
     std::sort(all.begin(), all.end(), [of](const Times& a, const Times& b) { return a.*of < b.*of; });
     return all[all.size() / 2].*of;
   };
@@ -173,7 +173,8 @@ void ball(int columns, int rows) {
   glBegin(GL_TRIANGLES);
   for (int row = 0; row < rows; ++row)
     for (int column = 0; column < columns; ++column)
-      for (const auto& [dx, dy] : {std::pair{0, 0}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {1, 1}}) point(column + dx, row + dy);
+      for (const auto& [dx, dy] : {std::pair{0, 0}, {1, 1}, {1, 0}, {0, 0}, {0, 1}, {1, 1}})
+        point(column + dx, row + dy);
   glEnd();
 }
 

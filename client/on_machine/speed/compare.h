@@ -1,9 +1,9 @@
 // Measures scenes on whole machines, the way a person feels them: time a frame, and what all processors did for it.
 //
-// A measuring program is a table of scenes and `main` of compare.cpp. It starts a machine for each scene and runs itself
-// on it; every scene is then shown as a multiple of the table's first. Where BESIDE names another tree of this project
-// with a `build/fast`, the same program runs on the drivers and the chip of both by turns, and the last column says how
-// many times as fast this tree is.
+// A measuring program is a table of scenes and `main` of compare.cpp. It starts a machine for each scene and runs
+// itself on it; every scene is then shown as a multiple of the table's first. Where BESIDE names another tree of this
+// project with a `build/fast`, the same program runs on the drivers and the chip of both by turns, and the last column
+// says how many times as fast this tree is.
 #pragma once
 
 #include <functional>

@@ -25,12 +25,20 @@ LANES_INLINE void broadcast(Lanes& to, float value) {
 }
 
 LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
+#ifdef __AVX2__
+  __m256 whole;
+  std::memcpy(&whole, &value, sizeof whole);
+  whole = _mm256_floor_ps(whole);
+  std::memcpy(&to, &whole, sizeof to);
+  to += 0.0f;  // no negative zeros, as below
+#else
   // Beyond 2^23 there are no fractions, and the conversion would not fit.
   const IntLanes small = (value < 8388608.0f) & (value > -8388608.0f);
   const Lanes limited = reinterpret_cast<Lanes>(reinterpret_cast<IntLanes>(value) & small);
   Lanes whole = __builtin_convertvector(__builtin_convertvector(limited, IntLanes), Lanes);
   whole -= reinterpret_cast<Lanes>(reinterpret_cast<IntLanes>(Lanes{} + 1.0f) & (whole > limited));
   to = small ? whole : value;
+#endif
 }
 
 // The words at `base` + `at` * step bytes.

@@ -605,8 +605,9 @@ bool sampleRow(const Texture& texture, const Row* coordinates, const Row* bias, 
       for (unsigned i = 0; i < 3; ++i)
         quad[i] = {coordinates[0].lanes[first + i], coordinates[1].lanes[first + i], 0, 0};
       const float lod = levelOfDetail(texture, quad);
+      LevelChoice choice{};
       for (unsigned i = first; i < first + 4; ++i) {
-        const LevelChoice choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));
+        if (bias || i == first) choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));
         near[i] += choice.level;
         half[i] = choice.linear ? 0.5f : 0;
         between[i] = choice.next;

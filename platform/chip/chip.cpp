@@ -239,7 +239,7 @@ void Chip::threadMain() {
   using Clock = std::chrono::steady_clock;
   // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
   // and afterwards at a slow beat.
-  constexpr auto patience = std::chrono::microseconds(200);
+  constexpr auto patience = std::chrono::microseconds(50);
   constexpr timespec beat = {0, 1'000'000};
   auto lastWork = Clock::now();
   for (std::uint32_t heard = bell->rings;;) {
@@ -257,7 +257,6 @@ void Chip::threadMain() {
       bell->wait(heard, beat);
     } else {
       for (int look = 0; look < 200 && !ringWaits(*this); ++look) __builtin_ia32_pause();
-      std::this_thread::yield();
     }
   }
 }

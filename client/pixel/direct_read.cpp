@@ -8,7 +8,7 @@
 #include "client/entry/blit.h"
 #include "client/entry/buffer_record.h"
 #include "client/entry/command_buffer.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"
 #include "client/entry/vmm_surface.h"
@@ -51,7 +51,7 @@ std::size_t spanned(std::ptrdiff_t rowBytes, int width, int height, int pixelByt
 extern "C" {
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
-  const GLDrawable* drawable = ctx->entry.read;
+  const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const DrawBuf& buffer = *record->surface;
   const bool index = format == GL_COLOR_INDEX;
@@ -85,7 +85,7 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
 int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, int height, void* pixels) {
   constexpr std::size_t mostLocked = 0x1000000;
   constexpr std::uint32_t toWrite = 3;
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   if (!record || !record->surface) return 0;
   const DrawBuf& buffer = *record->surface;

@@ -195,7 +195,8 @@ void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
 
 std::int32_t tapPairs(const ImagingShaderRecord& record) {
   if (!hasKernel(record)) return 0;
-  return std::min(record.isChunk ? record.chunkTaps : record.taps() - 1, mostTapPairs);
+  // A filter without weights has no taps at all.
+  return std::clamp(record.isChunk ? record.chunkTaps : record.taps() - 1, 0, mostTapPairs);
 }
 
 bool drawsIntoScreen(const ContextRecord* ctx) {

@@ -120,7 +120,9 @@ int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurfa
     }
     return 1;
   };
-  if (!info->overlap && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
+  // A filter must find the edge of what is copied, not what lies beside it in the window.
+  const bool alone = info->spanProcCount && __TavikImaging_NeedCopyPixelImmediateSurface(ctx, 0);
+  if (!info->overlap && !alone && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
 
   TemporarySurface between(ctx, onCard, info->width, info->height, pixelsOf(source));
   const int done = __TavikCopyToTempSurface(ctx, source, depths ? asWords : 0, between) && copyTo(between.surface);

@@ -374,6 +374,7 @@ extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei 
       !ctx->procs.drawBufferRecord[0] || !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
     return 0;
   const bool imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
+  if (element->packed && format == GL_BGR) return 0;  // means a surface's own order to the chip's routines
   if (depths ? !bringsOnlyDepths(ctx) : !isPlainFragment(ctx) || fillsMemoryDirectly(ctx, format, type)) return 0;
   if (!depths && !imaging && (ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor)) return 0;
   Image image{*element, *color, nullptr, 0, width, height};

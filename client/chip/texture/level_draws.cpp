@@ -13,6 +13,7 @@
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/pixel_window.h"
+#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/imaging_shader.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/texture/texel_format.h"
@@ -86,7 +87,16 @@ bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* 
     from.glFormat = GL_BGR;
   BlitRequest request{.source = &from, .destination = &to};
   request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | depthFlags(level);
-  return drawCopy(ctx, request, transfers);
+  if (!transfers || !__TavikImaging_NeedCopyPixelImmediateSurface(ctx, 0)) return drawCopy(ctx, request, transfers);
+
+  // A filter must find the edge of what is copied, not what lies beside it in the window.
+  constexpr std::uint32_t onCard = 1;
+  TemporarySurface alone(ctx, onCard, region.width, region.height, {from.glFormat, from.glType, 4, from.format});
+  BlitRequest copy{.source = &from, .destination = &alone.surface, .flags = BLIT_UPRIGHT | BLIT_NO_CLIP};
+  request.source = &alone.surface;
+  const bool done = alone && drawCopy(ctx, copy, false) && drawCopy(ctx, request, true);
+  __glZOXWaitForTimestamp(ctx);  // the surface goes
+  return done;
 }
 
 // ---- Smaller levels ------------------------------------------------------------------------------------------------

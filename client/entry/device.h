@@ -67,7 +67,7 @@ enum DeviceOption : std::uint32_t {
   DEVICE_NO_RECORDING = 0x8000,       // of frames; this one and the next are the driver's own
   DEVICE_KEEPS_REPLAYING = 0x200000,  // also when it does not pay
   DEVICE_HEAPS_IN_AGP = 0x10000,
-  DEVICE_PROCESSOR_ACCUM = 0x60000,
+  DEVICE_NO_PROCESSOR_ACCUM = 0x60000,  // either bit, of which the next is one
   DEVICE_NO_STAGING = 0x40000,
   DEVICE_LIST_PACKETS = 0x100000,  // display lists keep short primitives as packets, only long ones as vertices
   DEVICE_VERTEX_UNITS_3 = 0x00800000,

@@ -193,14 +193,20 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
 }
 
-void __TavikDrawTexRect(ContextRecord* ctx, float x0, float y0, float x1, float y1, float z) {
+// An image along one axis: pixels of the buffer, and the picture's coordinates at both ends.
+struct Edges {
+  float p0, p1;
+  float c0 = 0, c1 = 1;
+};
+
+void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z) {
   PacketWriter out(ctx, rectangleRoom);
   if (!out) return;
   constexpr std::uint32_t stripOfFour = 0x40036;
   out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(stripOfFour);
   for (int corner = 0; corner < 4; ++corner) {
     const int right = corner >> 1, far = corner & 1;
-    for (const float value : {right ? x1 : x0, far ? y1 : y0, z, float(right), float(far)})
+    for (const float value : {right ? x.p1 : x.p0, far ? y.p1 : y.p0, z, right ? x.c1 : x.c0, far ? y.c1 : y.c0})
       out.word(std::bit_cast<std::uint32_t>(value));
   }
 }
@@ -209,7 +215,7 @@ void __TavikDrawTexRect(ContextRecord* ctx, float x0, float y0, float x1, float 
 struct Part {
   int width, height;
   std::uint32_t pitch, address;
-  float x0, y0, x1, y1;
+  Edges x, y;
 };
 
 bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
@@ -234,7 +240,7 @@ bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part
 
 bool drawPlain(ContextRecord* ctx, const Image& image, const Part& part) {
   if (!__TavikDrawPixelsTexture(ctx, image, part)) return false;
-  __TavikDrawTexRect(ctx, part.x0, part.y0, part.x1, part.y1, ctx->attribs.current.rasterPosition.window[2]);
+  __TavikDrawTexRect(ctx, part.x, part.y, ctx->attribs.current.rasterPosition.window[2]);
   return true;
 }
 
@@ -247,9 +253,10 @@ bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
   constexpr std::uint32_t flags = IMAGING_SCISSOR | IMAGING_TO_WINDOW;
   if (!__TavikImaging_SetupState(ctx, nullptr, flags | IMAGING_FIRST_PASS, &picture)) return false;
   if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_OFFSET, part.address);
-  ImagingRectangle rectangle{.x0 = part.x0, .y0 = part.y0, .x1 = part.x1, .y1 = part.y1};
+  ImagingRectangle rectangle{.x0 = part.x.p0, .y0 = part.y.p0, .x1 = part.x.p1, .y1 = part.y.p1};
   rectangle.z = ctx->attribs.current.rasterPosition.window[2];
-  rectangle.s1 = rectangle.t1 = 1;
+  rectangle.s0 = part.x.c0, rectangle.s1 = part.x.c1;
+  rectangle.t0 = part.y.c0, rectangle.t1 = part.y.c1;
   if (rectangle.x1 < rectangle.x0) std::swap(rectangle.x0, rectangle.x1), std::swap(rectangle.s0, rectangle.s1);
   if (rectangle.y1 < rectangle.y0) std::swap(rectangle.y0, rectangle.y1), std::swap(rectangle.t0, rectangle.t1);
   rectangle.columnStep = 1 / float(part.width);
@@ -262,6 +269,7 @@ bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
 // Where the parts of an image go, in pixels of the buffer.
 struct Placement {
   float x, y, zoomX, zoomY;
+  bool left, down;  // where the image grows to, as GL sees it
 
   explicit Placement(const ContextRecord* ctx) {
     const PixelModeAttribs& modes = ctx->attribs.pixel;
@@ -270,9 +278,32 @@ struct Placement {
     y = raster[1] - ctx->entry.originY + (ctx->entry.yInverted ? 0 : ctx->misc.windowEpsilon);
     zoomX = modes.zoomX;
     zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
+    left = modes.zoomX < 0;
+    down = modes.zoomY < 0;
   }
-  float column(int source) const { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; }
-  float row(int source) const { return std::floor(y + zoomY * float(source) + 0.5f); }
+  Edges columns(int first, int count) const {
+    const auto edge = [this](int source) { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; };
+    return withCoordinates({edge(first), edge(first + count)}, x, zoomX, first, count, left);
+  }
+  Edges rows(int first, int count) const {
+    const auto edge = [this](int source) { return std::floor(y + zoomY * float(source) + 0.5f); };
+    return withCoordinates({edge(first), edge(first + count)}, y, zoomY, first, count, down);
+  }
+
+ private:
+  // The edges lie between pixels, so that exactly those are drawn whose centres the image covers. Unless every pixel of
+  // the image covers as many, they are not the picture's own edges. Centres between two texels take the upper or right
+  // one, as GL has it.
+  static Edges withCoordinates(Edges edges, float start, float zoom, int first, int count, bool backwards) {
+    if (std::trunc(zoom) == zoom) return edges;
+    constexpr float nudge = 1.0f / 256;
+    const auto coordinate = [=](float pixel) {
+      return ((pixel - start) / zoom - float(first) + (backwards ? -nudge : nudge)) / float(count);
+    };
+    edges.c0 = coordinate(edges.p0);
+    edges.c1 = coordinate(edges.p1);
+    return edges;
+  }
 };
 
 // Programs that look at neighbours, or take several passes, need all of the picture at once.
@@ -298,10 +329,8 @@ int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging
       if (!part.height || (whole && part.height < image.height)) return 0;
       for (int i = 0; i < part.height; ++i)
         image.copyRow(row + i, column, columns, static_cast<std::uint8_t*>(memory) + std::size_t(i) * pitch);
-      part.x0 = place.column(column);
-      part.x1 = place.column(column + columns);
-      part.y0 = place.row(row);
-      part.y1 = place.row(row + part.height);
+      part.x = place.columns(column, columns);
+      part.y = place.rows(row, part.height);
       if (!(imaging ? drawImaging(ctx, image, part) : drawPlain(ctx, image, part))) return 0;
       if (submit) __glZOXSubmitBM(ctx);
       row += part.height;
@@ -353,8 +382,12 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool 
                     0,
                     picture.width,
                     picture.height};
-  const Part part{picture.width, picture.height, picture.pitch, picture.chipAddress,
-                  float(to.x0),  float(to.y0),   float(to.x1),  float(to.y1)};
+  const Part part{picture.width,
+                  picture.height,
+                  picture.pitch,
+                  picture.chipAddress,
+                  {float(to.x0), float(to.x1)},
+                  {float(to.y0), float(to.y1)}};
   bool drawn;
   {
     const ShaderKeeper keeper(ctx);

@@ -208,6 +208,7 @@ void __glInitRGB(ContextRecord* ctx, int redBits, int greenBits, int blueBits, i
   record->storeFragment = procs.store;
   record->fetch = record->fetchForBlend = procs.fetch;
   record->readSpan = __glReadSpan;
+  record->returnSpan = __glReturnSpan;
   record->pick = bitsPerPixel == 16 ? __glPickColorProcs16 : __glPickColorProcs;
   record->storeSpan = __glStoreColorSpan;
   record->storeStippledSpan = __glStoreStippledColorSpan;

@@ -55,6 +55,14 @@ Element fromIndex(float value) {
   return std::is_signed_v<Element> ? index & std::numeric_limits<Element>::max() : index;
 }
 
+// A float holds 24 bits of an index: those that remain after GL_INDEX_SHIFT has moved it to the right.
+template <class Element>
+float toIndex(const ContextRecord* ctx, Element value) {
+  if constexpr (sizeof(Element) < 4) return float(value);
+  const int shift = std::clamp(-ctx->attribs.pixel.indexShift, 0, 7);
+  return float(std::uint32_t(value) & 0xFFFFFFu << shift);
+}
+
 struct Field {
   int shift, bits;
   constexpr std::uint32_t largest() const { return (1u << bits) - 1; }
@@ -132,7 +140,7 @@ extern "C" {
 #define NUMBER(type, name, element)                                                                                  \
   SPAN(__glSpanUnpack##name, (convertSpan<element, float>(sourceElements(info), in, out, toColor<element>)))         \
   SPAN(__glSpanUnpack##name##I,                                                                                      \
-       (convertSpan<element, float>(info->rowWidth, in, out, [](element value) { return float(value); })))              \
+       (convertSpan<element, float>(info->rowWidth, in, out, [ctx](element value) { return toIndex(ctx, value); })))              \
   SPAN(__glSpanPack##name, (convertSpan<float, element>(destinationElements(info), in, out, fromColor<element>)))    \
   SPAN(__glSpanPack##name##I, (convertSpan<float, element>(info->rowWidth, in, out, fromIndex<element>)))               \
   SPAN(__glSpanPackNonComp##name, (convertSpan<float, element>(destinationElements(info), in, out, [](float value) { \

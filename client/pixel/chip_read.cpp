@@ -76,12 +76,12 @@ extern "C" {
 int __TavikReadPixelsUseLock(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
                              GLenum type, void* pixels) {
   if (!isPossible(width, height)) return 0;
-  if (height > 8 && ctx->misc.renderMode == GL_RENDER && type == GL_UNSIGNED_BYTE) {
-    if (format == GL_COLOR_INDEX && transferOf(ctx, format) == Transfer::none &&
-        __TavikReadPixelsUseLockIndex(ctx, x, y, width, height, pixels))
-      return 1;
+  if (height > 8 && ctx->misc.renderMode == GL_RENDER && type == GL_UNSIGNED_BYTE &&
+      transferOf(ctx, format) == Transfer::none) {
+    if (format == GL_COLOR_INDEX && __TavikReadPixelsUseLockIndex(ctx, x, y, width, height, pixels)) return 1;
+    if (isPlainColor(format) && __TavikReadPixelsUseLockColor(ctx, x, y, width, height, format, pixels)) return 1;
   }
-  return __glDevice->pixelOptions & DEVICE_PIXELS_BY_3D
+  return __glDevice->options & DEVICE_NO_STAGING
              ? __glZOXReadPixelsIndirect(ctx, x, y, width, height, format, type, pixels)
              : __TavikFastReadPixels(ctx, x, y, width, height, format, type, pixels);
 }

@@ -28,7 +28,7 @@ PixelWindow readWindow(const ContextRecord* ctx) {
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
   const GLDrawable* const drawable = ctx->entry.read;
   if (!drawable || !buffer) return false;
-  const DrawBuf* const buffers[] = {drawable->front, drawable->back,  drawable->frontRight, drawable->backRight,
+  const DrawBuf* const buffers[] = {drawable->front, drawable->back,    drawable->frontRight, drawable->backRight,
                                     drawable->depth, drawable->stencil, drawable->resolve};
   return std::ranges::find(buffers, buffer) != std::end(buffers) ||
          (drawable->aux && buffer >= drawable->aux && buffer < drawable->aux + maxAuxBuffers);

@@ -20,8 +20,13 @@ struct PixelWindow {
 
 inline PixelWindow drawWindow(const ContextRecord* ctx) {
   const EntryState& entry = ctx->entry;
-  return {entry.draw,         entry.drawWidth, entry.drawHeight,
-          int(entry.originX), int(entry.originY), entry.yInverted, ctx->procs.raster[RASTER_SHARED_BUFFERS]};
+  return {entry.draw,
+          entry.drawWidth,
+          entry.drawHeight,
+          int(entry.originX),
+          int(entry.originY),
+          entry.yInverted,
+          ctx->procs.raster[RASTER_SHARED_BUFFERS]};
 }
 
 PixelWindow readWindow(const ContextRecord* ctx);

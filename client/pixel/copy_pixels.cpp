@@ -6,6 +6,7 @@
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/programmed_pixels.h"
 #include "client/pixel/window_rows.h"
 
 namespace {
@@ -66,9 +67,9 @@ void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width,
   info.readProc = request.readProc;
   info.renderProc = request.renderProc;
   if (!info.readProc || !info.renderProc) return;
-  const bool hardware =
-      __glBuffersHWRenderable(ctx) && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] && ctx->chip.copyPixels;
+  const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
+    const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
     (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }

@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr int partSize = 1024;     // leaves room for what a tiled surface has before a part
-constexpr int rowsAtOnce = 128;    // to one set-up, all in one command buffer
+constexpr int partSize = 1024;   // leaves room for what a tiled surface has before a part
+constexpr int rowsAtOnce = 128;  // to one set-up, all in one command buffer
 constexpr std::uint32_t stateRoom = 80, rowRoom = texRectRoom + 4;
 constexpr std::uint32_t targetAlignment = 32, pixelBytes = 4;
 
@@ -170,7 +170,8 @@ int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, i
   const std::unique_ptr<void, void (*)(void*)> memory(
       packs ? ctx->imports.malloc(std::size_t(width) * std::size_t(height) * pixelBytes) : nullptr, ctx->imports.free);
   if (packs && !memory) return 0;
-  const ReadTarget words = packs ? ReadTarget{static_cast<std::uint8_t*>(memory.get()), width * std::ptrdiff_t{4}} : target;
+  const ReadTarget words =
+      packs ? ReadTarget{static_cast<std::uint8_t*>(memory.get()), width * std::ptrdiff_t{4}} : target;
   {
     const LockedMemory locked(drawable, words.first, words.bytes(width, height, 4));
     if (!locked || (locked.chipAddress() | std::uint32_t(words.rowBytes)) % pixelBytes) return 0;
@@ -183,7 +184,8 @@ int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, i
     if (!draw(ctx, source, locked.chipAddress(), int(words.rowBytes), window.yInverted)) return 0;
   }
   for (int row = 0; packs && row < height; ++row)
-    for (int i = 0; i < width; ++i) std::copy_n(words.first + row * words.rowBytes + 4 * i, 3, target.first + row * target.rowBytes + 3 * i);
+    for (int i = 0; i < width; ++i)
+      std::copy_n(words.first + row * words.rowBytes + 4 * i, 3, target.first + row * target.rowBytes + 3 * i);
   return 1;
 }
 }

@@ -97,7 +97,8 @@ int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   const Cut columns = cutRange(x, info->width, left, right);
   // Upside down the rows run from y to lower ones.
   const bool inverted = window.yInverted;
-  const Cut rows = inverted ? cutRange(-std::int64_t{y}, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
+  const Cut rows =
+      inverted ? cutRange(-std::int64_t{y}, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
   info->width -= columns.before + columns.after;
   info->height -= rows.before + rows.after;
   info->dst.skipPixels += columns.before;

@@ -53,7 +53,9 @@ void skipBytes(const PixelSpanInfo* info, const void* in, void* out) {
   }
 }
 
-std::ptrdiff_t sourceElements(const PixelSpanInfo* info) { return std::ptrdiff_t{info->src.components} * info->rowWidth; }
+std::ptrdiff_t sourceElements(const PixelSpanInfo* info) {
+  return std::ptrdiff_t{info->src.components} * info->rowWidth;
+}
 std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
   return std::ptrdiff_t{info->dst.components} * info->rowWidth;
 }

@@ -346,7 +346,10 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
       queueGroup(ctx, DIRTY_LIGHTING);
   }
   if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
-  if (changed & DELAY_LINE_STIPPLE) queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
+  if (changed & DELAY_LINE_STIPPLE) {
+    queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
+    dirty.stateChanged = 1;
+  }
   if (changed & DELAY_LIGHTING) {
     queueGroup(ctx, DIRTY_LIGHTING);
     dirty.stateChanged = 1;

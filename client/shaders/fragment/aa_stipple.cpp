@@ -251,8 +251,8 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
   shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | code << 16;
   shadow[REG_QUISK_4120] = code;
-  const bool linear = type >= GL_TRIANGLES ? record.needs.polygons : type != GL_POINTS && record.needs.lines();
-  shadow[REG_RASTER_SELECT] = (shadow[REG_RASTER_SELECT] & ~linearOnScreen) | (linear ? linearOnScreen : 0);
+  // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
+  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
   shadow[REG_LINE_4260] = 0;
   shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
   makeForSprites(ctx, 0);

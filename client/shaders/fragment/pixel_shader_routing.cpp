@@ -214,6 +214,11 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (other) layout.output.adjust = {};
   if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
+    if (missing) __TavikActivateILProgram(ctx, shader.owner);
+    // Compiling a layout forgets this, and the routing is still that of the primitive before.
+    for (CompiledLayout& made : shader.layout) made.output.stippleComponents = components;
+    layout.output.adjust = {};
+    __TavikAdjustPixelShaderInput(ctx, 0);
     shader.owner->loaded = false;
     __TavikActivateILProgram(ctx, shader.owner);
     return;

@@ -117,6 +117,7 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
     return;
   }
   ProgramPrivateData& record = *data.fragment;
+  record.shader.owner = &record;
   for (const std::uint32_t token : tokens) ilAppend(record.stream, ctx, token);
   record.options = targetOption(ctx);
   if (program.runs(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;

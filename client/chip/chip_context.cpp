@@ -48,9 +48,12 @@ void setDirectFormats(std::uint8_t* formats) {
 void pickDispatch(ContextRecord* ctx) {
   if (ctx->options.hardwareTransform) {
     __glZOXTCLInitializeTIMMO(ctx);
+    setDirectFormats(ctx->vertex.arrays.directFormat);
+  }
+  // Where the processor transforms, the next validation decides whether the chip's entries come back.
+  if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
     if (__glBuffersHWRenderable(ctx) && ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
     __TavikTCLPickProcs(ctx);
-    setDirectFormats(ctx->vertex.arrays.directFormat);
   } else if (!ctx->lists.compiling) {
     __glSetCurrentDispatch(ctx, ctx->dispatch.currentDispatch);
     ctx->dispatch.currentDispatch->pickState = 0;

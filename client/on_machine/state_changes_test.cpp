@@ -54,14 +54,21 @@ void setStipple(GLubyte pattern) {
   glPolygonStipple(rows);
 }
 
+// Programs write all that any other stage may read: the rest would be undefined.
+#define OTHER_RESULTS                                                                                            \
+  "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n"             \
+  "MOV result.texcoord[2], vertex.texcoord[2];\nMOV result.texcoord[3], vertex.texcoord[3];\n"                   \
+  "MOV result.texcoord[4], vertex.texcoord[4];\nMOV result.texcoord[5], vertex.texcoord[5];\n"                   \
+  "MOV result.texcoord[6], vertex.texcoord[6];\nMOV result.texcoord[7], vertex.texcoord[7];\n"                   \
+  "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
 constexpr const char* vertexTexts[] = {
-    "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\n"
-    "MOV result.texcoord[0], vertex.texcoord[1];\nMOV result.texcoord[1], vertex.texcoord[0];\nEND\n",
+    "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\nMOV result.pointsize.x, 7;\n"
+    "MOV result.texcoord[0], vertex.texcoord[1];\nMOV result.texcoord[1], vertex.texcoord[0];\n" OTHER_RESULTS,
     "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.position;\n"
     "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
     "DP4 result.position.w, m[3], vertex.position;\nMUL result.color, vertex.color, program.env[0];\n"
-    "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n"
-    "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.pointsize.x, 6;\nEND\n"};
+    "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"
+    "MOV result.pointsize.x, 6;\n" OTHER_RESULTS};
 constexpr const char* fragmentTexts[] = {
     "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
     "LRP result.color, 0.4, a, fragment.color;\nEND\n",
@@ -326,12 +333,12 @@ class StateChanges : public testing::Test {
                          "gl_FragColor = mix(texture2D(t, gl_TexCoord[0].xy), gl_Color, factor); }");
     made.vertex = link(
         "uniform float factor; void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color.bgra * factor;"
-        "gl_FrontSecondaryColor = gl_SecondaryColor; gl_BackColor = vec4(1.0); gl_PointSize = 6.0;"
+        "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor; gl_BackColor = vec4(1.0); gl_PointSize = 6.0;"
         "gl_TexCoord[0] = gl_MultiTexCoord0; gl_TexCoord[1] = gl_MultiTexCoord1; gl_FogFragCoord = gl_FogCoord; }",
         nullptr);
     made.both = link(
         "varying vec4 c; void main() { gl_Position = ftransform(); c = gl_Color; gl_FrontColor = gl_Color;"
-        "gl_BackColor = vec4(1.0); gl_PointSize = 5.0; gl_TexCoord[0] = gl_MultiTexCoord0; }",
+        "gl_BackColor = vec4(1.0); gl_PointSize = 5.0; }",
         "varying vec4 c; uniform float factor; void main() { gl_FragColor = c * factor + gl_Color * 0.5; }");
     made.whole = link(  // reads every set, so that nothing is left for the driver's own coordinates
         nullptr,
@@ -349,8 +356,18 @@ class StateChanges : public testing::Test {
   static void makeVertexShader() {
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     const GLuint matrix = glBindParameterEXT(GL_MVP_MATRIX_EXT), place = glBindParameterEXT(GL_CURRENT_VERTEX_EXT),
-                 color = glBindParameterEXT(GL_CURRENT_COLOR);
+                 color = glBindParameterEXT(GL_CURRENT_COLOR), fog = glGenSymbolsEXT(GL_SCALAR_EXT, GL_INVARIANT_EXT,
+                                                                                      GL_FULL_RANGE_EXT, 1);
+    GLuint coordinates[8];
+    for (GLenum unit = 0; unit < 8; ++unit)
+      coordinates[unit] = glBindTextureUnitParameterEXT(GL_TEXTURE0 + unit, GL_CURRENT_TEXTURE_COORDS);
+    const float half = 0.5f;
+    glSetInvariantEXT(fog, GL_FLOAT, &half);
     glBeginVertexShaderEXT();
+    for (GLenum unit = 0; unit < 8; ++unit)
+      glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_TEXTURE_COORD0_EXT + unit, coordinates[unit]);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR1_EXT, color);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_FOG_EXT, fog);
     glShaderOp2EXT(GL_OP_MULTIPLY_MATRIX_EXT, GL_OUTPUT_VERTEX_EXT, matrix, place);
     glShaderOp2EXT(GL_OP_MUL_EXT, GL_OUTPUT_COLOR0_EXT, color, color);
     glEndVertexShaderEXT();

@@ -416,12 +416,12 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   if (!slot && !compile(ctx, object, slot)) return 0;
 
   ctx->arbPrograms.programChanged = false;
+  // The constants that the interpreter has are those of the program that draws.
+  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return 1;
   loadParameters(ctx, object.parsed, slot);
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) {
-    if (object.native.underLimits) ctx->chip.il.activateFragment(ctx, slot);
-    if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != slot->stream.tokens)
-      __glBindILProgram(machine, slot->stream.program());
-  }
+  if (object.native.underLimits) ctx->chip.il.activateFragment(ctx, slot);
+  if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != slot->stream.tokens)
+    __glBindILProgram(machine, slot->stream.program());
   return 1;
 }
 

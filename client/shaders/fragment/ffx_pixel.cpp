@@ -48,7 +48,7 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
   shader->stippleMode = ~0u;  // whoever draws next has to say it
 
   state->record = shader->owner;
-  if (!ctx->options.ilVertexShader && ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
+  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
   __TavikAdjustPixelShaderConstants(ctx);
   __TavikLoadDerivedConstants(ctx);
   ILVirtualMachine* machine = ctx->soft.il.fragment;

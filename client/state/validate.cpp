@@ -35,6 +35,9 @@ static bool moveToTransformPath(ContextRecord* ctx) {
     ctx->path.softwareTransform = true;
     return false;
   }
+  // What the units sampled until now says nothing of the textures in use.
+  for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
+    if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
   if (ctx->chip.puntTCL(ctx)) return false;
 
   ctx->dispatch.baseDispatch->pickState = 4;

@@ -8,6 +8,7 @@
 #include "client/chip/register_rows.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/state/stages.h"
 
 extern "C" {
 int __TavikWillDoZFillPass(ContextRecord* ctx);
@@ -38,11 +39,10 @@ bool isEligible(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const GLenum function = ctx->attribs.depth.func;
   if (!enabled[ENABLE_DEPTH_TEST] || (function != GL_EQUAL && function != GL_LEQUAL)) return false;
-  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_FRAGMENT_PROGRAMMABLE, ENABLE_VERTEX_BLEND,
-                                ENABLE_VERTEX_PROGRAMMABLE, ENABLE_PN_TRIANGLES, ENABLE_POINT_SMOOTH})
+  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_VERTEX_BLEND, ENABLE_PN_TRIANGLES, ENABLE_POINT_SMOOTH})
     if (enabled[flag]) return false;
   if (enabled[ENABLE_LINE_SMOOTH] && chip.options.smoothLinesForbidZFill && !bothDraw) return false;
-  return !ctx->glsl.currentProgram && !stipples(ctx) && rejectsEarly(chip.shadow) &&
+  return !anyStageProgrammed(ctx) && !stipples(ctx) && rejectsEarly(chip.shadow) &&
          (!bothDraw || drawable->chip.maskCorrection);
 }
 

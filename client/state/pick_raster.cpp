@@ -2,6 +2,7 @@
 // samples.
 #include "client/core/context.h"
 #include "client/state/counted_samples.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 #include "client/texture/environment_key.h"
 
@@ -40,12 +41,8 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (enabled[ENABLE_LIGHTING] && lighting.separateSpecular) bits |= RASTER_COLOR_SUM;
-  const bool programTwoSide = enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
-  const bool lightTwoSide = enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && lighting.twoSide;
-  if (ctx->glsl.vertexShader ? programTwoSide : lightTwoSide || (enabled[ENABLE_VERTEX_PROGRAM] && programTwoSide))
-    bits |= RASTER_TWO_SIDE;
-  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-      enabled[ENABLE_FRAGMENT_READS_SECONDARY])
+  if (colorsHaveTwoSides(ctx)) bits |= RASTER_TWO_SIDE;
+  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY])
     bits |= RASTER_COLOR_SUM;
   if (enabled[ENABLE_FOG_IN_EFFECT]) bits |= RASTER_FOG;
   if (__glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;

@@ -8,6 +8,7 @@
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 static bool fills(const ContextRecord* ctx) {
@@ -57,8 +58,8 @@ bool buffersRefused(const ContextRecord* ctx) {
 }
 
 bool needsSoftware(ContextRecord* ctx) {
-  return ctx->misc.renderMode != GL_RENDER || !__glBuffersHWRenderable(ctx) ||
-         ctx->vertexPrograms.ffx.tooLong || texturesRefused(ctx) || programsRefused(ctx) || buffersRefused(ctx);
+  return ctx->misc.renderMode != GL_RENDER || !__glBuffersHWRenderable(ctx) || ctx->vertexPrograms.ffx.tooLong ||
+         texturesRefused(ctx) || programsRefused(ctx) || buffersRefused(ctx);
 }
 
 }  // namespace

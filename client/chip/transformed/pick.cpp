@@ -27,7 +27,7 @@ bool unfilled(const ContextRecord* ctx) {
 
 bool sizesVary(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return runsVertexProgram(ctx) ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE] : ctx->attribs.point.attenuated;
+  return vertexStageProgrammed(ctx) ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE] : ctx->attribs.point.attenuated;
 }
 
 // Two buffers at once, of which the chip reaches only one.
@@ -60,9 +60,7 @@ bool offsetRefused(const ContextRecord* ctx) {
           (drawnAs(GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
 }
 
-bool programmed(const ContextRecord* ctx) {
-  return fragmentStageProgrammed(ctx);
-}
+bool programmed(const ContextRecord* ctx) { return fragmentStageProgrammed(ctx); }
 
 // What fragments take of vertices beside colours and coordinates has no place in transformed ones.
 bool varyingsRefused(const ContextRecord* ctx) {
@@ -93,7 +91,7 @@ void takeOver(ContextRecord* ctx) {
 
 bool secondaryWanted(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool lit = enabled[ENABLE_LIGHTING] && !runsVertexProgram(ctx);
+  const bool lit = enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
   return lit ? ctx->attribs.lighting.separateSpecular
              : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
                    enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
@@ -105,7 +103,7 @@ bool fogWanted(const ContextRecord* ctx) {
 
 bool twoSided(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (runsVertexProgram(ctx)) return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  if (vertexStageProgrammed(ctx)) return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
   return enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide;
 }
 
@@ -118,7 +116,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx))
+  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
 }
@@ -129,7 +127,7 @@ void pickForm(ContextRecord* ctx) {
   std::uint32_t form = secondaryWanted(ctx) ? LOAD_SECONDARY : 0u;
   if (sizesVary(ctx)) {
     form |= LOAD_POINT_SIZE;
-    if (!runsVertexProgram(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
+    if (!vertexStageProgrammed(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
   }
   if (fogWanted(ctx)) form |= LOAD_FOG | LOAD_SECONDARY;
   if (twoSided(ctx)) {

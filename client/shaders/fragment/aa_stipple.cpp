@@ -13,6 +13,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -280,13 +281,7 @@ TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
 
 extern "C" {
 
-int __TavikIsVariablePointSize(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.vertexShader) return enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
-  if (!enabled[ENABLE_VERTEX_PROGRAMMABLE]) return ctx->attribs.point.attenuated;
-  return enabled[ENABLE_VERTEX_PROGRAM] ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE]
-                                        : ctx->vertexPrograms.shaderWritesPointSize;
-}
+int __TavikIsVariablePointSize(ContextRecord* ctx) { return pointSizesVary(ctx); }
 
 int __TavikAAStippleValidate(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;

@@ -4,6 +4,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -53,6 +54,6 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
   __TavikLoadDerivedConstants(ctx);
   ILVirtualMachine* machine = ctx->soft.il.fragment;
   const ILTokenStream& stream = shader->owner->stream;
-  if (machine && machine->tokens != stream.tokens && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE])
+  if (machine && machine->tokens != stream.tokens && !fragmentStageProgrammed(ctx))
     __glBindILProgram(machine, stream.program());
 }

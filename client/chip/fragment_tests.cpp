@@ -3,6 +3,7 @@
 #include <bit>
 #include <cmath>
 
+#include "client/chip/coverage.h"
 #include "client/chip/pixel_state.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
@@ -210,12 +211,7 @@ void __TavikUpdateEarlyZState(ContextRecord* ctx) {
   bool early = chip.options.earlyDepth && (chip.flags & CHIP_FERRON || shadow.texEnable);
   const bool leavesTrace = (shadow[REG_DEPTH_CONTROL] & writing) == writing || counting(ctx) || chip.stencilWrites;
   if (leavesTrace) {
-    const bool emulates =
-        !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] &&
-        ((enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampledColor(ctx)) ||
-         (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) ||
-         enabled[ENABLE_POLYGON_STIPPLE]);
-    if (shadow[REG_ALPHA_TEST] & (ALPHA_ENABLE | alphaToMask) || enabled[ENABLE_POINT_SMOOTH] || emulates ||
+    if (shadow[REG_ALPHA_TEST] & (ALPHA_ENABLE | alphaToMask) || coverageOf(ctx).any() ||
         enabled[ENABLE_SAMPLE_COVERAGE] || fragmentProgramKills(ctx))
       early = false;
   }

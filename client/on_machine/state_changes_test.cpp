@@ -55,11 +55,11 @@ void setStipple(GLubyte pattern) {
 }
 
 // Programs write all that any other stage may read: the rest would be undefined.
-#define OTHER_RESULTS                                                                                            \
-  "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n"             \
-  "MOV result.texcoord[2], vertex.texcoord[2];\nMOV result.texcoord[3], vertex.texcoord[3];\n"                   \
-  "MOV result.texcoord[4], vertex.texcoord[4];\nMOV result.texcoord[5], vertex.texcoord[5];\n"                   \
-  "MOV result.texcoord[6], vertex.texcoord[6];\nMOV result.texcoord[7], vertex.texcoord[7];\n"                   \
+#define OTHER_RESULTS                                                                                \
+  "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n" \
+  "MOV result.texcoord[2], vertex.texcoord[2];\nMOV result.texcoord[3], vertex.texcoord[3];\n"       \
+  "MOV result.texcoord[4], vertex.texcoord[4];\nMOV result.texcoord[5], vertex.texcoord[5];\n"       \
+  "MOV result.texcoord[6], vertex.texcoord[6];\nMOV result.texcoord[7], vertex.texcoord[7];\n"       \
   "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
 constexpr const char* vertexTexts[] = {
     "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\nMOV result.pointsize.x, 7;\n"
@@ -81,10 +81,19 @@ struct Change {
   void (*off)(const Objects&);
 };
 
-#define CAPABILITY(name) {#name, [](const Objects&) { glEnable(name); }, [](const Objects&) { glDisable(name); }}
-#define CHANGE(name, on, off) {name, [](const Objects&) { on; }, [](const Objects&) { off; }}
-#define PROGRAM(name) \
-  {"GLSL " #name, [](const Objects& made) { glUseProgramObjectARB(made.name); }, [](const Objects&) { glUseProgramObjectARB(0); }}
+#define CAPABILITY(name)                                                                   \
+  {                                                                                        \
+#name, [](const Objects&) { glEnable(name); }, [](const Objects&) { glDisable(name); } \
+  }
+#define CHANGE(name, on, off)                                     \
+  {                                                               \
+    name, [](const Objects&) { on; }, [](const Objects&) { off; } \
+  }
+#define PROGRAM(name)                                                             \
+  {                                                                               \
+    "GLSL " #name, [](const Objects& made) { glUseProgramObjectARB(made.name); }, \
+        [](const Objects&) { glUseProgramObjectARB(0); }                          \
+  }
 
 const Change changes[] = {
     CAPABILITY(GL_ALPHA_TEST),
@@ -262,7 +271,8 @@ GLhandleARB link(const char* vertex, const char* fragment) {
   for (const auto& [type, text] : {std::pair{GL_VERTEX_SHADER_ARB, vertex}, {GL_FRAGMENT_SHADER_ARB, fragment}}) {
     if (!text) continue;
     const GLhandleARB shader = glCreateShaderObjectARB(type);
-    glShaderSourceARB(shader, 1, &text, nullptr);
+    const char* source = text;
+    glShaderSourceARB(shader, 1, &source, nullptr);
     glCompileShaderARB(shader);
     glAttachObjectARB(program, shader);
   }
@@ -333,7 +343,8 @@ class StateChanges : public testing::Test {
                          "gl_FragColor = mix(texture2D(t, gl_TexCoord[0].xy), gl_Color, factor); }");
     made.vertex = link(
         "uniform float factor; void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color.bgra * factor;"
-        "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor; gl_BackColor = vec4(1.0); gl_PointSize = 6.0;"
+        "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor; gl_BackColor = vec4(1.0); gl_PointSize = "
+        "6.0;"
         "gl_TexCoord[0] = gl_MultiTexCoord0; gl_TexCoord[1] = gl_MultiTexCoord1; gl_FogFragCoord = gl_FogCoord; }",
         nullptr);
     made.both = link(
@@ -342,7 +353,8 @@ class StateChanges : public testing::Test {
         "varying vec4 c; uniform float factor; void main() { gl_FragColor = c * factor + gl_Color * 0.5; }");
     made.whole = link(  // reads every set, so that nothing is left for the driver's own coordinates
         nullptr,
-        "varying vec4 gl_TexCoord[8]; void main() { vec4 sum = gl_Color; for (int i = 0; i < 8; ++i) sum += gl_TexCoord[i] * 0.1;"
+        "varying vec4 gl_TexCoord[8]; void main() { vec4 sum = gl_Color; for (int i = 0; i < 8; ++i) sum += "
+        "gl_TexCoord[i] * 0.1;"
         "gl_FragColor = sum; }");
     for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {
       GLuint name;
@@ -356,8 +368,8 @@ class StateChanges : public testing::Test {
   static void makeVertexShader() {
     glBindVertexShaderEXT(glGenVertexShadersEXT(1));
     const GLuint matrix = glBindParameterEXT(GL_MVP_MATRIX_EXT), place = glBindParameterEXT(GL_CURRENT_VERTEX_EXT),
-                 color = glBindParameterEXT(GL_CURRENT_COLOR), fog = glGenSymbolsEXT(GL_SCALAR_EXT, GL_INVARIANT_EXT,
-                                                                                      GL_FULL_RANGE_EXT, 1);
+                 color = glBindParameterEXT(GL_CURRENT_COLOR),
+                 fog = glGenSymbolsEXT(GL_SCALAR_EXT, GL_INVARIANT_EXT, GL_FULL_RANGE_EXT, 1);
     GLuint coordinates[8];
     for (GLenum unit = 0; unit < 8; ++unit)
       coordinates[unit] = glBindTextureUnitParameterEXT(GL_TEXTURE0 + unit, GL_CURRENT_TEXTURE_COORDS);

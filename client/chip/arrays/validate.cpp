@@ -3,6 +3,7 @@
 #include "client/chip/arrays/validation.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/roads.h"
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
@@ -433,7 +434,6 @@ Result validateOnce(ContextRecord* ctx) {
   constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
   if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
     __TavikValidateMultisample(ctx);
-  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) __TavikAAStippleValidate(ctx);
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;

@@ -33,7 +33,6 @@ void markMaterial(ContextRecord* ctx) {
 
 // Programs take the material from constants of theirs.
 void tellPrograms(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (fragmentStage(ctx) == FragmentStage::arb) {
     markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
     ctx->dirty.stateChanged = 1;

@@ -153,7 +153,7 @@ void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   state.cache.bucketCount = cache.bucketCount;
   state.cache.strongHash = cache.strongHash;
   state.vertexInputs = vertexInputs;
-  state.divideTexCoords = true;
+  state.divideTexCoords = false;  // emulated primitives are interpolated with perspective, as all others
   ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
   ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;
   ffxRouteInputs(ctx);

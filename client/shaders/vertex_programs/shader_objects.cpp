@@ -53,7 +53,6 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
 
 void followCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
-  const EnableFlags& flags = ctx->attribs.enables.flags;
   VertexShaderObject* const program = vertexProgramShader(ctx);
   state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
   std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);

@@ -82,6 +82,9 @@ bool vertexProgramRefused(ContextRecord* ctx) {
 // A size for each vertex goes with points alone, not with the corners of polygons.
 bool cornersRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_POINT) && pointSizesVary(ctx); }
 
+// A program that the chip could run keeps the vertex engine for itself.
+bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }
+
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
 // What fragments take of vertices beside colours and coordinates has no place in them.
@@ -102,14 +105,14 @@ bool offsetRefused(const ContextRecord* ctx) {
 
 Roads chooseRoads(ContextRecord* ctx) {
   if (ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
-      texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx))
+      texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
-  return {.processorTransforms = transforms,
-          .processorDraws =
-              (transforms || ctx->path.softwareTransform) && (varyingsRefused(ctx) || offsetRefused(ctx))};
+  return {
+      .processorTransforms = transforms,
+      .processorDraws = (transforms || ctx->path.softwareTransform) && (varyingsRefused(ctx) || offsetRefused(ctx))};
 }
 
 bool limitsLevels(const TextureObject* texture) {

@@ -134,6 +134,8 @@ GLenum setParameter(ContextRecord* ctx, TextureUnitState& unit, GLenum target, G
   }
   if (target == GL_POINT_SPRITE && pname == GL_COORD_REPLACE) {
     env.coordReplace = value.integer != 0;
+    queueGroup(ctx, DIRTY_POINT);  // points are drawn in another way
+    markProcs(ctx);
     return 0;
   }
   if (target != GL_TEXTURE_ENV) return GL_INVALID_ENUM;

@@ -1,6 +1,7 @@
 // Obeys roads.h where the processor transforms: the chip draws, or the processor as well. And what a vertex has to
 // bring for the chip.
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "client/chip/hook_routines.h"
@@ -109,6 +110,16 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
   return (polygon.frontMode == GL_LINE ? lines : points)[culled];
 }
 
+// The drawers of points and lines from one table, those of polygons from the other: a strip of lines stays one packet,
+// along which its pattern runs on.
+template <class Proc>
+std::array<Proc, primitiveCount> withLines(const Proc (&lines)[primitiveCount],
+                                           const Proc (&polygons)[primitiveCount]) {
+  auto made = std::to_array(polygons);
+  std::copy_n(lines, GL_TRIANGLES, made.begin());
+  return made;
+}
+
 }  // namespace
 
 extern "C" {
@@ -128,19 +139,18 @@ void __TavikPuntSW(ContextRecord* ctx) {
 void __TavikPickBepProcs(ContextRecord* ctx) {
   VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   const bool edges = unfilled(ctx);
-  procs.drawClipped = __glDrawCachedProcs;
-  procs.drawIndexedClipped = __glDrawIndexedProcs;
-  if (edges) {
-    procs.draw = __glDrawNFMCachedProcs;
-    procs.drawIndexed = __glDrawNFMIndexedProcs;
-  } else {
-    procs.draw = ctx->path.softwareRaster ? __glDrawCachedProcs : TavikDrawCachedTable;
-    procs.drawIndexed = ctx->path.softwareRaster ? __glDrawIndexedProcs : TavikDrawIndexedTable;
-  }
+  const bool chipDraws = !ctx->path.softwareRaster;
   // A polygon that is cut has edges to hide too.
-  if (edges) {
-    procs.drawClipped = procs.draw;
-    procs.drawIndexedClipped = procs.drawIndexed;
+  procs.drawClipped = edges ? __glDrawNFMCachedProcs : __glDrawCachedProcs;
+  procs.drawIndexedClipped = edges ? __glDrawNFMIndexedProcs : __glDrawIndexedProcs;
+  if (chipDraws) {
+    static const auto edged = withLines(TavikDrawCachedTable, __glDrawNFMCachedProcs);
+    static const auto edgedIndexed = withLines(TavikDrawIndexedTable, __glDrawNFMIndexedProcs);
+    procs.draw = edges ? edged.data() : TavikDrawCachedTable;
+    procs.drawIndexed = edges ? edgedIndexed.data() : TavikDrawIndexedTable;
+  } else {
+    procs.draw = procs.drawClipped;
+    procs.drawIndexed = procs.drawIndexedClipped;
   }
   if (curvesTriangles(ctx)) {
     procs.draw = procs.drawClipped = __glDrawPNCachedProcs;

@@ -250,9 +250,10 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool sprites = enabled[ENABLE_POINT_SPRITE] && ctx->options.hardwareTransform && !ctx->path.softwareTransform;
+  const std::uint32_t read = sprites ? fragmentTextureSets(ctx) : 0;
   std::uint32_t made = 0, codes = 0;
   for (int unit = 0; unit < sets && sprites && type == GL_POINTS; ++unit) {
-    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !ctx->texture.unit[unit].enabled) continue;
+    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !(read >> unit & 1)) continue;
     made |= 1u << unit;
     codes |= 1u << 2 * unit;
   }

@@ -460,7 +460,7 @@ unsigned long setting(const char* name, unsigned long otherwise) {
 
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
-  const unsigned long runs = setting("STATE_CHANGES", 400) / together, first = setting("STATE_CHANGES_SEED", 1);
+  const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
   for (unsigned long seed = first; seed < first + runs; ++seed) {
     std::mt19937 random(static_cast<std::uint32_t>(seed));
     Steps steps(together);

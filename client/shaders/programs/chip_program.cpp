@@ -19,6 +19,7 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -117,6 +118,7 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
     return;
   }
   ProgramPrivateData& record = *data.fragment;
+  record.shader.owner = &record;
   for (const std::uint32_t token : tokens) ilAppend(record.stream, ctx, token);
   record.options = targetOption(ctx);
   if (program.runs(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;
@@ -306,6 +308,11 @@ bool vertexStageRunsOnChip(const ContextRecord* ctx) {
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
   return data && !data->fragmentResult;
+}
+
+const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && fragmentStage(ctx) == FragmentStage::glsl ? data->fragment : nullptr;
 }
 
 const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx) {

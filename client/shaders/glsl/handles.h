@@ -47,6 +47,7 @@ class TCompiler : public TShHandleBase {
   virtual bool compile(TIntermNode* root) = 0;
   bool linkable() const { return haveValidObjectCode; }
   void setCompilerOptions(const TCompilerOptions& options) { compilerOptions = options; }
+  bool unrollsLoops() const { return compilerOptions.unrollLoops; }
   // Memory for one compile and its result; that of the compile before is gone.
   std::pmr::memory_resource* getNewCompilationAllocator() {
     pool.release();

@@ -35,6 +35,12 @@ std::uint32_t componentsWritten(std::uint32_t modifier);
 // The same source, when the one component that it reads stands in another.
 std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
 
+// The same block for when its test fails.
+constexpr std::uint32_t invertedTest(std::uint32_t token) {
+  constexpr std::uint32_t inverse[] = {IL_EQ, IL_NE, IL_LT, IL_LE, IL_GT, IL_GE};
+  return ilOpcodeToken(IL_IFC, inverse[ilControlOf(token) & 7]);
+}
+
 struct ConstDecl {
   Words values;
   bool used[4] = {};
@@ -52,6 +58,8 @@ struct StageCode {
   std::vector<Row> rows;
   std::int32_t firstConstant = 0;    // behind the uniforms
   std::vector<ConstDecl> constants;  // by register
+  std::int32_t killRegister = -1;    // below 0.0: the fragment is discarded
+  bool unrolls = false;              // loops may become straight code
 
   bool isPlain(const LinkedOperand& o) const {
     return o.isTemporary() && o.address < 0 && rowOf[static_cast<std::size_t>(o.number)] < 0;
@@ -62,10 +70,22 @@ struct StageCode {
     return {IL_REG_TEMP, temporaries++, modifier};
   }
   void append(const Tokens& tokens);  // whose registers are the program's
+  void findRows();                    // that are still addressed
+  void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register
+  bool hasLoops() const;
 };
 
 // Every called function in its caller's place. False: the program is too long.
 bool patchCode(const LinkedStage& stage, StageCode& result);
+// Computes what is known before the program runs, and with it conditions, indices and loops. False: a loop may go on
+// for ever, or becomes too much code; nothing has changed.
+bool evaluate(StageCode& stage);
+// Which elements of uniform arrays the code reads: an index that was computed has been said to mean all of them.
+void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
+// Gives uniforms the places that their used elements leave.
+void moveUniforms(StageCode& stage, SymbolMap& uniforms);
+// Drops what writes registers that nobody reads, and blocks with nothing in them. Only without loops.
+void dropUnneeded(StageCode& stage);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
 void flatten(StageCode& stage);
 // Drops moves that nobody needs.

@@ -90,6 +90,12 @@ void Symbol::useAllElements() {
   for (std::int32_t i = 0; i < type_.count && i < registerLimit; ++i) AddArrayElementUsed(i);
 }
 
+void Symbol::useOnly(const std::vector<std::int32_t>& elements) {
+  elementsUsed_.clear();
+  isUsed_.clear();
+  for (const std::int32_t element : elements) AddArrayElementUsed(element);
+}
+
 Symbol Symbol::element(int index) const {
   Symbol one;
   one.name_ = name_;

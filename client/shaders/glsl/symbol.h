@@ -187,6 +187,7 @@ class Symbol {
   void AddArrayElementUsed(std::int32_t index);
   const std::vector<std::int32_t>& GetArrayElementsUsed() const { return elementsUsed_; }
   void useAllElements();
+  void useOnly(const std::vector<std::int32_t>& elements);
 
   Symbol element(int index) const;  // of an array, or a matrix's column
 

@@ -3,6 +3,7 @@
 
 #include "client/core/gl_zox.h"
 #include "client/shaders/glsl/compiler.h"
+#include "client/shaders/glsl/source_text.h"
 
 using namespace glslang;
 
@@ -55,7 +56,7 @@ SymbolType TZOXCompiler::GetTypeFromTType(const TType& type) {
       StructMembers members;
       for (const TTypeLoc& member : *type.getStruct())
         members.push_back(
-            {member.type->getFieldName().c_str(), GetARBTypeFromTType(*member.type), GetTypeFromTType(*member.type)});
+            {originalNames(member.type->getFieldName().c_str()), GetARBTypeFromTType(*member.type), GetTypeFromTType(*member.type)});
       result.dimension = DIMENSION_STRUCT;
       result.structRegisters = GetStructRegisterUsed(members, members.size());
       result.structPackedRegisters = GetPackedStructRegisterUsed(members, members.size());

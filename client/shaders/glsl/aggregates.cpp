@@ -138,6 +138,7 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
     const Operand value = pop();
     const SymbolType type = typeOf(i);
     if (isSampler(type.dimension)) {
+      if (value.indexSymbol) internalError("indirection on samplers not supported");
       if (type.isArray) value.symbol->useAllElements();
       caller.samplerArguments.push_back(value.symbol);
       continue;

@@ -62,6 +62,16 @@ void TZOXCompiler::addConstant(const TConstUnionArray& values, const SymbolType&
   });
 }
 
+// Several shaders of a stage may do that for the same global.
+void TZOXCompiler::initialize(Symbol& global, const TIntermTyped* value) {
+  global.isInitialized = true;
+  const TIntermConstantUnion* const constant = value->getAsConstantUnion();
+  if (!constant) return;
+  global.initialValue.emplace();
+  for (int i = 0; i < constant->getConstArray().size(); ++i)
+    global.initialValue->push_back(floatOf(constant->getConstArray()[i]));
+}
+
 Symbol* TZOXCompiler::AddFloatConstantDef(const float (&values)[4]) {
   const std::uint32_t number = reserve(currentFunction->floatConstantCount, 1, UNIFORM_MASK);
   defineConstant(IL_REG_CONST, number, std::bit_cast<Words>(values));

@@ -62,6 +62,7 @@ void TZOXLinker::CreateUniformList(const SymbolMap& vertex, const SymbolMap& fra
     const int elements = type.isArray && !used.empty() ? std::min(*std::ranges::max_element(used) + 1, type.count) : 1;
     const std::int32_t each = type.element().GetPackedRegisterUsed();
     std::vector<ShUniformInfo> members = s.uniformInfo;
+    std::erase_if(members, [](const ShUniformInfo& member) { return !member.type; });  // a sampler
     std::ranges::sort(members, lexUniform);
     for (int e = 0; e < elements; ++e) {
       const std::string full = type.isArray ? elementName(name, e) : name;

@@ -111,6 +111,10 @@ bool TZOXLinker::link(std::span<TCompiler* const> compilers) {
     infoSink.info += "Shader wrote to 'gl_FragColor' and 'gl_FragData', only one can be written to.\n";
     return false;
   }
+  if (vertex.present && !vertex.outputs.contains("gl_Position")) {
+    infoSink.info += "The vertex shader does not write gl_Position.\n";
+    return false;
+  }
   fits &= CheckVaryingMatch(vertex.varyings, fragment.varyings, vertex.globals);
   fits &= CheckUniformMatch(vertex.uniforms, fragment.uniforms);
   if (!fits) return false;

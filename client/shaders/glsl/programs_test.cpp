@@ -131,6 +131,9 @@ const Program programs[] = {
     {"void main() { gl_FragColor = vec4(mat3(1.0, 2.0, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0, 9.0)[three - 1], 0.0); }",
      {7, 8, 9, 0}},
     // Structures
+    {"struct S { float a[2]; vec2 b; }; S f(S s) { s.a[1] = 5.0; return s; } void main() { S s; s.a[0] = s.a[1] = one; "
+     "s.b = v.zw; S t = s; t = f(t); gl_FragColor = vec4(t.a[0], t.a[1], float(s == t), t.b.y); }",
+     {1, 5, 0, 4}},
     {"struct S { float a; vec2 b[2]; mat2 m; }; void f(inout S s) { s.b[1].y += 1.0; } void main() { S s; s.a = 5.0; "
      "s.b[0] = v.xy; s.b[1] = v.zw; s.m = m;"
      " f(s); gl_FragColor = vec4(s.a, s.b[1], s.m[1].y); }",

@@ -35,9 +35,18 @@ bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TIn
     const auto [entry, added] = map.try_emplace(symbol->GetName(), *symbol);
     if (added) continue;
     Symbol& known = entry->second;
-    if (!known.GetType().matches(symbol->GetType())) {
+    if (!known.matches(*symbol)) {
       sink.info += "Symbol " + symbol->GetName() + " is defined with at least 2 different types.\n";
       return false;
+    }
+    if (known.isInitialized && symbol->isInitialized &&
+        (!known.initialValue || known.initialValue != symbol->initialValue)) {
+      sink.info += "Symbol " + symbol->GetName() + " is initialized in 2 shaders, and not with the same constant.\n";
+      return false;
+    }
+    if (symbol->isInitialized) {
+      known.isInitialized = true;
+      known.initialValue = symbol->initialValue;
     }
     if (symbol->GetType().count > known.GetType().count) known.SetType(symbol->GetType());
     if (symbol->GetIsArray())
@@ -51,7 +60,7 @@ bool TZOXLinker::CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment) {
   for (auto& [name, v] : vertex) {
     Symbol* const f = find(fragment, name);
     if (!f) continue;
-    if (v.GetType().matches(f->GetType())) {
+    if (v.matches(*f)) {
       adoptLarger(v, *f);
       continue;
     }

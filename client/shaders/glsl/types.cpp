@@ -33,6 +33,7 @@ int GetARBTypeFromTType(const TType& type) {
     int scalar, vector2, matrix2;
   };
   const Row row = type.getBasicType() == EbtFloat  ? Row{GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_MAT2}
+                  : type.getBasicType() == EbtSampler ? Row{}  // no value
                   : type.getBasicType() == EbtBool ? Row{GL_BOOL, GL_BOOL_VEC2, 0}
                                                    : Row{GL_INT, GL_INT_VEC2, 0};
   if (type.isMatrix()) return row.matrix2 + type.getMatrixCols() - 2;

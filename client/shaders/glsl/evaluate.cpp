@@ -92,10 +92,14 @@ class Evaluator {
     bool goesOn = true;  // some path arrives at its end
     int open = 0;        // blocks that hold what such paths still do; the others stand behind them
   };
+  // How paths leave a pass: for the next one, or for good.
+  struct Exit {
+    LinkedOperand taken;  // 1.0 on such a path, else 0.0
+    std::optional<Knowledge> known;
+    bool inThisPass = false;
+  };
   struct Loop {
-    LinkedOperand away;  // above 0.0 on paths that have left the pass, above 1.0 on those that have left the loop
-    std::optional<Knowledge> continued, left;
-    bool leftThisPass = false;
+    Exit next, end;
   };
 
   // ---- Flow ----
@@ -128,7 +132,7 @@ class Evaluator {
           break;
         case IL_BREAK:
         case IL_CONTINUE:
-          leave(i.opcode() == IL_BREAK);
+          leave(i.opcode() == IL_BREAK ? loop_->end : loop_->next);
           result.goesOn = false;
           return result;
         default:
@@ -176,64 +180,64 @@ class Evaluator {
     }
     close(1);
     if (!strays) return;
-    stage_.code.push_back(whileAway(IL_LE, IL_0));
-    ++result.open;
+    for (const Exit* exit : {&loop_->next, &loop_->end}) result.open += unless(*exit);
   }
 
-  void leave(bool wholeLoop) {
-    Loop& from = *loop_;
-    from.leftThisPass |= wholeLoop;
-    std::optional<Knowledge>& met = wholeLoop ? from.left : from.continued;
-    const LinkedOperand value = wholeLoop ? literal({2, 2, 2, 2}) : LinkedOperand{.modifier = ilReplicate(IL_1)};
-    plain({.token = IL_MOV, .destination = from.away, .sources = {value}});
-    if (met)
-      keepCommon(*met, knowledge_);
+  // Opens a block for those who have not left so.
+  int unless(const Exit& exit) {
+    if (!exit.inThisPass) return 0;
+    LinkedOperand taken = exit.taken;
+    taken.modifier = ilReplicate(IL_X);
+    stage_.code.push_back({.token = ilOpcodeToken(IL_IFC, IL_LE),
+                           .sources = {taken, {.modifier = ilReplicate(IL_0)}},
+                           .asksTruth = true});
+    return 1;
+  }
+  void mark(const Exit& exit, ILSelect taken) {
+    plain({.token = IL_MOV, .destination = exit.taken, .sources = {{.modifier = ilReplicate(taken)}}});
+  }
+
+  void leave(Exit& exit) {
+    mark(exit, IL_1);
+    exit.inThisPass = true;
+    if (exit.known)
+      keepCommon(*exit.known, knowledge_);
     else
-      met = copy(knowledge_);
+      exit.known = copy(knowledge_);
   }
 
   void loop(std::size_t first, std::size_t end) {
     Loop current;
-    current.away = stage_.newTemporary(ilWriteMask(1));
+    for (Exit* exit : {&current.next, &current.end}) exit->taken = stage_.newTemporary(ilWriteMask(1));
     Loop* const outer = std::exchange(loop_, &current);
-    const LinkedInstruction stay = {
-        .token = IL_MOV, .destination = current.away, .sources = {{.modifier = ilReplicate(IL_0)}}};
-    plain(stay);
+    mark(current.end, IL_0);
     int open = 0;
     for (bool goesOn = true; goesOn && !tooLong_;) {
-      current.continued.reset();
-      current.leftThisPass = false;
+      current.next.known.reset();
+      current.next.inThisPass = current.end.inThisPass = false;
+      mark(current.next, IL_0);
       const Part pass = part(first, end);
       goesOn = pass.goesOn;
-      if (!current.continued) {
+      if (!current.next.known) {
         open += pass.open;
         continue;
       }
       close(pass.open);
       if (goesOn)
-        keepCommon(knowledge_, *current.continued);
+        keepCommon(knowledge_, *current.next.known);
       else
-        knowledge_ = std::move(*current.continued);
+        knowledge_ = std::move(*current.next.known);
       goesOn = true;
-      if (current.leftThisPass) {
-        stage_.code.push_back(whileAway(IL_LE, IL_1));
-        ++open;
-      }
-      plain(stay);
+      open += unless(current.end);
     }
     close(open);
     loop_ = outer;
-    if (current.left)
-      knowledge_ = std::move(*current.left);
+    if (current.end.known)
+      knowledge_ = std::move(*current.end.known);
     else
       tooLong_ = true;
   }
 
-  LinkedInstruction whileAway(ILRelation relation, std::uint32_t limit) const {
-    LinkedOperand away = loop_->away;
-    away.modifier = ilReplicate(IL_X);
-    return {.token = ilOpcodeToken(IL_IFC, relation), .sources = {away, {.modifier = ilReplicate(limit)}}};
-  }
   void close(int blocks) { stage_.code.insert(stage_.code.end(), static_cast<std::size_t>(blocks), {.token = IL_ENDIF}); }
 
   Knowledge copy(const Knowledge& knowledge) {

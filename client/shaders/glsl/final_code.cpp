@@ -118,7 +118,7 @@ bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, 
     code.append(output);
   }
   if (!evaluate(code)) discardInLoops(code);
-  flatten(code);
+  flatten(code, language);
   return true;
 }
 

@@ -74,8 +74,10 @@ std::uint32_t selectWritten(std::uint32_t modifier) {
 
 class Flattener {
  public:
-  explicit Flattener(StageCode& stage)
-      : stage_(stage), elsewhere_(neededElsewhere(stage)), from_(std::move(stage.code)) {}
+  Flattener(StageCode& stage, ShLanguage language)
+      : stage_(stage),
+        select_(ilOpcodeToken(IL_SELECT, IL_GT | (language == SH_FRAGMENT ? half : 0))),
+        elsewhere_(neededElsewhere(stage)), from_(std::move(stage.code)) {}
 
   void run() {
     stage_.code.clear();
@@ -127,9 +129,18 @@ class Flattener {
     return needed;
   }
 
+  // What a truth is compared with costs nothing when it is 0.0 on one engine, and when it is 0.5 on the other.
+  static constexpr std::uint32_t half = 1 << 6;
+
+  LinkedOperand truthOf(const LinkedInstruction& test) {
+    const std::uint32_t relation = ilControlOf(test.token) & 7;
+    if (test.asksTruth && relation == IL_LE) return combine(IL_SUB, {.modifier = ilReplicate(IL_1)}, test.sources[0]);
+    if (test.asksTruth && relation == IL_GT) return combine(IL_MOV, test.sources[0], {});
+    return combine(ilOpcodeToken(IL_SET, relation), test.sources[0], test.sources[1]);
+  }
+
   void open(const LinkedInstruction& test, const Needs& elsewhere) {
-    const LinkedOperand holds =
-        combine(ilOpcodeToken(IL_SET, ilControlOf(test.token)), test.sources[0], test.sources[1]);
+    const LinkedOperand holds = truthOf(test);
     const LinkedOperand outer =
         blocks_.empty() ? LinkedOperand{.modifier = ilReplicate(IL_1)} : blocks_.back().condition;
     const LinkedOperand condition = blocks_.empty() ? holds : combine(IL_MUL, holds, outer);
@@ -155,12 +166,13 @@ class Flattener {
     LinkedOperand old = to, target = to;
     old.modifier = selectWritten(to.modifier);
     target.modifier &= 0xFF;
-    put({.token = ilOpcodeToken(IL_SELECT, IL_GT),
+    put({.token = select_,
          .destination = target,
          .sources = {blocks_.back().condition, value, old}});
   }
 
   StageCode& stage_;
+  const std::uint32_t select_;
   const std::vector<Needs> elsewhere_;
   const std::vector<LinkedInstruction> from_;
   std::vector<Block> blocks_;
@@ -248,9 +260,9 @@ void dropUnneeded(StageCode& stage) {
   for (const LinkedInstruction& instruction : code) writer.write(instruction);
 }
 
-void flatten(StageCode& stage) {
+void flatten(StageCode& stage, ShLanguage language) {
   const std::size_t needs = needsOf(stage);
-  if (needs && stage.code.size() <= maxFlattened && !stage.hasLoops() && needs <= maxNeeds) Flattener(stage).run();
+  if (needs && stage.code.size() <= maxFlattened && !stage.hasLoops() && needs <= maxNeeds) Flattener(stage, language).run();
 }
 
 }  // namespace glsl

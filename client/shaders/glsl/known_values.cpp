@@ -97,6 +97,16 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
     for (std::size_t s = 0; s < count; ++s)
       read[s] = knownSource(instruction.sources[s], folding != std::end(foldings) && folding->ofW ? 3 : lane, component);
     const auto& [a, b, c] = read;
+    if (opcode == IL_DP4 || opcode == IL_LEN) {
+      double sum = 0;
+      for (unsigned l = 0; l < 4; ++l) {
+        const KnownLane left = knownSource(instruction.sources[0], l, component),
+                        right = knownSource(instruction.sources[opcode == IL_DP4], l, component);
+        if (!left || !right) return std::nullopt;
+        sum += double{*left} * double{*right};
+      }
+      return number(opcode == IL_DP4 ? sum : std::sqrt(sum));
+    }
     if (opcode == IL_SET) return a && b ? KnownLane(holds(ilControlOf(instruction.token), *a, *b)) : std::nullopt;
     if (opcode == IL_SELECT) {
       constexpr double references[8] = {0.0, 0.5, 1.0, -0.5, -1.0};

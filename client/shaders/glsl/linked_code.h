@@ -20,6 +20,7 @@ struct LinkedInstruction {
   std::uint32_t token = 0;
   LinkedOperand destination;
   LinkedOperand sources[3];
+  bool asksTruth = false;  // of a block: what it compares with 0.0 is 0.0 or 1.0
 
   std::uint32_t opcode() const { return ilOpcodeOf(token); }
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
@@ -87,7 +88,7 @@ void moveUniforms(StageCode& stage, SymbolMap& uniforms);
 // Drops what writes registers that nobody reads, and blocks with nothing in them. Only without loops.
 void dropUnneeded(StageCode& stage);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
-void flatten(StageCode& stage);
+void flatten(StageCode& stage, ShLanguage language);
 // Drops moves that nobody needs.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register. Returns how many went.

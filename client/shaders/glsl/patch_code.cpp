@@ -161,7 +161,9 @@ class Patcher {
       for (LinkedOperand& source : linked.read()) patchSource(f, source);
       if (opcode == IL_TEX || opcode == IL_TEXLOD)
         linked.token = (linked.token & 0xFF00FFFF) | (sampler(function, linked.token >> 16 & 0xFF) & 0xFF) << 16;
-      if (!takesTest(linked)) result_.code.push_back(linked);
+      if (takesTest(linked)) continue;
+      linked.asksTruth = opcode == IL_IFC && linked.sources[1].modifier == ilReplicate(IL_0);
+      result_.code.push_back(linked);
     }
   }
 

@@ -264,8 +264,8 @@ struct ShadersOnChip : testing::Test {
     glClearColor(0, 0, 1, 0);
     glClear(GL_COLOR_BUFFER_BIT);
     glColor3f(0.8f, 0.6f, 0.4f);
-    glBegin(GL_QUADS);
-    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+    glBegin(GL_TRIANGLES);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {1, 1}, {0, 1}, {0, 0}}) {
       glNormal3f(0.4f * float(x), 0.2f + 0.3f * float(y), 1);
       glTexCoord2i(x, y);
       glVertex2i(2 * x - 1, 2 * y - 1);

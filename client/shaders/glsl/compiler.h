@@ -88,7 +88,7 @@ class TZOXCompiler : public TCompiler {
   Operand GetConstOperand(int index);
   void initialize(Symbol& global, const glslang::TIntermTyped* value);
   Symbol* AddFloatConstantDef(const float (&values)[4]);
-  void defineConstant(ILRegisterType type, std::uint32_t number, const Words& values);
+  void defineConstant(std::uint32_t number, const Words& values);
 
   // ---- Operators (binary_operators.cpp, unary_operators.cpp) ----
   void TraverseBinaryNode(glslang::TIntermBinary* node);

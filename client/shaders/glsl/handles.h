@@ -15,7 +15,8 @@ class TLinker;
 class TUniformMap;
 
 struct TInfoSink {
-  std::string info, debug;
+  std::string info;
+  std::string debug;  // the interface tells it too; nobody writes it
 };
 
 class TShHandleBase {
@@ -94,6 +95,7 @@ class TLinker : public TShHandleBase {
     excludedAttributes = attributes;
     excludedAttributeCount = count;
   }
+  // Parts of the interface that nobody asks.
   void getAttributeBindings(const void**) const {}
   const void* getUniformBindings() const { return uniformBindings; }
 

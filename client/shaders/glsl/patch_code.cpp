@@ -61,7 +61,7 @@ class Patcher {
  private:
   void patchConstants(std::size_t f) {
     forEachInstruction(stage_.functions[f]->constantCode, [&](const ILInstruction& i) {
-      if (i.dst.type() == IL_REG_CONST) result_.constants.push_back({std::to_array(i.literal)});
+      result_.constants.push_back({std::to_array(i.literal)});
     });
   }
 
@@ -107,9 +107,6 @@ class Patcher {
           source.number += stage_.constantBases[f];
           result_.selectConstants(source);
         }
-        break;
-      case IL_REG_INT:
-        source.number = 0;  // all loops have the same constant
         break;
       case IL_REG_GENERIC:
         source.number = function.varyingIds[at];

@@ -214,7 +214,7 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
   }
-  const std::string steps = "for (int i = 0; i < 5; i++) { if (i > last) break; c.g += 0.1; }";
+  const std::string steps = "for (int i = 0; i <= last; i++) c.g += 0.1;";
   const bool engine = hasVertexEngine();
   for (const bool vertexRefused : {false, true})
     for (const bool fragmentRefused : {false, true}) {
@@ -528,7 +528,8 @@ TEST_F(ShadingLanguage, GivesTheValuesThatGLSays) {
         "abs(sqrt(nothing.x + 4.0) - 2.0) < 0.01", "abs(length(vec3(nothing, 3.0)) - 3.0) < 0.01", "given == true",
         "float(given) < 1.5", "!any(not(all4))", "gl_Fog.color.a > 0.9", "gl_FrontLightProduct[0].diffuse.a > 0.9"}) {
     const std::string source =
-        std::string("uniform vec2 nothing; uniform bool given; uniform bvec4 all4; void main() { gl_FragColor = vec4(") +
+        std::string(
+            "uniform vec2 nothing; uniform bool given; uniform bvec4 all4; void main() { gl_FragColor = vec4(") +
         holds + "); }";
     const GLhandleARB program = link(nullptr, source.c_str());
     glUseProgramObjectARB(program);

@@ -49,8 +49,10 @@ const Source sources[] = {
      false, "Internal compiler error:indirection on samplers not supported\n"},
     // Later versions have other ideas of these.
     {F,
-     "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common partition) "
-     "{ return partition.active + partition.length; } void main() { gl_FragColor = vec4(filter[1] + length(vec2(1.0))); }",
+     "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "
+     "partition) "
+     "{ return partition.active + partition.length; } void main() { gl_FragColor = vec4(filter[1] + "
+     "length(vec2(1.0))); }",
      true, ""},
     {F, "void main() { float filter = 1; }", false,
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},

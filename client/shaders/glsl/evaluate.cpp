@@ -16,9 +16,9 @@ namespace glsl {
 
 namespace {
 
-constexpr std::size_t maxSteps = 100'000;     // after so many a loop may as well be endless
-constexpr std::size_t maxWritten = 16'384;    // before what nobody needs has gone
-constexpr std::size_t maxUnrolled = 2048;     // more than the chip takes, and the processor prefers loops
+constexpr std::size_t maxSteps = 100'000;      // after so many a loop may as well be endless
+constexpr std::size_t maxWritten = 16'384;     // before what nobody needs has gone
+constexpr std::size_t maxUnrolled = 2048;      // more than the chip takes, and the processor prefers loops
 constexpr std::size_t maxCopied = 20'000'000;  // registers, over all branches
 
 struct Known {
@@ -238,7 +238,9 @@ class Evaluator {
       tooLong_ = true;
   }
 
-  void close(int blocks) { stage_.code.insert(stage_.code.end(), static_cast<std::size_t>(blocks), {.token = IL_ENDIF}); }
+  void close(int blocks) {
+    stage_.code.insert(stage_.code.end(), static_cast<std::size_t>(blocks), {.token = IL_ENDIF});
+  }
 
   Knowledge copy(const Knowledge& knowledge) {
     copied_ += knowledge.temporaries.size();
@@ -263,9 +265,9 @@ class Evaluator {
         if (!(written >> c & 1)) continue;
         const KnownLane index = knownSource(i.sources[0], c, component_);
         isKnown &= index.has_value();
-        knowledge_.addresses[c] = index ? std::optional(static_cast<std::int32_t>(std::clamp(
-                                              std::floor(*index), -65536.0f, 65536.0f)))
-                                        : std::nullopt;
+        knowledge_.addresses[c] =
+            index ? std::optional(static_cast<std::int32_t>(std::clamp(std::floor(*index), -65536.0f, 65536.0f)))
+                  : std::nullopt;
       }
       if (!isKnown) stage_.code.push_back(i);
       return;
@@ -278,7 +280,8 @@ class Evaluator {
         values[c] = result[c].value_or(0);
       }
     if (all && written)
-      i = {.token = IL_MOV, .destination = to, .sources = {literal(values)}}, i.destination.modifier = ilWriteMask(written);
+      i = {.token = IL_MOV, .destination = to, .sources = {literal(values)}},
+      i.destination.modifier = ilWriteMask(written);
     else
       simplify(i);
     stage_.code.push_back(i);
@@ -309,7 +312,8 @@ class Evaluator {
       const std::uint32_t read = componentsRead(source.modifier);
       if (!read || read & ~known.lanes) continue;
       std::array<float, 4> values = {};
-      for (unsigned c = 0; c < 4; ++c) values[c] = known.values[known.lanes >> c & 1 ? c : static_cast<unsigned>(std::countr_zero(read))];
+      for (unsigned c = 0; c < 4; ++c)
+        values[c] = known.values[known.lanes >> c & 1 ? c : static_cast<unsigned>(std::countr_zero(read))];
       const std::uint32_t modifier = source.modifier;
       source = literal(values, modifier);
     }
@@ -318,7 +322,8 @@ class Evaluator {
 
   Known& of(std::int32_t temporary) {
     const auto at = static_cast<std::size_t>(temporary);
-    if (at >= knowledge_.temporaries.size()) knowledge_.temporaries.resize(static_cast<std::size_t>(stage_.temporaries));
+    if (at >= knowledge_.temporaries.size())
+      knowledge_.temporaries.resize(static_cast<std::size_t>(stage_.temporaries));
     return knowledge_.temporaries[at];
   }
 
@@ -334,7 +339,9 @@ class Evaluator {
     } else if (operand.type == IL_REG_CONST) {
       const bool isLiteral = stage_.isLiteral(operand);
       first = isLiteral ? stage_.firstConstant : 0;
-      last = (isLiteral ? stage_.firstConstant + static_cast<std::int32_t>(stage_.constants.size()) : stage_.firstConstant) - 1;
+      last = (isLiteral ? stage_.firstConstant + static_cast<std::int32_t>(stage_.constants.size())
+                        : stage_.firstConstant) -
+             1;
     }
     operand.number = std::clamp(operand.number + *offset, first, std::max(first, last));
     operand.address = -1;
@@ -381,9 +388,12 @@ class Evaluator {
     const auto [a, b, c] = std::to_array(i.sources);
     if (i.opcode() == IL_MAD) {
       if (all(0, 0) || all(1, 0)) return become(IL_MOV, c);
-      if (all(0, 1)) become(IL_ADD, b, c);
-      else if (all(1, 1)) become(IL_ADD, a, c);
-      else if (all(2, 0)) become(IL_MUL, a, b);
+      if (all(0, 1))
+        become(IL_ADD, b, c);
+      else if (all(1, 1))
+        become(IL_ADD, a, c);
+      else if (all(2, 0))
+        become(IL_MUL, a, b);
     }
     if (i.opcode() == IL_ADD || i.opcode() == IL_MUL) {
       const float neutral = i.opcode() == IL_MUL;
@@ -407,8 +417,6 @@ class Evaluator {
 
 }  // namespace
 
-bool evaluate(StageCode& stage) {
-  return stage.temporaries <= 0x10000 && Evaluator(stage).run();
-}
+bool evaluate(StageCode& stage) { return stage.temporaries <= 0x10000 && Evaluator(stage).run(); }
 
 }  // namespace glsl

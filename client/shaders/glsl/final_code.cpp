@@ -139,8 +139,7 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& 
   writer.word(language == SH_FRAGMENT ? ilFragmentHeader : ilVertexHeader);
   for (std::size_t i = 0; i < code.constants.size(); ++i)
     writer.define(IL_REG_CONST, code.firstConstant + static_cast<std::int32_t>(i), code.constants[i].values);
-  if (code.hasLoops())
-    writer.define(IL_REG_INT, 0, {loopPasses, 0, 1, 0});
+  if (code.hasLoops()) writer.define(IL_REG_INT, 0, {loopPasses, 0, 1, 0});
   writer.declare(stage.declarations);
   if (!code.rows.empty() && code.temporaries > standingTemporaries)
     writer.instruction({.token = IL_MOV,

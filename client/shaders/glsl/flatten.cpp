@@ -10,7 +10,7 @@ namespace glsl {
 namespace {
 
 constexpr std::size_t maxFlattened = 4096;  // the chip takes no longer program, and the processor prefers blocks
-constexpr std::size_t maxNeeds = 1 << 24;  // registers, over all branches
+constexpr std::size_t maxNeeds = 1 << 24;   // registers, over all branches
 
 // By temporary: the components whose values somebody will read.
 using Needs = std::vector<std::uint8_t>;
@@ -77,7 +77,8 @@ class Flattener {
   Flattener(StageCode& stage, ShLanguage language)
       : stage_(stage),
         select_(ilOpcodeToken(IL_SELECT, IL_GT | (language == SH_FRAGMENT ? half : 0))),
-        elsewhere_(neededElsewhere(stage)), from_(std::move(stage.code)) {}
+        elsewhere_(neededElsewhere(stage)),
+        from_(std::move(stage.code)) {}
 
   void run() {
     stage_.code.clear();
@@ -166,9 +167,7 @@ class Flattener {
     LinkedOperand old = to, target = to;
     old.modifier = selectWritten(to.modifier);
     target.modifier &= 0xFF;
-    put({.token = select_,
-         .destination = target,
-         .sources = {blocks_.back().condition, value, old}});
+    put({.token = select_, .destination = target, .sources = {blocks_.back().condition, value, old}});
   }
 
   StageCode& stage_;
@@ -233,8 +232,8 @@ class BlockWriter {
       const auto writes = [&](const LinkedOperand& tested) {
         return tested.isTemporary() && (i.destination.address >= 0 || i.destination.number == tested.number);
       };
-      return (i.opcode() == IL_ELSE && !depth) ||
-             (i.parts().destinations && i.destination.isTemporary() && (writes(test.sources[0]) || writes(test.sources[1])));
+      return (i.opcode() == IL_ELSE && !depth) || (i.parts().destinations && i.destination.isTemporary() &&
+                                                   (writes(test.sources[0]) || writes(test.sources[1])));
     });
   }
 
@@ -262,7 +261,8 @@ void dropUnneeded(StageCode& stage) {
 
 void flatten(StageCode& stage, ShLanguage language) {
   const std::size_t needs = needsOf(stage);
-  if (needs && stage.code.size() <= maxFlattened && !stage.hasLoops() && needs <= maxNeeds) Flattener(stage, language).run();
+  if (needs && stage.code.size() <= maxFlattened && !stage.hasLoops() && needs <= maxNeeds)
+    Flattener(stage, language).run();
 }
 
 }  // namespace glsl

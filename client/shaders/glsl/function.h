@@ -39,9 +39,8 @@ struct ZOXFunction {
   std::vector<Symbol*> samplerArguments;       // what its calls pass, in the order of the calls
   std::vector<const Symbol*> addressedArrays;  // temporaries that only a run-time index reaches: they stay in a row
 
-  std::int32_t floatConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0,
-               varyingRegisters = 0, globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0,
-               samplerParameterCount = 0;
+  std::int32_t floatConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0, varyingRegisters = 0,
+               globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0, samplerParameterCount = 0;
   std::int32_t argumentRegisters = 0;  // of the call, or of the return, that is being generated
   std::int32_t argumentSpace = 0;      // as many as its own parameters and results may need
   bool usesFragCoord = false;

@@ -16,7 +16,9 @@ struct Folding {
 const Folding foldings[] = {
     {IL_MOV, false, [](double a, double, double) { return a; }},
     {IL_ABS, false, [](double a, double, double) { return std::fabs(a); }},
-    {IL_SGN, false, [](double a, double, double) { return a > 0 ? 1.0 : a == 0 ? 0.0 : -1.0; }},
+    {IL_SGN, false, [](double a, double, double) { return a > 0    ? 1.0
+                                                          : a == 0 ? 0.0
+                                                                   : -1.0; }},
     {IL_CEIL, false, [](double a, double, double) { return std::ceil(a); }},
     {IL_FLR, false, [](double a, double, double) { return std::floor(a); }},
     {IL_FRC, false, [](double a, double, double) { return a - std::floor(a); }},
@@ -95,7 +97,8 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
     KnownLane read[3];
     const std::size_t count = instruction.read().size();
     for (std::size_t s = 0; s < count; ++s)
-      read[s] = knownSource(instruction.sources[s], folding != std::end(foldings) && folding->ofW ? 3 : lane, component);
+      read[s] =
+          knownSource(instruction.sources[s], folding != std::end(foldings) && folding->ofW ? 3 : lane, component);
     const auto& [a, b, c] = read;
     if (opcode == IL_DP4 || opcode == IL_LEN) {
       double sum = 0;
@@ -120,7 +123,8 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
       if (!first || !c) return std::nullopt;
       return a && b ? number(double{*a} * double{*b} + double{*c}) : c;
     }
-    if (folding == std::end(foldings) || !std::all_of(read, read + count, [](const KnownLane& l) { return l.has_value(); }))
+    if (folding == std::end(foldings) ||
+        !std::all_of(read, read + count, [](const KnownLane& l) { return l.has_value(); }))
       return std::nullopt;
     return number(folding->value(*a, b.value_or(0), c.value_or(0)));
   };

@@ -70,8 +70,8 @@ struct StageCode {
     rowOf.push_back(-1);
     return {IL_REG_TEMP, temporaries++, modifier};
   }
-  void append(const Tokens& tokens);  // whose registers are the program's
-  void findRows();                    // that are still addressed
+  void append(const Tokens& tokens);                   // whose registers are the program's
+  void findRows();                                     // that are still addressed
   void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register
   bool hasLoops() const;
 };

@@ -1,6 +1,6 @@
-#include "client/shaders/glsl/linked_code.h"
-
 #include <algorithm>
+
+#include "client/shaders/glsl/linked_code.h"
 
 namespace glsl {
 

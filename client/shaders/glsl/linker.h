@@ -19,7 +19,7 @@ struct StageCode;
 
 struct LinkedStage {
   bool present = false;
-  bool unrolls = true;          // all its shaders were compiled so
+  bool unrolls = true;                  // all its shaders were compiled so
   std::vector<ZOXFunction*> functions;  // initialisers of globals, the shader attached last first; main; what it calls
   std::size_t globalCount = 0;          // of them: initialisers
   SymbolMap uniforms, samplers, varyings, outputs, globals;

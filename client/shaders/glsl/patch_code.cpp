@@ -60,9 +60,8 @@ class Patcher {
 
  private:
   void patchConstants(std::size_t f) {
-    forEachInstruction(stage_.functions[f]->constantCode, [&](const ILInstruction& i) {
-      result_.constants.push_back({std::to_array(i.literal)});
-    });
+    forEachInstruction(stage_.functions[f]->constantCode,
+                       [&](const ILInstruction& i) { result_.constants.push_back({std::to_array(i.literal)}); });
   }
 
   void collectRows() {

@@ -206,8 +206,9 @@ class RandomProgram {
 
   std::string make(const char* end) {
     std::string text = "uniform float one, two; uniform int three; uniform vec4 v; float g = two;\n";
-    text += "float f(inout float a, float b, int i) { vec4 u = v * b; float x[5]; x[0] = x[1] = x[2] = x[3] = x[4] = a;\n" +
-            block(2, true) + "return a + u.x; }\n";
+    text +=
+        "float f(inout float a, float b, int i) { vec4 u = v * b; float x[5]; x[0] = x[1] = x[2] = x[3] = x[4] = a;\n" +
+        block(2, true) + "return a + u.x; }\n";
     text +=
         "void main() { float a = one, b = two; int i = three - 1; vec4 u = v; float x[5]; x[0] = a; x[1] = b; x[2] = "
         "x[3] = x[4] = 0.5;\n";
@@ -250,10 +251,10 @@ class RandomProgram {
   // Counts in all ways that people count, and may be left or cut short where the values say so.
   std::string loop(int depth, bool inFunction) {
     const std::string n = "n" + std::to_string(loops_++);
-    const std::string body =
-        "x[int(" + n + ")] = clamp(x[int(" + n + ") + " + std::to_string(pick(2)) + "] + " + value(1) +
-        ", -8.0, 8.0); " + leave(inFunction) + (depth && pick(2) ? loop(depth - 1, inFunction) : block(pick(2), inFunction)) +
-        leave(inFunction);
+    const std::string body = "x[int(" + n + ")] = clamp(x[int(" + n + ") + " + std::to_string(pick(2)) + "] + " +
+                             value(1) + ", -8.0, 8.0); " + leave(inFunction) +
+                             (depth && pick(2) ? loop(depth - 1, inFunction) : block(pick(2), inFunction)) +
+                             leave(inFunction);
     switch (pick(5)) {
       case 0:
         return "for (float " + n + " = 0.0; " + n + " <= 2.0; " + n + " += 1.0) {" + body + "}";

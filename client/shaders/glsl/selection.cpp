@@ -44,13 +44,13 @@ Operand TZOXCompiler::memberSampler(const Operand& structure, std::size_t index)
                                             : "samplers in structures are not supported");
     return operandOn(GetNewTemp(DIMENSION_SCALAR));
   }
-  const std::string name = whole.GetName() + pathTo((*root)->GetType(),
-                                                    static_cast<std::int32_t>(whole.GetILID() - (*root)->GetILID()) +
-                                                        GetStructRegisterUsed(*whole.GetType().structure, index));
+  const std::string name =
+      whole.GetName() + pathTo((*root)->GetType(), static_cast<std::int32_t>(whole.GetILID() - (*root)->GetILID()) +
+                                                       GetStructRegisterUsed(*whole.GetType().structure, index));
   const auto known = std::ranges::find(function.samplers, name, &Symbol::GetName);
   if (known != function.samplers.end()) return operandOn(*known);
-  return operandOn(function.samplers.emplace_back(newSymbol(
-      FREQ_UNIFORM, type, reserve(function.samplerCount, type.GetRegisterUsed(), 128), name)));
+  return operandOn(function.samplers.emplace_back(
+      newSymbol(FREQ_UNIFORM, type, reserve(function.samplerCount, type.GetRegisterUsed(), 128), name)));
 }
 
 Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {

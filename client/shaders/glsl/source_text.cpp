@@ -13,8 +13,8 @@ constexpr std::size_t harmless = 2000;  // characters: too few for any trouble w
 
 constexpr std::string_view offeredExtensions[] = {"GL_ARB_texture_rectangle"};
 // Later versions reserve them.
-constexpr std::string_view ordinaryNames[] = {"active", "case",      "common",           "filter",
-                                              "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
+constexpr std::string_view ordinaryNames[] = {
+    "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
 // What such names end with while the front end works.
 constexpr std::string_view disguise = "_zox110";
 

@@ -1,5 +1,5 @@
-// Uniforms after the code has been looked at: an array whose indices turned out to be known takes no more registers than
-// its last used element needs.
+// Uniforms after the code has been looked at: an array whose indices turned out to be known takes no more registers
+// than its last used element needs.
 #include <algorithm>
 #include <utility>
 

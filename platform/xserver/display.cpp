@@ -77,11 +77,11 @@ void takeScreen() {
 
 HostScreen* display() { return host ? host->screens[0].get() : nullptr; }
 
-void startDisplay(int width, int height, const std::string& capabilities) {
+void startDisplay(int width, int height, const DriverOptions& options) {
   constexpr int characterWidth = 8;  // in which display controllers count
   width = (width + characterWidth - 1) / characterWidth * characterWidth;
   HostSetup setup;
-  setup.options = {{"Capabilities", capabilities}};
+  setup.options = options;
   setup.modes = {std::to_string(width) + "x" + std::to_string(height)};
   host = new DriverHost(setup);
   host->clients = &clients;

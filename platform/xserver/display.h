@@ -6,8 +6,9 @@
 namespace xserver {
 
 // Has the driver find the card, set a mode of this size and put the server's screen into its memory. Throws
-// std::runtime_error. `capabilities` is the driver's option of that name.
-void startDisplay(int width, int height, const std::string& capabilities = "0");
+// std::runtime_error. The options are the driver's, as a configuration file would name them.
+using DriverOptions = std::vector<std::pair<std::string, std::string>>;
+void startDisplay(int width, int height, const DriverOptions& options = {});
 void stopDisplay();
 HostScreen* display();  // null: the screen lies in plain memory
 

@@ -58,10 +58,12 @@ XMode modeOf(const TalmaTiming& t) {
 constexpr struct {
   std::uint32_t reg;
   std::uint32_t MolenScreenPrivate::*saved;
-} desktopRegisters[] = {
-    {regPitch, &MolenScreenPrivate::TalmaSavedPitch},        {regOffset, &MolenScreenPrivate::TalmaSavedOffset},
-    {regRightOffset, &MolenScreenPrivate::TalmaSavedOffsetRight}, {regLayout, &MolenScreenPrivate::TalmaSavedOffsetCntl},
-    {regHBorder, &MolenScreenPrivate::TalmaSavedHBorder},    {regVBorder, &MolenScreenPrivate::TalmaSavedVBorder}};
+} desktopRegisters[] = {{regPitch, &MolenScreenPrivate::TalmaSavedPitch},
+                        {regOffset, &MolenScreenPrivate::TalmaSavedOffset},
+                        {regRightOffset, &MolenScreenPrivate::TalmaSavedOffsetRight},
+                        {regLayout, &MolenScreenPrivate::TalmaSavedOffsetCntl},
+                        {regHBorder, &MolenScreenPrivate::TalmaSavedHBorder},
+                        {regVBorder, &MolenScreenPrivate::TalmaSavedVBorder}};
 
 // Later frames find the client's own values there.
 void saveDesktop(XScreen* screen) {

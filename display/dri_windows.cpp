@@ -119,8 +119,9 @@ int TARNEX_DRIValidateTree(XWindow* parent, XWindow* child, int kind) {
   // A client holds this lock for a moment only. One that was stopped with it loses it.
   constexpr std::uint32_t clientPatience = 10'000;  // milliseconds
   std::uint32_t* word = &record->pSAREA->drawableLock;
-  if (!waitUntil(running->index, "a client that reads its clips", [&] { return exchangeWord(word, 0, record->lockID); },
-                 clientPatience))
+  if (!waitUntil(
+          running->index, "a client that reads its clips", [&] { return exchangeWord(word, 0, record->lockID); },
+          clientPatience))
     __atomic_store_n(word, record->lockID, __ATOMIC_SEQ_CST);
   DRILock(locked, X_DRI_LOCK_QUIESCENT | X_DRI_LOCK_FLUSH_ALL);
   if (!record->driSavedValidateTree) return 1;

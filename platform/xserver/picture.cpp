@@ -6,7 +6,6 @@
 #include <string.h>
 #include <unistd.h>
 
-#include "platform/chip/scan_out.h"
 #include "platform/kernel/bus.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
@@ -53,7 +52,7 @@ Image photograph() {
   static const size_t size = registers.read(regMemorySize);
   static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size},
                                    false);
-  chip::ScreenPicture shown = chip::scanOut(registers, memory, 0);
+  chip::ScreenPicture shown = displayOutput(registers, memory, readDisplayTables(), 0);
   if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
   Image image(int(shown.width), int(shown.height));
   image.pixels = std::move(shown.pixels);

@@ -115,6 +115,7 @@ void closeClient(Client& client) {
   rescueSaveSet(client);
   forgetInterests(client);
   releaseDirectRendering(client);
+  forgetScreenWatcher(client);
   if (client.closeDown == DestroyAll)
     freeClientResources(client.index);
   else

@@ -2,12 +2,15 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/driver_host/driver_regions.h"
+#include "platform/mainboard/timings.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
@@ -83,6 +86,11 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   HostSetup setup;
   setup.options = options;
   setup.modes = {std::to_string(width) + "x" + std::to_string(height)};
+  // What a monitor can also show, for programs that want another size.
+  for (const DisplayTiming& timing : standardTimings)
+    if (timing.horizontal[0] <= width && timing.vertical[0] <= height &&
+        std::find(setup.modes.begin(), setup.modes.end(), timing.name) == setup.modes.end())
+      setup.modes.insert(setup.modes.begin() + 1, timing.name);
   host = new DriverHost(setup);
   host->clients = &clients;
   host->firstVisualId = firstVisualId;
@@ -144,6 +152,7 @@ void showPointer(const Cursor* cursor, int x, int y) {
   static std::vector<uint8_t> loaded;
   static bool shown = false;
   const XCursorLayer* layer = host ? display()->cursor : nullptr;
+  followPointer(x, y);
   if (!layer || away || !layer->UseHWCursor(&runningScreen(), nullptr)) return;
   if (!cursor) {
     if (std::exchange(shown, false)) layer->HideCursor(&driverScreen());
@@ -159,7 +168,8 @@ void showPointer(const Cursor* cursor, int x, int y) {
     loaded = std::move(image);
   }
   layer->SetCursorColors(&driverScreen(), int(cursor->background), int(cursor->foreground));
-  layer->SetCursorPosition(&driverScreen(), x - cursor->hotX, y - cursor->hotY);
+  layer->SetCursorPosition(&driverScreen(), x - cursor->hotX - driverScreen().frameX0,
+                           y - cursor->hotY - driverScreen().frameY0);
   if (!std::exchange(shown, true)) layer->ShowCursor(&driverScreen());
 }
 

@@ -9,7 +9,9 @@
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
+#include "platform/xserver/modes.h"
 #include "platform/xserver/script.h"
 #include "platform/xserver/windows.h"
 
@@ -85,7 +87,11 @@ int main(int count, char** arguments) {
   makeRoot();
   addBigRequests();
   addGlx();
+  startModes();
+  startIdleTimers();
   addScreenSizes();
+  addPowerSaving();
+  addVideoModes();
   if (device) {
     addDirectRendering();
     addDriverExtensions();

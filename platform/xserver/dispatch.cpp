@@ -8,6 +8,7 @@
 #include "platform/xserver/input.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/selections.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
 
@@ -116,6 +117,7 @@ void closeClient(Client& client) {
   forgetInterests(client);
   releaseDirectRendering(client);
   forgetScreenWatcher(client);
+  releaseVideoPorts(client);
   if (client.closeDown == DestroyAll)
     freeClientResources(client.index);
   else

@@ -13,6 +13,7 @@
 #include "platform/xserver/input.h"
 #include "platform/xserver/modes.h"
 #include "platform/xserver/script.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
 
 using namespace xserver;
@@ -92,6 +93,7 @@ int main(int count, char** arguments) {
   addScreenSizes();
   addPowerSaving();
   addVideoModes();
+  addVideo();
   if (device) {
     addDirectRendering();
     addDriverExtensions();

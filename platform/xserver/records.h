@@ -51,6 +51,7 @@ struct Visual {
   int depth;
   uint32_t red, green, blue;  // masks
   int bitsPerColour;
+  int visualClass = TrueColor;
 };
 
 struct Colormap {

@@ -6,6 +6,7 @@
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
 
 namespace xserver {
@@ -153,6 +154,7 @@ void refreshScreen() {
     for (Change& change : changes) {
       std::swap(change.window->place, change.next);  // `next` is the former place from here on
       renewStamp(*change.window);
+      noteVideoWindow(*change.window);
     }
     endClipChange();
     std::reverse(changes.begin(), changes.end());  // parents first

@@ -3,6 +3,7 @@
 #include <X11/extensions/xf86vmproto.h>
 
 #include <algorithm>
+#include <array>
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/extensions.h"
@@ -28,13 +29,17 @@ void describe(const XMode& mode, T& wire) {
   wire.flags = mode.Flags & 0xFFFF;
 }
 
+// By its timing: programs drop flags that they do not know.
 const XMode* findMode(const Request& request) {
-  auto& wire = request.as<xXF86VidModeSwitchToModeReq>();
+  const auto timing = [](const xXF86VidModeSwitchToModeReq& wire) {
+    return std::array<uint32_t, 9>{wire.dotclock, wire.hdisplay,   wire.hsyncstart, wire.hsyncend, wire.htotal,
+                                   wire.vdisplay, wire.vsyncstart, wire.vsyncend,   wire.vtotal};
+  };
+  const auto wanted = timing(request.as<xXF86VidModeSwitchToModeReq>());
   for (const XMode* mode : displayModes()) {
-    xXF86VidModeSwitchToModeReq same = wire;
-    describe(*mode, same);
-    same.flags = wire.flags;  // programs drop those that they do not know
-    if (!memcmp(&same, &wire, sizeof(wire))) return mode;
+    xXF86VidModeSwitchToModeReq own{};
+    describe(*mode, own);
+    if (timing(own) == wanted) return mode;
   }
   return nullptr;
 }

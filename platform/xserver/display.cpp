@@ -126,6 +126,17 @@ bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function,
   return true;
 }
 
+bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes) {
+  const XAccel* draw = host ? display()->accel : nullptr;
+  if (!draw || !draw->SetupForSolidLine || away) return false;
+  draw->SetupForSolidLine(&driverScreen(), int(pixel), function, planes);
+  for (const CardLine& line : lines)
+    draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
+                                      line.withoutLast ? X_OMIT_LAST : 0);
+  noteChipDrawing();
+  return true;
+}
+
 bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes) {
   if (!host || away || !copyOnScreen(*display(), target, dx, dy, function, planes)) return false;
   noteChipDrawing();

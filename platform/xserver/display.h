@@ -17,6 +17,11 @@ extern XModuleData standInModule;
 
 // Drawing on the screen with the card's engine. False: the server has to do it itself.
 bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function, uint32_t planes);
+struct CardLine {
+  int x1, y1, x2, y2;
+  bool withoutLast;  // pixel
+};
+bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes);
 bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes);
 
 // What windows show goes along with them, in the picture and in the buffers of their clients.

@@ -12,6 +12,7 @@
 #include "platform/xserver/extensions.h"
 #include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
 
@@ -100,11 +101,13 @@ void startDisplay(int width, int height, const DriverOptions& options) {
   constexpr int show = 1;
   if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
   takeScreen();
+  startPlanes();
   startDirectRendering();
 }
 
 void stopDisplay() {
   if (!host) return;
+  stopPlanes();
   stopDirectRendering();
   delete std::exchange(host, nullptr);
 }
@@ -143,9 +146,15 @@ bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t
   return true;
 }
 
-// The driver sees one window that shows just what moves.
+// The driver sees one window that shows just what moves. On a screen with planes it would look for the layer of each
+// window in its own tree, so the picture is copied without it; what clients keep in buffers of theirs stays behind.
 void moveContents(const Region& target, int dx, int dy) {
   if (!host) return copyPixels(server.screen.surface, target, dx, dy);
+  if (hasPlanes()) {
+    selectLayer(server.screen.surface);
+    if (!copyOnCard(target, dx, dy, GXcopy, ~0u)) copyPixels(server.screen.surface, target, dx, dy);
+    return;
+  }
   XWindow window{.screen = &runningScreen(), .x = dx, .y = dy};
   XRegion source{};
   storeRegion(window.clipList, target);

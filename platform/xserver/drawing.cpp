@@ -74,6 +74,7 @@ bool strokeOnCard(const Target& target, const Path& path) {
   const auto& clip = target.canvas.clip.boxes;
   const bool open = std::any_of(clip.begin(), clip.end(), [&](const Box& box) { return intersect(box, all) == all; });
   const uint32_t every = depthMask(target.canvas.surface.depth);
+  if (open) selectLayer(target.canvas.surface);
   return open && drawLinesOnCard(lines, gc.foreground & every, gc.function,
                                  (gc.planes & every) == every ? ~0u : gc.planes & every);
 }
@@ -139,6 +140,7 @@ void copyArea(const Request& request, const T& wire, const std::function<void(co
   Region copied = intersect(there, to.clip);
   Box area = copied.bounds();
   const bool onScreen = isScreen(from.surface) && isScreen(to.surface);
+  if (onScreen) selectLayer(to.surface);
   if (!area.empty() && !(onScreen && !convert && copyOnCard(copied, dx, dy, gc->function, gc->planes | 0xFF000000))) {
     Image image = readImage(from.surface, {area.x1 - dx, area.y1 - dy, area.x2 - dx, area.y2 - dy});
     if (convert) convert(*gc, image);

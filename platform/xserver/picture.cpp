@@ -11,6 +11,7 @@
 #include "platform/xserver/display.h"
 #include "platform/xserver/hardware.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/planes.h"
 
 namespace xserver {
 namespace {
@@ -60,6 +61,7 @@ Image photograph() {
 }
 
 Image screenNow() {
+  showPlanes();
   waitForChip();
   if (display() && display()->screen.currentMode) return photograph();
   return readImage(server.screen.surface, server.screen.surface.bounds());

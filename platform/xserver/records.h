@@ -59,6 +59,7 @@ struct Colormap {
   static constexpr uint8_t missing = BadColor;
   Id id;
   const Visual* visual;
+  std::shared_ptr<struct NumberedColors> numbered;  // null: a pixel is its colour
 };
 
 struct Cursor {

@@ -171,4 +171,44 @@ TEST(XPrograms, ShowVideo) {
   XFree(image);
 }
 
+// Windows of numbered colours lie above the picture, which goes on under them.
+TEST(XPrograms, DrawIntoOverlayPlanes) {
+  Desktop desktop({"PseudoColorVisuals=on", "BufferTiling=off"});
+  Display* display = desktop.display;
+  XVisualInfo wanted{};
+  wanted.depth = 8;
+  wanted.c_class = PseudoColor;
+  int count = 0;
+  XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask | VisualClassMask, &wanted, &count);
+  ASSERT_GT(count, 0);
+  const Window root = DefaultRootWindow(display);
+  const Colormap colors = XCreateColormap(display, root, visual->visual, AllocNone);
+  XColor red{}, green{};
+  red.red = green.green = 0xFFFF;
+  ASSERT_TRUE(XAllocColor(display, colors, &red) && XAllocColor(display, colors, &green));
+  XSetWindowAttributes attributes{};
+  attributes.colormap = colors;
+  attributes.background_pixel = red.pixel;
+  const Window above = XCreateWindow(display, root, 100, 100, 200, 150, 0, 8, InputOutput, visual->visual,
+                                     CWColormap | CWBackPixel | CWBorderPixel, &attributes);
+  XFree(visual);
+  XMapWindow(display, above);
+  EXPECT_EQ(desktop.picture().pixel(150, 150), 0xFF0000u);  // its background alone
+
+  const GC gc = XCreateGC(display, above, 0, nullptr), below = XCreateGC(display, desktop.window, 0, nullptr);
+  XSetForeground(display, gc, green.pixel);
+  XFillRectangle(display, above, gc, 10, 10, 20, 20);
+  XSetForeground(display, below, 0x3366CC);
+  XFillRectangle(display, desktop.window, below, 0, 0, 400, 300);  // under it too
+  XMoveWindow(display, above, 150, 120);
+  TestPicture shown = desktop.picture();
+  EXPECT_EQ(shown.pixel(165, 135), 0x00FF00u);
+  EXPECT_EQ(shown.pixel(340, 260), 0xFF0000u);
+  EXPECT_EQ(shown.pixel(110, 110), 0x3366CCu);
+  XUnmapWindow(display, above);
+  EXPECT_EQ(desktop.picture().pixel(340, 260), 0x3366CCu);
+  XFreeGC(display, gc);
+  XFreeGC(display, below);
+}
+
 }  // namespace

@@ -200,6 +200,7 @@ void refreshScreen() {
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);
       Region exposed = subtract(window.place.clip, change.kept);
       paintBackground(window, exposed);
+      openToClients(window, exposed);
       sendExposures(window, exposed);
     }
   }

@@ -123,7 +123,7 @@ TEST(XPrograms, MeasureDrawing) {
   Desktop desktop;
   XUnmapWindow(desktop.display, desktop.window);
   XSync(desktop.display, False);
-  desktop.run("x11perf -repeat 1 -time 0 -line100 -seg10 -rect100 -copywinwin100 > /dev/null 2>&1");
+  desktop.run("x11perf -repeat 1 -reps 3 -line100 -seg10 -rect100 -copywinwin100 > /dev/null 2>&1");
   const TestPicture shown = desktop.picture();
   int drawn = 0;
   for (int y = 0; y < 600; ++y)
@@ -209,6 +209,19 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   EXPECT_EQ(desktop.picture().pixel(340, 260), 0x3366CCu);
   XFreeGC(display, gc);
   XFreeGC(display, below);
+}
+
+// On a display without shutter glasses: the left eye's picture, where the desktop lets it through.
+TEST(XPrograms, DrawForBothEyes) {
+  machine::Machine board(
+      {.card = "0x5A41", .moduleOptions = "caps=32", .driverOptions = {"Stereo=on", "StereoSyncEnable=3"}});
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  ASSERT_EQ(board.run({programs + "/mirvo-stereo"}), 0);
+  const std::string file = board.folder() + "/shown.png";
+  ASSERT_TRUE(board.savePicture(file));
+  const TestPicture shown(file);
+  EXPECT_EQ(shown.pixel(150, 150), 0xFF0000u);
+  EXPECT_EQ(shown.pixel(300, 150), 0u);
 }
 
 }  // namespace

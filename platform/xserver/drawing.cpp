@@ -49,28 +49,29 @@ void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes
 }
 
 // Thin lines that nothing cuts are the card's to draw: a long one takes it one step instead of many boxes.
-bool strokeOnCard(const Target& target, const Path& path) {
+bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
   const Gc& gc = *target.gc;
-  const size_t count = path.points.size(), segments = path.closed ? count : count - 1;
-  if (gc.lineWidth || gc.lineStyle != LineSolid || gc.fillStyle != FillSolid || count < 2 ||
-      !isScreen(target.canvas.surface))
+  if (gc.lineWidth || gc.lineStyle != LineSolid || gc.fillStyle != FillSolid || !isScreen(target.canvas.surface))
     return false;
   constexpr int worthwhile = 16;  // pixels a line
   std::vector<CardLine> lines;
   Box all{maximumExtent, maximumExtent, -maximumExtent, -maximumExtent};
   int length = 0;
-  for (size_t i = 0; i < segments; ++i) {
-    const Point &from = path.points[i], &to = path.points[(i + 1) % count];
-    const bool last = i + 1 == segments;
-    CardLine line{target.canvas.x + int(std::lround(from.x)), target.canvas.y + int(std::lround(from.y)),
-                  target.canvas.x + int(std::lround(to.x)), target.canvas.y + int(std::lround(to.y)),
-                  !last || path.closed || gc.capStyle == CapNotLast};
-    length += std::max(std::abs(line.x2 - line.x1), std::abs(line.y2 - line.y1));
-    all = {std::min({all.x1, line.x1, line.x2}), std::min({all.y1, line.y1, line.y2}),
-           std::max({all.x2, line.x1 + 1, line.x2 + 1}), std::max({all.y2, line.y1 + 1, line.y2 + 1})};
-    lines.push_back(line);
+  for (const Path& path : paths) {
+    const size_t count = path.points.size(), segments = path.closed ? count : count - 1;
+    if (count < 2) return false;
+    for (size_t i = 0; i < segments; ++i) {
+      const Point &from = path.points[i], &to = path.points[(i + 1) % count];
+      CardLine line{target.canvas.x + int(std::lround(from.x)), target.canvas.y + int(std::lround(from.y)),
+                    target.canvas.x + int(std::lround(to.x)), target.canvas.y + int(std::lround(to.y)),
+                    i + 1 < segments || path.closed || gc.capStyle == CapNotLast};
+      length += std::max(std::abs(line.x2 - line.x1), std::abs(line.y2 - line.y1));
+      all = {std::min({all.x1, line.x1, line.x2}), std::min({all.y1, line.y1, line.y2}),
+             std::max({all.x2, line.x1 + 1, line.x2 + 1}), std::max({all.y2, line.y1 + 1, line.y2 + 1})};
+      lines.push_back(line);
+    }
   }
-  if (length < worthwhile * int(segments)) return false;
+  if (lines.empty() || length < worthwhile * int(lines.size())) return false;
   const auto& clip = target.canvas.clip.boxes;
   const bool open = std::any_of(clip.begin(), clip.end(), [&](const Box& box) { return intersect(box, all) == all; });
   const uint32_t every = depthMask(target.canvas.surface.depth);
@@ -80,7 +81,7 @@ bool strokeOnCard(const Target& target, const Path& path) {
 }
 
 void stroke(const Target& target, const std::vector<Path>& paths) {
-  if (paths.size() == 1 && strokeOnCard(target, paths[0])) return;
+  if (strokeOnCard(target, paths)) return;
   std::vector<Box> line, gaps;
   for (const Path& path : paths) strokePath(path, *target.gc, target.view(), line, gaps);
   if (!gaps.empty()) {
@@ -205,8 +206,14 @@ void onPolyLine(const Request& request) {
 void onPolySegment(const Request& request) {
   auto& wire = request.as<xPolySegmentReq>();
   Target target(wire);
-  for (const xSegment& row : rowsOf<xSegment>(request, wire))
-    stroke(target, {Path{{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}}});
+  std::vector<Path> paths;
+  for (const xSegment& row : rowsOf<xSegment>(request, wire)) {
+    paths.push_back({{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}});
+    if (!target.gc->lineWidth) continue;
+    stroke(target, paths);  // wide ones overlap, each for itself
+    paths.clear();
+  }
+  if (!paths.empty()) stroke(target, paths);
 }
 
 void onPolyRectangle(const Request& request) {

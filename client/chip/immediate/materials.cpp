@@ -43,8 +43,15 @@ void tellPrograms(ContextRecord* ctx) {
   if (enabled[ENABLE_VERTEX_SHADER] && ctx->chipContext.path.route == ROUTE_INLINE) __TavikTCLVSUpdateCurrentState(ctx);
 }
 
+// For all others these latches are other attributes. When lighting comes on, it gets the whole block.
+bool latchesMaterial(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[ENABLE_LIGHTING] && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE];
+}
+
 // False: the change waits for the next validation, for the chip fetches its vertices.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
+  if (!latchesMaterial(ctx)) return false;
   if (ctx->chipContext.path.route == ROUTE_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
@@ -128,9 +135,8 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
 
 // The whole block, for the fixed-function programs.
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!enabled[ENABLE_LIGHTING] || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
-    if (enabled[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
+  if (!latchesMaterial(ctx)) {
+    if (ctx->attribs.enables.flags[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
     return;
   }
   PacketWriter out(ctx, 36);

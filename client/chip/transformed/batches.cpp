@@ -91,22 +91,24 @@ class Sprite {
   const SoftwareVertex saved_;
 };
 
-void writeVertexFormat(ContextRecord* ctx, std::uint32_t value) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_FORMAT, value);
+// Points have no back, and nobody culls them.
+void writeSpriteState(ContextRecord* ctx, std::uint32_t format, std::uint32_t cull) {
+  if (PacketWriter out(ctx, 4); out) out.reg(REG_CLIP_FORMAT, format).reg(REG_CULL, cull);
 }
 
 void sprites(const Batch& batch) {
   constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
-  const std::uint32_t format = batch.ctx->chipContext.shadow[REG_CLIP_FORMAT];
+  const RegisterShadow& shadow = batch.ctx->chipContext.shadow;
+  const std::uint32_t format = shadow[REG_CLIP_FORMAT], cull = shadow[REG_CULL];
   for (int first = 0; first < batch.count;) {
     const int part = std::min(batch.most() / 4, batch.count - first);
-    writeVertexFormat(batch.ctx, (format & ~scales) | inWindow);
+    writeSpriteState(batch.ctx, (format & ~scales) | inWindow, 0);
     if (!openVertices(batch.ctx, CHIP_QUADS, static_cast<std::uint32_t>(4 * part))) break;
     for (int i = first; i < first + part; ++i) {
       completeVertex(batch.ctx, batch[i], VERTEX_WINDOW);
       Sprite(batch.ctx, batch[i]).load();
     }
-    writeVertexFormat(batch.ctx, format);
+    writeSpriteState(batch.ctx, format, cull);
     first += part;
   }
 }

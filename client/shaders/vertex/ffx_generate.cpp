@@ -80,9 +80,9 @@ void light(FfxProgram* program) {
     const int i = std::countr_zero(lights);
     const bool last = !(lights & (lights - 1));
     const FfxLight& derived = state.lights[i];
-    if (ctx->attribs.lighting.lights[i].eyePosition[3] != 0)
-      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne, derived.ambient,
-                     derived.diffuse, derived.specular);
+    if (ffxLightsLocally(ctx->attribs.lighting.lights[i]))
+      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne,
+                     derived.ambient, derived.diffuse, derived.specular);
     else
       FFX_InfiniteLight(program, i, first, last, derived.ambient, derived.diffuse, derived.specular);
   }
@@ -150,8 +150,8 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (ffxSecondaryRead(ctx)) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does not
-  // name would take the place of the colour.
+  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does
+  // not name would take the place of the colour.
   if (emulation == 2 && ctx->chipContext.path.pointSizeOutput)
     FFX_PointSprite(program, ctx->attribs.point.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);

@@ -7,6 +7,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/timmo/hooks.h"
 
 namespace {
@@ -104,7 +105,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
-  const bool foreign = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  const bool foreign = vertexStageProgrammed(ctx);
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };

@@ -5,6 +5,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -30,17 +31,13 @@ std::uint32_t colorsOf(const ContextRecord* ctx) {
 
 // What the rasteriser gets of texture coordinates: those of the units in use, and sets that carry something else.
 std::uint32_t outputSets(const ContextRecord* ctx) {
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) {
-    std::uint32_t sets = fragmentTextureSets(ctx);
+  std::uint32_t sets = fragmentTextureSets(ctx);
+  if (fragmentStageProgrammed(ctx)) {
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     if (routing.position) sets |= 1u << routing.positionSet;
     return sets;
   }
-  std::uint32_t sets = 0;
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
-  for (int unit = 0; unit < units; unit++)
-    if (ctx->texture.unit[unit].enabled) sets |= 1u << unit;
   const std::uint8_t fog = ctx->vertexPrograms.ffxKey.fogRouting;
   if (fog & FFX_FOG_PER_FRAGMENT) sets |= 1u << (fog & FFX_FOG_SET);
   return sets;

@@ -1,31 +1,16 @@
 #include "client/chip/arrays/vertex_layout.h"
 
-#include <algorithm>
-
 #include "client/chip/arrays/array_streams.h"
 #include "client/core/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
-
-namespace {
-
-std::uint32_t coordinateSets(const ContextRecord* ctx) {
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader)
-    return fragmentTextureSets(ctx);
-  std::uint32_t sets = 0;
-  const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords, maxTextureCoords});
-  for (int unit = 0; unit < units; unit++)
-    if (ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS) sets |= 1u << unit;
-  return sets;
-}
-
-}  // namespace
+#include "client/state/stages.h"
 
 VertexLayout vertexLayout(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const TransformPath& path = ctx->chipContext.path;
   const bool lighting = enabled[ENABLE_LIGHTING];
 
-  std::uint32_t both = INPUT_POSITION | coordinateSets(ctx) * INPUT_TEX_COORDS;
+  std::uint32_t both = INPUT_POSITION | (fragmentTextureSets(ctx) & 0xFF) * INPUT_TEX_COORDS;
   if (lighting || path.pnTessellation || path.normalMap || path.sphereMap || ctx->vertexPrograms.normalNeeded)
     both |= INPUT_NORMAL;
   if (!lighting && ffxSecondaryRead(ctx)) both |= INPUT_SECONDARY;

@@ -10,6 +10,7 @@
 #include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
+#include "client/state/stages.h"
 
 OPTIONAL(__TavikLoadProgram_StubPreTCL)
 OPTIONAL(__TavikTCLConfigureVAP_CNTL)

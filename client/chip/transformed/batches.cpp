@@ -70,7 +70,7 @@ class Sprite {
 
   void load() {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
-    const auto size = static_cast<float>(ctx_->attribs.point.aliasedSize);
+    const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
     vertex_->clip[2] = saved_.window[2] - viewport.centerZ;
     for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
@@ -86,14 +86,22 @@ class Sprite {
   }
 
  private:
+  float size() const {
+    const PointAttribs& point = ctx_->attribs.point;
+    if (!(ctx_->vertex.cache.loaderForm & LOAD_POINT_SIZE)) return static_cast<float>(point.aliasedSize);
+    const float most = std::min(point.sizeMax, static_cast<float>(ctx_->limits.aliasedPointSizeMax));
+    return std::min(std::max(saved_.pointSize, point.sizeMin), most);
+  }
+
   ContextRecord* ctx_;
   SoftwareVertex* vertex_;
   const SoftwareVertex saved_;
 };
 
 // Points have no back, and nobody culls them.
+constexpr std::uint32_t spriteStateDwords = 4;
 void writeSpriteState(ContextRecord* ctx, std::uint32_t format, std::uint32_t cull) {
-  if (PacketWriter out(ctx, 4); out) out.reg(REG_CLIP_FORMAT, format).reg(REG_CULL, cull);
+  if (PacketWriter out(ctx, spriteStateDwords); out) out.reg(REG_CLIP_FORMAT, format).reg(REG_CULL, cull);
 }
 
 void sprites(const Batch& batch) {
@@ -102,6 +110,9 @@ void sprites(const Batch& batch) {
   const std::uint32_t format = shadow[REG_CLIP_FORMAT], cull = shadow[REG_CULL];
   for (int first = 0; first < batch.count;) {
     const int part = std::min(batch.most() / 4, batch.count - first);
+    // A new buffer between the state and the corners would begin with the state of everybody else.
+    const std::uint32_t corners = 4 * static_cast<std::uint32_t>(part) * vertexDwords(batch.ctx);
+    if (!reserve(batch.ctx, spriteStateDwords + packetHeaderDwords + corners)) break;
     writeSpriteState(batch.ctx, (format & ~scales) | inWindow, 0);
     if (!openVertices(batch.ctx, CHIP_QUADS, static_cast<std::uint32_t>(4 * part))) break;
     for (int i = first; i < first + part; ++i) {

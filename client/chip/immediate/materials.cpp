@@ -49,10 +49,10 @@ bool latchesMaterial(const ContextRecord* ctx) {
   return enabled[ENABLE_LIGHTING] && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE];
 }
 
-// False: the change waits for the next validation, for the chip fetches its vertices.
+// False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off: it may come
+// on again before anybody has seen that.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
-  if (!latchesMaterial(ctx)) return false;
-  if (ctx->chipContext.path.route == ROUTE_INLINE) return true;
+  if (latchesMaterial(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
   return false;

@@ -104,30 +104,31 @@ void writeSpriteState(ContextRecord* ctx, std::uint32_t format, std::uint32_t cu
   if (PacketWriter out(ctx, spriteStateDwords); out) out.reg(REG_CLIP_FORMAT, format).reg(REG_CULL, cull);
 }
 
-void sprites(const Batch& batch) {
+// False: there is no room to be had.
+bool writeSprites(ContextRecord* ctx, int count, auto vertexAt) {
   constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
-  const RegisterShadow& shadow = batch.ctx->chipContext.shadow;
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t format = shadow[REG_CLIP_FORMAT], cull = shadow[REG_CULL];
-  for (int first = 0; first < batch.count;) {
-    const int part = std::min(batch.most() / 4, batch.count - first);
-    // A new buffer between the state and the corners would begin with the state of everybody else.
-    const std::uint32_t corners = 4 * static_cast<std::uint32_t>(part) * vertexDwords(batch.ctx);
-    if (!reserve(batch.ctx, spriteStateDwords + packetHeaderDwords + corners)) break;
-    writeSpriteState(batch.ctx, (format & ~scales) | inWindow, 0);
-    if (!openVertices(batch.ctx, CHIP_QUADS, static_cast<std::uint32_t>(4 * part))) break;
-    for (int i = first; i < first + part; ++i) {
-      completeVertex(batch.ctx, batch[i], VERTEX_WINDOW);
-      Sprite(batch.ctx, batch[i]).load();
-    }
-    writeSpriteState(batch.ctx, format, cull);
-    first += part;
+  const auto corners = static_cast<std::uint32_t>(4 * count);
+  // A new buffer between the state and the corners would begin with the state of everybody else.
+  if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
+  writeSpriteState(ctx, (format & ~scales) | inWindow, 0);
+  if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
+  for (int i = 0; i < count; ++i) {
+    completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
+    Sprite(ctx, vertexAt(i)).load();
   }
+  writeSpriteState(ctx, format, cull);
+  return true;
 }
 
 void points(const Batch& batch) {
-  const bool squares = batch.ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !batch.ctx->options.hardwareTransform;
-  if (squares) return sprites(batch);
-  drawRun<CHIP_POINTS, 1, 1, 0>(batch);
+  if (!drawsSprites(batch.ctx)) return drawRun<CHIP_POINTS, 1, 1, 0>(batch);
+  for (int first = 0; first < batch.count;) {
+    const int part = std::min(batch.most() / 4, batch.count - first);
+    if (!writeSprites(batch.ctx, part, [&](int i) { return batch[first + i]; })) return;
+    first += part;
+  }
 }
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
 void lineStrip(const Batch& batch) { drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch); }
@@ -186,6 +187,13 @@ void quadStrip(const Batch& batch) {
 }
 
 }  // namespace
+
+bool drawsSprites(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !ctx->options.hardwareTransform;
+}
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex) {
+  writeSprites(ctx, 1, [vertex](int) { return vertex; });
+}
 
 extern "C" {
 

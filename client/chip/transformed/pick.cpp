@@ -60,9 +60,7 @@ bool offsetRefused(const ContextRecord* ctx) {
           (drawnAs(GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
 }
 
-bool programmed(const ContextRecord* ctx) {
-  return fragmentStageProgrammed(ctx);
-}
+bool programmed(const ContextRecord* ctx) { return fragmentStageProgrammed(ctx); }
 
 // What fragments take of vertices beside colours and coordinates has no place in transformed ones.
 bool varyingsRefused(const ContextRecord* ctx) {

@@ -33,6 +33,7 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
 extern "C" {
 
 void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (drawsSprites(ctx)) return renderSprite(ctx, vertex);
   if (openVertices(ctx, CHIP_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
 }
 

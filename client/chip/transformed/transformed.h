@@ -51,6 +51,10 @@ inline void loadVertex(ContextRecord* ctx, const SoftwareVertex* vertex, const f
   lvp[ctx->vertex.cache.loaderForm](ctx, vertex, colors);
 }
 
+// Points that have to be made quadrangles, and one of them.
+bool drawsSprites(const ContextRecord* ctx);
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex);
+
 // The chip's codes of what is drawn this way.
 enum : std::uint32_t {
   CHIP_POINTS = 1,

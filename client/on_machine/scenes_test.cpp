@@ -176,7 +176,7 @@ unsigned asked(const char* name, unsigned usual) {
 }
 
 TEST_F(Scenes, lookTheSameOnAllRoads) {
-  const unsigned first = asked("SCENE", 1), count = asked("SCENES", 0);
+  const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
   for (unsigned seed = first; seed != first + count; ++seed) {
     const Scene scene = randomScene(seed);
     for (const int road : {CHIP, PROCESSOR_TRANSFORMS})

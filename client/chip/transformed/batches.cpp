@@ -98,27 +98,33 @@ class Sprite {
   const SoftwareVertex saved_;
 };
 
-// Points have no back, and nobody culls them.
-constexpr std::uint32_t spriteStateDwords = 4;
-void writeSpriteState(ContextRecord* ctx, std::uint32_t format, std::uint32_t cull) {
-  if (PacketWriter out(ctx, spriteStateDwords); out) out.reg(REG_CLIP_FORMAT, format).reg(REG_CULL, cull);
+// What makes quadrangles of squares in the window. Points have no back and no outline, nobody culls them, and by their
+// centres the processor has clipped them already.
+constexpr std::uint32_t spriteRegisters[] = {REG_CLIP_FORMAT, REG_CLIP_CONTROL, REG_POLYGON_MODE, REG_CULL};
+constexpr std::uint32_t spriteStateDwords = 2 * std::size(spriteRegisters);
+void writeSpriteState(ContextRecord* ctx, bool sprites) {
+  constexpr std::uint32_t scales = 0x15, inWindow = 0x300, noClipping = 0x1C000;
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t values[] = {(shadow[REG_CLIP_FORMAT] & ~scales) | inWindow, shadow[REG_CLIP_CONTROL] | noClipping,
+                                  0, 0};
+  PacketWriter out(ctx, spriteStateDwords);
+  if (!out) return;
+  for (std::size_t i = 0; i < std::size(spriteRegisters); ++i)
+    out.reg(spriteRegisters[i], sprites ? values[i] : shadow[spriteRegisters[i]]);
 }
 
 // False: there is no room to be had.
 bool writeSprites(ContextRecord* ctx, int count, auto vertexAt) {
-  constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
-  const RegisterShadow& shadow = ctx->chipContext.shadow;
-  const std::uint32_t format = shadow[REG_CLIP_FORMAT], cull = shadow[REG_CULL];
   const auto corners = static_cast<std::uint32_t>(4 * count);
   // A new buffer between the state and the corners would begin with the state of everybody else.
   if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
-  writeSpriteState(ctx, (format & ~scales) | inWindow, 0);
+  writeSpriteState(ctx, true);
   if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
     Sprite(ctx, vertexAt(i)).load();
   }
-  writeSpriteState(ctx, format, cull);
+  writeSpriteState(ctx, false);
   return true;
 }
 

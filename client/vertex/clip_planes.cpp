@@ -4,9 +4,10 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
-  const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM] && ctx->vertexPrograms.shaders;
+  const bool programmed = vertexStage(ctx) == VertexStage::arb && ctx->vertexPrograms.shaders;
   return !programmed || vertexProgramShader(ctx)->positionInvariant ? ctx->attribs.enables.clipPlaneEnables : 0;
 }
 

@@ -42,8 +42,8 @@ int bindTo(const std::string& path) {
   int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
   int error = errno;
   if (result && error == EADDRINUSE) {
-    // A socket that nobody listens at is left over from a server that died.
-    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    // A socket that nobody listens at is left over from a server that died. A server that hangs is not waited for.
+    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
     close(probe);
     if (dead && !unlink(path.c_str())) result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
@@ -131,16 +131,17 @@ void welcome(Client& client) {
   root.nDepths = uint8_t(pixmapFormats().size());
   append(body, root);
   for (const PixmapFormat& format : pixmapFormats()) {
-    bool shown = format.depth == screen.surface.depth;
+    const auto count = std::count_if(visuals().begin(), visuals().end(),
+                                     [&](const Visual& visual) { return visual.depth == format.depth; });
     xDepth depth{};
     depth.depth = uint8_t(format.depth);
-    depth.nVisuals = uint16_t(shown ? visuals().size() : 0);
+    depth.nVisuals = uint16_t(count);
     append(body, depth);
-    if (!shown) continue;
     for (const Visual& visual : visuals()) {
+      if (visual.depth != format.depth) continue;
       xVisualType row{};
       row.visualID = visual.id;
-      row.c_class = TrueColor;
+      row.c_class = uint8_t(visual.visualClass);
       row.bitsPerRGB = uint8_t(visual.bitsPerColour);
       row.colormapEntries = uint16_t(1 << visual.bitsPerColour);
       row.redMask = visual.red;

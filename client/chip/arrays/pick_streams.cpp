@@ -85,8 +85,7 @@ void appendFogCoordinate(ContextRecord* ctx, int input) {
 bool readsFogCoordinate(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
-          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
+         (enabled[ENABLE_FOG_IN_EFFECT] || fragmentsReadFogCoordinate(ctx));
 }
 
 extern "C" {

@@ -9,6 +9,8 @@ bool limitsLevels(const TextureObject* texture);
 bool texturesRefused(ContextRecord* ctx);
 // Is there a fragment program that the chip cannot run, or not on what it draws now?
 bool fragmentStageRefused(ContextRecord* ctx);
+// What a vertex consists of in the present state, from which fixed-function programs are made.
+void deriveVertexInputs(ContextRecord* ctx);
 // Do lines or filled polygons have holes?
 bool stippled(const ContextRecord* ctx);
 

@@ -2,6 +2,7 @@
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/state/counted_samples.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
@@ -75,8 +76,7 @@ template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
   if (ctx->procs.raster[RASTER_COLOR_SUM] && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always there: fog itself decides whether it applies.
-  if (ctx->attribs.hints.fog == GL_NICEST || ctx->glsl.fragmentShader ||
-      ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM])
+  if (ctx->attribs.hints.fog == GL_NICEST || fragmentStageReplaced(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
   else
     writer.add(__glFogSpan, __glFogStippledSpan);

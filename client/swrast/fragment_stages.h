@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 #include "client/texture/texture_procs.h"
 
 // Where the fragments of a span lie: side by side.
@@ -102,9 +103,7 @@ class DepthTest {
       : ctx_(ctx),
         record_(&ctx->entry.buffers.depth),
         span_(ctx->soft.span),
-        replaced_(ctx->fragmentPrograms.softwareShader &&
-                  (ctx->glsl.fragmentShader ? ctx->glsl.writesDepth
-                                            : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH])) {}
+        replaced_(ctx->fragmentPrograms.softwareShader && fragmentProgramWritesDepth(ctx)) {}
 
   std::uint32_t depthOf(int fragment) const {
     return span_.zStart + static_cast<std::uint32_t>(span_.zXStep) * static_cast<std::uint32_t>(fragment);

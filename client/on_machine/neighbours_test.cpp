@@ -42,14 +42,18 @@ struct Neighbour {
   int output = -1;
 };
 
+// After everything that was noted for the end, but before the X library takes its own locks away, which no thread that
+// still calls it survives.
 bool endsSlowly;
 __attribute__((destructor)) void endSlowly() {
-  if (endsSlowly) usleep(100'000);
+  if (!endsSlowly) return;
+  usleep(100'000);
+  _exit(0);
 }
 
 }  // namespace
 
-// The search for leaks stops all threads wherever they are, which the sanitizer itself does not always survive.
+// The search for leaks would stop the threads.
 extern "C" int __lsan_is_turned_off() { return endsSlowly; }
 
 namespace {

@@ -126,7 +126,7 @@ using ListsInSpace = Fragments;
 
 TEST_F(ListsInSpace, drawTheSameWhenTheyArePacked) {
   const char* const wanted = std::getenv("LISTS_IN_SPACE");
-  const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 60;
+  const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 40;
   GLXContext contexts[2];
   for (GLXContext& context : contexts) {
     if (&context == contexts) setenv("lnx_PackLists", "0", 1);

@@ -268,6 +268,7 @@ static void runFullPass(ContextRecord* ctx) {
 extern "C" {
 
 void __glZOXValidate(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
   __glZOXValidateDelayedEnables(ctx);
@@ -317,6 +318,7 @@ void __glZOXValidate(ContextRecord* ctx) {
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
+  if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;

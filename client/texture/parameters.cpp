@@ -3,6 +3,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/environment_key.h"
 #include "client/texture/packed_color.h"
 #include "client/texture/texture_levels.h"
@@ -55,7 +56,7 @@ Outcome setWrap(const Change& change, GLenum& stored, TextureEnumHook hook, GLen
   if (stored == mode) return Outcome::unchanged;
   stored = mode;
   if (hook) hook(change.ctx, change.texture, mode);
-  return Outcome::stored;
+  return Outcome::levels;  // the chip does not wrap every size, and not every border fits it
 }
 
 Outcome setMinFilter(const Change& change, GLenum filter) {
@@ -166,7 +167,7 @@ Outcome setBorder(const Change& change, const float color[4]) {
   change.parameters.borderColorPacked = packColor(color);
   const auto hook = change.ctx->chip.updateBorderColor;
   if (hook) hook(change.ctx, change.texture, change.parameters.borderColorPacked);
-  return Outcome::stored;
+  return Outcome::levels;
 }
 
 // `border` for GL_TEXTURE_BORDER_COLOR, else null; the vector forms alone have it.
@@ -177,6 +178,7 @@ void texParameter(GLenum target, GLenum pname, const Value& value, const float* 
   if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
   const int index = isCubeFace(target) ? noTextureTarget : targetIndexOf(target);
   if (index < 0 || textureTargets[index].proxy) return __glSetError(GL_INVALID_ENUM);
+  const SharedObjects shared(ctx);
   saveForPop(ctx, unit, index);
   TextureObject* texture = ctx->texture.unit[unit].bound[index];
   const Change change{ctx, texture, texture->parameters, isRectangle(index)};

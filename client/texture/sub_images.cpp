@@ -5,6 +5,7 @@
 #include "client/entry/device.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
@@ -76,7 +77,10 @@ void subImage(ContextRecord* ctx, SubImage image) {
 }
 
 void immediate(const SubImage& image) {
-  if (ContextRecord* ctx = contextOutsideBegin()) subImage(ctx, image);
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  subImage(ctx, image);
 }
 
 void listed(ContextRecord* ctx, const SubImage& image) {

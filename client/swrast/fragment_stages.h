@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "client/core/context.h"
+#include "client/swrast/depth_range.h"
 #include "client/texture/texture_procs.h"
 
 // Where the fragments of a span lie: side by side.

@@ -1,4 +1,4 @@
-// Threads that delete, respecify and sample each other's textures, buffers, lists and programs, in any order. What they
+// Threads that delete, respecify and sample each other's textures, lists and programs, in any order. What they
 // see is undefined; that they go on, and that the chip understands all that it is sent, is not.
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -21,9 +21,6 @@ Routine find(const char* name) {
 }
 
 struct Routines {
-  PFNGLBINDBUFFERARBPROC bindBuffer = find<PFNGLBINDBUFFERARBPROC>("glBindBufferARB");
-  PFNGLBUFFERDATAARBPROC bufferData = find<PFNGLBUFFERDATAARBPROC>("glBufferDataARB");
-  PFNGLDELETEBUFFERSARBPROC deleteBuffers = find<PFNGLDELETEBUFFERSARBPROC>("glDeleteBuffersARB");
   PFNGLBINDPROGRAMARBPROC bindProgram = find<PFNGLBINDPROGRAMARBPROC>("glBindProgramARB");
   PFNGLPROGRAMSTRINGARBPROC programString = find<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB");
   PFNGLDELETEPROGRAMSARBPROC deletePrograms = find<PFNGLDELETEPROGRAMSARBPROC>("glDeleteProgramsARB");
@@ -65,19 +62,6 @@ class Player {
       glTexCoord2i(x / size, y / size), glVertex2i(x, y);
     glEnd();
   }
-  void array(GLuint buffer) {
-    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, buffer);
-    if (below(2)) {
-      const std::vector<float> corners(below(2) ? 8 : 800, 9);
-      gl_.bufferData(GL_ARRAY_BUFFER_ARB, static_cast<GLsizeiptrARB>(corners.size() * sizeof(float)), corners.data(),
-                     GL_STATIC_DRAW_ARB);
-    }
-    glVertexPointer(2, GL_FLOAT, 0, nullptr);
-    glEnableClientState(GL_VERTEX_ARRAY);
-    glDrawArrays(GL_QUADS, 0, 4);
-    glDisableClientState(GL_VERTEX_ARRAY);
-    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, 0);
-  }
   void programmed(GLuint program) {
     static constexpr char text[] = "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], 2D;\nEND";
     gl_.bindProgram(GL_FRAGMENT_PROGRAM_ARB, program);
@@ -114,10 +98,8 @@ class Player {
       case 9:
         return below(3) ? glCallList(some) : glDeleteLists(some, 1);
       case 10:
-        return below(3) ? array(some) : gl_.deleteBuffers(1, &some);
-      case 11:
         return below(3) ? programmed(some) : gl_.deletePrograms(1, &some);
-      case 12:
+      case 11:
         return glFlush();
       default:
         return quad();

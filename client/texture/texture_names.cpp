@@ -122,7 +122,6 @@ void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint) {
 
 // Those that other contexts have deleted.
 void __glUnbindDeletedTextures(ContextRecord* ctx) {
-  const SharedObjects shared(ctx);
   ctx->texture.deletedElsewhere = false;
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
     for (int index = 0; index < textureTargetCount; index++) {

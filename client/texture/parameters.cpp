@@ -51,12 +51,20 @@ void tellFilters(const Change& change) {
   if (chip.updateMagFilter) chip.updateMagFilter(change.ctx, change.texture, change.parameters.magFilter);
 }
 
+// The chip does not repeat every size, and not every border fits it: then a change can put another in charge of sampling.
+Outcome sampledOtherwise(const TextureObject* texture) {
+  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+  const bool plain = !base.image || (base.texelBits <= 32 && base.innerWidth == 1 << base.widthLog2 &&
+                                     base.innerHeight == 1 << base.heightLog2 && base.innerDepth == 1 << base.depthLog2);
+  return plain ? Outcome::stored : Outcome::levels;
+}
+
 Outcome setWrap(const Change& change, GLenum& stored, TextureEnumHook hook, GLenum mode) {
   if (!isWrapMode(mode, change.rectangle)) return Outcome::invalidEnum;
   if (stored == mode) return Outcome::unchanged;
   stored = mode;
   if (hook) hook(change.ctx, change.texture, mode);
-  return Outcome::levels;  // the chip does not wrap every size, and not every border fits it
+  return sampledOtherwise(change.texture);
 }
 
 Outcome setMinFilter(const Change& change, GLenum filter) {
@@ -167,7 +175,7 @@ Outcome setBorder(const Change& change, const float color[4]) {
   change.parameters.borderColorPacked = packColor(color);
   const auto hook = change.ctx->chip.updateBorderColor;
   if (hook) hook(change.ctx, change.texture, change.parameters.borderColorPacked);
-  return Outcome::levels;
+  return sampledOtherwise(change.texture);
 }
 
 // `border` for GL_TEXTURE_BORDER_COLOR, else null; the vector forms alone have it.

@@ -104,15 +104,15 @@ void installProgramHooks(const Options& options, ChipHookTable& chip) {
 }
 
 void installPixelHooks(const Options& options, ChipHookTable& chip) {
-  const std::uint8_t slow = __glDevice->pixelOptions;
+  const std::uint32_t device = __glDevice->options;
   const bool hardware = !options.softwareRendering;
   chip.renderBitmap = hardware && !options.softwareBitmaps ? __TavikRenderBitmap : __glRenderBitmap;
   chip.drawBitmap = hardware && !options.softwareBitmaps ? __TavikDrawBitmap : __glDrawBitmap;
   if (!hardware) return;
-  if (options.drawPixels) chip.drawPixels = slow & DEVICE_PIXELS_BY_3D ? __TavikDrawPixels : __TavikFastDrawPixels;
+  if (options.drawPixels) chip.drawPixels = device & DEVICE_NO_STAGING ? __TavikDrawPixels : __TavikFastDrawPixels;
   if (options.readPixels)
     chip.readPixels =
-        __glDevice->lockCapable && !(slow & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;
+        __glDevice->lockCapable && !(device & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;
   if (options.copyPixels) chip.copyPixels = __TavikCopyPixels3D;
   if (options.copyTexSubImage) {
     chip.copyTexSubImage2D = __TavikCopyTexSubImage2D;

@@ -9,7 +9,7 @@
 namespace {
 
 bool hasSamples(const ContextRecord* ctx, const DrawBuf* buffer) {
-  return buffer->multisampled && ctx->entry.draw->multisampled();
+  return buffer->multisampled && windowOf(ctx, buffer).drawable->multisampled();
 }
 
 template <auto replicate>
@@ -92,8 +92,9 @@ extern "C" {
 void* __TavikCalcTiledZStencilAddr(ContextRecord* ctx, DrawBuf* buffer, int x, int y) {
   if (!hasSamples(ctx, buffer)) return __TavikFBAddressMacrotiled(ctx, buffer, x, y);
   x -= int(ctx->entry.originX), y -= int(ctx->entry.originY);
-  if (buffer->mapped) return __FerronFBMemoryMappingAddr(ctx->entry.draw, buffer, x, y);
-  return __TavikGetDepthSample0Addr(ctx->entry.draw, buffer, x, y);
+  GLDrawable* const drawable = windowOf(ctx, buffer).drawable;
+  if (buffer->mapped) return __FerronFBMemoryMappingAddr(drawable, buffer, x, y);
+  return __TavikGetDepthSample0Addr(drawable, buffer, x, y);
 }
 
 void __TavikPickSWDepthFuncs(ContextRecord*, DepthBufferRecord* record, int index) {
@@ -114,11 +115,11 @@ int __TavikDepthStoreALWAYS16(ContextRecord* ctx, DepthBufferRecord* record, int
 }
 
 std::uint32_t __TavikStencilFetch(ContextRecord* ctx, StencilBufferRecord* record, int x, int y) {
-  return isForeignPixel(ctx, x, y) ? 0 : *stencilByte(ctx, record, x, y);
+  return isForeignPixel(windowOf(ctx, record->surface), x, y) ? 0 : *stencilByte(ctx, record, x, y);
 }
 void __TavikStencilStore(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::uint32_t value,
                          int facing) {
-  if (isForeignPixel(ctx, x, y)) return;
+  if (isForeignPixel(drawWindow(ctx), x, y)) return;
   if (DrawBuf* depth = record->surface->partner) depth->stencilUsed = true;
   std::uint8_t* const place = stencilByte(ctx, record, x, y);
   const std::uint32_t mask = ctx->attribs.stencil.writeMask[facing ? 0 : 1];

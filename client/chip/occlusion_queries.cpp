@@ -102,7 +102,7 @@ void __TavikResetOcclusionResults(ContextRecord* ctx, OcclusionRecord& query) {
 }
 
 constexpr std::uint32_t pairRoom = packetHookRoom + 6, mostPairs = 8;
-constexpr std::uint32_t resultRoom = mostPairs * pairRoom + 2;
+constexpr std::uint32_t resultRoom = mostPairs * pairRoom + 4;
 
 // Each pipe writes its count into a block of its own.
 std::uint32_t* __TavikEmitOcclusionResultWrites(ContextRecord* ctx, std::uint32_t* out, const OcclusionRecord& query,
@@ -137,7 +137,8 @@ std::uint32_t* writeRecords(ContextRecord* ctx, std::uint32_t* out) {
     query->carried += drawn;
   }
   drawn = 0;
-  return out;
+  // What comes next need not begin with a reset: a switch of contexts may submit a buffer of its own.
+  return writeRegister(out, REG_PASS_COUNT, 0);
 }
 
 // One record must stay free for the submission.

@@ -5,6 +5,7 @@
 #include "client/chip/packets.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -44,16 +45,6 @@ StreamFormat formatOf(GLenum type, int size) {
 void putHalf(RegisterShadow& shadow, std::uint32_t row, int stream, std::uint32_t value) {
   const std::uint32_t shift = stream & 1 ? 16 : 0;
   shadow.change(row + 4 * (static_cast<std::uint32_t>(stream) / 2), 0xFFFFu << shift, value << shift);
-}
-
-std::uint32_t textureSets(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return fragmentTextureSets(ctx);
-  std::uint32_t sets = 0;
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
-  for (int unit = 0; unit < units; unit++)
-    if (ctx->texture.unit[unit].enabled) sets |= 1u << unit;
-  return sets;
 }
 
 }  // namespace
@@ -132,7 +123,7 @@ void __TavikValidateProgStreamControl(ContextRecord* ctx) {
              enabled[ENABLE_FRAGMENT_READS_SECONDARY]) {
     add(STREAM_LIGHT_COLORS);
   }
-  const std::uint32_t sets = textureSets(ctx);
+  const std::uint32_t sets = fragmentTextureSets(ctx);
   for (int unit = 0; unit < maxTextureCoords; unit++)
     if (sets >> unit & 1) add(STREAM_TEX_COORDS + unit);
   if (readsFogCoordinate(ctx)) {

@@ -44,9 +44,6 @@ struct StreamEntry {
 StreamEntry streamEntry(std::uint32_t input, GLenum type, int size, bool normalised);
 constexpr std::uint16_t lastStream = 1 << 13;  // of a control word
 
-// The texture sets that the fragment program or shader in effect reads, one bit each.
-std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
-
 extern "C" {
 int __TavikVarrayAddPSC(ContextRecord* ctx, int attribute, GLenum type, int size, int normalise);
 int __TavikVarraySetLastPSC(ContextRecord* ctx);

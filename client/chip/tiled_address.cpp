@@ -2,7 +2,7 @@
 
 #include "client/chip/hook_routines.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 
 extern "C" [[gnu::weak]] void* __TavikGetColorSample0Addr(GLDrawable* drawable, DrawBuf* buffer, int x, int y);
 
@@ -101,7 +101,7 @@ std::uint8_t* __FerronFBMemoryMappingAddr(GLDrawable* drawable, DrawBuf* buffer,
 void* __TavikFBAddressMacrotiled(ContextRecord* ctx, DrawBuf* buffer, int x, int y) {
   x -= static_cast<int>(ctx->entry.originX);
   y -= static_cast<int>(ctx->entry.originY);
-  GLDrawable* drawable = ctx->entry.draw;
+  GLDrawable* drawable = windowOf(ctx, buffer).drawable;
   if (buffer->mapped) return __FerronFBMemoryMappingAddr(drawable, buffer, x, y);
   if (buffer->multisampled && drawable->multisampled() && __TavikGetColorSample0Addr)
     return __TavikGetColorSample0Addr(drawable, buffer, x, y);

@@ -80,8 +80,9 @@ int __TavikComputeScissorRect(ContextRecord* ctx) {
   SurfaceRectangle rectangle = {std::max(box.x0 - originX, 0), std::max(box.y0 - originY, 0),
                                 std::min(drawable->width, box.x1 - originX) - 1,
                                 std::min(drawable->height, box.y1 - originY) - 1};
-  // An empty box is no one-pixel box.
-  if (rectangle.x1 < rectangle.x0 || rectangle.y1 < rectangle.y0) rectangle = {8000, 8000, 0, 0};
+  // In an empty box the first corner lies behind the second, and stays there wherever the window moves both: they wrap
+  // at 13 bits.
+  if (rectangle.x1 < rectangle.x0 || rectangle.y1 < rectangle.y0) rectangle = {1, 1, 0, 0};
   return __TavikSetScissorStateFromRect(ctx, drawable, &rectangle);
 }
 

@@ -5,6 +5,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/command_buffer.h"
 #include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/entry/window_size.h"
 #include "client/state/setter.h"
 
@@ -154,7 +155,7 @@ void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
   readThrough(ctx, redirection, ctx->entry.buffers.resolve);
   if (skipResolve) return;
   __glZOXSubmitBM(ctx);
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   const BufferRecords& buffers = ctx->entry.buffers;
   if (redirection.original == &buffers.front || redirection.original == &buffers.frontRight)
     bringFrontUpToDate(drawable);
@@ -167,11 +168,7 @@ void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
 }
 
 int __glTestOwnership(ContextRecord* ctx, int x, int y) {
-  const DrawablePrivate* window = ctx->entry.draw->self;
-  const int screenX = x + window->x - int(ctx->entry.originX), screenY = y + window->y - int(ctx->entry.originY);
-  return std::any_of(window->clips, window->clips + window->clipCount, [=](const ClipRect& clip) {
-    return screenX >= clip.x1 && screenX < clip.x2 && screenY >= clip.y1 && screenY < clip.y2;
-  });
+  return drawWindow(ctx).owns(x, y);
 }
 
 void __glim_SampleCoverageARB(GLclampf value, GLboolean invert) {

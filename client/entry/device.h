@@ -67,8 +67,9 @@ enum DeviceOption : std::uint32_t {
   DEVICE_NO_RECORDING = 0x8000,       // of frames; this one and the next are the driver's own
   DEVICE_KEEPS_REPLAYING = 0x200000,  // also when it does not pay
   DEVICE_HEAPS_IN_AGP = 0x10000,
-  DEVICE_PROCESSOR_ACCUM = 0x60000,
-  DEVICE_NO_STAGING = 0x40000,
+  DEVICE_NO_READ_LOCK = 0x20000,        // the chip writes no pixels into the application's memory
+  DEVICE_NO_STAGING = 0x40000,          // of pixels in memory that all share
+  DEVICE_NO_PROCESSOR_ACCUM = 0x60000,  // either of the two
   DEVICE_LIST_PACKETS = 0x100000,  // display lists keep short primitives as packets, only long ones as vertices
   DEVICE_VERTEX_UNITS_3 = 0x00800000,
   DEVICE_VERTEX_UNITS_2 = 0x22000000,
@@ -87,12 +88,6 @@ enum DeviceOption2 : std::uint32_t {
   DEVICE_SEPARATE_TARGETS = 0x2000,  // no copies of one output into several buffers
   DEVICE_HALF_HIZ_OFFSETS = 0x4000,
   DEVICE_FOUR_PIPES = 0x8000,
-};
-
-// Bits of DeviceRecord::pixelOptions.
-enum DevicePixelOption : std::uint8_t {
-  DEVICE_NO_READ_LOCK = 0x2,
-  DEVICE_PIXELS_BY_3D = 0x4,
 };
 
 struct DeviceRecord {
@@ -120,7 +115,6 @@ struct DeviceRecord {
   std::uint32_t vertexUnitOverride, vertexUnitAltOverride;
   std::uint32_t reserved;
   std::uint8_t vertexUnitAlt;
-  std::uint8_t pixelOptions;  // DevicePixelOption
 
   std::uint8_t lockCapable;  // the chip may write into locked memory of the application
 };

@@ -1,6 +1,5 @@
 #include "client/entry/device_wait.h"
 
-#include <sched.h>
 #include <time.h>
 
 #include <cerrno>
@@ -11,7 +10,7 @@
 bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN || error == -EBUSY; }
 
 void DeviceWait::round() {
-  constexpr unsigned spins = 200, yields = 300, roundsPerQuestion = 64;
+  constexpr unsigned spins = 1000, roundsPerQuestion = 64;
   rounds++;
   if (rounds < spins) {
     __builtin_ia32_pause();
@@ -21,10 +20,7 @@ void DeviceWait::round() {
     const int error = tarnex_FlushCache(fd);
     if (error && !isWorthRepeating(error)) exit(error);
   }
-  if (rounds < yields) {
-    sched_yield();
-  } else {
-    const timespec shortly{0, 50000};
-    nanosleep(&shortly, nullptr);
-  }
+  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once.
+  const timespec shortly{0, 50000};
+  nanosleep(&shortly, nullptr);
 }

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "client/core/context.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/dri_drawables.h"
 #include "client/entry/locks.h"
@@ -164,6 +165,14 @@ int __driUtilBindDrawables(Display* display, int number, unsigned long drawId, u
   }
   tryFullScreen(screen, context, draw);
   return 1;
+}
+
+int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups) {
+  const ProcessLockGuard lock;
+  DRIUtilContext *from = contextOf(source), *to = contextOf(destination);
+  if (!from || !to || from->screen != to->screen) return 0;
+  ContextRecord* const ctx = from->node->context;
+  return ctx->exports.copy(to->node->context, ctx, static_cast<std::uint32_t>(groups));
 }
 
 void __driUtilMessage(const char* format, ...) {

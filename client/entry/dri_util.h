@@ -94,6 +94,8 @@ DRIUtilDrawable* __driUtilNewDrawable(_XDisplay* display, int screen, unsigned l
                                       unsigned long visualId, DriDrawableRecord* record);
 int __driUtilBindDrawables(_XDisplay* display, int screen, unsigned long draw, unsigned long read,
                            GlxContextRecord* context);
+// Neither context's lock may be held. The groups are those of glPushAttrib.
+int __driUtilCopyContext(GlxContextRecord* source, GlxContextRecord* destination, unsigned long groups);
 int __driUtilCollectDrawables(void* drawables);
 void __driUtilUpdateDrawableInfo(_XDisplay* display, int screen, DRIUtilDrawable* drawable);
 [[gnu::format(printf, 1, 2)]] void __driUtilMessage(const char* format, ...);

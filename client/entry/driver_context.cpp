@@ -76,6 +76,8 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   if (!tnxX11SwitchContext(node, read)) return false;
   const BufferRecords buffers = ctx->entry.buffers;
   GLDrawable* const source = ctx->entry.draw;
+  // Only now does the chip know how the depths are compressed; later the processor reads them as they are.
+  if (ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, 0, 0, source->width, source->height);
   ctx->misc.makeCurrentFlags |= CONTEXT_NEW_BUFFERS;
   if (!tnxX11SwitchContext(node, draw)) return false;
   ctx->entry.current = buffers;

@@ -131,6 +131,7 @@ int __glZOXCtxMakeCurrent(ContextRecord* ctx) {
   callOptional(__glUpdateDepthRange, ctx);
   if (first) {
     setUpFirstTime(ctx);
+    __glTakeInheritedState(ctx);
   } else {
     ctx->procs.applyViewport(ctx);
     ctx->procs.applyScissor(ctx);

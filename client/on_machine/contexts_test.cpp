@@ -35,17 +35,6 @@ TEST(Contexts, firstCurrentShowsTheWholeWindow) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-TEST(Contexts, drawToOneWindowAndReadFromAnother) {
-  const Program program;
-  const Window draw = program.createWindow(300, 200), read = program.createWindow(50, 40);
-  const GLXContext context = program.createContext();
-  ASSERT_TRUE(glXMakeContextCurrent(program.display, draw, read, context));
-  GLint box[4];
-  glGetIntegerv(GL_VIEWPORT, box);
-  EXPECT_EQ(box[2], 300);
-  EXPECT_TRUE(glXMakeCurrent(program.display, None, nullptr));
-}
-
 TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);

@@ -26,7 +26,7 @@ int main(int count, char** arguments) {
        {std::tuple{"agp", "0x4E44", "", ""},
         {"express", "0x5B60", "", ""},
         {"integrated", "0x5A41", "",
-         "--gtest_filter=Picture*:Roads*:Contexts*:Stipples*:Fragments*:*VertexPrograms*:*VertexShaders*:"
+         "--gtest_filter=Picture*:Roads*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:*VertexShaders*:"
          "ShadingLanguage*:Operations*"},
         {"workstation", "0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;

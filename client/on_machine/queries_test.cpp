@@ -101,8 +101,10 @@ TEST_F(Queries, GoOnAcrossBuffersAndOtherContexts) {
   beginQuery(GL_SAMPLES_PASSED_ARB, query);
   for (int part = 0; part < 20; ++part) {  // more parts than a query has records
     rectangle(0, 0, 10, 10);
-    glFlush();
-    if (part % 5) continue;
+    if (part % 5) {
+      glFlush();
+      continue;
+    }
     glXMakeCurrent(program.display, elsewhere, other);
     rectangle(-1, -1, 1, 1);
     glXMakeCurrent(program.display, window, mine);

@@ -586,27 +586,25 @@ TEST_F(StateTable, holdsAfterAStorm) {
   }
 }
 
-// The GL library has no call for this: it goes to the driver itself, as the screen's code does.
+// The copy may never have been current before, and nothing need be current meanwhile.
 TEST_F(StateTable, isCopiedGroupByGroup) {
-  using CopyContext = int (*)(void* destination, void* source, GLbitfield mask);
-  const auto copyContext = reinterpret_cast<CopyContext>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), "__glCopyContext"));
-  ASSERT_TRUE(copyContext);
   setAll();
-  void* const source = _glapi_get_context();
-  for (const GLbitfield group : groups) {
-    if (group == GL_MULTISAMPLE_BIT) continue;  // stays with its context
-    const GLXContext copy = program.createContext();
-    makeCurrent(copy);
-    void* const destination = _glapi_get_context();
-    makeCurrent(context);
-    EXPECT_TRUE(copyContext(destination, source, group));
-    makeCurrent(copy);
-    for (const Variable& variable : table) {
-      // The copied GL_COLOR_MATERIAL has taken the copy's own colour over.
-      if (group == GL_ENABLE_BIT && variable.owner == GL_FRONT) continue;
-      expectValue(variable, variable.groups & group ? variable.changed : variable.initial, "in the copy");
+  for (const bool used : {true, false}) {
+    for (const GLbitfield group : groups) {
+      if (group == GL_MULTISAMPLE_BIT) continue;  // stays with its context
+      const GLXContext copy = program.createContext();
+      if (used) makeCurrent(copy);
+      if (used) glXMakeCurrent(program.display, 0, nullptr);
+      if (!used) makeCurrent(context);
+      glXCopyContext(program.display, context, copy, group);
+      makeCurrent(copy);
+      for (const Variable& variable : table) {
+        // The copied GL_COLOR_MATERIAL has taken the copy's own colour over.
+        if (group == GL_ENABLE_BIT && variable.owner == GL_FRONT) continue;
+        expectValue(variable, variable.groups & group ? variable.changed : variable.initial, "in the copy");
+      }
+      makeCurrent(context);
     }
-    makeCurrent(context);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "client/dlist/image_packing.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
+#include "client/pixel/programmed_pixels.h"
 #include "client/pixel/span_procs.h"
 #include "client/pixel/validate_first.h"
 #include "client/state/setter.h"
@@ -86,6 +87,7 @@ void __glRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GL
   if (!ctx->attribs.current.rasterPositionValid) return;
   if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(__glFeedbackBitmap, ctx, &position);
   if (ctx->misc.renderMode == GL_RENDER && image) {
+    const ProgrammedPixels programmed(ctx);
     prepareBuffers(ctx, GL_COLOR_INDEX, {atRasterPosition(ctx, request->width, request->height)});
     drawBits(ctx, *request, image);
   }

@@ -14,6 +14,7 @@
 #include "client/entry/drawable.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
+#include "client/pixel/programmed_pixels.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
 OPTIONAL(__glFeedbackBitmap)
@@ -209,6 +210,7 @@ void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits
 bool isForChip(ContextRecord* ctx, const BitmapRequest& request) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return ctx->options.hardwareTransform && !ctx->path.software() && ctx->chipContext.pixelShader &&
+         !pixelsNeedProgram(ctx) &&
          std::int64_t{request.width} * request.height <= mostPixels && !enabled[ENABLE_POINT_SMOOTH] &&
          !enabled[ENABLE_POINT_SPRITE] && !(enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) &&
          !(enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST) &&

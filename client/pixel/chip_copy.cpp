@@ -8,7 +8,7 @@
 #include "client/core/context.h"
 #include "client/entry/buffer_record.h"
 #include "client/entry/command_buffer.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/chip_surfaces.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/imaging_shader.h"
@@ -48,32 +48,32 @@ bool takesDepths(const ContextRecord* ctx, const DrawBuf* buffer) {
   const DepthAttribs& depth = ctx->attribs.depth;
   return buffer->bitsPerPixel == 32 && !ctx->attribs.colorBuffer.colorMaskBits && enabled[ENABLE_DEPTH_TEST] &&
          depth.func == GL_ALWAYS && depth.depthFlags & DEPTH_WRITES && !enabled[ENABLE_STENCIL_TEST] &&
-         !enabled[ENABLE_ALPHA_TEST] && ctx->entry.read == ctx->entry.draw;
+         !enabled[ENABLE_ALPHA_TEST] && readWindow(ctx).drawable == drawWindow(ctx).drawable;
 }
 
 SurfaceRectangle rectangleFrom(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
-  const GLDrawable* drawable = ctx->entry.read;
-  int x = int(info->readX - ctx->entry.originX), y = int(info->readY - ctx->entry.originY);
-  if (ctx->entry.yInverted) y -= info->height - 1;
-  if (!buffer->windowSized) x += drawable->x, y += drawable->y;
+  const PixelWindow window = readWindow(ctx);
+  int x = int(info->readX) - window.originX, y = int(info->readY) - window.originY;
+  if (window.yInverted) y -= info->height - 1;
+  if (!buffer->windowSized) x += window.drawable->x, y += window.drawable->y;
   return {x, y, x + info->width, y + info->height};
 }
 
 // Turned over when the image is. Without a buffer, in pixels of the drawable.
 SurfaceRectangle __TavikCopyDestRect(const ContextRecord* ctx, const PixelSpanInfo* info, const DrawBuf* buffer) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  int x = (info->colAdd > 0 ? info->startCol : info->startCol - info->columns + 1) - int(ctx->entry.originX);
-  int y = (info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1) - int(ctx->entry.originY);
-  if (buffer && !buffer->windowSized) x += drawable->x, y += drawable->y;
+  const PixelWindow window = drawWindow(ctx);
+  int x = (info->colAdd > 0 ? info->startCol : info->startCol - info->columns + 1) - window.originX;
+  int y = (info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1) - window.originY;
+  if (buffer && !buffer->windowSized) x += window.drawable->x, y += window.drawable->y;
   SurfaceRectangle to{x, y, x + info->columns, y + info->rows};
   if (info->colAdd < 0) std::swap(to.x0, to.x1);
-  if ((info->rowAdd < 0) != ctx->entry.yInverted) std::swap(to.y0, to.y1);
+  if ((info->rowAdd < 0) != readWindow(ctx).yInverted) std::swap(to.y0, to.y1);
   return to;
 }
 
 // The 2D engine is quicker, but knows colours only, and neither turns nor enlarges them.
 bool copyInWindow(ContextRecord* ctx, BltSurface& from, BltSurface& to, std::uint32_t flags) {
-  GLDrawable* drawable = ctx->entry.draw;
+  GLDrawable* drawable = drawWindow(ctx).drawable;
   const SurfaceRectangle &a = from.rectangle, &b = to.rectangle;
   const bool plain = !flags && b.x1 - b.x0 == a.x1 - a.x0 && b.y1 - b.y0 == a.y1 - a.y0;
   BlitRequest request{.source = &from, .destination = &to, .flags = plain ? BLIT_BY_CLIP : BLIT_UPRIGHT | flags};
@@ -112,7 +112,7 @@ int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurfa
     for (DrawBuf* to : targets) {
       if (!to) continue;
       BltSurface destination;
-      tnxX11DrawableBufToBltSurface(ctx->entry.draw, to, &destination, 0);
+      tnxX11DrawableBufToBltSurface(drawWindow(ctx).drawable, to, &destination, 0);
       destination.rectangle = __TavikCopyDestRect(ctx, info, to);
       const bool done = info->spanProcCount ? transferInWindow(ctx, from, destination)
                                             : copyInWindow(ctx, from, destination, depths ? asDepths : 0);
@@ -120,7 +120,9 @@ int __TavikCopyPixelsBlt(ContextRecord* ctx, const PixelSpanInfo* info, BltSurfa
     }
     return 1;
   };
-  if (!info->overlap && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
+  // A filter must find the edge of what is copied, not what lies beside it in the window.
+  const bool alone = info->spanProcCount && __TavikImaging_NeedCopyPixelImmediateSurface(ctx, 0);
+  if (!info->overlap && !alone && (depths || ctx->procs.drawSurfaceCount == 1)) return copyTo(source);
 
   TemporarySurface between(ctx, onCard, info->width, info->height, pixelsOf(source));
   const int done = __TavikCopyToTempSurface(ctx, source, depths ? asWords : 0, between) && copyTo(between.surface);
@@ -145,7 +147,7 @@ int copyAsFragments(ContextRecord* ctx, const PixelSpanInfo* info, BltSurface& s
 extern "C" int __TavikCopyPixels3D(ContextRecord* ctx, PixelSpanInfo* info) {
   pickDrawPixelsStore(ctx);
   const bool depths = info->dst.format == GL_DEPTH_COMPONENT;
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   DrawBuf* from = depths ? drawable->depth : record ? record->surface : nullptr;
   if (!ctx->chip.colorBlt3DSync || (!depths && info->dst.format != GL_RGBA) || !isReachable(from) ||

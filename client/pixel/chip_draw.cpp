@@ -11,7 +11,9 @@
 #include "client/chip/packets.h"
 #include "client/chip/registers.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
+#include "client/entry/vmm_surface.h"
+#include "client/pixel/chip_rectangles.h"
 #include "client/pixel/chip_surfaces.h"
 #include "client/pixel/direct_draw.h"
 #include "client/pixel/imaging_shader.h"
@@ -23,7 +25,7 @@
 namespace {
 
 constexpr int widestTexture = 2048;
-constexpr std::uint32_t stateRoom = 120, shaderRoom = 1200, rectangleRoom = 22;
+constexpr std::uint32_t stateRoom = 120;
 
 // ---- Into the chip's memory ----------------------------------------------------------------------------------------
 
@@ -148,7 +150,7 @@ struct Image {
 
 bool isScreenSized(const ContextRecord* ctx) {
   const DrawBuf* color = ctx->procs.drawSurface[0];
-  return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
+  return !(color && color->windowSized) && !drawWindow(ctx).drawable->chip.privateDrawing[0];
 }
 
 void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths) {
@@ -159,18 +161,6 @@ void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, boo
     values[1][i] = modes.bias[depths ? 4 : i];
   }
   __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, 2, 1);
-}
-
-bool __TavikDPPixelShader(ContextRecord* ctx, bool depths) {
-  ProgramPrivateData* shader = internalShader(ctx, depths ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
-  if (!shader) return false;
-  __TavikDPBasicConstants(ctx, shader, depths);
-  shader->loaded = false;
-  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
-              ctx->chipContext.flags & CHIP_QUISK);
-  __TavikActivateILProgram(ctx, shader);
-  sendPixelShader(ctx, HW_PIXEL_ALL);
-  return true;
 }
 
 void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
@@ -193,27 +183,15 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);
 }
 
-void __TavikDrawTexRect(ContextRecord* ctx, float x0, float y0, float x1, float y1, float z) {
-  PacketWriter out(ctx, rectangleRoom);
-  if (!out) return;
-  constexpr std::uint32_t stripOfFour = 0x40036;
-  out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(stripOfFour);
-  for (int corner = 0; corner < 4; ++corner) {
-    const int right = corner >> 1, far = corner & 1;
-    for (const float value : {right ? x1 : x0, far ? y1 : y0, z, float(right), float(far)})
-      out.word(std::bit_cast<std::uint32_t>(value));
-  }
-}
-
 // A part of the image in the chip's memory, and where it goes.
 struct Part {
   int width, height;
   std::uint32_t pitch, address;
-  float x0, y0, x1, y1;
+  Edges x, y;
 };
 
 bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
-  if (!reserve(ctx, stateRoom + shaderRoom + rectangleRoom) || !__TavikDPPixelShader(ctx, image.isDepth()))
+  if (!reserve(ctx, stateRoom + transferShaderRoom + texRectRoom) || !__TavikDPPixelShader(ctx, image.isDepth()))
     return false;
   PacketWriter out(ctx, stateRoom);
   __TavikDrawPixelsState(ctx, out);
@@ -234,7 +212,7 @@ bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part
 
 bool drawPlain(ContextRecord* ctx, const Image& image, const Part& part) {
   if (!__TavikDrawPixelsTexture(ctx, image, part)) return false;
-  __TavikDrawTexRect(ctx, part.x0, part.y0, part.x1, part.y1, ctx->attribs.current.rasterPosition.window[2]);
+  __TavikDrawTexRect(ctx, part.x, part.y, ctx->attribs.current.rasterPosition.window[2]);
   return true;
 }
 
@@ -247,9 +225,10 @@ bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
   constexpr std::uint32_t flags = IMAGING_SCISSOR | IMAGING_TO_WINDOW;
   if (!__TavikImaging_SetupState(ctx, nullptr, flags | IMAGING_FIRST_PASS, &picture)) return false;
   if (PacketWriter out(ctx, 2); out) out.reg(REG_TEXTURE_OFFSET, part.address);
-  ImagingRectangle rectangle{.x0 = part.x0, .y0 = part.y0, .x1 = part.x1, .y1 = part.y1};
+  ImagingRectangle rectangle{.x0 = part.x.p0, .y0 = part.y.p0, .x1 = part.x.p1, .y1 = part.y.p1};
   rectangle.z = ctx->attribs.current.rasterPosition.window[2];
-  rectangle.s1 = rectangle.t1 = 1;
+  rectangle.s0 = part.x.c0, rectangle.s1 = part.x.c1;
+  rectangle.t0 = part.y.c0, rectangle.t1 = part.y.c1;
   if (rectangle.x1 < rectangle.x0) std::swap(rectangle.x0, rectangle.x1), std::swap(rectangle.s0, rectangle.s1);
   if (rectangle.y1 < rectangle.y0) std::swap(rectangle.y0, rectangle.y1), std::swap(rectangle.t0, rectangle.t1);
   rectangle.columnStep = 1 / float(part.width);
@@ -262,6 +241,7 @@ bool drawImaging(ContextRecord* ctx, const Image& image, const Part& part) {
 // Where the parts of an image go, in pixels of the buffer.
 struct Placement {
   float x, y, zoomX, zoomY;
+  bool left, down;  // where the image grows to, as GL sees it
 
   explicit Placement(const ContextRecord* ctx) {
     const PixelModeAttribs& modes = ctx->attribs.pixel;
@@ -270,9 +250,32 @@ struct Placement {
     y = raster[1] - ctx->entry.originY + (ctx->entry.yInverted ? 0 : ctx->misc.windowEpsilon);
     zoomX = modes.zoomX;
     zoomY = ctx->entry.yInverted ? -modes.zoomY : modes.zoomY;
+    left = modes.zoomX < 0;
+    down = modes.zoomY < 0;
   }
-  float column(int source) const { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; }
-  float row(int source) const { return std::floor(y + zoomY * float(source) + 0.5f); }
+  Edges columns(int first, int count) const {
+    const auto edge = [this](int source) { return std::ceil(x + zoomX * float(source) + 0.5f) - 1; };
+    return withCoordinates({edge(first), edge(first + count)}, x, zoomX, first, count, left);
+  }
+  Edges rows(int first, int count) const {
+    const auto edge = [this](int source) { return std::floor(y + zoomY * float(source) + 0.5f); };
+    return withCoordinates({edge(first), edge(first + count)}, y, zoomY, first, count, down);
+  }
+
+ private:
+  // The edges lie between pixels, so that exactly those are drawn whose centres the image covers. Unless every pixel of
+  // the image covers as many, they are not the picture's own edges. Centres between two texels take the upper or right
+  // one, as GL has it.
+  static Edges withCoordinates(Edges edges, float start, float zoom, int first, int count, bool backwards) {
+    if (std::trunc(zoom) == zoom) return edges;
+    constexpr float nudge = 1.0f / 256;
+    const auto coordinate = [=](float pixel) {
+      return ((pixel - start) / zoom - float(first) + (backwards ? -nudge : nudge)) / float(count);
+    };
+    edges.c0 = coordinate(edges.p0);
+    edges.c1 = coordinate(edges.p1);
+    return edges;
+  }
 };
 
 // Programs that look at neighbours, or take several passes, need all of the picture at once.
@@ -298,10 +301,8 @@ int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging
       if (!part.height || (whole && part.height < image.height)) return 0;
       for (int i = 0; i < part.height; ++i)
         image.copyRow(row + i, column, columns, static_cast<std::uint8_t*>(memory) + std::size_t(i) * pitch);
-      part.x0 = place.column(column);
-      part.x1 = place.column(column + columns);
-      part.y0 = place.row(row);
-      part.y1 = place.row(row + part.height);
+      part.x = place.columns(column, columns);
+      part.y = place.rows(row, part.height);
       if (!(imaging ? drawImaging(ctx, image, part) : drawPlain(ctx, image, part))) return 0;
       if (submit) __glZOXSubmitBM(ctx);
       row += part.height;
@@ -342,6 +343,30 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 
 }  // namespace
 
+bool __TavikDPPixelShader(ContextRecord* ctx, bool depths) {
+  ProgramPrivateData* shader = internalShader(ctx, depths ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
+  if (!shader) return false;
+  __TavikDPBasicConstants(ctx, shader, depths);
+  shader->loaded = false;
+  routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
+              ctx->chipContext.flags & CHIP_QUISK);
+  __TavikActivateILProgram(ctx, shader);
+  sendPixelShader(ctx, HW_PIXEL_ALL);
+  return true;
+}
+
+void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z) {
+  PacketWriter out(ctx, texRectRoom);
+  if (!out) return;
+  constexpr std::uint32_t stripOfFour = 0x40036;
+  out.word(operationHeader(OP_DRAW_IMMEDIATE, 21)).word(stripOfFour);
+  for (int corner = 0; corner < 4; ++corner) {
+    const int right = corner >> 1, far = corner & 1;
+    for (const float value : {right ? x.p1 : x.p0, far ? y.p1 : y.p0, z, right ? x.c1 : x.c0, far ? y.c1 : y.c0})
+      out.word(std::bit_cast<std::uint32_t>(value));
+  }
+}
+
 bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to) {
   static constexpr Colors withAlpha{GL_BGRA, GL_BGRA, 4, 4}, opaque{GL_BGR, GL_BGR, 4, 4};
   if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || !isPlainFragment(ctx) ||
@@ -353,8 +378,12 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool 
                     0,
                     picture.width,
                     picture.height};
-  const Part part{picture.width, picture.height, picture.pitch, picture.chipAddress,
-                  float(to.x0),  float(to.y0),   float(to.x1),  float(to.y1)};
+  const Part part{picture.width,
+                  picture.height,
+                  picture.pitch,
+                  picture.chipAddress,
+                  {float(to.x0), float(to.x1)},
+                  {float(to.y0), float(to.y1)}};
   bool drawn;
   {
     const ShaderKeeper keeper(ctx);
@@ -364,21 +393,102 @@ bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool 
   return drawn;
 }
 
-extern "C" int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
-                                     const void* pixels, std::uint8_t packed) {
-  const PixelStoreModes& unpack = ctx->pixel.unpack;
+namespace {
+
+// Null without an element or a colour: no texture takes such pixels.
+struct Layout {
+  const Elements* element;
+  const Colors* color;
+};
+
+Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, std::uint8_t packed) {
   const bool depths = format == GL_DEPTH_COMPONENT;
-  const Elements* element = depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type);
-  const Colors* color = depths ? &depth : find(colors, &Colors::format, format);
-  if (width <= 0 || height <= 0 || packed || unpack.swapBytes || !element || !color ||
-      !ctx->procs.drawBufferRecord[0] || !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
-    return 0;
-  const bool imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
-  if (depths ? !bringsOnlyDepths(ctx) : !isPlainFragment(ctx) || fillsMemoryDirectly(ctx, format, type)) return 0;
-  if (!depths && !imaging && (ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor)) return 0;
-  Image image{*element, *color, nullptr, 0, width, height};
-  image.first = firstPixel(unpack, image, pixels);
+  if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes || !ctx->procs.drawBufferRecord[0] ||
+      !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
+    return {};
+  const Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
+                      depths ? &depth : find(colors, &Colors::format, format)};
+  // To the chip's routines this means a surface's own order.
+  if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
+  const bool takes = depths ? bringsOnlyDepths(ctx) : isPlainFragment(ctx) && !fillsMemoryDirectly(ctx, format, type);
+  return takes ? layout : Layout{};
+}
+
+bool changesColors(const ContextRecord* ctx) {
+  return ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor;
+}
+
+// Memory of the chip's for one image. It goes when the chip has read it.
+class ImageMemory {
+ public:
+  ImageMemory(ContextRecord* ctx, std::uint32_t bytes) : ctx_(ctx) {
+    constexpr int videoOrPages = 1;
+    const VmmSurfaceRequest request{.size = bytes};
+    made_ = !ctx->imports.allocSurface(ctx, drawWindow(ctx).drawable, videoOrPages, &request, &memory_);
+  }
+  ~ImageMemory() {
+    const VmmFreeOptions options{.stamp = &ctx_->chipContext.commands.lastSubmitted};
+    if (made_) ctx_->imports.freeSurface(ctx_, drawWindow(ctx_).drawable, memory_.surface, &options);
+  }
+  ImageMemory(const ImageMemory&) = delete;
+  ImageMemory& operator=(const ImageMemory&) = delete;
+
+  std::uint32_t chipAddress() const { return memory_.chipAddress; }
+  // Calls write(address); false: the processor cannot reach it.
+  bool fill(auto write) {
+    void* address = nullptr;
+    GLDrawable* const drawable = drawWindow(ctx_).drawable;
+    if (!made_ || ctx_->imports.mapVmmSurface(ctx_, drawable, memory_.surface, &address)) return false;
+    write(static_cast<std::uint8_t*>(address));
+    ctx_->imports.unmapVmmSurface(ctx_, drawable, memory_.surface);
+    return true;
+  }
+
+ private:
+  ContextRecord* ctx_;
+  VmmSurfaceRecord memory_{};
+  bool made_;
+};
+
+}  // namespace
+
+extern "C" {
+
+int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                          const void* pixels, std::uint8_t packed) {
+  const Layout layout = layoutOf(ctx, width, height, format, type, packed);
+  if (!layout.element) return 0;
+  const bool depths = format == GL_DEPTH_COMPONENT, imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
+  if (!depths && !imaging && changesColors(ctx)) return 0;
+  Image image{*layout.element, *layout.color, nullptr, 0, width, height};
+  image.first = firstPixel(ctx->pixel.unpack, image, pixels);
   const int drawn = __TavikDrawPixelsStream(ctx, image, imaging);
   __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
   return drawn;
+}
+
+// For devices without staging memory: all of the image lies in a surface of its own.
+int __TavikDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
+                      std::uint8_t packed) {
+  const Layout layout = layoutOf(ctx, width, height, format, type, packed);
+  if (!layout.element || width > widestTexture || height > widestTexture) return 0;
+  if (format != GL_DEPTH_COMPONENT && changesColors(ctx)) return 0;
+  Image image{*layout.element, *layout.color, nullptr, 0, width, height};
+  image.first = firstPixel(ctx->pixel.unpack, image, pixels);
+  const std::uint32_t pitch = (std::uint32_t(width * image.uploadedPixelBytes()) + 31) & ~31u;
+  ImageMemory memory(ctx, pitch * std::uint32_t(height));
+  const bool filled = memory.fill([&](std::uint8_t* to) {
+    for (int row = 0; row < height; ++row, to += pitch) image.copyRow(row, 0, width, to);
+  });
+  if (!filled) return 0;
+  const Placement place(ctx);
+  bool drawn;
+  {
+    const ShaderKeeper keeper(ctx);
+    drawn = drawPlain(ctx, image,
+                      {width, height, pitch, memory.chipAddress(), place.columns(0, width), place.rows(0, height)});
+  }
+  __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
+  return drawn;
+}
 }

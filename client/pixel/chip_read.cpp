@@ -7,7 +7,7 @@
 #include "client/entry/buffer_record.h"
 #include "client/entry/command_buffer.h"
 #include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"
 #include "client/pixel/chip_surfaces.h"
@@ -50,7 +50,7 @@ bool isScaled(const PixelModeAttribs& modes, GLenum format) {
 // The buffer that the chip must copy from; null: software reads it. What the processor reaches it reads quicker than
 // the chip can bring it.
 DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenum format) {
-  const GLDrawable* drawable = ctx->entry.read;
+  const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   if (!drawable || !record || !record->surface || ctx->options.softwareRendering || (width == 1 && height == 1) ||
@@ -76,12 +76,12 @@ extern "C" {
 int __TavikReadPixelsUseLock(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
                              GLenum type, void* pixels) {
   if (!isPossible(width, height)) return 0;
-  if (height > 8 && ctx->misc.renderMode == GL_RENDER && type == GL_UNSIGNED_BYTE) {
-    if (format == GL_COLOR_INDEX && transferOf(ctx, format) == Transfer::none &&
-        __TavikReadPixelsUseLockIndex(ctx, x, y, width, height, pixels))
-      return 1;
+  if (height > 8 && ctx->misc.renderMode == GL_RENDER && type == GL_UNSIGNED_BYTE &&
+      transferOf(ctx, format) == Transfer::none) {
+    if (format == GL_COLOR_INDEX && __TavikReadPixelsUseLockIndex(ctx, x, y, width, height, pixels)) return 1;
+    if (isPlainColor(format) && __TavikReadPixelsUseLockColor(ctx, x, y, width, height, format, pixels)) return 1;
   }
-  return __glDevice->pixelOptions & DEVICE_PIXELS_BY_3D
+  return __glDevice->options & DEVICE_NO_STAGING
              ? __glZOXReadPixelsIndirect(ctx, x, y, width, height, format, type, pixels)
              : __TavikFastReadPixels(ctx, x, y, width, height, format, type, pixels);
 }
@@ -97,7 +97,7 @@ int __TavikFastReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, G
     if (transfer == Transfer::subset) return 0;
     // A few pixels are quicker fetched than sent for.
     constexpr int few = 64;
-    const bool reachable = record->surface->cpuAddress && !ctx->entry.read->multisampled();
+    const bool reachable = record->surface->cpuAddress && !readWindow(ctx).drawable->multisampled();
     if (transfer == Transfer::none && type == GL_UNSIGNED_BYTE && !(reachable && width * height <= few) &&
         __TavikReadPixelsScratchBlit(ctx, x, y, width, height, format, pixels))
       return 1;
@@ -109,7 +109,7 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
                               GLenum type, void* pixels) {
   DrawBuf* buffer = sourceOf(ctx, x, y, width, height, format);
   if (!buffer || ctx->pixel.pack.swapBytes || ctx->pixel.pack.lsbFirst || !ctx->chip.colorBlt3DSync) return 0;
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   BlitPixels layout;
   ctx->chip.bitBltDestinationCaps(ctx, format, type, &layout);
 

@@ -13,5 +13,7 @@ int __glZOXReadPixelsIndirect(ContextRecord* ctx, GLint x, GLint y, GLsizei widt
                               GLenum type, void* pixels);
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels);
+int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels);
+std::uint32_t* __TavikReadPixelsStateBlock(const ContextRecord* ctx, std::uint32_t* out);
 int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, int height, void* pixels);
 }

@@ -3,7 +3,7 @@
 
 #include "client/chip/hooks.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 
 // Draws a picture of bytes that lies in the chip's memory, its first row at to.y0, through all that fragments go
 // through. False: the chip cannot.
@@ -19,10 +19,10 @@ class TemporarySurface {
     surface.glFormat = pixels.format;
     surface.glType = pixels.type;
     surface.rectangle = {0, 0, width, height};
-    made_ = __glZOXAllocBltSurface(ctx, ctx->entry.read, pool, &surface);
+    made_ = __glZOXAllocBltSurface(ctx, readWindow(ctx).drawable, pool, &surface);
   }
   ~TemporarySurface() {
-    GLDrawable* drawable = ctx_->entry.read;
+    GLDrawable* drawable = readWindow(ctx_).drawable;
     if (address_) drawable->unmapSurface(ctx_, drawable, surface.memory);
     if (surface.memory) drawable->freeSurface(ctx_, drawable, surface.memory, nullptr);
   }
@@ -31,7 +31,7 @@ class TemporarySurface {
 
   explicit operator bool() const { return made_; }
   std::uint8_t* map() {
-    GLDrawable* drawable = ctx_->entry.read;
+    GLDrawable* drawable = readWindow(ctx_).drawable;
     if (drawable->mapSurface(ctx_, drawable, surface.memory, &address_)) address_ = nullptr;
     return static_cast<std::uint8_t*>(address_);
   }

@@ -6,16 +6,15 @@
 
 class ConvolvedRows {
  public:
-  ConvolvedRows(ContextRecord* ctx, PixelSpanInfo* info) : ctx_(ctx), info_(info), width_(info->width) {
+  ConvolvedRows(ContextRecord* ctx, PixelSpanInfo* info) : ctx_(ctx), info_(info) {
     if (!info->convolutionFilter) return;
     const auto count = static_cast<std::size_t>(info->convolutionFilter->height);
-    const std::size_t floats = static_cast<std::size_t>(width_ < 1 ? 1 : width_) * 4;
+    const std::size_t floats = static_cast<std::size_t>(info->width < 1 ? 1 : info->width) * 4;
     memory_ = static_cast<float*>(ctx->imports.calloc(count * floats, sizeof(float)));
     if (!memory_) __glSetError(GL_OUT_OF_MEMORY);
     for (std::size_t i = 0; memory_ && i < count; ++i) info->convolutionRowBuffers[i] = memory_ + i * floats;
   }
   ~ConvolvedRows() {
-    info_->width = width_;
     if (memory_) ctx_->imports.free(memory_);
   }
   ConvolvedRows(const ConvolvedRows&) = delete;
@@ -26,18 +25,17 @@ class ConvolvedRows {
   int count() const { return info_->height + (convolves() ? info_->convolutionExtraRows : 0); }
   bool givesRow(int i) const { return !convolves() || i >= info_->convolutionSkipRows; }
 
-  // What comes out when row i goes in; the width is then the result's. Beyond the image's end no row goes in.
+  // What comes out when row i goes in. Beyond the image's end no row goes in, and an image lower than the filter
+  // reaches gives nothing for some time either.
   const void* run(SpanRows& rows, int i, const void* row, void* out = nullptr) {
     if (!convolves()) return rows.run(row, out);
-    info_->width = width_;
     info_->convolutionRow = i;
-    if (!givesRow(i)) return rows.run(row, nullptr, 0, info_->convolutionStage + 1);
-    return i < info_->height ? rows.run(row, out) : rows.run(rows.first(), out, info_->convolutionStage);
+    if (i >= info_->height) return givesRow(i) ? rows.run(rows.first(), out, info_->convolutionStage) : nullptr;
+    return givesRow(i) ? rows.run(row, out) : rows.run(row, nullptr, 0, info_->convolutionStage + 1);
   }
 
  private:
   ContextRecord* ctx_;
   PixelSpanInfo* info_;
-  const std::int32_t width_;
   float* memory_ = nullptr;
 };

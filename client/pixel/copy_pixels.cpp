@@ -1,24 +1,24 @@
 // glCopyPixels in software.
-#include <cstring>
 #include <memory>
 
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/entry/framebuffer_objects.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/programmed_pixels.h"
 #include "client/pixel/window_rows.h"
 
 namespace {
 
 PixelRectangle sourceOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
-  const int y = int(info->readY - ctx->entry.originY);
-  return {int(info->readX - ctx->entry.originX), ctx->entry.yInverted ? ctx->entry.readHeight - y - 1 : y, info->width,
-          info->height};
+  const PixelWindow window = readWindow(ctx);
+  const int x = int(info->readX) - window.originX, y = int(info->readY) - window.originY;
+  return {x, window.yInverted ? window.height - y - 1 : y, info->width, info->height};
 }
 
 void copyRows(ContextRecord* ctx, PixelSpanInfo* info) {
-  const float step = ctx->entry.yInverted ? -1 : 1;
+  const float step = readWindow(ctx).yInverted ? -1 : 1;
   drawRows(ctx, info, [=](SpanRows& rows, bool shows) -> const void* {
     if (shows) info->readProc(ctx, info, rows.first());
     info->readY += step;
@@ -36,20 +36,16 @@ void copyOverlapped(ContextRecord* ctx, PixelSpanInfo* info) {
   auto* const pixels = static_cast<std::uint8_t*>(image.get());
   std::vector<std::int32_t> neighbours(std::size_t(groups) + 1, 1);
   info->pixelArray = neighbours.data();
+  info->rowWidth = groups;
   for (int i = 0; i < info->height; ++i) {
     info->readProc(ctx, info, pixels + std::size_t(i) * rowBytes);
-    info->readY += ctx->entry.yInverted ? -1 : 1;
+    info->readY += readWindow(ctx).yInverted ? -1 : 1;
   }
   const std::uint8_t* next = pixels;
   drawRows(ctx, info, [&](SpanRows& rows, bool) -> const void* {
     const std::uint8_t* row = next;
     next += rowBytes;
-    if (info->zoomX <= -1 || info->zoomX >= 1) return row;
-    auto* const thinned = static_cast<float*>(rows.first());
-    const auto* from = reinterpret_cast<const float*>(row);
-    for (int i = 0; i < info->width; from += info->pixelArray[i++] * components)
-      std::memcpy(thinned + i * components, from, std::size_t(components) * sizeof(float));
-    return thinned;
+    return shrinksColumns(info) && !info->convolutionFilter ? shownGroups(info, row, components, rows.first()) : row;
   });
 }
 
@@ -71,9 +67,9 @@ void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width,
   info.readProc = request.readProc;
   info.renderProc = request.renderProc;
   if (!info.readProc || !info.renderProc) return;
-  const bool hardware =
-      __glBuffersHWRenderable(ctx) && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] && ctx->chip.copyPixels;
+  const bool hardware = __glBuffersHWRenderable(ctx) && !pixelsNeedProgram(ctx) && ctx->chip.copyPixels;
   if (!hardware || !ctx->chip.copyPixels(ctx, &info)) {
+    const ProgrammedPixels programmed(ctx);
     __glCopyPixelsPrepare(ctx, &info);
     (info.overlap ? copyOverlapped : copyRows)(ctx, &info);
   }

@@ -8,13 +8,9 @@
 #include "client/entry/blit.h"
 #include "client/entry/buffer_record.h"
 #include "client/entry/command_buffer.h"
-#include "client/entry/drawable.h"
-#include "client/entry/kernel_interface.h"
-#include "client/entry/screen.h"
 #include "client/entry/vmm_surface.h"
 #include "client/pixel/chip_read.h"
-#include "client/pixel/pixel_rectangles.h"
-#include "client/pixel/pixel_span.h"
+#include "client/pixel/read_target.h"
 
 namespace {
 
@@ -25,33 +21,12 @@ struct Conversion {
 constexpr Conversion conversions[] = {
     {GL_COLOR_INDEX, 0x1001}, {GL_RGBA, 0x101}, {GL_RGB, 0x201}, {GL_BGRA, 0x401}, {GL_BGR, 0x801}};
 
-struct ReadTarget {
-  std::uint8_t* first;
-  std::ptrdiff_t rowBytes;
-};
-
-ReadTarget targetOf(ContextRecord* ctx, int width, int height, GLenum format, void* pixels) {
-  PixelSpanInfo info;
-  __glInitReadPixelsInfo(ctx, &info, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels);
-  __glInitPacker(ctx, &info);
-  return {info.dst.current, info.dst.rowIncrement};
-}
-
-bool mayWrite(const GLDrawable* drawable, const void* first, std::size_t bytes) {
-  constexpr Word toWrite = 1;
-  return !tarnex_VerifyArea(drawable->screen->connection->fd, reinterpret_cast<Word>(first), bytes, toWrite);
-}
-
-std::size_t spanned(std::ptrdiff_t rowBytes, int width, int height, int pixelBytes) {
-  return std::size_t(height - 1) * std::size_t(rowBytes) + std::size_t(width) * std::size_t(pixelBytes);
-}
-
 }  // namespace
 
 extern "C" {
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
-  const GLDrawable* drawable = ctx->entry.read;
+  const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const DrawBuf& buffer = *record->surface;
   const bool index = format == GL_COLOR_INDEX;
@@ -61,7 +36,7 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
     return 0;
   if (x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height || !drawable->yInverted) return 0;
   __glZOXSubmitBM(ctx);
-  const ReadTarget target = targetOf(ctx, width, height, format, pixels);
+  const ReadTarget target = readTargetOf(ctx, width, height, format, pixels);
   const int pixelBytes = index ? 1 : format == GL_RGB || format == GL_BGR ? 3 : 4;
   ReadBackRequest request{};
   request.x = x + (buffer.windowSized ? 0 : drawable->x);
@@ -83,20 +58,19 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
 }
 
 int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, int height, void* pixels) {
-  constexpr std::size_t mostLocked = 0x1000000;
   constexpr std::uint32_t toWrite = 3;
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   if (!record || !record->surface) return 0;
   const DrawBuf& buffer = *record->surface;
   if (buffer.format != FORMAT_INDEX_8 || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
     return 0;
   __glZOXSubmitBM(ctx);
-  const ReadTarget target = targetOf(ctx, width, height, GL_COLOR_INDEX, pixels);
-  const std::size_t bytes = spanned(target.rowBytes, width, height, 1);
+  const ReadTarget target = readTargetOf(ctx, width, height, GL_COLOR_INDEX, pixels);
+  const std::size_t bytes = target.bytes(width, height, 1);
   const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
   VmmSurfaceRecord locked{};
-  if (bytes > mostLocked || !mayWrite(drawable, target.first, bytes) || drawable->lockMemory(drawable, &range, &locked))
+  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) || drawable->lockMemory(drawable, &range, &locked))
     return 0;
   const bool isWindow = !buffer.windowSized;
   const int left = x + (isWindow ? drawable->x : 0);

@@ -76,6 +76,7 @@ void __glCopyImageImages(ContextRecord* ctx, PixelSpanInfo* info, void (*copyIma
 void __glGenericPickCopyImage(ContextRecord* ctx, PixelSpanInfo* info, int applyTransfer) {
   pickProcs(ctx, info, applyTransfer);
   if (info->width <= 0 || info->height <= 0) return;
+  info->rowWidth = info->width;
   if (info->convolutionFilter) return __glCopyImageImages(ctx, info, __glCopyImageConvolve);
   if (!info->spanProcCount && !isWholeCopy(info)) info->spanProcs[info->spanProcCount++] = __glSpanCopy;
   if (info->spanProcCount)

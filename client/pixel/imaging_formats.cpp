@@ -86,7 +86,7 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
   __glInitPacker(ctx, &info);
   info.scaledValues = false;
   info.clampValues = how == ImagingLoad::clamped;
-  __glGenericPickCopyImage(ctx, &info, how == ImagingLoad::transferred);
+  __glGenericPickCopyImage(ctx, &info, 0);
 }
 
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {

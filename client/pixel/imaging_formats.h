@@ -48,7 +48,7 @@ struct ImagingImage {
   const void* pixels;
 };
 
-enum class ImagingLoad { plain, clamped, transferred };  // transferred: pixel transfer applies
+enum class ImagingLoad { plain, clamped };  // pixel transfer never applies
 void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingLoad how);
 // From the window; the rows of the groups run upwards from x, y. Groups outside of the window keep what they have.
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups);

@@ -130,11 +130,21 @@ void __glEmitImagingPrologue(const Writer& w) {
 
 // ---- Lookups -------------------------------------------------------------------------------------------------------
 
+int newPlaceConstants(const Writer& w) {
+  const int scale = w.newConstant();
+  w.newConstant();
+  return scale;
+}
+// Values from 0 to 1 lead to the middles of a table's first and last entries.
+void findPlaces(const Writer& w, int scratch, int value, int constants) {
+  w.emit(IL_MAD, {toTemp(scratch), temp(value), constant(constants), constant(constants + 1)});
+}
+
 void __glEmitImagingPixelMaps(const Writer& w) {
   for (int& sampler : w.record.mapSamplers) sampler = w.newSampler(mapSampler);
-  const int scratch = w.record.workRegisters;
+  const int scratch = w.record.workRegisters, places = w.record.mapPlaceConstant = newPlaceConstants(w);
   for (int i = 0; i < w.record.workRegisters; ++i) {
-    w.emit(IL_MOV, {toTemp(scratch), temp(i)});
+    findPlaces(w, scratch, i, places);
     for (std::uint32_t c = 0; c < 4; ++c)
       w.sample(w.record.mapSamplers[c], toTemp(i, 1u << c), temp(scratch, ilReplicate(c)));
   }
@@ -147,8 +157,9 @@ void __glEmitImagingColorTable(const Writer& w, int table) {
   const std::uint32_t looked = format == IMAGING_ALPHA                                ? 8
                                : format == IMAGING_RGB || format == IMAGING_LUMINANCE ? 7
                                                                                       : 15;
+  const int places = w.record.tablePlaceConstants[table] = newPlaceConstants(w);
   for (int i = 0; i < w.record.workRegisters; ++i) {
-    w.emit(IL_MOV, {toTemp(scratch), temp(i)});
+    findPlaces(w, scratch, i, places);
     for (std::uint32_t c = 0; c < 4; ++c)
       if (looked >> c & 1) w.sample(sampler, toTemp(i, 1u << c), temp(scratch, ilReplicate(c)));
   }

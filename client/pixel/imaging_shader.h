@@ -36,6 +36,7 @@ struct ImagingShaderRecord {
   std::int32_t sourceSampler, firstInput, nextConstant, workRegisters, scratchCount, nextSampler;
   std::int32_t scaleConstant, biasConstant;
   std::int32_t mapSamplers[4], tableSamplers[3];
+  std::int32_t mapPlaceConstant, tablePlaceConstants[3];  // of two each: a scale and a bias
   std::int32_t matrixConstants[4], postMatrixScaleConstant, postMatrixBiasConstant;
   std::int32_t firstWeightConstant;
   std::int32_t (*weightElements)[4];

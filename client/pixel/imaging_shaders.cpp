@@ -418,6 +418,20 @@ void __glLoadImagingShaderConstants(ContextRecord* ctx, ImagingShaderRecord* rec
     load(record->postConvolutionScaleConstant, modes.postConvolutionScale);
     load(record->postConvolutionBiasConstant, modes.postConvolutionBias);
   }
+  const auto loadPlaces = [&load](int index, auto sizeOf) {
+    float scale[4], bias[4];
+    for (int c = 0; c < 4; ++c) {
+      const auto size = static_cast<float>(std::max(sizeOf(c), 1));
+      scale[c] = (size - 1) / size;
+      bias[c] = 0.5f / size;
+    }
+    load(index, scale);
+    load(index + 1, bias);
+  };
+  const PixelMap* const colorMaps = ctx->pixel.maps + (GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I);
+  if (key.mapColors) loadPlaces(record->mapPlaceConstant, [=](int c) { return colorMaps[c].size; });
+  for (int i = 0; i < 3; ++i)
+    if (key.tables[i]) loadPlaces(record->tablePlaceConstants[i], [=](int) { return ctx->pixel.colorTable[i].width; });
   const ConvolutionFilterRecord* filter = ctx->pixel.convolution2DFilter;
   if (!key.kernelKind() || !filter || !record->weightElements) return;
   for (int i = 0; i < record->weightConstantCount; ++i) {

@@ -8,6 +8,7 @@
 #include "client/pixel/direct_draw.h"
 #include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/programmed_pixels.h"
 
 namespace {
 
@@ -56,10 +57,11 @@ bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type) {
 
 extern "C" void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
                                       const void* pixels, std::uint8_t packed) {
-  const bool programs = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+  const bool programs = pixelsNeedProgram(ctx);
   if (!ctx->path.softwareRaster && !programs && ctx->chip.drawPixels &&
       ctx->chip.drawPixels(ctx, width, height, format, type, pixels, packed))
     return;
+  const ProgrammedPixels programmed(ctx);
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   prepareBuffers(
       ctx, format,

@@ -1,7 +1,7 @@
 // glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/validate_first.h"
 #include "client/state/setter.h"
@@ -81,8 +81,8 @@ bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVe
   return ctx->misc.renderMode == GL_RENDER;
 }
 
-bool liesOutside(const GLDrawable* drawable, int x, int y, int width, int height) {
-  return std::int64_t{x} + width < 0 || x > drawable->width || std::int64_t{y} + height < 0 || y > drawable->height;
+bool liesOutside(const PixelWindow& window, int x, int y, int width, int height) {
+  return std::int64_t{x} + width < 0 || x > window.width || std::int64_t{y} + height < 0 || y > window.height;
 }
 
 }  // namespace
@@ -126,6 +126,7 @@ void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum t
   else if (type != GL_COLOR)
     return __glSetError(GL_INVALID_ENUM);
   if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
+  followReadWindow(ctx);
   if (isRendering(ctx, __glFeedbackCopyPixels) && !drawsIndexes(ctx))
     ctx->procs.copyPixels(ctx, x, y, width, height, format);
 }
@@ -134,7 +135,9 @@ void __glim_ReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum f
   ContextRecord* ctx = currentContext();
   if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
   if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
-  if (!contextOutsideBegin() || !ctx->entry.draw || liesOutside(ctx->entry.draw, x, y, width, height)) return;
+  if (!contextOutsideBegin() || !readWindow(ctx).drawable) return;
+  followReadWindow(ctx);
+  if (liesOutside(readWindow(ctx), x, y, width, height)) return;
   if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.ReadPixels(x, y, width, height, format, type, pixels);
   if (!__glCheckReadPixelArgs(ctx, width, height, format, type)) return;
   ctx->procs.readPixels(ctx, x, y, width, height, format, type, pixels);

@@ -59,9 +59,10 @@ struct PixelSpanInfo {
   PixelImage<std::uint8_t> dst;
 
   float zoomX, zoomY;
-  std::int32_t width, height, depth;
-  float readX, readY;  // where in the window the next row is read
-  float x, y;          // where it goes
+  std::int32_t width, height, depth;  // of what is read: the image, or the framebuffer's rectangle
+  std::int32_t rowWidth;              // groups in a row on its way: convolution and shrinking take some away
+  float readX, readY;                 // where in the window the next row is read
+  float x, y;                         // where it goes
   std::int32_t startCol, startRow, endCol, columns, rows;
   bool overlap;  // of what is read and what is written
   std::int32_t rowAdd, colAdd;

@@ -1,6 +1,6 @@
 // glReadBuffer.
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/state/setter.h"
 
 namespace {
@@ -36,7 +36,7 @@ GLenum chooseBuffer(ContextRecord* ctx, GLenum mode, GLenum& error) {
         error = GL_INVALID_ENUM;
         return 0;
       }
-      GLDrawable* drawable = ctx->entry.draw;
+      GLDrawable* drawable = readWindow(ctx).drawable;
       exists = index < GLenum(visual.auxBuffers) && drawable;
       if (exists) {
         tnxX11AllocateAuxBuffer(drawable, ctx, int(index));

@@ -1,5 +1,5 @@
 // glReadPixels, and reading into images that stay with the driver.
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/convolved_rows.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_procs.h"
@@ -18,9 +18,9 @@ void readRows(ContextRecord* ctx, PixelSpanInfo* info, SpanOperation operation) 
   if (!rows) return;
   ConvolvedRows convolved(ctx, info);
   if (!convolved) return;
-  const int width = info->width, step = ctx->entry.yInverted ? -1 : 1;
+  const int step = readWindow(ctx).yInverted ? -1 : 1;
   for (int i = 0; i < convolved.count(); ++i) {
-    info->width = width;
+    rows.newRow();
     const bool gives = convolved.givesRow(i);
     if (i < info->height) info->readProc(ctx, info, info->spanProcCount ? rows.first() : info->dst.current);
     if (info->spanProcCount) convolved.run(rows, i, rows.first(), gives ? info->dst.current : nullptr);

@@ -1,7 +1,7 @@
 #include "client/pixel/read_source.h"
 
 void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) {
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   if (!drawable || drawable->chip.twoGpu.mode != 2 || drawable->chip.twoGpu.split == 5 ||
       drawable->chip.twoGpu.split == 6)
     return;

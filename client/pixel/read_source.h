@@ -2,13 +2,13 @@
 #pragma once
 
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 
 // The multisampled buffer's own pixels are samples; reads go through its resolved copy.
 class ResolvedReadBuffer {
  public:
   ResolvedReadBuffer(ContextRecord* ctx, GLenum format) : ctx_(ctx) {
-    const GLDrawable* drawable = ctx->entry.read;
+    const GLDrawable* drawable = readWindow(ctx).drawable;
     const ColorBufferRecord* record = ctx->procs.readBufferRecord;
     needed_ = format != GL_STENCIL_INDEX && format != GL_DEPTH_COMPONENT && drawable && drawable->multisampled() &&
               record && record->surface && record->surface->multisampled;

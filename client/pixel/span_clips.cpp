@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/span_pick.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ bool overlaps(const ContextRecord* ctx, const PixelSpanInfo* info) {
     return false;
   const auto apart = [](int a, int aEnd, int b, int bEnd) { return a >= bEnd || b >= aEnd; };
   const int x = int(info->readX), y = int(info->readY);
-  const int top = ctx->entry.yInverted ? y - info->height + 1 : y;
+  const int top = readWindow(ctx).yInverted ? y - info->height + 1 : y;
   const int left = std::min(info->startCol, info->endCol + 1),
             upper = info->rowAdd > 0 ? info->startRow : info->startRow - info->rows + 1;
   return !apart(x, x + info->width, left, left + info->columns) &&
@@ -71,8 +72,9 @@ int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   if (!(info->zoomX != 0 && info->zoomY != 0) || info->width <= 0 || info->height <= 0) return 0;
   const auto& box = ctx->vertex.transform.clipBox;
   const float almostHalf = ctx->misc.halfLessEpsilon;
-  Axis columns{info->x, info->zoomX, info->width, ctx->pixel.convolution2DWidthChange};
-  Axis rows{info->y, info->zoomY, info->height, ctx->pixel.convolution2DHeightChange};
+  const bool filters = isColorFormat(info->dst.format);
+  Axis columns{info->x, info->zoomX, info->width, filters ? ctx->pixel.convolution2DWidthChange : 0};
+  Axis rows{info->y, info->zoomY, info->height, filters ? ctx->pixel.convolution2DHeightChange : 0};
   if (!columns.clip(box.x0, box.x1, almostHalf) || !rows.clip(box.y0, box.y1, almostHalf)) return 0;
   info->x = columns.at;
   info->width = columns.size;
@@ -90,12 +92,13 @@ int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info) {
 
 int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   const int x = int(info->readX), y = int(info->readY);
-  const int left = int(ctx->entry.originX), top = int(ctx->entry.originY);
-  const int right = left + ctx->entry.readWidth, bottom = top + ctx->entry.readHeight;
+  const PixelWindow window = readWindow(ctx);
+  const int left = window.originX, top = window.originY, right = left + window.width, bottom = top + window.height;
   const Cut columns = cutRange(x, info->width, left, right);
   // Upside down the rows run from y to lower ones.
-  const bool inverted = ctx->entry.yInverted;
-  const Cut rows = inverted ? cutRange(-std::int64_t{y}, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
+  const bool inverted = window.yInverted;
+  const Cut rows =
+      inverted ? cutRange(-std::int64_t{y}, info->height, 1 - bottom, 1 - top) : cutRange(y, info->height, top, bottom);
   info->width -= columns.before + columns.after;
   info->height -= rows.before + rows.after;
   info->dst.skipPixels += columns.before;
@@ -114,7 +117,7 @@ int __glClipCopyPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   info->src.skipPixels = info->src.skipRows = 0;
   if (!__glClipDrawPixels(ctx, info)) return 0;
   info->readX += float(info->src.skipPixels);
-  info->readY += float(ctx->entry.yInverted ? -info->src.skipRows : info->src.skipRows);
+  info->readY += float(readWindow(ctx).yInverted ? -info->src.skipRows : info->src.skipRows);
   info->overlap = overlaps(ctx, info);
   return 1;
 }
@@ -125,17 +128,17 @@ void __glComputeSpanPixelArray(ContextRecord*, PixelSpanInfo* info) {
   float at = info->x;
   if (zoom > -1 && zoom < 1) {
     int previous = int(at), last = 0;
-    for (int i = 0; i < info->width; ++i) {
+    for (int i = 0; i < info->rowWidth; ++i) {
       at += zoom;
-      for (; int(at) == previous && i < info->width; ++i) at += zoom;
-      if (i && i < info->width) *out++ = i - last;
+      for (; int(at) == previous && i < info->rowWidth; ++i) at += zoom;
+      if (i && i < info->rowWidth) *out++ = i - last;
       last = i;
       previous = int(at);
     }
     *out = 1;
   } else if (zoom != 1 && zoom != -1) {
     int previous = info->startCol;
-    for (int i = 1; i < info->width; ++i) {
+    for (int i = 1; i < info->rowWidth; ++i) {
       at += zoom;
       *out++ = int(at) - previous;
       previous = int(at);

@@ -15,7 +15,7 @@ int nearestEntry(float value, int last) {
 void eachPixel(const PixelSpanInfo* info, const void* in, void* out, auto convert) {
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i, from += 4, to += 4) convert(from, to);
+  for (int i = 0; i < info->rowWidth; ++i, from += 4, to += 4) convert(from, to);
 }
 
 void scaleAndBiasPixels(const PixelSpanInfo* info, const void* in, void* out, const float (&scale)[4],

@@ -47,7 +47,7 @@ struct Convolution {
     float* const done = info->convolutionRowBuffers[modulo(below - row, info->convolutionFilter->height)];
     std::memcpy(out, done, rowBytes(width));
     std::memset(done, 0, rowBytes(width));
-    info->width = width;
+    info->rowWidth = width;
   }
 };
 
@@ -60,15 +60,15 @@ void __glSpanConvolutionZeroRGBA(ContextRecord*, PixelSpanInfo* info, const void
   const ImagingFormat* const format = findImagingFormat(info->emptyConvolutionFilter->format);
   const auto* from = static_cast<const float*>(in);
   auto* const to = static_cast<float*>(out);
-  for (int i = 0; i < 4 * info->width; ++i) to[i] = format && format->element[i % 4] != UNCHANGED ? 0 : from[i];
+  for (int i = 0; i < 4 * info->rowWidth; ++i) to[i] = format && format->element[i % 4] != UNCHANGED ? 0 : from[i];
 }
 
 void __glSpanConvolution1DReduceRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  info->width = std::max(0, info->width + ctx->pixel.convolution1DWidthChange);
-  convolveFlat(ctx, info, info->width, in, out);
+  info->rowWidth = std::max(0, info->rowWidth + ctx->pixel.convolution1DWidthChange);
+  convolveFlat(ctx, info, info->rowWidth, in, out);
 }
 void __glSpanConvolution1DBorderRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  convolveFlat(ctx, info, info->width, in, out);
+  convolveFlat(ctx, info, info->rowWidth, in, out);
 }
 
 void __glSpanConvolution2DReduceRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {

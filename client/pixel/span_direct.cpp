@@ -38,7 +38,7 @@ template <auto from, auto to>
 void convert(const PixelSpanInfo* info, const void* in, void* out) {
   using In = decltype(argumentOf(from));
   using Out = decltype(to(Bytes{}));
-  convertSpan<In, Out>(info->width, in, out, [](In group) { return to(from(group)); });
+  convertSpan<In, Out>(info->rowWidth, in, out, [](In group) { return to(from(group)); });
 }
 
 constexpr std::uint32_t alpha5551 = 1;
@@ -58,7 +58,7 @@ std::uint32_t exchangeTens(std::uint32_t v) { return (v & 0xC00FFC00) | (v & 0x3
   void name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) { action; }
 #define CONVERT(source, target) \
   SPAN(__glSpanPack##source##8To##target, (convert<from##source, to##target>(info, in, out)))
-#define WORDS(name, in_t, out_t, function) SPAN(name, (convertSpan<in_t, out_t>(info->width, in, out, function)))
+#define WORDS(name, in_t, out_t, function) SPAN(name, (convertSpan<in_t, out_t>(info->rowWidth, in, out, function)))
 
 extern "C" {
 CONVERT(L, XRGB1555)
@@ -91,7 +91,7 @@ WORDS(__glSpanPackRGBA5551ToARGB4, std::uint16_t, std::uint16_t, argb4From5551)
 WORDS(__glSpanPackRGBA21010101ToBGRA2101010, std::uint32_t, std::uint32_t, exchangeTens)
 
 void __glSpanPackRGBAUSToRGBA(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  convertSpan<std::uint16_t, std::uint8_t>(std::ptrdiff_t{4} * info->width, in, out,
+  convertSpan<std::uint16_t, std::uint8_t>(std::ptrdiff_t{4} * info->rowWidth, in, out,
                                            [](std::uint16_t value) { return std::uint8_t(value >> 8); });
 }
 WORDS(__glSpanPackSingleUSToSingleUB, std::uint16_t, std::uint8_t,

@@ -27,7 +27,7 @@ template <int components>
 void expand(const PixelSpanInfo* info, const void* in, void* out, const float* scale, auto convert) {
   const float* __restrict from = static_cast<const float*>(in);
   float* __restrict to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i, from += components, to += 4) {
+  for (int i = 0; i < info->rowWidth; ++i, from += components, to += 4) {
     const Color color = convert(from);
     for (int c = 0; c < 4; ++c) to[c] = color.channel[c] * scale[c];
   }
@@ -40,7 +40,7 @@ void reduce(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in,
   const float* scale = scaled ? inverseScales(ctx) : ones;
   const float* __restrict from = static_cast<const float*>(in);
   float* __restrict to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i, from += 4) {
+  for (int i = 0; i < info->rowWidth; ++i, from += 4) {
     if constexpr (scaled)
       ((*to++ = from[channels] * scale[channels]), ...);
     else
@@ -107,14 +107,14 @@ void __glSpanReduceLuminance(ContextRecord* ctx, PixelSpanInfo* info, const void
   const float* scale = inverseScales(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i) to[i] = luminance(from + 4 * i, scale);
+  for (int i = 0; i < info->rowWidth; ++i) to[i] = luminance(from + 4 * i, scale);
 }
 
 void __glSpanReduceLuminanceAlpha(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
   const float* scale = inverseScales(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i, from += 4) {
+  for (int i = 0; i < info->rowWidth; ++i, from += 4) {
     *to++ = luminance(from, scale);
     *to++ = from[3] * scale[3];
   }

@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/pixel/span_pick.h"
 
 namespace {
 
@@ -23,9 +24,10 @@ void placeAtRasterPosition(ContextRecord* ctx, PixelSpanInfo* info) {
   info->rowAdd = info->zoomY > 0 ? 1 : -1;
 }
 
-void readFrom(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int height) {
+void readFrom(ContextRecord* ctx, PixelSpanInfo* info, int x, int y) {
+  const PixelWindow window = readWindow(ctx);
   info->readX = float(x) + ctx->entry.originX;
-  info->readY = ctx->entry.originY + float(ctx->entry.yInverted ? std::int64_t{height} - y - 1 : y);
+  info->readY = ctx->entry.originY + float(window.yInverted ? std::int64_t{window.height} - y - 1 : y);
 }
 
 void readFramebuffer(ContextRecord* ctx, PixelSpanInfo* info) {
@@ -64,7 +66,7 @@ void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
                             GLenum format) {
   *info = {};
   placeAtRasterPosition(ctx, info);
-  readFrom(ctx, info, x, y, ctx->entry.readHeight);
+  readFrom(ctx, info, x, y);
   info->width = width;
   info->height = height;
   readFramebuffer(ctx, info);
@@ -77,8 +79,7 @@ void __glInitCopyPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
 void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int y, int width, int height, GLenum format,
                             GLenum type, void* pixels) {
   *info = {};
-  const GLDrawable* drawable = ctx->entry.read;
-  readFrom(ctx, info, x, y, drawable ? drawable->height : ctx->entry.readHeight);
+  readFrom(ctx, info, x, y);
   info->width = width;
   info->height = height;
   info->zoomX = 1;
@@ -87,7 +88,8 @@ void __glInitReadPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int x, int 
   info->dst.type = type;
   info->dst.image = static_cast<std::uint8_t*>(pixels);
   __glLoadPackModes(ctx, info);
-  if (!ctx->pixel.pack.rowLength) info->dst.lineLength += ctx->pixel.convolution2DWidthChange;
+  if (!ctx->pixel.pack.rowLength && isColorFormat(format))
+    info->dst.lineLength = std::max(0, info->dst.lineLength + ctx->pixel.convolution2DWidthChange);
 }
 
 void __glInitImagePack(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
@@ -106,7 +108,7 @@ void __glInitImagePack(ContextRecord* ctx, PixelSpanInfo* info, int width, int h
 
 void __glInitReadImageSrcInfo(ContextRecord* ctx, PixelSpanInfo* info, GLenum internalFormat, int x, int y, int width,
                               int height) {
-  readFrom(ctx, info, x, y, ctx->entry.readHeight);
+  readFrom(ctx, info, x, y);
   info->width = width;
   info->height = height;
   info->x = 0;

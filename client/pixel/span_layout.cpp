@@ -37,7 +37,7 @@ void skipGroups(const PixelSpanInfo* info, const void* in, void* out) {
   const auto* from = static_cast<const std::uint8_t*>(in);
   auto* to = static_cast<std::uint8_t*>(out);
   const std::ptrdiff_t size = info->src.components * sizeof(Element);
-  for (int i = 0; i < info->width; ++i, to += size) {
+  for (int i = 0; i < info->rowWidth; ++i, to += size) {
     copyElements<Element, swap>(info->src.components, from, to);
     from += size + (info->pixelArray[i] - 1) * info->src.groupIncrement;
   }
@@ -47,15 +47,17 @@ template <int size>
 void skipBytes(const PixelSpanInfo* info, const void* in, void* out) {
   const auto* from = static_cast<const std::uint8_t*>(in);
   auto* to = static_cast<std::uint8_t*>(out);
-  for (int i = 0; i < info->width; ++i, to += size) {
+  for (int i = 0; i < info->rowWidth; ++i, to += size) {
     std::memcpy(to, from, size);
     from += info->pixelArray[i] * size;
   }
 }
 
-std::ptrdiff_t sourceElements(const PixelSpanInfo* info) { return std::ptrdiff_t{info->src.components} * info->width; }
+std::ptrdiff_t sourceElements(const PixelSpanInfo* info) {
+  return std::ptrdiff_t{info->src.components} * info->rowWidth;
+}
 std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
-  return std::ptrdiff_t{info->dst.components} * info->width;
+  return std::ptrdiff_t{info->dst.components} * info->rowWidth;
 }
 
 }  // namespace
@@ -68,8 +70,8 @@ std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
 extern "C" {
 COPY(__glSpanSwapBytes2, 16, true, sourceElements(info))
 COPY(__glSpanSwapBytes4, 32, true, sourceElements(info))
-COPY(__glSpanSwapPacked2, 16, true, info->width)
-COPY(__glSpanSwapPacked4, 32, true, info->width)
+COPY(__glSpanSwapPacked2, 16, true, info->rowWidth)
+COPY(__glSpanSwapPacked4, 32, true, info->rowWidth)
 COPY(__glSpanSwapBytes2Dst, 16, true, destinationElements(info))
 COPY(__glSpanSwapBytes4Dst, 32, true, destinationElements(info))
 COPY(__glSpanAlignPixels2, 16, false, sourceElements(info))

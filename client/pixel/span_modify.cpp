@@ -55,7 +55,7 @@ void modifyColors(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void*
   for (int c = 0; c < 4; ++c) {
     const Channel channel(ctx, c, info->imagingStages);
     const float absent = channel.absent(ctx->pixel.modify.defaultColor[c]);
-    for (int i = 0; i < info->width; ++i)
+    for (int i = 0; i < info->rowWidth; ++i)
       to[4 * i + c] = places[c] == ABSENT ? absent : channel(from[i * components + places[c]]);
   }
 }
@@ -87,7 +87,7 @@ float mapIndexToColor(const PixelMap& map, std::uint32_t index) {
 }
 
 void modifyIndexes(const PixelSpanInfo* info, const void* in, void* out, IndexChange change, const PixelMap* map) {
-  convertSpan<float, float>(info->width, in, out, [=](float value) {
+  convertSpan<float, float>(info->rowWidth, in, out, [=](float value) {
     const std::uint32_t index = change(value);
     return float(map ? mapIndex(*map, index) : std::int32_t(index));
   });
@@ -148,7 +148,7 @@ void __glSpanModifyCI(ContextRecord* ctx, PixelSpanInfo* info, const void* in, v
   const float* range = info->imagingStages ? ones : bufferScale(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i)
+  for (int i = 0; i < info->rowWidth; ++i)
     for (int c = 0; c < 4; ++c)
       to[4 * i + c] = mapIndexToColor(indexMap(ctx, GL_PIXEL_MAP_I_TO_R + c), change(from[i])) * range[c];
 }
@@ -162,7 +162,7 @@ void __glSpanModifyStencil(ContextRecord* ctx, PixelSpanInfo* info, const void* 
 
 void __glSpanModifyDepth(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
   const float scale = ctx->attribs.pixel.scale[4], bias = ctx->attribs.pixel.bias[4];
-  convertSpan<float, float>(info->width, in, out,
+  convertSpan<float, float>(info->rowWidth, in, out,
                             [=](float depth) { return std::clamp(depth * scale + bias, 0.0f, 1.0f); });
 }
 
@@ -170,7 +170,7 @@ void __glSpanScaleAndClampRGBA(ContextRecord* ctx, PixelSpanInfo* info, const vo
   const float* range = bufferScale(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
-  for (int i = 0; i < 4 * info->width; ++i) to[i] = std::clamp(from[i] * range[i % 4], 0.0f, range[i % 4]);
+  for (int i = 0; i < 4 * info->rowWidth; ++i) to[i] = std::clamp(from[i] * range[i % 4], 0.0f, range[i % 4]);
 }
 
 void __glBuildRGBAModifyTables(ContextRecord* ctx, PixelModifyState* modify) {

@@ -9,9 +9,9 @@
 
 namespace {
 
-std::ptrdiff_t sourceElements(const PixelSpanInfo* info) { return std::ptrdiff_t{info->src.components} * info->width; }
+std::ptrdiff_t sourceElements(const PixelSpanInfo* info) { return std::ptrdiff_t{info->src.components} * info->rowWidth; }
 std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
-  return std::ptrdiff_t{info->dst.components} * info->width;
+  return std::ptrdiff_t{info->dst.components} * info->rowWidth;
 }
 
 // 1 over the largest value, as the chip's own conversions have it: a hair too much for 32 bits.
@@ -55,6 +55,14 @@ Element fromIndex(float value) {
   return std::is_signed_v<Element> ? index & std::numeric_limits<Element>::max() : index;
 }
 
+// A float holds 24 bits of an index: those that remain after GL_INDEX_SHIFT has moved it to the right.
+template <class Element>
+float toIndex(const ContextRecord* ctx, Element value) {
+  if constexpr (sizeof(Element) < 4) return float(value);
+  const int shift = std::clamp(-ctx->attribs.pixel.indexShift, 0, 7);
+  return float(std::uint32_t(value) & 0xFFFFFFu << shift);
+}
+
 struct Field {
   int shift, bits;
   constexpr std::uint32_t largest() const { return (1u << bits) - 1; }
@@ -70,7 +78,7 @@ template <class Element, PackedLayout layout>
 void unpackFields(const PixelSpanInfo* info, const void* in, void* out) {
   const Element* __restrict from = static_cast<const Element*>(in);
   float* __restrict to = static_cast<float*>(out);
-  for (int i = 0; i < info->width; ++i)
+  for (int i = 0; i < info->rowWidth; ++i)
     for (int c = 0; c < layout.components(); ++c) {
       const Field field = layout.fields[c];
       *to++ = float(from[i] >> field.shift & field.largest()) / float(field.largest());
@@ -81,7 +89,7 @@ template <class Element, PackedLayout layout>
 void packFields(const PixelSpanInfo* info, const void* in, void* out) {
   const float* __restrict from = static_cast<const float*>(in);
   Element* __restrict to = static_cast<Element*>(out);
-  for (int i = 0; i < info->width; ++i) {
+  for (int i = 0; i < info->rowWidth; ++i) {
     std::uint32_t word = layout.ones;
     for (int c = 0; c < layout.components(); ++c) {
       const Field field = layout.fields[c];
@@ -132,9 +140,9 @@ extern "C" {
 #define NUMBER(type, name, element)                                                                                  \
   SPAN(__glSpanUnpack##name, (convertSpan<element, float>(sourceElements(info), in, out, toColor<element>)))         \
   SPAN(__glSpanUnpack##name##I,                                                                                      \
-       (convertSpan<element, float>(info->width, in, out, [](element value) { return float(value); })))              \
+       (convertSpan<element, float>(info->rowWidth, in, out, [ctx](element value) { return toIndex(ctx, value); })))              \
   SPAN(__glSpanPack##name, (convertSpan<float, element>(destinationElements(info), in, out, fromColor<element>)))    \
-  SPAN(__glSpanPack##name##I, (convertSpan<float, element>(info->width, in, out, fromIndex<element>)))               \
+  SPAN(__glSpanPack##name##I, (convertSpan<float, element>(info->rowWidth, in, out, fromIndex<element>)))               \
   SPAN(__glSpanPackNonComp##name, (convertSpan<float, element>(destinationElements(info), in, out, [](float value) { \
          return fromNumber<element>(double{value} + 0.5);                                                            \
        })))
@@ -162,7 +170,7 @@ SPAN(__glSpanClampSigned, clampSpan(destinationElements(info), in, out, 0, INFIN
 void __glSpanUnpackBitmap2(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
   const auto* from = static_cast<const std::uint8_t*>(in);
   auto* to = static_cast<float*>(out);
-  eachBit(info->src.startBit, info->src.lsbFirst, info->width,
+  eachBit(info->src.startBit, info->src.lsbFirst, info->rowWidth,
           [=](std::ptrdiff_t i, std::ptrdiff_t byte, std::uint8_t mask) { to[i] = from[byte] & mask ? 1.0f : 0.0f; });
 }
 
@@ -170,7 +178,7 @@ void __glSpanUnpackBitmap(ContextRecord* ctx, PixelSpanInfo* info, const void* i
   const auto* from = static_cast<const std::uint8_t*>(in);
   auto* to = static_cast<float*>(out);
   std::ptrdiff_t bit = info->src.startBit;
-  for (int i = 0; i < info->width; bit += info->pixelArray[i++])
+  for (int i = 0; i < info->rowWidth; bit += info->pixelArray[i++])
     eachBit(bit, info->src.lsbFirst, 1,
             [=](std::ptrdiff_t, std::ptrdiff_t byte, std::uint8_t mask) { to[i] = from[byte] & mask ? 1.0f : 0.0f; });
 }
@@ -178,7 +186,7 @@ void __glSpanUnpackBitmap(ContextRecord* ctx, PixelSpanInfo* info, const void* i
 void __glSpanPackBitmap(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<std::uint8_t*>(out);
-  eachBit(info->dst.startBit, info->dst.lsbFirst, info->width,
+  eachBit(info->dst.startBit, info->dst.lsbFirst, info->rowWidth,
           [=](std::ptrdiff_t i, std::ptrdiff_t byte, std::uint8_t mask) {
             to[byte] = truncateToInt(double{from[i]}) & 1 ? to[byte] | mask : to[byte] & ~mask;
           });

@@ -329,10 +329,14 @@ void __glPickPixelSpanProcs(ContextRecord* ctx, PixelSpanInfo* info, PixelSpanRe
   request->renderProc = nullptr;
   const float zoom = request->destinationKind == SPAN_FRAMEBUFFER ? ctx->attribs.pixel.zoomX : 1;
   SpanPick pick{ctx, info, request, zoom >= -1 && zoom <= 1, zoom <= -1 || zoom >= 1};
-  const GLenum from = info->src.format, to = info->dst.format;
+  // The framebuffer gives whatever it is asked for.
+  const GLenum to = info->dst.format;
+  const bool toNumbers = isIndex(to) || to == GL_DEPTH_COMPONENT;
+  const GLenum from = request->sourceKind == SPAN_FRAMEBUFFER && toNumbers ? to : info->src.format;
   pick.modify = wantsModify(pick, from);
   pick.imaging = pick.modify && (ctx->pixel.imagingOperations & IMAGING_SUBSET) &&
-                 (isColorFormat(from) || (from == GL_COLOR_INDEX && !isIndex(to) && to != GL_DEPTH_COMPONENT));
+                 (isColorFormat(from) || (from == GL_COLOR_INDEX && !toNumbers));
+  pick.magnify |= pick.imaging && filterOf(ctx, info);  // an image is filtered before it shrinks
   MemoryPick memory(pick);
   if (memory.pickDirect()) return;
 

@@ -19,6 +19,9 @@ struct SpanPick {
 bool isPackedType(GLenum type);
 bool isColorFormat(GLenum format);  // GL_INTENSITY is none
 
+// What an image of these dimensions is convolved with; null: nothing, or a filter without weights.
+const ConvolutionFilterRecord* filterOf(const ContextRecord* ctx, const PixelSpanInfo* info);
+
 void pickReadProc(SpanPick& pick, bool& packed);  // packed: it writes what the application wants
 void pickRenderProc(SpanPick& pick);
 

@@ -48,9 +48,14 @@ constexpr SpanProc minmaxSink[] = {SPAN_STATISTICS_PROCS(PROC, MinmaxSink)};
 // How many rows a border filter reads before it can write its first.
 int rowsAhead(int height) { return height - height / 2 - 1; }
 
+const ConvolutionFilterRecord* chosenFilter(const ContextRecord* ctx, int dimensions) {
+  return dimensions == 1 ? ctx->pixel.convolution1DFilter : dimensions ? ctx->pixel.convolution2DFilter : nullptr;
+}
+bool hasWeights(const ConvolutionFilterRecord* filter) { return filter->width && filter->height; }
+
 // Is there a filter that gives something?
 bool pickFilter(PixelSpanInfo* info, const ConvolutionFilterRecord* filter) {
-  if (!filter->width || !filter->height) {
+  if (!hasWeights(filter)) {
     info->emptyConvolutionFilter = filter;
     add(info, __glSpanConvolutionZeroRGBA);
     return false;
@@ -70,6 +75,11 @@ bool pickFilter(PixelSpanInfo* info, const ConvolutionFilterRecord* filter) {
 
 }  // namespace
 
+const ConvolutionFilterRecord* filterOf(const ContextRecord* ctx, const PixelSpanInfo* info) {
+  const ConvolutionFilterRecord* filter = chosenFilter(ctx, info->convolutionDimensions);
+  return filter && hasWeights(filter) ? filter : nullptr;
+}
+
 extern "C" {
 
 void __glPickColorTableSpanProcs(ContextRecord* ctx, PixelSpanInfo* info) {
@@ -80,8 +90,7 @@ void __glPickConvolutionSpanProcs(ContextRecord* ctx, PixelSpanInfo* info) {
   const std::uint32_t operations = ctx->pixel.imagingOperations;
   const int dimensions = info->convolutionDimensions;
   if (dimensions < 1 || dimensions > 3) return;
-  const ConvolutionFilterRecord* filter =
-      dimensions == 1 ? ctx->pixel.convolution1DFilter : ctx->pixel.convolution2DFilter;
+  const ConvolutionFilterRecord* filter = chosenFilter(ctx, dimensions);
   if (filter && pickFilter(info, filter) && (operations & IMAGING_POST_CONVOLUTION_SCALE_BIAS))
     add(info, __glSpanPostConvScaleBiasRGBA);
   if (operations & IMAGING_POST_CONVOLUTION_COLOR_TABLE) add(info, __glSpanPostConvolutionColorTableRGBA);

@@ -18,7 +18,7 @@ template <bool thinned, class Element>
 void readEach(const PixelSpanInfo* info, void* out, int components, auto fetch) {
   ReadPlace place(info);
   auto* to = static_cast<Element*>(out);
-  for (int i = 0; i < info->width; ++i, to += components) {
+  for (int i = 0; i < info->rowWidth; ++i, to += components) {
     fetch(place.x, place.y, to);
     place.x += thinned ? info->pixelArray[i] : 1;
   }
@@ -39,11 +39,11 @@ void readColors(ContextRecord* ctx, const PixelSpanInfo* info, void* out, int co
 template <class Element>
 bool readWords(ContextRecord* ctx, const PixelSpanInfo* info, const BufferRecord* record, void* out, auto convert) {
   const ReadPlace place(info);
-  if (!isPlainRow(ctx, record->surface, place.x, place.y, info->width) || record->surface->bytesPerPixel != 4)
+  if (!isPlainRow(ctx, record->surface, place.x, place.y, info->rowWidth) || record->surface->bytesPerPixel != 4)
     return false;
   const auto* from = static_cast<const std::uint8_t*>(ctx->chip.depthAddress(ctx, record->surface, place.x, place.y));
   auto* __restrict to = static_cast<Element*>(out);
-  for (int i = 0; i < info->width; ++i) {
+  for (int i = 0; i < info->rowWidth; ++i) {
     std::uint32_t word;
     std::memcpy(&word, from + std::ptrdiff_t{i} * 4, sizeof word);
     to[i] = convert(word);
@@ -55,7 +55,7 @@ bool hasDepthWords(const DepthBufferRecord* record) { return record->fetch == __
 
 template <bool thinned>
 void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
-  DepthBufferRecord* record = &ctx->entry.buffers.depth;
+  DepthBufferRecord* record = readDepthRecord(ctx);
   const float unit = 1.0f / float(record->scale >> (32 - record->bits));
   if (!thinned && hasDepthWords(record) && readWords<float>(ctx, info, record, out, [unit](std::uint32_t word) {
         const float depth = float(int(word >> 8)) * unit;
@@ -71,7 +71,7 @@ void readDepths(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
 // In all 32 bits.
 template <bool thinned>
 void readDepthCodes(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
-  DepthBufferRecord* record = &ctx->entry.buffers.depth;
+  DepthBufferRecord* record = readDepthRecord(ctx);
   if (!thinned && hasDepthWords(record) &&
       readWords<std::uint32_t>(ctx, info, record, out, [](std::uint32_t word) { return word & ~0xFFu; }))
     return;
@@ -82,7 +82,7 @@ void readDepthCodes(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
 
 template <bool thinned>
 void readStencils(ContextRecord* ctx, const PixelSpanInfo* info, void* out) {
-  StencilBufferRecord* record = &ctx->entry.buffers.stencil;
+  StencilBufferRecord* record = readStencilRecord(ctx);
   if (!thinned && record->fetch == __TavikStencilFetch &&
       readWords<float>(ctx, info, record, out, [](std::uint32_t word) { return float(int(word & 0xFF)); }))
     return;
@@ -97,7 +97,7 @@ extern "C" {
 void __glSpanReadRGBA2(ContextRecord* ctx, PixelSpanInfo* info, void* out) {
   ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const ReadPlace place(info);
-  record->readSpan(ctx, record, place.x, place.y, static_cast<float(*)[4]>(out), info->width);
+  record->readSpan(ctx, record, place.x, place.y, static_cast<float(*)[4]>(out), info->rowWidth);
 }
 
 #define READ(name, read) \

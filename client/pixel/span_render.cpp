@@ -23,7 +23,7 @@ void eachPixel(PixelSpanInfo* info, auto begin, auto store) {
   for (int row = info->startRow; row != endRow && info->rows; row += info->rowAdd) {
     --info->rows;
     int column = info->startCol;
-    for (int i = 0; i < info->width && column != info->endCol; ++i) {
+    for (int i = 0; i < info->rowWidth && column != info->endCol; ++i) {
       const int end = column + (zoomed ? info->pixelArray[i] : info->colAdd);
       if (end != column) begin(i);
       for (; column != end; column += info->colAdd) store(column, row);

@@ -9,8 +9,9 @@
 
 class SpanRows {
  public:
-  // Rows of at most `width` pixels. Three of them fit into the context's scratch memory; longer ones get their own.
-  SpanRows(ContextRecord* ctx, PixelSpanInfo* info, int width) : ctx_(ctx), info_(info) {
+  // For rows that begin with `width` pixels and do not grow. Three of them fit into the context's scratch memory; longer ones get their own.
+  SpanRows(ContextRecord* ctx, PixelSpanInfo* info, int width) : ctx_(ctx), info_(info), width_(width) {
+    newRow();
     const std::size_t size = std::size_t(width < 1 ? 1 : width) * 4 * sizeof(float);
     for (int i = 0; i < 3; ++i) buffers_[i] = ctx->misc.scratch[i];
     if (size <= scratchSize) return;
@@ -25,11 +26,13 @@ class SpanRows {
   SpanRows& operator=(const SpanRows&) = delete;
 
   explicit operator bool() const { return buffers_[0]; }  // false: GL_OUT_OF_MEMORY
+  void newRow() { info_->rowWidth = width_; }             // before a row is read
   void* first() const { return buffers_[0]; }             // where a framebuffer row is read to
 
   // The row after the procedures from `begin` to `end`; the last of them writes to `out` when there is one.
   const void* run(const void* row, void* out = nullptr, int begin = 0, int end = -1) {
     const int count = end < 0 ? info_->spanProcCount : end;
+    newRow();
     for (int i = begin; i < count; ++i) {
       void* const target = out && i == count - 1 ? out : buffers_[row == buffers_[1] ? 2 : 1];
       info_->spanProcs[i](ctx_, info_, row, target);
@@ -41,6 +44,7 @@ class SpanRows {
  private:
   ContextRecord* ctx_;
   PixelSpanInfo* info_;
+  const int width_;
   void* buffers_[3];
   void* memory_ = nullptr;
 };

@@ -10,7 +10,7 @@
 namespace {
 
 void pass(const PixelSpanInfo* info, const void* in, void* out) {
-  std::memcpy(out, in, static_cast<std::size_t>(info->width) * 4 * sizeof(float));
+  std::memcpy(out, in, static_cast<std::size_t>(info->rowWidth) * 4 * sizeof(float));
 }
 
 template <GLenum baseFormat>
@@ -18,7 +18,7 @@ void count(HistogramRecord& record, const PixelSpanInfo* info, const void* in) {
   constexpr ImagingFormat format = *findImagingFormat(baseFormat);
   const int last = record.width - 1;
   const auto* pixel = static_cast<const float*>(in);
-  for (int i = 0; i < info->width; ++i, pixel += 4)
+  for (int i = 0; i < info->rowWidth; ++i, pixel += 4)
     for (int k = 0; k < format.components; ++k) {
       const float place = pixel[format.channel[k]] * static_cast<float>(last) + 0.5f;
       const int bin = !(place > 0) ? 0 : place >= static_cast<float>(last) ? last : static_cast<int>(place);
@@ -32,7 +32,7 @@ void track(MinmaxRecord& record, const PixelSpanInfo* info, const void* in) {
   const auto* pixels = static_cast<const float*>(in);
   for (int k = 0; k < format.components; ++k) {
     float lowest = record.values[k], highest = record.values[format.components + k];
-    for (int i = 0; i < info->width; ++i) {
+    for (int i = 0; i < info->rowWidth; ++i) {
       const float value = pixels[4 * i + format.channel[k]];
       if (value < lowest) lowest = value;
       if (value > highest) highest = value;

@@ -57,10 +57,12 @@ struct AttribStacks {
   AttributeStackEntry** top;   // the next free place
   ClientAttributeStackEntry** clientBase;
   ClientAttributeStackEntry** clientTop;
+  AttributeStackEntry* inherited;  // copied from another context before this one had its first drawable
 };
 
 extern "C" {
 int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask);
+void __glTakeInheritedState(ContextRecord* ctx);
 void __icd_glFreeAttributeState(ContextRecord* ctx);
 void freeClientAttributeState(ContextRecord* ctx);
 void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int unit, int target);  // TextureTargetIndex

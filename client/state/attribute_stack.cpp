@@ -1,4 +1,6 @@
 // glPushAttrib, glPopAttrib, and the copy of state from one context into another.
+#include <utility>
+
 #include "client/dispatch/gl_routines.h"
 #include "client/state/attribute_groups.h"
 #include "client/state/setter.h"
@@ -39,28 +41,46 @@ void __glim_PopAttrib() {
 }
 
 int __glCopyContext(ContextRecord* destination, ContextRecord* source, GLbitfield mask) {
-  auto* saved = static_cast<AttribState*>(source->imports.calloc(1, sizeof(AttribState)));
-  if (!saved) {
+  // The first drawable sets all state of a context anew, so until then the copy waits.
+  const bool waits =
+      source->misc.makeCurrentFlags & CONTEXT_SET_UP && !(destination->misc.makeCurrentFlags & CONTEXT_SET_UP);
+  AttributeStackEntry* copy = waits ? destination->misc.stacks.inherited : nullptr;
+  if (!copy) copy = static_cast<AttributeStackEntry*>(source->imports.calloc(1, sizeof(AttributeStackEntry)));
+  if (!copy) {
     __glSetError(GL_OUT_OF_MEMORY);
     return 0;
   }
   if (!destination->exports.copy) destination->exports.copy = source->exports.copy;
   if (mask & GL_TEXTURE_BIT) recordTheSameTextures(destination, source);
   mask &= ~GL_MULTISAMPLE_BIT;
-  saveGroups(source, mask, *saved);
+  saveGroups(source, mask, copy->saved);
+  copy->mask |= mask;
+  if (waits) {
+    destination->misc.stacks.inherited = copy;
+    return 1;
+  }
 
   // The viewport can only be applied to a drawable.
   GLDrawable*& drawable = destination->entry.draw;
   GLDrawable* const own = drawable;
   if (!own) drawable = source->entry.draw;
-  restoreGroups(destination, mask, *saved);
+  restoreGroups(destination, mask, copy->saved);
   drawable = own;
-  source->imports.free(saved);
+  source->imports.free(copy);
   return 1;
+}
+
+void __glTakeInheritedState(ContextRecord* ctx) {
+  AttributeStackEntry* const copy = std::exchange(ctx->misc.stacks.inherited, nullptr);
+  if (!copy) return;
+  restoreGroups(ctx, copy->mask, copy->saved);
+  ctx->imports.free(copy);
 }
 
 void __icd_glFreeAttributeState(ContextRecord* ctx) {
   AttribStacks& stacks = ctx->misc.stacks;
+  ctx->imports.free(stacks.inherited);
+  stacks.inherited = nullptr;
   if (!stacks.base) return;
   for (int i = 0; i < ctx->limits.attribStack; i++) ctx->imports.free(stacks.base[i]);
   ctx->imports.free(stacks.base);

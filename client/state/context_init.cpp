@@ -118,7 +118,10 @@ void __glSoftResetContext(ContextRecord* ctx) {
   resetAttribs(ctx);
   misc.renderMode = GL_RENDER;
   misc.fixedFragmentKey = MiscState().fixedFragmentKey;
-  misc.enables = EnableState();
+  EnableState enables{};
+  if (misc.stacks.inherited)  // and says by this which textures it carries
+    std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);
+  misc.enables = enables;
   ctx->vertex.pnTriangles = PNTriangleState();
   ctx->vertex.transform.vertexUnitMask = 1;
   resetAreas(ctx);

@@ -4,6 +4,7 @@
 #include "client/pixel/pixel_procs.h"
 #include "client/state/counted_samples.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
 OPTIONAL(__glValidateLighting)
@@ -29,21 +30,9 @@ static bool anyLocalLight(const ContextRecord* ctx) {
   return false;
 }
 
-// The texture units whose coordinates matter.
-static std::uint32_t unitsRead(ContextRecord* ctx) {
-  const EnableFlags enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
-  if (enabled[ENABLE_FRAGMENT_PROGRAM]) return ctx->arbPrograms.fragmentTexCoords;
-  if (enabled[ENABLE_FRAGMENT_SHADER]) return ctx->fragmentPrograms.shaderUnits;
-  std::uint32_t units = 0;
-  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
-    units |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
-  return units;
-}
-
 static std::uint32_t textureNeeds(ContextRecord* ctx) {
   std::uint32_t needs = 0;
-  const std::uint32_t units = unitsRead(ctx);
+  const std::uint32_t units = fragmentTextureSets(ctx);
   for (int unit = 0; unit < ctx->limits.textureCoords; unit++) {
     if (!(units >> unit & 1)) continue;
     const std::uint32_t enables = ctx->attribs.enables.effectiveTextureEnables[unit];

@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/drawable.h"
 #include "client/entry/locks.h"
+#include "client/entry/pixel_window.h"
+#include "client/pixel/validate_first.h"
 #include "client/state/setter.h"
 #include "client/swrast/accum_rows.h"
 #include "client/swrast/color_buffer.h"
@@ -25,10 +26,15 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
   for (int c = 0; c < 4; ++c) factors[c] = value * accumOne * source->inverseScale[c];
   float(*const colors)[4] = ctx->soft.span.colorArray;
   const int room = ctx->soft.span.arrayLength, x0 = ctx->vertex.transform.clipBox.x0;
-  eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int count) {
+  // Another window than the one drawn to may end earlier, and both have their lowest row in common.
+  const PixelWindow from = readWindow(ctx);
+  const int down = from.yInverted ? from.height - drawWindow(ctx).height : 0;
+  eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int whole) {
+    const int line = y + down, count = std::min(whole, from.originX + from.width - x0);
+    if (line < from.originY || line >= from.originY + from.height) return;
     for (int first = 0; first < count; first += room) {
       const int part = std::min(count - first, room);
-      source->readSpan(ctx, source, x0 + first, y, colors, part);
+      source->readSpan(ctx, source, x0 + first, line, colors, part);
       for (int i = 0; i < part; ++i)
         for (int c = 0; c < 4; ++c) row[first + i][c] = combine(row[first + i][c], toAccum(colors[i][c] * factors[c]));
     }
@@ -43,15 +49,6 @@ void __glAccumAccumulate(ContextRecord* ctx, AccumBufferRecord* record, float va
 
 void __glAccumLoad(ContextRecord* ctx, AccumBufferRecord* record, float value) {
   readInto(ctx, record, value, [](std::int16_t, std::int16_t color) { return color; });
-}
-
-// The software's procedures must be up to date too, which the chip's drawing leaves as they are.
-void validate(ContextRecord* ctx) {
-  DirtyMasks& dirty = ctx->dirty;
-  if (dirty.deferredA | dirty.deferredB) dirty.set(DIRTY_FULL_PICK);
-  if (!dirty.validateNeeded && !(dirty.dirtyB & DIRTY_FULL_PICK)) return;
-  dirty.validateNeeded = 0;
-  ctx->procs.validate(ctx);
 }
 
 using AccumOperation = void (*)(ContextRecord* ctx, AccumBufferRecord* record, float value);
@@ -96,7 +93,7 @@ void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value)
   if (!target) return;
   const int x0 = ctx->vertex.transform.clipBox.x0;
   eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int count) {
-    (target->returnSpan ? target->returnSpan : __glReturnSpan)(ctx, target, x0, y, row, value, count);
+    target->returnSpan(ctx, target, x0, y, row, value, count);
   });
 }
 
@@ -138,17 +135,18 @@ void __glim_Accum(GLenum op, GLfloat value) {
   AccumBufferRecord& record = ctx->entry.buffers.accum;
   const bool exists = record.bits[0] + record.bits[1] + record.bits[2] + record.bits[3] > 0;
   if (exists && record.surface && !record.surface->memory) {
-    if (!tnxX11AllocateAccumBuffer(ctx->entry.draw, ctx)) return __glSetError(GL_OUT_OF_MEMORY);
+    if (!tnxX11AllocateAccumBuffer(drawWindow(ctx).drawable, ctx)) return __glSetError(GL_OUT_OF_MEMORY);
     if (record.pick) record.pick(ctx, &record);
     markGroup(ctx, DIRTY_BUFFERS);
   }
-  validate(ctx);
+  followReadWindow(ctx);
+  validateFirst(ctx);
   if (!exists || !record.surface || ctx->misc.visual.colorIndexMode > 0) return __glSetError(GL_INVALID_OPERATION);
   const AccumOperation operation = operationOf(record, op);
   if (!operation) return __glSetError(GL_INVALID_ENUM);
   if (ctx->misc.renderMode != GL_RENDER) return;
   const HardwareLockGuard lock(ctx);
-  if (ctx->entry.draw->bufferMask & BUFFER_ACCUM) operation(ctx, &record, value);
+  if (drawWindow(ctx).drawable->bufferMask & BUFFER_ACCUM) operation(ctx, &record, value);
 }
 
 }  // extern "C"

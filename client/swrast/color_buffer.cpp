@@ -10,7 +10,7 @@ namespace {
 
 template <class Format>
 void fetchColor(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, float color[4]) {
-  if (!record->surface || isForeignPixel(ctx, x, y))
+  if (!record->surface || isForeignPixel(windowOf(ctx, record->surface), x, y))
     std::fill_n(color, 4, 0.0f);
   else
     Format::fetch(record, pixelAddress(ctx, record, x, y), color);
@@ -26,7 +26,7 @@ void replicate(ContextRecord* ctx, DrawBuf* surface, int x, int y, void* pixel) 
 template <class Format>
 void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
   const int x = fragment->x, y = fragment->y;
-  if (isForeignPixel(ctx, x, y)) return;
+  if (isForeignPixel(drawWindow(ctx), x, y)) return;
   for (int i = 0; i < drawBufferSlots; ++i) {
     auto* record = ctx->procs.drawBufferRecord[i];
     if (!record || !record->surface) continue;
@@ -136,8 +136,9 @@ std::uint8_t storeSpan(ContextRecord* ctx) {
 template <class Format, bool dithers>
 std::uint8_t storeWholePixels(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
+  const PixelWindow window = drawWindow(ctx);
   for (int i = 0, x = span.x; i < span.length; ++i, ++x) {
-    if (isForeignPixel(ctx, x, span.y)) continue;
+    if (isForeignPixel(window, x, span.y)) continue;
     for (int b = 0; b < drawBufferSlots; ++b) {
       const ColorBufferRecord* record = ctx->procs.drawBufferRecord[b];
       if (!record || !record->surface) continue;
@@ -208,6 +209,7 @@ void __glInitRGB(ContextRecord* ctx, int redBits, int greenBits, int blueBits, i
   record->storeFragment = procs.store;
   record->fetch = record->fetchForBlend = procs.fetch;
   record->readSpan = __glReadSpan;
+  record->returnSpan = __glReturnSpan;
   record->pick = bitsPerPixel == 16 ? __glPickColorProcs16 : __glPickColorProcs;
   record->storeSpan = __glStoreColorSpan;
   record->storeStippledSpan = __glStoreStippledColorSpan;

@@ -100,12 +100,12 @@ std::uint8_t* valueAt(ContextRecord* ctx, const StencilBufferRecord* record, int
 
 template <int byte>
 std::uint32_t fetch(ContextRecord* ctx, StencilBufferRecord* record, int x, int y) {
-  return isForeignPixel(ctx, x, y) ? 0 : *valueAt<byte>(ctx, record, x, y);
+  return isForeignPixel(windowOf(ctx, record->surface), x, y) ? 0 : *valueAt<byte>(ctx, record, x, y);
 }
 
 template <int byte>
 void store(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::uint32_t value, int facing) {
-  if (isForeignPixel(ctx, x, y)) return;
+  if (isForeignPixel(drawWindow(ctx), x, y)) return;
   std::uint8_t* const place = valueAt<byte>(ctx, record, x, y);
   const std::uint32_t mask = ctx->attribs.stencil.writeMask[sideOf(facing)];
   *place = std::uint8_t((*place & ~mask) | (value & mask));
@@ -113,12 +113,12 @@ void store(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, std::u
 
 template <int byte>
 int test(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing) {
-  return !isForeignPixel(ctx, x, y) && record->passTable[sideOf(facing)][*valueAt<byte>(ctx, record, x, y)];
+  return !isForeignPixel(drawWindow(ctx), x, y) && record->passTable[sideOf(facing)][*valueAt<byte>(ctx, record, x, y)];
 }
 
 template <int byte, std::uint8_t* (StencilBufferRecord::*table)[2]>
 void operate(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing) {
-  if (isForeignPixel(ctx, x, y)) return;
+  if (isForeignPixel(drawWindow(ctx), x, y)) return;
   std::uint8_t* const place = valueAt<byte>(ctx, record, x, y);
   *place = (record->*table)[sideOf(facing)][*place];
 }

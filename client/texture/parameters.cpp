@@ -1,10 +1,12 @@
 // glTexParameter.
 #include <algorithm>
+#include <utility>
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
 #include "client/texture/environment_key.h"
+#include "client/texture/image_steps.h"
 #include "client/texture/packed_color.h"
 #include "client/texture/texture_levels.h"
 #include "client/texture/texture_marks.h"
@@ -90,6 +92,10 @@ Outcome setLevelLimit(const Change& change, std::int32_t& stored, std::int32_t& 
   if (level < 0) return Outcome::invalidValue;
   if (stored == level) return Outcome::unchanged;
   if (onlyZero && level) return Outcome::invalidValue;
+  // Levels that are still to be made come from the base level of now.
+  bringHome(change.ctx, change.texture);
+  if (std::exchange(change.texture->mipmapsPending, false))
+    __glGenerateMipMaps(change.ctx, change.texture, change.parameters.clampedBaseLevel);
   change.ctx->texture.manager.removeResident(change.ctx, change.texture);
   stored = level;
   clamped = std::min(level, change.ctx->limits.textureLevels - 1);

@@ -160,6 +160,7 @@ struct Of {
 };
 
 int modulo(int index, int size) {
+  if ((size & (size - 1)) == 0) return index & (size - 1);  // nearly always, and a division takes long
   const int rest = index % size;
   return rest < 0 ? rest + size : rest;
 }
@@ -343,7 +344,7 @@ void __glResolveNearestWrap(ContextRecord*, float u, int* index, int size, GLenu
 void __glResolveLinearWrap(ContextRecord*, float* u, int* index0, int* index1, float size, int count, GLenum mode) {
   if (mode == GL_REPEAT) {
     *u -= 0.5f;
-    *index0 = modulo(static_cast<int>(std::floor(*u)), count);
+    *index0 = modulo(static_cast<int>(floorOf(*u)), count);
     *index1 = modulo(*index0 + 1, count);
     return;
   }
@@ -353,7 +354,7 @@ void __glResolveLinearWrap(ContextRecord*, float* u, int* index0, int* index1, f
                        : mode == GL_CLAMP || mode == MIRROR_CLAMP || mode == MIRROR_CLAMP_2 ? 0
                                                                                             : 0.5f;
   *u = std::clamp(*u, margin, size - margin) - 0.5f;
-  *index0 = static_cast<int>(std::floor(*u));
+  *index0 = static_cast<int>(floorOf(*u));
   *index1 = std::min(*index0 + 1, count);
 }
 

@@ -1,7 +1,16 @@
 // Which texel a coordinate means, and what it is worth.
 #pragma once
 
+#include <cmath>
+
 #include "client/texture/texel_format.h"
+
+// std::floor, without a call for what every coordinate of a texel is.
+inline float floorOf(float u) {
+  if (!(std::fabs(u) < 8388608.0f)) return std::floor(u);
+  const float whole = static_cast<float>(static_cast<int>(u));
+  return whole > u ? whole - 1 : whole;
+}
 
 extern "C" {
 // `u` counts texels. `index` is floor(u), moved to where the wrap mode puts it.

@@ -16,7 +16,7 @@ struct Axis {
 Axis linearAxis(ContextRecord* ctx, float u, float size, int count, GLenum mode) {
   Axis axis;
   __glResolveLinearWrap(ctx, &u, &axis.index[0], &axis.index[1], size, count, mode);
-  axis.weight = u - std::floor(u);
+  axis.weight = u - floorOf(u);
   return axis;
 }
 

@@ -165,7 +165,7 @@ void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, 
   }
   __glInitPacker(ctx, &info);
   __glInitUnpacker(ctx, &info);
-  __glGenericPickGetTexture(ctx, texture, &info, 1);
+  __glGenericPickGetTexture(ctx, texture, &info, 0);  // texels have been through pixel transfer already
   ctx->imports.free(texels);
 }
 

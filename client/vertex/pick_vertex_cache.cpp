@@ -1,6 +1,7 @@
 // Which routines the software pipeline is made of in the present state.
 #include "client/dispatch/gl_routines.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
@@ -80,20 +81,6 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
   __glPickVCacheSaveProc(ctx, &ctx->vertex.cache);
 }
 
-// The sets that fragments are textured with.
-std::uint32_t usedSets(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    const SharedObjects shared(ctx);
-    if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
-    return enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
-  }
-  std::uint32_t units = 0;
-  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
-    units |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
-  return units;
-}
-
 constexpr int setZero = 12, bothSets = 24;  // added to a form: which texture sets it copies too
 
 void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
@@ -115,7 +102,7 @@ void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
   if ((fogInEffect(ctx) || programWantsFog(ctx)) && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE) form |= 2;
   if (enabled[ENABLE_PN_TRIANGLES]) form |= 1;
 
-  const std::uint32_t sets = usedSets(ctx);
+  const std::uint32_t sets = fragmentTextureSets(ctx);
   cache->unitCount = 0;
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
     if (!(sets >> unit & 1)) continue;

@@ -4,6 +4,7 @@
 
 #include "client/core/context.h"
 #include "client/entry/locks.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -57,22 +58,6 @@ void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   vertex->flags |= VERTEX_NORMAL;  // lighting looks at it
 }
 
-// The units whose coordinates the fragment stage reads.
-std::uint32_t textureUnits(ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader || flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    std::optional<HardwareLockGuard> lock;
-    if (ctx->misc.sharing) lock.emplace(ctx);
-    return ctx->glsl.fragmentShader         ? ctx->glsl.fragmentUnits
-           : flags[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords
-                                            : ctx->fragmentPrograms.shaderUnits;
-  }
-  std::uint32_t units = 0;
-  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
-    if (ctx->procs.calcTexture[unit]) units |= 1u << unit;
-  return units;
-}
-
 template <int size, bool blended>
 void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   needs &= ~vertex->flags;
@@ -88,7 +73,7 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   if (needs & VERTEX_TEXTURE) {
     std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;
-    const std::uint32_t units = textureUnits(ctx);
+    const std::uint32_t units = fragmentTextureSets(ctx);
     for (active = 0; active < ctx->limits.textureCoords; ++active)
       if (units >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, vertex);
     active = saved;

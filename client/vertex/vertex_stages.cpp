@@ -6,6 +6,7 @@
 
 #include "client/core/context.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -143,20 +144,6 @@ void transformNormals(ContextRecord* ctx, VertexCacheRecord* cache, Store store)
   }
 }
 
-// The sets whose coordinates somebody reads.
-std::uint32_t usedSets(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    const SharedObjects shared(ctx);
-    if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
-    return enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
-  }
-  std::uint32_t units = 0;
-  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
-    units |= std::uint32_t{ctx->procs.calcTexture[unit] != nullptr} << unit;
-  return units;
-}
-
 constexpr double euler = 2.7182817459106445;
 
 enum class Curve { linear, exp, exp2 };
@@ -285,7 +272,7 @@ void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
 }
 
 void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const std::uint32_t sets = usedSets(ctx);
+  const std::uint32_t sets = fragmentTextureSets(ctx);
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   for (SoftwareVertex& vertex : batch(cache)) {

@@ -82,7 +82,8 @@ Chip::Chip(const ChipSetup& setup)
       windows(makeWindowState()),
       blit(makeBlitState()),
       vertex(makeVertexState()),
-      videoAddress(setup.videoAddress) {
+      videoAddress(setup.videoAddress),
+      bell(setup.bell ? setup.bell : &ownBell) {
   drawPrimitives = [this](BatchPointer batch) { drawBatch(*this, std::move(batch)); };
   reset();
 }
@@ -142,6 +143,7 @@ void Chip::writeRegister(std::uint32_t address, std::uint32_t value) {
   if (address >= apertureSize) return;
   if (address == regRingWriteIndex) return takeWriteIndex(value);
   const Pause pause(*this);
+  if (!command->heldStamps.empty()) finishDrawing();
   setRegister(address & ~3u, value);
   writeBackScratch(*this);
 }
@@ -214,21 +216,12 @@ void Chip::start() {
 
 void Chip::stop() {
   if (!thread.joinable()) return;
-  {
-    const std::lock_guard hold(sleep);
-    ending = true;
-  }
-  bell.notify_one();
+  ending = true;
+  bell->ring();
   thread.join();
 }
 
-void Chip::doorbell() {
-  {
-    const std::lock_guard hold(sleep);
-    rung = true;
-  }
-  bell.notify_one();
-}
+void Chip::doorbell() { bell->ring(); }
 
 // Programs that map the registers store into them without our notice, and then wait for what a store brings about: the
 // copies of the time stamps, the end of an I2C transfer (nobody is on the bus, so nobody answers).
@@ -246,23 +239,24 @@ void Chip::threadMain() {
   using Clock = std::chrono::steady_clock;
   // Nothing tells the chip of a plain store to the write index, and the bell rings before it: so look often for a while
   // and afterwards at a slow beat.
-  constexpr auto patience = std::chrono::milliseconds(2), beat = std::chrono::milliseconds(1);
+  constexpr auto patience = std::chrono::microseconds(50);
+  constexpr timespec beat = {0, 1'000'000};
   auto lastWork = Clock::now();
-  for (;;) {
+  for (std::uint32_t heard = bell->rings;;) {
     noticeStores();
     if (ringWaits(*this)) {
       runRing();
       lastWork = Clock::now();
     }
-    std::unique_lock hold(sleep);
     if (ending) return;
-    if (std::exchange(rung, false)) lastWork = Clock::now();
+    if (const std::uint32_t rings = bell->rings; rings != heard) {
+      heard = rings;
+      lastWork = Clock::now();
+    }
     if (Clock::now() - lastWork > patience) {
-      bell.wait_for(hold, beat, [&] { return rung || ending; });
+      bell->wait(heard, beat);
     } else {
-      hold.unlock();
       for (int look = 0; look < 200 && !ringWaits(*this); ++look) __builtin_ia32_pause();
-      std::this_thread::yield();
     }
   }
 }
@@ -289,6 +283,9 @@ void Chip::note(std::string reason, std::uint32_t where) {
   reports.add({Report::noted, command->header, command->bufferAddress, command->dword, where, std::move(reason)});
 }
 
-void Chip::finishDrawing() { finishPixels(*this); }
+void Chip::finishDrawing() {
+  finishPixels(*this);
+  releaseStamps(*this);
+}
 
 }  // namespace chip

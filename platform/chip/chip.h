@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -12,6 +11,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/chip/bell.h"
 #include "platform/chip/decoder.h"
 #include "platform/chip/memory.h"
 #include "platform/chip/primitives.h"
@@ -29,6 +29,7 @@ struct ChipSetup {
   std::span<std::byte> videoMemory;  // a multiple of 1 MiB
   std::uint32_t videoAddress = 0;    // its GPU address after power-on, a multiple of 64 KiB
   unsigned threads = 0;              // 0: as many as there are cores
+  Bell* bell = nullptr;              // shared with programs; null: the chip's own
 };
 
 struct CommandState;  // command_state.h
@@ -111,9 +112,8 @@ class Chip {
   std::mutex running;  // held while packets execute
   std::atomic<int> pausing{0};
   std::mutex status;  // the write index and the busy bits change together
-  std::mutex sleep;
-  std::condition_variable bell;
-  bool rung = false, ending = false;  // under sleep
+  Bell ownBell, *const bell;
+  std::atomic<bool> ending{false};
 };
 
 }  // namespace chip

@@ -57,7 +57,10 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
     }
   }
   for (const std::uint32_t value : data) {
-    chip.setRegister(address, value);
+    if (address >= regScratch && address <= regLastScratch && (drawingIsDue(chip) || !command.heldStamps.empty()))
+      command.heldStamps.push_back({address, value});
+    else
+      chip.setRegister(address, value);
     if (command.ended) return;
     address += step;
   }
@@ -96,6 +99,7 @@ void runBuffer(Chip& chip, CommandState::Start start) {
   if (start.address % 4 != 0) return chip.refuse("an indirect buffer between two dwords", start.address);
   if (!chip.memory.reaches(start.address, std::size_t{start.dwords} * 4))
     return chip.refuse("an indirect buffer outside the memory windows", start.address);
+  finishBeforeReading(chip, start.address, std::uint64_t{start.dwords} * 4);
   std::vector<std::uint32_t>& copy = command.copies[level];
   if (copy.size() < start.dwords) copy.resize(start.dwords);
   if (!chip.memory.read(start.address, copy.data(), std::size_t{start.dwords} * 4))
@@ -153,10 +157,18 @@ void transfer(Chip& chip, std::uint32_t address, std::uint32_t value) {
   chip.registers.store(address, value & runs ? (value & ~(runs | results)) | noAnswer : value & ~results);
 }
 
-void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { chip.finishDrawing(); }
+// Whoever waits outside looks at the stamps or waits until the ring is through, and the chip's own units look after
+// themselves. So what several buffers draw can be done in one go, as long as more of them wait.
+void settleDrawing(Chip& chip) {
+  constexpr std::size_t mostStamps = 64;
+  if (chip.command->level == CommandState::processor || chip.command->heldStamps.size() > mostStamps)
+    chip.finishDrawing();
+}
+
+void writeBackCache(Chip& chip, std::uint32_t, std::uint32_t) { settleDrawing(chip); }
 
 void writeBackBlitCache(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  chip.finishDrawing();
+  settleDrawing(chip);
   chip.registers.store(address, value & 0x7FFFFFFF);  // the flush is done already
 }
 
@@ -165,7 +177,7 @@ void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
 }
 
 void wait(Chip& chip, std::uint32_t address, std::uint32_t value) {
-  if (value & 0x7FFFFFFF) chip.finishDrawing();
+  if (value & 0x7FFFFFFF) settleDrawing(chip);
   if (value & 0x08000000 && !chip.command->semaphore)
     chip.note("a wait for a second chip's semaphore, which nobody sets", address);
 }
@@ -179,7 +191,7 @@ void setSemaphore(Chip& chip, std::uint32_t, std::uint32_t value) {
 
 void skip(Chip&, std::span<const std::uint32_t>) {}
 
-void waitForAll(Chip& chip, std::span<const std::uint32_t>) { chip.finishDrawing(); }
+void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip); }
 
 void firstChipOnly(Chip& chip, std::span<const std::uint32_t> payload) {
   if (payload[0] >> 30 != 0 || payloadLength(payload[0]) != payload.size() - 1)
@@ -298,6 +310,14 @@ void writeBackScratch(Chip& chip) {
     if (wanted >> i & 1 && !chip.memory.publish(address + 4 * i, chip.registers.read(regScratch + 4 * i)))
       return chip.note("a time stamp that goes outside the memory windows", address + 4 * i);
   }
+}
+
+void releaseStamps(Chip& chip) {
+  std::vector<CommandState::Stamp>& held = chip.command->heldStamps;
+  if (held.empty()) return;
+  for (const CommandState::Stamp& stamp : held) chip.setRegister(stamp.address, stamp.value);
+  held.clear();
+  writeBackScratch(chip);
 }
 
 bool stampsChanged(Chip& chip) {

@@ -23,6 +23,11 @@ struct CommandState {
   } start;                      // takes effect behind the packet that wrote it
   unsigned scratchWritten = 0;  // bit for each register whose copy is due
   std::array<std::uint32_t, 6> scratchKnown{};
+  // Stamps tell that what was drawn before them is in memory, so they wait for it.
+  struct Stamp {
+    std::uint32_t address, value;
+  };
+  std::vector<Stamp> heldStamps;
   bool semaphore = false;
   // The buffer that the ring started has set a 2D clip rectangle of its own.
   bool ownClip = false;
@@ -39,6 +44,8 @@ bool ringWaits(const Chip& chip);
 bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint32_t> words, std::uint32_t address);
 // What follows a packet or a write of the processor: copies of the scratch registers in memory.
 void writeBackScratch(Chip& chip);
+// The drawing that stamps waited for is done.
+void releaseStamps(Chip& chip);
 // A scratch register was stored to without our notice; the next writeBackScratch copies it.
 bool stampsChanged(Chip& chip);
 

@@ -117,8 +117,7 @@ void unpackPixels(const PixelFormat& format, const PixelWords& words, Row (&colo
     const IntLanes& word = words.word[part.word];
     Lanes& value = colour[colourIndex[format.channel[i]]].lanes;
     if (part.kind == Component::unsignedPart) {
-      const std::int32_t most = (1 << part.width) - 1;
-      value = __builtin_convertvector((word >> part.shift) & most, Lanes) / static_cast<float>(most);
+      shareOf(value, (word >> part.shift) & ((1 << part.width) - 1), part.width);
     } else {
       eachLane(word, value, [&](std::uint32_t w) {
         return componentValue({0, part.shift, part.width, part.kind}, &w);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/chip/lanes.h"
 #include "platform/chip/surface.h"
 
 namespace chip {
@@ -24,6 +25,13 @@ class PixelMap {
     const std::uint32_t c = column[x & (surfaceLimit - 1)], r = row[y & (surfaceLimit - 1)];
     return ((c ^ r) & inside) + (c & ~inside) + (r & ~inside);
   }
+  // The same for eight pixels, from what their columns and rows contribute.
+  LANES_INLINE static void join(IntLanes& place, const IntLanes& c, const IntLanes& r, const IntLanes& inside) {
+    place = ((c ^ r) & inside) + (c & ~inside) + (r & ~inside);
+  }
+  const std::uint32_t* columns() const { return column.data(); }
+  const std::uint32_t* rows() const { return row.data(); }
+  std::uint32_t insideBits() const { return inside; }
 
  private:
   std::uint32_t inside;

@@ -19,7 +19,8 @@ struct PixelState::Worker {
 namespace {
 
 constexpr std::int32_t tileSide = 32;
-typedef double DoubleLanes __attribute__((vector_size(8 * laneCount)));
+typedef double HalfLanes __attribute__((vector_size(4 * laneCount)));  // double numbers need twice the room
+typedef std::int32_t HalfInts __attribute__((vector_size(2 * laneCount)));
 
 // Two quads side by side: a block of 4 by 2 pixels.
 constexpr IntLanes laneX = {0, 1, 0, 1, 2, 3, 2, 3}, laneY = {0, 0, 1, 1, 0, 0, 1, 1};
@@ -34,6 +35,11 @@ unsigned bitsOf(const IntLanes& mask) {
 void lanesOf(IntLanes& mask, unsigned bits) {
   constexpr IntLanes each = {1, 2, 4, 8, 16, 32, 64, 128};
   mask = (each & static_cast<std::int32_t>(bits)) != 0;
+}
+
+// The lanes of a block whose pixels are set in its two rows.
+unsigned blockLanes(std::uint32_t upper, std::uint32_t lower) {
+  return (upper & 3) | (lower & 3) << 2 | (upper & 12) << 2 | (lower & 12) << 4;
 }
 
 struct Pass {
@@ -61,7 +67,13 @@ class TileDrawing {
     const ScreenRect rect = common(common(tile, next.bounds), {shape.left, shape.top, shape.right, shape.bottom});
     if (rect.empty()) return;
     if (state->masks && pass.depth.target) fillCleared(rect);
-    scan(rect);
+    if (clipped != state) clipTile();
+    uniform = isUniform();
+    ready = false;
+    if (state->samples > 1)
+      scan<true>(rect);
+    else
+      scan<false>(rect);
   }
 
  private:
@@ -95,15 +107,53 @@ class TileDrawing {
     }
   }
 
+  // Which columns of each row of the tile the clip rectangles let in.
+  void clipTile() {
+    clipped = state;
+    const Clipping& clip = state->clip;
+    if (clip.everywhere) return allowed.fill(~0u);
+    std::uint32_t columns[4];
+    for (unsigned i = 0; i < 4; ++i) columns[i] = columnsIn(clip.rects[i]);
+    unsigned before = ~0u;
+    for (std::int32_t row = 0; row < tileSide; ++row) {
+      unsigned beside = 0;  // the rectangles that have this row
+      for (unsigned i = 0; i < 4; ++i) {
+        const ScreenRect& rect = clip.rects[i];
+        beside |= static_cast<unsigned>(tile.top + row >= rect.top && tile.top + row < rect.bottom) << i;
+      }
+      if (beside == before) {
+        allowed[row] = allowed[row - 1];
+        continue;
+      }
+      before = beside;
+      allowed[row] = 0;
+      for (unsigned set = 0; set < 16; ++set) {
+        if (!(clip.rule >> set & 1)) continue;
+        std::uint32_t inSet = ~0u;
+        for (unsigned i = 0; i < 4; ++i) {
+          const std::uint32_t inRect = beside >> i & 1 ? columns[i] : 0;
+          inSet &= set >> i & 1 ? inRect : ~inRect;
+        }
+        allowed[row] |= inSet;
+      }
+    }
+  }
+  std::uint32_t columnsIn(const ScreenRect& rect) const {
+    const std::int32_t first = std::clamp(rect.left - tile.left, 0, tileSide),
+                       end = std::clamp(rect.right - tile.left, first, tileSide);
+    return static_cast<std::uint32_t>((std::uint64_t{1} << end) - (std::uint64_t{1} << first));
+  }
+
   // Walks the blocks of `rect` that the shape's edges let in.
+  template <bool several>
   void scan(const ScreenRect& rect) {
     const auto grid = static_cast<std::int64_t>(call->batch->grid);
     const std::int32_t left = rect.left & ~3, top = rect.top & ~1;
-    const unsigned samples = state->samples;
+    const unsigned samples = several ? state->samples : 1;
     struct Side {
-      IntLanes start, right, down;  // at the first block, and from block to block
+      IntLanes row, right, down;  // at the row's first block, and from block to block
     };
-    Side sides[6][4];
+    Side sides[several ? 6 : 1][4];
     unsigned sideCount[6] = {};
     for (unsigned s = 0; s < samples; ++s) {
       for (unsigned i = 0; i < primitive->edgeCount; ++i) {
@@ -114,55 +164,107 @@ class TileDrawing {
         // Over a tile an edge's value changes by less than this, so beyond it all samples are on one side.
         const std::int64_t change = tileSide * ((a < 0 ? -a : a) + (b < 0 ? -b : b));
         if (corner + change < 0) {
-          sideCount[s] = 0;
-          sides[s][0].start = IntLanes{} - 1, sides[s][0].right = sides[s][0].down = IntLanes{};
+          if (!several) return;
+          sides[s][0].row = IntLanes{} - 1, sides[s][0].right = sides[s][0].down = IntLanes{};
           sideCount[s] = 1;
           break;
         }
         if (corner - change >= 0) continue;
         const auto stepX = static_cast<std::int32_t>(a), stepY = static_cast<std::int32_t>(b);
         Side& side = sides[s][sideCount[s]++];
-        side.start = static_cast<std::int32_t>(corner) + laneX * stepX + laneY * stepY;
+        side.row = static_cast<std::int32_t>(corner) + laneX * stepX + laneY * stepY;
         side.right = IntLanes{} + 4 * stepX;
         side.down = IntLanes{} + 2 * stepY;
       }
     }
+    const std::uint32_t columns = columnsIn(rect);
+    const auto columnsOf = [&](std::int32_t y) {
+      return y >= rect.top && y < rect.bottom ? allowed[static_cast<std::size_t>(y - tile.top)] & columns : 0;
+    };
+    if (!several && sideCount[0] == 0 && fills()) {
+      for (std::int32_t y = rect.top; y < rect.bottom; ++y) fillRow(y, columnsOf(y));
+      return;
+    }
     Block block;
     for (block.y = top; block.y < rect.bottom; block.y += 2) {
-      const std::int32_t row = (block.y - top) / 2;
+      std::uint32_t upper = columnsOf(block.y) >> (left - tile.left),
+                    lower = columnsOf(block.y + 1) >> (left - tile.left);
       broadcast(block.py, static_cast<float>(block.y) - primitive->originY);
       block.py += centreY;
-      const IntLanes inRows = (laneY + block.y >= rect.top) & (laneY + block.y < rect.bottom);
-      for (block.x = left; block.x < rect.right; block.x += 4) {
-        const std::int32_t column = (block.x - left) / 4;
-        IntLanes inside = inRows;
-        if (block.x < rect.left || block.x + 4 > rect.right)
-          inside &= (laneX + block.x >= rect.left) & (laneX + block.x < rect.right);
-        if (!state->clip.everywhere) applyRule(block.x, block.y, inside);
-        IntLanes covered[6], any = {};
+      IntLanes at[several ? 6 : 1][4];
+      for (unsigned s = 0; s < samples; ++s)
+        for (unsigned i = 0; i < sideCount[s]; ++i) {
+          at[s][i] = sides[s][i].row;
+          sides[s][i].row += sides[s][i].down;
+        }
+      for (block.x = left; upper | lower; block.x += 4, upper >>= 4, lower >>= 4) {
+        IntLanes covered[6], any = {}, inside;
+        lanesOf(inside, blockLanes(upper & 15, lower & 15));
         for (unsigned s = 0; s < samples; ++s) {
           covered[s] = inside;
           for (unsigned i = 0; i < sideCount[s]; ++i) {
-            const Side& side = sides[s][i];
-            covered[s] &= side.start + side.right * column + side.down * row >= 0;
+            covered[s] &= at[s][i] >= 0;
+            at[s][i] += sides[s][i].right;
           }
           any |= covered[s];
         }
         if (!bitsOf(any)) continue;
         broadcast(block.px, static_cast<float>(block.x) - primitive->originX);
         block.px += centreX;
-        shade(block, covered);
+        shade<several>(block, covered);
       }
     }
   }
 
-  // The rule's truth table over the four rectangles.
-  void applyRule(std::int32_t x, std::int32_t y, IntLanes& inside) const {
-    for (unsigned lane = 0; lane < laneCount; ++lane) {
-      unsigned set = 0;
-      for (unsigned i = 0; i < 4; ++i)
-        set |= static_cast<unsigned>(state->clip.rects[i].contains(x + laneX[lane], y + laneY[lane])) << i;
-      if (!(state->clip.rule >> set & 1)) inside[lane] = 0;
+  // --- Pieces of one colour ---
+
+  // Whether the program gives the same for every pixel of the shape.
+  bool isUniform() const {
+    if (state->program->units || pass.resolved.target) return false;
+    const auto varies = [this](unsigned component) {
+      return planes[component].dx != 0 || planes[component].dy != 0 ||
+             (primitive->perspective && primitive->divided >> component & 1);
+    };
+    for (const ProgramInput& input : call->inputs)
+      if (input.component < ProgramInput::zero && varies(input.component)) return false;
+    const Components& components = call->batch->components;
+    return state->fog.source != Fog::vertex || !components.fog || !varies(components.fogIndex());
+  }
+
+  // Whether what is inside gets its values without a look at anything but, perhaps, the stencil beside the depth.
+  bool fills() {
+    const DepthStencil& tests = state->depthStencil;
+    if (!state->early || state->clip.offset || tests.stencil || (tests.test && tests.depthFunction != 7)) return false;
+    if (tests.write && (tests.narrow || !pass.depth.rows || primitive->depthDx != 0 || primitive->depthDy != 0))
+      return false;
+    if (!state->shades) return true;
+    if (!uniform || state->blending.on || state->logic != 16) return false;
+    for (unsigned t = 0; t < 4; ++t) {
+      const BufferOutput& output = state->outputs[t];
+      if (output.format.bytes && (!output.whole || !pass.colour[t].rows || (state->dither && output.format.dithers)))
+        return false;
+    }
+    return true;
+  }
+
+  void fillRow(std::int32_t y, std::uint32_t columns) {
+    if (state->counts) worker.samplesPassed += static_cast<std::uint32_t>(std::popcount(columns));
+    Block block{tile.left, y, {}, {}};
+    while (columns) {
+      const int first = std::countr_zero(columns), count = std::countr_one(columns >> first);
+      columns &= static_cast<std::uint32_t>(~(((std::uint64_t{1} << count) - 1) << first));
+      const auto x = static_cast<std::uint32_t>(tile.left + first + state->clip.offset);
+      if (state->depthStencil.write) {
+        IntLanes depth;
+        interpolatedDepth(block, 0, depth);
+        pass.depth.fillRow(x, static_cast<std::uint32_t>(y), count, static_cast<std::uint32_t>(depth[0]) << 8, 255);
+      }
+      if (!state->shades) continue;
+      if (!ready) runProgram(block);
+      for (unsigned t = 0; t < 4; ++t)
+        if (state->outputs[t].format.bytes)
+          pass.colour[t].fillRow(x, static_cast<std::uint32_t>(y), count,
+                                 static_cast<std::uint32_t>(packed(t, block).word[0][0]), 0);
     }
   }
 
@@ -181,11 +283,15 @@ class TileDrawing {
     // Computed from the place alone: the same in every tile, and for a neighbour's shared vertices.
     const double x = block.x + state->positions[sample][0] / 12.0 - double{primitive->originX};
     const double y = block.y + state->positions[sample][1] / 12.0 - double{primitive->originY};
-    for (unsigned lane = 0; lane < laneCount; ++lane) {
-      const double z =
-          primitive->depth + primitive->depthDx * (x + laneX[lane]) + primitive->depthDy * (y + laneY[lane]);
-      depth[lane] = static_cast<std::int32_t>(z > 0 ? std::min(z, most) : 0);
+    constexpr HalfLanes acrossOf[2] = {{0, 1, 0, 1}, {2, 3, 2, 3}}, down = {0, 0, 1, 1};
+    HalfInts halves[2];
+    for (unsigned half = 0; half < 2; ++half) {
+      HalfLanes z = primitive->depth + primitive->depthDx * (x + acrossOf[half]) + primitive->depthDy * (y + down);
+      z = z > 0.0 ? z : HalfLanes{};
+      z = z < most ? z : HalfLanes{} + most;
+      halves[half] = __builtin_convertvector(z, HalfInts);
     }
+    std::memcpy(&depth, halves, sizeof depth);
   }
 
   void programDepth(IntLanes& depth) const {
@@ -197,9 +303,10 @@ class TileDrawing {
   }
 
   // Takes the samples out that fail. False: none is left.
+  template <bool several>
   bool test(const Block& block, IntLanes (&covered)[6]) {
     unsigned pixels = 0;
-    for (unsigned s = 0; s < state->samples; ++s) {
+    for (unsigned s = 0; s < (several ? state->samples : 1); ++s) {
       unsigned lanes = bitsOf(covered[s]);
       if (lanes && state->depthStencil.on()) {
         IntLanes depth;
@@ -223,18 +330,19 @@ class TileDrawing {
     return pixels != 0;
   }
 
+  template <bool several>
   void shade(const Block& block, IntLanes (&covered)[6]) {
-    if (pass.resolved.target) return resolve(block, covered);
-    if (state->samples > 1) maskSamples(covered);
-    if (state->early && !test(block, covered)) return;
+    if (several && pass.resolved.target) return resolve(block, covered);
+    if (several) maskSamples(covered);
+    if (state->early && !test<several>(block, covered)) return;
     if (!state->shades) return;
-    runProgram(block);
+    if (!ready) runProgram(block);
     if (!state->early) {
       reject(covered);
-      if (!test(block, covered)) return;
+      if (!test<several>(block, covered)) return;
     }
     for (unsigned t = 0; t < 4; ++t)
-      if (state->outputs[t].format.bytes) write(block, t, covered);
+      if (state->outputs[t].format.bytes) write<several>(block, t, covered);
   }
 
   void maskSamples(IntLanes (&covered)[6]) const {
@@ -267,6 +375,8 @@ class TileDrawing {
     }
     runFragmentProgram(program, worker.file, worker.outputs, &worker.units, sampleTexture);
     if (state->fog.source != Fog::none) mixFog(block, w);
+    ready = uniform;
+    packedOutputs = 0;
   }
 
   void mixFog(const Block& block, const Lanes& w) {
@@ -313,31 +423,48 @@ class TileDrawing {
     }
   }
 
-  void write(const Block& block, unsigned t, const IntLanes (&covered)[6]) {
+  void thresholdsOf(const BufferOutput& output, const Block& block, Lanes& threshold) const {
     static constexpr float cut = 1.0f / 16;
     // Any exact value stays itself; the others are rounded up at as many places as they lie above.
     static constexpr Lanes thresholds[2] = {
         {0.5f * cut, 8.5f * cut, 12.5f * cut, 4.5f * cut, 2.5f * cut, 10.5f * cut, 14.5f * cut, 6.5f * cut},
         {3.5f * cut, 11.5f * cut, 15.5f * cut, 7.5f * cut, 1.5f * cut, 9.5f * cut, 13.5f * cut, 5.5f * cut}};
-    const BufferOutput& output = state->outputs[t];
-    const OpenTarget& target = pass.colour[t];
-    const Row(&made)[4] = worker.outputs.colour[output.output];
-    const auto x = static_cast<std::uint32_t>(block.x + state->clip.offset), y = static_cast<std::uint32_t>(block.y);
-    Lanes threshold;
     broadcast(threshold, 0.5f);
     if (state->dither && output.format.dithers) threshold = thresholds[block.y >> 1 & 1];
+  }
 
+  // The program's colour as a buffer's pixels; as long as it is the same everywhere, it is packed once.
+  const PixelWords& packed(unsigned t, const Block& block) {
+    const BufferOutput& output = state->outputs[t];
+    if (packedOutputs >> t & 1) return packedWords[t];
+    Lanes threshold;
+    thresholdsOf(output, block, threshold);
+    packPixels(output.format, worker.outputs.colour[output.output], threshold, packedWords[t]);
+    if (ready && !(state->dither && output.format.dithers)) packedOutputs |= 1u << t;
+    return packedWords[t];
+  }
+
+  template <bool several>
+  void write(const Block& block, unsigned t, const IntLanes (&covered)[6]) {
+    const BufferOutput& output = state->outputs[t];
+    const OpenTarget& target = pass.colour[t];
+    const auto x = static_cast<std::uint32_t>(block.x + state->clip.offset), y = static_cast<std::uint32_t>(block.y);
     const bool mixes = state->blending.on && state->logic == 16;
     const bool reads = mixes || state->logic != 16 || !output.whole;
+    if (!reads && !state->blending.alphaToOne) {
+      const PixelWords& words = packed(t, block);
+      for (unsigned s = 0; s < (several ? state->samples : 1); ++s)
+        if (const unsigned lanes = bitsOf(covered[s])) target.store(x, y, s, lanes, words);
+      return;
+    }
+    const Row(&made)[4] = worker.outputs.colour[output.output];
+    Lanes threshold;
+    thresholdsOf(output, block, threshold);
     PixelWords fresh;
-    if (!mixes && !state->blending.alphaToOne) packPixels(output.format, made, threshold, fresh);
-    for (unsigned s = 0; s < state->samples; ++s) {
+    if (!mixes && !state->blending.alphaToOne) fresh = packed(t, block);
+    for (unsigned s = 0; s < (several ? state->samples : 1); ++s) {
       const unsigned lanes = bitsOf(covered[s]);
       if (!lanes) continue;
-      if (!reads && !state->blending.alphaToOne) {
-        target.store(x, y, s, lanes, fresh);
-        continue;
-      }
       PixelWords old;
       if (reads) target.load(x, y, s, lanes, old);
       if (mixes || state->blending.alphaToOne) {
@@ -397,6 +524,12 @@ class TileDrawing {
   const DrawState* state = nullptr;
   const Primitive* primitive = nullptr;
   const Plane* planes = nullptr;
+  const DrawState* clipped = nullptr;  // that `allowed` is for
+  std::array<std::uint32_t, tileSide> allowed;
+  bool uniform = false;        // the shape's pixels all have one colour
+  bool ready = false;          // and the outputs hold it
+  unsigned packedOutputs = 0;  // of which the words are there too
+  PixelWords packedWords[4];
 };
 
 // Memory of a target for as long as a pass lasts.
@@ -406,6 +539,7 @@ MemoryView openTarget(Chip& chip, const Target& target, std::uint64_t size, Open
   MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
   open.memory = view.data();
   if (!target.mapped() && target.samples == 1) open.map = chip.pixel->maps.get(target.layout(), target.bytes);
+  open.findRuns();
   return view;
 }
 

@@ -152,6 +152,7 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
+    open.findRuns();
     Row colour[4];
     constexpr int shifts[4] = {16, 8, 0, 24};
     for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
@@ -276,6 +277,16 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
   std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
   pixel.pending.push_back({state, std::move(batch), std::move(inputs), bounds});
+}
+
+bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
+
+void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
+  if (!drawingIsDue(chip)) return;
+  const PixelState& pixel = *chip.pixel;
+  const Targets& targets = pixel.pending[0].state->targets;
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (overlap(targets.at(i).address, pixel.pendingReach[i], address, size)) return finishPixels(chip);
 }
 
 void finishPixels(Chip& chip) {

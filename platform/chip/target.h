@@ -35,7 +35,13 @@ struct OpenTarget {
   PixelMapPointer map;
   std::byte* memory = nullptr;
   std::uint64_t size = 0;
+  bool fours = false;  // four pixels beside each other are 16 bytes in one piece
+  bool rows = false;   // and so is a whole row
 
+  void findRuns() {
+    fours = map && target.bytes == 4 && target.tiling != Tiling::byteMicro && target.tiling != Tiling::byteBoth;
+    rows = fours && target.tiling == Tiling::linear;
+  }
   std::uint64_t place(std::uint32_t x, std::uint32_t y, unsigned sample) const {
     if (target.mapped()) return mappedPlace(target, x, y, sample);
     return target.samples > 1 ? samplePlace(target, x, y, sample) : map->at(x, y);
@@ -44,6 +50,8 @@ struct OpenTarget {
   // that is asked for are touched.
   void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const;
   void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const;
+  // Where there are `rows`: each pixel keeps its bits of `kept` and gets `word` for the others.
+  void fillRow(std::uint32_t x, std::uint32_t y, int count, std::uint32_t word, std::uint32_t kept) const;
 };
 
 }  // namespace chip

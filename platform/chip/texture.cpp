@@ -449,8 +449,7 @@ void decodeRow(const Component& part, const IntLanes* words, Lanes& value) {
     for (unsigned i = 0; i < laneCount; ++i)
       value[i] = fromHalf(static_cast<std::uint32_t>(word[i]) >> part.shift & 0xFFFF);
   } else if (part.kind == Component::unsignedPart) {
-    const std::int32_t most = (1 << part.width) - 1;
-    value = __builtin_convertvector((word >> part.shift) & most, Lanes) / static_cast<float>(most);
+    shareOf(value, (word >> part.shift) & ((1 << part.width) - 1), part.width);
   } else {
     const float most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
     value = __builtin_convertvector((word << (32 - part.shift - part.width)) >> (32 - part.width), Lanes) / most;
@@ -461,61 +460,117 @@ void decodeRow(const Component& part, const IntLanes* words, Lanes& value) {
 // Each lane has a level of its own: its quad's.
 using LevelLanes = const Texture::Level* [laneCount];
 
-template <unsigned bytes>
-void gatherTexels(const Texture& texture, const LevelLanes& levels, const IntLanes& x, const IntLanes& y,
-                  IntLanes* words) {
-  constexpr unsigned count = (bytes + 3) / 4;
-  alignas(sizeof(IntLanes)) std::int32_t texels[count][laneCount];
-  for (unsigned i = 0; i < laneCount; ++i) {
-    const Texture::Level& level = *levels[i];
-    const std::uint32_t place = level.map->at(static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i]));
-    std::int32_t texel[count] = {};
-    std::memcpy(texel, texture.memory + level.offset + place, bytes);
-    for (unsigned w = 0; w < count; ++w) texels[w][i] = texel[w];
+// The texels around eight samples: two columns and two rows.
+struct Footprint {
+  IntLanes x[2], y[2];
+};
+constexpr unsigned footprintTexels = 4;  // first column and row, second column, second row, both
+
+// Where a footprint's texels lie from the texture's start; each column and row is looked up once.
+template <unsigned texels>
+void placesOf(const LevelLanes& levels, const Footprint& print, IntLanes (&places)[footprintTexels]) {
+  constexpr unsigned both = texels > 1 ? 2 : 1;
+  IntLanes column[2], row[2], inside, offset;
+  const Texture::Level* const first = levels[0];
+  if (std::all_of(levels + 1, levels + laneCount, [first](const Texture::Level* level) { return level == first; })) {
+    for (unsigned i = 0; i < both; ++i) {
+      gather<4>(column[i], first->map->columns(), print.x[i]);
+      gather<4>(row[i], first->map->rows(), print.y[i]);
+    }
+    inside = IntLanes{} + static_cast<std::int32_t>(first->map->insideBits());
+    offset = IntLanes{} + static_cast<std::int32_t>(first->offset);
+  } else {
+    for (unsigned lane = 0; lane < laneCount; ++lane) {
+      const PixelMap& map = *levels[lane]->map;
+      for (unsigned i = 0; i < both; ++i) {
+        column[i][lane] = static_cast<std::int32_t>(map.columns()[print.x[i][lane]]);
+        row[i][lane] = static_cast<std::int32_t>(map.rows()[print.y[i][lane]]);
+      }
+      inside[lane] = static_cast<std::int32_t>(map.insideBits());
+      offset[lane] = static_cast<std::int32_t>(levels[lane]->offset);
+    }
   }
-  std::memcpy(words, texels, sizeof texels);
+  for (unsigned i = 0; i < texels; ++i) {
+    PixelMap::join(places[i], column[i & 1], row[i >> 1], inside);
+    places[i] += offset;
+  }
 }
 
-void fetchRow(const Texture& texture, const LevelLanes& levels, const IntLanes& x, const IntLanes& y, Row* stored) {
-  if (isBlock(texture.code)) {
-    for (unsigned i = 0; i < laneCount; ++i) {
-      alignas(16) float texel[4];
-      _mm_store_ps(texel, blockTexel(texture, *levels[i], texture.memory + levels[i]->offset,
-                                     static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i])));
-      for (unsigned c = 0; c < 4; ++c) stored[c].lanes[i] = texel[c];
-    }
+// The words of eight texels. Small ones come with their neighbours in the word, which belongs to the same surface.
+LANES_INLINE void gatherTexels(const Texture& texture, const IntLanes& places, IntLanes (&words)[4]) {
+  if (texture.texelBytes < 4) {
+    gather<1>(words[0], texture.memory, places & ~3);
+    words[0] = (words[0] >> ((places & 3) << 3)) & ((1 << 8 * texture.texelBytes) - 1);
     return;
   }
-  IntLanes words[4];
-  switch (texture.texelBytes) {
-    case 1:
-      gatherTexels<1>(texture, levels, x, y, words);
-      break;
-    case 2:
-      gatherTexels<2>(texture, levels, x, y, words);
-      break;
-    case 4:
-      gatherTexels<4>(texture, levels, x, y, words);
-      break;
-    case 8:
-      gatherTexels<8>(texture, levels, x, y, words);
-      break;
-    default:
-      gatherTexels<16>(texture, levels, x, y, words);
-      break;
+  for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather<1>(words[w], texture.memory + 4 * w, places);
+}
+
+void fetchBlocks(const Texture& texture, const LevelLanes& levels, const IntLanes& x, const IntLanes& y, Row* stored) {
+  for (unsigned i = 0; i < laneCount; ++i) {
+    alignas(16) float texel[4];
+    _mm_store_ps(texel, blockTexel(texture, *levels[i], texture.memory + levels[i]->offset,
+                                   static_cast<std::uint32_t>(x[i]), static_cast<std::uint32_t>(y[i])));
+    for (unsigned c = 0; c < 4; ++c) stored[c].lanes[i] = texel[c];
   }
-  if (texture.code == Texture::depth24)
-    stored[0].lanes = __builtin_convertvector((words[0] >> 8) & 0xFFFFFF, Lanes) / 16777216.0f;
-  else
-    for (unsigned i = 0; i < texture.partCount; ++i) decodeRow(texture.parts[i], words, stored[i].lanes);
 }
 
 // As with single samples, a texel that has no part in the sum is not looked at.
+LANES_INLINE void mixInto(Lanes& a, const Lanes& b, const Lanes& part) { a = part == 0.0f ? a : a + (b - a) * part; }
 void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& part) {
-  for (unsigned i = 0; i < texture.partCount; ++i) {
-    Lanes& a = into[i].lanes;
-    a = part == 0.0f ? a : a + (other[i].lanes - a) * part;
+  for (unsigned i = 0; i < texture.partCount; ++i) mixInto(into[i].lanes, other[i].lanes, part);
+}
+
+template <unsigned texels, class Decode>
+LANES_INLINE void mixFootprint(const IntLanes (&words)[footprintTexels][4], const Lanes& partX, const Lanes& partY,
+                               Lanes& stored, Decode decode) {
+  decode(words[0], stored);
+  if (texels == 1) return;
+  Lanes right, low, lowRight;
+  decode(words[1], right);
+  decode(words[2], low);
+  decode(words[3], lowRight);
+  mixInto(stored, right, partX);
+  mixInto(low, lowRight, partX);
+  mixInto(stored, low, partY);
+}
+
+template <unsigned texels>
+void fetchFootprint(const Texture& texture, const LevelLanes& levels, const Footprint& print, const Lanes& partX,
+                    const Lanes& partY, Row* stored) {
+  if (isBlock(texture.code)) {
+    Row others[3][4];
+    fetchBlocks(texture, levels, print.x[0], print.y[0], stored);
+    if (texels == 1) return;
+    fetchBlocks(texture, levels, print.x[1], print.y[0], others[0]);
+    fetchBlocks(texture, levels, print.x[0], print.y[1], others[1]);
+    fetchBlocks(texture, levels, print.x[1], print.y[1], others[2]);
+    mixRows(texture, stored, others[0], partX);
+    mixRows(texture, others[1], others[2], partX);
+    mixRows(texture, stored, others[1], partY);
+    return;
   }
+  IntLanes places[footprintTexels], words[footprintTexels][4];
+  placesOf<texels>(levels, print, places);
+  if (texture.code == Texture::bytes8888) {
+    for (unsigned i = 0; i < texels; ++i) gather<1>(words[i][0], texture.memory, places[i]);
+    for (int c = 0; c < 4; ++c)
+      mixFootprint<texels>(words, partX, partY, stored[c].lanes, [c](const IntLanes(&word)[4], Lanes& value) {
+        shareOf(value, (word[0] >> 8 * c) & 255, 8);
+      });
+    return;
+  }
+  for (unsigned i = 0; i < texels; ++i) gatherTexels(texture, places[i], words[i]);
+  if (texture.code == Texture::depth24) {
+    mixFootprint<texels>(words, partX, partY, stored[0].lanes, [](const IntLanes(&word)[4], Lanes& value) {
+      value = __builtin_convertvector((word[0] >> 8) & 0xFFFFFF, Lanes) / 16777216.0f;
+    });
+    return;
+  }
+  for (unsigned i = 0; i < texture.partCount; ++i)
+    mixFootprint<texels>(
+        words, partX, partY, stored[i].lanes,
+        [&part = texture.parts[i]](const IntLanes(&word)[4], Lanes& value) { decodeRow(part, word, value); });
 }
 
 bool sampleLevels(const Texture& texture, const LevelLanes& levels, const Row* coordinates, const Lanes& half,
@@ -525,19 +580,14 @@ bool sampleLevels(const Texture& texture, const LevelLanes& levels, const Row* c
     width[i] = static_cast<float>(levels[i]->width);
     height[i] = static_cast<float>(levels[i]->height);
   }
-  IntLanes x[2], y[2];
-  if (!texelsOf(coordinates[0].lanes, width, half, texture.wrap[0], x[0], x[1], partX) ||
-      !texelsOf(coordinates[1].lanes, height, half, texture.wrap[1], y[0], y[1], partY))
+  Footprint print;
+  if (!texelsOf(coordinates[0].lanes, width, half, texture.wrap[0], print.x[0], print.x[1], partX) ||
+      !texelsOf(coordinates[1].lanes, height, half, texture.wrap[1], print.y[0], print.y[1], partY))
     return false;
-  fetchRow(texture, levels, x[0], y[0], stored);
-  if (!texture.linearNear && !texture.linearFar) return true;
-  Row right[4], low[4], lowRight[4];
-  fetchRow(texture, levels, x[1], y[0], right);
-  fetchRow(texture, levels, x[0], y[1], low);
-  fetchRow(texture, levels, x[1], y[1], lowRight);
-  mixRows(texture, stored, right, partX);
-  mixRows(texture, low, lowRight, partX);
-  mixRows(texture, stored, low, partY);
+  if (texture.linearNear || texture.linearFar)
+    fetchFootprint<4>(texture, levels, print, partX, partY, stored);
+  else
+    fetchFootprint<1>(texture, levels, print, partX, partY, stored);
   return true;
 }
 
@@ -555,8 +605,9 @@ bool sampleRow(const Texture& texture, const Row* coordinates, const Row* bias, 
       for (unsigned i = 0; i < 3; ++i)
         quad[i] = {coordinates[0].lanes[first + i], coordinates[1].lanes[first + i], 0, 0};
       const float lod = levelOfDetail(texture, quad);
+      LevelChoice choice{};
       for (unsigned i = first; i < first + 4; ++i) {
-        const LevelChoice choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));
+        if (bias || i == first) choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));
         near[i] += choice.level;
         half[i] = choice.linear ? 0.5f : 0;
         between[i] = choice.next;

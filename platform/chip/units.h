@@ -29,5 +29,8 @@ void openClip(Chip& chip);
 // The pixel half: takes a batch, and draws all that it took.
 void drawBatch(Chip& chip, BatchPointer batch);
 void finishPixels(Chip& chip);
+bool drawingIsDue(const Chip& chip);  // it has taken some that it has not drawn
+// The same when it goes to these bytes, which a unit is about to read.
+void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
 
 }  // namespace chip

@@ -55,6 +55,7 @@ bool bindStreams(Chip& chip, std::uint32_t first, std::uint32_t last, VertexJob&
     element.stride = (format >> 8) * 4;
     const std::uint64_t start = address + std::uint64_t{element.stride} * first;
     const std::uint64_t size = std::uint64_t{element.stride} * (last - first) + elementBytes(element.type);
+    finishBeforeReading(chip, start, size);
     if (start + size <= std::uint64_t{1} << 32)
       views.emplace_back(chip.memory, static_cast<std::uint32_t>(start), size, MemoryView::readOnly);
     if (start + size > std::uint64_t{1} << 32 || !views.back()) {
@@ -176,6 +177,7 @@ void takeIndexBuffer(Chip& chip, std::span<const std::uint32_t> payload) {
   const std::size_t bytes = std::size_t{control.count()} * control.indexBytes();
   if (std::uint64_t{payload[2]} * 4 < skip + bytes)
     return chip.refuse("an index buffer shorter than its draw", payload[2]);
+  finishBeforeReading(chip, (payload[1] & ~31u) + skip, bytes);
   const MemoryView data(chip.memory, (payload[1] & ~31u) + skip, bytes, MemoryView::readOnly);
   if (bytes != 0 && !data) return chip.refuse("an index buffer outside the memory windows", payload[1]);
   drawIndexed(chip, control, data.data());

@@ -42,7 +42,8 @@ class Drawing {
     run({0x00050766, word(320), word(320), word(-240), word(240), word(0.5f), word(0.5f), one(0x20B0), 0x43F});
     run({0x00030888, word(1), word(1), word(1), word(1), one(0x4278), 0x3AAAA, one(0x42C0), word(16777215.0f)});
     run({one(0x2184), 5, one(0x2180), 0x5555, one(0x2150), 0x21030003, one(0x21E0), 0xF688F688, one(0x20B4), 8});
-    run({one(0x2090), 3, one(0x4018), 0x17, one(0x2094), 0, one(0x42B8), 4, one(0x421C), 0x00060006, one(0x4234), 0x20006});
+    run({one(0x2090), 3, one(0x4018), 0x17, one(0x2094), 0, one(0x42B8), 4, one(0x421C), 0x00060006, one(0x4234),
+         0x20006});
   }
   void run(const Words& words) {
     EXPECT_TRUE(chip.execute(words));

@@ -1,6 +1,26 @@
 #include "platform/chip/workers.h"
 
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+#include <x86intrin.h>
+
+#include <algorithm>
+#include <climits>
+
 namespace chip {
+
+namespace {
+
+// In cycles of the time stamp counter: some two or three thousand are a microsecond.
+constexpr std::uint64_t worthHelp = 100'000;  // what a helper should have to do when it is called
+constexpr std::uint64_t patience = 40'000;    // how long a helper looks for the next job before it sleeps
+
+long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value) {
+  return syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
+}
+
+}  // namespace
 
 Workers::Workers(unsigned threads) {
   if (threads == 0) threads = std::thread::hardware_concurrency();
@@ -10,26 +30,36 @@ Workers::Workers(unsigned threads) {
 Workers::~Workers() {
   ending = true;
   job += 2;
-  job.notify_all();
+  futex(job, FUTEX_WAKE, INT_MAX);
   for (std::thread& helper : helpers) helper.join();
 }
 
 void Workers::run(std::uint32_t count, void* newBody, Step newStep) {
-  if (count == 0) return;
-  if (count == 1 || helpers.empty()) {
-    for (std::uint32_t item = 0; item < count; ++item) newStep(newBody, item, 0);
-    return;
+  const std::uint64_t start = __rdtsc();
+  std::uint32_t done = 0;
+  std::uint64_t left = 0;
+  while (done < count) {
+    newStep(newBody, done++, 0);
+    left = (__rdtsc() - start) / done * (count - done);
+    if (left > 2 * worthHelp && !helpers.empty()) break;
   }
+  if (done == count) return;
   items = count;
   body = newBody;
   step = newStep;
-  next = 0;
+  next = done;
+  const auto calls = static_cast<int>(std::min<std::uint64_t>(left / worthHelp, helpers.size()));
+  wanted = calls;
   ++job;
-  job.notify_all();
+  if (sleeping != 0) futex(job, FUTEX_WAKE, static_cast<std::uint32_t>(calls));
   takeItems(0);
   // Whoever comes in after this sees an even number and leaves without a look at the record.
   ++job;
-  while (inside != 0) std::this_thread::yield();
+  for (int look = 0; inside != 0; ++look)
+    if (look < 1000)
+      __builtin_ia32_pause();
+    else
+      std::this_thread::yield();
 }
 
 void Workers::takeItems(unsigned worker) {
@@ -37,15 +67,15 @@ void Workers::takeItems(unsigned worker) {
 }
 
 void Workers::help(unsigned worker) {
-  // Drawing comes as many short jobs, and waking a sleeper takes longer than most of them.
-  constexpr int patience = 4000;
   for (std::uint32_t seen = 0; !ending;) {
-    for (int look = 0; look < patience && job == seen; ++look) __builtin_ia32_pause();
-    job.wait(seen);
+    for (const std::uint64_t start = __rdtsc(); job == seen && __rdtsc() - start < patience;) __builtin_ia32_pause();
+    ++sleeping;
+    while (job == seen) futex(job, FUTEX_WAIT, seen);
+    --sleeping;
     const std::uint32_t current = job;
     if (current & 1) {
       ++inside;
-      if (job == current) takeItems(worker);
+      if (job == current && wanted.fetch_sub(1) > 0) takeItems(worker);
       --inside;
     }
     seen = current;

@@ -1,4 +1,8 @@
 // The cores that share the chip's work. One pool serves all units, one job at a time.
+//
+// Most jobs are short, and to wake a sleeper takes as long as many of them. So whoever brings a job begins alone, and
+// calls as many helpers as what is left is worth once it turns out to be long. On a busy computer, where a helper may
+// have to wait for a processor with work in its hands, that also keeps the short jobs out of its way.
 #pragma once
 
 #include <atomic>
@@ -41,6 +45,8 @@ class Workers {
   std::atomic<std::uint32_t> job{0};  // odd while one is open
   std::atomic<std::uint32_t> next{0};
   std::atomic<unsigned> inside{0};  // helpers that may look at the job's record
+  std::atomic<int> wanted{0};       // helpers that may still come in
+  std::atomic<unsigned> sleeping{0};
   std::atomic<bool> ending{false};
   std::uint32_t items = 0;
   void* body = nullptr;

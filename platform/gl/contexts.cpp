@@ -63,17 +63,24 @@ void release(bool willRebind) {
   giveBack(old.context);
 }
 
+// Routines of the driver that its callbacks do not name. Null when it has none of that name.
+template <typename Routine>
+Routine* driverRoutine(GLXContext context, const char* name) {
+  Dl_info info{};
+  if (!dladdr(reinterpret_cast<void*>(context->callbacks.bindContext), &info)) return nullptr;
+  void* driver = dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
+  if (!driver) return nullptr;
+  auto* routine = reinterpret_cast<Routine*>(dlsym(driver, name));
+  dlclose(driver);  // only counted: the driver stays
+  return routine;
+}
+
 // The driver's callback takes one drawable for both. Its own routine below that takes a second one for reading.
 bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   const int screen = context->config->screen;
   if (draw == read) return context->callbacks.bindContext(context->display, screen, draw, context);
-  Dl_info info{};
-  if (!dladdr(reinterpret_cast<void*>(context->callbacks.bindContext), &info)) return false;
-  void* driver = dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
-  if (!driver) return false;
-  using BindDrawables = int (*)(Display*, int, unsigned long, unsigned long, GlxContextRecord*);
-  auto bindDrawables = reinterpret_cast<BindDrawables>(dlsym(driver, "__driUtilBindDrawables"));
-  dlclose(driver);  // only counted: the driver stays
+  auto* bindDrawables = driverRoutine<int(Display*, int, unsigned long, unsigned long, GlxContextRecord*)>(
+      context, "__driUtilBindDrawables");
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
@@ -209,9 +216,24 @@ int glXQueryContext(Display* display, GLXContext context, int attribute, int* va
   }
 }
 
-// The driver offers no way to do this from outside a context.
-void glXCopyContext(Display* display, GLXContext, GLXContext, unsigned long) {
-  reportXError(display, BadImplementation, GlxCopyContext, 0);
+void glXCopyContext(Display* display, GLXContext source, GLXContext destination, unsigned long groups) {
+  {
+    std::lock_guard lock(mutex);
+    if (!all.contains(source)) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
+  }
+  // The source may be another thread's, which GL leaves undefined. The destination is kept from all others meanwhile.
+  switch (claim(destination)) {
+    case Claim::Unknown:
+      return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
+    case Claim::InUse:
+      return reportXError(display, BadAccess, GlxCopyContext, 0);
+    case Claim::Taken:
+      break;
+  }
+  auto* copy = driverRoutine<int(GlxContextRecord*, GlxContextRecord*, unsigned long)>(source, "__driUtilCopyContext");
+  const bool copied = copy && copy(source, destination, groups);
+  giveBack(destination);
+  if (!copied) reportXError(display, BadMatch, GlxCopyContext, 0);
 }
 
 }  // extern "C"

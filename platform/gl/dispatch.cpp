@@ -71,6 +71,8 @@ std::map<std::string, Function>& functions() {
 #define GL_ALIAS(core, name) {"gl" #core, {-1, reinterpret_cast<GlFunction>(gl##core)}},
 #include "platform/gl/core_names.def"
 #undef GL_ALIAS
+      {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
+      {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
   };
   return all;
 }

@@ -62,6 +62,18 @@ ScreenRecord* pbufferScreen(Display* display, const std::optional<MadeDrawable>&
   return startScreen(display, drawable->config->screen);
 }
 
+// The configuration of a plain window is that of its visual. Null when there is no such window.
+const __GLXFBConfigRec* windowConfig(Display* display, GLXDrawable id, unsigned int* width, unsigned int* height) {
+  XWindowAttributes window{};
+  const auto handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+  const bool exists = XGetWindowAttributes(display, id, &window);
+  XSetErrorHandler(handler);
+  ScreenRecord* screen = exists ? startScreen(display, XScreenNumberOfScreen(window.screen)) : nullptr;
+  *width = window.width;
+  *height = window.height;
+  return screen ? screen->find(XVisualIDFromVisual(window.visual)) : nullptr;
+}
+
 }  // namespace
 
 void forgetDrawables(Display* display) {
@@ -122,18 +134,18 @@ void glXDestroyPbuffer(Display* display, GLXPbuffer pbuffer) {
 
 void glXQueryDrawable(Display* display, GLXDrawable id, int attribute, unsigned int* value) {
   const std::optional<MadeDrawable> drawable = find(display, id);
-  if (attribute == GLX_FBCONFIG_ID && drawable) {
-    *value = drawable->config->visual->visualId;
-    return;
-  }
-  if (ScreenRecord* screen = pbufferScreen(display, drawable)) {
+  if (ScreenRecord* screen = pbufferScreen(display, drawable); screen && attribute != GLX_FBCONFIG_ID) {
     screen->pbuffers->queryPbuffer(screen->driver.driverScreen, id, attribute, value);
     return;
   }
-  Window root;
-  int x, y;
-  unsigned int width, height, border, depth;
-  if (!XGetGeometry(display, id, &root, &x, &y, &width, &height, &border, &depth)) return;
+  unsigned int width = 0, height = 0;
+  const __GLXFBConfigRec* config =
+      drawable && drawable->pbuffer ? drawable->config : windowConfig(display, id, &width, &height);
+  if (!config) {
+    reportGlxError(display, GlxBadDrawable, GlxGetDrawableAttributes, id);
+    return;
+  }
+  if (attribute == GLX_FBCONFIG_ID) *value = (drawable ? drawable->config : config)->visual->visualId;
   if (attribute == GLX_WIDTH) *value = width;
   if (attribute == GLX_HEIGHT) *value = height;
   if (attribute == GLX_PRESERVED_CONTENTS || attribute == GLX_LARGEST_PBUFFER) *value = 0;

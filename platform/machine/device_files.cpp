@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "abi/ioctl_numbers.h"
+#include "platform/chip/bell.h"
 #include "platform/machine/device_socket.h"
 #include "platform/machine/mailbox.h"
 
@@ -27,6 +29,8 @@ struct OpenDevice {
   int socket;  // a descriptor of our own: a mapping keeps the device open when the program has closed its file
   int files[busFiles];
   int device;
+  chip::Bell* bell;
+  std::atomic<int> rings;  // the kernel lets this file ring it
 };
 
 namespace {
@@ -79,9 +83,10 @@ void allowReading(int device) {
 OpenDevice* attach(int socket, Request request) {
   const bool administrator = std::getenv("MIRVO_ADMINISTRATOR") != nullptr;
   DeviceReply reply;
-  int descriptors[1 + busFiles];
+  constexpr int before = 2;  // the mailbox and the bell
+  int descriptors[before + busFiles];
   if (!sendRecord(socket, DeviceRequest{request, getpid(), administrator, 0}) ||
-      !receiveRecord(socket, reply, descriptors, 1 + busFiles)) {
+      !receiveRecord(socket, reply, descriptors, before + busFiles)) {
     errno = ENODEV;
     return nullptr;
   }
@@ -90,21 +95,26 @@ OpenDevice* attach(int socket, Request request) {
     return nullptr;
   }
   const long mailbox = systemMap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, descriptors[0], 0);
+  const long bell = systemMap(nullptr, sizeof(chip::Bell), PROT_READ | PROT_WRITE, MAP_SHARED, descriptors[1], 0);
   close(descriptors[0]);
+  close(descriptors[1]);
   for (OpenDevice& device : devices) {
     int free = 0;
-    if (mailbox < 0 || !device.taken.compare_exchange_strong(free, 1)) continue;
+    if (mailbox < 0 || bell < 0 || !device.taken.compare_exchange_strong(free, 1)) continue;
     device.mailbox = reinterpret_cast<Mailbox*>(mailbox);
+    device.bell = reinterpret_cast<chip::Bell*>(bell);
+    device.rings = 0;
     device.socket = fcntl(socket, F_DUPFD_CLOEXEC, 256);
-    for (int i = 0; i < busFiles; i++) device.files[i] = descriptors[1 + i];
+    for (int i = 0; i < busFiles; i++) device.files[i] = descriptors[before + i];
     device.device = reply.device;
     device.open = 1;
     device.uses++;
     allowReading(reply.device);
     return &device;
   }
-  for (int i = 0; i < busFiles; i++) close(descriptors[1 + i]);
+  for (int i = 0; i < busFiles; i++) close(descriptors[before + i]);
   if (mailbox >= 0) systemUnmap(mailbox, sizeof(Mailbox));
+  if (bell >= 0) systemUnmap(bell, sizeof(chip::Bell));
   errno = EMFILE;
   return nullptr;
 }
@@ -305,15 +315,25 @@ OpenDevice* useDevice(int descriptor, bool ask) {
 void doneWithDevice(OpenDevice* device) {
   if (--device->uses > 0 || !device->open.exchange(0)) return;
   systemUnmap(reinterpret_cast<std::uintptr_t>(device->mailbox), sizeof(Mailbox));
+  systemUnmap(reinterpret_cast<std::uintptr_t>(device->bell), sizeof(chip::Bell));
   for (const int file : device->files) close(file);
   close(device->socket);
   device->taken = 0;
 }
 
 int controlDevice(OpenDevice* device, unsigned long command, void* record) {
+  // Every submission rings twice, and the kernel has nothing to do for it but to say whether this file may.
+  const bool rings = (command & 0xFF) == (ioctls::flushCache & 0xFF);
+  if (rings && device->rings && !deviceIsGone(*device)) {
+    device->bell->ring();
+    return 0;
+  }
   const long result =
       callDevice(*device, Call::ioctl, command & 0xFFFFFFFF, reinterpret_cast<std::uintptr_t>(record)).result;
-  if (result >= 0) return static_cast<int>(result);
+  if (result >= 0) {
+    if (rings) device->rings = 1;
+    return static_cast<int>(result);
+  }
   errno = static_cast<int>(-result);
   return -1;
 }

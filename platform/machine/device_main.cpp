@@ -41,12 +41,15 @@ static int run(int count, char** arguments) {
   }
   if (!createBus(videoMebibytes << 20)) throw std::runtime_error("there is no memory for the machine");
 
+  chip::Bell* const bell = makeBell();
+  if (!bell) throw std::runtime_error("there is no memory for the chip's bell");
   const auto deviceId = static_cast<std::uint16_t>(cardId);
   Mainboard board(deviceId,
                   {.deviceId = deviceId,
                    .registers = onBus(registersStart, registersSize),
                    .videoMemory = onBus(videoStart, videoSize()),
-                   .videoAddress = videoStart},
+                   .videoAddress = videoStart,
+                   .bell = bell},
                   BiosImage::legacy({.deviceId = deviceId, .memoryMegabytes = videoMebibytes}));
   constexpr std::uint32_t monitorId = 0x68;
   board.bios.addVgaConnector();

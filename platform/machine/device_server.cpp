@@ -38,6 +38,7 @@ struct Client {
 
 const int stopEvent = eventfd(0, EFD_CLOEXEC);
 Mainboard* mainboard;
+int bellFile = -1;
 
 // Waits for a slot's next call, or for the end of a task. False: nobody will come any more.
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
@@ -268,9 +269,10 @@ class Server {
   }
 
   static bool reply(Client& client, int result) {
-    const int files[] = {client.mailboxFile, busFile(BusFile::ram), busFile(BusFile::video),
-                         busFile(BusFile::registers)};
-    return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? 4 : 0) && result == 0;
+    const int files[mostDescriptors] = {client.mailboxFile, bellFile, busFile(BusFile::ram), busFile(BusFile::video),
+                                        busFile(BusFile::registers)};
+    return sendRecord(client.socket, DeviceReply{-result, getpid()}, files, result == 0 ? mostDescriptors : 0) &&
+           result == 0;
   }
 
   int listener;
@@ -278,6 +280,13 @@ class Server {
 };
 
 }  // namespace
+
+chip::Bell* makeBell() {
+  bellFile = memfd_create("mirvo-bell", MFD_CLOEXEC);
+  if (bellFile < 0 || ftruncate(bellFile, sizeof(chip::Bell)) != 0) return nullptr;
+  void* place = mmap(nullptr, sizeof(chip::Bell), PROT_READ | PROT_WRITE, MAP_SHARED, bellFile, 0);
+  return place == MAP_FAILED ? nullptr : new (place) chip::Bell;
+}
 
 void serveDevice(int listener, Mainboard& board) {
   mainboard = &board;

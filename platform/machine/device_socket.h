@@ -13,7 +13,7 @@
 namespace machine {
 
 enum class Request : std::uint32_t {
-  open,   // answered with a DeviceReply and descriptors: the mailbox, then the files of the bus
+  open,   // answered with a DeviceReply and descriptors: the mailbox, the chip's bell, then the files of the bus
   join,   // the same, for a program that was handed an open device file
   bus,    // as `open`, for the whole bus in place of the device file
   serve,  // a thread for this slot, please; no answer
@@ -25,6 +25,8 @@ struct DeviceRequest {
   std::uint32_t administrator;
   std::uint32_t slot;
 };
+
+constexpr int mostDescriptors = 5;  // that come with a record
 
 struct DeviceReply {
   std::int32_t error;
@@ -42,7 +44,7 @@ inline bool deviceAddress(sockaddr_un& address, const char* folder) {
 template <class Record>
 bool sendRecord(int socket, const Record& record, const int* descriptors = nullptr, int count = 0) {
   iovec part = {const_cast<Record*>(&record), sizeof record};
-  alignas(cmsghdr) char control[CMSG_SPACE(4 * sizeof(int))] = {};
+  alignas(cmsghdr) char control[CMSG_SPACE(mostDescriptors * sizeof(int))] = {};
   msghdr message = {};
   message.msg_iov = &part;
   message.msg_iovlen = 1;
@@ -64,7 +66,7 @@ bool sendRecord(int socket, const Record& record, const int* descriptors = nullp
 template <class Record>
 bool receiveRecord(int socket, Record& record, int* descriptors = nullptr, int count = 0) {
   iovec part = {&record, sizeof record};
-  alignas(cmsghdr) char control[CMSG_SPACE(4 * sizeof(int))] = {};
+  alignas(cmsghdr) char control[CMSG_SPACE(mostDescriptors * sizeof(int))] = {};
   msghdr message = {};
   message.msg_iov = &part;
   message.msg_iovlen = 1;

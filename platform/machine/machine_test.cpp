@@ -171,9 +171,10 @@ TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
     deviceAddress(address, board->folder().c_str());
     const int device = socket(AF_UNIX, SOCK_SEQPACKET, 0);
     DeviceReply reply;
-    int files[4];
+    int files[mostDescriptors];
     if (connect(device, reinterpret_cast<sockaddr*>(&address), sizeof address) ||
-        !sendRecord(device, DeviceRequest{Request::open, getpid(), 0, 0}) || !receiveRecord(device, reply, files, 4))
+        !sendRecord(device, DeviceRequest{Request::open, getpid(), 0, 0}) ||
+        !receiveRecord(device, reply, files, mostDescriptors))
       _exit(1);
     void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, files[0], 0);
     CallSlot& slot = static_cast<Mailbox*>(place)->slots[0];

@@ -42,8 +42,8 @@ int bindTo(const std::string& path) {
   int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
   int error = errno;
   if (result && error == EADDRINUSE) {
-    // A socket that nobody listens at is left over from a server that died.
-    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    // A socket that nobody listens at is left over from a server that died. A server that hangs is not waited for.
+    int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
     close(probe);
     if (dead && !unlink(path.c_str())) result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));

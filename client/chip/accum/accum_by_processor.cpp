@@ -6,7 +6,7 @@
 
 #include "client/chip/accum/accum_procs.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/swrast/accum_rows.h"
 
 namespace {
@@ -48,7 +48,7 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
   const int width = clip.x1 - clip.x0, height = clip.y1 - clip.y0;
   if (width <= 0 || height <= 0) return;
   const std::size_t rowBytes = std::size_t(width) * 4;
-  const std::unique_ptr<void, void (*)(void*)> memory(ctx->imports.malloc(rowBytes * std::size_t(height)),
+  const std::unique_ptr<void, void (*)(void*)> memory(ctx->imports.calloc(std::size_t(height), rowBytes),
                                                       ctx->imports.free);
   auto* const picture = static_cast<const std::uint8_t*>(memory.get());
   if (!picture) return;
@@ -56,7 +56,7 @@ void readInto(ContextRecord* ctx, const AccumBufferRecord* record, float value, 
   const int x = clip.x0 - int(ctx->entry.originX), y = clip.y0 - int(ctx->entry.originY);
   {
     const __glZOXAccumSavePixelState plain(ctx);
-    ctx->procs.readPixels(ctx, x, fromTop ? ctx->entry.drawHeight - y - height : y, width, height, GL_RGBA,
+    ctx->procs.readPixels(ctx, x, fromTop ? drawWindow(ctx).height - y - height : y, width, height, GL_RGBA,
                           GL_UNSIGNED_BYTE, memory.get());
   }
   std::int16_t values[256];

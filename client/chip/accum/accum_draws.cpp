@@ -9,7 +9,7 @@
 #include "client/chip/packets.h"
 #include "client/chip/surface_words.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 #include "client/pixel/read_source.h"
 #include "client/shaders/fragment/internal_shaders.h"
 #include "client/shaders/fragment/program.h"
@@ -38,7 +38,7 @@ bool isOnChip(const DrawBuf* buffer) { return buffer && buffer->hasMemory && buf
 SurfaceRectangle clipBoxIn(const ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* buffer) {
   const auto& clip = ctx->vertex.transform.clipBox;
   int x = -int(ctx->entry.originX), y = -int(ctx->entry.originY);
-  if (ctx->entry.yInverted) y += drawable->height - ctx->entry.draw->height;
+  if (ctx->entry.yInverted) y += drawable->height - drawWindow(ctx).drawable->height;
   if (!buffer->windowSized) x += drawable->x, y += drawable->y;
   return {clip.x0 + x, clip.y0 + y, clip.x1 + x, clip.y1 + y};
 }
@@ -153,7 +153,7 @@ void draw(ContextRecord* ctx, const Operation& operation, float value, const Sid
   draw(ctx, operation, {value, value, value, value}, from, to);
 }
 
-Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {ctx->entry.draw, record->surface}; }
+Side accumOf(const ContextRecord* ctx, const AccumBufferRecord* record) { return {drawWindow(ctx).drawable, record->surface}; }
 
 // With what the read buffer shows. False: the chip cannot read it.
 bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const Operation& operation, float value) {
@@ -161,8 +161,9 @@ bool drawFromColors(ContextRecord* ctx, const AccumBufferRecord* record, const O
   const ColorBufferRecord* source = ctx->procs.readBufferRecord;
   if (!source || !source->surface) return true;
   if (!isOnChip(record->surface) || !isOnChip(source->surface)) return false;
-  gatherFromSecondGpu(ctx, GL_RGBA, 0, 0, ctx->entry.read->width, ctx->entry.read->height);
-  draw(ctx, operation, value, {ctx->entry.read, source->surface}, accumOf(ctx, record));
+  GLDrawable* const drawable = readWindow(ctx).drawable;
+  gatherFromSecondGpu(ctx, GL_RGBA, 0, 0, drawable->width, drawable->height);
+  draw(ctx, operation, value, {drawable, source->surface}, accumOf(ctx, record));
   return true;
 }
 
@@ -189,7 +190,7 @@ void __TavikAccumRet(ContextRecord* ctx, AccumBufferRecord* record, float value)
   if (!isOnChip(record->surface) || std::ranges::any_of(ctx->procs.drawSurface, isElsewhere))
     return __glZOXAccumRet(ctx, record, value);
   for (DrawBuf* buffer : ctx->procs.drawSurface)
-    if (buffer) draw(ctx, returns, value, accumOf(ctx, record), {ctx->entry.draw, buffer});
+    if (buffer) draw(ctx, returns, value, accumOf(ctx, record), {drawWindow(ctx).drawable, buffer});
 }
 
 void __TavikAccumMult(ContextRecord* ctx, AccumBufferRecord* record, float value) {

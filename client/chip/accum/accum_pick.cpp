@@ -2,7 +2,7 @@
 #include "client/chip/accum/accum_procs.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/entry/pixel_window.h"
 
 #define USE_PROCS(record, prefix)                                                                      \
   record->clear = prefix##Clear, record->accumulate = prefix##Accumulate, record->load = prefix##Load, \
@@ -16,8 +16,8 @@ extern "C" int __TavikAccumPick(ContextRecord* ctx, AccumBufferRecord* record) {
     if (ctx->options.hardwareTransform) USE_PROCS(record, __TavikAccum);
     return 1;
   }
-  if (__glDevice->options & DEVICE_PROCESSOR_ACCUM) {
-    ctx->entry.draw->bufferMask &= ~std::uint32_t{BUFFER_ACCUM};
+  if (__glDevice->options & DEVICE_NO_PROCESSOR_ACCUM) {
+    drawWindow(ctx).drawable->bufferMask &= ~std::uint32_t{BUFFER_ACCUM};
     return 1;
   }
   USE_PROCS(record, __glZOXAccum);

@@ -6,6 +6,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/timmo/hooks.h"
 
 namespace {
@@ -61,8 +62,7 @@ void end(ContextRecord* ctx) {
 }
 
 std::uint32_t coordinateSets(const ContextRecord* ctx) {
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader)
-    return fragmentTextureSets(ctx);
+  if (fragmentStageProgrammed(ctx)) return fragmentTextureSets(ctx);
   std::uint32_t sets = 0;
   const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords, maxTextureCoords});
   for (int unit = 0; unit < units; unit++)

@@ -3,6 +3,7 @@
 
 #include "client/core/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -42,19 +43,12 @@ void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::
 
 }  // namespace
 
-std::uint32_t fragmentTextureSets(const ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  if (ctx->glsl.fragmentShader) return ctx->glsl.fragmentUnits;
-  if (!flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return 0;
-  return flags[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords : ctx->fragmentPrograms.shaderUnits;
-}
-
 extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
   FfxProgramKey& key = ctx->vertexPrograms.ffxKey;
   FfxState& state = ctx->vertexPrograms.ffx;
   TransformPath& path = ctx->chipContext.path;
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  const bool programmable = flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader;
+  const bool programmable = fragmentStageProgrammed(ctx);
   if (flags[ENABLE_FRAGMENT_PROGRAM] && !(ctx->dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) &&
       !(ctx->dirty.dirtyA & DIRTY_TEXGEN) && !(ctx->dirty.dirtyMatrix & MATRIX_TEXTURE))
     return;
@@ -62,7 +56,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
   const bool neededNormal = ffxTexgenNeedsNormal(ctx);
   path.textured = path.multitextured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
   key.flags[0] &= ~FFX_TEXGEN_NEEDS_EYE;
-  const std::uint32_t read = fragmentTextureSets(ctx);
+  const std::uint32_t read = programmable ? fragmentTextureSets(ctx) : 0;
   key.textureUnits = static_cast<std::uint8_t>(read);
   state.textureMatrices = state.activeUnitCount = 0;
   const int units = std::min(programmable ? ctx->limits.textureCoords : ctx->misc.enables.textureUnitsInUse, 8);

@@ -4,6 +4,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -62,18 +63,13 @@ struct TextureSets {
 };
 
 TextureSets texturesOf(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  TextureSets sets{};
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) {
-    sets.read = fragmentTextureSets(ctx);
+  TextureSets sets{fragmentTextureSets(ctx), 0};
+  if (fragmentStageProgrammed(ctx)) {
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets.routed |= 1u << routing.fogSet;
     if (routing.position) sets.routed |= 1u << routing.positionSet;
     return sets;
   }
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords);
-  for (int unit = 0; unit < units; unit++)
-    if (ctx->texture.unit[unit].enabled) sets.read |= 1u << unit;
   const std::uint8_t fog = ctx->vertexPrograms.ffxKey.fogRouting;
   if (fog & FFX_FOG_PER_FRAGMENT) sets.routed |= 1u << (fog & FFX_FOG_SET);
   return sets;

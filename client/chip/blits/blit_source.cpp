@@ -56,26 +56,35 @@ constexpr NumberRow numbers[] = {{GL_BYTE, {0, 3, 12}, true},
                                  {GL_UNSIGNED_BYTE_2_3_3_REV, {0, 0, 0}},
                                  {GL_UNSIGNED_INT, {12, 12, 12}}};
 
+// Of pixels that begin with red.
 struct PackedRow {
   GLenum type;
   std::uint8_t code;
   std::uint16_t channels;
-  std::uint16_t bgraChannels;  // 0: the same
 };
 constexpr PackedRow packed[] = {{GL_UNSIGNED_BYTE_3_3_2, 5, 0x5210},
                                 {GL_UNSIGNED_SHORT_5_6_5, 6, 0x5210},
                                 {PIXEL_TYPE_565, 6, 0x5210},
                                 {GL_UNSIGNED_SHORT_5_6_5_REV, 6, 0x5012},
-                                {GL_UNSIGNED_SHORT_4_4_4_4, 10, 0x0321, 0x3210},
+                                {GL_UNSIGNED_SHORT_4_4_4_4, 10, 0x0321},
                                 {GL_UNSIGNED_SHORT_5_5_5_1, 11, 0x0321},
                                 {GL_UNSIGNED_INT_8_8_8_8, 12, 0x0321},
                                 {GL_UNSIGNED_INT_10_10_10_2, 13, 0x0321},
                                 {GL_UNSIGNED_SHORT_4_4_4_4_REV, 10, 0x3012},
                                 {GL_UNSIGNED_SHORT_1_5_5_5_REV, 11, 0x3012},
                                 {GL_UNSIGNED_INT_8_8_8_8_REV, 12, 0x3012},
-                                {GL_UNSIGNED_INT_2_10_10_10_REV, 13, 0x3012, 0x3210},
+                                {GL_UNSIGNED_INT_2_10_10_10_REV, 13, 0x3012},
                                 {PIXEL_TYPE_1555, 11, 0x3210},
                                 {PIXEL_TYPE_4444, 10, 0x3210}};
+
+// The same word when its components are named in another order.
+std::uint16_t inOrderOf(GLenum format, std::uint16_t channels) {
+  const int a = channels >> 12, r = channels >> 8 & 15, g = channels >> 4 & 15, b = channels & 15;
+  const auto word = [](int alpha, int red, int green, int blue) {
+    return std::uint16_t(alpha << 12 | red << 8 | green << 4 | blue);
+  };
+  return format == GL_BGRA ? word(a, b, g, r) : format == GL_ABGR_EXT ? word(r, a, b, g) : channels;
+}
 
 template <class Row, std::size_t count, class Key>
 const Row* find(const Row (&rows)[count], Key Row::*key, GLenum value) {
@@ -103,7 +112,8 @@ Texels texelsOf(GLenum format, GLenum type, std::uint32_t flags) {
   }
   if (const PackedRow* word = find(packed, &PackedRow::type, type)) {
     texels.code = word->code;
-    texels.channels = format == GL_BGRA && word->bgraChannels ? word->bgraChannels : word->channels;
+    const bool ours = type == PIXEL_TYPE_565 || type == PIXEL_TYPE_1555 || type == PIXEL_TYPE_4444;
+    texels.channels = ours ? word->channels : inOrderOf(format, word->channels);
   } else if (const NumberRow* number = find(numbers, &NumberRow::type, type)) {
     texels.code = number->codes[components / 2];
     texels.isSigned = number->isSigned && format != GL_STENCIL_INDEX;

@@ -10,9 +10,10 @@
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/pixel_window.h"
+#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/imaging_shader.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/texture/texel_format.h"
@@ -31,7 +32,7 @@ std::uint32_t depthFlags(const TextureLevel& level) {
 
 // Null: the chip cannot read it, or the texels would not be these pixels.
 DrawBuf* sourceFor(const ContextRecord* ctx, const TextureLevel& level) {
-  const GLDrawable* drawable = ctx->entry.read;
+  const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const std::uint32_t operations = ctx->pixel.imagingOperations;
   DrawBuf* buffer = isDepth(level) ? drawable->depth : record ? record->surface : nullptr;
@@ -59,7 +60,7 @@ void placeCopy(const GLDrawable* drawable, const DrawBuf* buffer, const CopyRegi
 }
 
 bool drawCopy(ContextRecord* ctx, BlitRequest& request, bool transfers) {
-  GLDrawable* drawable = ctx->entry.draw;
+  GLDrawable* drawable = drawWindow(ctx).drawable;
   if (!transfers) return ctx->chip.colorBlt3DSync(ctx, drawable, &request);
   __glZOXSubmitBM(ctx);
   bool& noClip = ctx->chipContext.commands.noClip;
@@ -72,7 +73,7 @@ bool drawCopy(ContextRecord* ctx, BlitRequest& request, bool transfers) {
 
 bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* texture, int index,
                             const CopyRegion& region) {
-  GLDrawable* drawable = ctx->entry.read;
+  GLDrawable* drawable = readWindow(ctx).drawable;
   const TextureLevel& level = texture->levels[index];
   const bool transfers = !isDepth(level) && ctx->pixel.imagingOperations & colorTransfers;
   if (transfers && !__glCheckForARBImagingOperations(ctx, GL_RGBA)) return false;
@@ -86,7 +87,16 @@ bool __TavikCopyTexImageBlt(ContextRecord* ctx, DrawBuf* buffer, TextureObject* 
     from.glFormat = GL_BGR;
   BlitRequest request{.source = &from, .destination = &to};
   request.flags = BLIT_UPRIGHT | BLIT_NO_CLIP | depthFlags(level);
-  return drawCopy(ctx, request, transfers);
+  if (!transfers || !__TavikImaging_NeedCopyPixelImmediateSurface(ctx, 0)) return drawCopy(ctx, request, transfers);
+
+  // A filter must find the edge of what is copied, not what lies beside it in the window.
+  constexpr std::uint32_t onCard = 1;
+  TemporarySurface alone(ctx, onCard, region.width, region.height, {from.glFormat, from.glType, 4, from.format});
+  BlitRequest copy{.source = &from, .destination = &alone.surface, .flags = BLIT_UPRIGHT | BLIT_NO_CLIP};
+  request.source = &alone.surface;
+  const bool done = alone && drawCopy(ctx, copy, false) && drawCopy(ctx, request, true);
+  __glZOXWaitForTimestamp(ctx);  // the surface goes
+  return done;
 }
 
 // ---- Smaller levels ------------------------------------------------------------------------------------------------

@@ -15,6 +15,7 @@
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -60,7 +61,7 @@ bool offsetRefused(const ContextRecord* ctx) {
 }
 
 bool programmed(const ContextRecord* ctx) {
-  return ctx->glsl.fragmentShader || ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+  return fragmentStageProgrammed(ctx);
 }
 
 // What fragments take of vertices beside colours and coordinates has no place in transformed ones.
@@ -111,18 +112,12 @@ bool twoSided(const ContextRecord* ctx) {
 // In which sets the fragment stage finds coordinates, and the fog where it is worked out for each fragment.
 std::uint32_t setsWanted(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  std::uint32_t sets = 0;
-  if (ctx->glsl.fragmentShader || enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) {
-    const SharedObjects shared(ctx);
-    sets = ctx->glsl.fragmentShader           ? ctx->glsl.fragmentUnits
-           : enabled[ENABLE_FRAGMENT_PROGRAM] ? ctx->arbPrograms.fragmentTexCoords
-                                              : ctx->fragmentPrograms.shaderUnits;
+  std::uint32_t sets = fragmentTextureSets(ctx);
+  if (programmed(ctx)) {
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
-    sets |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
   if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;

@@ -195,7 +195,8 @@ void setUpStreams(PacketWriter& out, std::uint32_t tapComponents) {
 
 std::int32_t tapPairs(const ImagingShaderRecord& record) {
   if (!hasKernel(record)) return 0;
-  return std::min(record.isChunk ? record.chunkTaps : record.taps() - 1, mostTapPairs);
+  // A filter without weights has no taps at all.
+  return std::clamp(record.isChunk ? record.chunkTaps : record.taps() - 1, 0, mostTapPairs);
 }
 
 bool drawsIntoScreen(const ContextRecord* ctx) {
@@ -317,9 +318,11 @@ void __TavikImaging_EmitRect(ContextRecord* ctx, const ImagingShaderRecord& reco
   }
 }
 
-// The same picture as it lies in a surface between passes, which holds all of it and nothing else.
-ImagingRectangle fromSurface(ImagingRectangle r, const BltSurface& surface) {
-  const auto place = [](float& c0, float& c1) {
+// The same picture as it lies in a surface between passes, which holds all of it and nothing else. What is drawn to the
+// window is all of its picture from the start.
+ImagingRectangle fromSurface(ImagingRectangle r, const BltSurface& surface, bool isWhole) {
+  const auto place = [isWhole](float& c0, float& c1) {
+    if (isWhole) return;
     const bool mirrored = c1 < c0;
     c0 = mirrored, c1 = !mirrored;
   };
@@ -433,7 +436,7 @@ void __TavikImaging_DrawTexRect(ContextRecord* ctx, std::uint32_t flags, const I
   ImagingRectangle drawn = *rectangle;
   if (chain) {
     ImagingRectangle& next = chain->passes->compiled->rectangle;
-    next = chain->pass == 0 ? fromSurface(drawn, *chain->output) : drawn;
+    next = chain->pass == 0 ? fromSurface(drawn, *chain->output, flags & IMAGING_TO_WINDOW) : drawn;
     if (!isLast(chain)) drawn = ontoSurface(drawn, next, *chain->output);
     trimForKernel(record, next);
   }

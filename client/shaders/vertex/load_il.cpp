@@ -9,6 +9,7 @@
 #include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
+#include "client/state/stages.h"
 
 OPTIONAL(__TavikLoadProgram_StubPreTCL)
 OPTIONAL(__TavikTCLConfigureVAP_CNTL)
@@ -33,18 +34,6 @@ bool normalNeeded(const ContextRecord* context) {
   for (int unit = 0; unit < context->limits.textureUnits; ++unit)
     if (context->attribs.texture.unit[unit].genNeedsNormal & enables.effectiveTextureEnables[unit]) return true;
   return false;
-}
-
-// Texture units whose coordinates the fragment stage takes.
-std::uint32_t textureUnitsRead(const ContextRecord* context) {
-  const EnableFlags& flags = context->attribs.enables.flags;
-  if (context->glsl.fragmentShader) return context->glsl.fragmentUnits;
-  if (flags[ENABLE_FRAGMENT_SHADER]) return context->fragmentPrograms.shaderUnits;
-  if (flags[ENABLE_FRAGMENT_PROGRAM]) return context->arbPrograms.fragmentTexCoords;
-  std::uint32_t units = 0;
-  const int count = std::min(context->limits.textureUnits, context->limits.textureCoords);
-  for (int unit = 0; unit < count; ++unit) units |= std::uint32_t{context->texture.unit[unit].enabled} << unit;
-  return units;
 }
 
 }  // namespace
@@ -77,7 +66,7 @@ void __TavikILVSFFSetupVertexAssembly(ContextRecord* context) {
     if (context->vertex.transform.activeVertexUnits > 1)
       word |= lighting ? SECOND_POSITION | SECOND_NORMAL : SECOND_POSITION;
   }
-  word |= (textureUnitsRead(context) & 0xFF) * TEXTURE;
+  word |= (fragmentTextureSets(context) & 0xFF) * TEXTURE;
   context->chipContext.shadow[REG_VERTEX_INPUTS] = word;
 }
 

@@ -1,0 +1,42 @@
+#include "client/entry/pixel_window.h"
+
+#include <algorithm>
+
+bool PixelWindow::owns(int x, int y) const { return ownsRow(x, y, 1); }
+
+bool PixelWindow::ownsRow(int x, int y, int count) const {
+  const DrawablePrivate& self = *drawable->self;
+  x += self.x - originX, y += self.y - originY;
+  return std::any_of(self.clips, self.clips + self.clipCount, [=](const ClipRect& clip) {
+    return x >= clip.x1 && x + count <= clip.x2 && y >= clip.y1 && y < clip.y2;
+  });
+}
+
+PixelWindow readWindow(const ContextRecord* ctx) {
+  PixelWindow window = drawWindow(ctx);
+  GLDrawable* const drawable = ctx->entry.read;
+  if (drawable == window.drawable || !drawable) return window;
+  const ColorBufferRecord* const record = ctx->procs.readBufferRecord;
+  window.drawable = drawable;
+  window.width = drawable->width;
+  window.height = drawable->height;
+  window.yInverted = drawable->yInverted;
+  window.shared = record && record->surface && !record->surface->windowSized;
+  return window;
+}
+
+bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
+  const GLDrawable* const drawable = ctx->entry.read;
+  if (!drawable || !buffer) return false;
+  const DrawBuf* const buffers[] = {drawable->front, drawable->back,    drawable->frontRight, drawable->backRight,
+                                    drawable->depth, drawable->stencil, drawable->resolve};
+  return std::ranges::find(buffers, buffer) != std::end(buffers) ||
+         (drawable->aux && buffer >= drawable->aux && buffer < drawable->aux + maxAuxBuffers);
+}
+
+void followReadWindow(ContextRecord* ctx) {
+  GLDrawable* const drawable = ctx->entry.read;
+  if (!drawable || drawable == ctx->entry.draw) return;
+  drawable->lock(drawable, ctx);
+  drawable->unlock(drawable);
+}

@@ -1,0 +1,191 @@
+// Colours that the 3D engine draws into the application's own memory, each of its rows a picture one pixel high.
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "client/chip/blits/blit_3d.h"
+#include "client/chip/packets.h"
+#include "client/chip/registers.h"
+#include "client/chip/surface_words.h"
+#include "client/core/context.h"
+#include "client/entry/command_buffer.h"
+#include "client/entry/pixel_window.h"
+#include "client/entry/vmm_surface.h"
+#include "client/pixel/chip_read.h"
+#include "client/pixel/chip_rectangles.h"
+#include "client/pixel/read_target.h"
+#include "client/shaders/fragment/shader_keeper.h"
+
+namespace {
+
+constexpr int partSize = 1024;   // leaves room for what a tiled surface has before a part
+constexpr int rowsAtOnce = 128;  // to one set-up, all in one command buffer
+constexpr std::uint32_t stateRoom = 80, rowRoom = texRectRoom + 4;
+constexpr std::uint32_t targetAlignment = 32, pixelBytes = 4;
+
+// The application's memory while the chip may write there.
+class LockedMemory {
+ public:
+  LockedMemory(GLDrawable* drawable, void* first, std::size_t bytes) : drawable_(drawable) {
+    constexpr std::uint32_t toWrite = 3;
+    const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, first};
+    locked_ = bytes <= mostLockedBytes && !drawable->lockMemory(drawable, &range, &record_);
+  }
+  ~LockedMemory() {
+    if (locked_) drawable_->unlockMemory(drawable_, record_.surface);
+  }
+  LockedMemory(const LockedMemory&) = delete;
+  LockedMemory& operator=(const LockedMemory&) = delete;
+
+  explicit operator bool() const { return locked_; }
+  std::uint32_t chipAddress() const { return record_.chipAddress; }
+
+ private:
+  GLDrawable* drawable_;
+  VmmSurfaceRecord record_{};
+  bool locked_;
+};
+
+// Rows [first, end) of the picture, which the chip reads as a texture, go to `to` and on by `step` bytes each.
+struct Rows {
+  const BltSurface& picture;
+  int first, end;
+  std::uint32_t to;
+  std::int32_t step;
+};
+
+bool drawRows(ContextRecord* ctx, const Rows& rows) {
+  const BltSurface& picture = rows.picture;
+  const int columns = picture.rectangle.x1 - picture.rectangle.x0;
+  const std::uint32_t room = stateRoom + transferShaderRoom + std::uint32_t(rows.end - rows.first) * rowRoom;
+  if (!reserve(ctx, room) || !__TavikDPPixelShader(ctx, false)) return false;
+  {
+    PacketWriter out(ctx, stateRoom);
+    out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
+    out.at(__TavikReadPixelsStateBlock(ctx, out.position()));
+    out.at(SetupBltSurfaceAsTextureSource(out.position(), &picture, 0, 0)).reg(REG_TEXTURE_ENABLE, 1);
+    constexpr std::uint32_t words = FORMAT_8888 << 21;
+    out.reg(REG_COLOR_CONTROL, 0).reg(REG_COLOR_PITCH, (std::uint32_t(columns) & colorPitchBits) | words);
+    out.reg(REG_OUTPUT_FORMAT, targetFormats[FORMAT_8888].output);
+  }
+  const auto width = float(picture.width), height = float(picture.height);
+  std::uint32_t to = rows.to, base = 0;
+  for (int row = rows.first; row < rows.end; ++row, to += std::uint32_t(rows.step)) {
+    if (const std::uint32_t aligned = to & ~(targetAlignment - 1); row == rows.first || aligned != base) {
+      PacketWriter out(ctx, 4);
+      out.reg(REG_COLOR_CACHE, 10).reg(REG_COLOR_OFFSET, base = aligned);
+    }
+    const auto left = float((to - base) / pixelBytes);
+    __TavikDrawTexRect(
+        ctx, {left, left + float(columns), float(picture.rectangle.x0) / width, float(picture.rectangle.x1) / width},
+        {0, 1, float(row) / height, float(row + 1) / height}, 0);
+  }
+  return true;
+}
+
+// The window's rows from `top` on, the lowest first in memory when `upwards`.
+bool drawIntoMemory(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::int32_t rowBytes,
+                    bool upwards) {
+  const SurfaceRectangle& all = source.rectangle;
+  for (int top = all.y0; top < all.y1; top += rowsAtOnce)
+    for (int left = all.x0; left < all.x1; left += partSize) {
+      const SurfaceRectangle part{left, top, std::min(left + partSize, all.x1), std::min(top + rowsAtOnce, all.y1)};
+      BltSurface picture = source;
+      if (!cutSurface(picture, part)) return false;
+      const int line = upwards ? all.y1 - 1 - top : top - all.y0;
+      const std::uint32_t first = to + std::uint32_t(line * rowBytes) + std::uint32_t(left - all.x0) * pixelBytes;
+      if (!drawRows(ctx, {picture, picture.rectangle.y0, picture.rectangle.y1, first, upwards ? -rowBytes : rowBytes}))
+        return false;
+    }
+  return true;
+}
+
+bool draw(ContextRecord* ctx, const BltSurface& source, std::uint32_t to, std::int32_t rowBytes, bool upwards) {
+  __glZOXSubmitBM(ctx);
+  bool& noClip = ctx->chipContext.commands.noClip;
+  const bool saved = std::exchange(noClip, true);
+  bool drawn;
+  {
+    const ShaderKeeper keeper(ctx);
+    drawn = drawIntoMemory(ctx, source, to, rowBytes, upwards);
+    if (PacketWriter out(ctx, 4); out) out.reg(REG_COLOR_CACHE, 10).reg(REG_WAIT_UNTIL, 0x30000);
+  }
+  __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
+  __glZOXWaitChipIdle(ctx);
+  noClip = saved;
+  return drawn;
+}
+
+// The chip writes blue first. Whoever wants red there gets a picture whose channels are named the other way round.
+GLenum pictureFormat(GLenum format, bool alpha) {
+  const bool redFirst = format == GL_RGB || format == GL_RGBA;
+  return redFirst ? (alpha ? GL_RGBA : GL_RGB) : alpha ? GL_BGRA : GL_BGR;
+}
+
+}  // namespace
+
+extern "C" {
+
+std::uint32_t* __TavikReadPixelsStateBlock(const ContextRecord* ctx, std::uint32_t* out) {
+  const auto& options = ctx->chipContext.options;
+  const auto reg = [&out](std::uint32_t address, std::uint32_t value) { out = writeRegister(out, address, value); };
+  reg(REG_VAP_STATUS, 0x100);
+  reg(REG_CLIP_CONTROL, 0x1C000);
+  reg(REG_CLIP_FORMAT, 0);
+  reg(REG_DEPTH_CONTROL, 0);
+  reg(REG_COLOR_BLEND, 0);
+  reg(REG_CULL, options.cullAll ? 3 : 0);
+  reg(REG_POLYGON_MODE, 0);
+  for (const std::uint32_t off : {REG_FOG_MODE, REG_ALPHA_TEST, REG_DEPTH_SOURCE, REG_LOGIC_OP, REG_CLIP_FORMAT})
+    reg(off, 0);
+  reg(REG_SCISSOR, options.emptyScissor ? 0x03FC1FE0 : 0);
+  reg(REG_SCISSOR + 4, options.emptyScissor ? 0x00020010 : 0x03FFFFFF);
+  constexpr std::uint32_t clipRule = 0x43D0;
+  reg(clipRule, 0xFFFF);
+  reg(REG_POINT_VERTEX_CONTROL, 0);
+  out = writeRegisters(out, REG_VERTEX_OUTPUT_0, {1, 4});
+  reg(REG_VERTEX_SIZE, 5);
+  reg(REG_STREAM_CONTROL, 0x26010002);
+  reg(REG_STREAM_SWIZZLE, 0xFB08FA88);
+  reg(REG_COLOR_MASK, 0xF);
+  const bool quisk = ctx->chipContext.flags & CHIP_QUISK;
+  reg(quisk ? REG_QUISK_4120 : REG_POINT_VERTEX_CONTROL, 0);
+  reg(quisk ? REG_QUISK_411C : REG_POINT_VERTEX_CONTROL, quisk ? 4 : 0);
+  return out;
+}
+
+int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, int height, GLenum format,
+                                  void* pixels) {
+  const PixelWindow window = readWindow(ctx);
+  GLDrawable* const drawable = window.drawable;
+  const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+  DrawBuf* const buffer = record ? record->surface : nullptr;
+  if (!buffer || buffer->format != FORMAT_8888 || !buffer->renderable || buffer->mapped || buffer->multisampled ||
+      !ctx->chipContext.pixelShader || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
+    return 0;
+  const bool packs = format == GL_RGB || format == GL_BGR;
+  const ReadTarget target = readTargetOf(ctx, width, height, format, pixels);
+  if (!mayWrite(drawable, target.first, target.bytes(width, height, packs ? 3 : 4))) return 0;
+
+  const std::unique_ptr<void, void (*)(void*)> memory(
+      packs ? ctx->imports.malloc(std::size_t(width) * std::size_t(height) * pixelBytes) : nullptr, ctx->imports.free);
+  if (packs && !memory) return 0;
+  const ReadTarget words =
+      packs ? ReadTarget{static_cast<std::uint8_t*>(memory.get()), width * std::ptrdiff_t{4}} : target;
+  {
+    const LockedMemory locked(drawable, words.first, words.bytes(width, height, 4));
+    if (!locked || (locked.chipAddress() | std::uint32_t(words.rowBytes)) % pixelBytes) return 0;
+    BltSurface source;
+    tnxX11DrawableBufToBltSurface(drawable, buffer, &source, 0);
+    int left = x, top = window.yInverted ? drawable->height - y - height : y;
+    if (!buffer->windowSized) left += drawable->x, top += drawable->y;
+    source.rectangle = {left, top, left + width, top + height};
+    source.glFormat = pictureFormat(format, record->bits[3]);
+    if (!draw(ctx, source, locked.chipAddress(), int(words.rowBytes), window.yInverted)) return 0;
+  }
+  for (int row = 0; packs && row < height; ++row)
+    for (int i = 0; i < width; ++i)
+      std::copy_n(words.first + row * words.rowBytes + 4 * i, 3, target.first + row * target.rowBytes + 3 * i);
+  return 1;
+}
+}

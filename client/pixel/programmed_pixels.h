@@ -1,0 +1,32 @@
+// Pixels of images and bitmaps go through the application's fragment program as all fragments do. Here the processor
+// runs it, also where the chip does so for everything else.
+#pragma once
+
+#include "client/core/context.h"
+#include "client/state/stages.h"
+
+inline bool pixelsNeedProgram(const ContextRecord* ctx) {
+  return fragmentStageProgrammed(ctx) && ctx->soft.il.fragment;
+}
+
+class ProgrammedPixels {
+ public:
+  explicit ProgrammedPixels(ContextRecord* ctx)
+      : ctx_(ctx), lends_(pixelsNeedProgram(ctx) && !ctx->fragmentPrograms.softwareShader) {
+    if (!lends_) return;
+    ctx->fragmentPrograms.softwareShader = true;
+    __glGenericPickTextureProcs(ctx);  // brings the program's constants too
+    pickDrawPixelsStore(ctx);
+  }
+  ~ProgrammedPixels() {
+    if (!lends_) return;
+    ctx_->fragmentPrograms.softwareShader = false;
+    pickDrawPixelsStore(ctx_);
+  }
+  ProgrammedPixels(const ProgrammedPixels&) = delete;
+  ProgrammedPixels& operator=(const ProgrammedPixels&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+  bool lends_;
+};

@@ -1,0 +1,30 @@
+// Who runs the vertex and the fragment stage: the one place that asks the flags behind it. Only program_enables.cpp and
+// the shading language's setStages write them.
+#pragma once
+
+#include "client/core/context.h"
+
+enum class VertexStage : std::uint8_t { fixed, arb, shader, glsl };           // shader: EXT_vertex_shader
+enum class FragmentStage : std::uint8_t { fixed, arb, operations, glsl };  // operations: shaders given one by one
+
+// A linked program goes before the others; of those, ARB programs go first.
+inline VertexStage vertexStage(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.vertexShader) return VertexStage::glsl;
+  if (!enabled[ENABLE_VERTEX_PROGRAMMABLE]) return VertexStage::fixed;
+  return enabled[ENABLE_VERTEX_PROGRAM] ? VertexStage::arb : VertexStage::shader;
+}
+
+inline FragmentStage fragmentStage(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  if (ctx->glsl.fragmentShader) return FragmentStage::glsl;
+  if (!enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return FragmentStage::fixed;
+  return enabled[ENABLE_FRAGMENT_PROGRAM] ? FragmentStage::arb : FragmentStage::operations;
+}
+
+// Is it the application's program, of whatever kind?
+inline bool vertexStageProgrammed(const ContextRecord* ctx) { return vertexStage(ctx) != VertexStage::fixed; }
+inline bool fragmentStageProgrammed(const ContextRecord* ctx) { return fragmentStage(ctx) != FragmentStage::fixed; }
+
+// The texture sets, a bit each, whose coordinates the fragment stage reads.
+std::uint32_t fragmentTextureSets(const ContextRecord* ctx);

@@ -1,0 +1,30 @@
+// What wakes the chip. Stores into mapped registers go without its notice, so whoever makes one rings; the bell lies in
+// memory that programs can share, and no call has to reach the chip's process for it.
+#pragma once
+
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdint>
+
+namespace chip {
+
+struct Bell {
+  std::atomic<std::uint32_t> rings{0}, sleeps{0};
+
+  void ring() {
+    rings.fetch_add(1);
+    if (sleeps.load()) syscall(SYS_futex, &rings, FUTEX_WAKE, 1, nullptr, nullptr, 0);
+  }
+  // Until it rings again after `heard`, or the time is over.
+  void wait(std::uint32_t heard, const timespec& limit) {
+    sleeps.store(1);
+    if (rings.load() == heard) syscall(SYS_futex, &rings, FUTEX_WAIT, heard, &limit, nullptr, 0);
+    sleeps.store(0);
+  }
+};
+
+}  // namespace chip

@@ -1,6 +1,8 @@
 // The 2D engine: its start and reset, waits for it, and the record through which the server draws with it.
 #include <algorithm>
+#include <utility>
 
+#include "display/bounded_wait.h"
 #include "display/drawing_hooks.h"
 #include "display/engine_writes.h"
 #include "display/families.h"
@@ -8,7 +10,7 @@
 
 namespace {
 
-constexpr int patience = 2'000'000;  // looks at a register
+constexpr int mostResets = 3;  // before the engine counts as lost
 enum : std::uint32_t {
   regReset = 0xF0,
   regMemoryStatus = 0x150,
@@ -20,22 +22,19 @@ enum : std::uint32_t {
 
 bool hasNoCache(int family) { return isOneOf(family, {0x1A, 0x1B}); }
 
-// Answers whether it came true.
-template <class Condition>
-bool lookFor(Condition condition) {
-  for (int look = 0; look < patience; look++)
-    if (condition()) return true;
-  return false;
+bool isIdle(const ScreenRegisters& io) { return !(io.read(regEngineStatus) & engineBusy); }
+void waitUntilIdle(int screen, const ScreenRegisters& io) {
+  waitUntil(screen, "the 2D engine", [&] { return isIdle(io); }, enginePatience);
 }
 
-void startAgain(XScreen* screen, const char* message) {
-  xf86DrvMsg(screen->index, X_ERROR, "%s", message);
-  MolenEngineReset(screen);
-  MolenEngineRestore(screen);
-}
-
-void spinUntilIdle(const ScreenRegisters& io) {
-  while (io.read(regEngineStatus) & engineBusy) {
+// An engine that does not get there is reset. One that never does is left alone: drawing is lost then, not the server.
+template <class Done>
+void waitOrReset(XScreen* screen, const char* message, Done done) {
+  for (int resets = 0; !waitUntil(screen->index, "the 2D engine", done, enginePatience); resets++) {
+    if (resets == mostResets) return;
+    xf86DrvMsg(screen->index, X_ERROR, "%s", message);
+    MolenEngineReset(screen);
+    MolenEngineRestore(screen);
   }
 }
 
@@ -95,21 +94,20 @@ void MolenWaitForFifoFunction(XScreen* screen, int slots) {
     free = static_cast<int>(io.read(regEngineStatus) & 0x7F);
     return free >= slots;
   };
-  while (!lookFor(hasRoom)) startAgain(screen, "FIFO timed out, resetting engine...\n");
+  waitOrReset(screen, "FIFO timed out, resetting engine...\n", hasRoom);
 }
 
 void MolenEngineFlush(XScreen* screen) {
   if (hasNoCache(screenRecord(screen)->ChipFamily)) return;
   const ScreenRegisters io(screen);
   io.change(regCache, ~0u, 0xF);
-  lookFor([&] { return !(io.read(regCache) >> 31); });
+  waitUntil(screen->index, "the 2D engine's cache", [&] { return !(io.read(regCache) >> 31); });
 }
 
 void MolenWaitForIdle(XScreen* screen) {
   MolenWaitForFifoFunction(screen, 64);
   const ScreenRegisters io(screen);
-  while (!lookFor([&] { return !(io.read(regEngineStatus) & engineBusy); }))
-    startAgain(screen, "Idle timed out, resetting engine...\n");
+  waitOrReset(screen, "Idle timed out, resetting engine...\n", [&] { return isIdle(io); });
   MolenEngineFlush(screen);
 }
 
@@ -117,7 +115,7 @@ void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record) {
   const ScreenRegisters io(record);
   if (!isOneOf(record->ChipFamily, {0x1A, 0x1B})) {
     const DRMConnection* connection = record->drmConnection;
-    if (!connection || !(connection->state->flags & ringRunning)) return spinUntilIdle(io);
+    if (!connection || !(connection->state->flags & ringRunning)) return waitUntilIdle(record->scrnIndex, io);
     if (tarnex_PM4WaitForIdle(record->drmConnection)) {
       xf86DrvMsg(record->scrnIndex, X_ERROR, "tarnex_PM4WaitForIdle timed out - probably ASIC hang!\n");
       xf86Exit(1);
@@ -125,12 +123,18 @@ void WAIT_FOR_ASIC_IDLE(MolenScreenPrivate* record) {
     return;
   }
   // These may stay busy with nothing left to do, and want a push.
-  constexpr int mostStalls = 100;
+  constexpr int mostStalls = 100, mostRests = 1000;  // one minute in which the ring does not move
   constexpr std::uint32_t hangs = 0x20000;
   constexpr unsigned long pause = 60'000, recovery = 4'000'000;  // microseconds
-  for (int stalls = 0; io.read(regEngineStatus) & engineBusy; xf86usleep(pause)) {
-    if (io.read(regRingWriteIndex) != io.read(regRingReadIndex) || ++stalls <= mostStalls) continue;
-    while (io.read(regEngineStatus) & hangs) {
+  std::uint32_t last = io.read(regRingReadIndex);
+  for (int stalls = 0, rests = 0; !isIdle(io); xf86usleep(pause)) {
+    const std::uint32_t now = io.read(regRingReadIndex);
+    rests = std::exchange(last, now) == now ? rests + 1 : 0;
+    if (rests > mostRests)
+      return xf86DrvMsg(record->scrnIndex, X_ERROR, "Gave up waiting for the command ring at %u\n", now);
+    if (io.read(regRingWriteIndex) != now || ++stalls <= mostStalls) continue;
+    for (int resets = 0; io.read(regEngineStatus) & hangs && resets < mostResets; resets++) {
+      xf86DrvMsg(record->scrnIndex, X_ERROR, "The engine hangs with an empty ring: resetting it\n");
       io.write(regReset, 0x14);
       xf86usleep(recovery);
     }
@@ -144,16 +148,16 @@ void MolenEngineReset(XScreen* screen) {
   const int family = screenRecord(screen)->ChipFamily;
   const ScreenRegisters io(screen);
   MolenEngineFlush(screen);
-  spinUntilIdle(io);
+  waitUntilIdle(screen->index, io);
   const std::uint32_t clocks = io.changePll(pllClocks, ~0u, clocksOn);
   for (const auto& [reg, value] : {std::pair{regProcessor, 0u}, {regReset, 0x79u}, {regReset, 0u}}) {
     io.write(reg, value);
     io.read(reg);
   }
-  spinUntilIdle(io);
+  waitUntilIdle(screen->index, io);
   if (!hasNoCache(family)) {
     const std::uint32_t memoryIdle = isNewer(family) ? 1 << 4 : 1 << 2;
-    while (!(io.read(regMemoryStatus) & memoryIdle)) TNXMDelay(500);
+    waitUntil(screen->index, "the memory controller", [&] { return io.read(regMemoryStatus) & memoryIdle; });
   }
   io.setPll(pllClocks, clocks);
   io.change(0x08, ~pllWrites, 0);

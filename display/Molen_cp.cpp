@@ -4,6 +4,7 @@
 
 #include "abi/ring.h"
 #include "client/entry/kernel_interface.h"
+#include "display/bounded_wait.h"
 #include "display/families.h"
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -150,8 +151,7 @@ void TNXStartCP(MolenScreenPrivate* record, int start) {
     io.write(regAgpBase, base);
     io.write(regAgpRange, ((base + size - 1) & 0xFFFF0000) | base >> 16);
   }
-  while (io.read(regEngineStatus) & fetching) {
-  }
+  waitUntil(record->scrnIndex, "the command processor", [&] { return !(io.read(regEngineStatus) & fetching); });
   RingControlBlock& control = *record->drmConnection->control;
   if (!start) {
     control.ring.flags &= ~ringRunning;

@@ -1,6 +1,7 @@
 // The cursor that the display controllers lay over the picture: 64 x 64 pixels with an alpha channel, in off-screen
 // memory.
 #include <algorithm>
+#include <iterator>
 
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -55,6 +56,18 @@ class ImageChange {
   ScreenRegisters io;
   std::uint32_t firstControl = 0, secondControl = 0;
 };
+
+// Two bits a pixel: 0 and 1 are clear, 2 is the background, 3 the foreground.
+void paintImage(XScreen* screen, std::uint32_t background, std::uint32_t foreground) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  const UntiledAccess access(screen);
+  const std::uint32_t colours[4] = {mono_cursor_color[0], mono_cursor_color[1], background, foreground};
+  std::uint32_t* pixel = imageOf(record);
+  for (const std::uint8_t bits : record->cursorBits)
+    for (int shift = 0; shift < 8; shift += 2) *pixel++ = colours[bits >> shift & 3];
+  record->cursorBg = background;
+  record->cursorFg = foreground;
+}
 
 void show(const ScreenRegisters& io, const Controller& controller, bool on) {
   io.change(controller.control, ~cursorOn, on ? cursorOn : 0);
@@ -145,18 +158,11 @@ extern "C" {
 
 void MolenSetCursorColors(XScreen* screen, int background, int foreground) {
   constexpr std::uint32_t opaque = 0xFF000000;
-  MolenScreenPrivate* record = screenRecord(screen);
+  const MolenScreenPrivate* record = screenRecord(screen);
   if (record->cursorARGB) return;
   const std::uint32_t fg = static_cast<std::uint32_t>(foreground) | opaque,
                       bg = static_cast<std::uint32_t>(background) | opaque;
-  if (fg == record->cursorFg && bg == record->cursorBg) return;
-  {
-    const UntiledAccess access(screen);
-    for (std::uint32_t *pixel = imageOf(record), *end = pixel + side * side; pixel != end; pixel++)
-      if (*pixel) *pixel = *pixel == record->cursorFg ? fg : bg;
-  }
-  record->cursorBg = bg;
-  record->cursorFg = fg;
+  if (fg != record->cursorFg || bg != record->cursorBg) paintImage(screen, bg, fg);
 }
 
 void MolenSetCursorPosition(XScreen* screen, int x, int y) {
@@ -185,13 +191,9 @@ void MolenSetCursorPosition(XScreen* screen, int x, int y) {
 void MolenLoadCursorImage(XScreen* screen, unsigned char* bits) {
   MolenScreenPrivate* record = screenRecord(screen);
   const ImageChange change(screen);
-  const UntiledAccess access(screen);
   record->cursorARGB = 0;
-  std::uint32_t* pixel = imageOf(record);
-  for (int i = 0; i < side * side / 4; i++)
-    for (int shift = 0; shift < 8; shift += 2) *pixel++ = mono_cursor_color[bits[i] >> shift & 3];
-  record->cursorBg = mono_cursor_color[2];
-  record->cursorFg = mono_cursor_color[3];
+  std::copy_n(bits, std::size(record->cursorBits), record->cursorBits);
+  paintImage(screen, mono_cursor_color[2], mono_cursor_color[3]);
 }
 
 void MolenLoadCursorARGB(XScreen* screen, XCursor* cursor) {

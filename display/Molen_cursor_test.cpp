@@ -50,6 +50,12 @@ TEST(Cursor, ImageLiesBehindTheDesktop) {
   EXPECT_EQ(board.pixel(1, 0), 0u);
   EXPECT_EQ(board.pixel(2, 0), 0xFF112233u);
   EXPECT_EQ(board.pixel(3, 0), 0xFF445566u);
+  // Once both were alike, they can still be told apart.
+  board.cursor->SetCursorColors(&board.screen, 0xFFFFFF, 0xFFFFFF);
+  board.cursor->SetCursorColors(&board.screen, 0x0000FF, 0xFF0000);
+  EXPECT_EQ(board.pixel(1, 0), 0u);
+  EXPECT_EQ(board.pixel(2, 0), 0xFF0000FFu);
+  EXPECT_EQ(board.pixel(3, 0), 0xFFFF0000u);
 
   std::vector<std::uint32_t> wide(80 * 20);
   for (std::size_t i = 0; i < wide.size(); i++) wide[i] = static_cast<std::uint32_t>(i + 1);

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "abi/ring.h"
+#include "display/bounded_wait.h"
 #include "display/pieces.h"
 #include "display/registers.h"
 #include "xf86xaa.h"
@@ -132,8 +133,7 @@ int Molen_DGAGetViewport(XScreen* screen) { return screenRecord(screen)->dgaView
 void Molen_DGAWaitForIdle(XScreen* screen) {
   TNXMDelay(500);
   const ScreenRegisters io(screen);
-  while (io.read(regEngineStatus) & engineBusy) {
-  }
+  waitUntil(screen->index, "the 2D engine", [&] { return !(io.read(regEngineStatus) & engineBusy); }, enginePatience);
   MolenEngineFlush(screen);
 }
 

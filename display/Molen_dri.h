@@ -3,6 +3,10 @@
 
 #include "display/pieces.h"
 
+struct VisualPrivate {  // of each GL visual, for clients that ask
+  std::uint32_t reserved, samples;
+};
+
 extern "C" {
 int TNX_check_kernel_module(XScreen* screen);
 

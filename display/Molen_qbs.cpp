@@ -1,6 +1,6 @@
 // Stereo: the overlay scaler shows the front buffer itself where a window is painted in the key colour, and the display
 // controller tells the glasses whose picture it is.
-#include "display/engine_writes.h"
+#include "display/engine_packets.h"
 #include "display/pieces.h"
 #include "xf86xaa.h"
 
@@ -37,17 +37,8 @@ void QBS_FinishInit(XServerScreen* running) {
 void QBS_MakeTrans(XServerScreen* running, int count, const XBox* boxes) {
   constexpr std::uint32_t key = 0xFF00FF01;
   const MolenScreenPrivate* record = screenRecord(running->driver);
-  const auto pair = [](int high, int low) {
-    return static_cast<std::uint32_t>(high) << 16 | (static_cast<std::uint32_t>(low) & 0xFFFF);
-  };
-  for (const XBox* box = boxes; box != boxes + count; box++) {
-    std::uint32_t* out = reserveCommands(record->drmConnection, 6);
-    if (!out) return;
-    for (const std::uint32_t word : {0xC0049A00u, 0x00F036D2u, record->stereoDesktop.pitchOffset, key,
-                                     pair(box->x1, box->y1), pair(box->x2 - box->x1, box->y2 - box->y1)})
-      *out++ = word;
-    commitCommands(record, out);
-  }
+  for (const XBox* box = boxes; box != boxes + count; box++)
+    EnginePackets(record, EnginePackets::fillWords).fill(0x00F036D2, record->stereoDesktop.pitchOffset, key, *box);
   record->accel->NeedToSync = 1;
 }
 }

@@ -44,6 +44,7 @@ int endTakeOver(XClient* client) {
   if (!screen) return X_SUCCESS;
   const int status = Reply(client).send();
   screenRecord(screen)->TalmaActive = 0;
+  screenRecord(screen)->TalmaSaved = 0;
   return status;
 }
 

@@ -1,6 +1,7 @@
 #include "display/Sorvan_talma.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -52,6 +53,31 @@ XMode modeOf(const TalmaTiming& t) {
   mode.CrtcVDisplay = mode.VDisplay, mode.CrtcVSyncStart = mode.VSyncStart;
   mode.CrtcVSyncEnd = mode.VSyncEnd, mode.CrtcVTotal = mode.VTotal;
   return mode;
+}
+
+constexpr struct {
+  std::uint32_t reg;
+  std::uint32_t MolenScreenPrivate::*saved;
+} desktopRegisters[] = {{regPitch, &MolenScreenPrivate::TalmaSavedPitch},
+                        {regOffset, &MolenScreenPrivate::TalmaSavedOffset},
+                        {regRightOffset, &MolenScreenPrivate::TalmaSavedOffsetRight},
+                        {regLayout, &MolenScreenPrivate::TalmaSavedOffsetCntl},
+                        {regHBorder, &MolenScreenPrivate::TalmaSavedHBorder},
+                        {regVBorder, &MolenScreenPrivate::TalmaSavedVBorder}};
+
+// Later frames find the client's own values there.
+void saveDesktop(XScreen* screen) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  if (std::exchange(record->TalmaSaved, 1)) return;
+  for (const auto& [reg, saved] : desktopRegisters) record->*saved = ScreenRegisters(screen).read(reg);
+}
+
+// This screen alone changes: a second one on the card sets no mode that the first would have to wait for.
+void setModeAlone(XScreen* screen, XMode* mode) {
+  MolenScreenPrivate* record = screenRecord(screen);
+  const auto before = std::exchange(record->SwitchingMode, std::uint8_t{1});
+  MolenModeInit(screen, mode);
+  record->SwitchingMode = before;
 }
 
 void pause(std::uint32_t milliseconds) { TNXMDelay(milliseconds * 1000); }
@@ -123,7 +149,7 @@ std::uint32_t WEMBLINUX_AdapterTMDSTransmit(XScreen* screen, const TalmaTiming* 
   MolenScreenPrivate* record = screenRecord(screen);
   const bool timingFits = isUsable(t);
   if (!timingFits || !isPanel(record->DisplayType)) {
-    record->TalmaActive = 0;
+    record->TalmaActive = static_cast<std::uint32_t>(record->TalmaSaved);  // as it was before this frame
     return timingFits ? TALMA_NO_PANEL : TALMA_BAD_TIMING;
   }
   const bool stereo = t.flags & 1;
@@ -133,23 +159,23 @@ std::uint32_t WEMBLINUX_AdapterTMDSTransmit(XScreen* screen, const TalmaTiming* 
     record->TalmaClientMagic = t.clientMagic;
   }
   XMode mode = modeOf(t);
-  MolenModeInit(screen, &mode);
+  saveDesktop(screen);
+  setModeAlone(screen, &mode);
   record->CurrentLayout.mode = screen->currentMode;  // the other one ends here
 
   const ScreenRegisters io(screen);
-  const auto replace = [&](std::uint32_t reg, std::uint32_t value) { return io.change(reg, 0, value); };
   const std::uint32_t pitch = t.pitch / 8;
-  record->TalmaSavedPitch = replace(regPitch, stereo ? pitch << 16 | pitch : pitch);
-  record->TalmaSavedOffset = replace(regOffset, t.displayOffset);
+  io.write(regPitch, stereo ? pitch << 16 | pitch : pitch);
+  io.write(regOffset, t.displayOffset);
   if (stereo) {
-    record->TalmaSavedOffsetRight = replace(regRightOffset, t.rightOffset);
+    io.write(regRightOffset, t.rightOffset);
     io.change(regLayout, 0xFFF3FFFF, static_cast<std::uint32_t>(record->QBSSyncMode) << 18);
   } else {
     io.change(regLayout, 0xFFE1FFFF, 0);
   }
-  record->TalmaSavedOffsetCntl = replace(regLayout, 0x10000200);
-  record->TalmaSavedHBorder = replace(regHBorder, std::uint32_t{t.leftBorder} << 16 | t.rightBorder);
-  record->TalmaSavedVBorder = replace(regVBorder, std::uint32_t{t.topBorder} << 16 | t.bottomBorder);
+  io.write(regLayout, 0x10000200);
+  io.write(regHBorder, std::uint32_t{t.leftBorder} << 16 | t.rightBorder);
+  io.write(regVBorder, std::uint32_t{t.topBorder} << 16 | t.bottomBorder);
   io.change(regControl, ~0xF00u, (t.pixelFormat == 1 ? 5u : 6u) << 8);
   LumoTMDSTransmitLinux(screen, stereo ? t.rightOffset : noRight, refresh, t.controlBits, t.stereoControlBits,
                         t.flags & 2, t.options & 1);
@@ -159,14 +185,9 @@ std::uint32_t WEMBLINUX_AdapterTMDSTransmit(XScreen* screen, const TalmaTiming* 
 void vTALMARedoAll(XScreen* screen) {
   MolenScreenPrivate* record = screenRecord(screen);
   if (!record->TalmaActive) return;
-  MolenModeInit(screen, screen->currentMode);
-  const ScreenRegisters io(screen);
-  io.write(regPitch, record->TalmaSavedPitch);
-  io.write(regOffset, record->TalmaSavedOffset);
-  io.write(regRightOffset, record->TalmaSavedOffsetRight);
-  io.write(regLayout, record->TalmaSavedOffsetCntl);
-  io.write(regHBorder, record->TalmaSavedHBorder);
-  io.write(regVBorder, record->TalmaSavedVBorder);
+  setModeAlone(screen, screen->currentMode);
+  if (std::exchange(record->TalmaSaved, 0))
+    for (const auto& [reg, saved] : desktopRegisters) ScreenRegisters(screen).write(reg, record->*saved);
   record->TalmaWatchClient = 0;
   record->TalmaSkipWait = 1;
   record->TalmaActive = 0;

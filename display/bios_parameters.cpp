@@ -232,9 +232,8 @@ int MolenGetBIOSParameters(XScreen* screen) {
   record->HOverPlus = record->HSyncWidth = record->HBlank = 0;
   record->VOverPlus = record->VSyncWidth = record->VBlank = 0;
   record->DotClock = record->PanelRefDiv = record->PanelFbDiv = record->PanelPostDiv = 0;
-  if (record->DisplayType == DISPLAY_PANEL)
-    readPanel(screen);
-  else if (isTv(record->DisplayType) || isTv(record->CloneType))
+  if (record->DisplayType == DISPLAY_PANEL) readPanel(screen);
+  if (isTv(record->DisplayType) || isTv(record->CloneType))
     SORVANGetTVInfo(screen);
   return 1;
 }

@@ -64,6 +64,18 @@ TEST(BiosParameters, PanelTimingComesFromEitherBios) {
   }
 }
 
+TEST(BiosParameters, TvBesideAPanelHasItsOwnClock) {
+  Board board({.deviceId = 0x4E54, .panel = true});
+  board.options.setText(OPTION_MONITOR_LAYOUT, "LVDS,NONE");
+  board.tvBits = 0x80000000;
+  board.record.tv.tvEncoder = 3;
+  BiosImage& bios = board.bios;
+  bios.putHalf(bios.header() + 0x32, bios.add({'$', 'T', 'V', 0, 0, 0, 0, 0, 0, 12}));
+  ASSERT_TRUE(MolenGetBIOSParameters(&board.screen));
+  EXPECT_EQ(board.record.panelXres, 1024);
+  EXPECT_EQ(board.record.tv.tvRefClock, 3);
+}
+
 TEST(BiosParameters, ReferenceClockIsNeverZero) {
   const struct {
     bool quarz, damaged;

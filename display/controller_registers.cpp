@@ -1,10 +1,10 @@
 // The two display controllers' registers for a mode, and how the displays hang on them. Nothing here touches the chip.
 #include "display/families.h"
+#include "display/mode_lists.h"
 #include "display/pieces.h"
 
 namespace {
 
-constexpr std::uint32_t centred = 1u << 30, scaled = 1u << 31;  // in a mode's flags
 
 std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 int atLeastOne(int value) { return value ? value : 1; }
@@ -51,7 +51,7 @@ void takePanelTiming(XMode* mode, const MolenScreenPrivate* record) {
   mode->CrtcVSyncStart = mode->CrtcVDisplay + record->VOverPlus;
   mode->CrtcVSyncEnd = mode->CrtcVSyncStart + record->VSyncWidth;
   mode->Clock = record->DotClock;
-  mode->Flags = (record->SavedModeFlags & ~scaled) | scaled;
+  mode->Flags = (record->SavedModeFlags & ~modeScaled) | modeScaled;
 }
 
 int kindOn(const MolenCrtcState& crtc) { return crtc.display ? crtc.display->MonitorType : int{DISPLAY_NONE}; }
@@ -97,7 +97,7 @@ void routeFirstDigital(const Routing& to) {
   if (gCRTC1.display->TMDSType != 1) {
     to.setPanel();
     regs.reg0284 &= ~0xC00u;
-    if (to.mode->Flags & scaled) regs.reg0284 |= 0x800;
+    if (to.mode->Flags & modeScaled) regs.reg0284 |= 0x800;
     return;
   }
   regs.reg0284 = regs.reg028C = regs.reg0290 = 0;
@@ -206,7 +206,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
   Routing to = {screen, regs, mode, record, 0};
   if (!begin(gCRTC1, to)) return 0;
   const MolenModeRegs& console = record->SavedReg;
-  if (isPanel(record->DisplayType) && mode->Flags & scaled) takePanelTiming(mode, record);
+  if (isPanel(record->DisplayType) && mode->Flags & modeScaled) takePanelTiming(mode, record);
   regs->reg0050 = to.depth << 8 | 0x3000000 | scanBits(mode);
   if (!entityRecord(screen)->HasSecondary && !record->Clone) {
     if (hasRouting(record->ChipFamily)) {
@@ -224,7 +224,7 @@ int MolenInitCrtcRegisters(XScreen* screen, MolenModeRegs* regs, XMode* mode, Mo
   regs->reg0054 = 0x8000;
   regs->reg027C = 0;
   if (isTv(record->DisplayType)) takeTvTiming(mode, regs, record->tv);
-  if (mode->Flags & centred) {
+  if (mode->Flags & modeCentred) {
     MolenInitCenterMode(screen, regs, mode);
   } else {
     const TimingWords words = timingWords(mode, mode->Flags & X_MODE_NEGATIVE_HSYNC);

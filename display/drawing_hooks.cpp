@@ -1,5 +1,6 @@
 #include "display/drawing_hooks.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -182,6 +183,28 @@ void MolenCPSubsequentSolidFillRect(XScreen* screen, int x, int y, int w, int h)
   out(regTargetCorner, pair(y, x));
   out(regWidthHeight, pair(w, h));
 }
+}
+
+namespace {
+
+// A list of rectangles goes to the ring together: starting the chip costs more than any of them.
+template <auto setUp>
+void fillSolidRects(XScreen* screen, int colour, int rop, unsigned planes, int count, const XBox* boxes) {
+  constexpr int most = 256;  // at a time
+  setUp(screen, colour, rop, planes);
+  for (const XBox *box = boxes, *end = boxes + count; box != end;) {
+    const int part = std::min(most, static_cast<int>(end - box));
+    RingWrites out(screen, 2 * static_cast<std::uint32_t>(part));
+    for (const XBox* last = box + part; box != last; box++) {
+      out(regTargetCorner, pair(box->y1, box->x1));
+      out(regWidthHeight, pair(box->x2 - box->x1, box->y2 - box->y1));
+    }
+  }
+}
+
+}  // namespace
+
+extern "C" {
 
 void MolenCPSetupForScreenToScreenCopy(XScreen* screen, int xdir, int ydir, int rop, unsigned planes, int transparent) {
   setUpCopy<RingWrites>(screen, xdir, ydir, rop, planes, transparent);
@@ -389,6 +412,7 @@ void installRingHooks(XAccel* layer, bool overlay) {
   const auto set = [&](auto& hook, auto* normal, auto* onOverlay) { hook = overlay ? onOverlay : normal; };
   set(layer->SetupForSolidFill, MolenCPSetupForSolidFill, MolenCPSetupForSolidFillOverlay);
   set(layer->SubsequentSolidFillRect, MolenCPSubsequentSolidFillRect, MolenCPSubsequentSolidFillRectOverlay);
+  set(layer->FillSolidRects, fillSolidRects<MolenCPSetupForSolidFill>, fillSolidRects<MolenCPSetupForSolidFillOverlay>);
   set(layer->SetupForScreenToScreenCopy, MolenCPSetupForScreenToScreenCopy, MolenCPSetupForScreenToScreenCopyOverlay);
   set(layer->SubsequentScreenToScreenCopy, MolenCPSubsequentScreenToScreenCopy,
       MolenCPSubsequentScreenToScreenCopyOverlay);

@@ -1,12 +1,9 @@
 // VAVEDARIVUV: what the client driver asks beyond the server's own direct-rendering extension.
+#include "display/Molen_dri.h"
 #include "display/extension_requests.h"
 #include "display/pieces.h"
 
 namespace {
-
-struct VisualPrivate {
-  std::uint32_t reserved, samples;
-};
 
 int ProcTARNEX_DRIQueryVersion(XClient* client) {
   return Reply(client).put<std::uint16_t>(8, 8).put<std::uint16_t>(10, 13).put<std::uint32_t>(12, 4).send();

@@ -7,8 +7,9 @@
 #include <vector>
 
 #include "display/Molen_dri.h"
+#include "display/bounded_wait.h"
 #include "display/copy_order.h"
-#include "display/engine_writes.h"
+#include "display/engine_packets.h"
 #include "display/families.h"
 #include "xf86dri.h"
 
@@ -47,19 +48,11 @@ class BufferCopies {
   BufferCopies(XScreen* screen, const std::vector<Move>& moves) : record(screenRecord(screen)), moves(moves) {}
 
   void copy(std::uint32_t control, std::uint32_t buffer) const {
-    for (const Move& move : moves) copy(control, buffer, move);
-  }
-  void copy(std::uint32_t control, std::uint32_t buffer, const Move& move) const {
-    const XBox& to = move.box;
-    const auto pair = [](int x, int y) {
-      return static_cast<std::uint32_t>(x) << 16 | (static_cast<std::uint32_t>(y) & 0xFFFF);
-    };
-    send({0xC0059B00, control, buffer, buffer, pair(move.from.x, move.from.y), pair(to.x1, to.y1),
-          pair(to.x2 - to.x1, to.y2 - to.y1)});
+    for (const Move& move : moves)
+      EnginePackets(record, EnginePackets::copyWords).copy(control, buffer, buffer, move.from, move.box);
   }
   void send(std::initializer_list<std::uint32_t> words) const {
-    std::uint32_t* out = reserveCommands(record->drmConnection, static_cast<std::uint32_t>(words.size()));
-    if (out) commitCommands(record, std::copy(words.begin(), words.end(), out));
+    EnginePackets(record, static_cast<std::uint32_t>(words.size())).put(words);
   }
 
   MolenScreenPrivate* record;
@@ -92,14 +85,6 @@ void doNecessaryBuffersScreenToScreenCopy(XScreen* screen, const std::vector<Mov
     record->engineControlShadow = record->engineDataType | 0x52CC30F3;
     copies.copy(record->engineControlShadow, word(record->backPitchOffset, block.backBuffer));
   }
-  if (screen->overlayFlags && screen->bitsPerPixel == 32) {
-    flush();
-    for (const Move& move : moves) {
-      copies.copy(0x52CC34F3, record->videoOverlayPitchOffset, move);
-      copies.copy(0x52CC32F3, record->overlayFrontPitchOffset, move);
-      copies.copy(0x52CC32F3, record->overlayBackPitchOffset, move);
-    }
-  }
   if (!record->QBS) return;
   constexpr std::uint32_t stereo = 0x52CC36F3;
   flush();
@@ -131,10 +116,13 @@ int TARNEX_DRIValidateTree(XWindow* parent, XWindow* child, int kind) {
   XServerScreen* locked = lockScreen(running);
   // Whoever reads clip lists may be waiting for the hardware.
   DRIUnlock(locked);
+  // A client holds this lock for a moment only. One that was stopped with it loses it.
+  constexpr std::uint32_t clientPatience = 10'000;  // milliseconds
   std::uint32_t* word = &record->pSAREA->drawableLock;
-  while (!exchangeWord(word, 0, record->lockID))
-    while (__atomic_load_n(word, __ATOMIC_RELAXED)) {
-    }
+  if (!waitUntil(
+          running->index, "a client that reads its clips", [&] { return exchangeWord(word, 0, record->lockID); },
+          clientPatience))
+    __atomic_store_n(word, record->lockID, __ATOMIC_SEQ_CST);
   DRILock(locked, X_DRI_LOCK_QUIESCENT | X_DRI_LOCK_FLUSH_ALL);
   if (!record->driSavedValidateTree) return 1;
   return callSaved<&XServerScreen::ValidateTree, &MolenScreenPrivate::driSavedValidateTree>(running, parent, child,

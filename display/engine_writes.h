@@ -14,7 +14,7 @@ inline std::uint32_t* reserveCommands(DRMConnection* connection, std::uint32_t d
   const RingState& ring = *connection->state;
   const std::uint32_t write = ringWriteIndex(*connection);
   const std::uint64_t room = ringRoom(*connection, write, dwords);
-  if (ring.flags && write + room < connection->ringSize && ring.freeCount >= room) return connection->ring + write;
+  if (ring.flags & ringRunning && write + room < connection->ringSize && ring.freeCount >= room) return connection->ring + write;
   return tarnex_PM4Alloc(connection, dwords);
 }
 inline void commitCommands(const MolenScreenPrivate* record, std::uint32_t* end) {

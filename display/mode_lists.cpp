@@ -64,7 +64,6 @@ XMode* makeTvMode(XScreen* screen, const char* name, const TvMessages& messages)
 
 // A mode of the panel's own timing that the chip scales or centres.
 XMode* makeScaledMode(XScreen* screen, const char* name, ModeSize size) {
-  constexpr std::uint32_t centred = 1u << 30, scaled = 1u << 31;
   const MolenScreenPrivate* record = screenRecord(screen);
   XMode* mode = makeMode(name, X_MODE_FROM_USER);
   mode->HDisplay = size.width;
@@ -76,7 +75,7 @@ XMode* makeScaledMode(XScreen* screen, const char* name, ModeSize size) {
   mode->VSyncStart = record->panelYres + record->VOverPlus;
   mode->VSyncEnd = mode->VSyncStart + record->VSyncWidth;
   mode->Clock = record->DotClock;
-  mode->Flags = record->CenterMode ? centred : scaled;
+  mode->Flags = record->CenterMode ? modeCentred : modeScaled;
   return mode;
 }
 

@@ -28,6 +28,9 @@ struct ModeList {
   }
 };
 
+// In a mode's flags: how a panel shows it that is larger.
+constexpr std::uint32_t modeCentred = 1u << 30, modeScaled = 1u << 31;
+
 // The virtual width as the controllers need it.
 int roundedToPitch(int width, int depth);
 void growVirtual(XScreen* screen, const XMode* mode);

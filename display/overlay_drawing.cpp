@@ -8,6 +8,7 @@
 #include "display/Molen_blit.h"
 #include "display/copy_order.h"
 #include "display/drawing_hooks.h"
+#include "display/engine_packets.h"
 #include "display/overlay_regions.h"
 #include "display/pieces.h"
 #include "display/underlay_tree.h"
@@ -198,6 +199,7 @@ void syncEngine(XScreen* screen) {
   draw->NeedToSync = 0;
 }
 
+// In the planes, clients' second buffer moves too.
 void doBitBlt(XScreen* screen, const XRegion& region, int dx, int dy, bool planes) {
   std::vector<XBox> boxes(region.boxes, region.boxes + region.count);
   orderForCopy(
@@ -210,6 +212,12 @@ void doBitBlt(XScreen* screen, const XRegion& region, int dx, int dy, bool plane
   for (const XBox& box : boxes)
     hooks.SubsequentScreenToScreenCopy(screen, box.x1 + dx, box.y1 + dy, box.x1, box.y1, box.x2 - box.x1,
                                        box.y2 - box.y1);
+  if (!planes) return;
+  const MolenScreenPrivate* record = screenRecord(screen);
+  for (const XBox& box : boxes)
+    EnginePackets(record, EnginePackets::copyWords)
+        .copy(0x52CC32F3, record->overlayBackPitchOffset, record->overlayBackPitchOffset,
+              {static_cast<std::int16_t>(box.x1 + dx), static_cast<std::int16_t>(box.y1 + dy)}, box);
 }
 
 void TARNEX_ClipNotify(XWindow* window, int dx, int dy) {
@@ -281,6 +289,7 @@ void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what) {
     return running->PaintWindowBackground(painted, region, what);
   }
   const bool planes = isInPlanes(window);
+  if (planes) screenRecord(screen)->overlayDirty = 1;
   const bool solid = what == border ? window->borderIsPixel : window->background == X_BACKGROUND_PIXEL;
   if (screen->vtSema && draw && solid && !(draw->SolidFillFlags & 4)) {
     const std::uint32_t colour = what == border ? window->borderPixel : window->backgroundPixel;
@@ -319,9 +328,9 @@ void TARNEX_OverlayCopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source
   xf86RegionTranslate(source, -dx, -dy);
   OwnRegion target;
   xf86RegionIntersect(&target, clip, source);
-  // Pixels in the planes move with a window that lies there; those of a window under them moved with it.
+  // The planes' pixels go with all that shows of a window: its own, those of its children, and the clear ones.
   const bool planes = !record->copyUnderlay;
-  if (target.count && (!planes || isInPlanes(window))) {
+  if (target.count) {
     doBitBlt(screen, target, dx, dy, planes);
     if (planes) record->overlayDirty = 1;
     record->accel->NeedToSync = 1;

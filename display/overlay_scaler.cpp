@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "display/engine_writes.h"
+#include "display/bounded_wait.h"
+#include "display/engine_packets.h"
 #include "display/families.h"
 #include "display/pieces.h"
 #include "xf86window.h"
@@ -29,10 +30,10 @@ constexpr std::uint32_t scalerOn = 0x40000000, onSecond = 0x4000, scalerPasses =
 // While it is locked, the scaler takes over no register.
 class ScalerLock {
  public:
-  explicit ScalerLock(const ScreenRegisters& io) : io(io) {
+  explicit ScalerLock(XScreen* screen) : io(screen) {
     constexpr std::uint32_t locked = 8;
     io.change(regLock, ~0u, 1);
-    while (!(io.read(regLock) & locked)) TNXMDelay(10);
+    waitUntil(screen->index, "the overlay scaler's lock", [&] { return io.read(regLock) & locked; });
   }
   ~ScalerLock() {
     io.change(regLock, ~1u, 0);
@@ -41,7 +42,7 @@ class ScalerLock {
   ScalerLock(const ScalerLock&) = delete;
 
  private:
-  const ScreenRegisters& io;
+  ScreenRegisters io;
 };
 
 // The scale control, as last written.
@@ -118,7 +119,7 @@ void TARNEX_ShowOverlay(XScreen* screen, int x, int y, int width, int height, st
   io.write(0x4E4, stereo ? 0x000FF004 : 0x3E0003E0);
   io.write(0x4E8, stereo ? 0x003FFC07 : 0x3FF03FFF);
   io.change(0x4F4, ~0x133u, 0x113);
-  const ScalerLock lock(io);
+  const ScalerLock lock(screen);
 
   constexpr std::uint32_t conversion[] = {0, 0x10000000, 0x10000000, 0, 0x1000, 0};
   for (std::uint32_t i = 0; i < std::size(conversion); i++) io.write(0xD20 + 4 * i, conversion[i]);
@@ -181,8 +182,7 @@ void TARNEX_ShowOverlay(XScreen* screen, int x, int y, int width, int height, st
 }
 
 void TARNEX_HideOverlay(XScreen* screen) {
-  const ScreenRegisters io(screen);
-  const ScalerLock lock(io);
+  const ScalerLock lock(screen);
   changeScale(screen, ~scalerOn, 0);
   screenRecord(screen)->overlayShown = 0;
 }
@@ -247,17 +247,9 @@ void TARNEX_MakeTrans(XServerScreen* running, int count, const XBox* boxes) {
   } fills[] = {{0x00F034D2, record->videoOverlayPitchOffset, magenta},
                {0x00F032D2, record->overlayFrontPitchOffset, key},
                {0x00F032D2, record->overlayBackPitchOffset, key}};
-  const auto pair = [](int high, int low) {
-    return static_cast<std::uint32_t>(high) << 16 | (static_cast<std::uint32_t>(low) & 0xFFFF);
-  };
   for (const XBox* box = boxes; box != boxes + count; box++) {
-    std::uint32_t* out = reserveCommands(record->drmConnection, 18);
-    if (!out) return;
-    for (const auto& fill : fills)
-      for (const std::uint32_t word : {0xC0049A00u, fill.control, fill.buffer, fill.colour, pair(box->x1, box->y1),
-                                       pair(box->x2 - box->x1, box->y2 - box->y1)})
-        *out++ = word;
-    commitCommands(record, out);
+    EnginePackets out(record, std::size(fills) * EnginePackets::fillWords);
+    for (const auto& fill : fills) out.fill(fill.control, fill.buffer, fill.colour, *box);
   }
   record->accel->NeedToSync = 1;
 }
@@ -267,13 +259,9 @@ void TARNEX_OverlayBlockHandler(int index, void*, void*, void*) {
   MolenScreenPrivate* record = screenRecord(xf86ScreenAt(index));
   if (!record->overlayDirty) return;
   const BufferDescriptor& buffer = record->ddxParameters.videoOverlayBuffer;
-  std::uint32_t* out = reserveCommands(record->drmConnection, 7);
-  if (!out) return;
-  for (const std::uint32_t word :
-       {0xC0059B00u, 0x5ACC14F3u, record->overlayFrontPitchOffset, record->videoOverlayPitchOffset, 0u, 0u,
-        buffer.width << 16 | (buffer.height & 0xFFFF)})
-    *out++ = word;
-  commitCommands(record, out);
+  const XBox all = {0, 0, static_cast<std::int16_t>(buffer.width), static_cast<std::int16_t>(buffer.height)};
+  EnginePackets(record, EnginePackets::copyWords)
+      .copy(0x5ACC14F3, record->overlayFrontPitchOffset, record->videoOverlayPitchOffset, {0, 0}, all);
   record->overlayDirty = 0;
 }
 }

@@ -56,7 +56,8 @@ void mark(XWindow* window, XWindow* first) { window->screen->MarkOverlappedWindo
 void copyContents(XWindow* window, XPoint from, XRegion* region, bool underlay) {
   if (!region->count) return;
   recordOf(window)->copyUnderlay = underlay;
-  window->screen->CopyWindow(window, from, region);
+  OwnRegion moving(*region);  // the screen's procedure moves what it is given
+  window->screen->CopyWindow(window, from, &moving);
 }
 void finish(XWindow* parent, XWindow* child, int kind) {
   XServerScreen* running = parent->screen;

@@ -2,11 +2,11 @@
 #include <algorithm>
 
 #include "display/families.h"
+#include "display/mode_lists.h"
 #include "display/pieces.h"
 
 namespace {
 
-constexpr std::uint32_t centred = 1u << 30, scaled = 1u << 31;  // in a mode's flags
 
 struct Panel {
   XScreen* screen;
@@ -22,7 +22,7 @@ std::uint32_t word(int value) { return static_cast<std::uint32_t>(value); }
 // The ratio is a fraction of 12 bits.
 void setScaler(const Panel& to) {
   const MolenScreenPrivate* record = to.record;
-  const bool inMiddle = to.mode->Flags & centred, stretches = to.mode->Flags & scaled;
+  const bool inMiddle = to.mode->Flags & modeCentred, stretches = to.mode->Flags & modeScaled;
   float across = 1, down = 1;
   if (record->panelXres && record->panelYres && !inMiddle) {
     across = static_cast<float>(to.width) / static_cast<float>(record->panelXres);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "display/chosen.h"
+#include "display/mode_lists.h"
 #include "display/pieces.h"
 
 namespace {
@@ -18,8 +19,7 @@ void setFlag(MolenScreenPrivate* record, DDXFlags flag, bool on) {
 
 // A line must begin where both the engine and the controllers can start.
 int roundedWidth(int width, int depth) {
-  const int bytes = depth / 8, step = bytes == 1 ? 256 : bytes == 2 ? 128 : bytes == 3 || bytes == 4 ? 64 : 1;
-  return (width + step - 1) / step * step;
+  return roundedToPitch(width, depth / 8 * 8);  // 15 bits count as 8 here
 }
 
 void findCloneModes(XScreen* screen) {

@@ -110,6 +110,7 @@ struct MolenScreenPrivate {
   std::uint64_t cursorOffset;
   int cursorShown, cursorARGB;
   std::uint32_t cursorFg, cursorBg;
+  std::uint8_t cursorBits[1024];  // the two-coloured image, whose colours may change
 
   int pix24bpp, dac6bits;
 
@@ -204,8 +205,10 @@ struct MolenScreenPrivate {
   MolenTimer* TimerCallback;
   int TalmaEnabled;
   std::uint32_t TalmaLastCheck;  // ms
-  std::uint32_t TalmaActive, TalmaNextFrame, TalmaSkipWait, TalmaClientMagic, TalmaWatchClient, TalmaSavedOffset,
-      TalmaSavedOffsetCntl, TalmaSavedPitch, TalmaSavedOffsetRight, TalmaSavedHBorder, TalmaSavedVBorder;
+  std::uint32_t TalmaActive, TalmaNextFrame, TalmaSkipWait, TalmaClientMagic, TalmaWatchClient;
+  int TalmaSaved;  // the desktop's registers, from the first frame of a take-over to its end
+  std::uint32_t TalmaSavedOffset, TalmaSavedOffsetCntl, TalmaSavedPitch, TalmaSavedOffsetRight, TalmaSavedHBorder,
+      TalmaSavedVBorder;
 
   std::uint32_t IGPFbLocation;
   TmdsPll TMDSPLLTable[4];

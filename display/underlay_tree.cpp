@@ -218,6 +218,8 @@ int TARNEX_OverlayMarkOverlappedWindows(XWindow* window, XWindow* first, XWindow
 void TARNEX_OverlayMarkUnrealizedWindow(XWindow* child, XWindow* window, int fromConfigure) {
   if (child == window && !fromConfigure) return;
   xf86RegionRelease(&child->clipList);
+  // Clients that draw into it have to learn that it is gone.
+  if (const auto notify = child->screen->ClipNotify) notify(child, 0, 0);
   xf86RegionRelease(&child->borderClip);
   UnderlayTreeNode* node = nodeOf(child);
   if (!node || node->valData == nodeUnmapping) return;

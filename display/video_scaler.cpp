@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "display/bounded_wait.h"
 #include "display/families.h"
 #include "display/pieces.h"
 #include "display/registers.h"
@@ -122,8 +123,7 @@ void MolenDisplayVideo(XScreen* screen, const VideoPicture& picture) {
   const std::uint32_t offset = (picture.offset + ((x1 >> 16) & ~7u) * 2) & ~0xFu;
 
   io.write(regLock, 1);
-  while (!(io.read(regLock) & 8)) {
-  }
+  waitUntil(screen->index, "the video scaler's lock", [&] { return io.read(regLock) & 8; });
   io.write(0x480, hIncrement | (hIncrement >> 1) << 16);
   io.write(0x484, step | step << 8);
 

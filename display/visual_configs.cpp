@@ -8,10 +8,6 @@ namespace {
 // As GLX names them.
 enum : int { slowVisual = 0x8001, nothingSpecial = 0x8000, transparentIndex = 0x8009 };
 
-struct VisualPrivate {
-  std::uint32_t reserved, samples;
-};
-
 // Fills the lists one visual after the other.
 struct ConfigWriter {
   GlxVisualConfig* config;

@@ -3,6 +3,7 @@
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -199,8 +200,7 @@ void __TavikUpdateColorState(ContextRecord* ctx) {
   chip.shadow.change(REG_COLOR_MASK, 0xF, (mask & 1) << 2 | (mask & 2) | (mask >> 2 & 1) | (mask & 8));
   const bool smooth = ctx->attribs.lighting.shadeModel == GL_SMOOTH;
   // Fog travels in the second colour's alpha and is never flat.
-  const std::uint32_t flat =
-      ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader ? 0x5555 : 0x9595;
+  const std::uint32_t flat = fragmentStageReplaced(ctx) ? 0x5555 : 0x9595;
   chip.shadow.change(REG_SHADE_MODEL, 0x3FFFF, 0x30000 | (smooth ? 0xAAAA : flat));
   chip.shadow.change(REG_QUISK_4258, 0xF0000, smooth ? 0xA0000 : 0x50000);
   chip.shadow.hwDirty |= HW_COLOR_WRITE;

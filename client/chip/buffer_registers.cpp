@@ -6,6 +6,7 @@
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/shaders/fragment/pixel_shader.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ const DrawBuf* depthSurface(const GLDrawable& drawable) {
 
 // Buffers beyond the first that get copies of the first output. Fragment programs have an output for each.
 std::uint32_t extraTargetCount(const ContextRecord& ctx) {
-  if (ctx.attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx.glsl.fragmentShader) return 0;
+  if (fragmentStageProgrammed(&ctx)) return 0;
   return ctx.procs.drawSurfaceCount > 1 ? static_cast<std::uint32_t>(ctx.procs.drawSurfaceCount - 1) : 0;
 }
 

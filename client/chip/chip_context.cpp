@@ -13,6 +13,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/optimizer.h"
+#include "client/state/stages.h"
 #include "client/timmo/routines.h"
 
 namespace {
@@ -48,9 +49,12 @@ void setDirectFormats(std::uint8_t* formats) {
 void pickDispatch(ContextRecord* ctx) {
   if (ctx->options.hardwareTransform) {
     __glZOXTCLInitializeTIMMO(ctx);
+    setDirectFormats(ctx->vertex.arrays.directFormat);
+  }
+  // Where the processor transforms, the next validation decides whether the chip's entries come back.
+  if (ctx->options.hardwareTransform && !ctx->path.softwareTransform) {
     if (__glBuffersHWRenderable(ctx) && ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
     __TavikTCLPickProcs(ctx);
-    setDirectFormats(ctx->vertex.arrays.directFormat);
   } else if (!ctx->lists.compiling) {
     __glSetCurrentDispatch(ctx, ctx->dispatch.currentDispatch);
     ctx->dispatch.currentDispatch->pickState = 0;
@@ -121,8 +125,8 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   __TavikTCLUpdateCurrentState(ctx);
   if (ctx->attribs.enables.clipPlaneEnables) __TavikTCLWriteUserClipPlaneData(ctx);
   ctx->chipContext.vertexControlDirty = true;
-  const bool shader = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
-  if (ctx->glsl.vertexShader) {
+  const bool shader = vertexShaderInUse(ctx);
+  if (vertexStage(ctx) == VertexStage::glsl) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
     ILVertexProgram* program = ctx->vertexPrograms.currentIl;

@@ -7,6 +7,7 @@
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/shaders/fragment/pixel_shader.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ constexpr RegisterRow setupRows[] = {{REG_VAP_STATUS},           {REG_POLYGON_OF
                                      {REG_LINE_4264, 2},         {REG_VAP_PVS_CONTROL, 1, CHIP_QUISK}};
 
 constexpr RegisterRow formatRows[] = {
-    {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},   {REG_SETUP_4274},  {REG_SETUP_42A0},
+    {REG_RASTER_SELECT, 2}, {REG_SCREEN_DOOR}, {REG_RESOLVE},      {REG_SETUP_4274},  {REG_SETUP_42A0},
     {REG_OUTPUT_FORMAT, 4}, {REG_COLOR_CLEAR}, {REG_FOG_RANGE, 2}, {REG_SHADE_MODEL}, {REG_VERTEX_INPUTS}};
 
 constexpr RegisterRow vertexRows[] = {{REG_VERTEX_OUTPUT_0, 2}, {REG_CLIP_FORMAT, 2}, {REG_VERTEX_ASSIGNMENT},
@@ -121,8 +122,7 @@ bool writePipeline(ContextRecord* ctx) {
   if (asic.has(SUPPORT_DEPTH_CACHE)) out.at(writeRows(shadow, chip.flags, out.position(), depthCacheRows));
   if (asic.has(SUPPORT_COLOR_CACHE) && asic.has(SUPPORT_DEPTH_CACHE_2))
     out.at(writeRows(shadow, chip.flags, out.position(), bothCacheRows));
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE])
-    out.at(writeRow(shadow, out.position(), REG_CONSTANT_COLORS, constantColorWords));
+  if (!fragmentStageProgrammed(ctx)) out.at(writeRow(shadow, out.position(), REG_CONSTANT_COLORS, constantColorWords));
   return true;
 }
 

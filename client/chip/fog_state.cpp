@@ -7,6 +7,7 @@
 #include "client/core/context.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/pixel_shader.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -48,8 +49,7 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
     setVertexFog(shadow, false);
     routeFog(ctx, -1);
   } else {
-    const bool perFragment = ctx->attribs.hints.fog == GL_NICEST && !ctx->glsl.vertexShader &&
-                             !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !enabled[ENABLE_FRAGMENT_PROGRAMMABLE];
+    const bool perFragment = ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx);
     const int set = perFragment ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
     setVertexFog(shadow, set < 0);
     routeFog(ctx, set);
@@ -66,7 +66,7 @@ void __TavikUpdateLightingState(ContextRecord* ctx) { __TavikLoadCurrentPixelSha
 void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   // A program has its constants there.
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) return;
+  if (fragmentStageProgrammed(ctx)) return;
   const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureUnits, 8});
   for (int unit = 0; unit < units; unit++) {
     const float* color = ctx->attribs.texture.unit[unit].env.color;

@@ -3,11 +3,13 @@
 #include <bit>
 #include <cmath>
 
+#include "client/chip/coverage.h"
 #include "client/chip/pixel_state.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/state/counted_samples.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -25,15 +27,6 @@ bool multisampledColor(const ContextRecord* ctx) {
 bool wideColor(const ContextRecord* ctx) { return (ctx->chipContext.shadow[REG_COLOR_PITCH] >> 21 & 15) == formatWide; }
 
 bool counting(const ContextRecord* ctx) { return countsFragments(ctx->attribs.enables.flags); }
-
-bool programWritesDepth(const ContextRecord* ctx) {
-  if (ctx->glsl.fragmentShader) return ctx->glsl.writesDepth;
-  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH];
-}
-
-bool programKills(const ContextRecord* ctx) {
-  return ctx->glsl.fragmentShader ? ctx->glsl.discards : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_KILLS];
-}
 
 // With every sample's alpha at 1 the outcome is known beforehand.
 std::uint32_t alphaCodeOfOne(GLenum function, float reference) {
@@ -144,7 +137,7 @@ void __TavikUpdateDepthTestState(ContextRecord* ctx) {
     // Fragments are counted by the test, so one that all of them pass. What no test asked for is not written either.
     control = DEPTH_ENABLE;
   }
-  if (shadow.change(REG_DEPTH_SOURCE, 1, tests && programWritesDepth(ctx))) shadow.hwDirty |= HW_DEPTH_SOURCE;
+  if (shadow.change(REG_DEPTH_SOURCE, 1, tests && fragmentProgramWritesDepth(ctx))) shadow.hwDirty |= HW_DEPTH_SOURCE;
   shadow.change(REG_DEPTH_CONTROL, DEPTH_ENABLE | DEPTH_WRITE, control);
   if (control) shadow.change(REG_DEPTH_STENCIL_OPS, 7, function);
 }
@@ -193,8 +186,9 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   const bool ownBuffer = (depth && depth->windowSized) || drawable->chip.privateDrawing[0];
   const bool less = function == GL_NEVER || function == GL_LESS || function == GL_EQUAL || function == GL_LEQUAL;
   const bool refused = less ? !chip.hiZLessDirection && !valid : chip.hiZLessDirection && !valid;
-  if (disabled || !enabled[ENABLE_DEPTH_TEST] || !ownBuffer || !depth || !depth->hasHiZ || programWritesDepth(ctx) ||
-      refused || (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
+  if (disabled || !enabled[ENABLE_DEPTH_TEST] || !ownBuffer || !depth || !depth->hasHiZ ||
+      fragmentProgramWritesDepth(ctx) || refused ||
+      (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
     turnOff();
   } else {
     set(3, less ? 1 : 3);
@@ -217,16 +211,11 @@ void __TavikUpdateEarlyZState(ContextRecord* ctx) {
   bool early = chip.options.earlyDepth && (chip.flags & CHIP_FERRON || shadow.texEnable);
   const bool leavesTrace = (shadow[REG_DEPTH_CONTROL] & writing) == writing || counting(ctx) || chip.stencilWrites;
   if (leavesTrace) {
-    const bool emulates =
-        !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] &&
-        ((enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampledColor(ctx)) ||
-         (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) ||
-         enabled[ENABLE_POLYGON_STIPPLE]);
-    if (shadow[REG_ALPHA_TEST] & (ALPHA_ENABLE | alphaToMask) || enabled[ENABLE_POINT_SMOOTH] || emulates ||
-        enabled[ENABLE_SAMPLE_COVERAGE] || programKills(ctx))
+    if (shadow[REG_ALPHA_TEST] & (ALPHA_ENABLE | alphaToMask) || coverageOf(ctx).any() ||
+        enabled[ENABLE_SAMPLE_COVERAGE] || fragmentProgramKills(ctx))
       early = false;
   }
-  if (shadow[REG_DEPTH_CONTROL] & DEPTH_ENABLE && programWritesDepth(ctx)) early = false;
+  if (shadow[REG_DEPTH_CONTROL] & DEPTH_ENABLE && fragmentProgramWritesDepth(ctx)) early = false;
   if (shadow.change(REG_EARLY_DEPTH, 1, early)) shadow.hwDirty |= HW_EARLY_DEPTH;
 }
 

@@ -2,6 +2,7 @@
 // between the two whenever the engine cannot take the state.
 #include "client/chip/transform_path.h"
 #include "client/core/context.h"
+#include "client/state/stages.h"
 
 // Group number, routine. A routine that is not linked leaves its group without one.
 #define COMMON_GROUPS(GROUP)               \
@@ -59,9 +60,9 @@ PROGRAM_ROUTINES(GROUP)
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx) {
   TRANSFORM_GROUPS(GROUP)
   ctx->groups.groupUpdate[12] = nullptr;
-  ctx->groups.groupUpdate[13] = ctx->glsl.vertexShader        ? __TavikGLSLVertexShaderUpdateState
-                                : ctx->options.ilVertexShader ? __glZOXTCLVSUpdateShaderState
-                                                              : __TavikTCLVSUpdateShaderState;
+  ctx->groups.groupUpdate[13] = vertexStage(ctx) == VertexStage::glsl ? __TavikGLSLVertexShaderUpdateState
+                                : ctx->options.ilVertexShader         ? __glZOXTCLVSUpdateShaderState
+                                                                      : __TavikTCLVSUpdateShaderState;
 }
 
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx) {

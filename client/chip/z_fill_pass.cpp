@@ -4,10 +4,12 @@
 
 #include <algorithm>
 
+#include "client/chip/coverage.h"
 #include "client/chip/packets.h"
 #include "client/chip/register_rows.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/state/stages.h"
 
 extern "C" {
 int __TavikWillDoZFillPass(ContextRecord* ctx);
@@ -22,14 +24,6 @@ constexpr std::uint32_t highestCost = 60;
 
 bool rejectsEarly(const RegisterShadow& shadow) { return (shadow[REG_HIZ_CONTROL] | shadow[REG_EARLY_DEPTH]) & 1; }
 
-bool stipples(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
-  return (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) ||
-         (enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles);
-}
-
 bool isEligible(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
   const ChipContext& chip = ctx->chipContext;
@@ -37,13 +31,13 @@ bool isEligible(const ContextRecord* ctx) {
   const bool bothDraw = drawable->chip.twoGpu.secondMode == 2;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const GLenum function = ctx->attribs.depth.func;
+  const Coverage coverage = coverageOf(ctx);
   if (!enabled[ENABLE_DEPTH_TEST] || (function != GL_EQUAL && function != GL_LEQUAL)) return false;
-  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_FRAGMENT_PROGRAMMABLE, ENABLE_VERTEX_BLEND,
-                                ENABLE_VERTEX_PROGRAMMABLE, ENABLE_PN_TRIANGLES, ENABLE_POINT_SMOOTH})
+  for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_VERTEX_BLEND, ENABLE_PN_TRIANGLES})
     if (enabled[flag]) return false;
   if (enabled[ENABLE_LINE_SMOOTH] && chip.options.smoothLinesForbidZFill && !bothDraw) return false;
-  return !ctx->glsl.currentProgram && !stipples(ctx) && rejectsEarly(chip.shadow) &&
-         (!bothDraw || drawable->chip.maskCorrection);
+  return !anyStageProgrammed(ctx) && !coverage.points && !coverage.stippledLines && !coverage.polygons &&
+         rejectsEarly(chip.shadow) && (!bothDraw || drawable->chip.maskCorrection);
 }
 
 void stop(ContextRecord* ctx) {

@@ -3,6 +3,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile.h"
 #include "client/dlist/compile_vertices.h"
+#include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
 #include "client/vertex/buffer_mapping.h"
 
@@ -36,7 +37,7 @@ void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, G
 
 void recordShaderInputs(ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  if (!ctx->glsl.vertexShader && !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  if (!vertexStageProgrammed(ctx)) return;
   for (int a = 0; a < maxGenericAttribs; ++a) {
     const int index = ARRAY_GENERIC + a;
     if (arrays.genericMask >> a & 1)

@@ -5,13 +5,14 @@
 #include "client/core/context.h"
 #include "client/dlist/bounds.h"
 #include "client/dlist/execute.h"
+#include "client/state/stages.h"
 
 namespace {
 
 bool followMatrices(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.currentProgram && !enabled[ENABLE_VERTEX_BLEND] &&
-         !enabled[ENABLE_PN_TRIANGLES] && !ctx->vertex.transform.viewportCorrected;
+  return !vertexStageProgrammed(ctx) && !enabled[ENABLE_VERTEX_BLEND] && !enabled[ENABLE_PN_TRIANGLES] &&
+         !ctx->vertex.transform.viewportCorrected;
 }
 
 float widest(const ContextRecord* ctx) {

@@ -214,7 +214,7 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels[unit]);
   }
-  const std::string steps = "for (int i = 0; i < 5; i++) { if (i > last) break; c.g += 0.1; }";
+  const std::string steps = "for (int i = 0; i <= last; i++) c.g += 0.1;";
   const bool engine = hasVertexEngine();
   for (const bool vertexRefused : {false, true})
     for (const bool fragmentRefused : {false, true}) {
@@ -516,4 +516,28 @@ TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
     EXPECT_EQ(pixel(20, 50), on ? (Pixel{0, 255, 0}) : (Pixel{255, 0, 0})) << on;
   }
   glUseProgramObjectARB(0);
+}
+
+// What programs count on: nothing has no length, truths are 0 or 1 whatever was given for them, and GL's colours keep
+// their alpha.
+TEST_F(ShadingLanguage, GivesTheValuesThatGLSays) {
+  const GLfloat color[] = {0.2f, 0.4f, 0.6f, 1};
+  glFogfv(GL_FOG_COLOR, color);
+  for (const char* holds :
+       {"length(nothing) <= 0.0", "distance(nothing, nothing.yx) <= 0.0", "sqrt(nothing.x) <= 0.0",
+        "abs(sqrt(nothing.x + 4.0) - 2.0) < 0.01", "abs(length(vec3(nothing, 3.0)) - 3.0) < 0.01", "given == true",
+        "float(given) < 1.5", "!any(not(all4))", "gl_Fog.color.a > 0.9", "gl_FrontLightProduct[0].diffuse.a > 0.9"}) {
+    const std::string source =
+        std::string(
+            "uniform vec2 nothing; uniform bool given; uniform bvec4 all4; void main() { gl_FragColor = vec4(") +
+        holds + "); }";
+    const GLhandleARB program = link(nullptr, source.c_str());
+    glUseProgramObjectARB(program);
+    glUniform1iARB(glGetUniformLocationARB(program, "given"), 5);
+    glUniform4fARB(glGetUniformLocationARB(program, "all4"), 2, -3, 0.5f, 1);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{255, 255, 255})) << holds << log(program);
+    glUseProgramObjectARB(0);
+    glDeleteObjectARB(program);
+  }
 }

@@ -3,6 +3,7 @@
 #include "client/core/context.h"
 #include "client/state/attribute_groups.h"
 #include "client/state/program_enables.h"
+#include "client/state/stages.h"
 #include "client/texture/environment_key.h"
 #include "client/texture/texture_levels.h"
 #include "client/vertex/matrix_stacks.h"
@@ -99,7 +100,7 @@ void recordTheSameTextures(ContextRecord* a, ContextRecord* b) {
 
 void restoreTextureEnables(ContextRecord* ctx, const AttribState& saved) {
   EnableAttribs& enables = ctx->attribs.enables;
-  const std::uint32_t kept = programChoosesTextures(ctx) ? std::uint32_t{TEXTURE_ENABLE_TARGETS} : 0;
+  const std::uint32_t kept = fragmentStageReplaced(ctx) ? std::uint32_t{TEXTURE_ENABLE_TARGETS} : 0;
   for (int unit = 0; unit < textureUnitSlots; unit++) {
     const std::uint32_t asked = saved.enables.textureEnables[unit];
     enables.textureEnables[unit] = asked;

@@ -9,6 +9,7 @@
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -133,7 +134,7 @@ void setTextureTarget(const Change& change, GLenum cap) {
     state.texturePushRecord[unit] |= target.pushBit;
   }
   const bool effective =
-      !programChoosesTextures(ctx) && change.flipBit(enables.effectiveTextureEnables[unit], target.bit);
+      !fragmentStageReplaced(ctx) && change.flipBit(enables.effectiveTextureEnables[unit], target.bit);
   if (change.on && state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;
 
   if (cap == GL_TEXTURE_CUBE_MAP && (change.on || effective)) change.group(DIRTY_LIGHTING).changed();

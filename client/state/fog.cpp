@@ -4,6 +4,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
   fog.linearScale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 1;
   queueGroup(ctx, DIRTY_FOG);
   markProcs(ctx);
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader) {
+  if (fragmentStageReplaced(ctx)) {
     queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   }

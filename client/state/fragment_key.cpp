@@ -1,6 +1,7 @@
 #include "client/state/fragment_key.h"
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -13,31 +14,21 @@ void setKey(ContextRecord* ctx, std::uint32_t bit, bool on) {
 
 bool updateFogInEffect(ContextRecord* ctx) {
   EnableFlags& flags = ctx->attribs.enables.flags;
-  const bool fog = flags[ENABLE_FOG] && !flags[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader;
+  const bool fog = flags[ENABLE_FOG] && !fragmentStageReplaced(ctx);
   const bool changed = flags[ENABLE_FOG_IN_EFFECT] != fog;
   flags.set(ENABLE_FOG_IN_EFFECT, fog);
   setKey(ctx, KEY_FOG, fog);
   return changed;
 }
 
-void updateTwoSideKey(ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  bool twoSide;
-  if (ctx->glsl.vertexShader)
-    twoSide = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
-  else if (flags[ENABLE_VERTEX_PROGRAMMABLE])
-    twoSide = flags[ENABLE_VERTEX_PROGRAM] && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
-  else
-    twoSide = ctx->attribs.lighting.twoSide && flags[ENABLE_LIGHTING];
-  setKey(ctx, KEY_TWO_SIDE, twoSide);
-}
+void updateTwoSideKey(ContextRecord* ctx) { setKey(ctx, KEY_TWO_SIDE, colorsHaveTwoSides(ctx)); }
 
 void updateColorSumKey(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   bool sum;
-  if (ctx->glsl.vertexShader)
+  if (vertexStage(ctx) == VertexStage::glsl)
     sum = flags[ENABLE_COLOR_SUM] && ctx->glsl.writesSecondaryColor;
-  else if (flags[ENABLE_VERTEX_PROGRAMMABLE])
+  else if (vertexStageProgrammed(ctx))
     sum = flags[ENABLE_COLOR_SUM] && ctx->arbPrograms.vertexWritesSecondaryColor;
   else
     sum = flags[ENABLE_LIGHTING] ? ctx->attribs.lighting.separateSpecular : flags[ENABLE_COLOR_SUM];

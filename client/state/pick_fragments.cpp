@@ -3,6 +3,7 @@
 #include "client/core/optional.h"
 #include "client/state/counted_samples.h"
 #include "client/state/fragment_key.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
@@ -76,8 +77,7 @@ template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
   if (ctx->misc.fixedFragmentKey & KEY_COLOR_SUM && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always there: fog itself decides whether it applies.
-  if (ctx->attribs.hints.fog == GL_NICEST || ctx->glsl.fragmentShader ||
-      ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM])
+  if (ctx->attribs.hints.fog == GL_NICEST || fragmentStageReplaced(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
   else
     writer.add(__glFogSpan, __glFogStippledSpan);

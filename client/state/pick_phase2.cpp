@@ -53,7 +53,7 @@ static std::uint32_t textureNeeds(ContextRecord* ctx) {
 static void findVertexNeeds(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const LightingAttribs& lighting = ctx->attribs.lighting;
-  const bool fixedVertices = !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+  const bool fixedVertices = !vertexStageProgrammed(ctx);
 
   VertexNeeds& needs = ctx->procs.needs;
   needs = {};
@@ -69,8 +69,7 @@ static void findVertexNeeds(ContextRecord* ctx) {
     needs.vertex |= needs.material;
   }
   if (fixedVertices) needs.vertex |= textureNeeds(ctx);
-  if (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
-      (!ctx->glsl.fragmentShader && enabled[ENABLE_FRAGMENT_PROGRAM] && ctx->arbPrograms.fragmentNeedsFog)) {
+  if (enabled[ENABLE_FOG_IN_EFFECT] || fragmentsReadFogCoordinate(ctx)) {
     needs.vertex |= VERTEX_FOG;
     if (ctx->attribs.fog.coordinateSource != GL_FOG_COORDINATE) needs.vertex |= VERTEX_EYE;
   }
@@ -110,7 +109,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   if (vertexOrLightingChanged(ctx)) {
     findVertexNeeds(ctx);
-    const bool fixedVertices = !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+    const bool fixedVertices = !vertexStageProgrammed(ctx);
     if (fixedVertices && enabled[ENABLE_LIGHTING]) {
       callOptional(__glValidateLighting, ctx);
       ctx->procs.pickColorMaterialProcs(ctx);
@@ -184,9 +183,7 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
 }
 
 void __glGenericPickRenderBitmapProcs(ContextRecord* ctx) {
-  const EnableFlags enabled = ctx->attribs.enables.flags;
-  const bool software = enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_VERTEX_PROGRAMMABLE] ||
-                        enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  const bool software = ctx->attribs.enables.flags[ENABLE_COLOR_SUM] || anyStageProgrammed(ctx);
   if (!software && ctx->chip.drawBitmap && ctx->chip.renderBitmap) {
     ctx->procs.drawBitmap = ctx->chip.drawBitmap;
     ctx->procs.renderBitmap = ctx->chip.renderBitmap;

@@ -1,6 +1,7 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
 #include "client/core/context.h"
 #include "client/core/optional.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
@@ -34,8 +35,7 @@ static VertexProc choosePoint(const ContextRecord* ctx) {
   } else if (enabled[ENABLE_POINT_SMOOTH]) {
     kind = ctx->misc.visual.colorIndexMode > 0 ? SMOOTH_INDEX : SMOOTH_RGB;
   }
-  const bool sizeVaries =
-      ctx->attribs.point.attenuated || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE];
+  const bool sizeVaries = ctx->attribs.point.attenuated || vertexStageProgrammed(ctx);
   if (kind != ALIASED || sizeVaries || ctx->attribs.point.aliasedSize != 1) return points[kind + sizeVaries];
 
   bool textured = ctx->fragmentPrograms.softwareShader;

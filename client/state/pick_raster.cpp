@@ -2,15 +2,16 @@
 // samples.
 #include "client/core/context.h"
 #include "client/state/counted_samples.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 #include "client/texture/environment_key.h"
 
+// Whoever has the processor run a fragment program adds what that needs: it is decided later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const auto* buffer = ctx->procs.drawBufferRecord[0];
   const bool hasAlpha = buffer && buffer->mask[3];
-  const bool softwareShader = ctx->fragmentPrograms.softwareShader;
 
   std::uint32_t bits = RASTER_RGBA;
   if (enabled[ENABLE_COLOR_LOGIC_OP] || (ctx->misc.visual.colorIndexMode > 0 && enabled[ENABLE_INDEX_LOGIC_OP]))
@@ -25,9 +26,8 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   // What a query counts goes through the depth test, even if all of it passes.
   const bool tests = enabled[ENABLE_DEPTH_TEST] || countsFragments(enabled);
   const bool depthTest = tests && ctx->entry.buffers.depth.bits > 0;
-  if (depthTest || softwareShader) {
-    bits |= RASTER_DEPTH;
-    if (tests) bits |= RASTER_DEPTH_TEST;
+  if (depthTest) {
+    bits |= RASTER_DEPTH | RASTER_DEPTH_TEST;
     const PolygonAttribs& polygon = ctx->attribs.polygon;
     if (enabled[ENABLE_POLYGON_OFFSET_FILL] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0))
       bits |= RASTER_POLYGON_OFFSET;
@@ -41,14 +41,10 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
 
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (enabled[ENABLE_LIGHTING] && lighting.separateSpecular) bits |= RASTER_COLOR_SUM;
-  const bool programTwoSide = enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
-  const bool lightTwoSide = enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && lighting.twoSide;
-  if (ctx->glsl.vertexShader ? programTwoSide : lightTwoSide || (enabled[ENABLE_VERTEX_PROGRAM] && programTwoSide))
-    bits |= RASTER_TWO_SIDE;
-  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-      enabled[ENABLE_FRAGMENT_READS_SECONDARY] || softwareShader)
+  if (colorsHaveTwoSides(ctx)) bits |= RASTER_TWO_SIDE;
+  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY])
     bits |= RASTER_COLOR_SUM;
-  if (enabled[ENABLE_FOG_IN_EFFECT] || softwareShader) bits |= RASTER_FOG;
+  if (enabled[ENABLE_FOG_IN_EFFECT]) bits |= RASTER_FOG;
   if (__glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;
   return bits;
 }

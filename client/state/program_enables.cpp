@@ -66,10 +66,6 @@ void setSecondaryRead(ContextRecord* ctx, bool reads) {
 
 }  // namespace
 
-bool programChoosesTextures(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader;
-}
-
 void setVertexProgram(ContextRecord* ctx, bool on) {
   setVertexStage(ctx, on, ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, &DeferredProgramEnables::vertexProgram);
 }

@@ -12,7 +12,6 @@ void setFragmentShader(ContextRecord* ctx, bool on);
 void updateFragmentShaderInputs(ContextRecord* ctx);
 
 // Such programs choose their own texture targets; what the application asks for meanwhile waits.
-bool programChoosesTextures(const ContextRecord* ctx);
 
 // The enableMask bits of a client array: none for GL_INDEX_ARRAY, whose flag lies elsewhere, and for what is no array.
 std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array);

@@ -2,9 +2,10 @@
 #pragma once
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 
 inline void refreshProgramParameters(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return;
+  if (fragmentStage(ctx) != FragmentStage::arb) return;
   queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   markChanged(ctx);

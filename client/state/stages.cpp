@@ -16,3 +16,41 @@ std::uint32_t fragmentTextureSets(const ContextRecord* ctx) {
     sets |= std::uint32_t{ctx->texture.unit[unit].enabled} << unit;
   return sets;
 }
+
+bool pointSizesVary(const ContextRecord* ctx) {
+  switch (vertexStage(ctx)) {
+    case VertexStage::fixed:
+      return ctx->attribs.point.attenuated;
+    case VertexStage::shader:
+      return ctx->vertexPrograms.shaderWritesPointSize;
+    default:
+      return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
+  }
+}
+
+bool colorsHaveTwoSides(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  switch (vertexStage(ctx)) {
+    case VertexStage::fixed:
+      return enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide;
+    case VertexStage::shader:
+      return false;
+    default:
+      return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+  }
+}
+
+bool fragmentsReadFogCoordinate(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsFogCoord
+                                                   : ctx->attribs.enables.flags[ENABLE_FOG_THROUGH_TEX_COORD];
+}
+
+bool fragmentProgramWritesDepth(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.writesDepth
+                                                   : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH];
+}
+
+bool fragmentProgramKills(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.discards
+                                                   : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_KILLS];
+}

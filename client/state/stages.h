@@ -4,7 +4,7 @@
 
 #include "client/core/context.h"
 
-enum class VertexStage : std::uint8_t { fixed, arb, shader, glsl };           // shader: EXT_vertex_shader
+enum class VertexStage : std::uint8_t { fixed, arb, shader, glsl };        // shader: EXT_vertex_shader
 enum class FragmentStage : std::uint8_t { fixed, arb, operations, glsl };  // operations: shaders given one by one
 
 // A linked program goes before the others; of those, ARB programs go first.
@@ -25,6 +25,26 @@ inline FragmentStage fragmentStage(const ContextRecord* ctx) {
 // Is it the application's program, of whatever kind?
 inline bool vertexStageProgrammed(const ContextRecord* ctx) { return vertexStage(ctx) != VertexStage::fixed; }
 inline bool fragmentStageProgrammed(const ContextRecord* ctx) { return fragmentStage(ctx) != FragmentStage::fixed; }
+
+// ARB programs are vertex shaders of the same kind as those of the extension.
+inline bool vertexShaderInUse(const ContextRecord* ctx) {
+  return vertexStage(ctx) == VertexStage::arb || vertexStage(ctx) == VertexStage::shader;
+}
+inline bool anyStageProgrammed(const ContextRecord* ctx) {
+  return vertexStageProgrammed(ctx) || fragmentStageProgrammed(ctx);
+}
+
+// A whole program replaces fog and the choice of textures too. Operations leave both to fixed function.
+inline bool fragmentStageReplaced(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::arb || fragmentStage(ctx) == FragmentStage::glsl;
+}
+
+// What programs take over from the state, and what state answers without them.
+bool pointSizesVary(const ContextRecord* ctx);
+bool colorsHaveTwoSides(const ContextRecord* ctx);
+bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
+bool fragmentProgramWritesDepth(const ContextRecord* ctx);
+bool fragmentProgramKills(const ContextRecord* ctx);
 
 // The texture sets, a bit each, whose coordinates the fragment stage reads.
 std::uint32_t fragmentTextureSets(const ContextRecord* ctx);

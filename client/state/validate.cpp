@@ -7,6 +7,7 @@
 #include "client/state/buffer_references.h"
 #include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/texture/texture_marks.h"
 
 OPTIONAL(__glValidateLightingModelView)
@@ -36,6 +37,9 @@ static bool moveToTransformPath(ContextRecord* ctx) {
     ctx->path.softwareTransform = true;
     return false;
   }
+  // What the units sampled until now says nothing of the textures in use.
+  for (int unit = 0; unit < ctx->limits.textureSlots; unit++)
+    if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
   if (ctx->chip.puntTCL(ctx)) return false;
 
   ctx->dispatch.baseDispatch->pickState = 4;
@@ -74,7 +78,7 @@ static bool validateMatrices(ContextRecord* ctx) {
       if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
     ctx->procs.pickVertexProcs(ctx);
   }
-  if (dirty.dirtyMatrix && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && ctx->path.programsReadMatrices &&
+  if (dirty.dirtyMatrix && vertexShaderInUse(ctx) && ctx->path.programsReadMatrices &&
       ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)])
     ctx->groups.groupUpdate[groupNumber(DIRTY_VERTEX_PROGRAM)](ctx);
 
@@ -161,8 +165,7 @@ static void leaveColorsUnclamped(ContextRecord* ctx) {
 }
 
 static void loadVertexProgram(ContextRecord* ctx) {
-  if (!(ctx->dirty.dirtyA & DIRTY_VERTEX_PROGRAM) || ctx->glsl.vertexShader ||
-      !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || !ctx->chip.vertexShader.loadProgram)
+  if (!(ctx->dirty.dirtyA & DIRTY_VERTEX_PROGRAM) || !vertexShaderInUse(ctx) || !ctx->chip.vertexShader.loadProgram)
     return;
   const SharedObjects shared(ctx);
   ctx->chip.vertexShader.loadProgram(ctx, ctx->vertexPrograms.current);
@@ -290,7 +293,7 @@ void __glZOXValidate(ContextRecord* ctx) {
 
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
     queueGroup(ctx, DIRTY_TEXTURE);
-    if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    if (!fragmentStageProgrammed(ctx)) {
       queueGroup(ctx, DIRTY_TEXTURE_ENV);  // its colours had to make way for the program's constants
       dirty.stateChanged = 1;
       dirty.dirtyTextureUnits |= allTextureUnits(ctx);
@@ -336,8 +339,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;
   // Programs read the material, of which glColor has not told while there were none.
-  if (enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.currentProgram)
-    settleMaterial(ctx);
+  if (anyStageProgrammed(ctx)) settleMaterial(ctx);
 
   const std::uint32_t switchedOn = delayed.enabled.capabilities;
   const std::uint32_t changed = switchedOn | delayed.disabled.capabilities;
@@ -361,7 +363,10 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
       queueGroup(ctx, DIRTY_LIGHTING);
   }
   if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
-  if (changed & DELAY_LINE_STIPPLE) queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
+  if (changed & DELAY_LINE_STIPPLE) {
+    queueGroup(ctx, DIRTY_LINE_STIPPLE_ENABLE);
+    dirty.stateChanged = 1;
+  }
   if (changed & DELAY_LIGHTING) {
     queueGroup(ctx, DIRTY_LIGHTING);
     dirty.stateChanged = 1;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
 namespace {
@@ -69,8 +70,8 @@ void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* 
 void __glGenericPickParameterClipProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   // Feedback answers with more than the state draws with, and the chip may find other values in texture sets.
-  if (ctx->fragmentPrograms.softwareShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE] ||
-      ctx->misc.renderMode == GL_FEEDBACK || !ctx->path.softwareRaster) {
+  if (ctx->fragmentPrograms.softwareShader || pointSizesVary(ctx) || ctx->misc.renderMode == GL_FEEDBACK ||
+      !ctx->path.softwareRaster) {
     procs.clipLineParams = procs.clipTriangleParams = __glClipInterpAll;
     return;
   }

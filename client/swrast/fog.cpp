@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -14,15 +15,16 @@ constexpr double euler = 2.7182817459106445;
 
 float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-bool programmed(const ContextRecord* ctx) {
-  return ctx->glsl.fragmentShader || ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM];
-}
-
 // 0: there is no fog.
 GLenum fogMode(ContextRecord* ctx) {
-  if (ctx->glsl.fragmentShader) return 0;
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return __glZOXFPGetFogState(ctx);
-  return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
+  switch (fragmentStage(ctx)) {
+    case FragmentStage::glsl:
+      return 0;
+    case FragmentStage::arb:
+      return __glZOXFPGetFogState(ctx);
+    default:
+      return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
+  }
 }
 
 float factorAt(const FogAttribs& fog, GLenum mode, float distance) {
@@ -90,7 +92,7 @@ std::uint8_t __glFogStippledSpanSlow(ContextRecord* ctx) { return fogSpan<true, 
 
 int __glFogNeedsAbs(ContextRecord* ctx) {
   const bool coordinate = ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE;
-  if (programmed(ctx)) return !runsVertexProgram(ctx) && !coordinate;
+  if (fragmentStageReplaced(ctx)) return !vertexStageProgrammed(ctx) && !coordinate;
   return ctx->attribs.hints.fog == GL_NICEST && !coordinate;
 }
 
@@ -113,8 +115,8 @@ float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return __glFogVertex(ctx, vertex); }
 
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
-  if (programmed(ctx)) {
-    if (runsVertexProgram(ctx)) return vertex->fogCoord;
+  if (fragmentStageReplaced(ctx)) {
+    if (vertexStageProgrammed(ctx)) return vertex->fogCoord;
   } else if (!distanceWanted && ctx->attribs.hints.fog != GL_NICEST) {
     return vertex->fog;
   }

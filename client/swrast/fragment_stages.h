@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 #include "client/swrast/depth_range.h"
 #include "client/texture/texture_procs.h"
 
@@ -103,9 +104,7 @@ class DepthTest {
       : ctx_(ctx),
         record_(&ctx->entry.buffers.depth),
         span_(ctx->soft.span),
-        replaced_(ctx->fragmentPrograms.softwareShader &&
-                  (ctx->glsl.fragmentShader ? ctx->glsl.writesDepth
-                                            : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH])) {}
+        replaced_(ctx->fragmentPrograms.softwareShader && fragmentProgramWritesDepth(ctx)) {}
 
   std::uint32_t depthOf(int fragment) const {
     return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep);

@@ -3,13 +3,8 @@
 #include <cmath>
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
-
-static bool programWritesSize(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAM] ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE]
-                                                                  : ctx->vertexPrograms.shaderWritesPointSize;
-}
 
 extern "C" {
 
@@ -31,7 +26,7 @@ float __glCalcSmoothPointSize(ContextRecord* ctx, float size) {
 
 float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex) {
   const PointAttribs& point = ctx->attribs.point;
-  if (runsVertexProgram(ctx)) return programWritesSize(ctx) ? vertex->pointSize : point.size;
+  if (vertexStageProgrammed(ctx)) return pointSizesVary(ctx) ? vertex->pointSize : point.size;
   completeVertex(ctx, vertex, VERTEX_EYE);
   const float* eye = vertex->eye;
   const float squared = eye[0] * eye[0] + eye[1] * eye[1] + eye[2] * eye[2];

@@ -2,11 +2,11 @@
 // coordinates from 0 to 1. Somebody has to divide by the size, and only one: this says who.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/state/stages.h"
 
 // True: the vertex stage, whoever runs it. False: nobody has to, or the fragment program that samples the rectangle.
 inline bool vertexStageScales(const ContextRecord* ctx, int unit) {
-  if (ctx->glsl.fragmentShader || ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return false;
+  if (fragmentStageProgrammed(ctx)) return false;
   const TextureObject* texture = ctx->texture.unit[unit].current;
   return texture && texture->targetIndex == TEXTURE_RECTANGLE;
 }

@@ -5,6 +5,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 #include "client/texture/environment_key.h"
 #include "client/texture/packed_color.h"
 #include "client/texture/texture_marks.h"
@@ -103,7 +104,7 @@ void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
   env.colorSet = true;
   env.colorPacked = packColor(color);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader) {
+  if (fragmentStageProgrammed(ctx)) {
     queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   }
@@ -133,6 +134,8 @@ GLenum setParameter(ContextRecord* ctx, TextureUnitState& unit, GLenum target, G
   }
   if (target == GL_POINT_SPRITE && pname == GL_COORD_REPLACE) {
     env.coordReplace = value.integer != 0;
+    queueGroup(ctx, DIRTY_POINT);  // points are drawn in another way
+    markProcs(ctx);
     return 0;
   }
   if (target != GL_TEXTURE_ENV) return GL_INVALID_ENUM;

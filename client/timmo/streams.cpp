@@ -1,5 +1,6 @@
 // How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
 #include "client/chip/packets.h"
+#include "client/state/stages.h"
 #include "client/timmo/hooks.h"
 #include "client/timmo/routines.h"
 
@@ -13,7 +14,7 @@ TimmoInputs timmoInputs(const ContextRecord* ctx) {
                {STREAM_COLOR, TIMMO_INPUT_COLOR},
                {STREAM_TEX_COORDS, TIMMO_INPUT_COORDINATES}};
   TimmoInputs inputs{};
-  if (ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return inputs;
+  if (vertexStageProgrammed(ctx)) return inputs;
   std::int32_t used = 0;
   for (const std::int32_t input : ctx->chipContext.streams.arrayStreamOf) used += input >= 0;
   for (const auto& row : known) {

@@ -5,6 +5,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 #include "client/timmo/hooks.h"
 #include "client/vertex/array_formats.h"
 #include "client/vertex/buffer_mapping.h"
@@ -21,15 +22,11 @@ GLuint selectorOf(const VertexArrayState& arrays, int index) {
   return static_cast<GLuint>(arrays.arrays[index].size);
 }
 
-bool isProgrammed(const ContextRecord* ctx) {
-  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
-}
-
 // Without positions there are no vertices, however many elements a program asks for.
 bool makesVertices(const ContextRecord* ctx) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto hasElements = [&](int index) { return arrays.arrays[index].address || arrays.arrays[index].buffer; };
-  if (isProgrammed(ctx) && arrays.genericMask & 1) return hasElements(ARRAY_GENERIC);
+  if (vertexStageProgrammed(ctx) && arrays.genericMask & 1) return hasElements(ARRAY_GENERIC);
   return arrays.enableMask & 1 && hasElements(ARRAY_VERTEX);
 }
 
@@ -38,7 +35,7 @@ class ArrayCalls {
  public:
   // In this order, the position last: it makes the vertex.
   explicit ArrayCalls(const ContextRecord* ctx) : arrays_(ctx->vertex.arrays) {
-    const bool programmed = isProgrammed(ctx);
+    const bool programmed = vertexStageProgrammed(ctx);
     if (programmed)
       for (int attribute = maxGenericAttribs - 1; attribute > 0; attribute--)
         if (arrays_.genericMask >> attribute & 1) add(ARRAY_GENERIC + attribute);

@@ -8,6 +8,7 @@
 #include "client/shaders/programs/objects.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/timmo/hooks.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -168,7 +169,7 @@ void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
   cache->batchFlags |= BATCH_GOES_ON;
   cache->total = cache->count;
   cache->processCount = cache->count - cache->start;
-  if (runsVertexProgram(ctx))
+  if (vertexStageProgrammed(ctx))
     drawProgrammed(ctx, cache);
   else if (drawFixed(ctx, cache))
     completeKeptVertices(ctx, cache);
@@ -179,13 +180,12 @@ void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
 extern "C" {
 
 int __glCurrentProgramsValid(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!ctx->glsl.currentProgram && !enabled[ENABLE_VERTEX_PROGRAM] && !enabled[ENABLE_FRAGMENT_PROGRAM]) return 1;
+  const bool vertexProgram = vertexStage(ctx) == VertexStage::arb,
+             fragmentProgram = fragmentStage(ctx) == FragmentStage::arb;
+  if (!vertexProgram && !fragmentProgram) return 1;
   const SharedObjects shared(ctx);
-  if (enabled[ENABLE_VERTEX_PROGRAM] && !ctx->glsl.vertexShader &&
-      !(ctx->arbPrograms.currentVertex && ctx->arbPrograms.currentVertex->length >= 0))
-    return 0;
-  return !enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader ||
+  if (vertexProgram && !(ctx->arbPrograms.currentVertex && ctx->arbPrograms.currentVertex->length >= 0)) return 0;
+  return !fragmentProgram ||
          (ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid);
 }
 

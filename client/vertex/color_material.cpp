@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" __attribute__((weak)) void __glMatValidateVcache(ContextRecord* ctx);
@@ -54,7 +55,7 @@ void finishPendingVertices(ContextRecord* ctx) {
 
 // A program reads colours as they are set.
 void applyToVertexToo(ContextRecord* ctx) {
-  if (runsVertexProgram(ctx))
+  if (vertexStageProgrammed(ctx))
     __glZOXApplyColor(ctx);
   else if (!ctx->attribs.enables.flags[ENABLE_LIGHTING])
     __glClampAndScaleColor(ctx);
@@ -99,7 +100,7 @@ void __glGenericPickColorMaterialProcs(ContextRecord* ctx) {
     procs.applyColor = __glClampAndScaleColor;
     return;
   }
-  const bool programmed = runsVertexProgram(ctx);
+  const bool programmed = vertexStageProgrammed(ctx);
   procs.applySecondary = programmed ? __glZOXApplySecondary : __glClampAndScaleSecondary;
   LightingAttribs& lighting = ctx->attribs.lighting;
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) {

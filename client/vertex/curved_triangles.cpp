@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/core/current_context.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -182,7 +183,7 @@ void __glPNTriangleXformVertices(ContextRecord* ctx, SoftwareVertex* vertices, i
   batch.clipAnd = ~0u;
   constexpr std::uint32_t fourComponents = 4;
   for (int i = 0; i < count; ++i) vertices[i].flags |= ctx->attribs.current.edgeFlag | VERTEX_SIZE;
-  if (runsVertexProgram(ctx)) {
+  if (vertexStageProgrammed(ctx)) {
     batch.count = count;
     __glVertexShaderTransform(ctx, &batch);
     *clipOr = batch.clipOr;

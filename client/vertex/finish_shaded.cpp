@@ -4,6 +4,7 @@
 
 #include "client/shaders/vertex/vertex_program_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/stages.h"
 #include "client/vertex/software_vertex.h"
 
 namespace {
@@ -32,11 +33,11 @@ bool computesFog(ContextRecord* ctx) {
 extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex) {
   const auto& enabled = ctx->attribs.enables.flags;
   const VaryingRouting routing = varyingRouting(ctx);
-  if (routing.fog && !routing.fogInSecondary() && !ctx->glsl.fragmentShader) {
+  if (routing.fog && !routing.fogInSecondary() && fragmentStage(ctx) != FragmentStage::glsl) {
     const float coordinates[4] = {vertex->fogCoord, 0, 0, 1};
     std::ranges::copy(coordinates, vertex->texture[routing.fogSet]);
   }
-  const bool fixed = enabled[ENABLE_FOG] && !enabled[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader;
+  const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
   vertex->fog = fixed && !computesFog(ctx) ? factorOf(ctx->attribs.fog, vertex->fogCoord) : vertex->fogCoord;
   vertex->flags |= VERTEX_FOG;
   return 0;

@@ -5,6 +5,7 @@
 #include "client/entry/device.h"
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 #include "client/vertex/array_formats.h"
 #include "client/vertex/array_setup.h"
 #include "client/vertex/attribute_elements.h"
@@ -133,7 +134,7 @@ void __glSetCurrentVertexAttrib(GLuint index, GLfloat x, GLfloat y, GLfloat z, G
   if (!isAttribute(ctx, index)) return __glSetError(GL_INVALID_VALUE);
   float(&value)[4] = ctx->attribs.current.genericAttrib[index];
   value[0] = x, value[1] = y, value[2] = z, value[3] = w;
-  const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  const bool programmed = vertexStageProgrammed(ctx);
   if (programmed && ctx->chip.glsl.setAttribValues) ctx->chip.glsl.setAttribValues(ctx, index);
 }
 

@@ -9,6 +9,7 @@
 #include "client/entry/command_buffer.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
     ctx->chip.loadMatrix(ctx);
   else
     markTransform(ctx, stack);
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.fragmentShader) {
+  if (fragmentStageReplaced(ctx)) {
     queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
     markChanged(ctx);

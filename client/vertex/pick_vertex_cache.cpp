@@ -18,15 +18,9 @@ namespace {
 
 bool fogInEffect(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]; }
 
-bool programWantsFog(const ContextRecord* ctx) {
-  if (ctx->glsl.currentProgram) return ctx->glsl.readsFogCoord;
-  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] && ctx->arbPrograms.fragmentNeedsFog;
-}
-
 // The fragment stage works the factor out itself.
 bool fogsEachFragment(const ContextRecord* ctx) {
-  return fogInEffect(ctx) && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx) &&
-         !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+  return fogInEffect(ctx) && ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx);
 }
 
 struct EntryPoints {
@@ -66,7 +60,7 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
                  : enabled[ENABLE_NORMALIZE]      ? __glVCacheNormalizeNormal_c
                  : enabled[ENABLE_RESCALE_NORMAL] ? __glVCacheRescaleNormal_c
                                                   : __glVCacheXformNormal_c;
-  if (fogInEffect(ctx) || programWantsFog(ctx)) __glPickVCacheFogProc(ctx);
+  if (fogInEffect(ctx) || fragmentsReadFogCoordinate(ctx)) __glPickVCacheFogProc(ctx);
   procs.transform = blended ? __glMultiXformVCacheProcs_c : __glXformVCacheProcs_c;
   const bool curved = curvesTriangles(ctx);
   procs.validate = __glValidateVCacheProcs;
@@ -90,8 +84,7 @@ void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
   for (int i = 0; i < cache->unitCount; ++i) cache->units[i] = i;
   cache->outputCount = maxGenericAttribs;
   for (int i = 0; i < cache->outputCount; ++i) cache->outputs[i] = i;
-  const bool shaderObject = !ctx->glsl.vertexShader && ctx->attribs.enables.flags[ENABLE_VERTEX_SHADER];
-  cache->saveProc = shaderObject ? __glVCSaveVertexShaderWeights : __glVCSaveILVertexShader;
+  cache->saveProc = vertexStage(ctx) == VertexStage::shader ? __glVCSaveVertexShaderWeights : __glVCSaveILVertexShader;
 }
 
 void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
@@ -99,7 +92,8 @@ void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
   const bool secondary =
       enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY];
   int form = enabled[ENABLE_LIGHTING] ? 1 : secondary ? 8 : 4;
-  if ((fogInEffect(ctx) || programWantsFog(ctx)) && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE) form |= 2;
+  if ((fogInEffect(ctx) || fragmentsReadFogCoordinate(ctx)) && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE)
+    form |= 2;
   if (enabled[ENABLE_PN_TRIANGLES]) form |= 1;
 
   const std::uint32_t sets = fragmentTextureSets(ctx);
@@ -129,7 +123,7 @@ void __glVertexShaderPickVcacheProcs(ContextRecord* ctx) { pick(ctx, programmedE
 
 void __glPickVCacheFogProc(ContextRecord* ctx) {
   VertexStageProc& fog = ctx->vertex.cacheProcs.fog;
-  const bool copy = fogsEachFragment(ctx) || programWantsFog(ctx);
+  const bool copy = fogsEachFragment(ctx) || fragmentsReadFogCoordinate(ctx);
   const GLenum mode = ctx->attribs.fog.mode;
   const auto byMode = [mode](VertexStageProc linear, VertexStageProc exp, VertexStageProc exp2) {
     return mode == GL_LINEAR ? linear : mode == GL_EXP ? exp : exp2;
@@ -138,13 +132,13 @@ void __glPickVCacheFogProc(ContextRecord* ctx) {
     fog =
         copy ? __glVCacheFogCoordCopy : byMode(__glVCacheFogCoordLinear, __glVCacheFogCoordExp, __glVCacheFogCoordExp2);
   else if (copy)
-    fog = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] ? __glVCacheFogNop : __glVCacheFogCopy;
+    fog = vertexShaderInUse(ctx) ? __glVCacheFogNop : __glVCacheFogCopy;
   else
     fog = byMode(__glVCacheFogLinear, __glVCacheFogExp, __glVCacheFogExp2);
 }
 
 void __glPickVCacheSaveProc(ContextRecord* ctx, VertexCacheRecord* cache) {
-  if (runsVertexProgram(ctx)) return saveForProgram(ctx, cache);
+  if (vertexStageProgrammed(ctx)) return saveForProgram(ctx, cache);
   if (ctx->misc.renderMode != GL_FEEDBACK) return saveForFixedFunction(ctx, cache);
   cache->saveForm = 11 + setZero;  // feedback answers with all of it
   cache->saveProc = ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glVCSaveWeights : RGBSaveProcs[cache->saveForm];

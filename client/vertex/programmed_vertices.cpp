@@ -7,6 +7,7 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -87,7 +88,7 @@ bool prepareVertexProgram(ContextRecord* ctx) {
     ctx->chip.vertexShader.setupProgram(ctx);
     return true;
   }
-  if (!ctx->glsl.vertexShader || !ctx->glsl.currentProgram || !ctx->soft.il.vertex) return false;
+  if (vertexStage(ctx) != VertexStage::glsl || !ctx->glsl.currentProgram || !ctx->soft.il.vertex) return false;
   const SharedObjects shared(ctx);
   __glslZOXInitSwILVertexShader(ctx, ctx->glsl.currentProgram);
   __TavikGLSLSetupSwILVertexShader(ctx);

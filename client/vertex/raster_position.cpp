@@ -6,6 +6,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 #include "client/vertex/software_lighting.h"
 #include "client/vertex/vertex_pipeline.h"
@@ -104,7 +105,7 @@ void setPosition(ContextRecord* ctx, const float* v) {
   vertex->color = vertex->frontColor;
   const float position[4] = {v[0], v[1], size > 2 ? v[2] : 0, size > 3 ? v[3] : 1};
   std::copy_n(position, 4, vertex->obj);
-  if (ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) {
+  if (const VertexStage stage = vertexStage(ctx); stage == VertexStage::arb || stage == VertexStage::glsl) {
     if (!runProgram(ctx, vertex, std::uint32_t{size - 1} << VERTEX_SIZE_SHIFT)) return;
   } else {
     if (!transform<size>(ctx, vertex, position)) return;

@@ -188,7 +188,7 @@ std::int32_t __glClipCheckFrustum(ContextRecord*, SoftwareVertex* vertex) {
 }
 
 std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
-  if (!ctx->glsl.vertexShader)
+  if (vertexStage(ctx) != VertexStage::glsl)
     ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, VERTEX_EYE);
   std::uint32_t codes = __glClipCheckFrustum(ctx, vertex);
   for (int i = 0; i < maxClipPlanes; ++i) {
@@ -204,7 +204,7 @@ std::int32_t __glClipCheckAll(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glGenericPickVertexProcs(ContextRecord* ctx) {
   pickVertexValidation(ctx);
-  if (runsVertexProgram(ctx))
+  if (vertexStageProgrammed(ctx))
     __glVertexShaderPickVcacheProcs(ctx);
   else if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND])
     __glMultiPickVcacheProcs(ctx);

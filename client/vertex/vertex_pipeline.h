@@ -3,6 +3,7 @@
 #pragma once
 
 #include "client/core/context.h"
+#include "client/state/stages.h"
 
 #define CACHED_DRAWERS(DRAWER) \
   DRAWER(Points)               \
@@ -113,16 +114,12 @@ void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 // Draws what waits, and keeps what the primitive needs again.
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
 
-inline bool runsVertexProgram(const ContextRecord* ctx) {
-  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
-}
-
 // Does it read GL's own attributes alone? The vertices that are made of a curved triangle have no others.
 bool programTakesPatches(ContextRecord* ctx);
 // Are triangles curved? Level 0 leaves them as they are.
 inline bool curvesTriangles(ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_PN_TRIANGLES] && ctx->vertex.pnTriangles.tessellationLevel >= 1 &&
-         (!runsVertexProgram(ctx) || programTakesPatches(ctx));
+         (!vertexStageProgrammed(ctx) || programTakesPatches(ctx));
 }
 // Draws the patch that a triangle stands for.
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);

@@ -6,13 +6,14 @@
 #include "client/entry/drawable.h"
 #include "client/state/program_parameters.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 extern "C" void __glUpdateViewportTransform(ContextRecord* ctx);
 
 namespace {
 
 void markProgramParameters(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader) return;
+  if (!fragmentStageReplaced(ctx)) return;
   queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   markChanged(ctx);

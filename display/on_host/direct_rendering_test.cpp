@@ -91,6 +91,26 @@ TEST(DirectRendering, WindowsTakeTheirBuffersAlong) {
   EXPECT_EQ(back[1024 * 112 + 220], 3u);
 }
 
+// The server goes on, and its log tells why drawing does not.
+TEST(DirectRendering, OutlastsAStuckChipAndAStoppedClient) {
+  DirectDriver driver;
+  ASSERT_TRUE(driver.run()) << logOf(driver.machine);
+  XServerScreen& running = driver.host->running();
+  XWindow window = {.screen = &running};
+  driver.record().pSAREA->drawableLock = 99;
+  running.ValidateTree(&window, nullptr, 0);
+  EXPECT_TRUE(driver.machine.logged("Gave up waiting for a client that reads its clips\n"));
+  running.PostValidateTree(&window, nullptr, 0);
+  EXPECT_EQ(driver.record().pSAREA->drawableLock, 0u);
+
+  driver.machine.stuck = true;
+  driver.record().dgaFuncs.Sync(&driver.screen());
+  EXPECT_TRUE(driver.machine.logged("Gave up waiting for the 2D engine\n"));
+  driver.record().accel->Sync(&driver.screen());
+  EXPECT_TRUE(driver.machine.logged("The engine hangs with an empty ring: resetting it\n"));
+  driver.machine.stuck = false;
+}
+
 // The second screen lies in memory of the kernel's, and both have one hardware lock.
 TEST(DirectRendering, SecondScreenSharesTheCard) {
   DirectDriver driver({.sections = 2, .options = {{"MonitorLayout", "CRT,TMDS"}}});

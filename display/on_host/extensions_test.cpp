@@ -163,15 +163,25 @@ TEST(Extensions, PanelIsTakenOverAndGivenBack) {
   EXPECT_EQ(resultOf(), 6u);
   EXPECT_EQ(driver.record().TalmaActive, 0u);
   request[11] = pair(1328, 112);
-  const std::uint32_t desktop = driver.machine.read(0x200);
+  constexpr std::uint32_t changed[] = {0x200, 0x220, 0x224, 0x228, 0x22C, 0x234, 0x238};
+  const auto registers = [&] {
+    std::vector<std::uint32_t> values;
+    for (const std::uint32_t reg : changed) values.push_back(driver.machine.read(reg));
+    return values;
+  };
+  const std::vector<std::uint32_t> desktop = registers();
   EXPECT_EQ(resultOf(), 0u);
   EXPECT_EQ(driver.machine.read(0x22C), 0x00800080u);
   EXPECT_EQ(driver.machine.read(0x224), 0x400000u);
   EXPECT_EQ(driver.machine.read(0x220), 0x800000u);
   EXPECT_EQ(driver.machine.read(0x50) >> 8 & 15, 5u);
-  EXPECT_NE(driver.machine.read(0x200), desktop);
+  EXPECT_NE(driver.machine.read(0x200), desktop[0]);
+  request[7] += 0x400000;
+  EXPECT_EQ(resultOf(), 0u);  // its next frame
+  request[11] = pair(1328, 7);
+  EXPECT_EQ(resultOf(), 6u);  // which ends nothing
   host.request(talma, 3, {0});
-  EXPECT_EQ(driver.machine.read(0x200), desktop);
+  EXPECT_EQ(registers(), desktop);
   EXPECT_EQ(driver.record().TalmaActive, 0u);
 }
 

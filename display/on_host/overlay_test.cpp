@@ -1,9 +1,4 @@
-#include <gtest/gtest.h>
-
-#include <algorithm>
-
-#include "display/on_host/kernel_double.h"
-#include "display/on_host/loaded_driver.h"
+#include "display/on_host/overlay_screen.h"
 
 namespace {
 
@@ -17,54 +12,16 @@ int areaOf(const XRegion& region) {
 }
 
 // A window of the picture, and one of the planes over its upper left corner.
-struct OverlayDriver : LoadedDriver {
-  OverlayDriver()
-      : LoadedDriver({.options = {{"PseudoColorVisuals", ""}, {"BufferTiling", "off"}}}, integratedBoard()),
-        kernel(machine) {
-    EXPECT_TRUE(run());
-    EXPECT_TRUE(screen().overlayFlags);
-    root = add(nullptr, 24, {0, 0, 1024, 768}, 0x101010);
-    picture = add(root, 24, {100, 100, 300, 200}, 0x3366CC);
-    planes = add(root, 8, {50, 50, 150, 150}, 5);
-  }
-  ~OverlayDriver() {
-    for (XWindow* window : {planes, picture, root}) {
-      running().DestroyWindow(window);
-      for (XRegion* region : {&window->clipList, &window->borderClip, &window->winSize, &window->borderSize})
-        xf86RegionRelease(region);
-    }
-    host.reset();
-  }
-  XServerScreen& running() { return host->running(); }
-  XWindow* add(XWindow* parent, int depth, XBox box, std::uint32_t colour) {
-    XWindow* window = host->addWindow(parent, depth, box);
-    window->background = X_BACKGROUND_PIXEL;
-    window->backgroundPixel = colour;
-    host->mapWindow(window);
-    return window;
-  }
-  int inPlanes(int x, int y) {
-    const BufferDescriptor& buffer = record().ddxParameters.frontOverlayBuffer;
-    return record().overlayFrontMap[y * static_cast<int>(buffer.pitch) + x];
-  }
-  int shown(int x, int y) {
-    const BufferDescriptor& buffer = record().ddxParameters.videoOverlayBuffer;
-    const std::byte* memory = &machine.chipMemory[buffer.offset - 0xE0000000];
-    return reinterpret_cast<const std::uint16_t*>(memory)[y * static_cast<int>(buffer.pitch / 2) + x];
-  }
-  std::uint32_t pixel(int x, int y) { return machine.picture(0).pixels[static_cast<std::size_t>(y * 1024 + x)]; }
+struct OverlayDriver : OverlayScreen {
+  XWindow* picture = add(root, 24, {100, 100, 300, 200}, 0x3366CC);
+  XWindow* planes = add(root, 8, {50, 50, 150, 150}, 5);
+
+  std::uint32_t pixel(int x, int y) { return machine.picture(0).pixels[static_cast<std::size_t>(y * width + x)]; }
   int visibleToClients(const XWindow* window) {
-    const auto reply = host->request("VAVEDARIVUV", 1, {0, window->id});
     int area = 0;
-    for (std::size_t at = 32; at + 8 <= reply.size(); at += 8) {
-      XBox box;
-      std::copy_n(&reply[at], sizeof box, reinterpret_cast<std::uint8_t*>(&box));
-      area += (box.x2 - box.x1) * (box.y2 - box.y1);
-    }
+    for (const XBox& box : clipsForClients(window)) area += (box.x2 - box.x1) * (box.y2 - box.y1);
     return area;
   }
-  KernelDouble kernel;
-  XWindow *root, *picture, *planes;
 };
 
 TEST(Overlay, TellsClientsOfItsVisuals) {
@@ -128,6 +85,9 @@ TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
   EXPECT_EQ(cells[static_cast<std::size_t>(driver.screen().colorKey)].references, -1);
   XColorItem red = {.pixel = 9, .red = 0xFFFF, .green = 0, .blue = 0, .flags = 7};
   driver.running().StoreColors(&map, 1, &red);
+  driver.add(driver.root, 8, {400, 400, 450, 450}, 9);
+  driver.running().BlockHandler(0, nullptr, nullptr, nullptr);
+  EXPECT_EQ(driver.shown(420, 420), 0xF800);  // its background alone
 
   for (const int depth : {8, 24}) {
     XGC gc = {.screen = &driver.running(), .depth = depth, .funcs = &functions, .ops = &drawing};

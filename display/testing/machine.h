@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/chip/scan_out.h"
+#include "platform/mainboard/display_output.h"
 #include "platform/mainboard/mainboard.h"
 #include "xf86screen.h"
 
@@ -52,6 +53,10 @@ class Machine : public PictureMemory, public Mainboard {
   // What its controllers show.
   chip::ScreenPicture picture(unsigned controller) const {
     return chip::scanOut(chip->registers, chip->memory, controller);
+  }
+  // What a person sees at the first display.
+  chip::ScreenPicture shown() {
+    return displayOutput(chip->registers, chip->memory, {.colours = palettes[0], .scalerClock = pll(8)}, 0);
   }
   bool logged(const std::string& text) const;
 

@@ -37,9 +37,11 @@ std::uint32_t blend(std::uint32_t above, std::uint32_t below) {
   return mixed;
 }
 
+}  // namespace
+
 // 64 rows of 64 words, which have their opacity above the colour.
-void addCursor(const Registers& registers, const Memory& memory, const ControllerRegisters& at,
-               ScreenPicture& picture) {
+void addCursor(const Registers& registers, const Memory& memory, unsigned controller, ScreenPicture& picture) {
+  const ControllerRegisters& at = controllers[controller];
   constexpr std::uint32_t side = 64;
   if (!(registers.read(at.control) >> 16 & 1)) return;
   const std::uint32_t position = registers.read(at.cursorPosition), clipping = registers.read(at.cursorClipping);
@@ -57,9 +59,7 @@ void addCursor(const Registers& registers, const Memory& memory, const Controlle
     }
 }
 
-}  // namespace
-
-ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned controller) {
+ScreenPicture scanOutBuffer(const Registers& registers, const Memory& memory, unsigned controller) {
   const ControllerRegisters& at = controllers[controller];
   const std::uint32_t type = registers.read(at.control) >> 8 & 15;
   constexpr std::uint8_t sizes[16] = {0, 0, 1, 2, 2, 3, 4};
@@ -99,7 +99,12 @@ ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned
       picture.pixels.push_back(colourOf(pixel, type));
     }
   }
-  addCursor(registers, memory, at, picture);
+  return picture;
+}
+
+ScreenPicture scanOut(const Registers& registers, const Memory& memory, unsigned controller) {
+  ScreenPicture picture = scanOutBuffer(registers, memory, controller);
+  if (!picture.pixels.empty()) addCursor(registers, memory, controller, picture);
   return picture;
 }
 

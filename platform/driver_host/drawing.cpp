@@ -43,7 +43,7 @@ XAccel* XAACreateInfoRec() { return new XAccel{}; }
 void XAADestroyInfoRec(XAccel* record) { delete record; }
 int XAAInit(XServerScreen* screen, XAccel* record) {
   hostOf(screen).accel = record;
-  if (record->SetupForSolidFill) record->FillSolidRects = fillRectangles;
+  if (record->SetupForSolidFill && !record->FillSolidRects) record->FillSolidRects = fillRectangles;
   return record->Sync != nullptr;
 }
 

@@ -146,7 +146,9 @@ struct HostScreen {
   XBox offscreen{};
   int nextLine = 0;  // of the off-screen memory
   std::vector<XOffscreenArea*> areas;
-  XLoadPalette* loadPalette = nullptr;
+  XLoadPalette* loadPalette = nullptr;  // null: the driver keeps the colours by itself
+  int paletteBits = 8;                  // of each part, as the driver takes it
+  std::vector<XColor> ramp;             // what every level becomes, at 16 bits a part
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
   bool hasVga = false;
@@ -161,6 +163,10 @@ struct HostScreen {
   XColormap defaultColormap{};
   HostDirect dri;
 };
+
+// False: the screen's driver takes no colours from the server, or another number of them.
+bool setColourRamp(HostScreen& host, const std::vector<XColor>& ramp);
+void reloadColours(HostScreen& host);
 
 // Copies a part of the picture to where it is to show, (dx, dy) further on, with the driver's engine. False: it has
 // none.

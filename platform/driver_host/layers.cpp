@@ -1,5 +1,6 @@
 // The server's layers on a running screen.
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 
 #include "platform/driver_host/driver_host.h"
@@ -10,12 +11,48 @@ HostScreen& hostOf(int index) { return *DriverHost::now().screens.at(static_cast
 HostScreen& hostOf(const XServerScreen* screen) { return hostOf(screen->index); }
 HostScreen& hostOf(const XScreen* screen) { return hostOf(screen->index); }
 
+int changeGamma(int index, XGamma gamma) {
+  constexpr int outOfRange = 2;
+  const float exponents[] = {gamma.red, gamma.green, gamma.blue};
+  for (const float exponent : exponents)
+    if (!(exponent >= 0.1F && exponent <= 10)) return outOfRange;
+  HostScreen& host = hostOf(index);
+  std::copy_n(exponents, 3, host.monitor.gamma);
+  const double last = static_cast<double>(host.ramp.size() - 1);
+  std::vector<XColor> ramp(host.ramp.size());
+  for (std::size_t i = 0; i < ramp.size(); i++) {
+    const auto level = [&](double exponent) {
+      return static_cast<std::uint16_t>(std::pow(static_cast<double>(i) / last, 1 / exponent) * 65535 + 0.5);
+    };
+    ramp[i] = {level(gamma.red), level(gamma.green), level(gamma.blue)};
+  }
+  setColourRamp(host, ramp);
+  return 0;
+}
+
 struct VisualType {
   int depth, mask, rgbBits;
 };
 std::vector<VisualType> visualTypes;
 
 }  // namespace
+
+bool setColourRamp(HostScreen& host, const std::vector<XColor>& ramp) {
+  if (!host.loadPalette || ramp.size() != host.ramp.size()) return false;
+  host.ramp = ramp;
+  std::vector<int> indices;
+  std::vector<XColor> colours;
+  const int shift = 16 - host.paletteBits;
+  const auto level = [=](std::uint16_t value) { return static_cast<std::uint16_t>(value >> shift); };
+  for (const XColor& colour : ramp) {
+    indices.push_back(static_cast<int>(indices.size()));
+    colours.push_back({level(colour.red), level(colour.green), level(colour.blue)});
+  }
+  host.loadPalette(&host.screen, static_cast<int>(indices.size()), indices.data(), colours.data(),
+                   host.running.visualCount ? &host.running.visuals[0] : nullptr);
+  return true;
+}
+void reloadColours(HostScreen& host) { setColourRamp(host, std::vector(host.ramp)); }
 
 extern "C" {
 
@@ -65,18 +102,13 @@ void xf86SetBlackWhitePixels(XServerScreen* screen) {
 }
 
 // The server's default colours are loaded at once.
-int xf86HandleColormaps(XServerScreen* screen, int entries, int, XLoadPalette* load, int) {
+int xf86HandleColormaps(XServerScreen* screen, int entries, int bits, XLoadPalette* load, int) {
   HostScreen& host = hostOf(screen);
   host.loadPalette = load;
-  std::vector<int> indices;
-  std::vector<XColor> colours;
-  for (int i = 0; i < entries; i++) {
-    const auto level = static_cast<std::uint16_t>(i);
-    indices.push_back(i);
-    colours.push_back({level, level, level});
-  }
-  load(screen->driver, entries, indices.data(), colours.data(), screen->visualCount ? &screen->visuals[0] : nullptr);
-  return 1;
+  host.paletteBits = bits;
+  host.ramp.resize(static_cast<std::size_t>(entries));
+  screen->driver->ChangeGamma = changeGamma;
+  return changeGamma(screen->index, {1, 1, 1}) == 0;
 }
 int xf86PowerInit(XServerScreen* screen, XPowerSet* set, int) {
   hostOf(screen).setPower = set;

@@ -56,6 +56,7 @@ void linkBefore(XWindow* window, XWindow* next) {
 
 void realize(XWindow* window) {
   window->viewable = 1;
+  xf86RegionRelease(&window->clipList);  // all that shows of it is new
   window->screen->RealizeWindow(window);
   for (XWindow* child = window->firstChild; child; child = child->nextSibling)
     if (child->mapped) realize(child);

@@ -172,13 +172,15 @@ void Machine::startXServer(const MachineSettings& settings) {
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, commands) || pipe2(answers, O_CLOEXEC))
     throw std::runtime_error("no more files can be opened");
   const int log = open((place + "/xserver.log").c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--capabilities",
-                             settings.capabilities, "--script", "-"},
+  Start start = {.command = {programs + "/mirvo-x", "--size", settings.screenSize, "--driver-option",
+                             "Capabilities=" + settings.capabilities, "--script", "-"},
                  .environment = environment(true),
                  .input = commands[0],
                  .output = answers[1],
                  .errors = log,
                  .ours = true};
+  for (const std::string& option : settings.driverOptions)
+    start.command.insert(start.command.end(), {"--driver-option", option});
   for (const std::string& script : settings.scripts) start.command.insert(start.command.end(), {"--script", script});
   xserverPid = startProcess(start);
   for (const int file : {commands[0], answers[1], log}) close(file);

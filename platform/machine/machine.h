@@ -14,6 +14,7 @@ struct MachineSettings {
   std::string card = "0x4E44";  // PCI device id: an AGP board; 0x5B60 is a PCI Express board, 0x5A41 integrated
   std::string moduleOptions;
   std::string capabilities = "0";  // the display driver's option: bit 31 lets clients record frames
+  std::vector<std::string> driverOptions;  // all others of it, as NAME or NAME=VALUE
   bool xserver = true;
   std::string screenSize = "1024x768";
   std::vector<std::string> scripts;  // for the X server: keys, pointer, window sizes

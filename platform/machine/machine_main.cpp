@@ -24,7 +24,8 @@ constexpr char usage[] =
     "  --script FILE   plays keys, pointer and window sizes from a file or pipe\n"
     "  --size WxH      the screen's size, 1024x768 when left out\n"
     "  --card ID       the graphics card: 0x4E44 (AGP, when left out), 0x5B60 (PCI Express) or 0x5A41 (integrated)\n"
-    "  --capabilities N  the display driver's option; with 0x80000000 frames are recorded and drawn again\n"
+    "  --driver-option NAME=VALUE  an option of the display driver, such as Stereo=on; any number of them\n"
+    "  --capabilities N  its option Capabilities; with 0x80000000 frames are recorded and drawn again\n"
     "  --options TEXT  parameters of the kernel module, such as debug=1\n";
 
 volatile sig_atomic_t program = 0, stopped = 0;
@@ -97,6 +98,8 @@ int main(int count, char** arguments) {
       settings.card = value;
     else if (option == "--capabilities")
       settings.capabilities = value;
+    else if (option == "--driver-option")
+      settings.driverOptions.push_back(value);
     else if (option == "--options")
       settings.moduleOptions = value;
     else

@@ -1,10 +1,12 @@
-// Colours. All visuals have fixed colours, so a colormap holds nothing: a pixel is its colour.
+// Colours. A pixel of the picture is its colour, and a colormap holds nothing; only windows in overlay planes have
+// numbers for pixels, with a table behind them.
 #include <algorithm>
 #include <bit>
 #include <string_view>
 
 #include "platform/xserver/color_names.h"
 #include "platform/xserver/events.h"
+#include "platform/xserver/numbered_colors.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/visuals.h"
 
@@ -39,6 +41,25 @@ xrgb namedColor(const Request& request) {
   return {wide(rgb >> 16), wide(rgb >> 8), wide(rgb), 0};
 }
 
+int checkedPixel(uint32_t pixel) {
+  check(pixel < NumberedColors::size, BadValue, pixel);
+  return int(pixel);
+}
+uint32_t allocate(const Colormap& map, const xrgb& color) {
+  return map.numbered ? uint32_t(map.numbered->findShared({color.red, color.green, color.blue}))
+                      : join(*map.visual, color);
+}
+xrgb colorOf(const Colormap& map, uint32_t pixel) {
+  if (!map.numbered) return split(*map.visual, pixel);
+  const XColor& color = map.numbered->cells[size_t(checkedPixel(pixel))].colour;
+  return {color.red, color.green, color.blue, 0};
+}
+void store(const Colormap& map, uint32_t pixel, const XColor& color, uint8_t parts) {
+  const int cell = checkedPixel(pixel);
+  check(map.numbered->cells[size_t(cell)].references == NumberedColors::owned, BadAccess);
+  map.numbered->store(cell, color, parts);
+}
+
 }  // namespace
 
 void onCreateColormap(const Request& request) {
@@ -47,8 +68,10 @@ void onCreateColormap(const Request& request) {
   const Visual* visual = findVisual(wire.visual);
   check(visual, BadValue, wire.visual);
   check(wire.alloc <= AllocAll, BadValue, wire.alloc);
-  check(wire.alloc == AllocNone, BadMatch);  // there are no cells to own
-  addResource(request.client, wire.mid, std::make_shared<Colormap>(Colormap{wire.mid, visual}));
+  const bool hasCells = visual->visualClass == PseudoColor;
+  check(hasCells || wire.alloc == AllocNone, BadMatch);
+  auto numbered = hasCells ? std::make_shared<NumberedColors>(wire.alloc == AllocAll) : nullptr;
+  addResource(request.client, wire.mid, std::make_shared<Colormap>(Colormap{wire.mid, visual, numbered}));
 }
 
 void onFreeColormap(const Request& request) {
@@ -70,8 +93,9 @@ void onFreeColormap(const Request& request) {
 
 void onCopyColormapAndFree(const Request& request) {
   auto& wire = request.as<xCopyColormapAndFreeReq>();
-  const Visual* visual = find<Colormap>(wire.srcCmap)->visual;
-  addResource(request.client, wire.mid, std::make_shared<Colormap>(Colormap{wire.mid, visual}));
+  auto source = find<Colormap>(wire.srcCmap);
+  addResource(request.client, wire.mid,
+              std::make_shared<Colormap>(Colormap{wire.mid, source->visual, source->numbered}));
 }
 
 void onInstallColormap(const Request& request) { find<Colormap>(request.as<xResourceReq>().id); }
@@ -87,10 +111,10 @@ void onListInstalledColormaps(const Request& request) {
 
 void onAllocColor(const Request& request) {
   auto& wire = request.as<xAllocColorReq>();
-  const Visual& visual = *find<Colormap>(wire.cmap)->visual;
+  const Colormap& map = *find<Colormap>(wire.cmap);
   xAllocColorReply answer{};
-  answer.pixel = join(visual, {wire.red, wire.green, wire.blue, 0});
-  xrgb shown = split(visual, answer.pixel);
+  answer.pixel = allocate(map, {wire.red, wire.green, wire.blue, 0});
+  xrgb shown = colorOf(map, answer.pixel);
   answer.red = shown.red;
   answer.green = shown.green;
   answer.blue = shown.blue;
@@ -98,11 +122,11 @@ void onAllocColor(const Request& request) {
 }
 
 void onAllocNamedColor(const Request& request) {
-  const Visual& visual = *find<Colormap>(request.as<xAllocNamedColorReq>().cmap)->visual;
+  const Colormap& map = *find<Colormap>(request.as<xAllocNamedColorReq>().cmap);
   xrgb exact = namedColor<xAllocNamedColorReq>(request);
   xAllocNamedColorReply answer{};
-  answer.pixel = join(visual, exact);
-  xrgb shown = split(visual, answer.pixel);
+  answer.pixel = allocate(map, exact);
+  xrgb shown = colorOf(map, answer.pixel);
   answer.exactRed = exact.red;
   answer.exactGreen = exact.green;
   answer.exactBlue = exact.blue;
@@ -113,8 +137,9 @@ void onAllocNamedColor(const Request& request) {
 }
 
 void onLookupColor(const Request& request) {
-  const Visual& visual = *find<Colormap>(request.as<xLookupColorReq>().cmap)->visual;
-  xrgb exact = namedColor<xLookupColorReq>(request), shown = split(visual, join(visual, exact));
+  const Colormap& map = *find<Colormap>(request.as<xLookupColorReq>().cmap);
+  xrgb exact = namedColor<xLookupColorReq>(request);
+  xrgb shown = map.numbered ? exact : split(*map.visual, join(*map.visual, exact));
   xLookupColorReply answer{};
   answer.exactRed = exact.red;
   answer.exactGreen = exact.green;
@@ -127,32 +152,54 @@ void onLookupColor(const Request& request) {
 
 void onQueryColors(const Request& request) {
   auto& wire = request.as<xQueryColorsReq>();
-  const Visual& visual = *find<Colormap>(wire.cmap)->visual;
+  const Colormap& map = *find<Colormap>(wire.cmap);
   std::vector<xrgb> rows;
-  for (uint32_t pixel : request.rows<uint32_t>(sizeof(wire))) rows.push_back(split(visual, pixel));
+  for (uint32_t pixel : request.rows<uint32_t>(sizeof(wire))) rows.push_back(colorOf(map, pixel));
   xQueryColorsReply answer{};
   answer.nColors = uint16_t(rows.size());
   reply(request, answer, bytesOf(rows));
 }
 
-void onFreeColors(const Request& request) { find<Colormap>(request.as<xFreeColorsReq>().cmap); }
+void onFreeColors(const Request& request) {
+  auto& wire = request.as<xFreeColorsReq>();
+  const Colormap& map = *find<Colormap>(wire.cmap);
+  if (!map.numbered) return;
+  for (uint32_t pixel : request.rows<uint32_t>(sizeof(wire))) map.numbered->release(checkedPixel(pixel));
+}
 
 // Cells that a program could write do not exist in visuals of fixed colours.
 void onAllocColorCells(const Request& request) {
-  find<Colormap>(request.as<xAllocColorCellsReq>().cmap);
-  throw ProtocolError{BadAlloc};
+  auto& wire = request.as<xAllocColorCellsReq>();
+  const Colormap& map = *find<Colormap>(wire.cmap);
+  check(map.numbered && !wire.planes, BadAlloc);
+  std::vector<uint32_t> pixels;
+  try {
+    for (int i = 0; i < wire.colors; ++i) pixels.push_back(uint32_t(map.numbered->takeOwn()));
+  } catch (const ProtocolError&) {
+    for (uint32_t pixel : pixels) map.numbered->release(int(pixel));
+    throw;
+  }
+  xAllocColorCellsReply answer{};
+  answer.nPixels = wire.colors;
+  reply(request, answer, bytesOf(pixels));
 }
 void onAllocColorPlanes(const Request& request) {
   find<Colormap>(request.as<xAllocColorPlanesReq>().cmap);
   throw ProtocolError{BadAlloc};
 }
 void onStoreColors(const Request& request) {
-  find<Colormap>(request.as<xStoreColorsReq>().cmap);
-  throw ProtocolError{BadAccess};
+  auto& wire = request.as<xStoreColorsReq>();
+  const Colormap& map = *find<Colormap>(wire.cmap);
+  check(map.numbered != nullptr, BadAccess);
+  for (const xColorItem& item : request.rows<xColorItem>(sizeof(wire)))
+    store(map, item.pixel, {item.red, item.green, item.blue}, item.flags);
 }
 void onStoreNamedColor(const Request& request) {
-  find<Colormap>(request.as<xStoreNamedColorReq>().cmap);
-  throw ProtocolError{BadAccess};
+  auto& wire = request.as<xStoreNamedColorReq>();
+  const Colormap& map = *find<Colormap>(wire.cmap);
+  check(map.numbered != nullptr, BadAccess);
+  const xrgb color = namedColor<xStoreNamedColorReq>(request);
+  store(map, wire.pixel, {color.red, color.green, color.blue}, wire.flags);
 }
 
 }  // namespace xserver

@@ -131,16 +131,17 @@ void welcome(Client& client) {
   root.nDepths = uint8_t(pixmapFormats().size());
   append(body, root);
   for (const PixmapFormat& format : pixmapFormats()) {
-    bool shown = format.depth == screen.surface.depth;
+    const auto count = std::count_if(visuals().begin(), visuals().end(),
+                                     [&](const Visual& visual) { return visual.depth == format.depth; });
     xDepth depth{};
     depth.depth = uint8_t(format.depth);
-    depth.nVisuals = uint16_t(shown ? visuals().size() : 0);
+    depth.nVisuals = uint16_t(count);
     append(body, depth);
-    if (!shown) continue;
     for (const Visual& visual : visuals()) {
+      if (visual.depth != format.depth) continue;
       xVisualType row{};
       row.visualID = visual.id;
-      row.c_class = TrueColor;
+      row.c_class = uint8_t(visual.visualClass);
       row.bitsPerRGB = uint8_t(visual.bitsPerColour);
       row.colormapEntries = uint16_t(1 << visual.bitsPerColour);
       row.redMask = visual.red;

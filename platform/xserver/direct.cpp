@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "platform/driver_host/driver_regions.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct_device.h"
 #include "platform/xserver/display.h"
@@ -123,11 +124,23 @@ void leaveFullScreen() {
   device.dri->sarea->fullScreenOpen = 0;
 }
 
+// A driver may have to make such a window's new parts ready for what clients draw there.
+void openToClients(const Window& window, const Region& area) {
+  if (!device.dri || !window.direct.drawable || !device.dri->info->InitBuffers || area.empty() || isAway()) return;
+  XWindow shown{.screen = &display()->running, .id = window.id};
+  XRegion region{};
+  storeRegion(region, area);
+  device.dri->info->InitBuffers(&shown, &region, uint32_t(std::max(window.direct.index, 0)));
+  xf86RegionRelease(&region);
+  noteChipDrawing();
+}
+
 uint32_t useDirectly(Window& window, Client& client) {
   if (!window.direct.drawable) {
     drm_drawable_t drawable;
     check(drmCreateDrawable(device.dri->device, &drawable) == 0, BadAlloc);
     window.direct.drawable = drawable;
+    openToClients(window, window.place.clip);
   }
   window.direct.clients.push_back(&client);
   return window.direct.drawable;

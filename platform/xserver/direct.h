@@ -15,7 +15,8 @@ void renewStamp(Window& window);  // the window's clients ask for its clip list 
 
 // The processor touches the frame buffer only after the chip has finished with it.
 void waitForChip();
-void noteChipDrawing();  // by the server itself
+void noteChipDrawing();
+void openToClients(const Window& window, const Region& area);  // by the server itself
 
 void forgetDirectWindow(Window& window);
 void releaseDirectRendering(Client& client);

@@ -8,6 +8,7 @@
 #include "platform/xserver/input.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/selections.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
 
@@ -115,6 +116,8 @@ void closeClient(Client& client) {
   rescueSaveSet(client);
   forgetInterests(client);
   releaseDirectRendering(client);
+  forgetScreenWatcher(client);
+  releaseVideoPorts(client);
   if (client.closeDown == DestroyAll)
     freeClientResources(client.index);
   else

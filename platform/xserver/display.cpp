@@ -2,13 +2,17 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/driver_host/driver_regions.h"
+#include "platform/mainboard/timings.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/visuals.h"
 #include "platform/xserver/windows.h"
 
@@ -77,12 +81,17 @@ void takeScreen() {
 
 HostScreen* display() { return host ? host->screens[0].get() : nullptr; }
 
-void startDisplay(int width, int height, const std::string& capabilities) {
+void startDisplay(int width, int height, const DriverOptions& options) {
   constexpr int characterWidth = 8;  // in which display controllers count
   width = (width + characterWidth - 1) / characterWidth * characterWidth;
   HostSetup setup;
-  setup.options = {{"Capabilities", capabilities}};
+  setup.options = options;
   setup.modes = {std::to_string(width) + "x" + std::to_string(height)};
+  // What a monitor can also show, for programs that want another size.
+  for (const DisplayTiming& timing : standardTimings)
+    if (timing.horizontal[0] <= width && timing.vertical[0] <= height &&
+        std::find(setup.modes.begin(), setup.modes.end(), timing.name) == setup.modes.end())
+      setup.modes.insert(setup.modes.begin() + 1, timing.name);
   host = new DriverHost(setup);
   host->clients = &clients;
   host->firstVisualId = firstVisualId;
@@ -92,11 +101,13 @@ void startDisplay(int width, int height, const std::string& capabilities) {
   constexpr int show = 1;
   if (runningScreen().SaveScreen) runningScreen().SaveScreen(&runningScreen(), show);
   takeScreen();
+  startPlanes();
   startDirectRendering();
 }
 
 void stopDisplay() {
   if (!host) return;
+  stopPlanes();
   stopDirectRendering();
   delete std::exchange(host, nullptr);
 }
@@ -118,15 +129,32 @@ bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function,
   return true;
 }
 
+bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes) {
+  const XAccel* draw = host ? display()->accel : nullptr;
+  if (!draw || !draw->SetupForSolidLine || away) return false;
+  draw->SetupForSolidLine(&driverScreen(), int(pixel), function, planes);
+  for (const CardLine& line : lines)
+    draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
+                                      line.withoutLast ? X_OMIT_LAST : 0);
+  noteChipDrawing();
+  return true;
+}
+
 bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes) {
   if (!host || away || !copyOnScreen(*display(), target, dx, dy, function, planes)) return false;
   noteChipDrawing();
   return true;
 }
 
-// The driver sees one window that shows just what moves.
+// The driver sees one window that shows just what moves. On a screen with planes it would look for the layer of each
+// window in its own tree, so the picture is copied without it; what clients keep in buffers of theirs stays behind.
 void moveContents(const Region& target, int dx, int dy) {
   if (!host) return copyPixels(server.screen.surface, target, dx, dy);
+  if (hasPlanes()) {
+    selectLayer(server.screen.surface);
+    if (!copyOnCard(target, dx, dy, GXcopy, ~0u)) copyPixels(server.screen.surface, target, dx, dy);
+    return;
+  }
   XWindow window{.screen = &runningScreen(), .x = dx, .y = dy};
   XRegion source{};
   storeRegion(window.clipList, target);
@@ -144,6 +172,7 @@ void showPointer(const Cursor* cursor, int x, int y) {
   static std::vector<uint8_t> loaded;
   static bool shown = false;
   const XCursorLayer* layer = host ? display()->cursor : nullptr;
+  followPointer(x, y);
   if (!layer || away || !layer->UseHWCursor(&runningScreen(), nullptr)) return;
   if (!cursor) {
     if (std::exchange(shown, false)) layer->HideCursor(&driverScreen());
@@ -159,7 +188,8 @@ void showPointer(const Cursor* cursor, int x, int y) {
     loaded = std::move(image);
   }
   layer->SetCursorColors(&driverScreen(), int(cursor->background), int(cursor->foreground));
-  layer->SetCursorPosition(&driverScreen(), x - cursor->hotX, y - cursor->hotY);
+  layer->SetCursorPosition(&driverScreen(), x - cursor->hotX - driverScreen().frameX0,
+                           y - cursor->hotY - driverScreen().frameY0);
   if (!std::exchange(shown, true)) layer->ShowCursor(&driverScreen());
 }
 

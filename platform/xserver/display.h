@@ -6,8 +6,9 @@
 namespace xserver {
 
 // Has the driver find the card, set a mode of this size and put the server's screen into its memory. Throws
-// std::runtime_error. `capabilities` is the driver's option of that name.
-void startDisplay(int width, int height, const std::string& capabilities = "0");
+// std::runtime_error. The options are the driver's, as a configuration file would name them.
+using DriverOptions = std::vector<std::pair<std::string, std::string>>;
+void startDisplay(int width, int height, const DriverOptions& options = {});
 void stopDisplay();
 HostScreen* display();  // null: the screen lies in plain memory
 
@@ -16,6 +17,11 @@ extern XModuleData standInModule;
 
 // Drawing on the screen with the card's engine. False: the server has to do it itself.
 bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function, uint32_t planes);
+struct CardLine {
+  int x1, y1, x2, y2;
+  bool withoutLast;  // pixel
+};
+bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes);
 bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes);
 
 // What windows show goes along with them, in the picture and in the buffers of their clients.

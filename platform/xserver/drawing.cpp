@@ -1,5 +1,6 @@
 // The requests that draw points, lines, shapes and copies.
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "platform/xserver/display.h"
@@ -47,7 +48,40 @@ void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes
   fillBoxes(target.canvas, gc, once ? withoutOverlap(boxes, target.view()) : boxes);
 }
 
+// Thin lines that nothing cuts are the card's to draw: a long one takes it one step instead of many boxes.
+bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
+  const Gc& gc = *target.gc;
+  if (gc.lineWidth || gc.lineStyle != LineSolid || gc.fillStyle != FillSolid || !isScreen(target.canvas.surface))
+    return false;
+  constexpr int worthwhile = 16;  // pixels a line
+  std::vector<CardLine> lines;
+  Box all{maximumExtent, maximumExtent, -maximumExtent, -maximumExtent};
+  int length = 0;
+  for (const Path& path : paths) {
+    const size_t count = path.points.size(), segments = path.closed ? count : count - 1;
+    if (count < 2) return false;
+    for (size_t i = 0; i < segments; ++i) {
+      const Point &from = path.points[i], &to = path.points[(i + 1) % count];
+      CardLine line{target.canvas.x + int(std::lround(from.x)), target.canvas.y + int(std::lround(from.y)),
+                    target.canvas.x + int(std::lround(to.x)), target.canvas.y + int(std::lround(to.y)),
+                    i + 1 < segments || path.closed || gc.capStyle == CapNotLast};
+      length += std::max(std::abs(line.x2 - line.x1), std::abs(line.y2 - line.y1));
+      all = {std::min({all.x1, line.x1, line.x2}), std::min({all.y1, line.y1, line.y2}),
+             std::max({all.x2, line.x1 + 1, line.x2 + 1}), std::max({all.y2, line.y1 + 1, line.y2 + 1})};
+      lines.push_back(line);
+    }
+  }
+  if (lines.empty() || length < worthwhile * int(lines.size())) return false;
+  const auto& clip = target.canvas.clip.boxes;
+  const bool open = std::any_of(clip.begin(), clip.end(), [&](const Box& box) { return intersect(box, all) == all; });
+  const uint32_t every = depthMask(target.canvas.surface.depth);
+  if (open) selectLayer(target.canvas.surface);
+  return open && drawLinesOnCard(lines, gc.foreground & every, gc.function,
+                                 (gc.planes & every) == every ? ~0u : gc.planes & every);
+}
+
 void stroke(const Target& target, const std::vector<Path>& paths) {
+  if (strokeOnCard(target, paths)) return;
   std::vector<Box> line, gaps;
   for (const Path& path : paths) strokePath(path, *target.gc, target.view(), line, gaps);
   if (!gaps.empty()) {
@@ -107,6 +141,7 @@ void copyArea(const Request& request, const T& wire, const std::function<void(co
   Region copied = intersect(there, to.clip);
   Box area = copied.bounds();
   const bool onScreen = isScreen(from.surface) && isScreen(to.surface);
+  if (onScreen) selectLayer(to.surface);
   if (!area.empty() && !(onScreen && !convert && copyOnCard(copied, dx, dy, gc->function, gc->planes | 0xFF000000))) {
     Image image = readImage(from.surface, {area.x1 - dx, area.y1 - dy, area.x2 - dx, area.y2 - dy});
     if (convert) convert(*gc, image);
@@ -171,8 +206,14 @@ void onPolyLine(const Request& request) {
 void onPolySegment(const Request& request) {
   auto& wire = request.as<xPolySegmentReq>();
   Target target(wire);
-  for (const xSegment& row : rowsOf<xSegment>(request, wire))
-    stroke(target, {Path{{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}}});
+  std::vector<Path> paths;
+  for (const xSegment& row : rowsOf<xSegment>(request, wire)) {
+    paths.push_back({{{double(row.x1), double(row.y1)}, {double(row.x2), double(row.y2)}}});
+    if (!target.gc->lineWidth) continue;
+    stroke(target, paths);  // wide ones overlap, each for itself
+    paths.clear();
+  }
+  if (!paths.empty()) stroke(target, paths);
 }
 
 void onPolyRectangle(const Request& request) {

@@ -48,6 +48,8 @@ void dispatchExtension(const Request& request) {
   all()[index].handle(request);
 }
 
+const Extension& extensionOf(const Request& request) { return all()[request.client.major - firstMajor]; }
+
 void addBigRequests() { addExtension({"BIG-REQUESTS", enableBigRequests}); }
 
 void onQueryExtension(const Request& request) {

@@ -16,10 +16,18 @@ struct Extension {
 void addExtension(Extension extension);
 const std::vector<Extension>& extensions();
 void dispatchExtension(const Request& request);
+const Extension& extensionOf(const Request& request);
+
+// An error or event of the extension's own.
+inline void checkOwn(const Request& request, bool right, int error, uint32_t value) {
+  check(right, uint8_t(extensionOf(request).firstError + error), value);
+}
 
 void addBigRequests();
 void addGlx();
 void addScreenSizes();
+void forgetScreenWatcher(const Client& client);
+void addVideoModes();
 void addDirectRendering();
 
 }  // namespace xserver

@@ -2,6 +2,7 @@
 #include "abi/glx_visual_config.h"
 #include "abi/glx_wire.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/visuals.h"
 
 #define GLX_GLXEXT_LEGACY
@@ -57,6 +58,14 @@ GlxVisualWords wordsOf(size_t index) {
   words.red = words.green = words.blue = words.alpha = 8;
   if (config.accumulation) words.accumRed = words.accumGreen = words.accumBlue = words.accumAlpha = 16;
   words.doubleBuffer = config.doubleBuffer;
+  words.stereo = config.stereo;
+  if (config.inPlanes) {
+    words = {.visual = words.visual, .visualClass = PseudoColor};
+    words.doubleBuffer = config.doubleBuffer;
+    words.bufferSize = 8;
+    words.level = 1;
+    return words;
+  }
   words.bufferSize = 24;
   words.depth = 24;
   words.stencil = config.stencil ? 8 : 0;
@@ -67,8 +76,10 @@ using Pairs = std::vector<uint32_t>;
 
 // What both forms of a configuration tell as {name, value}.
 void addCommonPairs(Pairs& pairs, const BufferConfig& config) {
-  pairs.insert(pairs.end(), {GLX_CONFIG_CAVEAT, GLX_NONE, GLX_TRANSPARENT_TYPE, GLX_NONE, GLX_SAMPLE_BUFFERS,
-                             config.samples > 1, GLX_SAMPLES, config.samples > 1 ? config.samples : 0});
+  pairs.insert(pairs.end(),
+               {GLX_CONFIG_CAVEAT, GLX_NONE, GLX_TRANSPARENT_TYPE, uint32_t(config.inPlanes ? GLX_TRANSPARENT_INDEX : GLX_NONE),
+                GLX_TRANSPARENT_INDEX_VALUE, config.inPlanes ? clearPixel() : 0, GLX_SAMPLE_BUFFERS, config.samples > 1,
+                GLX_SAMPLES, config.samples > 1 ? config.samples : 0});
 }
 
 void getVisualConfigs(const Request& request) {
@@ -96,21 +107,21 @@ void getFBConfigs(const Request& request) {
                              GLX_VISUAL_ID,
                              words.visual,
                              GLX_X_VISUAL_TYPE,
-                             GLX_TRUE_COLOR,
+                             uint32_t(bufferConfigs()[i].inPlanes ? GLX_PSEUDO_COLOR : GLX_TRUE_COLOR),
                              GLX_X_RENDERABLE,
                              1,
                              GLX_RENDER_TYPE,
-                             GLX_RGBA_BIT,
+                             uint32_t(words.rgba ? GLX_RGBA_BIT : GLX_COLOR_INDEX_BIT),
                              GLX_DRAWABLE_TYPE,
                              GLX_WINDOW_BIT | GLX_PBUFFER_BIT,
                              GLX_BUFFER_SIZE,
                              words.bufferSize,
                              GLX_LEVEL,
-                             0,
+                             words.level,
                              GLX_DOUBLEBUFFER,
                              words.doubleBuffer,
                              GLX_STEREO,
-                             0,
+                             words.stereo,
                              GLX_AUX_BUFFERS,
                              0,
                              GLX_RED_SIZE,

@@ -5,9 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/mainboard/display_output.h"
+
 namespace xserver {
 
 void* mapBus(std::uint32_t address, std::size_t size);  // null: nothing lies there
+// What displays show depends on, of the first controller.
+DisplayTables readDisplayTables();
 // Registers are mapped, and the chip has not finished what it was given.
 bool chipIsBusy();
 

@@ -108,7 +108,7 @@ void onGetImage(const Request& request) {
     int edge = window->border;
     check(area.x1 >= -edge && area.y1 >= -edge && area.x2 <= window->width + edge && area.y2 <= window->height + edge,
           BadMatch);
-    surface = server.screen.surface;
+    surface = surfaceOf(*window);
     area = {area.x1 + window->place.x, area.y1 + window->place.y, area.x2 + window->place.x, area.y2 + window->place.y};
     answer.visual = window->visual->id;
   }

@@ -5,6 +5,7 @@
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
+#include "platform/xserver/idle.h"
 #include "platform/xserver/keymap.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/visuals.h"
@@ -251,7 +252,12 @@ void releaseGrabs(Client& client) {
   if (input.pointer.client == &client) endPointerGrab();
 }
 
+void keepPointerOnScreen() {
+  if (!server.screen.surface.bounds().empty()) movePointer(input.x, input.y);
+}
+
 void movePointer(int x, int y) {
+  noteActivity();
   input.x = std::clamp(x, 0, server.screen.surface.width - 1);
   input.y = std::clamp(y, 0, server.screen.surface.height - 1);
   updatePointerWindow();
@@ -265,6 +271,7 @@ void movePointer(int x, int y) {
 
 void pressButton(uint8_t physical, bool down) {
   if (physical < 1 || physical > buttonCount || !input.buttonMap[physical - 1]) return;
+  noteActivity();
   uint8_t button = input.buttonMap[physical - 1];
   uint16_t bit = button <= 5 ? uint16_t(Button1Mask << (button - 1)) : 0;
   uint8_t type = down ? ButtonPress : ButtonRelease;
@@ -293,6 +300,7 @@ void pressButton(uint8_t physical, bool down) {
 
 void pressKey(uint8_t keycode, bool down) {
   if (keycode < minimumKeycode) return;
+  noteActivity();
   uint8_t type = down ? KeyPress : KeyRelease;
   uint32_t mask = down ? KeyPressMask : KeyReleaseMask;
   Window* at = nullptr;

@@ -9,8 +9,11 @@
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/extensions.h"
+#include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
+#include "platform/xserver/modes.h"
 #include "platform/xserver/script.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
 
 using namespace xserver;
@@ -18,11 +21,12 @@ using namespace xserver;
 namespace {
 
 constexpr char usage[] =
-    "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--capabilities N] [--script FILE]...\n"
+    "mirvo-x [:DISPLAY] [--size WIDTHxHEIGHT] [--no-device] [--driver-option NAME=VALUE]...\n"
+    "        [--script FILE]...\n"
     "  :DISPLAY    the display's number; a free one from 40 on when it is left out\n"
     "  --size      the screen's size, 1024x768 when left out; cards round the width up to a multiple of 8\n"
     "  --no-device keeps the screen in plain memory, without direct rendering\n"
-    "  --capabilities  the display driver's option of that name\n"
+    "  --driver-option  an option of the display driver, such as Stereo=on\n"
     "  --script    commands for keys, pointer, window sizes and pictures; a pipe can be written to at any time\n"
     "Writes one line with the display's name when programs may connect.\n";
 
@@ -44,7 +48,7 @@ void makeMemoryScreen(int width, int height) {
 
 int main(int count, char** arguments) {
   int display = -1, width = 1024, height = 768;
-  std::string capabilities = "0";
+  DriverOptions options;
   bool device = true;
   std::vector<std::string> scripts;
   for (int i = 1; i < count; ++i) {
@@ -55,8 +59,9 @@ int main(int count, char** arguments) {
       ++i;
     } else if (argument == "--no-device") {
       device = false;
-    } else if (argument == "--capabilities" && !value.empty()) {
-      capabilities = value;
+    } else if (argument == "--driver-option" && !value.empty()) {
+      const size_t end = std::min(value.find('='), value.size());
+      options.emplace_back(value.substr(0, end), value.substr(std::min(end + 1, value.size())));
       ++i;
     } else if (argument == "--script" && !value.empty()) {
       scripts.push_back(value);
@@ -72,7 +77,7 @@ int main(int count, char** arguments) {
   for (int signalNumber : {SIGTERM, SIGINT, SIGHUP}) signal(signalNumber, stop);
   try {
     if (device)
-      startDisplay(width, height, capabilities);
+      startDisplay(width, height, options);
     else
       makeMemoryScreen(width, height);
   } catch (const std::runtime_error& error) {
@@ -83,7 +88,12 @@ int main(int count, char** arguments) {
   makeRoot();
   addBigRequests();
   addGlx();
+  startModes();
+  startIdleTimers();
   addScreenSizes();
+  addPowerSaving();
+  addVideoModes();
+  addVideo();
   if (device) {
     addDirectRendering();
     addDriverExtensions();

@@ -88,6 +88,7 @@ void fillParts(const Surface& surface, const std::vector<Box>& parts, const Pain
   if (parts.empty()) return;
   uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
   if (isScreen(surface)) {
+    selectLayer(surface);
     if (paint.style == FillSolid && fillOnCard(parts, paint.foreground & all, paint.function, planes)) return;
     waitForChip();
   }
@@ -135,7 +136,7 @@ Canvas canvasFor(Id drawable, const Gc& gc) {
     auto window = findOrNull<Window>(drawable);
     check(window != nullptr, BadDrawable, drawable);
     check(!window->inputOnly, BadMatch, drawable);
-    canvas.surface = server.screen.surface;
+    canvas.surface = surfaceOf(*window);
     canvas.x = window->place.x;
     canvas.y = window->place.y;
     canvas.window = window.get();
@@ -175,7 +176,7 @@ void fillBoxes(const Canvas& canvas, uint32_t pixel, uint32_t planes, const std:
 }
 
 void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int y) {
-  if (isScreen(canvas.surface)) waitForChip();
+  if (isScreen(canvas.surface)) selectLayer(canvas.surface), waitForChip();
   uint32_t all = depthMask(canvas.surface.depth);
   Combine combine(gc.function, gc.planes & all);
   x += canvas.x;
@@ -194,7 +195,7 @@ void putImage(const Canvas& canvas, const Gc& gc, const Image& image, int x, int
 }
 
 Image readImage(const Surface& surface, const Box& area) {
-  if (isScreen(surface)) waitForChip();
+  if (isScreen(surface)) selectLayer(surface), waitForChip();
   Image image(area.x2 - area.x1, area.y2 - area.y1);
   for (int y = area.y1; y < area.y2; ++y)
     withRow(surface, y, [&](auto row) {
@@ -205,7 +206,7 @@ Image readImage(const Surface& surface, const Box& area) {
 }
 
 void copyPixels(const Surface& surface, const Region& target, int dx, int dy) {
-  if (isScreen(surface)) waitForChip();
+  if (isScreen(surface)) selectLayer(surface), waitForChip();
   for (const Box& box : inCopyOrder(target, dx, dy)) {
     const int rows = box.y2 - box.y1;
     for (int i = 0; i < rows; ++i) {

@@ -1,6 +1,7 @@
 // Putting colour into pixels: fills and images, through a clip region, by the sixteen ways in which new and old pixels
 // combine.
 #pragma once
+#include "platform/xserver/planes.h"
 #include "platform/xserver/server.h"
 
 namespace xserver {
@@ -32,6 +33,8 @@ Image readImage(const Surface& surface, const Box& area);  // the area lies on t
 // Copies what lies (dx, dy) before the target's boxes into them.
 void copyPixels(const Surface& surface, const Region& target, int dx, int dy);
 
-inline bool isScreen(const Surface& surface) { return surface.pixels == server.screen.surface.pixels; }
+inline bool isScreen(const Surface& surface) {
+  return surface.pixels == server.screen.surface.pixels || (hasPlanes() && surface.pixels == planesPixels());
+}
 
 }  // namespace xserver

@@ -6,12 +6,12 @@
 #include <string.h>
 #include <unistd.h>
 
-#include "platform/chip/scan_out.h"
 #include "platform/kernel/bus.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/hardware.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/planes.h"
 
 namespace xserver {
 namespace {
@@ -53,7 +53,7 @@ Image photograph() {
   static const size_t size = registers.read(regMemorySize);
   static const chip::Memory memory(registers, {static_cast<std::byte*>(mapBus(machine::videoStart, size)), size},
                                    false);
-  chip::ScreenPicture shown = chip::scanOut(registers, memory, 0);
+  chip::ScreenPicture shown = displayOutput(registers, memory, readDisplayTables(), 0);
   if (shown.pixels.empty()) return {server.screen.surface.width, server.screen.surface.height};  // a dark display
   Image image(int(shown.width), int(shown.height));
   image.pixels = std::move(shown.pixels);
@@ -61,6 +61,7 @@ Image photograph() {
 }
 
 Image screenNow() {
+  showPlanes();
   waitForChip();
   if (display() && display()->screen.currentMode) return photograph();
   return readImage(server.screen.surface, server.screen.surface.bounds());

@@ -51,6 +51,7 @@ struct Visual {
   int depth;
   uint32_t red, green, blue;  // masks
   int bitsPerColour;
+  int visualClass = TrueColor;
 };
 
 struct Colormap {
@@ -58,6 +59,7 @@ struct Colormap {
   static constexpr uint8_t missing = BadColor;
   Id id;
   const Visual* visual;
+  std::shared_ptr<struct NumberedColors> numbered;  // null: a pixel is its colour
 };
 
 struct Cursor {

@@ -1,11 +1,14 @@
 // What the window tree means for the screen: which part of each window shows, where contents move, what was uncovered.
 #include <algorithm>
+#include <utility>
 
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/planes.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
 
 namespace xserver {
@@ -48,39 +51,62 @@ void keepContents(Change& change) {
   change.kept = intersect(moved(old.clip, change.dx, change.dy), next.clip);
 }
 
-// `available` is what the parent leaves to the window, within the window's outer box.
-void plan(Window& window, const Region& available, int x, int y, bool viewable, std::vector<Change>& changes) {
+// What is left to a window in each layer: in the picture, and in the planes above it, which all windows share.
+struct Room {
+  Region picture, planes;
+};
+
+Room intersect(const Room& room, const Region& with) {
+  return {intersect(room.picture, with), hasPlanes() ? intersect(room.planes, with) : Region()};
+}
+
+// Where the planes let the picture through.
+Region clear;
+
+// `available` is what the parent leaves to the window, within the window's outer box. Answers what it takes of that,
+// with its children: a window in the planes takes nothing of the picture for itself.
+Room plan(Window& window, const Room& available, int x, int y, bool viewable, std::vector<Change>& changes) {
   Change change{&window};
   Window::Place& next = change.next;
+  const bool above = isInPlanes(window);
   next.viewable = viewable;
+  Room left;
   if (viewable) {
     next.x = x;
     next.y = y;
     next.width = window.width;
     next.height = window.height;
     if (!window.inputOnly) {
-      next.outside = available;
-      next.inside = intersect(available, Region(insideBox(next)));
+      next.outside = above ? available.planes : available.picture;
+      left = intersect(available, Region(insideBox(next)));
+      next.inside = above ? left.planes : left.picture;
     }
   }
-  Region left = next.inside;
+  Region edge = hasPlanes() && viewable ? subtract(available.planes, left.planes) : Region();
+  Region childrenTake;
   for (size_t i = window.children.size(); i-- > 0;) {
     Window& child = *window.children[i];
     bool shown = viewable && child.mapped;
     if (!shown && !child.place.viewable) continue;
     int outerX = x + child.x, outerY = y + child.y;
-    Region room;
+    Room room;
     if (shown && !child.inputOnly) {
       Box outer{outerX, outerY, outerX + child.width + 2 * child.border, outerY + child.height + 2 * child.border};
       room = intersect(left, Region(outer));
-      left = subtract(left, room);
+      if (hasPlanes()) left.planes = subtract(left.planes, room.planes);
     }
-    plan(child, room, outerX + child.border, outerY + child.border, shown, changes);
+    Room taken = plan(child, room, outerX + child.border, outerY + child.border, shown, changes);
+    left.picture = subtract(left.picture, taken.picture);
+    if (above) childrenTake = unite(childrenTake, taken.picture);
   }
-  next.clip = std::move(left);
-  if (same(window.place, next)) return;
-  keepContents(change);
-  changes.push_back(std::move(change));
+  if (hasPlanes() && !above && !window.inputOnly && viewable) clear = unite(clear, unite(edge, left.planes));
+  next.clip = std::move(above ? left.planes : left.picture);
+  Room takes{above ? std::move(childrenTake) : next.outside, {}};
+  if (!same(window.place, next)) {
+    keepContents(change);
+    changes.push_back(std::move(change));
+  }
+  return takes;
 }
 
 struct Move {
@@ -91,9 +117,10 @@ struct Move {
 
 // One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something
 // is lost, and counts as uncovered.
-std::vector<Move> orderMoves(std::vector<Change>& changes) {
+std::vector<Move> orderMoves(std::vector<Change>& changes, bool inPlanes) {
   std::vector<Move> moves;
   for (const Change& change : changes) {
+    if (isInPlanes(*change.window) != inPlanes) continue;
     if ((change.dx == 0 && change.dy == 0) || change.kept.empty()) continue;
     auto same = std::find_if(moves.begin(), moves.end(),
                              [&](const Move& move) { return move.dx == change.dx && move.dy == change.dy; });
@@ -114,7 +141,8 @@ std::vector<Move> orderMoves(std::vector<Change>& changes) {
       Region lost = moved(intersect(next->target, other->source()), other->dx, other->dy);
       other->target = subtract(other->target, lost);
       for (Change& change : changes)
-        if (change.dx == other->dx && change.dy == other->dy) change.kept = subtract(change.kept, lost);
+        if (isInPlanes(*change.window) == inPlanes && change.dx == other->dx && change.dy == other->dy)
+          change.kept = subtract(change.kept, lost);
     }
   }
   return moves;
@@ -138,7 +166,7 @@ Region edgeOf(const Window::Place& place) { return subtract(place.outside, Regio
 
 void paintEdge(Window& window, const Region& area) {
   const Window::Place& place = window.place;
-  paintFill(server.screen.surface, area, window.edge, place.x, place.y);
+  paintFill(surfaceOf(window), area, window.edge, place.x, place.y);
 }
 
 }  // namespace
@@ -146,13 +174,20 @@ void paintEdge(Window& window, const Region& area) {
 void refreshScreen() {
   Window& root = *server.screen.root;
   std::vector<Change> changes;
-  plan(root, isAway() ? Region() : Region(server.screen.surface.bounds()), 0, 0, true, changes);
+  const Region all = isAway() ? Region() : Region(server.screen.surface.bounds());
+  const Region wasClear = std::exchange(clear, {});
+  plan(root, {all, hasPlanes() ? all : Region()}, 0, 0, true, changes);
   if (!changes.empty()) {
     beginClipChange();
-    for (const Move& move : orderMoves(changes)) moveContents(move.target, move.dx, move.dy);
+    for (const Move& move : orderMoves(changes, false)) moveContents(move.target, move.dx, move.dy);
+    if (hasPlanes()) {
+      for (const Move& move : orderMoves(changes, true)) movePlanes(move.target, move.dx, move.dy);
+      clearPlanes(subtract(clear, wasClear));
+    }
     for (Change& change : changes) {
       std::swap(change.window->place, change.next);  // `next` is the former place from here on
       renewStamp(*change.window);
+      noteVideoWindow(*change.window);
     }
     endClipChange();
     std::reverse(changes.begin(), changes.end());  // parents first
@@ -165,6 +200,7 @@ void refreshScreen() {
       paintEdge(window, stayed ? subtract(edge, edgeOf(change.next)) : edge);
       Region exposed = subtract(window.place.clip, change.kept);
       paintBackground(window, exposed);
+      openToClients(window, exposed);
       sendExposures(window, exposed);
     }
   }
@@ -174,7 +210,7 @@ void refreshScreen() {
 void paintBackground(Window& window, const Region& area) {
   Window* from = &window;
   while (from->background.source == Fill::Parent && from->parent) from = from->parent;
-  paintFill(server.screen.surface, area, from->background, from->place.x, from->place.y);
+  paintFill(surfaceOf(window), area, from->background, from->place.x, from->place.y);
 }
 
 void paintBorder(Window& window) { paintEdge(window, edgeOf(window.place)); }

@@ -7,8 +7,6 @@ namespace {
 
 struct Settings {
   int accelerationNumerator = 2, accelerationDenominator = 1, threshold = 4;
-  int timeout = 0, interval = 0;
-  uint8_t preferBlanking = 1, allowExposures = 1;
   int bellPercent = 50, bellPitch = 400, bellDuration = 100, keyClick = 0;
   uint8_t autoRepeat = 1;
 } settings;
@@ -76,29 +74,6 @@ void onGetPointerControl(const Request& request) {
   answer.accelDenominator = uint16_t(settings.accelerationDenominator);
   answer.threshold = uint16_t(settings.threshold);
   reply(request, answer);
-}
-
-void onSetScreenSaver(const Request& request) {
-  auto& wire = request.as<xSetScreenSaverReq>();
-  check(wire.preferBlank <= DefaultBlanking, BadValue, wire.preferBlank);
-  check(wire.allowExpose <= DefaultExposures, BadValue, wire.allowExpose);
-  settings.timeout = wire.timeout < 0 ? 0 : wire.timeout;
-  settings.interval = wire.interval < 0 ? 0 : wire.interval;
-  settings.preferBlanking = wire.preferBlank == DefaultBlanking ? 1 : wire.preferBlank;
-  settings.allowExposures = wire.allowExpose == DefaultExposures ? 1 : wire.allowExpose;
-}
-
-void onGetScreenSaver(const Request& request) {
-  xGetScreenSaverReply answer{};
-  answer.timeout = uint16_t(settings.timeout);
-  answer.interval = uint16_t(settings.interval);
-  answer.preferBlanking = settings.preferBlanking;
-  answer.allowExposures = settings.allowExposures;
-  reply(request, answer);
-}
-
-void onForceScreenSaver(const Request& request) {
-  check(request.as<xForceScreenSaverReq>().mode <= ScreenSaverActive, BadValue);
 }
 
 // Access is the socket's: only this user's programs reach it, and no request may widen that.

@@ -30,7 +30,8 @@ const std::vector<BufferConfig>& bufferConfigs() {
   static const std::vector<BufferConfig> configs = [] {
     std::vector<BufferConfig> all;
     for (const GlxVisualConfig& config : display() ? DriverHost::now().visualConfigs : usualConfigs({1}))
-      all.push_back({config.accumRedSize > 0, config.stencilSize > 0, config.doubleBuffer != 0, samplesOf(config)});
+      all.push_back({config.accumRedSize > 0, config.stencilSize > 0, config.doubleBuffer != 0, samplesOf(config),
+                     config.stereo != 0, !(config.flags & glxVisualRgba)});
     return all;
   }();
   return configs;
@@ -40,7 +41,10 @@ const std::vector<Visual>& visuals() {
   static const std::vector<Visual> all = [] {
     std::vector<Visual> made;
     for (size_t i = 0; i < bufferConfigs().size(); ++i)
-      made.push_back({Id(firstVisualId + i), 24, 0xFF0000, 0xFF00, 0xFF, 8});
+      if (bufferConfigs()[i].inPlanes)
+        made.push_back({Id(firstVisualId + i), 8, 0, 0, 0, 8, PseudoColor});
+      else
+        made.push_back({Id(firstVisualId + i), 24, 0xFF0000, 0xFF00, 0xFF, 8});
     return made;
   }();
   return all;
@@ -56,7 +60,7 @@ const Visual* findVisual(Id id) {
 const Visual* defaultVisual() {
   for (size_t i = 0; i < bufferConfigs().size(); ++i) {
     const BufferConfig& config = bufferConfigs()[i];
-    if (!config.accumulation && config.stencil && config.doubleBuffer) return &visuals()[i];
+    if (!config.stereo && !config.inPlanes && !config.accumulation && config.stencil && config.doubleBuffer) return &visuals()[i];
   }
   return &visuals()[0];
 }

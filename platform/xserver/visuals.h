@@ -21,6 +21,8 @@ const Visual* findVisual(Id id);  // null when there is none
 struct BufferConfig {
   bool accumulation, stencil, doubleBuffer;
   uint32_t samples;
+  bool stereo = false;
+  bool inPlanes = false;  // colours by number, above the picture
 };
 const std::vector<BufferConfig>& bufferConfigs();
 

@@ -10,6 +10,7 @@
 #include "platform/xserver/picture.h"
 #include "platform/xserver/requests.h"
 #include "platform/xserver/selections.h"
+#include "platform/xserver/video.h"
 #include "platform/xserver/visuals.h"
 
 namespace xserver {
@@ -150,6 +151,7 @@ void destroyTree(Window& window) {
   notify(window, event);
   forgetWindow(window);
   forgetDirectWindow(window);
+  noteVideoWindow(window);
   releaseSelections(window);
   std::erase(window.parent->children, &window);
   server.resources.erase(window.id);  // the record goes with it

@@ -16,6 +16,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/state/buffer_references.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 #include "client/vertex/buffer_mapping.h"
 #include "client/vertex/replay.h"
 
@@ -71,9 +72,9 @@ Road roadOf(const ContextRecord* ctx, GLenum mode, bool elementBuffer) {
   if (needsReplay(ctx, mode)) return Road::replay;
   // Only the driver's own programs take corners, and those in the shader language do not either.
   if (isCurved(ctx, mode)) {
-    const bool programmed = ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+    const bool programmed = vertexStageProgrammed(ctx);
     return ctx->options.ilVertexShader || programmed || ctx->chipContext.path.patchesRefused ? Road::replay
-                                                                                            : Road::patches;
+                                                                                             : Road::patches;
   }
   // While vertices are gathered the chip has no current attributes, which an emitter would leave to it.
   const bool streams = elementBuffer || ctx->chipContext.path.gathersVertices();

@@ -3,6 +3,7 @@
 #include "client/chip/arrays/format_emitters.h"
 #include "client/core/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -77,8 +78,8 @@ std::uint32_t drawFormat(const ContextRecord* ctx) {
   if (!enabled[ENABLE_LIGHTING] || enabled[ENABLE_COLOR_MATERIAL]) format.addColors();
   if (inputOf[STREAM_TEX_COORDS] >= 0) format.addCoordinates();
   for (int unit = 1; unit < maxTextureCoords; unit++) {
-    const bool generated = !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] && !ctx->glsl.fragmentShader &&
-                           ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;
+    const bool generated =
+        !fragmentStageProgrammed(ctx) && ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;
     format.refuse(inputOf[STREAM_TEX_COORDS + unit] >= 0 && (format.on(ARRAY_TEX_COORD + unit) || !generated));
   }
   return format.number();
@@ -91,9 +92,7 @@ extern "C" {
 void __TavikTCLPickFastFormat(ContextRecord* ctx) {
   AosStreamState& state = ctx->chipContext.arrays;
   state.format = state.elementForm = noVertexFormat;
-  if (ctx->misc.renderMode != GL_RENDER || state.usesBuffers || ctx->glsl.vertexShader ||
-      ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE])
-    return;
+  if (ctx->misc.renderMode != GL_RENDER || state.usesBuffers || vertexStageProgrammed(ctx)) return;
   state.elementForm = elementForm(ctx->vertex.arrays);
   state.format = drawFormat(ctx);
 }

@@ -93,8 +93,7 @@ void appendFogCoordinate(ContextRecord* ctx, int input) {
 bool readsFogCoordinate(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE_EXT &&
-         (enabled[ENABLE_FOG_IN_EFFECT] || ctx->glsl.readsFogCoord ||
-          (!ctx->glsl.fragmentShader && enabled[ENABLE_FOG_THROUGH_TEX_COORD]));
+         (enabled[ENABLE_FOG_IN_EFFECT] || fragmentsReadFogCoordinate(ctx));
 }
 
 extern "C" {
@@ -114,7 +113,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
-  const bool foreign = enabled[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  const bool foreign = vertexStageProgrammed(ctx);
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };

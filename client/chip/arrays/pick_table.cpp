@@ -8,6 +8,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
+#include "client/state/stages.h"
 #include "client/timmo/routines.h"
 
 extern "C" {
@@ -27,7 +28,8 @@ VERTEX_FORMS(FORM)
 #undef FORM
 #define FORM(form) std::remove_pointer_t<decltype(DispatchTable::Material##form)> __glim_TavikTCLVcacheMaterial##form;
 FORM(f)
-FORM(fv) FORM(i) FORM(iv)
+FORM(fv)
+FORM(i) FORM(iv)
 #undef FORM
     // For polygons that are not filled or are curved: one by one.
     [[gnu::weak]] void __glim_TavikTCLDrawArrays_Slow(GLenum mode, GLint first, GLsizei count);
@@ -37,20 +39,21 @@ void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLu
 }
 
 // The vertex forms and colours have a choice; these have none.
-#define COORDINATE_NAMES(NAME, size)                                                                \
-  NAME(TexCoord##size##d)                                                                           \
-  NAME(TexCoord##size##dv)                                                                          \
-  NAME(TexCoord##size##f)                                                                           \
-  NAME(TexCoord##size##fv)                                                                          \
-  NAME(TexCoord##size##i)                                                                           \
-  NAME(TexCoord##size##iv)                                                                          \
-  NAME(TexCoord##size##s)                                                                           \
-  NAME(TexCoord##size##sv)                                                                          \
-  NAME(MultiTexCoord##size##dARB)                                                                   \
-  NAME(MultiTexCoord##size##dvARB)                                                                  \
-  NAME(MultiTexCoord##size##fARB)                                                                   \
-  NAME(MultiTexCoord##size##fvARB) NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) \
-      NAME(MultiTexCoord##size##sARB) NAME(MultiTexCoord##size##svARB)
+#define COORDINATE_NAMES(NAME, size)                                                               \
+  NAME(TexCoord##size##d)                                                                          \
+  NAME(TexCoord##size##dv)                                                                         \
+  NAME(TexCoord##size##f)                                                                          \
+  NAME(TexCoord##size##fv)                                                                         \
+  NAME(TexCoord##size##i)                                                                          \
+  NAME(TexCoord##size##iv)                                                                         \
+  NAME(TexCoord##size##s)                                                                          \
+  NAME(TexCoord##size##sv)                                                                         \
+  NAME(MultiTexCoord##size##dARB)                                                                  \
+  NAME(MultiTexCoord##size##dvARB)                                                                 \
+  NAME(MultiTexCoord##size##fARB)                                                                  \
+  NAME(MultiTexCoord##size##fvARB)                                                                 \
+  NAME(MultiTexCoord##size##iARB) NAME(MultiTexCoord##size##ivARB) NAME(MultiTexCoord##size##sARB) \
+      NAME(MultiTexCoord##size##svARB)
 #define STREAM_NAMES(NAME, size)  \
   NAME(VertexStream##size##sZOX)  \
   NAME(VertexStream##size##svZOX) \
@@ -58,33 +61,33 @@ void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint start, GLu
   NAME(VertexStream##size##ivZOX) \
   NAME(VertexStream##size##fZOX)  \
   NAME(VertexStream##size##fvZOX) NAME(VertexStream##size##dZOX) NAME(VertexStream##size##dvZOX)
-#define ATTRIBUTE_NAMES(NAME)                                                                                         \
-  NAME(EdgeFlag)                                                                                                      \
-  NAME(EdgeFlagv)                                                                                                     \
-  NAME(Materialf)                                                                                                     \
-  NAME(Materialfv)                                                                                                    \
-  NAME(Materiali)                                                                                                     \
-  NAME(Materialiv)                                                                                                    \
-  NAME(Normal3b)                                                                                                      \
-  NAME(Normal3bv)                                                                                                     \
-  NAME(Normal3d)                                                                                                      \
-  NAME(Normal3dv)                                                                                                     \
-  NAME(Normal3f)                                                                                                      \
-  NAME(Normal3fv) NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1)             \
-      COORDINATE_NAMES(NAME, 2) COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT)         \
-          NAME(SecondaryColor3bvEXT) NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT)   \
-              NAME(SecondaryColor3fvEXT) NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT)                         \
-                  NAME(SecondaryColor3sEXT) NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT)                     \
-                      NAME(SecondaryColor3ubvEXT) NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT)              \
-                          NAME(SecondaryColor3usEXT) NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB)  \
-                              NAME(WeightivARB) NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB)                \
-                                  NAME(WeightusvARB) NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3)   \
-                                      STREAM_NAMES(NAME, 4) NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX)          \
-                                          NAME(NormalStream3sZOX) NAME(NormalStream3svZOX) NAME(NormalStream3iZOX)    \
-                                              NAME(NormalStream3ivZOX) NAME(NormalStream3fZOX)                        \
-                                                  NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX)                    \
-                                                      NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT) \
-                                                          NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
+#define ATTRIBUTE_NAMES(NAME)                                                                                          \
+  NAME(EdgeFlag)                                                                                                       \
+  NAME(EdgeFlagv)                                                                                                      \
+  NAME(Materialf)                                                                                                      \
+  NAME(Materialfv)                                                                                                     \
+  NAME(Materiali)                                                                                                      \
+  NAME(Materialiv)                                                                                                     \
+  NAME(Normal3b)                                                                                                       \
+  NAME(Normal3bv)                                                                                                      \
+  NAME(Normal3d)                                                                                                       \
+  NAME(Normal3dv)                                                                                                      \
+  NAME(Normal3f)                                                                                                       \
+  NAME(Normal3fv)                                                                                                      \
+  NAME(Normal3i) NAME(Normal3iv) NAME(Normal3s) NAME(Normal3sv) COORDINATE_NAMES(NAME, 1) COORDINATE_NAMES(NAME, 2)    \
+      COORDINATE_NAMES(NAME, 3) COORDINATE_NAMES(NAME, 4) NAME(SecondaryColor3bEXT) NAME(SecondaryColor3bvEXT)         \
+          NAME(SecondaryColor3dEXT) NAME(SecondaryColor3dvEXT) NAME(SecondaryColor3fEXT) NAME(SecondaryColor3fvEXT)    \
+              NAME(SecondaryColor3iEXT) NAME(SecondaryColor3ivEXT) NAME(SecondaryColor3sEXT)                           \
+                  NAME(SecondaryColor3svEXT) NAME(SecondaryColor3ubEXT) NAME(SecondaryColor3ubvEXT)                    \
+                      NAME(SecondaryColor3uiEXT) NAME(SecondaryColor3uivEXT) NAME(SecondaryColor3usEXT)                \
+                          NAME(SecondaryColor3usvEXT) NAME(WeightbvARB) NAME(WeightsvARB) NAME(WeightivARB)            \
+                              NAME(WeightfvARB) NAME(WeightdvARB) NAME(WeightubvARB) NAME(WeightusvARB)                \
+                                  NAME(WeightuivARB) STREAM_NAMES(NAME, 2) STREAM_NAMES(NAME, 3) STREAM_NAMES(NAME, 4) \
+                                      NAME(NormalStream3bZOX) NAME(NormalStream3bvZOX) NAME(NormalStream3sZOX)         \
+                                          NAME(NormalStream3svZOX) NAME(NormalStream3iZOX) NAME(NormalStream3ivZOX)    \
+                                              NAME(NormalStream3fZOX) NAME(NormalStream3fvZOX) NAME(NormalStream3dZOX) \
+                                                  NAME(NormalStream3dvZOX) NAME(FogCoordfEXT) NAME(FogCoordfvEXT)      \
+                                                      NAME(FogCoorddEXT) NAME(FogCoorddvEXT)
 #define DRAW_NAMES(NAME) NAME(DrawRangeElements) NAME(DrawRangeElementsEXT)
 #define ARRAY_ELEMENT_NAMES(NAME) NAME(ArrayElement) NAME(MultiDrawArraysEXT) NAME(MultiDrawElementsEXT)
 
@@ -108,20 +111,19 @@ bool drawsSlowly(const ContextRecord* ctx) {
 
 // Programs may compute with the material, which then follows every colour.
 bool colorsAreMaterial(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_COLOR_MATERIAL] &&
-         (enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAM] || ctx->glsl.currentProgram);
+  return ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] &&
+         (vertexStageProgrammed(ctx) || fragmentStageReplaced(ctx));
 }
 
 // The fixed-function validators make the vertex program first and go on with the chained procedure.
 void pickValidator(ContextRecord* ctx) {
   ContextProc& validate = ctx->procs.validate;
-  if (ctx->glsl.vertexShader) {
+  if (vertexStage(ctx) == VertexStage::glsl) {
     validate = __TavikTCLValidate;
     return;
   }
   ctx->procs.chainedValidate = __TavikTCLValidate;
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+  if (vertexStageProgrammed(ctx)) {
     validate = __TavikTCLVSValidate;
     return;
   }
@@ -162,8 +164,8 @@ void noteRecordableState(ContextRecord* ctx, bool chipDraws) {
   TimmoState& timmo = *ctx->timmo;
   const TransformPath& path = ctx->chipContext.path;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  timmo.stateAllows = chipDraws && !ctx->glsl.vertexShader && !enabled[ENABLE_VERTEX_PROGRAMMABLE] &&
-                      !enabled[ENABLE_POINT_SPRITE] && !path.vertexCacheMode && !path.pnTessellation;
+  timmo.stateAllows = chipDraws && !vertexStageProgrammed(ctx) && !enabled[ENABLE_POINT_SPRITE] &&
+                      !path.vertexCacheMode && !path.pnTessellation;
 }
 
 bool isGathering(const DispatchTable& table) {
@@ -211,7 +213,8 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
 #undef FORM
   NAME(Materialf)
   NAME(Materialfv)
-  NAME(Materiali) NAME(Materialiv) NAME(EdgeFlag) NAME(EdgeFlagv)
+  NAME(Materiali)
+  NAME(Materialiv) NAME(EdgeFlag) NAME(EdgeFlagv)
 #undef NAME
       installArrayElement(ctx);
   install(ctx);

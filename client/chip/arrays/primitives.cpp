@@ -1,44 +1,28 @@
 #include "client/chip/arrays/primitives.h"
 
+#include "client/chip/coverage.h"
 #include "client/core/context.h"
-#include "client/entry/drawable.h"
 
 namespace {
 
 enum : std::uint32_t { POINTS = 1, LINES = 2, LINE_STRIP = 3, TRIANGLES = 4, FAN = 5, STRIP = 6, LINE_LOOP = 12 };
 
-bool fills(const PolygonAttribs& polygon) { return polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL; }
-
-int lineEmulation(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_FRAGMENT_PROGRAMMABLE]) return EMULATION_NONE;
-  if (enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF) return EMULATION_STIPPLE;
-  if (!enabled[ENABLE_LINE_SMOOTH]) return EMULATION_NONE;
-  // Several samples smooth lines by themselves.
-  const GLDrawable* drawable = ctx->entry.draw;
-  if (drawable && drawable->multisampled()) return EMULATION_NONE;
-  return ctx->options.smoothLineEmulation ? EMULATION_STIPPLE : EMULATION_NONE;
-}
-
 int emulationOf(const ContextRecord* ctx, std::uint32_t code) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   switch (code) {
     case LINES:
     case LINE_STRIP:
     case LINE_LOOP:
-      return lineEmulation(ctx);
+      return coverageOnChip(ctx).lines() ? EMULATION_STIPPLE : EMULATION_NONE;
     case TRIANGLES:
     case FAN:
     case STRIP:
     case 13:
     case 14:
     case 15:
-      return enabled[ENABLE_POLYGON_STIPPLE] && !enabled[ENABLE_FRAGMENT_PROGRAMMABLE] && fills(ctx->attribs.polygon) &&
-                     ctx->misc.raster.stippleHasHoles
-                 ? EMULATION_STIPPLE
-                 : EMULATION_NONE;
+      return coverageOnChip(ctx).polygons ? EMULATION_STIPPLE : EMULATION_NONE;
     default:
-      return ctx->attribs.point.attenuated || enabled[ENABLE_POINT_SPRITE] ? EMULATION_POINTS : EMULATION_NONE;
+      return ctx->attribs.point.attenuated || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] ? EMULATION_POINTS
+                                                                                              : EMULATION_NONE;
   }
 }
 

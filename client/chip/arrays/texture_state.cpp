@@ -49,7 +49,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   const EnableFlags& flags = ctx->attribs.enables.flags;
   const bool programmable = fragmentStageProgrammed(ctx);
-  if (flags[ENABLE_FRAGMENT_PROGRAM] && !(ctx->dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) &&
+  if (fragmentStage(ctx) == FragmentStage::arb && !(ctx->dirty.dirtyFragmentProgramParts & FRAGMENT_PROGRAM_ITSELF) &&
       !(ctx->dirty.dirtyA & DIRTY_TEXGEN) && !(ctx->dirty.dirtyMatrix & MATRIX_TEXTURE))
     return;
 

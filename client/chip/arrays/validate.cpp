@@ -3,6 +3,7 @@
 #include "client/chip/arrays/validation.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/roads.h"
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
@@ -12,6 +13,7 @@
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 OPTIONAL(__glValidateLighting)
@@ -100,7 +102,7 @@ void markClipPlanes(ContextRecord* ctx) {
 
 // Programs with the matrices among their constants load those again.
 void markProgramMatrices(ContextRecord* ctx) {
-  if (!ctx->glsl.vertexShader && !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) return;
+  if (!vertexStageProgrammed(ctx)) return;
   markChangedGroup(ctx, DIRTY_VERTEX_PROGRAM);
   ctx->dirty.dirtyVertexProgramParts |= VERTEX_PROGRAM_CONSTANTS | VERTEX_PROGRAM_BINDING;
 }
@@ -201,7 +203,7 @@ void updateKeys(ContextRecord* ctx) {
 void decideTextureUnits(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
-    if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) {
+    if (fragmentStageProgrammed(ctx)) {
       ctx->chipContext.constantsStale = true;
     } else {
       queueGroup(ctx, DIRTY_TEXTURE_ENV);
@@ -274,7 +276,7 @@ void leavePath(ContextRecord* ctx) {
   __TavikTCLResetProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
   ctx->procs.validate(ctx);
-  if (!ctx->glsl.vertexShader) ctx->procs.validate = __TavikTCLFFXValidatePunt;
+  if (vertexStage(ctx) != VertexStage::glsl) ctx->procs.validate = __TavikTCLFFXValidatePunt;
 }
 
 void leaveColorsUnclamped(ContextRecord* ctx) {
@@ -284,10 +286,7 @@ void leaveColorsUnclamped(ContextRecord* ctx) {
 
 // Colours set before the entries that take them into the material were in place. Programs read the material.
 void followColorMaterial(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool read =
-      enabled[ENABLE_VERTEX_PROGRAMMABLE] || enabled[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.currentProgram;
-  if (!enabled[ENABLE_COLOR_MATERIAL] || !read) return;
+  if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] || !anyStageProgrammed(ctx)) return;
   settleMaterial(ctx);
   queueGroup(ctx, DIRTY_MATERIAL);
 }
@@ -323,7 +322,7 @@ void passFull(ContextRecord* ctx) {
 
 void deriveLighting(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.vertexShader) markProgramMatrices(ctx);
+  if (vertexStage(ctx) == VertexStage::glsl) markProgramMatrices(ctx);
   if (enabled[ENABLE_LIGHTING]) {
     callOptional(__glValidateLighting, ctx);
     for (int light = 0; light < ctx->limits.lights; light++) {
@@ -389,7 +388,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
 // Programs with a vertex shader need no fixed-function program. True: another validate procedure has done the rest.
 bool changeVertexProcessing(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
-  const bool glsl = ctx->glsl.vertexShader, shader = !glsl && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE];
+  const bool glsl = vertexStage(ctx) == VertexStage::glsl, shader = vertexShaderInUse(ctx);
   if (glsl == path.glslLatch && shader == path.shaderLatch) return false;
   path.glslLatch = glsl;
   path.shaderLatch = shader;
@@ -435,7 +434,6 @@ Result validateOnce(ContextRecord* ctx) {
   constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
   if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
     __TavikValidateMultisample(ctx);
-  if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE) __TavikAAStippleValidate(ctx);
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;

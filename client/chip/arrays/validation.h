@@ -3,15 +3,6 @@
 
 #include "client/core/forward.h"
 
-// Does it keep the chip from choosing among all levels? Then the software samples it.
-bool limitsLevels(const TextureObject* texture);
-// Are there textures that the chip cannot sample, or its own emulations have no place?
-bool texturesRefused(ContextRecord* ctx);
-// Is there a fragment program that the chip cannot run, or not on what it draws now?
-bool fragmentStageRefused(ContextRecord* ctx);
-// Do lines or filled polygons have holes?
-bool stippled(const ContextRecord* ctx);
-
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);
 void __TavikTCLVSValidate(ContextRecord* ctx);

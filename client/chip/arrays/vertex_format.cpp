@@ -127,8 +127,7 @@ void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
 void __TavikTCLUpdateCurrentState(ContextRecord* ctx) {
   __TavikUpdateDeferredState(ctx);
   writeCurrentAttributes(ctx);
-  if (ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE])
-    __TavikGLSLVertexShaderUpdateAttribState(ctx);
+  if (vertexStageProgrammed(ctx)) __TavikGLSLVertexShaderUpdateAttribState(ctx);
   __TavikTCLWriteMaterialData(ctx);  // the ambient colour lies where the secondary one has just gone
 }
 }

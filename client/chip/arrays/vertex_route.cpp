@@ -5,13 +5,14 @@
 #include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/validation.h"
 #include "client/chip/packets.h"
+#include "client/state/stages.h"
 #include "client/timmo/timmo_state.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   TransformPath& path = ctx->chipContext.path;
   const bool changed = std::exchange(ctx->dirty.validateNeeded, 0);
   const auto emulation = static_cast<std::uint32_t>(__TavikTCLPrimEmulationMode(ctx, __TavikTCLprimToHwTable[mode]));
-  const bool programmed = ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
+  const bool programmed = vertexStageProgrammed(ctx);
   if (!changed && emulation == path.emulationMode && (programmed || path.route == route)) return false;
   path.validatingFromDraw = !changed;
   if (changed) path.patchesRefused = false;

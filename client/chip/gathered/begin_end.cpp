@@ -6,6 +6,7 @@
 #include "client/chip/z_fill_pass.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/errors.h"
+#include "client/state/stages.h"
 
 extern "C" {
 void __glim_TavikTCLVcacheBegin(GLenum mode);
@@ -165,7 +166,7 @@ void keepExtra(ContextRecord* ctx, GatheredExtra extra) {
 
 bool lit(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
+  return enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -68,7 +69,7 @@ void pickGatheredProcs(ContextRecord* ctx) {
   const TransformPath& path = ctx->chipContext.path;
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   const PNTriangleState& surface = ctx->vertex.pnTriangles;
-  const bool programmed = runsVertexProgram(ctx);
+  const bool programmed = vertexStageProgrammed(ctx);
   const Needs needs(ctx);
   cache.read = needs.read();
   if (programmed) {

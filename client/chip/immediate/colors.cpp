@@ -1,6 +1,7 @@
 // glColor and glSecondaryColor. The current colour stays in its packet until somebody asks for it.
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ inline void writeMaterialColor(const Type* c) {
   ContextRecord* ctx = writeColor<size>(c);
   __TavikUpdateDeferredState(ctx);
   ctx->procs.applyColor(ctx);
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
+  if (vertexStage(ctx) == VertexStage::shader) __TavikTCLVSUpdateCurrentState(ctx);
   markGroup(ctx, DIRTY_VERTEX_PROGRAM);
   markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.stateChanged = 1;
@@ -47,7 +48,7 @@ inline void writeSecondaryColor(const Type* c) {
   }
   // While vertices are lit the material's ambient colour lies there.
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_LIGHTING] && !enabled[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader) return;
+  if (enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx)) return;
   if constexpr (std::is_same_v<Type, GLubyte>) {
     writeRegister(ctx->chipContext.commands.write, immediate::REG_SECONDARY_BYTES, c[0] | c[1] << 8 | c[2] << 16);
     immediate::advance(ctx, 2);

@@ -2,6 +2,7 @@
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/state/errors.h"
+#include "client/state/stages.h"
 
 using namespace immediate;
 
@@ -32,15 +33,15 @@ void markMaterial(ContextRecord* ctx) {
 
 // Programs take the material from constants of theirs.
 void tellPrograms(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_FRAGMENT_PROGRAM]) {
+  if (fragmentStage(ctx) == FragmentStage::arb) {
     markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
     ctx->dirty.stateChanged = 1;
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
   }
-  if (ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) markMaterial(ctx);
+  if (vertexStageProgrammed(ctx)) markMaterial(ctx);
   // Shaders have it among their inputs, not always where glMaterial writes.
-  if (enabled[ENABLE_VERTEX_SHADER] && ctx->chipContext.path.route == ROUTE_INLINE) __TavikTCLVSUpdateCurrentState(ctx);
+  if (vertexStage(ctx) == VertexStage::shader && ctx->chipContext.path.route == ROUTE_INLINE)
+    __TavikTCLVSUpdateCurrentState(ctx);
 }
 
 // False: the change waits for the next validation, for the chip fetches its vertices.
@@ -129,8 +130,8 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
 // The whole block, for the fixed-function programs.
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!enabled[ENABLE_LIGHTING] || ctx->glsl.vertexShader || enabled[ENABLE_VERTEX_PROGRAMMABLE]) {
-    if (enabled[ENABLE_VERTEX_SHADER]) __TavikTCLVSUpdateCurrentState(ctx);
+  if (!enabled[ENABLE_LIGHTING] || vertexStageProgrammed(ctx)) {
+    if (vertexStage(ctx) == VertexStage::shader) __TavikTCLVSUpdateCurrentState(ctx);
     return;
   }
   PacketWriter out(ctx, 36);

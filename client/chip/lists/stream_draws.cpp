@@ -4,6 +4,7 @@
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/arrays/vertex_route.h"
+#include "client/chip/coverage.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/chip/transform_path.h"
 #include "client/chip/z_fill_pass.h"
@@ -151,10 +152,6 @@ class LoadedBlock {
   const PackedVertexBlock& block_;
 };
 
-bool stipplesLines(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF;
-}
-
 // Can what lies between two strips be seen, or a stipple begin anew?
 bool drawsTogether(const ContextRecord* ctx, GLenum mode) {
   switch (mode) {
@@ -197,7 +194,7 @@ void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32
     std::uint32_t longest = 0;
     for (next = first; next < end && primitive(next).mode == mode; ++next) {
       longest = std::max(longest, primitive(next).count);
-      drawn &= mode != GL_LINES || block.primitive(next).mode == GL_LINES || !stipplesLines(ctx);
+      drawn &= mode != GL_LINES || block.primitive(next).mode == GL_LINES || !coverageOf(ctx).stippledLines;
     }
     drawn &= longest <= 65535 || sharedVertices[mode] != wholeOnly;
     if (!drawn || !loaded.prepare(mode)) {

@@ -17,6 +17,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -79,10 +80,6 @@ void shrinkTextures(ContextRecord* ctx) {
   }
 }
 
-bool hasVertexProgram(const ContextRecord* ctx) {
-  return ctx->glsl.vertexShader || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM];
-}
-
 ProgramPrivateData* programInUse(const ContextRecord* ctx) {
   const PixelShaderState* state = ctx->chipContext.pixelShader;
   return state ? state->record : nullptr;
@@ -108,7 +105,7 @@ bool fitsTextures(const ContextRecord* ctx, const ProgramPrivateData* program) {
 
 void updatePixelShader(ContextRecord* ctx) {
   __TavikLoadCurrentPixelShader(ctx);
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] && !ctx->glsl.fragmentShader) return;
+  if (!fragmentStageProgrammed(ctx)) return;
   ProgramPrivateData* program = programInUse(ctx);
   if (!program || fitsTextures(ctx, program)) return;
   program->recompile = program->shader.recompile = true;
@@ -139,14 +136,14 @@ void __TavikUpdateTextureState(ContextRecord* ctx) {
   const std::uint32_t changed = (ctx->dirty.changedTextureUnits | ctx->dirty.dirtyTextureUnits) & unitBits;
   const std::uint32_t rectangles = shadow.rectangleUnits;
   if (changed && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
-  const bool programs = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE];
+  const bool programs = fragmentStageProgrammed(ctx);
   for (std::uint32_t left = changed; left; left &= left - 1)
     (programs ? __TavikSetupTexUnit : __TavikSetupTexUnitFast)(ctx, std::countr_zero(left));
 
   shadow.textureCost = 0;
   for (std::uint32_t left = shadow.texEnable; left; left &= left - 1)
     shadow.textureCost += unitCost(shadow, std::countr_zero(left));
-  if (shadow.rectangleUnits != rectangles && ctx->chip.setVertexShaderConstant && hasVertexProgram(ctx))
+  if (shadow.rectangleUnits != rectangles && ctx->chip.setVertexShaderConstant && vertexStageProgrammed(ctx))
     ctx->chip.setVertexShaderConstant(ctx);
   if (chip.texCachePartitioning) __TavikPartitionTexCache(ctx, chip.cachePartitionHint);
   updatePixelShader(ctx);

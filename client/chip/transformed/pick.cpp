@@ -1,11 +1,12 @@
-// Who draws what the processor has transformed: the chip, or the processor as well. And what a vertex has to bring for
-// the chip.
+// Obeys roads.h where the processor transforms: the chip draws, or the processor as well. And what a vertex has to
+// bring for the chip.
 #include <algorithm>
+#include <array>
 #include <optional>
 
-#include "client/chip/arrays/validation.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/pixel_state.h"
+#include "client/chip/roads.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/core/optional.h"
 #include "client/entry/drawable.h"
@@ -25,50 +26,6 @@ bool unfilled(const ContextRecord* ctx) {
   return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
 }
 
-bool sizesVary(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return runsVertexProgram(ctx) ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE] : ctx->attribs.point.attenuated;
-}
-
-// Two buffers at once, of which the chip reaches only one.
-bool buffersRefused(ContextRecord* ctx) {
-  const BufferRecords& buffers = ctx->entry.buffers;
-  const bool both = ctx->attribs.colorBuffer.drawBuffers[0] == GL_FRONT_AND_BACK && buffers.front.surface &&
-                    buffers.back.surface && buffers.front.surface->tileFlags != buffers.back.surface->tileFlags;
-  return both || !__glBuffersHWRenderable(ctx);
-}
-
-bool testsRefused(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
-  const bool wide = color && (color->isFloat || color->bitsPerPixel > 32);
-  if (wide && (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT])) return true;
-  if (!enabled[ENABLE_STENCIL_TEST]) return false;
-  const StencilAttribs& s = ctx->attribs.stencil;
-  if (s.ref[0] != s.ref[1] || s.writeMask[0] != s.writeMask[1]) return true;
-  // Lines and points have no back, so the chip would take the front's test for both.
-  return unfilled(ctx) && (s.func[0] != s.func[1] || s.fail[0] != s.fail[1] || s.depthFail[0] != s.depthFail[1] ||
-                           s.depthPass[0] != s.depthPass[1]);
-}
-
-bool offsetRefused(const ContextRecord* ctx) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const auto drawnAs = [&polygon](GLenum mode) { return polygon.frontMode == mode || polygon.backMode == mode; };
-  return ctx->path.softwareTransform && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) &&
-         ((drawnAs(GL_LINE) && enabled[ENABLE_POLYGON_OFFSET_LINE]) ||
-          (drawnAs(GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
-}
-
-bool programmed(const ContextRecord* ctx) {
-  return fragmentStageProgrammed(ctx);
-}
-
-// What fragments take of vertices beside colours and coordinates has no place in transformed ones.
-bool varyingsRefused(const ContextRecord* ctx) {
-  return ctx->path.softwareTransform && programmed(ctx) && (ctx->glsl.fragmentShader || varyingRouting(ctx).position);
-}
-
 // Programs on the processor may read whatever can be interpolated.
 void useInterpreter(ContextRecord* ctx, bool on) {
   ctx->fragmentPrograms.softwareShader = on;
@@ -85,7 +42,7 @@ void takeOver(ContextRecord* ctx) {
     if (ctx->chip.flushZStencil) ctx->chip.flushZStencil(ctx, 0, 0, width, height);
   }
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
-  if (ctx->glsl.vertexShader) prepareVertexProgram(ctx);
+  if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
 }
 
@@ -93,7 +50,7 @@ void takeOver(ContextRecord* ctx) {
 
 bool secondaryWanted(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool lit = enabled[ENABLE_LIGHTING] && !runsVertexProgram(ctx);
+  const bool lit = enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
   return lit ? ctx->attribs.lighting.separateSpecular
              : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
                    enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
@@ -103,22 +60,16 @@ bool fogWanted(const ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
 }
 
-bool twoSided(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (runsVertexProgram(ctx)) return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
-  return enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide;
-}
-
 // In which sets the fragment stage finds coordinates, and the fog where it is worked out for each fragment.
 std::uint32_t setsWanted(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   std::uint32_t sets = fragmentTextureSets(ctx);
-  if (programmed(ctx)) {
+  if (fragmentStageProgrammed(ctx)) {
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !runsVertexProgram(ctx))
+  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
 }
@@ -127,12 +78,12 @@ void pickForm(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
   VertexNeeds& needs = ctx->procs.needs;
   std::uint32_t form = secondaryWanted(ctx) ? LOAD_SECONDARY : 0u;
-  if (sizesVary(ctx)) {
+  if (pointSizesVary(ctx)) {
     form |= LOAD_POINT_SIZE;
-    if (!runsVertexProgram(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
+    if (!vertexStageProgrammed(ctx)) needs.vertex |= VERTEX_POINT_SIZE;
   }
   if (fogWanted(ctx)) form |= LOAD_FOG | LOAD_SECONDARY;
-  if (twoSided(ctx)) {
+  if (colorsHaveTwoSides(ctx)) {
     form |= LOAD_BACK | LOAD_SECONDARY;
     needs.vertex |= needs.face[0] | needs.face[1];
   }
@@ -159,15 +110,17 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
   return (polygon.frontMode == GL_LINE ? lines : points)[culled];
 }
 
-}  // namespace
-
-bool fragmentStageRefused(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!programmed(ctx) || !ctx->soft.il.fragment) return false;
-  const SharedObjects shared(ctx);
-  if (ctx->glsl.fragmentShader) return !fragmentStageRunsOnChip(ctx) || stippled(ctx) || enabled[ENABLE_LINE_SMOOTH];
-  return enabled[ENABLE_FRAGMENT_PROGRAM] && !fragmentProgramInUse(ctx).native.underLimits;
+// The drawers of points and lines from one table, those of polygons from the other: a strip of lines stays one packet,
+// along which its pattern runs on.
+template <class Proc>
+std::array<Proc, primitiveCount> withLines(const Proc (&lines)[primitiveCount],
+                                           const Proc (&polygons)[primitiveCount]) {
+  auto made = std::to_array(polygons);
+  std::copy_n(lines, GL_TRIANGLES, made.begin());
+  return made;
 }
+
+}  // namespace
 
 extern "C" {
 
@@ -175,10 +128,8 @@ void __TavikPuntSW(ContextRecord* ctx) {
   bool& software = ctx->path.softwareRaster;
   const bool before = software;
   if (ctx->misc.enables.aaStippleFlags & AA_STIPPLE && !ctx->options.softwareRendering) __TavikAAStippleValidate(ctx);
-  software = ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) ||
-             testsRefused(ctx) || texturesRefused(ctx) || fragmentStageRefused(ctx) || varyingsRefused(ctx) ||
-             offsetRefused(ctx);
-  useInterpreter(ctx, software && programmed(ctx) && ctx->soft.il.fragment);
+  software = chooseRoads(ctx).processorDraws;
+  useInterpreter(ctx, software && fragmentStageProgrammed(ctx) && ctx->soft.il.fragment);
   if (software == before || ctx->options.softwareRendering) return;
   if (software) return takeOver(ctx);
   __glMarkAllStateDirty(ctx);
@@ -188,19 +139,18 @@ void __TavikPuntSW(ContextRecord* ctx) {
 void __TavikPickBepProcs(ContextRecord* ctx) {
   VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   const bool edges = unfilled(ctx);
-  procs.drawClipped = __glDrawCachedProcs;
-  procs.drawIndexedClipped = __glDrawIndexedProcs;
-  if (edges) {
-    procs.draw = __glDrawNFMCachedProcs;
-    procs.drawIndexed = __glDrawNFMIndexedProcs;
-  } else {
-    procs.draw = ctx->path.softwareRaster ? __glDrawCachedProcs : TavikDrawCachedTable;
-    procs.drawIndexed = ctx->path.softwareRaster ? __glDrawIndexedProcs : TavikDrawIndexedTable;
-  }
+  const bool chipDraws = !ctx->path.softwareRaster;
   // A polygon that is cut has edges to hide too.
-  if (edges) {
-    procs.drawClipped = procs.draw;
-    procs.drawIndexedClipped = procs.drawIndexed;
+  procs.drawClipped = edges ? __glDrawNFMCachedProcs : __glDrawCachedProcs;
+  procs.drawIndexedClipped = edges ? __glDrawNFMIndexedProcs : __glDrawIndexedProcs;
+  if (chipDraws) {
+    static const auto edged = withLines(TavikDrawCachedTable, __glDrawNFMCachedProcs);
+    static const auto edgedIndexed = withLines(TavikDrawIndexedTable, __glDrawNFMIndexedProcs);
+    procs.draw = edges ? edged.data() : TavikDrawCachedTable;
+    procs.drawIndexed = edges ? edgedIndexed.data() : TavikDrawIndexedTable;
+  } else {
+    procs.draw = procs.drawClipped;
+    procs.drawIndexed = procs.drawIndexedClipped;
   }
   if (curvesTriangles(ctx)) {
     procs.draw = procs.drawClipped = __glDrawPNCachedProcs;

@@ -4,15 +4,20 @@
 #include <bit>
 #include <utility>
 
+#include "client/chip/coverage.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
 #include "client/chip/registers.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/shaders/arb/program_table.h"
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/shaders/fragment/program.h"
+#include "client/shaders/programs/program_inputs.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -29,15 +34,16 @@ StippleNeeds needsOf(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const HintAttribs& hints = ctx->attribs.hints;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool multisampled = ctx->entry.draw->multisampled(), programmable = enabled[ENABLE_FRAGMENT_PROGRAMMABLE];
+  if (enabled[ENABLE_POLYGON_STIPPLE]) __glConvertStipple(ctx);
+  const Coverage coverage = coverageOnChip(ctx);
   const auto half = [grid = ctx->entry.draw->chip.subpixelGrid](float pixels) {
     return static_cast<int>(static_cast<float>(grid) * 0.5f * pixels);
   };
   StippleNeeds needs = {};
-  if (enabled[ENABLE_POINT_SMOOTH]) {
+  if (coverage.points) {
     const PointAttribs& point = ctx->attribs.point;
     needs.points = true;
-    needs.smoothEdge = !multisampled;
+    needs.smoothEdge = !ctx->entry.draw->multisampled();
     needs.nicestPoints = hints.pointSmooth == GL_NICEST;
     needs.variablePoints = __TavikIsVariablePointSize(ctx);
     needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
@@ -45,8 +51,8 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.pointHalf = half(needs.smoothEdge ? needs.pointSize + edge : needs.pointSize);
   }
   const LineAttribs& line = ctx->attribs.line;
-  needs.smoothLines = enabled[ENABLE_LINE_SMOOTH] && !programmable && !multisampled && ctx->options.smoothLineEmulation;
-  needs.stippledLines = enabled[ENABLE_LINE_STIPPLE] && !programmable && line.stipplePattern != 0xFFFF;
+  needs.smoothLines = coverage.smoothLines;
+  needs.stippledLines = coverage.stippledLines;
   if (needs.lines()) {
     needs.nicestLines = needs.smoothLines && hints.lineSmooth == GL_NICEST;
     needs.linePattern = needs.stippledLines ? line.stipplePattern : 0xFFFF;
@@ -54,12 +60,8 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.lineHalf = needs.smoothLines ? half(line.smoothWidth + (needs.nicestLines ? 2.0f : 1.0f))
                                        : half(static_cast<float>(line.aliasedWidth));
   }
-  if (enabled[ENABLE_POLYGON_STIPPLE] && !programmable &&
-      (polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL)) {
-    __glConvertStipple(ctx);
-    needs.polygons = ctx->misc.raster.stippleHasHoles;
-    if (needs.polygons) std::ranges::copy(ctx->misc.raster.stippleWords, needs.polygonPattern.begin());
-  }
+  needs.polygons = coverage.polygons;
+  if (needs.polygons) std::ranges::copy(ctx->misc.raster.stippleWords, needs.polygonPattern.begin());
   needs.modes[0] = std::min(polygon.frontMode, polygon.backMode);
   needs.modes[1] = std::max(polygon.frontMode, polygon.backMode);
   return needs;
@@ -80,21 +82,39 @@ bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == 
 
 // ---- The texture unit ----------------------------------------------------------------------------------------------
 
-// Nobody else samples it or uses its coordinate.
-bool isFree(ContextRecord* ctx, int unit) {
-  if (ctx->texture.unit[unit].current) return false;
-  const VertexProgramState& vertex = ctx->vertexPrograms;
-  const std::uint8_t fog = vertex.ffxKey.fogRouting;
-  if (fog & FFX_FOG_PER_FRAGMENT && (fog & FFX_FOG_SET) == unit) return false;
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE]) return true;
-  if (varyingRouting(ctx).fog && vertex.fogSet == unit) return false;
-  if (varyingRouting(ctx).position && vertex.positionSet == unit) return false;
+// A bit for each texture unit that somebody samples or whose coordinates somebody reads.
+std::uint32_t unitsTaken(ContextRecord* ctx) {
+  std::uint32_t taken = 0;
+  for (int unit = 0; unit < sets; ++unit) taken |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
+  const std::uint8_t fixedFog = ctx->vertexPrograms.ffxKey.fogRouting;
+  if (fixedFog & FFX_FOG_PER_FRAGMENT) taken |= 1u << (fixedFog & FFX_FOG_SET);
+  if (!fragmentStageProgrammed(ctx)) return taken;
+  const VaryingRouting routing = varyingRouting(ctx);
+  if (routing.fog && !routing.fogInSecondary()) taken |= 1u << routing.fogSet;
+  if (routing.position) taken |= 1u << routing.positionSet;
   const SharedObjects shared(ctx);
-  const std::uint32_t used =
-      ctx->glsl.fragmentShader
-          ? ctx->glsl.fragmentUnits
-          : ctx->arbPrograms.fragmentUnits | ctx->arbPrograms.fragmentTexCoords | ctx->fragmentPrograms.shaderUnits;
-  return !(used >> unit & 1);
+  taken |= fragmentTextureSets(ctx);
+  if (fragmentStageReplaced(ctx)) taken |= ctx->arbPrograms.fragmentUnits;
+  if (const ProgramPrivateData* const linked = linkedFragmentInUse(ctx))
+    for (int set = 0; set < sets; ++set) taken |= std::uint32_t{linked->work.slotTaken[set]} << set;
+  return taken;
+}
+
+// The lookup is an instruction of either kind more.
+bool programHasRoom(ContextRecord* ctx) {
+  const FragmentProgramLimits& limits = ctx->fragmentPrograms.limits;
+  const auto fits = [&limits](std::uint32_t alu, std::uint32_t textures) {
+    return static_cast<int>(alu) < limits.nativeAluInstructions &&
+           static_cast<int>(textures) < limits.nativeTexInstructions;
+  };
+  if (const ProgramPrivateData* const linked = linkedFragmentInUse(ctx)) {
+    const CompiledLayout& layout = linked->shader.layout[LAYOUT_PLAIN];
+    return fits(layout.aluCount, layout.texCount);
+  }
+  if (fragmentStage(ctx) != FragmentStage::arb) return true;
+  const SharedObjects shared(ctx);
+  const auto& native = fragmentProgramInUse(ctx).native;
+  return fits(native.aluInstructions, native.texInstructions);
 }
 
 void markUnit(ContextRecord* ctx, int unit) {
@@ -105,8 +125,9 @@ void markUnit(ContextRecord* ctx, int unit) {
 }
 
 bool __TavikAAStippleChooseSampler(ContextRecord* ctx) {
-  int unit = std::min(ctx->limits.textureCoords, sets) - 1;
-  while (unit >= 0 && !isFree(ctx, unit)) --unit;
+  const std::uint32_t taken = unitsTaken(ctx);
+  int unit = programHasRoom(ctx) ? std::min(ctx->limits.textureCoords, sets) - 1 : -1;
+  while (unit >= 0 && taken >> unit & 1) --unit;
   const int before = std::exchange(ctx->chipContext.stippleUnit, unit);
   if (before != unit) markUnit(ctx, before);
   markUnit(ctx, unit);
@@ -229,9 +250,10 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool sprites = enabled[ENABLE_POINT_SPRITE] && ctx->options.hardwareTransform && !ctx->path.softwareTransform;
+  const std::uint32_t read = sprites ? fragmentTextureSets(ctx) : 0;
   std::uint32_t made = 0, codes = 0;
   for (int unit = 0; unit < sets && sprites && type == GL_POINTS; ++unit) {
-    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !ctx->texture.unit[unit].enabled) continue;
+    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !(read >> unit & 1)) continue;
     made |= 1u << unit;
     codes |= 1u << 2 * unit;
   }
@@ -251,8 +273,8 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
   shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | code << 16;
   shadow[REG_QUISK_4120] = code;
-  const bool linear = type >= GL_TRIANGLES ? record.needs.polygons : type != GL_POINTS && record.needs.lines();
-  shadow[REG_RASTER_SELECT] = (shadow[REG_RASTER_SELECT] & ~linearOnScreen) | (linear ? linearOnScreen : 0);
+  // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
+  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
   shadow[REG_LINE_4260] = 0;
   shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
   makeForSprites(ctx, 0);
@@ -280,13 +302,7 @@ TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
 
 extern "C" {
 
-int __TavikIsVariablePointSize(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (ctx->glsl.vertexShader) return enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
-  if (!enabled[ENABLE_VERTEX_PROGRAMMABLE]) return ctx->attribs.point.attenuated;
-  return enabled[ENABLE_VERTEX_PROGRAM] ? enabled[ENABLE_VERTEX_PROGRAM_POINT_SIZE]
-                                        : ctx->vertexPrograms.shaderWritesPointSize;
-}
+int __TavikIsVariablePointSize(ContextRecord* ctx) { return pointSizesVary(ctx); }
 
 int __TavikAAStippleValidate(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
@@ -302,7 +318,9 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   }
   const StippleOrigin origin = needs.polygons ? originOf(ctx) : StippleOrigin{};
   StippleRecord* record = state->stipple;
-  if (record && record->needs == needs && record->origin == origin && isFree(ctx, chip.stippleUnit)) return 0;
+  if (record && record->needs == needs && record->origin == origin && !(unitsTaken(ctx) >> chip.stippleUnit & 1) &&
+      programHasRoom(ctx))
+    return 0;
 
   if (!__TavikAAStippleChooseSampler(ctx)) {
     if (record) __TavikAAStippleTurnOff(ctx);

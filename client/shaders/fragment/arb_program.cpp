@@ -13,6 +13,7 @@
 #include "client/shaders/vertex/varying_sets.h"
 #include "client/state/errors.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -416,12 +417,12 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   if (!slot && !compile(ctx, object, slot)) return 0;
 
   ctx->arbPrograms.programChanged = false;
+  // The constants that the interpreter has are those of the program that draws.
+  if (fragmentStage(ctx) != FragmentStage::arb) return 1;
   loadParameters(ctx, object.parsed, slot);
-  if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) {
-    if (object.native.underLimits) ctx->chip.il.activateFragment(ctx, slot);
-    if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != slot->stream.tokens)
-      __glBindILProgram(machine, slot->stream.program());
-  }
+  if (object.native.underLimits) ctx->chip.il.activateFragment(ctx, slot);
+  if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != slot->stream.tokens)
+    __glBindILProgram(machine, slot->stream.program());
   return 1;
 }
 

@@ -13,6 +13,7 @@
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/fragment/translate.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -145,8 +146,8 @@ void __TavikLoadDerivedConstants(ContextRecord*) {}
 void DestroyDerivedConstantList(std::uint32_t) {}
 
 void __TavikILFSLoadConstants(ContextRecord* ctx) {
-  if (ctx->glsl.fragmentShader) return __TavikGLSLFSLoadParameters(ctx, 0);
-  if (!ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) return;
+  if (fragmentStage(ctx) == FragmentStage::glsl) return __TavikGLSLFSLoadParameters(ctx, 0);
+  if (fragmentStage(ctx) != FragmentStage::arb) return;
   const FragmentProgramObject& object = fragmentProgramInUse(ctx);
   if (!object.parsed.tokens.empty()) __TavikILFSBackDoorLoadParameters(ctx, &object);
 }

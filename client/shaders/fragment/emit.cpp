@@ -37,14 +37,15 @@ constexpr PairSequence floor = pairs("t1 = frc a; D = mad a 1 -t1");
 constexpr PairSequence round = pairs("t1 = mad a 1 h; t1 = frc t1; D = mad {1-2t1} h a");
 constexpr PairSequence trunc = pairs("t1 = frc |a|; t1 = mad |a| 1 -t1; D = cmp t1 -t1 a");
 constexpr PairSequence sgn = pairs("t1 = cmp 1 0 a; t2 = cmp -1 0 -a; D = mad t1 1 t2");
-constexpr PairSequence sqrt = pairs("t1.w = rsq a.w; D = rcp t1.w");
+// A root is the number times its reciprocal root: that gives 0 for 0, which the reciprocal of the latter does not.
+constexpr PairSequence sqrt = pairs("t1.w = rsq a.w; D = mad a.w t1.w 0");
 constexpr PairSequence expe = pairs("t1.w = mad a.w Kexp.y 0; D = ex2 t1.w");
 constexpr PairSequence ln = pairs("t1.w = ln2 a.w; D = mad t1.w Kexp.z 0");
 constexpr PairSequence pow = pairs("t1.w = ln2 a.w; t1.w = mad t1.w b 0; D = ex2 t1.w");
 
 constexpr PairSequence crs = pairs("t1.xyz = mad a.zxy b.yzx 0; D.xyz = mad a.yzx b.zxy -t1");
-constexpr PairSequence dist = pairs("t1 = mad a 1 -b; t1 = dp4 t1 t1; t1 = rsq t1.w; D = rcp t1.w");
-constexpr PairSequence len = pairs("t1 = dp4 a a; t1 = rsq t1.w; D = rcp t1.w");
+constexpr PairSequence dist = pairs("t1 = mad a 1 -b; t1 = dp4 t1 t1; t1.w = rsq t1.w; D = mad t1.x t1.w 0");
+constexpr PairSequence len = pairs("t1 = dp4 a a; t1.w = rsq t1.w; D = mad t1.x t1.w 0");
 constexpr PairSequence nrm3 = pairs("t1 = dp3 a a; t1 = rsq t1.w; D = mad a t1 0");
 constexpr PairSequence nrm4 = pairs("t1 = dp4 a a; t1 = rsq t1.w; D = mad a t1 0");
 constexpr PairSequence dst =

@@ -4,6 +4,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -48,11 +49,11 @@ extern "C" void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled) {
   shader->stippleMode = ~0u;  // whoever draws next has to say it
 
   state->record = shader->owner;
-  if (!ctx->options.ilVertexShader && ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
+  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
   __TavikAdjustPixelShaderConstants(ctx);
   __TavikLoadDerivedConstants(ctx);
   ILVirtualMachine* machine = ctx->soft.il.fragment;
   const ILTokenStream& stream = shader->owner->stream;
-  if (machine && machine->tokens != stream.tokens && !ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE])
+  if (machine && machine->tokens != stream.tokens && !fragmentStageProgrammed(ctx))
     __glBindILProgram(machine, stream.program());
 }

@@ -10,6 +10,7 @@
 #include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -95,14 +96,13 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   OutputLayoutBlock& output = (program ? program : state->current)->layout[state->stippled].output;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool stippleFree = !program || !state->stipple;
-  const std::uint8_t* written = stippleFree && ctx->options.pointSprites && enabled[ENABLE_VERTEX_PROGRAMMABLE]
+  const std::uint8_t* written = stippleFree && ctx->options.pointSprites && vertexShaderInUse(ctx)
                                     ? ctx->vertexPrograms.texCoordsWritten
                                     : nullptr;
   InputAdjustState vertex = {
       .format = {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]},
       .auxiliary = shadow[REG_QUISK_411C],
-      .secondaryColour =
-          (!enabled[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader) || enabled[ENABLE_VERTEX_PROGRAM],
+      .secondaryColour = !fragmentStageReplaced(ctx) || vertexStage(ctx) == VertexStage::arb,
       .stippleFree = stippleFree,
       .vertexShaderData = written != nullptr,
       .stippleRecord = state->stipple != nullptr,
@@ -214,6 +214,11 @@ void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
   if (other) layout.output.adjust = {};
   if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
   if (program) {
+    if (missing) __TavikActivateILProgram(ctx, shader.owner);
+    // Compiling a layout forgets this, and the routing is still that of the primitive before.
+    for (CompiledLayout& made : shader.layout) made.output.stippleComponents = components;
+    layout.output.adjust = {};
+    __TavikAdjustPixelShaderInput(ctx, 0);
     shader.owner->loaded = false;
     __TavikActivateILProgram(ctx, shader.owner);
     return;

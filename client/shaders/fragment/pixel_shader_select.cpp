@@ -10,6 +10,7 @@
 #include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 extern "C" {
 int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx);
@@ -18,10 +19,6 @@ void __TavikGLSLRecompileShaders(ContextRecord* ctx);
 }
 
 namespace {
-
-bool programmable(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader;
-}
 
 void recompileArbPrograms(ContextRecord* ctx) {
   const ProgramNameTable* table = ctx->arbPrograms.programTable;
@@ -44,10 +41,9 @@ bool clampsColors(const ContextRecord* ctx) {
 
 CompiledPixelShader* programShaderInUse(const ContextRecord* ctx) {
   const PixelShaderState& state = *ctx->chipContext.pixelShader;
-  if (!programmable(ctx) || !state.currentProgram) return nullptr;
-  const bool changed = !ctx->glsl.fragmentShader && ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM] &&
-                       ctx->arbPrograms.programChanged;
-  return changed ? nullptr : state.currentProgram;
+  const FragmentStage stage = fragmentStage(ctx);
+  if (stage == FragmentStage::fixed || (stage == FragmentStage::arb && ctx->arbPrograms.programChanged)) return nullptr;
+  return state.currentProgram;
 }
 
 extern "C" {
@@ -96,15 +92,18 @@ void __TavikReloadCurrentPixelShader(ContextRecord* ctx) {
 void __TavikLoadCurrentPixelShader(ContextRecord* ctx) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state) return;
-  if (!programmable(ctx)) {
-    __TavikILProgramPixelShader(ctx, 0);
-    __TavikLoadPixelShaderProgram(ctx, state->current);
-  } else if (ctx->glsl.fragmentShader) {
-    __TavikGLSLFSCompileCurrentShader(ctx);
-  } else if (ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]) {
-    __glZOXFPCompileCurrentProgram(ctx, 0);
-  } else if (ctx->chip.fragment.compileFragmentShader) {
-    ctx->chip.fragment.compileFragmentShader(ctx);
+  switch (fragmentStage(ctx)) {
+    case FragmentStage::fixed:
+      __TavikILProgramPixelShader(ctx, 0);
+      return __TavikLoadPixelShaderProgram(ctx, state->current);
+    case FragmentStage::arb:
+      __glZOXFPCompileCurrentProgram(ctx, 0);
+      return;
+    case FragmentStage::operations:
+      if (ctx->chip.fragment.compileFragmentShader) ctx->chip.fragment.compileFragmentShader(ctx);
+      return;
+    case FragmentStage::glsl:
+      __TavikGLSLFSCompileCurrentShader(ctx);
   }
 }
 }

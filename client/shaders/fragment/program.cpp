@@ -153,7 +153,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   if (quisk && state->record) state->record->loaded = false;
   if (!record->loaded) state->record = nullptr;
   if (state->record != record) {
-    if (!ctx->options.ilVertexShader && ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
+    if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
     state->record = record;
     record->loaded = true;
     layout.configurationLoaded = layout.output.routingLoaded = false;

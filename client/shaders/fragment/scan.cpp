@@ -453,6 +453,7 @@ void __TavikFSInitScanState(FSScanState& scan) {
   fresh.context = scan.context;
   fresh.reservedSlots = scan.reservedSlots;
   fresh.ignoreBoundTextures = scan.ignoreBoundTextures;
+  fresh.vertexSets = scan.vertexSets;
   scan = fresh;
 }
 

@@ -2,6 +2,7 @@
 // sets a flag, and what others would see of that stands in blocks that the flag closes.
 #include "client/shaders/glsl/analyzer.h"
 #include "client/shaders/glsl/compiler.h"
+#include "client/shaders/glsl/source_text.h"
 
 using namespace glslang;
 
@@ -65,7 +66,7 @@ void TZOXCompiler::defineFunction(TIntermAggregate* node) {
   const TIntermSequence& parts = node->getSequence();
   ZOXFunction& function = functions.emplace_back();
   currentFunction = &function;
-  function.name = node->getName().c_str();
+  function.name = originalNames(node->getName().c_str());
   function.hasEarlyReturn = TZOXAnalyzer().FunctionHasEarlyReturn(node);
   if (function.hasEarlyReturn)
     function.returnFlag = vectorOp(IL_MOV, operandOn(GetNewTemp(DIMENSION_SCALAR)), {constantOperand(SWIZ_ZERO)});
@@ -137,6 +138,7 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
     const Operand value = pop();
     const SymbolType type = typeOf(i);
     if (isSampler(type.dimension)) {
+      if (value.indexSymbol) internalError("indirection on samplers not supported");
       if (type.isArray) value.symbol->useAllElements();
       caller.samplerArguments.push_back(value.symbol);
       continue;
@@ -148,7 +150,7 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
   const bool hasResult = node->getBasicType() != EbtVoid;
   caller.argumentRegisters = 0;
   Symbol* const result = hasResult ? GetArgTemp(GetTypeFromNode(node)) : nullptr;
-  caller.calls.push_back({node->getName().c_str(), 0, hasResult ? result->GetRegisterUsed() : 0});
+  caller.calls.push_back({originalNames(node->getName().c_str()), 0, hasResult ? result->GetRegisterUsed() : 0});
   if (hasResult) push(vectorOp(IL_MOV, nodeTemp(node), {operandOn(result)}));
   for (std::size_t i = 0; i < arguments.size(); ++i)
     if (isOut(qualifiers[i])) vectorOp(IL_MOV, targets[i], {operandOn(GetArgTemp(typeOf(i)))});

@@ -5,7 +5,8 @@ namespace glsl {
 
 namespace {
 
-constexpr float constants[4] = {1.5707964f, 3.1415927f, 1e-18f};  // a quarter turn, half a turn, the chip's least number
+constexpr float constants[4] = {1.5707964f, 3.1415927f,
+                                1e-18f};  // a quarter turn, half a turn, the chip's least number
 constexpr std::uint32_t compareWithOne = 2;
 
 }  // namespace

@@ -34,6 +34,7 @@ void TZOXCompiler::TraverseBinaryNode(TIntermBinary* node) {
     case EOpAssign:
       TraverseValue(node->getRight());
       TraverseNode(node->getLeft());
+      if (currentFunction == &globalScope && top().symbol) initialize(*top().symbol, node->getRight());
       return AddVectorOp(IL_MOV, 2);
     case EOpAddAssign:
     case EOpSubAssign:

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "client/shaders/glsl/source_text.h"
+
 using namespace glslang;
 
 namespace glsl {
@@ -167,7 +169,7 @@ void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
 
   const std::int32_t registers = type.GetRegisterUsed();
   const auto make = [&](SymbolFreq freq, std::uint32_t ilId) {
-    Symbol* const symbol = newSymbol(freq, type, ilId, node->getName().c_str());
+    Symbol* const symbol = newSymbol(freq, type, ilId, originalNames(node->getName().c_str()));
     symbol->arbType = GetARBTypeFromTType(node->getType());
     return symbol;
   };

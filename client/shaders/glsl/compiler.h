@@ -86,8 +86,9 @@ class TZOXCompiler : public TCompiler {
   void TraverseConstantNode(glslang::TIntermConstantUnion* node);
   void addConstant(const glslang::TConstUnionArray& values, const SymbolType& type);
   Operand GetConstOperand(int index);
+  void initialize(Symbol& global, const glslang::TIntermTyped* value);
   Symbol* AddFloatConstantDef(const float (&values)[4]);
-  void defineConstant(ILRegisterType type, std::uint32_t number, const Words& values);
+  void defineConstant(std::uint32_t number, const Words& values);
 
   // ---- Operators (binary_operators.cpp, unary_operators.cpp) ----
   void TraverseBinaryNode(glslang::TIntermBinary* node);
@@ -102,6 +103,7 @@ class TZOXCompiler : public TCompiler {
   // ---- Parts of values (selection.cpp) ----
   Operand GetSubElement(const Operand& base, int index);
   Operand member(const Operand& structure, std::size_t index);
+  Operand memberSampler(const Operand& structure, std::size_t index);
   void indexDirect(int index);
   void indexIndirect(glslang::TIntermBinary* node);
   void swizzle(glslang::TIntermBinary* node);

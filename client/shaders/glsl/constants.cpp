@@ -37,9 +37,9 @@ void forEachRegister(const SymbolType& type, const Use& use) {
 
 }  // namespace
 
-void TZOXCompiler::defineConstant(ILRegisterType type, std::uint32_t number, const Words& values) {
+void TZOXCompiler::defineConstant(std::uint32_t number, const Words& values) {
   Tokens& code = currentFunction->constantCode;
-  code.insert(code.end(), {IL_DEF, ilRegister(type, number)});
+  code.insert(code.end(), {IL_DEF, ilRegister(IL_REG_CONST, number)});
   code.insert(code.end(), std::begin(values), std::end(values));
 }
 
@@ -58,13 +58,23 @@ void TZOXCompiler::addConstant(const TConstUnionArray& values, const SymbolType&
     for (int c = 0; c < components && next < values.size(); ++c)
       words[static_cast<std::size_t>(c)] =
           std::bit_cast<std::uint32_t>(floatOf(values[static_cast<std::size_t>(next++)]));
-    defineConstant(IL_REG_CONST, number++, words);
+    defineConstant(number++, words);
   });
+}
+
+// Several shaders of a stage may do that for the same global.
+void TZOXCompiler::initialize(Symbol& global, const TIntermTyped* value) {
+  global.isInitialized = true;
+  const TIntermConstantUnion* const constant = value->getAsConstantUnion();
+  if (!constant) return;
+  global.initialValue.emplace();
+  for (int i = 0; i < constant->getConstArray().size(); ++i)
+    global.initialValue->push_back(floatOf(constant->getConstArray()[i]));
 }
 
 Symbol* TZOXCompiler::AddFloatConstantDef(const float (&values)[4]) {
   const std::uint32_t number = reserve(currentFunction->floatConstantCount, 1, UNIFORM_MASK);
-  defineConstant(IL_REG_CONST, number, std::bit_cast<Words>(values));
+  defineConstant(number, std::bit_cast<Words>(values));
   return newSymbol(FREQ_LITERAL, {DIMENSION_VEC4}, number);
 }
 

@@ -91,25 +91,43 @@ bool writesFragment(const LinkedStage& stage) {
   });
 }
 
+constexpr const char* tooLong = "The program is too long with all functions in their callers' places.\n";
+constexpr const char* tooManyRegisters = "The program needs too many registers.\n";
+
+// A loop may be waiting for this to end it.
+void discardInLoops(StageCode& stage) {
+  int loops = 0;
+  for (LinkedInstruction& i : stage.code) {
+    loops += (i.opcode() == IL_LOOP) - (i.opcode() == IL_ENDLOOP);
+    if (loops && i.destination.isTemporary() && i.destination.number == stage.killRegister)
+      i = {.token = IL_KILL, .sources = {{.modifier = ilReplicate(IL_1) | ilNegateAll}}};
+  }
+}
+
 }  // namespace
 
-int generateFinalCode(const LinkedStage& stage, ShLanguage language, std::vector<SamplerInfo>& samplerRecords,
-                      Tokens& stageCode, TInfoSink& sink) {
-  const auto refuse = [&](const char* message) {
-    sink.info += message;
-    return -1;
-  };
-  constexpr const char* tooLong = "The program is too long with all functions in their callers' places.\n";
-  constexpr const char* tooManyRegisters = "The program needs too many registers.\n";
-  if (stage.temporariesEnd > maxTemporaries) return refuse(tooManyRegisters);
-  StageCode code;
-  if (!patchCode(stage, code)) return refuse(tooLong);
+bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink) {
+  const bool fits = stage.temporariesEnd <= maxTemporaries;
+  if (!fits || !patchCode(stage, code)) {
+    sink.info += fits ? tooLong : tooManyRegisters;
+    return false;
+  }
   if (language == SH_FRAGMENT && !writesFragment(stage)) {
     Tokens output;
     WriteDummyFragmentOutput(output);
     code.append(output);
   }
-  flatten(code);
+  if (!evaluate(code)) discardInLoops(code);
+  flatten(code, language);
+  return true;
+}
+
+int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& code,
+                      std::vector<SamplerInfo>& samplerRecords, Tokens& stageCode, TInfoSink& sink) {
+  const auto refuse = [&](const char* message) {
+    sink.info += message;
+    return -1;
+  };
   shorten(code);
   CollapseInlineConstants(code);
   numberTemporaries(code);
@@ -121,8 +139,7 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, std::vector
   writer.word(language == SH_FRAGMENT ? ilFragmentHeader : ilVertexHeader);
   for (std::size_t i = 0; i < code.constants.size(); ++i)
     writer.define(IL_REG_CONST, code.firstConstant + static_cast<std::int32_t>(i), code.constants[i].values);
-  if (std::ranges::any_of(code.code, [](const LinkedInstruction& i) { return i.opcode() == IL_LOOP; }))
-    writer.define(IL_REG_INT, 0, {loopPasses, 0, 1, 0});
+  if (code.hasLoops()) writer.define(IL_REG_INT, 0, {loopPasses, 0, 1, 0});
   writer.declare(stage.declarations);
   if (!code.rows.empty() && code.temporaries > standingTemporaries)
     writer.instruction({.token = IL_MOV,

@@ -10,7 +10,7 @@ namespace glsl {
 namespace {
 
 constexpr std::size_t maxFlattened = 4096;  // the chip takes no longer program, and the processor prefers blocks
-constexpr std::size_t maxNeeds = 1 << 24;
+constexpr std::size_t maxNeeds = 1 << 24;   // registers, over all branches
 
 // By temporary: the components whose values somebody will read.
 using Needs = std::vector<std::uint8_t>;
@@ -26,8 +26,9 @@ void need(Needs& needs, const StageCode& stage, const LinkedOperand& source) {
   std::fill_n(needs.begin() + row.first, row.count, 15);
 }
 
-// For every branch, by the instruction that opens it: what is read where the branch was not taken.
-std::vector<Needs> neededElsewhere(const StageCode& stage) {
+// For every branch, by the instruction that opens it: what is read where the branch was not taken. What nobody reads
+// becomes an IL_NOP.
+std::vector<Needs> neededElsewhere(StageCode& stage) {
   struct Block {
     Needs after, other;
   };
@@ -35,7 +36,7 @@ std::vector<Needs> neededElsewhere(const StageCode& stage) {
   std::vector<Block> blocks;
   Needs needs(static_cast<std::size_t>(stage.temporaries));
   for (std::size_t i = stage.code.size(); i-- > 0;) {
-    const LinkedInstruction& instruction = stage.code[i];
+    LinkedInstruction& instruction = stage.code[i];
     switch (instruction.opcode()) {
       case IL_ENDIF:
         blocks.push_back({needs, needs});
@@ -50,9 +51,12 @@ std::vector<Needs> neededElsewhere(const StageCode& stage) {
         std::ranges::transform(needs, result[i], needs.begin(), std::bit_or{});
         break;
       default:
-        if (instruction.parts().destinations && stage.isPlain(instruction.destination))
-          needs[static_cast<std::size_t>(instruction.destination.number)] &=
-              static_cast<std::uint8_t>(~componentsWritten(instruction.destination.modifier));
+        if (instruction.parts().destinations && stage.isPlain(instruction.destination)) {
+          std::uint8_t& needed = needs[static_cast<std::size_t>(instruction.destination.number)];
+          const std::uint32_t written = componentsWritten(instruction.destination.modifier);
+          if (!(needed & written)) instruction = {.token = IL_NOP};
+          needed &= static_cast<std::uint8_t>(~written);
+        }
     }
     for (const LinkedOperand& source : instruction.read()) need(needs, stage, source);
   }
@@ -70,8 +74,11 @@ std::uint32_t selectWritten(std::uint32_t modifier) {
 
 class Flattener {
  public:
-  explicit Flattener(StageCode& stage)
-      : stage_(stage), elsewhere_(neededElsewhere(stage)), from_(std::move(stage.code)) {}
+  Flattener(StageCode& stage, ShLanguage language)
+      : stage_(stage),
+        select_(ilOpcodeToken(IL_SELECT, IL_GT | (language == SH_FRAGMENT ? half : 0))),
+        elsewhere_(neededElsewhere(stage)),
+        from_(std::move(stage.code)) {}
 
   void run() {
     stage_.code.clear();
@@ -90,6 +97,8 @@ class Flattener {
         }
         case IL_ENDIF:
           blocks_.pop_back();
+          break;
+        case IL_NOP:
           break;
         default:
           if (blocks_.empty() || !instruction.parts().destinations)
@@ -121,9 +130,18 @@ class Flattener {
     return needed;
   }
 
+  // What a truth is compared with costs nothing when it is 0.0 on one engine, and when it is 0.5 on the other.
+  static constexpr std::uint32_t half = 1 << 6;
+
+  LinkedOperand truthOf(const LinkedInstruction& test) {
+    const std::uint32_t relation = ilControlOf(test.token) & 7;
+    if (test.asksTruth && relation == IL_LE) return combine(IL_SUB, {.modifier = ilReplicate(IL_1)}, test.sources[0]);
+    if (test.asksTruth && relation == IL_GT) return combine(IL_MOV, test.sources[0], {});
+    return combine(ilOpcodeToken(IL_SET, relation), test.sources[0], test.sources[1]);
+  }
+
   void open(const LinkedInstruction& test, const Needs& elsewhere) {
-    const LinkedOperand holds =
-        combine(ilOpcodeToken(IL_SET, ilControlOf(test.token)), test.sources[0], test.sources[1]);
+    const LinkedOperand holds = truthOf(test);
     const LinkedOperand outer =
         blocks_.empty() ? LinkedOperand{.modifier = ilReplicate(IL_1)} : blocks_.back().condition;
     const LinkedOperand condition = blocks_.empty() ? holds : combine(IL_MUL, holds, outer);
@@ -149,25 +167,102 @@ class Flattener {
     LinkedOperand old = to, target = to;
     old.modifier = selectWritten(to.modifier);
     target.modifier &= 0xFF;
-    put({.token = ilOpcodeToken(IL_SELECT, IL_GT),
-         .destination = target,
-         .sources = {blocks_.back().condition, value, old}});
+    put({.token = select_, .destination = target, .sources = {blocks_.back().condition, value, old}});
   }
 
   StageCode& stage_;
+  const std::uint32_t select_;
   const std::vector<Needs> elsewhere_;
   const std::vector<LinkedInstruction> from_;
   std::vector<Block> blocks_;
 };
 
+// ---- Blocks ---------------------------------------------------------------------------------------------------------
+
+bool same(const LinkedOperand& a, const LinkedOperand& b) {
+  return a.type == b.type && a.number == b.number && a.modifier == b.modifier && a.address < 0 && b.address < 0;
+}
+
+// Writes the code anew without empty blocks, and with one block where the same condition is asked twice in a row.
+class BlockWriter {
+ public:
+  explicit BlockWriter(std::vector<LinkedInstruction>& code) : code_(code) {}
+
+  void write(const LinkedInstruction& i) {
+    LinkedInstruction* const last = code_.empty() ? nullptr : &code_.back();
+    switch (i.opcode()) {
+      case IL_NOP:
+        return;
+      case IL_IFC:
+        if (repeats(i)) {
+          code_.pop_back();
+          open_.push_back(closed_);
+          return;
+        }
+        open_.push_back(code_.size());
+        break;
+      case IL_ELSE:
+        if (last->opcode() != IL_IFC) break;
+        last->token = invertedTest(last->token);
+        return;
+      case IL_ENDIF:
+        closed_ = open_.back();
+        open_.pop_back();
+        if (last->opcode() == IL_ELSE) code_.pop_back();
+        if (code_.back().opcode() != IL_IFC) break;
+        code_.pop_back();
+        closed_ = none;
+        return;
+      default:
+        break;
+    }
+    code_.push_back(i);
+  }
+
+ private:
+  bool repeats(const LinkedInstruction& test) const {
+    if (closed_ == none || code_.back().opcode() != IL_ENDIF) return false;
+    const LinkedInstruction& before = code_[closed_];
+    if (before.token != test.token || !same(before.sources[0], test.sources[0]) ||
+        !same(before.sources[1], test.sources[1]))
+      return false;
+    int depth = 0;
+    return std::none_of(code_.begin() + static_cast<std::ptrdiff_t>(closed_) + 1, code_.end() - 1, [&](const auto& i) {
+      depth += (i.opcode() == IL_IFC) - (i.opcode() == IL_ENDIF);
+      const auto writes = [&](const LinkedOperand& tested) {
+        return tested.isTemporary() && (i.destination.address >= 0 || i.destination.number == tested.number);
+      };
+      return (i.opcode() == IL_ELSE && !depth) || (i.parts().destinations && i.destination.isTemporary() &&
+                                                   (writes(test.sources[0]) || writes(test.sources[1])));
+    });
+  }
+
+  static constexpr std::size_t none = ~std::size_t{0};
+  std::vector<LinkedInstruction>& code_;
+  std::vector<std::size_t> open_;
+  std::size_t closed_ = none;  // where the block opened that was closed last
+};
+
+std::size_t needsOf(const StageCode& stage) {
+  const auto isTest = [](const LinkedInstruction& i) { return i.opcode() == IL_IFC; };
+  return static_cast<std::size_t>(std::ranges::count_if(stage.code, isTest)) *
+         static_cast<std::size_t>(stage.temporaries);
+}
+
 }  // namespace
 
-void flatten(StageCode& stage) {
-  const auto is = [](ILOpcode opcode) { return [=](const LinkedInstruction& i) { return i.opcode() == opcode; }; };
-  const auto tests = static_cast<std::size_t>(std::ranges::count_if(stage.code, is(IL_IFC)));
-  if (tests && stage.code.size() <= maxFlattened && std::ranges::none_of(stage.code, is(IL_LOOP)) &&
-      tests * static_cast<std::size_t>(stage.temporaries) <= maxNeeds)
-    Flattener(stage).run();
+void dropUnneeded(StageCode& stage) {
+  if (needsOf(stage) > maxNeeds) return;
+  neededElsewhere(stage);
+  const std::vector<LinkedInstruction> code = std::exchange(stage.code, {});
+  BlockWriter writer(stage.code);
+  for (const LinkedInstruction& instruction : code) writer.write(instruction);
+}
+
+void flatten(StageCode& stage, ShLanguage language) {
+  const std::size_t needs = needsOf(stage);
+  if (needs && stage.code.size() <= maxFlattened && !stage.hasLoops() && needs <= maxNeeds)
+    Flattener(stage, language).run();
 }
 
 }  // namespace glsl

@@ -8,8 +8,6 @@ using namespace glslang;
 
 namespace glsl {
 
-constexpr std::uint32_t loopPasses = 65535;  // after so many a loop ends by itself
-
 void TZOXCompiler::TraverseSelectionNode(TIntermSelection* node) {
   TIntermNode* const blocks[] = {node->getTrueBlock(), node->getFalseBlock()};
   const bool hasValue = node->getBasicType() != EbtVoid;
@@ -116,10 +114,8 @@ void TZOXCompiler::TraverseLoopNode(TIntermLoop* node) {
   // What would end it may no longer change.
   const bool guarded = currentFunction->returned;
   if (guarded) addReturnFlagTest(IL_LE);
-  const std::uint32_t passes = reserve(currentFunction->intConstantCount, 1, registerLimit);
-  defineConstant(IL_REG_INT, passes, {loopPasses, 0, 1, 0});
   flow(IL_LOOP);
-  flow(ilRegister(IL_REG_INT, passes));
+  flow(ilRegister(IL_REG_INT, 0));  // all loops have the same constant, which the linker defines
   TIntermLoop* const outer = std::exchange(currentLoop, node);
   const bool tested = node->testFirst() && node->getTest();
   if (tested) {

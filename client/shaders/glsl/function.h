@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <map>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -21,6 +22,13 @@ struct CallEntry {
 // Copies of a stage's symbols, one for each name, which linking numbers anew: the shaders keep theirs, so that they can
 // be part of other programs.
 using SymbolMap = std::map<std::string, Symbol>;
+// Null: the map has none of that name.
+template <class Map>
+auto findSymbol(Map& map, const std::string& name) {
+  const auto found = map.find(name);
+  return found == map.end() ? nullptr : &found->second;
+}
+std::set<std::string> namesOf(const SymbolMap& a, const SymbolMap& b);
 
 struct ZOXFunction {
   std::string name;                  // with its parameter types: "main(", "f(f1;vf2;"
@@ -31,9 +39,8 @@ struct ZOXFunction {
   std::vector<Symbol*> samplerArguments;       // what its calls pass, in the order of the calls
   std::vector<const Symbol*> addressedArrays;  // temporaries that only a run-time index reaches: they stay in a row
 
-  std::int32_t floatConstantCount = 0, intConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0,
-               varyingRegisters = 0, globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0,
-               samplerParameterCount = 0;
+  std::int32_t floatConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0, varyingRegisters = 0,
+               globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0, samplerParameterCount = 0;
   std::int32_t argumentRegisters = 0;  // of the call, or of the return, that is being generated
   std::int32_t argumentSpace = 0;      // as many as its own parameters and results may need
   bool usesFragCoord = false;

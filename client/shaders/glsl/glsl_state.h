@@ -11,7 +11,7 @@ struct GlslState {
   GLSLObjectManager* manager;
   GLSLProgramObject* currentProgram;  // null: none in use
   std::uint32_t currentHandle;
-  std::uint64_t generation;  // the link of it that this context runs
+  std::uint64_t generation;        // the link of it that this context runs
   GLSLChipPrograms* chipPrograms;  // what this context has made of programs for the chip; null: nothing yet
 
   // What the program in use takes over and needs; all off without one.

@@ -15,7 +15,8 @@ class TLinker;
 class TUniformMap;
 
 struct TInfoSink {
-  std::string info, debug;
+  std::string info;
+  std::string debug;  // the interface tells it too; nobody writes it
 };
 
 class TShHandleBase {
@@ -47,6 +48,7 @@ class TCompiler : public TShHandleBase {
   virtual bool compile(TIntermNode* root) = 0;
   bool linkable() const { return haveValidObjectCode; }
   void setCompilerOptions(const TCompilerOptions& options) { compilerOptions = options; }
+  bool unrollsLoops() const { return compilerOptions.unrollLoops; }
   // Memory for one compile and its result; that of the compile before is gone.
   std::pmr::memory_resource* getNewCompilationAllocator() {
     pool.release();
@@ -93,6 +95,7 @@ class TLinker : public TShHandleBase {
     excludedAttributes = attributes;
     excludedAttributeCount = count;
   }
+  // Parts of the interface that nobody asks.
   void getAttributeBindings(const void**) const {}
   const void* getUniformBindings() const { return uniformBindings; }
 

@@ -57,7 +57,7 @@ void TZOXCompiler::KeepValues(std::size_t consumed) {
 }
 
 Operand TZOXCompiler::ReadOperand(const Operand& operand) {
-  if (!operand.indexSymbol) return operand;
+  if (!operand.indexSymbol || (operand.symbol && isSampler(operand.symbol->GetType().dimension))) return operand;
   Operand index = operandOn(operand.indexSymbol), vector = operand;
   index.swizzle = operand.indexSwizzle;
   vector.indexSymbol = nullptr;

@@ -1,7 +1,6 @@
 // What a linked program tells its owner, and the texture units that it is told.
 #include <algorithm>
 #include <cstring>
-#include <set>
 
 #include "client/core/gl_zox.h"
 #include "client/shaders/glsl/linker.h"
@@ -11,18 +10,6 @@ namespace glsl {
 namespace {
 
 bool isStage(int language) { return language == SH_VERTEX || language == SH_FRAGMENT; }
-
-std::set<std::string> namesOf(const SymbolMap& a, const SymbolMap& b) {
-  std::set<std::string> names;
-  for (const SymbolMap* map : {&a, &b})
-    for (const auto& [name, symbol] : *map) names.insert(name);
-  return names;
-}
-
-const Symbol* find(const SymbolMap& map, const std::string& name) {
-  const auto found = map.find(name);
-  return found == map.end() ? nullptr : &found->second;
-}
 
 std::int32_t samplerType(SymbolDimension dimension) {
   constexpr std::int32_t types[] = {GL_SAMPLER_1D,        GL_SAMPLER_2D,        GL_SAMPLER_3D,     GL_SAMPLER_CUBE,
@@ -55,13 +42,14 @@ void TZOXLinker::CreateAttributeList(const SymbolMap& attributes) {
 
 void TZOXLinker::CreateUniformList(const SymbolMap& vertex, const SymbolMap& fragment) {
   for (const std::string& name : namesOf(vertex, fragment)) {
-    const Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+    const Symbol *const v = findSymbol(vertex, name), *const f = findSymbol(fragment, name);
     const Symbol& s = f ? *f : *v;
     const SymbolType& type = s.GetType();
     const std::vector<std::int32_t>& used = s.GetArrayElementsUsed();
     const int elements = type.isArray && !used.empty() ? std::min(*std::ranges::max_element(used) + 1, type.count) : 1;
     const std::int32_t each = type.element().GetPackedRegisterUsed();
     std::vector<ShUniformInfo> members = s.uniformInfo;
+    std::erase_if(members, [](const ShUniformInfo& member) { return !member.type; });  // a sampler
     std::ranges::sort(members, lexUniform);
     for (int e = 0; e < elements; ++e) {
       const std::string full = type.isArray ? elementName(name, e) : name;
@@ -79,7 +67,7 @@ void TZOXLinker::CreateUniformList(const SymbolMap& vertex, const SymbolMap& fra
 
 void TZOXLinker::CreateSamplerList(const SymbolMap& vertex, const SymbolMap& fragment) {
   for (const std::string& name : namesOf(vertex, fragment)) {
-    const Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+    const Symbol *const v = findSymbol(vertex, name), *const f = findSymbol(fragment, name);
     const SymbolType& type = (f ? f : v)->GetType();
     for (int r = 0; r < type.GetRegisterUsed(); ++r)
       samplerList.push_back({texts.keep(type.isArray ? elementName(name, r) : name), samplerType(type.dimension),

@@ -87,6 +87,13 @@ const Linked linked[] = {
        "texture2D(t[1], vec2(0.0))"
        " + textureCube(c, vec3(0.0)) + shadow1D(a, vec3(0.0)); }"}},
      "sampler a 8b61 f\nsampler c 8b60 f\nsampler t[0] 8b5e f\nsampler t[1] 8b5e f\n"},
+    {{{F,
+       "struct T { float a; sampler2D t[2]; vec4 b; }; struct S { samplerCube c; T t; float d; }; uniform S s[2];"
+       "void main() { gl_FragColor = texture2D(s[1].t.t[1], s[0].t.b.xy) * s[1].d + textureCube(s[0].c, vec3(1.0)); "
+       "}"}},
+     "s[0].d 1406 size 1/1 v-1.0 f2.0\ns[0].t.a 1406 size 1/1 v-1.0 f0.0\ns[0].t.b 8b52 size 1/1 v-1.0 f1.0\n"
+     "s[1].d 1406 size 1/1 v-1.0 f5.0\ns[1].t.a 1406 size 1/1 v-1.0 f3.0\ns[1].t.b 8b52 size 1/1 v-1.0 f4.0\n"
+     "sampler s[0].c 8b60 f\nsampler s[1].t.t[0] 8b5e f\nsampler s[1].t.t[1] 8b5e f\n"},
 };
 
 TEST(Linking, TellsWhereEverythingIs) {
@@ -141,6 +148,19 @@ const Message messages[] = {
       {F, "struct S { mat4 a, b; } s; float f(); void main() { gl_FragColor = s.b[3] * f(); }"}},
      false,
      "Symbol s is defined with at least 2 different types.\n"},
+    {{{V, "uniform int u; void main() { gl_Position = vec4(u); }"},
+      {F, "uniform float u; void main() { gl_FragColor = vec4(u); }"}},
+     false,
+     "Symbol u is defined with 2 different types in vertex and fragment shaders.\n"},
+    {{{F, "float g = 1.0; float f() { return g; }"},
+      {F, "float g = 1.0; float f(); void main() { gl_FragColor = vec4(g); }"}},
+     true,
+     ""},
+    {{{F, "float g = 1.0; float f() { return g; }"},
+      {F, "float g = 2.0; float f(); void main() { gl_FragColor = vec4(g); }"}},
+     false,
+     "Symbol g is initialized in 2 shaders, and not with the same constant.\n"},
+    {{{V, "void main() { gl_FrontColor = gl_Color; }"}}, false, "The vertex shader does not write gl_Position.\n"},
     {{{V, ""}}, false, "ERROR: Not all shaders have valid object code.\n"},
 };
 

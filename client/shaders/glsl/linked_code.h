@@ -20,6 +20,7 @@ struct LinkedInstruction {
   std::uint32_t token = 0;
   LinkedOperand destination;
   LinkedOperand sources[3];
+  bool asksTruth = false;  // of a block: what it compares with 0.0 is 0.0 or 1.0
 
   std::uint32_t opcode() const { return ilOpcodeOf(token); }
   const ILFormParts& parts() const { return ilFormParts[static_cast<unsigned>(ilForm(opcode()))]; }
@@ -34,6 +35,12 @@ std::uint32_t componentsRead(std::uint32_t modifier);
 std::uint32_t componentsWritten(std::uint32_t modifier);
 // The same source, when the one component that it reads stands in another.
 std::uint32_t readingComponent(std::uint32_t modifier, std::int32_t component);
+
+// The same block for when its test fails.
+constexpr std::uint32_t invertedTest(std::uint32_t token) {
+  constexpr std::uint32_t inverse[] = {IL_EQ, IL_NE, IL_LT, IL_LE, IL_GT, IL_GE};
+  return ilOpcodeToken(IL_IFC, inverse[ilControlOf(token) & 7]);
+}
 
 struct ConstDecl {
   Words values;
@@ -52,6 +59,8 @@ struct StageCode {
   std::vector<Row> rows;
   std::int32_t firstConstant = 0;    // behind the uniforms
   std::vector<ConstDecl> constants;  // by register
+  std::int32_t killRegister = -1;    // below 0.0: the fragment is discarded
+  bool unrolls = false;              // loops may become straight code
 
   bool isPlain(const LinkedOperand& o) const {
     return o.isTemporary() && o.address < 0 && rowOf[static_cast<std::size_t>(o.number)] < 0;
@@ -61,13 +70,25 @@ struct StageCode {
     rowOf.push_back(-1);
     return {IL_REG_TEMP, temporaries++, modifier};
   }
-  void append(const Tokens& tokens);  // whose registers are the program's
+  void append(const Tokens& tokens);                   // whose registers are the program's
+  void findRows();                                     // that are still addressed
+  void selectConstants(LinkedOperand& literal) const;  // 0.0 and 1.0 need no register
+  bool hasLoops() const;
 };
 
 // Every called function in its caller's place. False: the program is too long.
 bool patchCode(const LinkedStage& stage, StageCode& result);
+// Computes what is known before the program runs, and with it conditions, indices and loops. False: a loop may go on
+// for ever, or becomes too much code; nothing has changed.
+bool evaluate(StageCode& stage);
+// Which elements of uniform arrays the code reads: an index that was computed has been said to mean all of them.
+void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
+// Gives uniforms the places that their used elements leave.
+void moveUniforms(StageCode& stage, SymbolMap& uniforms);
+// Drops what writes registers that nobody reads, and blocks with nothing in them. Only without loops.
+void dropUnneeded(StageCode& stage);
 // The chip has no branches, so conditional blocks become selections between old and new values. Only without loops.
-void flatten(StageCode& stage);
+void flatten(StageCode& stage, ShLanguage language);
 // Drops moves that nobody needs.
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register. Returns how many went.

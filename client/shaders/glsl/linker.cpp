@@ -1,6 +1,6 @@
-#include "client/shaders/glsl/linker.h"
-
 #include <algorithm>
+
+#include "client/shaders/glsl/linked_code.h"
 
 namespace glsl {
 
@@ -38,6 +38,7 @@ bool TZOXLinker::collectFunctions(std::span<TCompiler* const> compilers, std::ar
   for (TCompiler* compiler : compilers) {
     LinkedStage& stage = stages[compiler->language];
     stage.present = true;
+    stage.unrolls &= compiler->unrollsLoops();
     if (compiler->hasLoop) loopBits |= 1 << compiler->language;
     stage.functions.insert(stage.functions.begin(), &compiler->globalScope);
     if (!callGraph[compiler->language].addFunctionSet(compiler->functions, infoSink)) return false;
@@ -70,6 +71,33 @@ bool TZOXLinker::collectSymbols(LinkedStage& stage, SymbolMap& attributes) {
   return fits;
 }
 
+// Only the code tells which elements of a uniform array are used, and both stages have to have the same.
+bool TZOXLinker::generateStages(std::array<LinkedStage, 2>& stages, const SymbolMap& attributes) {
+  std::array<StageCode, 2> code;
+  std::array<std::vector<SamplerInfo>, 2> records;
+  for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
+    LinkedStage& stage = stages[language];
+    AssignILIds(stage.samplers, 0);
+    stage.uniformsEnd = AssignUniformILIds(stage.uniforms, 0);
+    if (!stage.present) continue;
+    numberRegisters(stage, attributes);
+    declareSamplers(stage, records[language]);
+    writeFrame(stage);
+    if (!gatherCode(stage, language, code[language], infoSink)) return false;
+    findUsedElements(code[language], stage.uniforms);
+  }
+  CheckUniformMatch(stages[SH_VERTEX].uniforms, stages[SH_FRAGMENT].uniforms);
+  for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
+    moveUniforms(code[language], stages[language].uniforms);
+    if (!stages[language].present) continue;
+    uniformStoreSize[language] = generateFinalCode(stages[language], language, code[language], records[language],
+                                                   objectCode[language], infoSink);
+    if (uniformStoreSize[language] < 0) return false;
+  }
+  samplerRecords = std::move(records[SH_FRAGMENT]);  // only its samplers are told their units
+  return true;
+}
+
 bool TZOXLinker::link(std::span<TCompiler* const> compilers) {
   clear();
   std::array<LinkedStage, 2> stages;
@@ -83,6 +111,10 @@ bool TZOXLinker::link(std::span<TCompiler* const> compilers) {
     infoSink.info += "Shader wrote to 'gl_FragColor' and 'gl_FragData', only one can be written to.\n";
     return false;
   }
+  if (vertex.present && !vertex.outputs.contains("gl_Position")) {
+    infoSink.info += "The vertex shader does not write gl_Position.\n";
+    return false;
+  }
   fits &= CheckVaryingMatch(vertex.varyings, fragment.varyings, vertex.globals);
   fits &= CheckUniformMatch(vertex.uniforms, fragment.uniforms);
   if (!fits) return false;
@@ -90,20 +122,7 @@ bool TZOXLinker::link(std::span<TCompiler* const> compilers) {
   AssignAttributeILIds(attributes);
   declareAttributes(attributes, vertex.declarations);
   declareInputs(fragment);
-  for (const ShLanguage language : {SH_VERTEX, SH_FRAGMENT}) {
-    LinkedStage& stage = stages[language];
-    AssignILIds(stage.samplers, 0);
-    stage.uniformsEnd = AssignUniformILIds(stage.uniforms, 0);
-    if (!stage.present) continue;
-    numberRegisters(stage, attributes);
-    // Only the fragment program's samplers are told their units.
-    std::vector<SamplerInfo> records;
-    declareSamplers(stage, records);
-    writeFrame(stage);
-    uniformStoreSize[language] = generateFinalCode(stage, language, records, objectCode[language], infoSink);
-    if (uniformStoreSize[language] < 0) return false;
-    if (language == SH_FRAGMENT) samplerRecords = std::move(records);
-  }
+  if (!generateStages(stages, attributes)) return false;
   CreateAttributeList(attributes);
   CreateUniformList(vertex.uniforms, fragment.uniforms);
   CreateSamplerList(vertex.samplers, fragment.samplers);

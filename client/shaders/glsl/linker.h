@@ -15,8 +15,11 @@ struct SamplerInfo {
   std::vector<std::size_t> texturePositions;
 };
 
+struct StageCode;
+
 struct LinkedStage {
   bool present = false;
+  bool unrolls = true;                  // all its shaders were compiled so
   std::vector<ZOXFunction*> functions;  // initialisers of globals, the shader attached last first; main; what it calls
   std::size_t globalCount = 0;          // of them: initialisers
   SymbolMap uniforms, samplers, varyings, outputs, globals;
@@ -56,6 +59,7 @@ class TZOXLinker : public TLinker {
   bool collectFunctions(std::span<TCompiler* const> compilers, std::array<LinkedStage, 2>& stages);
   bool collectSymbols(LinkedStage& stage, SymbolMap& attributes);
   bool CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment);
+  bool generateStages(std::array<LinkedStage, 2>& stages, const SymbolMap& attributes);
   bool CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const SymbolMap& vertexGlobals);
   void addVarying(const std::string& name, const Symbol& symbol, int size, int ilId, int code);
   void CreateAttributeList(const SymbolMap& attributes);
@@ -90,8 +94,10 @@ void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records);
 void writeFrame(LinkedStage& stage);
 void WriteDummyFragmentOutput(Tokens& code);
 
+// The stage's instructions, as straight as they get. False after a message.
+bool gatherCode(const LinkedStage& stage, ShLanguage language, StageCode& code, TInfoSink& sink);
 // Writes the stage's program. Returns how many constant registers it has, uniforms included, or -1 after a message.
-int generateFinalCode(const LinkedStage& stage, ShLanguage language, std::vector<SamplerInfo>& samplerRecords,
-                      Tokens& stageCode, TInfoSink& sink);
+int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& code,
+                      std::vector<SamplerInfo>& samplerRecords, Tokens& stageCode, TInfoSink& sink);
 
 }  // namespace glsl

@@ -44,13 +44,14 @@ class Patcher {
  public:
   Patcher(const LinkedStage& stage, StageCode& result) : stage_(stage), result_(result) {
     const auto kill = stage.globals.find(killRegisterName);
-    if (kill != stage.globals.end()) killRegister_ = kill->second.GetRegId();
+    if (kill != stage.globals.end()) result.killRegister = kill->second.GetRegId();
+    result.unrolls = stage.unrolls;
   }
 
   bool run() {
     result_.firstConstant = stage_.uniformsEnd;
     for (std::size_t f = 0; f < stage_.functions.size(); ++f) patchConstants(f);
-    findRows();
+    collectRows();
     result_.append(stage_.outputDeclarations);
     for (std::size_t f = 0; f <= stage_.globalCount; ++f) patchCode(f);
     result_.append(stage_.closingCode);
@@ -59,12 +60,11 @@ class Patcher {
 
  private:
   void patchConstants(std::size_t f) {
-    forEachInstruction(stage_.functions[f]->constantCode, [&](const ILInstruction& i) {
-      if (i.dst.type() == IL_REG_CONST) result_.constants.push_back({std::to_array(i.literal)});
-    });
+    forEachInstruction(stage_.functions[f]->constantCode,
+                       [&](const ILInstruction& i) { result_.constants.push_back({std::to_array(i.literal)}); });
   }
 
-  void findRows() {
+  void collectRows() {
     result_.temporaries = stage_.temporariesEnd;
     result_.rowOf.assign(static_cast<std::size_t>(result_.temporaries), -1);
     std::vector<Row>& rows = result_.rows;
@@ -92,19 +92,6 @@ class Patcher {
     return stage_.functions[f]->globalIds[static_cast<std::size_t>(number - globalTemporaries)];
   }
 
-  // 0.0 and 1.0 need no register.
-  void selectConstants(LinkedOperand& literal) const {
-    const Words& values = result_.constants[static_cast<std::size_t>(literal.number - result_.firstConstant)].values;
-    for (unsigned lane = 0; lane < 4; ++lane) {
-      const std::uint32_t select = ilSelectOf(literal.modifier, lane);
-      if (select > IL_W) continue;
-      const std::uint32_t value = values[select];
-      if (value != 0 && value != std::bit_cast<std::uint32_t>(1.0f)) continue;
-      literal.modifier = (literal.modifier & ~(7u << 4 * lane)) | (value ? IL_1 : IL_0) << 4 * lane;
-    }
-    if (!componentsRead(literal.modifier)) literal = {.modifier = literal.modifier};
-  }
-
   void patchSource(std::size_t f, LinkedOperand& source) const {
     const ZOXFunction& function = *stage_.functions[f];
     const auto at = static_cast<std::size_t>(source.number);
@@ -117,11 +104,8 @@ class Patcher {
             source.modifier = readingComponent(source.modifier, component);
         } else {
           source.number += stage_.constantBases[f];
-          selectConstants(source);
+          result_.selectConstants(source);
         }
-        break;
-      case IL_REG_INT:
-        source.number = 0;  // all loops have the same constant
         break;
       case IL_REG_GENERIC:
         source.number = function.varyingIds[at];
@@ -168,17 +152,14 @@ class Patcher {
       const std::uint32_t opcode = read.opcode();
       if (opcode == IL_CALL) emitCall(function, read.label);
       if (opcode == IL_CALL || opcode == IL_FUNC || opcode == IL_RET) continue;
-      loops_ += opcode == IL_LOOP;
-      loops_ -= opcode == IL_ENDLOOP;
       LinkedInstruction linked = linkedInstruction(read);
       if (linked.parts().destinations) patchRegister(f, linked.destination);
       for (LinkedOperand& source : linked.read()) patchSource(f, source);
       if (opcode == IL_TEX || opcode == IL_TEXLOD)
         linked.token = (linked.token & 0xFF00FFFF) | (sampler(function, linked.token >> 16 & 0xFF) & 0xFF) << 16;
-      // A loop may be waiting for this to end it.
-      if (loops_ && linked.destination.isTemporary() && linked.destination.number == killRegister_)
-        linked = {.token = IL_KILL, .sources = {{.modifier = ilReplicate(IL_1) | ilNegateAll}}};
-      if (!takesTest(linked)) result_.code.push_back(linked);
+      if (takesTest(linked)) continue;
+      linked.asksTruth = opcode == IL_IFC && linked.sources[1].modifier == ilReplicate(IL_0);
+      result_.code.push_back(linked);
     }
   }
 
@@ -198,9 +179,7 @@ class Patcher {
 
   const LinkedStage& stage_;
   StageCode& result_;
-  std::int32_t killRegister_ = -1;
   std::size_t depth_ = 0;
-  int loops_ = 0;
   bool tooLong_ = false;
 };
 
@@ -208,6 +187,41 @@ class Patcher {
 
 void StageCode::append(const Tokens& tokens) {
   forEachInstruction(tokens, [&](const ILInstruction& i) { code.push_back(linkedInstruction(i)); });
+}
+
+void StageCode::selectConstants(LinkedOperand& literal) const {
+  const Words& values = constants[static_cast<std::size_t>(literal.number - firstConstant)].values;
+  for (unsigned lane = 0; lane < 4; ++lane) {
+    const std::uint32_t select = ilSelectOf(literal.modifier, lane);
+    if (select > IL_W) continue;
+    const std::uint32_t value = values[select];
+    if (value != 0 && value != std::bit_cast<std::uint32_t>(1.0f)) continue;
+    literal.modifier = (literal.modifier & ~(7u << 4 * lane)) | (value ? IL_1 : IL_0) << 4 * lane;
+  }
+  if (!componentsRead(literal.modifier)) literal = {.modifier = literal.modifier};
+}
+
+void StageCode::findRows() {
+  std::vector<bool> addressed(rows.size());
+  const auto look = [&](const LinkedOperand& o) {
+    if (o.isTemporary() && o.address >= 0)
+      addressed[static_cast<std::size_t>(rowOf[static_cast<std::size_t>(o.number)])] = true;
+  };
+  for (const LinkedInstruction& i : code) {
+    if (i.parts().destinations) look(i.destination);
+    for (const LinkedOperand& source : i.read()) look(source);
+  }
+  std::vector<Row> kept;
+  for (std::size_t r = 0; r < rows.size(); ++r) {
+    std::fill_n(rowOf.begin() + rows[r].first, rows[r].count,
+                addressed[r] ? static_cast<std::int32_t>(kept.size()) : -1);
+    if (addressed[r]) kept.push_back(rows[r]);
+  }
+  rows = std::move(kept);
+}
+
+bool StageCode::hasLoops() const {
+  return std::ranges::any_of(code, [](const LinkedInstruction& i) { return i.opcode() == IL_LOOP; });
 }
 
 bool patchCode(const LinkedStage& stage, StageCode& result) { return Patcher(stage, result).run(); }

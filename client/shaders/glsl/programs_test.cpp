@@ -131,6 +131,9 @@ const Program programs[] = {
     {"void main() { gl_FragColor = vec4(mat3(1.0, 2.0, 3.0, 4.0, 5.0, 6.0, 7.0, 8.0, 9.0)[three - 1], 0.0); }",
      {7, 8, 9, 0}},
     // Structures
+    {"struct S { float a[2]; vec2 b; }; S f(S s) { s.a[1] = 5.0; return s; } void main() { S s; s.a[0] = s.a[1] = one; "
+     "s.b = v.zw; S t = s; t = f(t); gl_FragColor = vec4(t.a[0], t.a[1], float(s == t), t.b.y); }",
+     {1, 5, 0, 4}},
     {"struct S { float a; vec2 b[2]; mat2 m; }; void f(inout S s) { s.b[1].y += 1.0; } void main() { S s; s.a = 5.0; "
      "s.b[0] = v.xy; s.b[1] = v.zw; s.m = m;"
      " f(s); gl_FragColor = vec4(s.a, s.b[1], s.m[1].y); }",
@@ -203,11 +206,12 @@ class RandomProgram {
 
   std::string make(const char* end) {
     std::string text = "uniform float one, two; uniform int three; uniform vec4 v; float g = two;\n";
-    text += "float f(inout float a, float b, int i) { vec4 u = v * b; float x[4]; x[0] = x[1] = x[2] = x[3] = a;\n" +
-            block(2, true) + "return a + u.x; }\n";
     text +=
-        "void main() { float a = one, b = two; int i = three - 1; vec4 u = v; float x[4]; x[0] = a; x[1] = b; x[2] = "
-        "x[3] = 0.5;\n";
+        "float f(inout float a, float b, int i) { vec4 u = v * b; float x[5]; x[0] = x[1] = x[2] = x[3] = x[4] = a;\n" +
+        block(2, true) + "return a + u.x; }\n";
+    text +=
+        "void main() { float a = one, b = two; int i = three - 1; vec4 u = v; float x[5]; x[0] = a; x[1] = b; x[2] = "
+        "x[3] = x[4] = 0.5;\n";
     inMain_ = true;
     return text + block(4, false) + "gl_FragColor = vec4(a, b, g, u.x + u.y + u.z + u.w + x[0] + x[1] + x[2] + x[3]);" +
            end + "}";
@@ -244,9 +248,38 @@ class RandomProgram {
     for (unsigned n = 2 + pick(3); n; --n) text += statement(depth, inFunction) + "\n";
     return text;
   }
+  // Counts in all ways that people count, and may be left or cut short where the values say so.
   std::string loop(int depth, bool inFunction) {
-    return "for (int n = 0; n < 3; n++) { x[n] = clamp(x[n] + " + value(1) + ", -8.0, 8.0);" +
-           (depth && pick(2) ? loop(depth - 1, inFunction) : block(0, inFunction)) + "}";
+    const std::string n = "n" + std::to_string(loops_++);
+    const std::string body = "x[int(" + n + ")] = clamp(x[int(" + n + ") + " + std::to_string(pick(2)) + "] + " +
+                             value(1) + ", -8.0, 8.0); " + leave(inFunction) +
+                             (depth && pick(2) ? loop(depth - 1, inFunction) : block(pick(2), inFunction)) +
+                             leave(inFunction);
+    switch (pick(5)) {
+      case 0:
+        return "for (float " + n + " = 0.0; " + n + " <= 2.0; " + n + " += 1.0) {" + body + "}";
+      case 1:
+        return "for (int " + n + " = 2; " + n + " >= 0; " + n + " = " + n + " - 1) {" + body + "}";
+      case 2:
+        return "int " + n + " = -1; while (" + n + " < 2) { " + n + "++; " + body + "}";
+      case 3:
+        return "int " + n + " = 3; do { --" + n + "; " + body + "} while (" + n + " > 0);";
+      default:
+        return "for (int " + n + " = 0; " + n + " < 3; " + n + "++) {" + body + "}";
+    }
+  }
+  std::string leave(bool inFunction) {
+    constexpr const char* ways[] = {"break;", "continue;", "{ a = -a; break; }", "{ b = a; continue; }"};
+    switch (pick(4)) {
+      case 0:
+        return "if (" + condition(0) + ") " + ways[pick(4)];
+      case 1:
+        return "if (" + condition(0) + ") { if (" + condition(0) + ") " + ways[pick(4)] + " else u.y = a; g = b; }";
+      case 2:
+        return "if (" + condition(0) + ") " + ways[pick(4)] + " else " + ways[pick(4)];
+      default:
+        return inFunction && !pick(3) ? "if (" + condition(0) + ") return a;" : "";
+    }
   }
   std::string statement(int depth, bool inFunction) {
     constexpr const char* targets[] = {"a", "b", "g", "u.y", "u[i]", "x[i]", "x[2]", "u.zx"};
@@ -273,11 +306,14 @@ class RandomProgram {
   }
   std::mt19937 random_;
   bool inMain_ = false;
+  int loops_ = 0;
 };
 
 TEST(Programs, StraightAndLoopingCodeAgree) {
   int straight = 0;
-  for (unsigned seed = 1; seed <= 60; ++seed) {
+  const char* const more = std::getenv("RANDOM_PROGRAMS");
+  const unsigned count = more ? static_cast<unsigned>(std::atoi(more)) : 60;
+  for (unsigned seed = 1; seed <= count; ++seed) {
     Vec4 colors[2];
     std::string source;
     for (const bool looping : {false, true}) {
@@ -292,7 +328,7 @@ TEST(Programs, StraightAndLoopingCodeAgree) {
     }
     ASSERT_EQ(colors[0], colors[1]) << source;
   }
-  EXPECT_GT(straight, 50);  // a few become too long
+  EXPECT_GT(straight, static_cast<int>(count / 2));  // others become too long
 }
 
 }  // namespace

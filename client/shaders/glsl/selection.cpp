@@ -8,6 +8,24 @@ using namespace glslang;
 
 namespace glsl {
 
+namespace {
+
+// How a part of a value is named behind it, by the register where it starts.
+std::string pathTo(const SymbolType& type, std::int32_t offset) {
+  if (type.dimension != DIMENSION_STRUCT) return {};
+  std::string path;
+  if (type.isArray) path = elementName({}, offset / type.structRegisters);
+  offset %= type.structRegisters;
+  for (const StructMember& member : *type.structure) {
+    const std::int32_t registers = member.type.GetRegisterUsed();
+    if (offset < registers) return path + "." + member.name + pathTo(member.type, offset);
+    offset -= registers;
+  }
+  return path;
+}
+
+}  // namespace
+
 Operand TZOXCompiler::GetSubElement(const Operand& base, int index) {
   Operand result = operandOn(&symbols->emplace_back(base.symbol->element(index)));
   result.relativeAddress = base.relativeAddress;
@@ -15,15 +33,32 @@ Operand TZOXCompiler::GetSubElement(const Operand& base, int index) {
   return result;
 }
 
+// Samplers take no room in a structure. Each is a sampler of its own, whose name says where it stands.
+Operand TZOXCompiler::memberSampler(const Operand& structure, std::size_t index) {
+  ZOXFunction& function = *currentFunction;
+  const Symbol& whole = *structure.symbol;
+  const SymbolType& type = (*whole.GetType().structure)[index].type;
+  const auto root = std::ranges::find(function.uniforms, whole.GetName(), &Symbol::GetName);
+  if (whole.GetFreq() != FREQ_UNIFORM || structure.relativeAddress || root == function.uniforms.end()) {
+    internalError(structure.relativeAddress ? "indirection on samplers not supported"
+                                            : "samplers in structures are not supported");
+    return operandOn(GetNewTemp(DIMENSION_SCALAR));
+  }
+  const std::string name =
+      whole.GetName() + pathTo((*root)->GetType(), static_cast<std::int32_t>(whole.GetILID() - (*root)->GetILID()) +
+                                                       GetStructRegisterUsed(*whole.GetType().structure, index));
+  const auto known = std::ranges::find(function.samplers, name, &Symbol::GetName);
+  if (known != function.samplers.end()) return operandOn(*known);
+  return operandOn(function.samplers.emplace_back(
+      newSymbol(FREQ_UNIFORM, type, reserve(function.samplerCount, type.GetRegisterUsed(), 128), name)));
+}
+
 Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
   if (!structure.symbol) return structure;
   const Symbol& whole = *structure.symbol;
   const StructMembers& members = *whole.GetType().structure;
   const SymbolType& type = members[index].type;
-  if (isSampler(type.dimension)) {
-    internalError("samplers in structures are not supported");
-    return operandOn(GetNewTemp(type));
-  }
+  if (isSampler(type.dimension)) return memberSampler(structure, index);
   Symbol* const part =
       newSymbol(whole.GetFreq(), type,
                 whole.GetILID() + static_cast<std::uint32_t>(GetStructRegisterUsed(members, index)), whole.GetName());
@@ -60,8 +95,10 @@ void TZOXCompiler::indexIndirect(TIntermBinary* node) {
     return push(base);
   }
   if (isSampler(type.dimension)) {
-    internalError("indirection on samplers not supported");
-    return push(nodeTemp(node));
+    index = kept(index);  // for the lookup, whose coordinates may change it
+    base.indexSymbol = index.symbol;
+    base.indexSwizzle = index.swizzle;
+    return push(base);
   }
   // Literals do not keep their places, and inputs are addressed by the vector only.
   const bool isVariable = freq == FREQ_VARIABLE || freq == FREQ_TEMPORARY;

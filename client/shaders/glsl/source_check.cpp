@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
-#include <string_view>
 #include <unordered_map>
-#include <vector>
 
 namespace glsl {
 
@@ -16,52 +14,6 @@ constexpr int maxMacroDepth = 200;
 constexpr std::size_t maxParameters = 256;
 constexpr double maxStructure = 0x10000;  // members of one structure, with those of its members
 
-struct Token {
-  std::string_view text;  // empty: a line's end
-  int line;
-  bool isName, startsLine;
-};
-
-std::vector<Token> tokenize(std::string_view source) {
-  std::vector<Token> tokens;
-  int line = 1;
-  bool startsLine = true;
-  for (std::size_t at = 0; at < source.size();) {
-    const char c = source[at];
-    const std::string_view rest = source.substr(at);
-    const std::size_t start = at;
-    if (rest.starts_with("\\\n")) {
-      at += 2;
-      ++line;
-    } else if (c == '\n') {
-      tokens.push_back({{}, line++, false, false});
-      startsLine = true;
-      ++at;
-    } else if (rest.starts_with("//")) {
-      at = std::min(source.find('\n', at), source.size());
-    } else if (rest.starts_with("/*")) {
-      const std::size_t end = source.find("*/", at + 2);
-      at = end == std::string_view::npos ? source.size() : end + 2;
-      line += static_cast<int>(std::ranges::count(source.substr(start, at - start), '\n'));
-    } else if (std::isspace(static_cast<unsigned char>(c))) {
-      ++at;
-    } else {
-      const auto inWord = [&] {
-        return at < source.size() && (std::isalnum(static_cast<unsigned char>(source[at])) || source[at] == '_');
-      };
-      const bool isName = std::isalpha(static_cast<unsigned char>(c)) || c == '_';
-      const bool isNumber = std::isdigit(static_cast<unsigned char>(c)) ||
-                            (c == '.' && rest.size() > 1 && std::isdigit(static_cast<unsigned char>(rest[1])));
-      ++at;
-      while ((isName || isNumber) && (inWord() || (isNumber && at < source.size() && source[at] == '.'))) ++at;
-      tokens.push_back({source.substr(start, at - start), line, isName, startsLine});
-      startsLine = false;
-    }
-  }
-  tokens.push_back({{}, line, false, false});
-  return tokens;
-}
-
 struct Weight {
   double tokens = 0, operators = 0;
   void add(const Weight& more, double times) {
@@ -69,7 +21,7 @@ struct Weight {
     operators = std::min(operators + std::min(times, 1e18) * more.operators, 1e18);
   }
 };
-Weight weightOf(const Token& token) {
+Weight weightOf(const SourceToken& token) {
   constexpr std::string_view structure = "();{}";
   const char c = token.text[0];
   const bool isOperator = !token.isName && !std::isdigit(static_cast<unsigned char>(c)) && token.text.size() == 1 &&
@@ -81,7 +33,7 @@ Weight weightOf(const Token& token) {
 struct Macro {
   struct Definition {
     std::vector<std::string_view> parameters;
-    std::span<const Token> body;
+    std::span<const SourceToken> body;
   };
   std::vector<Definition> definitions;  // one name may have several, in branches of #if: all of them count
   bool takesArguments = false, measured = false, measuring = false;
@@ -92,7 +44,7 @@ struct Macro {
 
 class Source {
  public:
-  explicit Source(std::span<const Token> tokens) {
+  explicit Source(std::span<const SourceToken> tokens) {
     for (std::size_t i = 0; i < tokens.size(); ++i) {
       if (!tokens[i].startsLine || tokens[i].text != "#") {
         text_.push_back(tokens[i]);
@@ -100,7 +52,7 @@ class Source {
       }
       const std::size_t start = i + 1;
       while (!tokens[i].text.empty()) ++i;
-      const std::span<const Token> line = tokens.subspan(start, i - start);
+      const std::span<const SourceToken> line = tokens.subspan(start, i - start);
       define(line);
       if (!line.empty() && (line[0].text == "if" || line[0].text == "elif" || line[0].text == "line"))
         computed_.push_back(line);
@@ -108,12 +60,12 @@ class Source {
   }
 
   int findOversized() {
-    for (const std::span<const Token> line : computed_)
+    for (const std::span<const SourceToken> line : computed_)
       if (weightOf(line).tokens > maxOperators) return line[0].line;
     Weight all, statement;
     std::vector<Call> calls;
     for (std::size_t i = 0; i < text_.size(); ++i) {
-      const Token& token = text_[i];
+      const SourceToken& token = text_[i];
       if (token.text.empty()) continue;
       if (!structure(i)) return token.line;
       Weight weight;
@@ -146,7 +98,7 @@ class Source {
     double members = 0, type = 1, names = 0;
     const std::string_view name = i + 1 < text_.size() ? text_[i + 1].text : std::string_view();
     for (std::size_t at = i + 2; at < text_.size() && text_[at].text != "}" && text_[at].text != "struct"; ++at) {
-      const Token& token = text_[at];
+      const SourceToken& token = text_[at];
       if (token.text == ";") {
         members += type * std::max(names - 1, 1.0);
         type = 1;
@@ -167,7 +119,7 @@ class Source {
     return largest_ <= maxStructure;
   }
 
-  void define(std::span<const Token> line) {
+  void define(std::span<const SourceToken> line) {
     if (line.size() < 2 || line[0].text != "define" || !line[1].isName) return;
     Macro& macro = macros_[line[1].text];
     Macro::Definition& definition = macro.definitions.emplace_back();
@@ -184,9 +136,9 @@ class Source {
   }
 
   // Weighs the token at `i`. Inside a macro's body `repeats` sums up how often its parameters stand there.
-  void step(std::span<const Token> tokens, std::size_t i, std::vector<Call>& calls, int macroDepth,
+  void step(std::span<const SourceToken> tokens, std::size_t i, std::vector<Call>& calls, int macroDepth,
             const std::vector<std::string_view>* parameters, Weight& weight, double* repeats) {
-    const Token& token = tokens[i];
+    const SourceToken& token = tokens[i];
     const double times = calls.empty() ? 1 : calls.back().times;
     if (token.text == "(" && !calls.empty()) ++calls.back().depth;
     if (token.text == ")" && !calls.empty() && --calls.back().depth == 0) calls.pop_back();
@@ -204,14 +156,14 @@ class Source {
       calls.push_back({0, std::min(times * macro.repeats, 1e18)});
   }
 
-  Weight weightOf(std::span<const Token> line) {
+  Weight weightOf(std::span<const SourceToken> line) {
     Weight weight;
     std::vector<Call> calls;
     for (std::size_t i = 0; i < line.size(); ++i) step(line, i, calls, 0, nullptr, weight, nullptr);
     return weight;
   }
 
-  static bool nextIsCall(std::span<const Token> tokens, std::size_t i) {
+  static bool nextIsCall(std::span<const SourceToken> tokens, std::size_t i) {
     while (i < tokens.size() && tokens[i].text.empty()) ++i;
     return i < tokens.size() && tokens[i].text == "(";
   }
@@ -240,20 +192,12 @@ class Source {
   std::unordered_map<std::string_view, Macro> macros_;
   std::unordered_map<std::string_view, double> structures_;  // members
   double largest_ = 1;
-  std::vector<Token> text_;
-  std::vector<std::span<const Token>> computed_;  // directives whose expressions the front end computes
+  std::vector<SourceToken> text_;
+  std::vector<std::span<const SourceToken>> computed_;  // directives whose expressions the front end computes
 };
 
 }  // namespace
 
-int findTooComplex(std::span<const std::string> strings) {
-  std::string all;
-  for (const std::string& string : strings) all += string;
-  // Most sources are too short for any trouble.
-  const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
-  if (!canGrow && all.size() <= static_cast<std::size_t>(maxOperators)) return 0;
-  const std::vector<Token> tokens = tokenize(all);
-  return Source(tokens).findOversized();
-}
+int findTooComplex(std::span<const SourceToken> tokens) { return Source(tokens).findOversized(); }
 
 }  // namespace glsl

@@ -3,12 +3,13 @@
 #pragma once
 
 #include <span>
-#include <string>
+
+#include "client/shaders/glsl/source_text.h"
 
 namespace glsl {
 
 // The number of the first line that is too much for the front end; 0 when there is none. Macros count with all that
-// they may stand for. Lines end with line feeds.
-int findTooComplex(std::span<const std::string> strings);
+// they may stand for.
+int findTooComplex(std::span<const SourceToken> tokens);
 
 }  // namespace glsl

@@ -29,11 +29,6 @@ std::uint32_t samplerTarget(SymbolDimension dimension) {
   }
 }
 
-Symbol* find(SymbolMap& map, const char* name) {
-  const auto found = map.find(name);
-  return found == map.end() ? nullptr : &found->second;
-}
-
 void move(Tokens& code, const Operand& to, const Operand& from) { appendSimpleOpCode(code, IL_MOV, to, {&from, 1}); }
 
 }  // namespace
@@ -69,10 +64,10 @@ void declareSamplers(LinkedStage& stage, std::vector<SamplerInfo>& records) {
 }
 
 void writeFrame(LinkedStage& stage) {
-  Symbol* const kill = find(stage.globals, killRegisterName);
+  Symbol* const kill = findSymbol(stage.globals, killRegisterName);
   if (kill) move(stage.outputDeclarations, operandOn(kill), constantOperand(SWIZ_ZERO));
   // The front face is told by a sign; as a bool it is 0.0 or 1.0.
-  if (Symbol* facing = find(stage.globals, "gl_FrontFacing")) {
+  if (Symbol* facing = findSymbol(stage.globals, "gl_FrontFacing")) {
     Symbol face;
     face.SetFreq(FREQ_FACE);
     face.SetILID(0);

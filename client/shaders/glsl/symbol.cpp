@@ -18,12 +18,23 @@ std::int32_t registersOf(const SymbolType& type, std::int32_t structure) {
   return limited(std::int64_t{each} * type.count);
 }
 
+bool sameMembers(const StructMembers& a, const StructMembers& b) {
+  return std::ranges::equal(a, b, [](const StructMember& x, const StructMember& y) {
+    return x.name == y.name && x.arbType == y.arbType && x.type.count == y.type.count &&
+           x.type.isArray == y.type.isArray && x.type.dimension == y.type.dimension &&
+           (!x.type.structure || x.type.structure == y.type.structure ||
+            sameMembers(*x.type.structure, *y.type.structure));
+  });
+}
+
 }  // namespace
 
 // ---- Types ----------------------------------------------------------------------------------------------------------
 
 std::int32_t SymbolType::GetRegisterUsed() const { return registersOf(*this, structRegisters); }
-std::int32_t SymbolType::GetPackedRegisterUsed() const { return registersOf(*this, structPackedRegisters); }
+std::int32_t SymbolType::GetPackedRegisterUsed() const {
+  return isSampler(dimension) ? 0 : registersOf(*this, structPackedRegisters);
+}
 
 int SymbolType::parts() const {
   return isArray                         ? count
@@ -90,6 +101,12 @@ void Symbol::useAllElements() {
   for (std::int32_t i = 0; i < type_.count && i < registerLimit; ++i) AddArrayElementUsed(i);
 }
 
+void Symbol::useOnly(const std::vector<std::int32_t>& elements) {
+  elementsUsed_.clear();
+  isUsed_.clear();
+  for (const std::int32_t element : elements) AddArrayElementUsed(element);
+}
+
 Symbol Symbol::element(int index) const {
   Symbol one;
   one.name_ = name_;
@@ -98,6 +115,12 @@ Symbol Symbol::element(int index) const {
   one.ilId_ = ilId_ + static_cast<std::uint32_t>(index * one.GetRegisterUsed());
   one.isOutOrInOut_ = isOutOrInOut_;
   return one;
+}
+
+bool Symbol::matches(const Symbol& other) const {
+  const SymbolType &a = type_, &b = other.type_;
+  return arbType == other.arbType && a.dimension == b.dimension && a.isArray == b.isArray &&
+         (!a.structure || a.structure == b.structure || sameMembers(*a.structure, *b.structure));
 }
 
 ILRegisterType Symbol::GetRegType() const {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,11 +59,6 @@ struct SymbolType {
   bool isVector() const { return !isArray && dimension <= DIMENSION_VEC4; }  // or a scalar
   int parts() const;                                                         // elements, columns or members
   SymbolType element() const;                                                // of an array, or a matrix's column
-  // Whether two declarations of one name can mean the same; arrays may differ in size.
-  bool matches(const SymbolType& other) const {
-    return dimension == other.dimension && structRegisters == other.structRegisters &&
-           structPackedRegisters == other.structPackedRegisters;
-  }
 };
 
 struct StructMember {
@@ -187,6 +183,7 @@ class Symbol {
   void AddArrayElementUsed(std::int32_t index);
   const std::vector<std::int32_t>& GetArrayElementsUsed() const { return elementsUsed_; }
   void useAllElements();
+  void useOnly(const std::vector<std::int32_t>& elements);
 
   Symbol element(int index) const;  // of an array, or a matrix's column
 
@@ -197,8 +194,14 @@ class Symbol {
   bool isVariable() const;
   bool isGlobal() const;  // shared by all functions of a stage
 
+  // Whether two declarations of one name can mean the same; arrays may differ in size.
+  bool matches(const Symbol& other) const;
+
   std::int32_t arbType = 0;                // GL type
   std::vector<ShUniformInfo> uniformInfo;  // of a uniform structure: its members
+  // Of a global: what its declaration computes before main begins.
+  bool isInitialized = false;
+  std::optional<std::vector<float>> initialValue;  // nothing: it is no constant
 
  private:
   std::string name_;

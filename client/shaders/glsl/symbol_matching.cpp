@@ -1,6 +1,5 @@
 // The linker's rules: what symbols of one name mean to each other, and which registers they get.
 #include <algorithm>
-#include <set>
 
 #include "client/shaders/glsl/linker.h"
 
@@ -21,23 +20,34 @@ void adoptLarger(Symbol& a, Symbol& b) {
   for (const std::int32_t element : b.GetArrayElementsUsed()) a.AddArrayElementUsed(element);
 }
 
-Symbol* find(SymbolMap& map, const std::string& name) {
-  const auto found = map.find(name);
-  return found == map.end() ? nullptr : &found->second;
-}
-
 int next(int first, std::int32_t registers) { return std::min(first + registers, registerLimit); }
 
 }  // namespace
+
+std::set<std::string> namesOf(const SymbolMap& a, const SymbolMap& b) {
+  std::set<std::string> names;
+  for (const SymbolMap* map : {&a, &b})
+    for (const auto& [name, symbol] : *map) names.insert(name);
+  return names;
+}
 
 bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TInfoSink& sink) {
   for (const Symbol* symbol : symbols) {
     const auto [entry, added] = map.try_emplace(symbol->GetName(), *symbol);
     if (added) continue;
     Symbol& known = entry->second;
-    if (!known.GetType().matches(symbol->GetType())) {
+    if (!known.matches(*symbol)) {
       sink.info += "Symbol " + symbol->GetName() + " is defined with at least 2 different types.\n";
       return false;
+    }
+    if (known.isInitialized && symbol->isInitialized &&
+        (!known.initialValue || known.initialValue != symbol->initialValue)) {
+      sink.info += "Symbol " + symbol->GetName() + " is initialized in 2 shaders, and not with the same constant.\n";
+      return false;
+    }
+    if (symbol->isInitialized) {
+      known.isInitialized = true;
+      known.initialValue = symbol->initialValue;
     }
     if (symbol->GetType().count > known.GetType().count) known.SetType(symbol->GetType());
     if (symbol->GetIsArray())
@@ -49,9 +59,9 @@ bool CheckTypeAddUnique(SymbolMap& map, const std::vector<Symbol*>& symbols, TIn
 bool TZOXLinker::CheckUniformMatch(SymbolMap& vertex, SymbolMap& fragment) {
   bool matches = true;
   for (auto& [name, v] : vertex) {
-    Symbol* const f = find(fragment, name);
+    Symbol* const f = findSymbol(fragment, name);
     if (!f) continue;
-    if (v.GetType().matches(f->GetType())) {
+    if (v.matches(*f)) {
       adoptLarger(v, *f);
       continue;
     }
@@ -68,14 +78,10 @@ void TZOXLinker::addVarying(const std::string& name, const Symbol& symbol, int s
 
 // Numbers the varyings of the shaders, in both stages alike, and lists all that cross.
 bool TZOXLinker::CheckVaryingMatch(SymbolMap& vertex, SymbolMap& fragment, const SymbolMap& vertexGlobals) {
-  std::set<std::string> names;
-  for (const SymbolMap* map : {&vertex, &fragment})
-    for (const auto& [name, symbol] : *map) names.insert(name);
-
   bool matches = true;
   int free = 0;
-  for (const std::string& name : names) {
-    Symbol *const v = find(vertex, name), *const f = find(fragment, name);
+  for (const std::string& name : namesOf(vertex, fragment)) {
+    Symbol *const v = findSymbol(vertex, name), *const f = findSymbol(fragment, name);
     Symbol& s = f ? *f : *v;
     if (s.GetFreq() != FREQ_VARYING) {
       const int row = static_cast<int>(s.GetILID()), code = sBuiltInVaryings[row].code;

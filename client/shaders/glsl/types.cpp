@@ -3,6 +3,7 @@
 
 #include "client/core/gl_zox.h"
 #include "client/shaders/glsl/compiler.h"
+#include "client/shaders/glsl/source_text.h"
 
 using namespace glslang;
 
@@ -31,9 +32,10 @@ int GetARBTypeFromTType(const TType& type) {
   struct Row {
     int scalar, vector2, matrix2;
   };
-  const Row row = type.getBasicType() == EbtFloat  ? Row{GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_MAT2}
-                  : type.getBasicType() == EbtBool ? Row{GL_BOOL, GL_BOOL_VEC2, 0}
-                                                   : Row{GL_INT, GL_INT_VEC2, 0};
+  const Row row = type.getBasicType() == EbtFloat     ? Row{GL_FLOAT, GL_FLOAT_VEC2, GL_FLOAT_MAT2}
+                  : type.getBasicType() == EbtSampler ? Row{}  // no value
+                  : type.getBasicType() == EbtBool    ? Row{GL_BOOL, GL_BOOL_VEC2, 0}
+                                                      : Row{GL_INT, GL_INT_VEC2, 0};
   if (type.isMatrix()) return row.matrix2 + type.getMatrixCols() - 2;
   return type.isVector() ? row.vector2 + type.getVectorSize() - 2 : row.scalar;
 }
@@ -54,8 +56,8 @@ SymbolType TZOXCompiler::GetTypeFromTType(const TType& type) {
     } else {
       StructMembers members;
       for (const TTypeLoc& member : *type.getStruct())
-        members.push_back(
-            {member.type->getFieldName().c_str(), GetARBTypeFromTType(*member.type), GetTypeFromTType(*member.type)});
+        members.push_back({originalNames(member.type->getFieldName().c_str()), GetARBTypeFromTType(*member.type),
+                           GetTypeFromTType(*member.type)});
       result.dimension = DIMENSION_STRUCT;
       result.structRegisters = GetStructRegisterUsed(members, members.size());
       result.structPackedRegisters = GetPackedStructRegisterUsed(members, members.size());

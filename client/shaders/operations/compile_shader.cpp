@@ -282,8 +282,8 @@ extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
     if (!record) return __glSetError(GL_OUT_OF_MEMORY);
     translate(ctx, shader.definition, colorSum, record);
   }
-  loadConstants(ctx, *state.table, record);
   if (!drawsWithFragmentShader(ctx)) return;
+  loadConstants(ctx, *state.table, record);
   ctx->chip.il.activateFragment(ctx, record);
   if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != record->stream.tokens)
     __glBindILProgram(machine, record->stream.program());

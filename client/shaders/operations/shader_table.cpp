@@ -12,6 +12,7 @@
 #include "client/shaders/fragment/program.h"
 #include "client/state/program_enables.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -84,10 +85,7 @@ void releaseFragmentShader(ContextRecord* ctx, FragmentShaderProgram* shader) {
   if (!--shader->references) __glFreeFragmentShaderProgram(*ctx->fragmentPrograms.shader.table, shader);
 }
 
-bool drawsWithFragmentShader(const ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  return flags[ENABLE_FRAGMENT_SHADER] && !flags[ENABLE_FRAGMENT_PROGRAM] && !ctx->glsl.fragmentShader;
-}
+bool drawsWithFragmentShader(const ContextRecord* ctx) { return fragmentStage(ctx) == FragmentStage::operations; }
 
 void followFragmentShader(ContextRecord* ctx) {
   ComputeTextureNeeds(ctx);

@@ -74,10 +74,7 @@ STATE(depthNear, ctx->attribs.viewport.depthNear)
 STATE(depthFar, ctx->attribs.viewport.depthFar)
 STATE(depthDiff, ctx->attribs.viewport.depthFar - ctx->attribs.viewport.depthNear)
 VECTOR(clipPlane, ctx->attribs.transform.eyeClipPlanes[i])
-void fogColor(const ContextRecord* ctx, int, float* out) {
-  std::copy_n(ctx->attribs.fog.color, 3, out);
-  out[3] = 0;
-}
+VECTOR(fogColor, ctx->attribs.fog.color)
 STATE(fogDensity, ctx->attribs.fog.density)
 STATE(fogStart, ctx->attribs.fog.start)
 STATE(fogEnd, ctx->attribs.fog.end)
@@ -137,8 +134,7 @@ void sceneColor(const ContextRecord* ctx, int, float* out) {
 }
 template <MaterialRecord LightingAttribs::*face, auto lightColor, auto color>
 void product(const ContextRecord* ctx, int i, float* out) {
-  for (int c = 0; c < 3; ++c) out[c] = (light(ctx, i).*lightColor)[c] * (material<face>(ctx).*color)[c];
-  out[3] = 0;
+  for (int c = 0; c < 4; ++c) out[c] = (light(ctx, i).*lightColor)[c] * (material<face>(ctx).*color)[c];
 }
 
 template <int coordinate>

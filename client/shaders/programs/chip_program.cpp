@@ -19,6 +19,7 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -86,6 +87,33 @@ std::string outcome(int result, const char* stage) {
   return text.replace(text.find('%'), 1, stage);
 }
 
+// What a program has that no engine knows, for whoever wants to bring it to the chip.
+std::string unsupportedElements(std::span<const std::uint32_t> program) {
+  struct Element {
+    const char* name;
+    bool found = false;
+  };
+  Element loop = {"a loop whose length depends on inputs"}, index = {"an index that depends on inputs"},
+          derivative = {"derivatives"}, noise = {"noise"}, facing = {"gl_FrontFacing"},
+          lookup = {"texture lookups by vertex"};
+  const bool isFragment = program.size() > 1 && ilProgramKind(program[1]);
+  ILInstruction i;
+  for (std::uint32_t at = ilFirstInstruction; at && at < program.size() && i.opcode() != IL_END;) {
+    at = ilReadInstruction(program, at, i);
+    const std::uint32_t opcode = i.opcode();
+    loop.found |= opcode == IL_LOOP;
+    index.found |= opcode == IL_MOVA && isFragment;
+    derivative.found |= opcode == IL_DSX || opcode == IL_DSY || opcode == IL_FWIDTH;
+    noise.found |= opcode == IL_NOISE;
+    lookup.found |= (opcode == IL_TEX || opcode == IL_TEXLOD) && !isFragment;
+    for (const ILOperand& source : i.src) facing.found |= source.type() == IL_REG_FACING;
+  }
+  std::string list;
+  for (const Element& element : {loop, index, derivative, noise, facing, lookup})
+    if (element.found) list += (list.empty() ? " It has " : ", ") + std::string(element.name);
+  return list.empty() ? list : list + ".";
+}
+
 constexpr int hardwareAttributes = 16;
 
 void releaseFragment(ContextRecord* ctx, GLSLChipProgramData& data) {
@@ -117,6 +145,7 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
     return;
   }
   ProgramPrivateData& record = *data.fragment;
+  record.shader.owner = &record;
   for (const std::uint32_t token : tokens) ilAppend(record.stream, ctx, token);
   record.options = targetOption(ctx);
   if (program.runs(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;
@@ -208,12 +237,16 @@ void __TavikGLSLLinkMessages(const ContextRecord* ctx, GLSLProgramObject& progra
   if (!data) return;
   constexpr int becauseOfFragment = 15, tooManyAttributes = 16;
   const bool fragment = program.runs(SH_FRAGMENT);
+  const auto tell = [&](int result, ShLanguage language) {
+    program.infoLog += outcome(result, language == SH_VERTEX ? "vertex" : "fragment");
+    if (result == FS_UNSUPPORTED) program.infoLog += unsupportedElements(link.stage[language].tokens);
+  };
   if (program.runs(SH_VERTEX))
-    program.infoLog += outcome(fragment && !data->vertexResult && data->fragmentResult ? becauseOfFragment
-                               : link.attributes.size() > hardwareAttributes           ? tooManyAttributes
-                                                                                       : data->vertexResult,
-                               "vertex");
-  if (fragment) program.infoLog += outcome(data->fragmentResult, "fragment");
+    tell(fragment && !data->vertexResult && data->fragmentResult ? becauseOfFragment
+         : link.attributes.size() > hardwareAttributes           ? tooManyAttributes
+                                                                 : data->vertexResult,
+         SH_VERTEX);
+  if (fragment) tell(data->fragmentResult, SH_FRAGMENT);
 }
 
 // What the application has set, in whichever context. True: there was something new.
@@ -306,6 +339,11 @@ bool vertexStageRunsOnChip(const ContextRecord* ctx) {
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
   return data && !data->fragmentResult;
+}
+
+const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && fragmentStage(ctx) == FragmentStage::glsl ? data->fragment : nullptr;
 }
 
 const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx) {

@@ -9,6 +9,7 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 

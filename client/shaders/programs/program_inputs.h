@@ -6,6 +6,8 @@
 
 #include "client/chip/stream_control.h"
 
+struct ProgramPrivateData;
+
 struct CompiledVertexProgram;
 struct GLSLLinkInterface;
 
@@ -53,6 +55,7 @@ class InputLatches {
 // The position comes first, read or not.
 ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link);
 const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx);  // of the program of the shading language in use
+const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx);  // null: it has no fragment stage
 // Of the program or shader that the vertices go through now; none without one. The caller holds the lock.
 ProgramInputs inputsInUse(ContextRecord* ctx);
 // What the chip must know of a vertex of glBegin's road, and of what the program makes of it.

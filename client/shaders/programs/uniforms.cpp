@@ -41,14 +41,24 @@ void store(ContextRecord* ctx, const ShUniformInfo& uniform, UniformShape shape,
   }
 }
 
-void setSampler(ContextRecord* ctx, GLint sampler, GLint unit) {
+// The name of the array that it is an element of; else empty.
+std::string_view arrayOf(const ShSamplerInfo& sampler) {
+  const std::string_view name = sampler.name;
+  return name.ends_with(']') ? name.substr(0, name.rfind('[')) : std::string_view();
+}
+
+// From one sampler on, those that follow in the same array.
+void setSamplers(ContextRecord* ctx, std::size_t first, GLsizei count, const GLint* units) {
   GLSLLinkInterface& link = ctx->glsl.currentProgram->link;
-  if (static_cast<std::size_t>(sampler) >= link.samplerUnits.size()) return __glSetError(GL_INVALID_OPERATION);
-  int& held = link.samplerUnits[static_cast<std::size_t>(sampler)];
-  if (held == unit) return;
-  held = unit;
-  ++link.samplerRevision;
-  ctx->dirty.validateNeeded = 1;
+  if (first >= link.samplers.size()) return __glSetError(GL_INVALID_OPERATION);
+  const std::string_view array = arrayOf(link.samplers[first]);
+  if (count > 1 && array.empty()) return __glSetError(GL_INVALID_OPERATION);
+  for (std::size_t i = 0; i < static_cast<std::size_t>(std::max(count, 0)); ++i) {
+    if (first + i == link.samplers.size() || arrayOf(link.samplers[first + i]) != array) break;
+    if (std::exchange(link.samplerUnits[first + i], units[i]) == units[i]) continue;
+    ++link.samplerRevision;
+    ctx->dirty.validateNeeded = 1;
+  }
 }
 
 // Null after an error.
@@ -69,9 +79,14 @@ void setVector(ContextRecord* ctx, GLint location, GLsizei count, const void* da
   constexpr GLenum type = std::is_same_v<T, GLfloat> ? floatTypes[size - 1] : intTypes[size - 1];
   const auto uniforms = static_cast<GLint>(ctx->glsl.currentProgram->link.uniforms.size());
   if (std::is_same_v<T, GLint> && size == 1 && location >= uniforms)
-    return count > 0 ? setSampler(ctx, location - uniforms, static_cast<GLint>(values[0])) : void();
-  if (const ShUniformInfo* uniform = settable(ctx, location, count, type, boolTypes[size - 1]))
-    store(ctx, *uniform, {1, size}, count, [=](GLsizei element, int, int row) { return values[element * size + row]; });
+    return setSamplers(ctx, static_cast<std::size_t>(location - uniforms), count, static_cast<const GLint*>(data));
+  const ShUniformInfo* const uniform = settable(ctx, location, count, type, boolTypes[size - 1]);
+  if (!uniform) return;
+  const bool isTruth = static_cast<GLenum>(uniform->type) == boolTypes[size - 1];
+  store(ctx, *uniform, {1, size}, count, [=](GLsizei element, int, int row) {
+    const T value = values[element * size + row];
+    return isTruth ? static_cast<T>(value != 0) : value;
+  });
 }
 
 template <int size>
@@ -135,8 +150,9 @@ int __glslZOXGetUniformLocation(const GLSLProgramObject* program, const char* na
   const auto uniform = std::ranges::find_if(uniforms, named);
   if (uniform != uniforms.end()) return static_cast<int>(uniform - uniforms.begin());
   const auto& samplers = program->link.samplers;
-  const auto sampler =
-      std::ranges::find_if(samplers, [=](const ShSamplerInfo& s) { return std::strcmp(s.name, name) == 0; });
+  // The first element of an array has the array's own name too.
+  const auto sampler = std::ranges::find_if(
+      samplers, [=](const ShSamplerInfo& s) { return std::strcmp(s.name, name) == 0 || arrayOf(s) == name; });
   return sampler == samplers.end() ? -1 : static_cast<int>(uniforms.size() + std::size_t(sampler - samplers.begin()));
 }
 

@@ -7,6 +7,7 @@
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 extern "C" void __TavikUpdateLightingState(ContextRecord* ctx);
 OPTIONAL(__TavikUpdateLightingState)
@@ -150,7 +151,7 @@ void __ZOXTCLFFXValidateLighting(ContextRecord* ctx) {
 }
 
 void __TavikTCLUpdateLighting(ContextRecord* ctx) {
-  if (!ctx->glsl.vertexShader && !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) {
+  if (!vertexStageProgrammed(ctx)) {
     ffxEmitLightingControl(ctx);
     __ZOXTCLFFXValidateLighting(ctx);
     __ZOXTCLFFXValidateffxKeyLighting(ctx);

@@ -4,6 +4,7 @@
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_writer.h"
 #include "client/shaders/vertex/optimizer.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -59,7 +60,7 @@ void transformPosition(FfxProgram* program) {
 void passTextures(FfxProgram* program) {
   const ContextRecord* ctx = program->context;
   const FfxState& state = ctx->vertexPrograms.ffx;
-  const bool programmable = ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAMMABLE] || ctx->glsl.fragmentShader;
+  const bool programmable = fragmentStageProgrammed(ctx);
   for (int i = 0; i < state.activeUnitCount; ++i) {
     const int unit = state.activeUnits[i];
     if (!programmable && !ctx->texture.unit[unit].enabled) continue;
@@ -94,8 +95,7 @@ void passFogCoordinate(FfxProgram* program) {
   const ContextRecord* ctx = program->context;
   const std::uint8_t fixed = ctx->vertexPrograms.ffxKey.fogRouting;
   const VaryingRouting routing = varyingRouting(ctx);
-  const bool read =
-      ctx->glsl.fragmentShader ? ctx->glsl.readsFogCoord : ctx->attribs.enables.flags[ENABLE_FOG_THROUGH_TEX_COORD];
+  const bool read = fragmentsReadFogCoordinate(ctx);
   if (read && program->kind == FFX_LANGUAGE)
     FFX_CopyFogCoordInterpolantNoTex(program);
   else if (read && !routing.fogInSecondary())
@@ -142,7 +142,7 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     FFX_UnitNormal(program);
   else if (state.rescaleNormal)
     FFX_RescaleNormal(program);
-  if (ffxFogPerVertex(ctx) && !(kind == FFX_LANGUAGE && flags[ENABLE_FRAGMENT_PROGRAM])) ffxFog(program);
+  if (ffxFogPerVertex(ctx) && !(kind == FFX_LANGUAGE && fragmentStage(ctx) == FragmentStage::arb)) ffxFog(program);
   passTextures(program);
   if (flags[ENABLE_LIGHTING]) {
     light(program);
@@ -150,8 +150,8 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     FFX_CopyColor(program, primaryColor, 0, 0);
     if (ffxSecondaryRead(ctx)) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
-  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does not
-  // name would take the place of the colour.
+  // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does
+  // not name would take the place of the colour.
   if (emulation == 2 && ctx->chipContext.path.pointSizeOutput)
     FFX_PointSprite(program, ctx->attribs.point.attenuated ? 2 : 4, 0);
   passFogCoordinate(program);

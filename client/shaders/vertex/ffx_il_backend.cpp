@@ -7,6 +7,7 @@
 #include "client/core/context.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
+#include "client/state/stages.h"
 
 extern "C" {
 
@@ -44,7 +45,7 @@ void __glZOXTCLFFXLoadConstants(ContextRecord* ctx, FfxCacheEntry* entry) {
 }
 
 void __glZOXTCLFFXLoadProgram(ContextRecord* ctx, FfxCacheEntry* entry) {
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->chipContext.passThrough) return;
+  if (vertexShaderInUse(ctx) && !ctx->chipContext.passThrough) return;
   if (ctx->chip.il.loadVertex && entry->program->il) ctx->chip.il.loadVertex(ctx, entry->program->il);
 }
 }

@@ -10,6 +10,7 @@
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
 
 OPTIONAL(__glValidateLightingModelView)
 
@@ -71,8 +72,7 @@ void writeMvp(ContextRecord* ctx) {
 bool onlyModelviewChanged(ContextRecord* ctx) {
   const FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
   const CommandBuffer& commands = ctx->chipContext.commands;
-  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong &&
-         !ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader &&
+  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !vertexStageProgrammed(ctx) &&
          !ctx->path.softwareTransform && commands.write && commands.write != commands.flushMark &&
          __ZOXTCLFFXFindCachedProgram(ctx, &ctx->vertexPrograms.ffxKey) == current;
 }

@@ -10,18 +10,15 @@
 #include "client/shaders/vertex/ffx_curved.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/ffx_load.h"
+#include "client/state/stages.h"
 
 namespace {
-
-bool programmable(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || ctx->glsl.vertexShader;
-}
 
 // The chip's own validation, and whether the program has to be looked at after it.
 bool validateChip(ContextRecord* ctx) {
   FfxState& state = ctx->vertexPrograms.ffx;
   const ChipContext& chip = ctx->chipContext;
-  if (ctx->glsl.vertexShader) {
+  if (vertexStage(ctx) == VertexStage::glsl) {
     ctx->procs.chainedValidate(ctx);
     return false;
   }
@@ -41,7 +38,7 @@ bool validateChip(ContextRecord* ctx) {
     __TavikTCLFFXSetupPassthrough(ctx);
     return false;
   }
-  return !programmable(ctx);
+  return !vertexStageProgrammed(ctx);
 }
 
 // The processor transforms instead.
@@ -156,7 +153,7 @@ void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
   state.cache.bucketCount = cache.bucketCount;
   state.cache.strongHash = cache.strongHash;
   state.vertexInputs = vertexInputs;
-  state.divideTexCoords = true;
+  state.divideTexCoords = false;  // emulated primitives are interpolated with perspective, as all others
   ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
   ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;
   ffxRouteInputs(ctx);
@@ -169,7 +166,7 @@ void __ZOXTCLWriteFFXData(ContextRecord* ctx) {
   if (state.nullProgram || !entry) return;
   if (ctx->chipContext.passThrough) {
     ctx->chip.ffx.loadProgram(ctx, entry);
-  } else if (!programmable(ctx)) {
+  } else if (!vertexStageProgrammed(ctx)) {
     ctx->chip.ffx.loadProgram(ctx, entry);
     ctx->chip.ffx.loadConstants(ctx, entry);
   }
@@ -193,7 +190,7 @@ std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t*
   const bool upload = memory.nullProgramLost, shared = memory.mode < 2;
   if (upload && shared) memory.nullProgramLost = false;
   if (upload && !shared) memory.fixedFunctionLost = memory.shadersLost = true;
-  if (programmable(ctx)) {
+  if (vertexStageProgrammed(ctx)) {
     markGroup(ctx, DIRTY_VERTEX_PROGRAM);
     markChanged(ctx);
     ctx->dirty.dirtyVertexProgramParts |= upload && !shared ? 0xC : 0x4;

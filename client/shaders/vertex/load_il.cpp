@@ -169,7 +169,7 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
   shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
 
-  const bool programmed = context->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] || context->glsl.vertexShader;
+  const bool programmed = vertexStageProgrammed(context);
   if (!programmed) {
     __TavikILVSFFSetupVertexAssembly(context);
     compiled.inputMask = shadow[REG_VERTEX_INPUTS];

@@ -2,6 +2,7 @@
 
 #include "client/core/context.h"
 #include "client/shaders/il/tokens.h"
+#include "client/state/stages.h"
 
 VaryingUse varyingUse(std::span<const std::uint32_t> program) {
   VaryingUse use;
@@ -65,9 +66,9 @@ VaryingSets assignVaryingSets(const VaryingUse& use, unsigned setCount) {
 
 VaryingRouting varyingRouting(const ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  const bool glsl = ctx->glsl.fragmentShader;
-  const bool fog = glsl ? ctx->glsl.readsFogCoord : flags[ENABLE_FOG_THROUGH_TEX_COORD];
-  const bool position = glsl ? ctx->glsl.readsPosition : flags[ENABLE_POSITION_THROUGH_TEX_COORD];
+  const bool fog = fragmentsReadFogCoordinate(ctx);
+  const bool position =
+      fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsPosition : flags[ENABLE_POSITION_THROUGH_TEX_COORD];
   return {.fog = fog || flags[ENABLE_FOG_IN_EFFECT],
           .fogSet = fog ? ctx->vertexPrograms.fogSet : std::int8_t{-1},
           .position = position,

@@ -12,6 +12,7 @@
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/state/errors.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -353,7 +354,7 @@ void storeParameter(ContextRecord* ctx, const ProgramSymbolMap& readers, GLuint 
   if (!parameter || std::memcmp(parameter, &value, sizeof value) == 0) return;
   *parameter = value;
   VertexShaderSymbol* symbol = index < readers.size() ? readers[index] : nullptr;
-  if (symbol && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM])
+  if (symbol && vertexStage(ctx) == VertexStage::arb)
     callOptional(ctx->chip.vertexShader.setConstantVector, ctx, ctx->vertexPrograms.current, symbol);
 }
 ProgramParameter* envParameter(ContextRecord* ctx, GLuint index) {
@@ -479,7 +480,7 @@ void __glFreeVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
 void __glBindVertexProgramObject(ContextRecord* ctx, ProgramEntry* entry) {
   if (!replaceBound(ctx, ctx->arbPrograms.currentVertex, entry)) return;
   followCurrentShader(ctx);
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+  if (vertexStage(ctx) == VertexStage::arb) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
 void __glSetVertexProgramEnvParameter(ContextRecord* ctx, GLuint index, const ProgramParameter& value) {

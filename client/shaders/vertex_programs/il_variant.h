@@ -63,11 +63,6 @@ struct ILVSVariantCache {
   std::unique_ptr<VertexShaderSwPrivate> onProcessor;  // instead, where there is no vertex engine
 };
 
-// The vertices go through a vertex shader or an ARB program.
-inline bool vertexShaderInUse(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] && !ctx->glsl.vertexShader;
-}
-
 std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& object);
 // Writes the variant's tokens and says where inputs and constants go. False: the shader has an operand that does not
 // exist. More of something than the chip has is only the chip's business.

@@ -11,6 +11,7 @@
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 #include "client/texture/coordinates.h"
 #include "client/vertex/software_vertex.h"
 
@@ -193,8 +194,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 
   const VaryingRouting routing = varyingRouting(ctx);
-  const bool fogRead = ctx->glsl.fragmentShader ? ctx->glsl.readsFogCoord : flags[ENABLE_FOG_THROUGH_TEX_COORD];
-  if (fogRead) {
+  if (fragmentsReadFogCoordinate(ctx)) {
     key |= VARIANT_KEY_FOG_PASSED | static_cast<std::uint32_t>(routing.fogSet + 1) << variantKeyFogSet;
   } else if (routing.fog) {
     const GLenum mode = ctx->attribs.fog.mode;

@@ -11,6 +11,7 @@
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 

@@ -16,6 +16,7 @@
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 VertexShaderObject::VertexShaderObject(VertexShaderTable* owner) : table(owner) { owner->everyObject.push_back(this); }
 
@@ -52,11 +53,10 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
 
 void followCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
-  const EnableFlags& flags = ctx->attribs.enables.flags;
   VertexShaderObject* const program = vertexProgramShader(ctx);
-  state.current = flags[ENABLE_VERTEX_PROGRAM] && program ? program : state.shaders->bound;
+  state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
   std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);
-  state.texCoordsWritten = flags[ENABLE_VERTEX_PROGRAMMABLE] ? state.shaders->texCoordsWritten : nullptr;
+  state.texCoordsWritten = vertexShaderInUse(ctx) ? state.shaders->texCoordsWritten : nullptr;
   state.shaderWritesPointSize = state.current->writes(SHADER_OUT_POINT_SIZE);
   ctx->arbPrograms.vertexWritesSecondaryColor = state.current->writes(SHADER_OUT_SECONDARY);
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
@@ -73,7 +73,7 @@ void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {
   if (chip.compileProgram) chip.compileProgram(ctx, &object);
   callOptional(chip.postOptimizeProgram, ctx, &object);
   followCurrentShader(ctx);
-  if (ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE]) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+  if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
 namespace {
@@ -207,8 +207,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
     }
   }
   bind(ctx, object);
-  if (ctx->vertexPrograms.current == object && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE])
-    markVertexShader(ctx, VERTEX_PROGRAM_ALL);
+  if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
 // What another context has bound stays.

@@ -43,7 +43,7 @@ struct XServerScreen {
   void (*WindowExposures)(XWindow* window, XRegion* region, XRegion* other);
   void (*PaintWindowBackground)(XWindow* window, XRegion* region, int what);
   void (*PaintWindowBorder)(XWindow* window, XRegion* region, int what);
-  void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);
+  void (*CopyWindow)(XWindow* window, XPoint oldOrigin, XRegion* source);  // which it may move along
   // Around each change of the windows' clips; may be null.
   int (*ValidateTree)(XWindow* parent, XWindow* child, int kind);
   void (*PostValidateTree)(XWindow* parent, XWindow* child, int kind);

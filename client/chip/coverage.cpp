@@ -1,0 +1,22 @@
+#include "client/chip/coverage.h"
+
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/state/stages.h"
+
+Coverage coverageOf(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
+  // Several samples smooth lines by themselves.
+  const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
+  return {.points = enabled[ENABLE_POINT_SMOOTH],
+          .smoothLines = enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled,
+          .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,
+          .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
+}
+
+Coverage coverageOnChip(const ContextRecord* ctx) {
+  const Coverage all = coverageOf(ctx);
+  return fragmentStageProgrammed(ctx) ? Coverage{.points = all.points} : all;
+}

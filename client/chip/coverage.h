@@ -1,0 +1,20 @@
+// Which primitives cover their pixels in part: by soft edges, or by the holes of a pattern. The chip draws them through a
+// texture of coverage (shaders/fragment/aa_stipple.h); where that finds no room the processor draws (roads.h).
+#pragma once
+
+#include "client/core/forward.h"
+
+struct Coverage {
+  bool points;  // soft
+  bool smoothLines, stippledLines;
+  bool polygons;  // with holes
+
+  bool lines() const { return smoothLines || stippledLines; }
+  bool any() const { return points || lines() || polygons; }
+};
+
+Coverage coverageOf(const ContextRecord* ctx);
+
+// What of it the chip's texture is for: behind the application's fragment programs only points. All else of these is
+// drawn by the processor.
+Coverage coverageOnChip(const ContextRecord* ctx);

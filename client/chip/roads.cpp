@@ -1,0 +1,121 @@
+#include "client/chip/roads.h"
+
+#include <algorithm>
+
+#include "client/chip/coverage.h"
+#include "client/core/context.h"
+#include "client/entry/drawable.h"
+#include "client/entry/framebuffer_objects.h"
+#include "client/entry/texture_memory.h"
+#include "client/shaders/arb/program_table.h"
+#include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/shared_objects.h"
+#include "client/state/stages.h"
+
+namespace {
+
+bool drawnAs(const ContextRecord* ctx, GLenum mode) {
+  return ctx->attribs.polygon.frontMode == mode || ctx->attribs.polygon.backMode == mode;
+}
+
+// ---- What only the processor draws ---------------------------------------------------------------------------------
+
+// Also two buffers at once, of which the chip reaches only one.
+bool buffersRefused(ContextRecord* ctx) {
+  const BufferRecords& buffers = ctx->entry.buffers;
+  const bool both = ctx->attribs.colorBuffer.drawBuffers[0] == GL_FRONT_AND_BACK && buffers.front.surface &&
+                    buffers.back.surface && buffers.front.surface->tileFlags != buffers.back.surface->tileFlags;
+  return both || !__glBuffersHWRenderable(ctx);
+}
+
+bool testsRefused(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const ColorBufferRecord* color = ctx->procs.drawBufferRecord[0];
+  const bool wide = color && (color->isFloat || color->bitsPerPixel > 32);
+  if (wide && (enabled[ENABLE_ALPHA_TEST] || enabled[ENABLE_BLEND] || enabled[ENABLE_FOG_IN_EFFECT])) return true;
+  if (!enabled[ENABLE_STENCIL_TEST]) return false;
+  const StencilAttribs& s = ctx->attribs.stencil;
+  if (s.stencilFlags & (STENCIL_VALUES_DIFFER | STENCIL_MASKS_DIFFER)) return true;
+  // Lines and points have no back, so the chip would take the front's test for both.
+  return (drawnAs(ctx, GL_LINE) || drawnAs(ctx, GL_POINT)) &&
+         (s.func[0] != s.func[1] || s.fail[0] != s.fail[1] || s.depthFail[0] != s.depthFail[1] ||
+          s.depthPass[0] != s.depthPass[1]);
+}
+
+bool texturesRefused(ContextRecord* ctx) {
+  const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
+  if (!ctx->texture.resident && !multisampled) return true;
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
+  for (int unit = 0; unit < units; unit++) {
+    TextureObject* texture = ctx->texture.unit[unit].current;
+    if (texture && (limitsLevels(texture) || __glZOXPuntNPOTtextureToSW(ctx, texture))) return true;
+  }
+  return false;
+}
+
+// Or the texture of coverage has no unit.
+bool coverageRefused(const ContextRecord* ctx) {
+  const Coverage coverage = coverageOf(ctx), onChip = coverageOnChip(ctx);
+  if (coverage.lines() != onChip.lines() || coverage.polygons != onChip.polygons) return ctx->soft.il.fragment;
+  return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && onChip.any();
+}
+
+bool fragmentProgramRefused(ContextRecord* ctx) {
+  if (!ctx->soft.il.fragment) return false;  // nor does the processor run it
+  const SharedObjects shared(ctx);
+  switch (fragmentStage(ctx)) {
+    case FragmentStage::glsl:
+      return !fragmentStageRunsOnChip(ctx);
+    case FragmentStage::arb:
+      return !fragmentProgramInUse(ctx).native.underLimits;
+    default:
+      return false;
+  }
+}
+
+// ---- What only the processor transforms ----------------------------------------------------------------------------
+
+bool vertexProgramRefused(ContextRecord* ctx) {
+  return vertexStage(ctx) == VertexStage::glsl ? !vertexStageRunsOnChip(ctx) : vertexShaderRefused(ctx);
+}
+
+// A size for each vertex goes with points alone, not with the corners of polygons.
+bool cornersRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_POINT) && pointSizesVary(ctx); }
+
+// A program that the chip could run keeps the vertex engine for itself.
+bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }
+
+// ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
+
+// What fragments take of vertices beside colours and coordinates has no place in them.
+bool varyingsRefused(const ContextRecord* ctx) {
+  const FragmentStage stage = fragmentStage(ctx);
+  return stage == FragmentStage::glsl || (stage != FragmentStage::fixed && varyingRouting(ctx).position);
+}
+
+bool offsetRefused(const ContextRecord* ctx) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) &&
+         ((drawnAs(ctx, GL_LINE) && enabled[ENABLE_POLYGON_OFFSET_LINE]) ||
+          (drawnAs(ctx, GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
+}
+
+}  // namespace
+
+Roads chooseRoads(ContextRecord* ctx) {
+  if (ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
+      texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
+    return {.processorTransforms = true, .processorDraws = true};
+  const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
+                          ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);
+  // Until the next validation has handed them back, the processor transforms the vertices that it has.
+  return {
+      .processorTransforms = transforms,
+      .processorDraws = (transforms || ctx->path.softwareTransform) && (varyingsRefused(ctx) || offsetRefused(ctx))};
+}
+
+bool limitsLevels(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
+}

@@ -1,0 +1,477 @@
+// Every change of state is in the very next picture: after each one a scene is drawn, then everything is validated anew
+// and the scene drawn again. STATE_CHANGES asks for more changes than the short run has, STATE_CHANGES_SEED for others.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+#include <string>
+
+#include "client/on_machine/program.h"
+#include "client/shaders/operations/shader_table.h"
+
+namespace {
+
+constexpr int size = 32;
+using Picture = std::vector<std::uint8_t>;
+
+// ---- What changes --------------------------------------------------------------------------------------------------
+
+struct Objects {
+  GLhandleARB vertex, fragment, both, whole;
+  GLuint bufferObject;
+};
+
+void setUniform(float value) {
+  const GLhandleARB program = glGetHandleARB(GL_PROGRAM_OBJECT_ARB);
+  if (program) glUniform1fARB(glGetUniformLocationARB(program, "factor"), value);
+}
+
+void setText(GLenum target, const char* text) {
+  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(std::strlen(text)), text);
+}
+
+void setMatrix(GLenum mode, float angle, float scale) {
+  glMatrixMode(mode);
+  glLoadIdentity();
+  glRotatef(angle, 0, 0, 1);
+  glScalef(scale, scale, 1);
+  glMatrixMode(GL_MODELVIEW);
+}
+
+void setAttenuation(float linear) {
+  const float factors[] = {1, linear, 0};
+  glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, factors);
+}
+
+void setStipple(GLubyte pattern) {
+  GLubyte rows[128];
+  for (int i = 0; i < 128; ++i) rows[i] = static_cast<GLubyte>(i / 4 & 1 ? pattern : ~pattern);
+  glPolygonStipple(rows);
+}
+
+// Programs write all that any other stage may read: the rest would be undefined.
+#define OTHER_RESULTS                                                                                \
+  "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n" \
+  "MOV result.texcoord[2], vertex.texcoord[2];\nMOV result.texcoord[3], vertex.texcoord[3];\n"       \
+  "MOV result.texcoord[4], vertex.texcoord[4];\nMOV result.texcoord[5], vertex.texcoord[5];\n"       \
+  "MOV result.texcoord[6], vertex.texcoord[6];\nMOV result.texcoord[7], vertex.texcoord[7];\n"       \
+  "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
+constexpr const char* vertexTexts[] = {
+    "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\nMOV result.pointsize.x, 7;\n"
+    "MOV result.texcoord[0], vertex.texcoord[1];\nMOV result.texcoord[1], vertex.texcoord[0];\n" OTHER_RESULTS,
+    "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.position;\n"
+    "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
+    "DP4 result.position.w, m[3], vertex.position;\nMUL result.color, vertex.color, program.env[0];\n"
+    "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"
+    "MOV result.pointsize.x, 6;\n" OTHER_RESULTS};
+constexpr const char* fragmentTexts[] = {
+    "!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
+    "LRP result.color, 0.4, a, fragment.color;\nEND\n",
+    "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.texcoord[1], program.env[0];\nMAD a, fragment.color.secondary, 0.5, a;\n"
+    "ADD result.color, a, fragment.color;\nMOV result.color.w, fragment.color.w;\nEND\n"};
+
+struct Change {
+  const char* name;
+  void (*on)(const Objects&);
+  void (*off)(const Objects&);
+};
+
+#define CAPABILITY(name)                                                                   \
+  {                                                                                        \
+#name, [](const Objects&) { glEnable(name); }, [](const Objects&) { glDisable(name); } \
+  }
+#define CHANGE(name, on, off)                                     \
+  {                                                               \
+    name, [](const Objects&) { on; }, [](const Objects&) { off; } \
+  }
+#define PROGRAM(name)                                                             \
+  {                                                                               \
+    "GLSL " #name, [](const Objects& made) { glUseProgramObjectARB(made.name); }, \
+        [](const Objects&) { glUseProgramObjectARB(0); }                          \
+  }
+
+const Change changes[] = {
+    CAPABILITY(GL_ALPHA_TEST),
+    CAPABILITY(GL_BLEND),
+    CAPABILITY(GL_SCISSOR_TEST),
+    CAPABILITY(GL_STENCIL_TEST),
+    CAPABILITY(GL_DEPTH_TEST),
+    CAPABILITY(GL_FOG),
+    CAPABILITY(GL_COLOR_LOGIC_OP),
+    CAPABILITY(GL_CLIP_PLANE0),
+    CAPABILITY(GL_LIGHTING),
+    CAPABILITY(GL_LIGHT1),
+    CAPABILITY(GL_COLOR_MATERIAL),
+    CAPABILITY(GL_NORMALIZE),
+    CAPABILITY(GL_RESCALE_NORMAL),
+    CAPABILITY(GL_POLYGON_OFFSET_FILL),
+    CAPABILITY(GL_CULL_FACE),
+    CAPABILITY(GL_LINE_STIPPLE),
+    CAPABILITY(GL_POLYGON_STIPPLE),
+    CAPABILITY(GL_LINE_SMOOTH),
+    CAPABILITY(GL_POINT_SMOOTH),
+    CAPABILITY(GL_POLYGON_SMOOTH),
+    CAPABILITY(GL_COLOR_SUM_EXT),
+    CAPABILITY(GL_TEXTURE_2D),
+    CAPABILITY(GL_TEXTURE_GEN_S),
+    CAPABILITY(GL_TEXTURE_GEN_T),
+    CAPABILITY(GL_POINT_SPRITE_ARB),
+    CAPABILITY(GL_DITHER),
+    CAPABILITY(GL_VERTEX_PROGRAM_POINT_SIZE_ARB),
+    CAPABILITY(GL_VERTEX_PROGRAM_TWO_SIDE_ARB),
+    CAPABILITY(GL_VERTEX_PROGRAM_ARB),
+    CAPABILITY(GL_FRAGMENT_PROGRAM_ARB),
+    CAPABILITY(GL_VERTEX_SHADER_EXT),
+    CAPABILITY(GL_FRAGMENT_SHADER_ZOX),
+    PROGRAM(vertex),
+    PROGRAM(fragment),
+    PROGRAM(both),
+    PROGRAM(whole),
+    CHANGE("uniform", setUniform(0.3f), setUniform(0.9f)),
+    CHANGE("program parameter", glProgramEnvParameter4fARB(GL_FRAGMENT_PROGRAM_ARB, 0, 0.5f, 0.1f, 0.8f, 1),
+           glProgramEnvParameter4fARB(GL_FRAGMENT_PROGRAM_ARB, 0, 0.1f, 0.9f, 0.2f, 1)),
+    CHANGE("vertex parameter", glProgramEnvParameter4fARB(GL_VERTEX_PROGRAM_ARB, 0, 0.5f, 0.1f, 0.8f, 1),
+           glProgramEnvParameter4fARB(GL_VERTEX_PROGRAM_ARB, 0, 0.1f, 0.9f, 0.2f, 1)),
+    CHANGE("vertex text", setText(GL_VERTEX_PROGRAM_ARB, vertexTexts[1]),
+           setText(GL_VERTEX_PROGRAM_ARB, vertexTexts[0])),
+    CHANGE("fragment text", setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[1]),
+           setText(GL_FRAGMENT_PROGRAM_ARB, fragmentTexts[0])),
+    CHANGE("shade model", glShadeModel(GL_FLAT), glShadeModel(GL_SMOOTH)),
+    CHANGE("lines of polygons", glPolygonMode(GL_FRONT_AND_BACK, GL_LINE), glPolygonMode(GL_FRONT_AND_BACK, GL_FILL)),
+    CHANGE("points of polygons", glPolygonMode(GL_FRONT, GL_POINT), glPolygonMode(GL_FRONT, GL_FILL)),
+    CHANGE("line width", glLineWidth(4), glLineWidth(1)),
+    CHANGE("line pattern", glLineStipple(3, 0x3333), glLineStipple(1, 0x0FF0)),
+    CHANGE("polygon pattern", setStipple(0xAA), setStipple(0x3C)),
+    CHANGE("full pattern", setStipple(0xFF), setStipple(0x3C)),
+    CHANGE("point size", glPointSize(3), glPointSize(8)),
+    CHANGE("attenuation", setAttenuation(2), setAttenuation(0)),
+    CHANGE("fog mode", glFogi(GL_FOG_MODE, GL_EXP2), glFogi(GL_FOG_MODE, GL_LINEAR)),
+    CHANGE("fog coordinate", glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FRAGMENT_DEPTH_EXT),
+           glFogi(GL_FOG_COORDINATE_SOURCE_EXT, GL_FOG_COORDINATE_EXT)),
+    CHANGE("fog for each fragment", glHint(GL_FOG_HINT, GL_NICEST), glHint(GL_FOG_HINT, GL_DONT_CARE)),
+    CHANGE("color mask", glColorMask(1, 0, 1, 1), glColorMask(1, 1, 1, 1)),
+    CHANGE("depth mask", glDepthMask(0), glDepthMask(1)),
+    CHANGE("depth function", glDepthFunc(GL_GEQUAL), glDepthFunc(GL_LESS)),
+    CHANGE("alpha function", glAlphaFunc(GL_LESS, 0.5f), glAlphaFunc(GL_GREATER, 0.55f)),
+    CHANGE("stencil function", glStencilFunc(GL_ALWAYS, 1, 1), glStencilFunc(GL_EQUAL, 1, 1)),
+    CHANGE("blend function", glBlendFunc(GL_ONE, GL_ONE), glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA)),
+    CHANGE("logic operation", glLogicOp(GL_INVERT), glLogicOp(GL_XOR)),
+    CHANGE("viewport", glViewport(5, 5, 15, 20), glViewport(0, 0, size, size)),
+    CHANGE("depth range", glDepthRange(0.4, 0.5), glDepthRange(0, 1)),
+    CHANGE("front face", glFrontFace(GL_CW), glFrontFace(GL_CCW)),
+    CHANGE("culled face", glCullFace(GL_FRONT), glCullFace(GL_BACK)),
+    CHANGE("two sides", glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 1), glLightModeli(GL_LIGHT_MODEL_TWO_SIDE, 0)),
+    CHANGE("separate highlights", glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SEPARATE_SPECULAR_COLOR),
+           glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SINGLE_COLOR)),
+    CHANGE("material", glMaterialf(GL_FRONT, GL_SHININESS, 3), glMaterialf(GL_FRONT, GL_SHININESS, 60)),
+    CHANGE("modelview", setMatrix(GL_MODELVIEW, 30, 1), setMatrix(GL_MODELVIEW, 0, 1)),
+    CHANGE("projection", setMatrix(GL_PROJECTION, 0, 0.6f), setMatrix(GL_PROJECTION, 0, 1)),
+    CHANGE("texture matrix", setMatrix(GL_TEXTURE, 50, 2), setMatrix(GL_TEXTURE, 0, 1)),
+    CHANGE("second texture", (glActiveTexture(GL_TEXTURE1), glEnable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0)),
+           (glActiveTexture(GL_TEXTURE1), glDisable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0))),
+    CHANGE("environment", glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_DECAL),
+           glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE)),
+    CHANGE("sprite coordinates", glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 1),
+           glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 0)),
+    CHANGE("filter", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR),
+           glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST)),
+    CHANGE("a texture for the processor", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999),
+           glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000)),
+};
+
+// ---- What is drawn -------------------------------------------------------------------------------------------------
+
+struct Vertex {
+  float place[3], color[4], normal[3], secondary[3], fog, coordinates[2][2];
+};
+
+constexpr Vertex vertices[] = {
+    {{-0.9f, -0.8f, 0.2f}, {0.9f, 0.2f, 0.5f, 0.3f}, {0.1f, 0, 1}, {0, 0.3f, 0.2f}, 0, {{-0.9f, -0.8f}, {0.1f, 0.9f}}},
+    {{0.7f, -0.7f, -0.1f}, {0.7f, 0.4f, 0.1f, 0.5f}, {0.3f, 0, 1}, {0.1f, 0, 0.2f}, 0.2f, {{0.6f, -0.8f}, {0.3f, 0}}},
+    {{0.6f, 0.6f, 0.3f}, {0.5f, 0.6f, 0.9f, 0.7f}, {0.1f, 0.5f, 2}, {0.2f, 0.3f, 0}, 0.4f, {{0.6f, 0.5f}, {0.8f, 1}}},
+    {{-0.8f, 0.5f, -0.3f}, {0.3f, 0.8f, 0.5f, 0.9f}, {0, -0.4f, 1}, {0.4f, 0.1f, 0}, 0.6f, {{-0.9f, 0.5f}, {0.9f, 0}}},
+    {{-0.2f, 0.9f, -0.4f}, {1, 0.8f, 0.2f, 0.6f}, {0.2f, 0.2f, 1}, {0.1f, 0.3f, 0}, 0.3f, {{0.2f, 0.5f}, {0.5f, 0.5f}}},
+    {{0.9f, 0.1f, -0.4f}, {0.2f, 1, 0.9f, 0.8f}, {0, 0.2f, 1}, {0.3f, 0.2f, 0.1f}, 0.5f, {{0.9f, 0.1f}, {0.2f, 0.7f}}}};
+
+void setArrays(const Vertex* from) {
+  constexpr GLsizei stride = sizeof(Vertex);
+  glVertexPointer(3, GL_FLOAT, stride, from->place);
+  glColorPointer(4, GL_FLOAT, stride, from->color);
+  glNormalPointer(GL_FLOAT, stride, from->normal);
+  glSecondaryColorPointerEXT(3, GL_FLOAT, stride, from->secondary);
+  glFogCoordPointerEXT(GL_FLOAT, stride, &from->fog);
+  for (GLenum unit = 0; unit < 2; ++unit) {
+    glClientActiveTexture(GL_TEXTURE0 + unit);
+    glTexCoordPointer(2, GL_FLOAT, stride, from->coordinates[unit]);
+  }
+}
+
+void drawOne(GLenum mode, int first, int count, bool fromArrays) {
+  if (fromArrays) return glDrawArrays(mode, first, count);
+  glBegin(mode);
+  for (int i = first; i < first + count; ++i) {
+    const Vertex& v = vertices[i];
+    glColor4fv(v.color);
+    glNormal3fv(v.normal);
+    glSecondaryColor3fvEXT(v.secondary);
+    glFogCoordfEXT(v.fog);
+    for (GLenum unit = 0; unit < 2; ++unit) glMultiTexCoord2fv(GL_TEXTURE0 + unit, v.coordinates[unit]);
+    glVertex3fv(v.place);
+  }
+  glEnd();
+}
+
+// Which primitive is the first after a change, and where its vertices come from, is another road each time.
+void drawScene(unsigned kind) {
+  for (unsigned i = 0; i < 4; ++i) switch ((i + kind) % 4) {
+      case 0:
+        drawOne(GL_QUADS, 0, 4, kind & 4);
+        break;
+      case 1:
+        drawOne(GL_LINE_STRIP, 2, 4, kind & 4);
+        break;
+      case 2:
+        drawOne(GL_POINTS, 3, 3, kind & 4);
+        break;
+      default:
+        drawOne(GL_TRIANGLES, 3, 3, kind & 4);
+    }
+}
+
+void clear() { glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT); }
+
+Picture read() {
+  Picture picture(size * size * 4);
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, picture.data());
+  return picture;
+}
+
+int differences(const Picture& a, const Picture& b) {
+  int count = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) count += std::abs(a[i] - b[i]) > 3;
+  return count;
+}
+
+// ---- The test ------------------------------------------------------------------------------------------------------
+
+struct Step {
+  std::size_t change;
+  unsigned scene;
+  bool compared;  // which validates everything anew; without it the next change comes on top
+};
+using Steps = std::vector<Step>;
+
+GLhandleARB link(const char* vertex, const char* fragment) {
+  const GLhandleARB program = glCreateProgramObjectARB();
+  for (const auto& [type, text] : {std::pair{GL_VERTEX_SHADER_ARB, vertex}, {GL_FRAGMENT_SHADER_ARB, fragment}}) {
+    if (!text) continue;
+    const GLhandleARB shader = glCreateShaderObjectARB(type);
+    const char* source = text;
+    glShaderSourceARB(shader, 1, &source, nullptr);
+    glCompileShaderARB(shader);
+    glAttachObjectARB(program, shader);
+  }
+  glLinkProgramARB(program);
+  GLint linked;
+  glGetObjectParameterivARB(program, GL_OBJECT_LINK_STATUS_ARB, &linked);
+  EXPECT_TRUE(linked);
+  return program;
+}
+
+template <class... Arguments>
+void call(const char* name, Arguments... arguments) {
+  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
+}
+
+class StateChanges : public testing::Test {
+ protected:
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
+  const Window window = program.createWindow(size, size);
+  const GLXContext context = program.createContext();
+  Objects made{};
+
+  void SetUp() override {
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    makeTextures();
+    makePrograms();
+    const float green[] = {0.2f, 0.9f, 0.1f, 1}, light[] = {0.3f, 0.5f, 1, 1};
+    const double plane[] = {1, 0.3, 0, 0.1};
+    glFogfv(GL_FOG_COLOR, green);
+    glClipPlane(GL_CLIP_PLANE0, plane);
+    glScissor(3, 4, 20, 21);
+    glEnable(GL_LIGHT0);
+    glLightfv(GL_LIGHT1, GL_POSITION, light);
+    glLightfv(GL_LIGHT1, GL_DIFFUSE, green);
+    glMaterialfv(GL_FRONT_AND_BACK, GL_SPECULAR, light);
+    glPolygonOffset(3, 50);
+    glClearStencil(1);
+    glClearColor(0.1f, 0.1f, 0.2f, 1);
+    glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR);
+    setArrays(vertices);
+    for (const GLenum array : {GL_VERTEX_ARRAY, GL_COLOR_ARRAY, GL_NORMAL_ARRAY, GL_SECONDARY_COLOR_ARRAY_EXT,
+                               GL_FOG_COORDINATE_ARRAY_EXT, GL_TEXTURE_COORD_ARRAY})
+      glEnableClientState(array);
+    glClientActiveTexture(GL_TEXTURE0);
+    glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+    start();
+    ASSERT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  }
+
+  static void makeTextures() {
+    for (GLenum unit = 0; unit < 2; ++unit) {
+      glActiveTexture(GL_TEXTURE0 + unit);
+      GLuint name;
+      glGenTextures(1, &name);
+      glBindTexture(GL_TEXTURE_2D, name);
+      GLubyte texels[64];
+      for (unsigned i = 0; i < 64; ++i) texels[i] = static_cast<GLubyte>(i * (37 + unit * 20));
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    }
+    glActiveTexture(GL_TEXTURE0);
+  }
+
+  void makePrograms() {
+    made.fragment = link(nullptr,
+                         "uniform float factor; uniform sampler2D t; void main() {"
+                         "gl_FragColor = mix(texture2D(t, gl_TexCoord[0].xy), gl_Color, factor); }");
+    made.vertex = link(
+        "uniform float factor; void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color.bgra * factor;"
+        "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor; gl_BackColor = vec4(1.0); gl_PointSize = "
+        "6.0;"
+        "gl_TexCoord[0] = gl_MultiTexCoord0; gl_TexCoord[1] = gl_MultiTexCoord1; gl_FogFragCoord = gl_FogCoord; }",
+        nullptr);
+    made.both = link(
+        "varying vec4 c; void main() { gl_Position = ftransform(); c = gl_Color; gl_FrontColor = gl_Color;"
+        "gl_BackColor = vec4(1.0); gl_PointSize = 5.0; }",
+        "varying vec4 c; uniform float factor; void main() { gl_FragColor = c * factor + gl_Color * 0.5; }");
+    made.whole = link(  // reads every set, so that nothing is left for the driver's own coordinates
+        nullptr,
+        "varying vec4 gl_TexCoord[8]; void main() { vec4 sum = gl_Color; for (int i = 0; i < 8; ++i) sum += "
+        "gl_TexCoord[i] * 0.1;"
+        "gl_FragColor = sum; }");
+    for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {
+      GLuint name;
+      glGenProgramsARB(1, &name);
+      glBindProgramARB(target, name);
+    }
+    makeVertexShader();
+    makeFragmentShader();
+  }
+
+  static void makeVertexShader() {
+    glBindVertexShaderEXT(glGenVertexShadersEXT(1));
+    const GLuint matrix = glBindParameterEXT(GL_MVP_MATRIX_EXT), place = glBindParameterEXT(GL_CURRENT_VERTEX_EXT),
+                 color = glBindParameterEXT(GL_CURRENT_COLOR),
+                 fog = glGenSymbolsEXT(GL_SCALAR_EXT, GL_INVARIANT_EXT, GL_FULL_RANGE_EXT, 1);
+    GLuint coordinates[8];
+    for (GLenum unit = 0; unit < 8; ++unit)
+      coordinates[unit] = glBindTextureUnitParameterEXT(GL_TEXTURE0 + unit, GL_CURRENT_TEXTURE_COORDS);
+    const float half = 0.5f;
+    glSetInvariantEXT(fog, GL_FLOAT, &half);
+    glBeginVertexShaderEXT();
+    for (GLenum unit = 0; unit < 8; ++unit)
+      glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_TEXTURE_COORD0_EXT + unit, coordinates[unit]);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR1_EXT, color);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_FOG_EXT, fog);
+    glShaderOp2EXT(GL_OP_MULTIPLY_MATRIX_EXT, GL_OUTPUT_VERTEX_EXT, matrix, place);
+    glShaderOp2EXT(GL_OP_MUL_EXT, GL_OUTPUT_COLOR0_EXT, color, color);
+    glEndVertexShaderEXT();
+  }
+
+  static void makeFragmentShader() {
+    call("glBindFragmentShaderZOX", GLuint{1});
+    call("glBeginFragmentShaderZOX");
+    call("glSampleMapZOX", SHADER_REG_0, GLuint{GL_TEXTURE0}, GLenum{SHADER_SWIZZLE_STR});
+    call("glColorFragmentOp2ZOX", GLenum{SHADER_ADD}, SHADER_REG_0, 0u, 0u, SHADER_REG_0, 0u, 0u,
+         GLuint{GL_PRIMARY_COLOR}, 0u, 0u);
+    call("glEndFragmentShaderZOX");
+  }
+
+  void start() {
+    for (const Change& change : changes) change.off(made);
+    validateAnew();
+    clear();
+  }
+
+  void validateAnew() const {
+    glXMakeCurrent(program.display, None, nullptr);
+    glXMakeCurrent(program.display, window, context);
+  }
+
+  // How much the last step's picture differs from what it should be; the first step that goes wrong ends the run.
+  int run(const Steps& steps, std::size_t* wrong) {
+    start();
+    std::vector<bool> on(std::size(changes));
+    for (const Step& step : steps) {
+      clear();
+      on[step.change] = !on[step.change];
+      (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      drawScene(step.scene);
+      if (!step.compared) continue;
+      const Picture picture = read();
+      validateAnew();
+      clear();
+      drawScene(step.scene);
+      if (const int different = differences(picture, read())) {
+        *wrong = static_cast<std::size_t>(&step - steps.data());
+        return different;
+      }
+    }
+    return 0;
+  }
+
+  // Leaves out what the fault does not need.
+  Steps shrink(Steps steps) {
+    for (std::size_t i = steps.size() - 1; i-- > 0;) {
+      Steps fewer = steps;
+      fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
+      if (std::size_t wrong; run(fewer, &wrong)) {
+        fewer.resize(wrong + 1);
+        steps = fewer;
+        i = std::min(i, wrong);
+      }
+    }
+    return steps;
+  }
+
+  static std::string describe(const Steps& steps) {
+    std::string text;
+    std::vector<bool> on(std::size(changes));
+    for (const Step& step : steps) {
+      on[step.change] = !on[step.change];
+      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off") + ", scene " +
+              std::to_string(step.scene) + (step.compared ? ", compared" : "");
+    }
+    return text;
+  }
+};
+
+unsigned long setting(const char* name, unsigned long otherwise) {
+  const char* const value = std::getenv(name);
+  return value ? std::strtoul(value, nullptr, 0) : otherwise;
+}
+
+TEST_F(StateChanges, areInTheNextPicture) {
+  constexpr unsigned long together = 20;
+  const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
+  for (unsigned long seed = first; seed < first + runs; ++seed) {
+    std::mt19937 random(static_cast<std::uint32_t>(seed));
+    Steps steps(together);
+    for (Step& step : steps)
+      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8), random() % 3 != 0};
+    if (std::size_t wrong; const int different = run(steps, &wrong)) {
+      steps.resize(wrong + 1);
+      ADD_FAILURE() << "seed " << seed << ": " << different << " values are late after" << describe(shrink(steps));
+    }
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+}  // namespace

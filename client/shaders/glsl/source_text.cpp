@@ -1,0 +1,143 @@
+#include "client/shaders/glsl/source_text.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "client/shaders/glsl/source_check.h"
+
+namespace glsl {
+
+namespace {
+
+constexpr std::size_t harmless = 2000;  // characters: too few for any trouble without macros and structures
+
+constexpr std::string_view offeredExtensions[] = {"GL_ARB_texture_rectangle"};
+// Later versions reserve them.
+constexpr std::string_view ordinaryNames[] = {
+    "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
+// What such names end with while the front end works.
+constexpr std::string_view disguise = "_zox110";
+
+// Lines may end with either character or with both, and of the other white space the front end knows less than the
+// language has.
+void normalizeSpaces(std::string& source) {
+  if (source.find_first_of("\r\v\f") == std::string::npos) return;
+  std::size_t length = 0;
+  for (std::size_t at = 0; at < source.size(); ++at) {
+    const char c = source[at], next = source[at + 1];  // behind the last one is a zero
+    const bool endsLine = c == '\n' || c == '\r';
+    if (endsLine && next != c && (next == '\n' || next == '\r')) ++at;
+    source[length++] = endsLine ? '\n' : c == '\v' || c == '\f' ? ' ' : c;
+  }
+  source.resize(length);
+}
+
+bool isNameCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
+
+std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::string_view>& comments) {
+  std::vector<SourceToken> tokens;
+  int line = 1;
+  bool startsLine = true;
+  for (std::size_t at = 0; at < source.size();) {
+    const char c = source[at];
+    const std::string_view rest = source.substr(at);
+    const std::size_t start = at;
+    if (rest.starts_with("\\\n")) {
+      at += 2;
+      ++line;
+    } else if (c == '\n') {
+      tokens.push_back({{}, line++, false, false});
+      startsLine = true;
+      ++at;
+    } else if (rest.starts_with("//")) {
+      at = std::min(source.find('\n', at), source.size());
+      comments.push_back(source.substr(start, at - start));
+    } else if (rest.starts_with("/*")) {
+      const std::size_t end = source.find("*/", at + 2);
+      at = end == std::string_view::npos ? source.size() : end + 2;
+      comments.push_back(source.substr(start, at - start));
+      line += static_cast<int>(std::ranges::count(source.substr(start, at - start), '\n'));
+    } else if (std::isspace(static_cast<unsigned char>(c))) {
+      ++at;
+    } else {
+      const auto inWord = [&] { return at < source.size() && isNameCharacter(source[at]); };
+      const bool isName = std::isalpha(static_cast<unsigned char>(c)) || c == '_';
+      const bool isNumber = std::isdigit(static_cast<unsigned char>(c)) ||
+                            (c == '.' && rest.size() > 1 && std::isdigit(static_cast<unsigned char>(rest[1])));
+      ++at;
+      while ((isName || isNumber) && (inWord() || (isNumber && at < source.size() && source[at] == '.'))) ++at;
+      tokens.push_back({source.substr(start, at - start), line, isName, startsLine});
+      startsLine = false;
+    }
+  }
+  tokens.push_back({{}, line, false, false});
+  return tokens;
+}
+
+// What has to follow the token so that the front end takes it as it is meant.
+std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bool inDirective) {
+  const SourceToken& token = tokens[i];
+  const std::string_view text = token.text;
+  const auto isOneOf = [=](const auto& names) { return std::ranges::find(names, text) != std::end(names); };
+  if (!token.isName) return {};
+  // Their names are neither defined nor known.
+  if (inDirective && text.starts_with("GL_") && !isOneOf(offeredExtensions)) return disguise;
+  // A member of this name would be taken for the number of elements; what is called is the function.
+  if (text == "length" && !inDirective) {
+    do ++i;
+    while (i < tokens.size() && tokens[i].text.empty());
+    return i < tokens.size() && tokens[i].text == "(" ? std::string_view() : disguise;
+  }
+  return isOneOf(ordinaryNames) ? disguise : std::string_view();
+}
+
+}  // namespace
+
+int prepareSource(std::vector<std::string>& strings) {
+  std::string all;
+  std::vector<std::size_t> ends;
+  for (std::string& string : strings) {
+    normalizeSpaces(string);
+    all += string;
+    ends.push_back(all.size());
+  }
+  std::vector<std::string_view> comments;
+  const std::vector<SourceToken> tokens = tokenize(all, comments);
+  const auto offsetOf = [&](std::string_view part) { return static_cast<std::size_t>(part.data() - all.data()); };
+  for (const std::string_view comment : comments)
+    std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
+
+  auto string = strings.begin();
+  auto end = ends.begin();
+  std::size_t copied = 0;
+  for (std::string& s : strings) s.clear();
+  const auto copyTo = [&](std::size_t at) {
+    for (; string != strings.end() && *end < at; ++string, ++end) {
+      string->append(all, copied, *end - copied);
+      copied = *end;
+    }
+    if (string != strings.end()) string->append(all, copied, at - copied);
+    copied = at;
+  };
+  bool inDirective = false;
+  for (std::size_t i = 0; i < tokens.size(); ++i) {
+    const SourceToken& token = tokens[i];
+    if (token.startsLine) inDirective = token.text == "#";
+    const std::string_view ending = endingOf(tokens, i, inDirective);
+    if (ending.empty()) continue;
+    copyTo(offsetOf(token.text) + token.text.size());
+    string->append(ending);
+  }
+  copyTo(all.size());
+
+  const bool canGrow = all.find("define") != std::string::npos || all.find("struct") != std::string::npos;
+  return canGrow || all.size() > harmless ? findTooComplex(tokens) : 0;
+}
+
+std::string originalNames(std::string text) {
+  for (std::size_t at = text.find(disguise); at != std::string::npos; at = text.find(disguise, at))
+    text.erase(at, disguise.size());
+  return text;
+}
+
+}  // namespace glsl

@@ -1,0 +1,66 @@
+#include "platform/xserver/numbered_colors.h"
+
+#include <algorithm>
+
+#include "platform/xserver/display.h"
+
+namespace xserver {
+
+NumberedColors::NumberedColors(bool all) {
+  check(display(), BadMatch);
+  XServerScreen& running = display()->running;
+  XVisual *first = running.visuals, *end = first + running.visualCount;
+  XVisual* visual = std::find_if(first, end, [](const XVisual& one) { return one.visualClass == X_PSEUDO_COLOR; });
+  check(visual != end, BadMatch);
+  map.screen = &running;
+  map.visual = visual;
+  map.red = cells.data();
+  check(running.CreateColormap(&map), BadAlloc);
+  if (all)
+    for (XColorCell& cell : cells) cell.references = owned;
+}
+
+NumberedColors::~NumberedColors() {
+  if (display()) display()->running.DestroyColormap(&map);
+}
+
+void NumberedColors::store(int pixel, const XColor& color, uint8_t parts) {
+  XColor& kept = cells[size_t(pixel)].colour;
+  if (parts & X_DO_RED) kept.red = color.red;
+  if (parts & X_DO_GREEN) kept.green = color.green;
+  if (parts & X_DO_BLUE) kept.blue = color.blue;
+  XColorItem item{uint32_t(pixel), kept.red, kept.green, kept.blue, X_DO_RED | X_DO_GREEN | X_DO_BLUE};
+  map.screen->StoreColors(&map, 1, &item);
+}
+
+int NumberedColors::findShared(const XColor& color) {
+  for (int i = 0; i < size; ++i) {
+    XColorCell& cell = cells[size_t(i)];
+    if (cell.references <= 0 || cell.colour.red != color.red || cell.colour.green != color.green ||
+        cell.colour.blue != color.blue)
+      continue;
+    ++cell.references;
+    return i;
+  }
+  const int fresh = takeOwn();
+  cells[size_t(fresh)].references = 1;
+  store(fresh, color);
+  return fresh;
+}
+
+int NumberedColors::takeOwn() {
+  const auto free = std::find_if(cells.begin(), cells.end(), [](const XColorCell& cell) { return !cell.references; });
+  check(free != cells.end(), BadAlloc);
+  free->references = owned;
+  return int(free - cells.begin());
+}
+
+void NumberedColors::release(int pixel) {
+  int& references = cells[size_t(pixel)].references;
+  if (references > 0)
+    --references;
+  else if (references == owned && uint32_t(pixel) != uint32_t(display()->screen.colorKey))
+    references = 0;
+}
+
+}  // namespace xserver

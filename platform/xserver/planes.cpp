@@ -1,0 +1,85 @@
+#include "platform/xserver/planes.h"
+
+#include <array>
+
+#include "platform/xserver/direct.h"
+#include "platform/xserver/display.h"
+#include "platform/xserver/paint.h"
+#include "xf86gc.h"
+
+namespace xserver {
+namespace {
+
+constexpr int planesDepth = 8;
+Surface planes;
+
+// The driver learns from graphics contexts what is drawn next, and points the screen's pixmap there.
+struct Layer {
+  XGC context{};
+  bool made = false;
+};
+std::array<Layer, 2> layers;  // the picture, the planes
+
+constexpr XGCFuncs functions = {.ValidateGC = [](XGC*, unsigned long, XDrawable*) {},
+                                .ChangeGC = [](XGC*, unsigned long) {},
+                                .CopyGC = [](XGC*, unsigned long, XGC*) {},
+                                .DestroyGC = [](XGC*) {},
+                                .ChangeClip = [](XGC*, int, void*, int) {},
+                                .DestroyClip = [](XGC*) {},
+                                .CopyClip = [](XGC*, XGC*) {}};
+constexpr XGCOps operations{};
+
+void select(bool above) {
+  Layer& layer = layers[above];
+  XDrawable drawable{nullptr, display()->running.pixmap};
+  layer.context.funcs->ValidateGC(&layer.context, 0, &drawable);
+}
+
+}  // namespace
+
+void startPlanes() {
+  if (!display() || !display()->screen.overlayFlags) return;
+  XServerScreen& running = display()->running;
+  for (size_t i = 0; i < layers.size(); ++i) {
+    layers[i].context = {.screen = &running, .depth = i ? planesDepth : 24, .funcs = &functions, .ops = &operations};
+    layers[i].made = running.CreateGC(&layers[i].context);
+    if (!layers[i].made) return;
+  }
+  select(true);
+  const XPixmap& pixmap = *running.pixmap;
+  planes = {static_cast<uint8_t*>(pixmap.data), server.screen.surface.width, server.screen.surface.height,
+            size_t(pixmap.pitch), planesDepth};
+}
+
+void stopPlanes() {
+  for (Layer& layer : layers) {
+    if (layer.made) layer.context.funcs->DestroyGC(&layer.context);
+    layer = {};
+  }
+  planes = {};
+}
+
+const uint8_t* planesPixels() { return planes.pixels; }
+bool hasPlanes() { return planes.pixels; }
+const Surface& surfaceOf(const Window& window) { return isInPlanes(window) ? planes : server.screen.surface; }
+
+void selectLayer(const Surface& surface) {
+  if (hasPlanes() && !isAway()) select(surface.depth == planesDepth);
+}
+
+uint32_t clearPixel() { return uint32_t(display()->screen.colorKey); }
+
+void clearPlanes(const Region& area) { paintFill(planes, area, {Fill::Pixel, clearPixel()}, 0, 0); }
+
+void movePlanes(const Region& target, int dx, int dy) {
+  selectLayer(planes);
+  if (!copyOnCard(target, dx, dy, GXcopy, ~0u)) copyPixels(planes, target, dx, dy);
+}
+
+void showPlanes() {
+  if (!hasPlanes() || isAway()) return;
+  display()->running.BlockHandler(0, nullptr, nullptr, nullptr);
+  noteChipDrawing();
+}
+
+}  // namespace xserver

@@ -1,0 +1,227 @@
+// What ordinary X programs do to the display of an integrated card, and what a person sees of it.
+#include "platform/machine/machine.h"
+#include "platform/xserver/test_picture.h"
+#include "platform/xserver/test_server.h"
+//
+#include <X11/extensions/Xvlib.h>
+
+namespace {
+
+constexpr unsigned long grey = 0x404040;
+
+struct Desktop {
+  explicit Desktop(std::vector<std::string> options = {}, const std::string& size = "800x600")
+      : board({.card = "0x5A41", .driverOptions = std::move(options), .screenSize = size}),
+        display(XOpenDisplay(board.display().c_str())) {
+    window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 500, 400, 0, 0, grey);
+    XMapWindow(display, window);
+    XSync(display, False);
+  }
+  ~Desktop() { XCloseDisplay(display); }
+
+  void run(const std::string& command) { ASSERT_EQ(board.run({"/bin/sh", "-c", command}), 0) << command; }
+  TestPicture picture() {
+    XSync(display, False);
+    const std::string file = board.folder() + "/shown.png";
+    EXPECT_TRUE(board.savePicture(file));
+    return TestPicture(file);
+  }
+  std::string says(const std::string& command) {
+    const std::string file = board.folder() + "/said";
+    run(command + " > " + file);
+    std::ifstream text(file);
+    return {std::istreambuf_iterator<char>(text), {}};
+  }
+
+  machine::Machine board;
+  Display* display;
+  Window window;
+};
+
+TEST(XPrograms, ChangeTheScreensSize) {
+  Desktop desktop;
+  const struct {
+    const char* command;
+    int width, height;
+  } cases[] = {{"xrandr -s 640x480", 640, 480},
+               {"xrandr --output VGA-0 --mode 800x600", 800, 600},
+               {"xrandr --output VGA-0 --mode 640x480", 640, 480}};
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.command);
+    desktop.run(row.command);
+    const TestPicture shown = desktop.picture();
+    EXPECT_EQ(shown.width, row.width);
+    EXPECT_EQ(shown.height, row.height);
+    EXPECT_EQ(shown.pixel(499, 399), grey);
+    EXPECT_EQ(shown.pixel(500, 400), 0u);
+    XWindowAttributes root;
+    XGetWindowAttributes(desktop.display, DefaultRootWindow(desktop.display), &root);
+    EXPECT_EQ(root.width, row.width);
+  }
+  EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
+}
+
+// As older games do it: the desktop stays, and the display shows the part around the pointer.
+TEST(XPrograms, PanOverALargerDesktop) {
+  Desktop desktop;
+  XMoveWindow(desktop.display, desktop.window, 300, 200);
+  XSync(desktop.display, False);
+  WireClient game(desktop.board.display());
+  int major, event, error;
+  ASSERT_TRUE(XQueryExtension(desktop.display, "XFree86-VidModeExtension", &major, &event, &error));
+  constexpr uint8_t getAllModeLines = 6, switchToMode = 10;
+  game.send(uint8_t(major), getAllModeLines, {0});
+  const std::vector<uint8_t> lines = game.receive();
+  ASSERT_EQ(lines.size(), 32u + 2 * 48);
+  std::vector<uint32_t> mode(12);
+  memcpy(mode.data(), &lines[32 + 48], 48);  // the second one
+  // The answer has a word where the request has half of one.
+  const auto* half = reinterpret_cast<const uint16_t*>(&lines[32 + 48]);
+  const uint16_t numbers[] = {half[2], half[3], half[4], half[5], half[6], half[8], half[9], half[10], half[11], 0};
+  std::vector<uint32_t> request = {0, mode[0]};
+  for (size_t i = 0; i < 10; i += 2) request.push_back(numbers[i] | uint32_t(numbers[i + 1]) << 16);
+  request.insert(request.end(), {0, 0, 0, 0, 0});
+  game.send(uint8_t(major), switchToMode, request);
+  ASSERT_EQ(game.error(), 0);
+  EXPECT_EQ(desktop.picture().width, 640);
+  EXPECT_EQ(desktop.picture().pixel(300, 200), grey);
+  XWarpPointer(desktop.display, None, DefaultRootWindow(desktop.display), 0, 0, 0, 0, 799, 599);
+  EXPECT_EQ(desktop.picture().pixel(300 - 160, 200 - 120), grey);
+  EXPECT_EQ(desktop.picture().pixel(300 - 161, 200 - 120), 0u);
+}
+
+TEST(XPrograms, BrightenTheScreen) {
+  Desktop desktop;
+  desktop.run("xgamma -quiet -gamma 2");
+  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
+  desktop.run("xrandr -s 640x480");
+  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
+  desktop.run("xgamma -quiet -gamma 1");
+  EXPECT_EQ(desktop.picture().pixel(100, 100), grey);
+  desktop.run("xrandr --output VGA-0 --gamma 0.5:1:1");
+  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x104040u);
+}
+
+TEST(XPrograms, DarkenTheScreen) {
+  Desktop desktop;
+  const auto dark = [&] { return desktop.picture().pixel(100, 100) == 0; };
+  for (const char* way : {"dpms force off", "dpms force standby", "s activate"}) {
+    SCOPED_TRACE(way);
+    desktop.run(std::string("xset ") + way);
+    EXPECT_TRUE(dark());
+    XWarpPointer(desktop.display, None, None, 0, 0, 0, 0, 1, 1);  // somebody is there
+    EXPECT_FALSE(dark());
+  }
+  desktop.run("xset s 1");
+  for (int i = 0; i < 100 && !dark(); ++i) usleep(50'000);
+  EXPECT_TRUE(dark());
+  desktop.run("xset s reset");
+  EXPECT_FALSE(dark());
+}
+
+TEST(XPrograms, MeasureDrawing) {
+  Desktop desktop;
+  XUnmapWindow(desktop.display, desktop.window);
+  XSync(desktop.display, False);
+  desktop.run("x11perf -repeat 1 -reps 3 -line100 -seg10 -rect100 -copywinwin100 > /dev/null 2>&1");
+  const TestPicture shown = desktop.picture();
+  int drawn = 0;
+  for (int y = 0; y < 600; ++y)
+    for (int x = 0; x < 600; ++x) drawn += shown.pixel(x, y) != 0xFFFFFF;
+  EXPECT_GT(drawn, 1000);
+}
+
+TEST(XPrograms, ShowVideo) {
+  Desktop desktop({"VideoOverlay=on"});
+  EXPECT_NE(desktop.says("xvinfo").find("YUY2"), std::string::npos);
+  Display* display = desktop.display;
+  unsigned int count = 0;
+  XvAdaptorInfo* adaptors = nullptr;
+  ASSERT_EQ(XvQueryAdaptors(display, DefaultRootWindow(display), &count, &adaptors), Success);
+  ASSERT_EQ(count, 1u);
+  const XvPortID port = adaptors[0].base_id;
+  XvFreeAdaptorInfo(adaptors);
+
+  // Red on the left, blue on the right, at twice its size.
+  constexpr int width = 160, height = 100;
+  XvImage* image = XvCreateImage(display, port, 0x32595559, nullptr, width, height);
+  ASSERT_EQ(image->data_size, width * height * 2);
+  std::vector<char> frame;
+  for (int i = 0; i < width * height / 2; ++i) {
+    const bool left = i % (width / 2) < width / 4;
+    for (const int part : left ? std::array{81, 90, 81, 240} : std::array{41, 240, 41, 110}) frame.push_back(char(part));
+  }
+  image->data = frame.data();
+  const GC gc = XCreateGC(display, desktop.window, 0, nullptr);
+  XvPutImage(display, port, desktop.window, gc, image, 0, 0, width, height, 50, 40, 2 * width, 2 * height);
+  const TestPicture shown = desktop.picture();
+  const auto isNear = [&](int x, int y, uint32_t colour) {
+    for (int shift = 0; shift < 24; shift += 8)
+      if (std::abs(int(shown.pixel(x, y) >> shift & 255) - int(colour >> shift & 255)) > 6) return false;
+    return true;
+  };
+  EXPECT_TRUE(isNear(55, 45, 0xFF0000)) << std::hex << shown.pixel(55, 45);
+  EXPECT_TRUE(isNear(200, 235, 0xFF0000)) << std::hex << shown.pixel(200, 235);
+  EXPECT_TRUE(isNear(220, 45, 0x0000FF)) << std::hex << shown.pixel(220, 45);
+  EXPECT_TRUE(isNear(365, 235, 0x0000FF)) << std::hex << shown.pixel(365, 235);
+  EXPECT_EQ(shown.pixel(49, 45), grey);
+  EXPECT_EQ(shown.pixel(371, 45), grey);
+  EXPECT_EQ(shown.pixel(200, 241), grey);
+  XFreeGC(display, gc);
+  XFree(image);
+}
+
+// Windows of numbered colours lie above the picture, which goes on under them.
+TEST(XPrograms, DrawIntoOverlayPlanes) {
+  Desktop desktop({"PseudoColorVisuals=on", "BufferTiling=off"});
+  Display* display = desktop.display;
+  XVisualInfo wanted{};
+  wanted.depth = 8;
+  wanted.c_class = PseudoColor;
+  int count = 0;
+  XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask | VisualClassMask, &wanted, &count);
+  ASSERT_GT(count, 0);
+  const Window root = DefaultRootWindow(display);
+  const Colormap colors = XCreateColormap(display, root, visual->visual, AllocNone);
+  XColor red{}, green{};
+  red.red = green.green = 0xFFFF;
+  ASSERT_TRUE(XAllocColor(display, colors, &red) && XAllocColor(display, colors, &green));
+  XSetWindowAttributes attributes{};
+  attributes.colormap = colors;
+  attributes.background_pixel = red.pixel;
+  const Window above = XCreateWindow(display, root, 100, 100, 200, 150, 0, 8, InputOutput, visual->visual,
+                                     CWColormap | CWBackPixel | CWBorderPixel, &attributes);
+  XFree(visual);
+  XMapWindow(display, above);
+  EXPECT_EQ(desktop.picture().pixel(150, 150), 0xFF0000u);  // its background alone
+
+  const GC gc = XCreateGC(display, above, 0, nullptr), below = XCreateGC(display, desktop.window, 0, nullptr);
+  XSetForeground(display, gc, green.pixel);
+  XFillRectangle(display, above, gc, 10, 10, 20, 20);
+  XSetForeground(display, below, 0x3366CC);
+  XFillRectangle(display, desktop.window, below, 0, 0, 400, 300);  // under it too
+  XMoveWindow(display, above, 150, 120);
+  TestPicture shown = desktop.picture();
+  EXPECT_EQ(shown.pixel(165, 135), 0x00FF00u);
+  EXPECT_EQ(shown.pixel(340, 260), 0xFF0000u);
+  EXPECT_EQ(shown.pixel(110, 110), 0x3366CCu);
+  XUnmapWindow(display, above);
+  EXPECT_EQ(desktop.picture().pixel(340, 260), 0x3366CCu);
+  XFreeGC(display, gc);
+  XFreeGC(display, below);
+}
+
+// On a display without shutter glasses: the left eye's picture, where the desktop lets it through.
+TEST(XPrograms, DrawForBothEyes) {
+  machine::Machine board(
+      {.card = "0x5A41", .moduleOptions = "caps=32", .driverOptions = {"Stereo=on", "StereoSyncEnable=3"}});
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  ASSERT_EQ(board.run({programs + "/mirvo-stereo"}), 0);
+  const std::string file = board.folder() + "/shown.png";
+  ASSERT_TRUE(board.savePicture(file));
+  const TestPicture shown(file);
+  EXPECT_EQ(shown.pixel(150, 150), 0xFF0000u);
+  EXPECT_EQ(shown.pixel(300, 150), 0u);
+}
+
+}  // namespace

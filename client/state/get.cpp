@@ -14,6 +14,7 @@
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
@@ -86,6 +87,10 @@ MaybeAnswer textureBinding(ContextRecord* ctx, TextureTargetIndex target) {
   if (isPending(__glim_BindTexture)) return refuse(GL_INVALID_ENUM);
   const int unit = ctx->attribs.texture.activeUnit;
   if (unit >= ctx->limits.textureImageUnits) return refuse(GL_INVALID_OPERATION);
+  if (ctx->texture.deletedElsewhere) {
+    const SharedObjects shared(ctx);
+    __glUnbindDeletedTextures(ctx);
+  }
   return Answer::integer(ctx->texture.unit[unit].bound[target]->name);
 }
 

@@ -1,5 +1,5 @@
-// Threads that delete, respecify and sample each other's textures, lists and programs, in any order. What they
-// see is undefined; that they go on, and that the chip understands all that it is sent, is not.
+// Threads that delete, respecify and draw with each other's textures, buffers, lists and programs, in any order. What
+// they see is undefined; that they go on, and that the chip understands all that it is sent, is not.
 #include <GL/gl.h>
 #include <GL/glext.h>
 
@@ -24,6 +24,10 @@ struct Routines {
   PFNGLBINDPROGRAMARBPROC bindProgram = find<PFNGLBINDPROGRAMARBPROC>("glBindProgramARB");
   PFNGLPROGRAMSTRINGARBPROC programString = find<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB");
   PFNGLDELETEPROGRAMSARBPROC deletePrograms = find<PFNGLDELETEPROGRAMSARBPROC>("glDeleteProgramsARB");
+  PFNGLBINDBUFFERARBPROC bindBuffer = find<PFNGLBINDBUFFERARBPROC>("glBindBufferARB");
+  PFNGLBUFFERDATAARBPROC bufferData = find<PFNGLBUFFERDATAARBPROC>("glBufferDataARB");
+  PFNGLBUFFERSUBDATAARBPROC bufferSubData = find<PFNGLBUFFERSUBDATAARBPROC>("glBufferSubDataARB");
+  PFNGLDELETEBUFFERSARBPROC deleteBuffers = find<PFNGLDELETEBUFFERSARBPROC>("glDeleteBuffersARB");
 };
 
 class Player {
@@ -36,7 +40,7 @@ class Player {
     if (!glXMakeCurrent(program_.display, window, context_)) return;
     glOrtho(0, size, 0, size, -1, 1);
     glEnable(GL_TEXTURE_2D);
-    for (int i = 0; i < steps; i++) step(below(16));
+    for (int i = 0; i < steps; i++) step(below(20));
     unsigned char pixel[4];
     glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);  // the picture must still be there to be read
     glXMakeCurrent(program_.display, None, nullptr);
@@ -71,6 +75,28 @@ class Player {
     quad();
     glDisable(GL_FRAGMENT_PROGRAM_ARB);
   }
+  void fill(GLenum target) {
+    constexpr GLsizeiptrARB most = 40000;
+    const auto bytes = static_cast<GLsizeiptrARB>(below(4) ? most : below(most));
+    gl_.bindBuffer(target, name());
+    const std::vector<char> content(most, static_cast<char>(below(4)));  // as indices 0, 257, 514 or 771
+    gl_.bufferData(target, bytes, below(5) ? content.data() : nullptr, GL_STATIC_DRAW_ARB);
+  }
+  // All in buffers that others may shorten, replace or delete.
+  void drawBuffers() {
+    if (below(3) == 0) fill(GL_ARRAY_BUFFER_ARB);
+    if (below(3) == 0) fill(GL_ELEMENT_ARRAY_BUFFER_ARB);
+    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, name());
+    glVertexPointer(2, below(3) ? GL_FLOAT : GL_DOUBLE, 0, nullptr);  // doubles are replayed
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (unsigned i = below(4); i > 0; i--) glDrawArrays(GL_TRIANGLES, 0, 1 + static_cast<GLsizei>(below(2000)));
+    gl_.bindBuffer(GL_ELEMENT_ARRAY_BUFFER_ARB, name());
+    for (unsigned i = below(4); i > 0; i--)
+      glDrawElements(GL_TRIANGLES, 1 + static_cast<GLsizei>(below(2000)), GL_UNSIGNED_SHORT, nullptr);
+    gl_.bindBuffer(GL_ELEMENT_ARRAY_BUFFER_ARB, 0);
+    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, 0);
+    glDisableClientState(GL_VERTEX_ARRAY);
+  }
   void step(unsigned action) {
     const GLuint some = name();
     switch (action) {
@@ -101,6 +127,15 @@ class Player {
         return below(3) ? programmed(some) : gl_.deletePrograms(1, &some);
       case 11:
         return glFlush();
+      case 12:
+        return gl_.deleteBuffers(1, &some);
+      case 13:
+        fill(GL_ARRAY_BUFFER_ARB);
+        gl_.bufferSubData(GL_ARRAY_BUFFER_ARB, 0, 8, "1234567");
+        return;
+      case 14:
+      case 15:
+        return drawBuffers();
       default:
         return quad();
     }

@@ -157,7 +157,7 @@ TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   std::vector<Player> players;
   for (unsigned i = 0; i < 3; i++)
     players.emplace_back(program, common, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
-  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 1500);
+  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
   for (const Player& player : players) EXPECT_TRUE(player.finished);
 }

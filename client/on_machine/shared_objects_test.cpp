@@ -69,8 +69,7 @@ class Player {
   void programmed(GLuint program) {
     static constexpr char text[] = "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], 2D;\nEND";
     gl_.bindProgram(GL_FRAGMENT_PROGRAM_ARB, program);
-    if (below(2))
-      gl_.programString(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+    if (below(2)) gl_.programString(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
     glEnable(GL_FRAGMENT_PROGRAM_ARB);
     quad();
     glDisable(GL_FRAGMENT_PROGRAM_ARB);

@@ -91,8 +91,8 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
   glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 }
 
-// Whole rows in the texture's own format, as films come, take a way of their own to the card. All others who look at the
-// texture must see them too, and what is changed in part lies among them.
+// Whole rows in the texture's own format, as films come, take a way of their own to the card. All others who look at
+// the texture must see them too, and what is changed in part lies among them.
 TEST_F(TextureImages, keepUpWithFilms) {
   constexpr std::size_t size = 64;
   std::mt19937 random(1);
@@ -102,7 +102,8 @@ TEST_F(TextureImages, keepUpWithFilms) {
   sampleNearest();
   shown();  // from now on the card has it
   for (int step = 0; step < 40; step++) {
-    const std::size_t x = step % 5 ? 0 : 8, width = size - 2 * x, y = random() % size, height = 1 + random() % (size - y);
+    const std::size_t x = step % 5 ? 0 : 8, width = size - 2 * x, y = random() % size,
+                      height = 1 + random() % (size - y);
     std::vector<std::uint32_t> part(width * height);
     for (std::uint32_t& texel : part) texel = 0xFF000000 | static_cast<std::uint32_t>(random());
     for (std::size_t row = 0; row < height; row++)

@@ -157,7 +157,8 @@ constexpr auto __glStoreColorSpan16Dither = storeWholePixels<Format16, true>;
 constexpr auto __glStoreColorSpan24 = storeWholePixels<Format24, false>;
 
 bool replacesPixels(ContextRecord* ctx, const ColorBufferRecord* record) {
-  return !record->keepMask && !ctx->procs.drawToFrontAndBack && !ctx->procs.raster[RASTER_BLEND] && !ctx->procs.raster[RASTER_LOGIC_OP];
+  return !record->keepMask && !ctx->procs.drawToFrontAndBack && !ctx->procs.raster[RASTER_BLEND] &&
+         !ctx->procs.raster[RASTER_LOGIC_OP];
 }
 
 void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {

@@ -148,8 +148,7 @@ class SmoothTriangle {
     fragment.x = x;
     fragment.y = row;
     fragment.facing = span_.facing;
-    const std::int64_t depth =
-        wideDepth(values_.depth(0) + dx * values_.depthXStep() + dy * values_.depthYStep());
+    const std::int64_t depth = wideDepth(values_.depth(0) + dx * values_.depthXStep() + dy * values_.depthYStep());
     fragment.z = clampDepth(ctx_, depth);
     span_.x = x;
     span_.y = row;

@@ -68,7 +68,6 @@ extern "C" {
 void __glDoStore(ContextRecord* ctx, FragmentRecord* fragment) { store<0>(ctx, fragment); }
 void __glDoNullStore(ContextRecord*, FragmentRecord*) {}
 
-
 void __glGenericPickStoreProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   unsigned tests = 0;

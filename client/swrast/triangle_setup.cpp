@@ -15,7 +15,6 @@ Plane gradient(const float (&x)[3], const float (&y)[3], double inverse, double 
           inverse * ((x[0] - x[2]) * middle - (x[1] - x[2]) * top)};
 }
 
-
 constexpr float oneStep = 2147483648.0f;  // of the 31-bit fractions
 
 }  // namespace

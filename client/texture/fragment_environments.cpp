@@ -176,7 +176,7 @@ bool isDot(GLenum function) {
 }
 
 void evaluateCombiner(const ColorBufferRecord* buffer, const TexEnvRecord& env, const Sources& sources,
-                            float result[4]) {
+                      float result[4]) {
   const float* scale = buffer->scale;
   Color argument[3], combined;
   for (int i = 0; i < 3; i++) {
@@ -209,8 +209,7 @@ void evaluateCombiner(const ColorBufferRecord* buffer, const TexEnvRecord& env, 
 void combineTexel(ContextRecord* ctx, const ColorBufferRecord* buffer, GLenum baseFormat, float color[4],
                   const float texel[4]) {
   const Color fragment{color[0], color[1], color[2], color[3]};
-  evaluateCombiner(buffer, environmentOf(ctx),
-                         {ctx, buffer, expanded(buffer, baseFormat, texel), fragment}, color);
+  evaluateCombiner(buffer, environmentOf(ctx), {ctx, buffer, expanded(buffer, baseFormat, texel), fragment}, color);
 }
 
 }  // namespace

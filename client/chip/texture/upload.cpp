@@ -138,7 +138,8 @@ struct StripOfRows {
   std::uint32_t texelBytes;
 
   void copyTo(std::uint8_t* out, std::size_t pitch) const {
-    for (int y = 0; y < height; ++y) std::memcpy(out + std::size_t(y) * pitch, texels + std::size_t(y) * rowBytes, rowBytes);
+    for (int y = 0; y < height; ++y)
+      std::memcpy(out + std::size_t(y) * pitch, texels + std::size_t(y) * rowBytes, rowBytes);
   }
 };
 
@@ -153,9 +154,10 @@ void drawStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface from, Bl
 bool drawLockedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& to) {
   GLDrawable* drawable = ctx->entry.draw;
   constexpr std::size_t page = 4096, rowUnit = 32;
-  const std::size_t pitch = (strip.rowBytes + rowUnit - 1) / rowUnit * rowUnit, bytes = pitch * std::size_t(strip.height);
-  const std::unique_ptr<void, void (*)(void*)> block(
-      drawable->lockMemory ? ctx->imports.malloc(bytes + page) : nullptr, ctx->imports.free);
+  const std::size_t pitch = (strip.rowBytes + rowUnit - 1) / rowUnit * rowUnit,
+                    bytes = pitch * std::size_t(strip.height);
+  const std::unique_ptr<void, void (*)(void*)> block(drawable->lockMemory ? ctx->imports.malloc(bytes + page) : nullptr,
+                                                     ctx->imports.free);
   if (!block) return false;
   void* start = block.get();
   std::size_t room = bytes + page;
@@ -293,8 +295,8 @@ int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, Texture
   return 1;
 }
 
-// Long rows are drawn, always the whole level, from memory that the chip is shown for as long as it takes. Where it cannot
-// be shown the program's memory, which only some buses allow, the rows go through the chip's own.
+// Long rows are drawn, always the whole level, from memory that the chip is shown for as long as it takes. Where it
+// cannot be shown the program's memory, which only some buses allow, the rows go through the chip's own.
 int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
                              const LevelUpload* upload) {
   GLDrawable* drawable = ctx->entry.draw;

@@ -91,6 +91,7 @@ class KeepCurrent {
 // the middle, for want of memory.
 template <class Element>
 void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   const VertexArrayState& arrays = ctx->vertex.arrays;
   __gllc_Begin(mode);
   if (arrays.enableMask || arrays.genericMask || arrays.variantMask)
@@ -119,6 +120,7 @@ GLenum errorOf(GLenum mode, GLsizei count) {
 }
 
 void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   const void* const read = elementIndices(ctx, indices, count, type);
   if (read || count <= 0) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return indexAt(type, read, i); });
   __glUnmapVboElementArrayIndices(ctx);
@@ -128,7 +130,11 @@ void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, 
 
 extern "C" {
 
-void __gllc_ArrayElement(GLint i) { recordElements(currentContext(), i); }
+void __gllc_ArrayElement(GLint i) {
+  ContextRecord* const ctx = currentContext();
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  recordElements(ctx, i);
+}
 
 void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* const ctx = currentContext();
@@ -162,6 +168,7 @@ void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   if (!count) return;
   if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
   const KeepCurrent keep(ctx);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (const void* const indices = __glMapVertexBufferObject(ctx, &elements))
     recordPrimitive(ctx, mode, count, [&](GLsizei i) { return indexAt(elements.type, indices, i); });
   __glUnmapVertexBufferObject(ctx, &elements);

@@ -10,6 +10,7 @@
 #include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
+#include "client/texture/texel_format.h"
 
 namespace {
 
@@ -38,12 +39,15 @@ int levelsNeeded(const TextureObject* texture) {
   return std::max(last - texture->parameters.baseLevel + 1, 0);
 }
 
-void upload(ContextRecord* ctx, TextureObject* texture) {
+// False: not all texels have arrived, and the chip must not draw with the texture.
+bool upload(ContextRecord* ctx, TextureObject* texture) {
   const SurfaceAddresses place = tnxX11SurfaceAddresses(texture->surface);
   const TextureUploadHook copy = texture->dimension == 3  ? ctx->chip.copy3DToCache
                                  : texture->faceCount > 1 ? ctx->chip.copyCubeToCache
                                                           : ctx->chip.copy2DToCache;
+  texture->uploadFailed = false;
   if (copy) copy(ctx, texture, place.gpu, place.cpu);
+  return !texture->uploadFailed;
 }
 
 // The memory is about to go. What only the chip knew is brought home.
@@ -76,10 +80,32 @@ bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
   return size && tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture);
 }
 
+// The chip's register for a border has one word.
+bool losesBorder(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  if (!texture->format || texture->format->compressed() || texture->format->texelBits <= 32 ||
+      std::all_of(std::begin(p.borderColor), std::end(p.borderColor), [](float channel) { return channel == 0; }))
+    return false;
+  const bool mixes = p.minFilter != GL_NEAREST || p.magFilter != GL_NEAREST;
+  const auto shows = [mixes](GLenum wrap) {
+    return wrap == GL_CLAMP_TO_BORDER || wrap == 0x8912 || (mixes && (wrap == GL_CLAMP || wrap == 0x8742));
+  };
+  return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
+}
+
+bool isExcluded(const TextureObject* texture) {
+  return texture->hardwareExcluded && __glDevice->asic.chipClass == 3;
+}
+
+// Is there something about the texture that the chip cannot sample?
+bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
+  return isExcluded(texture) || losesBorder(texture) || __glZOXPuntNPOTtextureToSW(ctx, texture);
+}
+
 int makeResident(ContextRecord* ctx, TextureObject* texture) {
   const HardwareLockGuard lock(ctx);
-  const bool excluded = texture->hardwareExcluded && __glDevice->asic.chipClass == 3;
-  if (excluded || __glZOXPuntNPOTtextureToSW(ctx, texture)) {
+  const bool excluded = isExcluded(texture);
+  if (isForProcessor(ctx, texture)) {
     setResidency(texture, TEXTURE_NOT_RESIDENT);
     if (!excluded && texture->parameters.generateMipmap) __glZOXGenerateMipmaps(ctx, texture);
     return 0;
@@ -89,11 +115,14 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
     case TEXTURE_CHIP_MIPMAPS:
       break;
     case TEXTURE_DIRTY:
-      upload(ctx, texture);
+      if (!upload(ctx, texture)) {
+        ctx->texture.manager.removeResident(ctx, texture);
+        return 0;
+      }
       setResidency(texture, TEXTURE_CURRENT);
       break;
     case TEXTURE_NOT_RESIDENT:
-      if (!makeSurface(ctx, texture)) {
+      if (!makeSurface(ctx, texture) || texture->uploadFailed) {
         setResidency(texture, TEXTURE_NOT_RESIDENT);
         return 0;
       }
@@ -206,7 +235,9 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
     if (!texture) continue;
     __glZOXLazyMipmapRemoval(ctx, texture);
     const std::uint32_t residency = residencyOf(texture);
-    const bool ready = residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending);
+    const bool ready =
+        (residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending)) &&
+        !isForProcessor(ctx, texture);
     if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) return 0;
   }
   return 1;
@@ -273,7 +304,7 @@ int __glZOXUpdateRegionNoop(ContextRecord* ctx, TextureObject* texture, int leve
 }
 
 int __glZOXMakeResidentNoop(ContextRecord* ctx, TextureObject* texture) {
-  if (!std::exchange(texture->mipmapsPending, false) || !usesMipmaps(texture)) return 1;
+  if (!usesMipmaps(texture) || !std::exchange(texture->mipmapsPending, false)) return 1;
   __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
   return 1;
 }
@@ -297,7 +328,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
     level.cpuAddress = cpu;
     if (ctx->chip.updateMipOffset) ctx->chip.updateMipOffset(texture, &level);
     const TexelBox& box = level.dirty;
-    level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height);
+    if (!level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height)) texture->uploadFailed = true;
     level.dirty = {0, 0, 0, level.width, level.height, level.depth};
     rows = std::max(level.height, tileHeight);
     const std::uint64_t bytes = std::uint64_t{static_cast<unsigned>(std::max(level.width, tileWidth))} *
@@ -310,8 +341,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
 }
 
 int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) {
-  upload(ctx, texture);
-  return 1;
+  return upload(ctx, texture);
 }
 
 void __glZOXResetDirtySubRegions(TextureObject* texture) {

@@ -1,5 +1,6 @@
-// A sleeping context is changed at once. One that is current in another thread finds a note, and follows when it next
-// takes the hardware lock with no shared object in its hands.
+// A sleeping context is changed at once. One that is current in another thread finds a note when it next takes the
+// hardware lock. That can be in the middle of any call, with a shared object in its hands, so following a note frees
+// nothing: it says what the next validation has to look at.
 #include <new>
 
 #include "client/core/context.h"
@@ -28,8 +29,11 @@ namespace {
 
 constexpr SharedChanges textureChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
+    // Whoever takes the lock in a busy context may have a texture in his hands: only the next validation unbinds it.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      callOptional(__glUnbindTexture, ctx, static_cast<GLuint>(name), 0);
+      if (!ctx->imports.node->bound) return callOptional(__glUnbindTexture, ctx, static_cast<GLuint>(name), 0);
+      ctx->texture.deletedElsewhere = true;
+      ctx->dirty.validateNeeded = 1;
     }};
 
 constexpr SharedChanges bufferChanges = {

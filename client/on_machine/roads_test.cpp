@@ -64,6 +64,46 @@ void light() {
   glNormal3f(0.1f, 0.1f, 1);
 }
 
+// The active unit samples an image of its own, in which every texel is another colour.
+void texture(GLenum target, int width, int height, int blue = 100) {
+  std::vector<GLubyte> texels(static_cast<std::size_t>(width * height * 4));
+  for (int i = 0; i < width * height; ++i) {
+    texels[4 * i] = static_cast<GLubyte>(255 * (i % width) / width);
+    texels[4 * i + 1] = static_cast<GLubyte>(255 * (i / width) / height);
+    texels[4 * i + 2] = static_cast<GLubyte>(blue);
+    texels[4 * i + 3] = static_cast<GLubyte>(255 - blue);
+  }
+  GLuint name;
+  glGenTextures(1, &name);
+  glBindTexture(target, name);
+  glTexImage2D(target, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  glTexParameteri(target, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+  glTexParameteri(target, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+  glEnable(target);
+}
+
+// A combiner of the active unit with two arguments; its alpha is the incoming one.
+void combine(GLenum function, GLenum first, GLenum second) {
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, static_cast<GLint>(function));
+  glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE0_RGB, static_cast<GLint>(first));
+  glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, static_cast<GLint>(second));
+  glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_ALPHA, GL_REPLACE);
+  glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE0_ALPHA, GL_PREVIOUS);
+}
+
+// Coordinates run from 0 to these values, in the second unit the other way round.
+void texturedQuad(float s, float t, float left = -0.8f, float right = 0.8f) {
+  glBegin(GL_QUADS);
+  for (const auto& [x, y] : {std::pair{0.0f, 0.0f}, {1.0f, 0.0f}, {1.0f, 1.0f}, {0.0f, 1.0f}}) {
+    glMultiTexCoord2f(GL_TEXTURE0, x * s, y * t);
+    glMultiTexCoord2f(GL_TEXTURE1, (1 - x) * s, y * t);
+    vertex(left + x * (right - left), -0.8f + 1.6f * y, 0, 0.2f, 0.4f, 0.6f);
+  }
+  glEnd();
+}
+
 struct State {
   const char* name;
   void (*draw)();
@@ -405,6 +445,113 @@ const State states[] = {
          glVertex2f(x, y);
        }
        glEnd();
+     }},
+    {"combiners that read other units",
+     [] {
+       texture(GL_TEXTURE_2D, 16, 16);
+       combine(GL_REPLACE, GL_TEXTURE, GL_PREVIOUS);
+       glActiveTexture(GL_TEXTURE1);
+       texture(GL_TEXTURE_2D, 8, 8, 20);
+       combine(GL_ADD, GL_TEXTURE0, GL_PRIMARY_COLOR);
+       texturedQuad(1, 1);
+     }},
+    {"a combiner that reads the secondary colour",
+     [] {
+       constexpr GLenum secondaryColor = 0x8747;
+       texture(GL_TEXTURE_2D, 16, 16);
+       combine(GL_ADD, GL_TEXTURE, secondaryColor);
+       glSecondaryColor3f(0.3f, 0.1f, 0);
+       texturedQuad(1, 1);
+       glSecondaryColor3f(0, 0, 0);
+     }},
+    {"one texture in two units",
+     [] {
+       texture(GL_TEXTURE_2D, 16, 16);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+       GLint name;
+       glGetIntegerv(GL_TEXTURE_BINDING_2D, &name);
+       glActiveTexture(GL_TEXTURE1);
+       glBindTexture(GL_TEXTURE_2D, static_cast<GLuint>(name));
+       glEnable(GL_TEXTURE_2D);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD);
+       texturedQuad(1, 1);
+     }},
+    {"rectangles of two sizes in two units",
+     [] {
+       texture(GL_TEXTURE_RECTANGLE_ARB, 50, 30);
+       glActiveTexture(GL_TEXTURE1);
+       texture(GL_TEXTURE_RECTANGLE_ARB, 25, 60, 20);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD);
+       texturedQuad(50, 30);
+     }},
+    {"rectangles by turns, with and without a program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], RECT;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       GLint names[2];
+       for (int i = 0; i < 2; ++i) {
+         texture(GL_TEXTURE_RECTANGLE_ARB, i ? 20 : 60, i ? 40 : 10, 60 * i);
+         glGetIntegerv(GL_TEXTURE_BINDING_RECTANGLE_ARB, &names[i]);
+       }
+       for (int i = 0; i < 8; ++i) {
+         glBindTexture(GL_TEXTURE_RECTANGLE_ARB, static_cast<GLuint>(names[i & 1]));
+         if (i == 4) glEnable(GL_FRAGMENT_PROGRAM_ARB);
+         const float left = -0.9f + 0.2f * static_cast<float>(i);
+         texturedQuad(20, 10, left, left + 0.2f);
+       }
+     }},
+    {"a bump map",
+     [] {
+       constexpr GLint dudv = 0x8779, bumpEnvmap = 0x877B;
+       constexpr GLenum bumpTarget = 0x877C;
+       std::vector<GLbyte> bumps;
+       for (int i = 0; i < 64; ++i) bumps.insert(bumps.end(), {static_cast<GLbyte>(i % 8 * 8), static_cast<GLbyte>(-i)});
+       texture(GL_TEXTURE_2D, 8, 8);
+       glTexImage2D(GL_TEXTURE_2D, 0, dudv, 8, 8, 0, dudv, GL_BYTE, bumps.data());
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+       glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, bumpEnvmap);
+       glTexEnvi(GL_TEXTURE_ENV, bumpTarget, GL_TEXTURE1);
+       glActiveTexture(GL_TEXTURE1);
+       texture(GL_TEXTURE_2D, 32, 32);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+       texturedQuad(1, 1);
+     }},
+    {"front and back at once",
+     [] {
+       glDrawBuffer(GL_FRONT_AND_BACK);
+       glClear(GL_COLOR_BUFFER_BIT);
+       glEnable(GL_BLEND);
+       glBlendFunc(GL_ONE, GL_ONE);
+       glLineWidth(3);
+       glPointSize(5);
+       glColor3f(0.25f, 0.25f, 0.25f);
+       glRectf(-0.9f, -0.9f, 0, 0.9f);
+       glBegin(GL_LINES);
+       glVertex2f(0.2f, -0.7f);
+       glVertex2f(0.8f, -0.7f);
+       glEnd();
+       glBegin(GL_POINTS);
+       glVertex2f(0.5f, 0.5f);
+       glEnd();
+       glReadBuffer(GL_FRONT);
+       glCopyPixels(0, 0, size / 2, size, GL_COLOR);  // half of it from the one, half from the other
+       glReadBuffer(GL_BACK);
+     }},
+    {"offsets at the ends of the depth range",
+     [] {
+       glEnable(GL_DEPTH_TEST);
+       glDepthFunc(GL_LEQUAL);
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       for (const float z : {1.0f, -1.0f}) {
+         glPolygonOffset(z, 4000 * z);
+         glBegin(GL_TRIANGLES);
+         vertex(-0.9f, -0.8f, z, 1, 1 - z, 0);
+         vertex(0.7f, -0.6f, z, 1, 1 - z, 0);
+         vertex(-0.1f, 0.9f, z * 0.5f, 1, 1 - z, 0);
+         glEnd();
+       }
      }},
 };
 

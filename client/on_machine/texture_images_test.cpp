@@ -2,6 +2,7 @@
 #include <GL/gl.h>
 
 #include <algorithm>
+#include <random>
 #include <string>
 #include <thread>
 
@@ -88,6 +89,40 @@ void sampleNearest(GLenum target = GL_TEXTURE_2D) {
   glEnable(target);
   glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   glTexParameteri(target, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+}
+
+// Whole rows in the texture's own format, as films come, take a way of their own to the card. All others who look at
+// the texture must see them too, and what is changed in part lies among them.
+TEST_F(TextureImages, keepUpWithFilms) {
+  constexpr std::size_t size = 64;
+  std::mt19937 random(1);
+  std::vector<std::uint32_t> texels(size * size, 0xFF123456), seen(size * size);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_BGRA, GL_UNSIGNED_BYTE, texels.data());
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+  sampleNearest();
+  shown();  // from now on the card has it
+  for (int step = 0; step < 40; step++) {
+    const std::size_t x = step % 5 ? 0 : 8, width = size - 2 * x, y = random() % size,
+                      height = 1 + random() % (size - y);
+    std::vector<std::uint32_t> part(width * height);
+    for (std::uint32_t& texel : part) texel = 0xFF000000 | static_cast<std::uint32_t>(random());
+    for (std::size_t row = 0; row < height; row++)
+      std::copy_n(&part[row * width], width, &texels[(y + row) * size + x]);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, GLint(x), GLint(y), GLint(width), GLint(height), GL_BGRA, GL_UNSIGNED_BYTE,
+                    part.data());
+    std::ranges::fill(part, 0u);  // the program may use its memory again
+    const bool byProcessor = random() % 4 == 0;
+    if (byProcessor) glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, -999);
+    if (random() % 3 == 0) {
+      glGetTexImage(GL_TEXTURE_2D, 0, GL_BGRA, GL_UNSIGNED_BYTE, seen.data());
+    } else {
+      shown();
+      glReadPixels(0, 0, size, size, GL_BGRA, GL_UNSIGNED_BYTE, seen.data());
+      for (std::uint32_t& pixel : seen) pixel |= 0xFF000000;  // the window may have no alpha
+    }
+    ASSERT_EQ(seen, texels) << step << (byProcessor ? " by the processor" : "");
+    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, -1000);
+  }
 }
 
 using Color = std::vector<GLubyte>;

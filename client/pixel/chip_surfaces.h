@@ -30,10 +30,10 @@ class TemporarySurface {
   TemporarySurface& operator=(const TemporarySurface&) = delete;
 
   explicit operator bool() const { return made_; }
-  const std::uint8_t* map() {
+  std::uint8_t* map() {
     GLDrawable* drawable = readWindow(ctx_).drawable;
     if (drawable->mapSurface(ctx_, drawable, surface.memory, &address_)) address_ = nullptr;
-    return static_cast<const std::uint8_t*>(address_);
+    return static_cast<std::uint8_t*>(address_);
   }
 
   BltSurface surface{};

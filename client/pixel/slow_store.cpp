@@ -1,6 +1,7 @@
 // Pixels of an image that go through texturing, fog or a fragment program, as GL has it: with the coordinates of the
 // raster position.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "client/core/context.h"
@@ -44,6 +45,12 @@ void applyTextures(ContextRecord* ctx, FragmentRecord& fragment) {
   std::int32_t& activeUnit = ctx->attribs.texture.activeUnit;
   const std::int32_t saved = activeUnit;
   const int units = std::min(ctx->limits.textureUnits, int(std::size(ctx->procs.textureFragment)));
+  // A combiner may read the colours as they came and the textures of all units.
+  const auto primary = std::to_array(fragment.colour);
+  SpanRecord& span = ctx->soft.span;
+  span.textured = {0, primary.data(), fragment.secondaryColour};
+  for (int unit = 0; unit < units; ++unit)
+    for (int c = 0; c < 4; ++c) span.texStart[c][unit] = ctx->attribs.current.rasterPosition.texture[unit][c];
   for (int unit = 0; unit < units; ++unit) {
     if (!ctx->texture.unit[unit].enabled) continue;
     if (!ctx->procs.textureFragment[unit]) __glGenericPickTextureProcs(ctx);

@@ -34,16 +34,21 @@ void initDefaultBuffers(VertexArrayState& arrays) {
   }
 }
 
+// Indices keep a buffer that another context deletes: without it a draw would take their offset for an address.
+enum class Indices { forget, keep };
+
 // From all that the context has; under the lock.
 template <class Condition>
-void detachBuffers(ContextRecord* ctx, Condition condition) {
+void detachBuffers(ContextRecord* ctx, Condition condition, Indices indices = Indices::forget) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   for (VertexArrayDescriptor& array : arrays.arrays) {
     if (!array.buffer || !condition(array.buffer)) continue;
     __glZOXUseObjectBufferForArray(ctx, &array, nullptr);
+    array.address = nullptr;  // it was in the buffer
     markGroup(ctx, DIRTY_VERTEX_ARRAYS);
   }
   for (int target = 0; target < bufferTargetCount; target++) {
+    if (target == BUFFER_ELEMENT && indices == Indices::keep) continue;
     const ObjectBuffer* bound = arrays.bufferBindings[target];
     if (bound && bound->name && condition(bound)) bindDefault(ctx, target);
   }
@@ -61,7 +66,7 @@ void forgetDeletedBuffers(ContextRecord* ctx) {
   const SharedBuffersLock lock(ctx, std::try_to_lock);
   if (!lock) return;
   ctx->objects.buffersDeleted = false;
-  detachBuffers(ctx, isDeletedBuffer);
+  detachBuffers(ctx, isDeletedBuffer, Indices::keep);
 }
 
 extern "C" {
@@ -104,11 +109,10 @@ void __glShareObjectBuffer(ContextRecord* ctx, ContextRecord* other) {
   __glNamesUseArray(share->bufferObjectNames);
 }
 
-// The caller holds the lock.
+// Another context deletes it, and holds the lock.
 void __glUnbindBuffer(ContextRecord* ctx, GLuint name) {
-  const auto* buffer =
-      static_cast<const ObjectBuffer*>(__glNamesLookupData(ctx->objects.bufferShare->bufferObjectNames, name));
-  if (buffer) detachBuffer(ctx, buffer);
+  const void* const buffer = __glNamesLookupData(ctx->objects.bufferShare->bufferObjectNames, name);
+  if (buffer) detachBuffers(ctx, [buffer](const ObjectBuffer* used) { return used == buffer; }, Indices::keep);
 }
 
 }  // extern "C"

@@ -163,7 +163,7 @@ int __glCreateObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_
 
 int __glMakeObjectBufferResident(ContextRecord* ctx, ObjectBuffer* buffer) {
   markGroup(ctx, DIRTY_VERTEX_ARRAYS);
-  if (buffer->systemOnly) return 0;
+  if (buffer->systemOnly || !buffer->storage.size) return 0;  // or it has never been given any data
   return allocateVideo(ctx, buffer) || __glZOXVirtSurfAllocSysMem(&buffer->storage);
 }
 

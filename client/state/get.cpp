@@ -13,6 +13,7 @@
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 
 namespace {
 
@@ -84,6 +85,10 @@ Answer viewportLimits(const ContextRecord* ctx) {
 MaybeAnswer textureBinding(ContextRecord* ctx, TextureTargetIndex target) {
   const int unit = ctx->attribs.texture.activeUnit;
   if (unit >= ctx->limits.textureImageUnits) return refuse(GL_INVALID_OPERATION);
+  if (ctx->texture.deletedElsewhere) {
+    const SharedObjects shared(ctx);
+    __glUnbindDeletedTextures(ctx);
+  }
   return Answer::integer(ctx->texture.unit[unit].bound[target]->name);
 }
 

@@ -2,6 +2,7 @@
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/state/counted_samples.h"
+#include "client/state/fragment_key.h"
 #include "client/state/stages.h"
 #include "client/swrast/raster_procs.h"
 
@@ -74,7 +75,7 @@ void addShading(StageWriter<size>& writer, const RasterFlags& raster) {
 
 template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
-  if (ctx->procs.raster[RASTER_COLOR_SUM] && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
+  if (ctx->misc.fixedFragmentKey & KEY_COLOR_SUM && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always there: fog itself decides whether it applies.
   if (ctx->attribs.hints.fog == GL_NICEST || fragmentStageReplaced(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
@@ -90,7 +91,8 @@ bool anyUnitTextured(const ContextRecord* ctx) {
 
 // The fast stores write whole pixels and ask nobody.
 bool needsGeneralStore(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
-  return buffer->keepMask || ctx->procs.raster.unit[0] & (RASTER_LOGIC_OP | RASTER_BLEND | RASTER_SHARED_BUFFERS);
+  return buffer->keepMask || ctx->procs.drawToFrontAndBack ||
+         ctx->procs.raster.unit[0] & (RASTER_LOGIC_OP | RASTER_BLEND | RASTER_SHARED_BUFFERS);
 }
 
 void addLineStore(StageWriter<lineStageCount>& writer, const ContextRecord* ctx) {
@@ -152,11 +154,9 @@ void __glGenericPickSpanProcs(ContextRecord* ctx) {
   if (lateTests && !addDepthAndStencil(writer, ctx, tests)) return;
 
   const ColorBufferRecord* buffer = ctx->procs.drawBufferRecord[0];
-  const int store = writer.count();
   writer.add(buffer ? buffer->storeSpan : nullptr, buffer ? buffer->storeStippledSpan : nullptr);
   span.stageCount = writer.count();
-  span.replicateIndex = ctx->procs.drawToFrontAndBack ? store : span.stageCount;
-  install(span.runSpan, ctx->procs.drawToFrontAndBack ? __glProcessReplicateSpan : __glProcessSpan);
+  install(span.runSpan, __glProcessSpan);
 }
 
 void __glGenericPickLineProcs(ContextRecord* ctx) {
@@ -203,21 +203,13 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   if (smoothed) writer.add(__glAntiAliasLine, __glAntiAliasStippledLine);
   if (raster[RASTER_ALPHA_TEST]) writer.add(__glAlphaTestSpan, __glAlphaTestStippledSpan);
   if (lateTests && !addDepthAndStencil(writer, ctx, tests)) return;
-  const int store = writer.count();
   addLineStore(writer, ctx);
 
-  // What follows the common stages: copies of a wide line, and each of them into both buffers.
+  // What follows the common stages are the copies of a wide line.
   line.stageCount = writer.count();
-  line.bothStart = procs.drawToFrontAndBack ? store : line.stageCount;
-  line.repeatStart = wide ? repeat : line.bothStart;
-  install(line.bothNext, procs.drawToFrontAndBack ? __glDrawBothLine : nullptr);
-  install(line.stippledBothNext, procs.drawToFrontAndBack ? __glDrawBothStippledLine : nullptr);
-  line.next = line.bothNext;
-  line.stippledNext = line.stippledBothNext;
-  if (wide) {
-    install(line.next, __glWideLineRep);
-    install(line.stippledNext, __glWideStippleLineRep);
-  }
+  line.repeatStart = wide ? repeat : line.stageCount;
+  install(line.next, wide ? __glWideLineRep : nullptr);
+  install(line.stippledNext, wide ? __glWideStippleLineRep : nullptr);
   install(line.run, __glProcessLine);
 }
 

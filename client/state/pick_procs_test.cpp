@@ -79,19 +79,16 @@ TEST_F(Picking, facingFollowsWindingAndTheDirectionOfRows) {
   EXPECT_EQ(positiveFace(GL_CW, true), 0);
 }
 
-// Wide and replicated lines run the end of the stage list several times.
+// Wide lines run the end of the stage list several times.
 TEST_F(Picking, lineStagesRepeatFromTheRightPlace) {
   ctx->procs.raster.unit[0] = RASTER_RGBA | RASTER_LINE_STIPPLE;
   __glGenericPickLineProcs(ctx.get());
   const LineStageList& line = ctx->procs.line;
   EXPECT_EQ(line.repeatStart, line.stageCount);
-  EXPECT_EQ(line.bothStart, line.stageCount);
 
   ctx->attribs.line.aliasedWidth = 3;
-  ctx->procs.drawToFrontAndBack = true;
   __glGenericPickLineProcs(ctx.get());
   EXPECT_EQ(line.repeatStart, 1);  // the stipple is the same for every copy
-  EXPECT_EQ(line.bothStart, line.stageCount - 1);
 }
 
 TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {

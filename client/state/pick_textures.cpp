@@ -47,7 +47,7 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
   ctx->procs.polygonRho[unit] = __glComputePolygonRho;
   texture->magnifyBelow = 0;
   if ((min != GL_NEAREST && min != GL_LINEAR) || displaced) {
-    if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_LINEAR_MIPMAP_NEAREST))
+    if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_NEAREST_MIPMAP_LINEAR))
       texture->magnifyBelow = 0.5f;
     return __glMipMapFragment;
   }
@@ -102,7 +102,7 @@ static TextureFilterProc chooseMinFilter(GLenum filter) {
   }
 }
 
-static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMode) {
+static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   static constexpr LevelFilterProc nearest[] = {__glNearestFilter1, __glNearestFilter2, __glNearestFilter3};
   static constexpr LevelFilterProc linear[] = {__glLinearFilter1, __glLinearFilter2, __glLinearFilter3};
 
@@ -112,7 +112,8 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMo
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
-  install(texture->environment, chooseEnvironment(envMode, format));  // decals have nothing to say to some formats
+  const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
+  install(ctx->procs.textureEnvironment[unit], environment);  // decals have nothing to say to some formats
   texture->nearest = nearest[texture->dimension - 1];
   texture->linear = linear[texture->dimension - 1];
   texture->minFilter = chooseMinFilter(parameters.minFilter);
@@ -137,7 +138,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     TextureFragmentProc fragment = nullptr;
     if (texture) {
       fragment = chooseFragment(texture, unit == displaced, ctx, unit);
-      pickTexture(ctx, texture, ctx->attribs.texture.unit[unit].env.mode);
+      pickTexture(ctx, texture, unit);
     }
     ctx->procs.textureFragment[unit] = ctx->procs.textureFragmentCopy[unit] = fragment;
     if (!texture) continue;

@@ -19,6 +19,7 @@ using MatrixProc = void (*)(ContextRecord* ctx, Matrix* matrix);
 using RhoProc = float (*)(ContextRecord* ctx, int unit, float s, float t, float r, float q);
 using TextureFragmentProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t,
                                      float r, float rho);
+using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 using ColorMaterialProc = void (*)(ContextRecord* ctx, MaterialRecord* material, MaterialDerivedRecord* derived);
 using BlendFactorProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, const float value[4],
                                  const float source[4], const float destination[4], float term[4]);
@@ -65,7 +66,6 @@ constexpr int lineStageCount = 16;
 struct SpanStageList {
   StageProc stages[spanStageCount];
   StageProc stippledStages[spanStageCount];
-  int replicateIndex;  // the stages from here on run once for each of two colour buffers
   int stageCount;
   StageProc runSpan = nop;
 };
@@ -74,11 +74,9 @@ struct LineStageList {
   StageProc stages[lineStageCount];
   StageProc stippledStages[lineStageCount];
   int repeatStart;  // the stages from here on run for each copy of a wide line
-  int bothStart;    // and from here on for each of two colour buffers
   int stageCount;
   StageProc run = nop;
   StageProc next = nop, stippledNext = nop;
-  StageProc bothNext = nop, stippledBothNext = nop;
 };
 
 // What a vertex must carry, as SoftwareVertex flag bits.
@@ -178,6 +176,7 @@ struct ContextProcTable {
   RhoProc polygonRho[16];
   TextureFragmentProc textureFragment[16];  // null without a texture
   TextureFragmentProc textureFragmentCopy[16];
+  TextureEnvProc textureEnvironment[16];  // a texture may have another one in each unit
   void (*fogFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, float distance) = nop;
   void (*blendFragment)(ContextRecord* ctx, ColorBufferRecord* buffer, FragmentRecord* fragment, const float source[4],
                         float result[4]) = nop;

@@ -8,6 +8,7 @@
 #include "client/state/current_color.h"
 #include "client/state/shared_objects.h"
 #include "client/state/stages.h"
+#include "client/texture/texture_marks.h"
 
 OPTIONAL(__glValidateLightingModelView)
 OPTIONAL(__glGenericPickVertexArrayEnables)
@@ -137,6 +138,17 @@ static void makeTexturesResident(ContextRecord* ctx) {
                                                          : std::none_of(std::begin(units), std::end(units),
                                                                         [](auto& unit) { return unit.enabled; });
   if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
+}
+
+// Another context may have given a texture new images. The chip has none of them yet, and registers made now would hold
+// an address that no longer is the texture's.
+static void markForeignChanges(ContextRecord* ctx) {
+  for (int unit = 0; unit < ctx->limits.textureImageUnits && !ctx->path.softwareRaster; unit++) {
+    const TextureObject* texture = ctx->texture.unit[unit].current;
+    if (texture && (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT ||
+                    texture->surface->residency == TEXTURE_DIRTY))
+      markUnitTexture(ctx, unit);
+  }
 }
 
 static void chooseRasteriser(ContextRecord* ctx) {
@@ -271,6 +283,7 @@ static void runFullPass(ContextRecord* ctx) {
 extern "C" {
 
 void __glZOXValidate(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
   __glZOXValidateDelayedEnables(ctx);
@@ -320,6 +333,8 @@ void __glZOXValidate(ContextRecord* ctx) {
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
+  if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
+  if (ctx->misc.sharing) markForeignChanges(ctx);
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;

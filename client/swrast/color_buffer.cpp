@@ -157,7 +157,8 @@ constexpr auto __glStoreColorSpan16Dither = storeWholePixels<Format16, true>;
 constexpr auto __glStoreColorSpan24 = storeWholePixels<Format24, false>;
 
 bool replacesPixels(ContextRecord* ctx, const ColorBufferRecord* record) {
-  return !record->keepMask && !ctx->procs.raster[RASTER_BLEND] && !ctx->procs.raster[RASTER_LOGIC_OP];
+  return !record->keepMask && !ctx->procs.drawToFrontAndBack && !ctx->procs.raster[RASTER_BLEND] &&
+         !ctx->procs.raster[RASTER_LOGIC_OP];
 }
 
 void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
@@ -173,7 +174,8 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
 void __glPickColorProcs16(ContextRecord* ctx, ColorBufferRecord* record) {
   pickMasks(ctx, record);
   record->storeFragment = storeColor<Format16>;
-  record->storeSpan = !replacesPixels(ctx, record)       ? __glStoreColorSpan16
+  record->storeSpan = ctx->procs.drawToFrontAndBack      ? __glStoreColorSpan
+                      : !replacesPixels(ctx, record)     ? __glStoreColorSpan16
                       : ctx->procs.raster[RASTER_DITHER] ? __glStoreColorSpan16Dither
                                                          : __glStoreColorSpan16Round;
   pickColorClear(ctx, record);

@@ -5,6 +5,9 @@
 
 void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record);
 
+// Writes the fragment's colours into the buffer that is drawn to, or into both. Nobody else repeats a store.
+void storeInDrawBuffers(ContextRecord* ctx, FragmentRecord* fragment);
+
 extern "C" {
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record);
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1);

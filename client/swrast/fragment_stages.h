@@ -7,6 +7,7 @@
 
 #include "client/core/context.h"
 #include "client/state/stages.h"
+#include "client/swrast/depth_range.h"
 #include "client/texture/texture_procs.h"
 
 // Where the fragments of a span lie: side by side.
@@ -106,7 +107,7 @@ class DepthTest {
         replaced_(ctx->fragmentPrograms.softwareShader && fragmentProgramWritesDepth(ctx)) {}
 
   std::uint32_t depthOf(int fragment) const {
-    return span_.zStart + static_cast<std::uint32_t>(span_.zXStep) * static_cast<std::uint32_t>(fragment);
+    return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep);
   }
   bool passes(int fragment, int x, int y) const {
     return record_->test(ctx_, record_, x, y, replaced_ ? span_.depthArray[fragment] : depthOf(fragment));
@@ -205,6 +206,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
       for (int i = 0; i < span.length; ++i) {
         if (in != out) std::copy_n(in[i], 4, out[i]);
         if (!stippled || isAlive(span, i)) {
+          span.textured = {i, span.colorArray[i], span.secondaryArray[i]};
           const float inverse = 1 / v[3], r = v[2] * inverse;
           float s = v[0] * inverse, t = v[1] * inverse;
           const float rho = rhoOf[unit] ? rhoOf[unit](ctx, unit, v[0], v[1], v[2], v[3]) : 0;

@@ -1,5 +1,5 @@
-// What the fragments of a line go through. Wide lines are copies of one line side by side, smooth ones rows of it, and
-// each copy may go into two buffers: the stages from there on are repeated.
+// What the fragments of a line go through. Wide lines are copies of one line side by side, smooth ones rows of it: the
+// stages from there on are repeated.
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/fragment_stages.h"
@@ -135,8 +135,7 @@ std::uint8_t __glWideLineRep(ContextRecord* ctx) {
   LineRecord& line = ctx->soft.line;
   for (int copy = 0; copy < line.rowCount; ++copy) {
     bool stippled = false;
-    if (runStages(ctx, list.repeatStart, list.bothStart, stippled))
-      (stippled ? list.stippledBothNext : list.bothNext)(ctx);
+    runStages(ctx, list.repeatStart, list.stageCount, stippled);
     stepAside(line);
   }
   return 0;
@@ -153,27 +152,7 @@ std::uint8_t __glWideStippleLineRep(ContextRecord* ctx) {
       stepAside(line);
     }
     bool stippled = true;
-    if (runStages(ctx, list.repeatStart, list.bothStart, stippled)) list.stippledBothNext(ctx);
-  }
-  return 0;
-}
-
-std::uint8_t __glDrawBothLine(ContextRecord* ctx) {
-  for (ColorBufferRecord* buffer : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
-    ctx->procs.drawBufferRecord[0] = buffer;
-    bool stippled = false;
-    runStages(ctx, ctx->procs.line.bothStart, ctx->procs.line.stageCount, stippled);
-  }
-  return 0;
-}
-
-std::uint8_t __glDrawBothStippledLine(ContextRecord* ctx) {
-  const SavedMask mask(ctx->soft.span);
-  for (ColorBufferRecord* buffer : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
-    ctx->procs.drawBufferRecord[0] = buffer;
-    mask.restore();
-    bool stippled = true;
-    runStages(ctx, ctx->procs.line.bothStart, ctx->procs.line.stageCount, stippled);
+    runStages(ctx, list.repeatStart, list.stageCount, stippled);
   }
   return 0;
 }

@@ -67,9 +67,8 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
 
   const double depth = ctx->entry.buffers.depth.scale;
   const double zStep = (double{b->window[2]} - a->window[2]) * depth / length;
-  span.zStart = wrapDepth(a->window[2] * depth + offset * zStep);
-  span.zXStep = static_cast<std::int32_t>(wrapDepth(zStep));
-  span.zXStep32 = static_cast<std::int32_t>(static_cast<std::uint32_t>(span.zXStep) * 32);
+  span.zStart = wideDepth(a->window[2] * depth + offset * zStep);
+  span.zXStep = wideDepth(zStep);
 
   LineRecord& line = ctx->soft.line;
   if (raster[RASTER_LINE_STIPPLE] && !line.stippleStarted) {

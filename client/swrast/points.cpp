@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/state/fragment_key.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fog.h"
 #include "client/swrast/line_setup.h"
@@ -27,7 +28,7 @@ class Point {
       color_[c] = vertex->color[c] * scale;
       secondary_[c] = vertex->color[c + secondary] * scale;
     }
-    depth_ = wrapDepth(double{vertex->window[2]} * ctx->entry.buffers.depth.scale);
+    depth_ = clampDepth(ctx, wideDepth(double{vertex->window[2]} * ctx->entry.buffers.depth.scale));
     fragment_.w = vertex->window[3];
     fragment_.facing = ctx->soft.span.facing;
     if (ctx->procs.raster[RASTER_FOG]) fragment_.fog = __glGetFogValue(ctx, vertex, 1);
@@ -48,22 +49,28 @@ class Point {
       }
       return;
     }
+    SpanRecord& span = ctx_->soft.span;  // a combiner may read the textures of all units
+    span.textured = {0, color_, secondary_};
+    for (int unit = 0; unit < ctx_->limits.textureImageUnits; ++unit) {
+      const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[unit].env.coordReplace;
+      const float* const v = vertex_->texture[std::min(unit, maxTextureCoords - 1)];
+      for (int c = 0; c < 4; ++c)
+        span.texStart[c][unit] = !replaced ? v[c] : c < 2 ? spriteCoordinates[c] : static_cast<float>(c == 3);
+    }
     std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;
     for (active = 0; active < ctx_->limits.textureImageUnits; ++active) {
       const TextureFragmentProc apply = ctx_->procs.textureFragment[active];
       if (!(ctx_->procs.raster.unit[active] & RASTER_TEXTURED) || !apply) continue;
-      const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[active].env.coordReplace;
-      const float* const v = vertex_->texture[std::min(active, maxTextureCoords - 1)];
-      const float inverse = v[3] != 0 ? 1 / v[3] : 0;
-      float s = replaced ? spriteCoordinates[0] : v[0] * inverse, t = replaced ? spriteCoordinates[1] : v[1] * inverse;
-      const float r = replaced ? 0 : v[2] * inverse;
+      const auto& v = span.texStart;
+      const float inverse = v[3][active] != 0 ? 1 / v[3][active] : 0, r = v[2][active] * inverse;
+      float s = v[0][active] * inverse, t = v[1][active] * inverse;
       TextureObject* const texture = ctx_->texture.unit[active].current;
       if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
       apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, 1);
     }
     active = saved;
-    if (ctx_->procs.raster[RASTER_COLOR_SUM])
+    if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM)
       for (int c = 0; c < 3; ++c)
         fragment_.colour[c] = std::min(fragment_.colour[c] + secondary_[c], buffer_ ? buffer_->scale[c] : 1);
   }

@@ -34,8 +34,7 @@
   STAGE(__glFogStippledSpanSlow)          \
   STAGE(__glAlphaTestSpan)                \
   STAGE(__glAlphaTestStippledSpan)        \
-  STAGE(__glProcessSpan)                  \
-  STAGE(__glProcessReplicateSpan)
+  STAGE(__glProcessSpan)
 
 #define LINE_STAGES(STAGE)                        \
   STAGE(__glStippleLine)                          \
@@ -74,9 +73,7 @@
   STAGE(__glStoreStippledLine_CI_8_Flat)          \
   STAGE(__glProcessLine)                          \
   STAGE(__glWideLineRep)                          \
-  STAGE(__glWideStippleLineRep)                   \
-  STAGE(__glDrawBothLine)                         \
-  STAGE(__glDrawBothStippledLine)
+  STAGE(__glWideStippleLineRep)
 
 #define POINT_ROUTINES(POINT)                    \
   POINT(__glRenderAliasedPoint1_NoTex)           \

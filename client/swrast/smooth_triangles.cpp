@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/state/fragment_key.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/raster_procs.h"
@@ -147,11 +148,12 @@ class SmoothTriangle {
     fragment.x = x;
     fragment.y = row;
     fragment.facing = span_.facing;
-    fragment.z = wrapDepth(values_.depth(0) + dx * values_.depthXStep() + dy * values_.depthYStep());
+    const std::int64_t depth = wideDepth(values_.depth(0) + dx * values_.depthXStep() + dy * values_.depthYStep());
+    fragment.z = clampDepth(ctx_, depth);
     span_.x = x;
     span_.y = row;
     span_.length = 1;
-    span_.zStart = fragment.z;
+    span_.zStart = depth;
     span_.maskWords[0] = ~0u;
     if (!shade(fragment)) return;
     const bool index = ctx_->misc.visual.colorIndexMode > 0;
@@ -178,7 +180,7 @@ class SmoothTriangle {
       fragment.z = span_.depthArray[0];
     } else {
       __glMultiTextureSpan(ctx_);
-      if (sum) __glColorSumSpan(ctx_);
+      if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM) __glColorSumSpan(ctx_);
     }
     (ctx_->attribs.hints.fog == GL_NICEST ? __glFogSpanSlow : __glFogSpan)(ctx_);
     return true;

@@ -77,18 +77,6 @@ std::uint8_t __glProcessSpan(ContextRecord* ctx) {
   return 0;
 }
 
-std::uint8_t __glProcessReplicateSpan(ContextRecord* ctx) {
-  const SpanStageList& list = ctx->procs.span;
-  ctx->soft.span.done = 0;
-  const Progress both = run(ctx, list, {}, list.replicateIndex);
-  if (both.over) return 0;
-  for (ColorBufferRecord* buffer : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
-    ctx->procs.drawBufferRecord[0] = buffer;
-    run(ctx, list, both, list.stageCount);
-  }
-  return 0;
-}
-
 // The left part is cut by the mask: the start values belong to the span's first fragment.
 std::uint8_t __glClipSpan(ContextRecord* ctx) {
   SpanRecord& span = ctx->soft.span;

@@ -52,18 +52,21 @@ constexpr auto stores = storeTable(std::make_index_sequence<8>());
 
 }  // namespace
 
+void storeInDrawBuffers(ContextRecord* ctx, FragmentRecord* fragment) {
+  auto& records = ctx->procs.drawBufferRecord;
+  const auto drawn = std::to_array(records);
+  std::fill(std::begin(records), std::end(records), nullptr);
+  for (ColorBufferRecord* record : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
+    records[0] = record;
+    record->storeFragment(ctx, fragment);
+  }
+  std::ranges::copy(drawn, records);
+}
+
 extern "C" {
 
 void __glDoStore(ContextRecord* ctx, FragmentRecord* fragment) { store<0>(ctx, fragment); }
 void __glDoNullStore(ContextRecord*, FragmentRecord*) {}
-
-// Leaves the back buffer as the one that is drawn to, as the spans do.
-void __glDoDoubleStore(ContextRecord* ctx, FragmentRecord* fragment) {
-  for (ColorBufferRecord* record : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
-    ctx->procs.drawBufferRecord[0] = record;
-    record->storeFragment(ctx, fragment);
-  }
-}
 
 void __glGenericPickStoreProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
@@ -78,7 +81,7 @@ void __glGenericPickStoreProcs(ContextRecord* ctx) {
   if (mode == GL_NONE || !buffer || !buffer->storeFragment) {
     procs.storeNext = __glDoNullStore;
   } else if (mode == GL_FRONT_AND_BACK && procs.drawToFrontAndBack) {
-    procs.storeNext = __glDoDoubleStore;
+    procs.storeNext = storeInDrawBuffers;
   } else {
     procs.storeNext = buffer->storeFragment;
     if (!tests) procs.store = buffer->storeFragment;  // producers have clipped already

@@ -15,8 +15,6 @@ Plane gradient(const float (&x)[3], const float (&y)[3], double inverse, double 
           inverse * ((x[0] - x[2]) * middle - (x[1] - x[2]) * top)};
 }
 
-std::int32_t wrapStep(double step) { return static_cast<std::int32_t>(wrapDepth(step)); }
-
 constexpr float oneStep = 2147483648.0f;  // of the 31-bit fractions
 
 }  // namespace
@@ -127,23 +125,22 @@ void Interpolants::__glSetupSpanStart(SpanRecord& span, int corner, float dx, fl
     *value.baseStep = *value.yStep + base * *value.xStep;
     *value.carryStep = *value.baseStep + aside * *value.xStep;
   }
-  span.zStart = wrapDepth(z_[corner] + dx * zXStep_ + dy * zYStep_);
+  span.zStart = wideDepth(z_[corner] + dx * zXStep_ + dy * zYStep_);
   span.zXStepF = static_cast<float>(zXStep_);
   span.zYStepF = static_cast<float>(zYStep_);
-  span.zXStep = wrapStep(zXStep_);
-  span.zXStep32 = static_cast<std::int32_t>(static_cast<std::uint32_t>(span.zXStep) * 32);
-  span.zBaseStep = wrapStep(zYStep_ + base * zXStep_);
-  span.zCarryStep = wrapStep(zYStep_ + (base + aside) * zXStep_);
+  span.zXStep = wideDepth(zXStep_);
+  span.zBaseStep = wideDepth(zYStep_ + base * zXStep_);
+  span.zCarryStep = wideDepth(zYStep_ + (base + aside) * zXStep_);
 }
 
 void Interpolants::step(SpanRecord& span, bool carry) const {
   for (const Interpolant& value : *this) *value.start += carry ? *value.carryStep : *value.baseStep;
-  span.zStart += static_cast<std::uint32_t>(carry ? span.zCarryStep : span.zBaseStep);
+  span.zStart += carry ? span.zCarryStep : span.zBaseStep;
 }
 
 void Interpolants::advance(SpanRecord& span, int pixels) const {
   for (const Interpolant& value : *this) *value.start += static_cast<float>(pixels) * *value.xStep;
-  span.zStart += static_cast<std::uint32_t>(pixels) * static_cast<std::uint32_t>(span.zXStep);
+  span.zStart += pixels * span.zXStep;
 }
 
 void sortByRow(SoftwareVertex* (&corners)[3]) {

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "client/core/context.h"
+#include "client/swrast/depth_range.h"
 #include "client/swrast/fog.h"
 #include "client/swrast/triangle_faces.h"
 
@@ -13,11 +14,6 @@
 inline constexpr float farOutside = 1e6f;
 inline bool isNearWindow(const SoftwareVertex* vertex) {
   return std::fabs(vertex->window[0]) < farOutside && std::fabs(vertex->window[1]) < farOutside;
-}
-
-// Into 32 bits, whatever it is: what lies outside the depth range wraps round as the chip's counters do.
-inline std::uint32_t wrapDepth(double depth) {
-  return std::fabs(depth) < 9e18 ? static_cast<std::uint32_t>(static_cast<std::int64_t>(depth)) : 0;
 }
 
 struct Interpolant {
@@ -77,7 +73,7 @@ class SpanStart {
  private:
   const Interpolants& values_;
   SpanRecord& span_;
-  std::uint32_t depth_;
+  std::int64_t depth_;
   float starts_[Interpolants::most];
 };
 

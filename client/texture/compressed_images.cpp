@@ -5,6 +5,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texture_levels.h"
@@ -113,11 +114,12 @@ extern "C" {
 
 void __glim_CompressedTexImage2DARB(GLenum target, GLint level, GLenum internalformat, GLsizei width, GLsizei height,
                                     GLint border, GLsizei imageSize, const void* data) {
-  if (ContextRecord* ctx = contextOutsideBegin())
-    compressedImage(
-        ctx,
-        {target, level, static_cast<GLint>(internalformat), width, height, 1, border, GL_RGBA, GL_UNSIGNED_BYTE, 2},
-        imageSize, data);
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  compressedImage(
+      ctx, {target, level, static_cast<GLint>(internalformat), width, height, 1, border, GL_RGBA, GL_UNSIGNED_BYTE, 2},
+      imageSize, data);
 }
 void __gllei_CompressedTexImage2DARB(ContextRecord*, GLenum target, GLint level, GLenum internalformat, GLsizei width,
                                      GLsizei height, GLint border, GLsizei imageSize, const void* data) {
@@ -125,8 +127,10 @@ void __gllei_CompressedTexImage2DARB(ContextRecord*, GLenum target, GLint level,
 }
 void __glim_CompressedTexSubImage2DARB(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width,
                                        GLsizei height, GLenum format, GLsizei imageSize, const void* data) {
-  if (ContextRecord* ctx = contextOutsideBegin())
-    compressedSubImage(ctx, target, level, {xoffset, yoffset, 0, width, height, 1}, format, imageSize, data);
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  compressedSubImage(ctx, target, level, {xoffset, yoffset, 0, width, height, 1}, format, imageSize, data);
 }
 void __gllei_CompressedTexSubImage2DARB(ContextRecord*, GLenum target, GLint level, GLint xoffset, GLint yoffset,
                                         GLsizei width, GLsizei height, GLenum format, GLsizei imageSize,
@@ -166,6 +170,7 @@ void __gllei_CompressedTexSubImage3DARB(ContextRecord* ctx, GLenum, GLint, GLint
 void __glim_GetCompressedTexImageARB(GLenum target, GLint level, void* image) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
+  const SharedObjects shared(ctx);
   TextureObject* texture;
   if (const GLenum error = findTexture(ctx, target, level, &texture)) return __glSetError(error);
   if (!texture) return;

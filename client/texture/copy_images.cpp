@@ -5,6 +5,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/read_source.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
@@ -104,6 +105,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   call.format = isDepthFormat(static_cast<GLenum>(call.internalFormat)) ? GL_DEPTH_COMPONENT : GL_RGBA;
   const WindowRectangle from{x, y, call.width, call.dimension > 1 ? call.height : 1};
   shrinkByConvolution(ctx, call.dimension, call.format, call);
+  const SharedObjects shared(ctx);
   const int target = targetIndexOf(call.target);
   if ((target >= 0 && textureTargets[target].proxy) || (call.internalFormat >= 1 && call.internalFormat <= 4))
     return __glSetError(GL_INVALID_ENUM);
@@ -129,6 +131,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
 }
 
 void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion region, int x, int y, int dimension) {
+  const SharedObjects shared(ctx);
   const ImageCall call{target, index, 0, region.width, region.height, 1, 0, GL_RGBA, GL_FLOAT, dimension};
   TextureObject* texture = checkSubImage(ctx, call);
   if (!texture) return;

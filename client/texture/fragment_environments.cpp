@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/core/context.h"
+#include "client/core/gl_zox.h"
 #include "client/entry/buffer_record.h"
 #include "client/texture/texture_fragments.h"
 
@@ -76,7 +77,7 @@ Color expanded(const ColorBufferRecord* buffer, GLenum baseFormat, const float t
 }
 
 // A unit without a texture is black.
-Color __glSampleTextureUnit(ContextRecord* ctx, const ColorBufferRecord* buffer, int unit) {
+Color sampledColor(ContextRecord* ctx, const ColorBufferRecord* buffer, int unit) {
   const TextureObject* texture = ctx->texture.unit[unit].current;
   if (!texture) return {0, 0, 0, buffer->scale[3]};
   float texel[4] = {0, 0, 0, 1};
@@ -87,13 +88,13 @@ Color __glSampleTextureUnit(ContextRecord* ctx, const ColorBufferRecord* buffer,
 struct Sources {
   ContextRecord* ctx;
   const ColorBufferRecord* buffer;
-  Color primary, texture, previous;
+  Color texture, previous;
 
   // False: not a source.
   bool find(GLenum source, Color& out) const {
     const float *scale = buffer->scale, *constant = environmentOf(ctx).color;
     if (source >= GL_TEXTURE0 && source <= GL_TEXTURE7) {
-      out = __glSampleTextureUnit(ctx, buffer, static_cast<int>(source - GL_TEXTURE0));
+      out = sampledColor(ctx, buffer, static_cast<int>(source - GL_TEXTURE0));
       return true;
     }
     switch (source) {
@@ -104,7 +105,10 @@ struct Sources {
         for (int i = 0; i < 4; i++) out.c[i] = constant[i] * scale[i];
         return true;
       case GL_PRIMARY_COLOR:
-        out = primary;
+        std::copy_n(ctx->soft.span.textured.primary, 4, out.c);
+        return true;
+      case GL_SECONDARY_COLOR_ZOX:
+        std::copy_n(ctx->soft.span.textured.secondary, 4, out.c);
         return true;
       case GL_PREVIOUS:
         out = previous;
@@ -171,8 +175,8 @@ bool isDot(GLenum function) {
   return function == GL_DOT3_RGB || function == GL_DOT3_RGBA || function == DOT3_RGB_EXT || function == DOT3_RGBA_EXT;
 }
 
-void __glTextureCombineEval(const ColorBufferRecord* buffer, const TexEnvRecord& env, const Sources& sources,
-                            float result[4]) {
+void evaluateCombiner(const ColorBufferRecord* buffer, const TexEnvRecord& env, const Sources& sources,
+                      float result[4]) {
   const float* scale = buffer->scale;
   Color argument[3], combined;
   for (int i = 0; i < 3; i++) {
@@ -205,8 +209,7 @@ void __glTextureCombineEval(const ColorBufferRecord* buffer, const TexEnvRecord&
 void combineTexel(ContextRecord* ctx, const ColorBufferRecord* buffer, GLenum baseFormat, float color[4],
                   const float texel[4]) {
   const Color fragment{color[0], color[1], color[2], color[3]};
-  __glTextureCombineEval(buffer, environmentOf(ctx),
-                         {ctx, buffer, fragment, expanded(buffer, baseFormat, texel), fragment}, color);
+  evaluateCombiner(buffer, environmentOf(ctx), {ctx, buffer, expanded(buffer, baseFormat, texel), fragment}, color);
 }
 
 }  // namespace

@@ -37,6 +37,8 @@ struct Fragments : testing::Test {
     __glGenericPickTextureProcs(ctx.get());
     float c[4];
     std::copy_n(color, 4, c);
+    const float shaded[] = {c[0], c[1], c[2], c[3]};
+    ctx->soft.span.textured = {0, shaded, shaded};
     ctx->procs.textureFragment[0](ctx.get(), &buffer, c, 0.5f, 0.5f, 0, 1);
     return {std::lround(c[0]), std::lround(c[1]), std::lround(c[2]), std::lround(c[3])};
   }

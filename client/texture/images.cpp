@@ -3,6 +3,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
@@ -152,7 +153,10 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);
 
 void immediate(ImageRoutine routine, const ImageCall& call, const void* pixels) {
-  if (ContextRecord* ctx = contextOutsideBegin()) routine(ctx, call, {pixels, false});
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  routine(ctx, call, {pixels, false});
 }
 
 // From a display list.

@@ -4,6 +4,7 @@
 
 #include "client/dispatch/gl_routines.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/environment_key.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/packed_color.h"
@@ -52,12 +53,20 @@ void tellFilters(const Change& change) {
   if (chip.updateMagFilter) chip.updateMagFilter(change.ctx, change.texture, change.parameters.magFilter);
 }
 
+// The chip does not repeat every size, and not every border fits it: then a change can put another in charge of sampling.
+Outcome sampledOtherwise(const TextureObject* texture) {
+  const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+  const bool plain = !base.image || (base.texelBits <= 32 && base.innerWidth == 1 << base.widthLog2 &&
+                                     base.innerHeight == 1 << base.heightLog2 && base.innerDepth == 1 << base.depthLog2);
+  return plain ? Outcome::stored : Outcome::levels;
+}
+
 Outcome setWrap(const Change& change, GLenum& stored, TextureEnumHook hook, GLenum mode) {
   if (!isWrapMode(mode, change.rectangle)) return Outcome::invalidEnum;
   if (stored == mode) return Outcome::unchanged;
   stored = mode;
   if (hook) hook(change.ctx, change.texture, mode);
-  return Outcome::stored;
+  return sampledOtherwise(change.texture);
 }
 
 Outcome setMinFilter(const Change& change, GLenum filter) {
@@ -172,7 +181,7 @@ Outcome setBorder(const Change& change, const float color[4]) {
   change.parameters.borderColorPacked = packColor(color);
   const auto hook = change.ctx->chip.updateBorderColor;
   if (hook) hook(change.ctx, change.texture, change.parameters.borderColorPacked);
-  return Outcome::stored;
+  return sampledOtherwise(change.texture);
 }
 
 // `border` for GL_TEXTURE_BORDER_COLOR, else null; the vector forms alone have it.
@@ -183,6 +192,7 @@ void texParameter(GLenum target, GLenum pname, const Value& value, const float* 
   if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
   const int index = isCubeFace(target) ? noTextureTarget : targetIndexOf(target);
   if (index < 0 || textureTargets[index].proxy) return __glSetError(GL_INVALID_ENUM);
+  const SharedObjects shared(ctx);
   saveForPop(ctx, unit, index);
   TextureObject* texture = ctx->texture.unit[unit].bound[index];
   const Change change{ctx, texture, texture->parameters, isRectangle(index)};

@@ -22,7 +22,7 @@ TEST(Sampling, wrapsCoordinates) {
   const WrapCase cases[] = {
       {GL_REPEAT, -0.25f, 7, 7, 0, 0.25f}, {GL_CLAMP_TO_EDGE, -9, 0, 0, 1, 0},     {GL_CLAMP_TO_EDGE, 8, 7, 7, 8, 0},
       {GL_CLAMP, 0, 0, -1, 0, 0.5f},       {GL_CLAMP_TO_BORDER, -9, -1, -1, 0, 0}, {GL_CLAMP_TO_BORDER, 20, 8, 8, 8, 0},
-      {0x8743, -0.3f, 1, 0, 1, 0},         {GL_MIRRORED_REPEAT, 8.25f, 7, 7, 8, 0}};
+      {0x8743, -0.3f, 0, 0, 1, 0},         {GL_MIRRORED_REPEAT, 8.25f, 7, 7, 8, 0}};
   for (const WrapCase& row : cases) {
     int nearest = static_cast<int>(std::floor(row.u)), index0, index1;
     __glResolveNearestWrap(nullptr, row.u, &nearest, 8, row.mode);

@@ -5,6 +5,7 @@
 #include "client/entry/device.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
@@ -28,7 +29,7 @@ struct SubImage {
   }
 };
 
-void copyPixels(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
+PixelSpanInfo describeCopy(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
   const int border = texture->levels[image.level].border;
   PixelSpanInfo info{};
   __glInitTexSourceUnpack(ctx, &info, image.region.width, image.region.height, image.region.depth, image.format,
@@ -36,7 +37,45 @@ void copyPixels(ContextRecord* ctx, TextureObject* texture, const SubImage& imag
   __glInitTexImageStore(ctx, &info, texture, image.level);
   moveDestination(&info, texture, image.level, image.region.x + border, image.region.y + border,
                   image.region.z + border);
+  return info;
+}
+
+void copyPixels(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
+  PixelSpanInfo info = describeCopy(ctx, texture, image);
   __glCopyTexImage(ctx, &info, texture, image.level);
+}
+
+// Does the chip have this level, as new as the system memory or newer?
+bool isOnChip(const TextureObject* texture, int index) {
+  const int place = index - texture->parameters.clampedBaseLevel;
+  return texture->surface && place >= 0 && place < texture->levelsOnChip &&
+         (texture->surface->residency == TEXTURE_CURRENT || texture->surface->residency == TEXTURE_CHIP_MIPMAPS);
+}
+
+// Whole rows that are stored as they come go to the chip at once, as films do, and system memory lacks them until
+// somebody asks. False: they have to be copied there.
+bool uploadDirectly(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
+  TextureLevel& level = texture->levels[image.level];
+  if (image.dimension != 2 || image.packed || texture->dimension != 2 || level.border || !level.upload ||
+      image.region.width != level.width || texture->parameters.generateMipmap || ctx->path.softwareRaster ||
+      !ctx->chip.copyVideoToSystem || !isOnChip(texture, image.level))
+    return false;
+  PixelSpanInfo info = describeCopy(ctx, texture, image);
+  __glInitUnpacker(ctx, &info);
+  __glInitPacker(ctx, &info);
+  if (info.src.format != info.dst.format || info.src.type != info.dst.type ||
+      info.src.rowIncrement != info.dst.rowIncrement || !__glIsPixelTransferTrivial(ctx, &info, 1))
+    return false;
+
+  // The upload looks for the region in an image of the whole level.
+  const auto before = info.dst.rowIncrement * image.region.y;
+  void* const stored = std::exchange(level.image, const_cast<std::uint8_t*>(info.src.current) - before);
+  const std::uint32_t residency = std::exchange(texture->surface->residency, TEXTURE_DIRTY);  // the chip may be reading
+  const bool done = level.upload(ctx, texture, &level, image.level, 0, image.region.y, image.region.width,
+                                 image.region.height);
+  level.image = stored;
+  texture->surface->residency = done ? std::uint32_t{TEXTURE_CHIP_MIPMAPS} : residency;
+  return done;
 }
 
 // Compressed on its own, then put among the other blocks.
@@ -63,7 +102,12 @@ void subImage(ContextRecord* ctx, SubImage image) {
     return __glSetError(error);
   if (!stored.width || !stored.height || !stored.depth || !image.pixels) return;
 
-  texture = beginChange(ctx, texture, face);
+  texture = beginChange(ctx, texture, face, true);
+  if (!isCompressed(texture) && uploadDirectly(ctx, texture, image)) {
+    texture->levels[image.level].averageColorValid = false;
+    return;
+  }
+  bringHome(ctx, texture);
   restoreUncompressed(ctx, texture);
   if (isCompressed(texture)) {
     if (const GLenum error = checkBlocks(texture->levels[image.level], stored)) return __glSetError(error);
@@ -76,7 +120,10 @@ void subImage(ContextRecord* ctx, SubImage image) {
 }
 
 void immediate(const SubImage& image) {
-  if (ContextRecord* ctx = contextOutsideBegin()) subImage(ctx, image);
+  ContextRecord* ctx = contextOutsideBegin();
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  subImage(ctx, image);
 }
 
 void listed(ContextRecord* ctx, const SubImage& image) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/core/context.h"
+#include "client/texture/coordinates.h"
 #include "client/texture/texture_procs.h"
 #include "client/vertex/software_vertex.h"
 
@@ -115,13 +116,10 @@ void __glCalcMultiTexture(ContextRecord* ctx, SoftwareVertex* vertex) {
     std::copy_n(coordinates, 4, before);
     matrix.xf4(coordinates, before, &matrix);
   }
-  // The chip takes all coordinates from 0 to 1; the software rasteriser counts a rectangle's texels.
-  const TextureObject* texture = ctx->texture.unit[unit].current;
-  if (!texture || texture->targetIndex != TEXTURE_RECTANGLE || ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM] ||
-      ctx->path.softwareRaster)
-    return;
-  coordinates[S] /= texture->levels[0].innerWidthF;
-  coordinates[T] /= texture->levels[0].innerHeightF;
+  if (!vertexStageScales(ctx, unit)) return;
+  const TextureLevel& base = ctx->texture.unit[unit].current->levels[0];
+  coordinates[S] /= base.innerWidthF;
+  coordinates[T] /= base.innerHeightF;
 }
 
 }  // extern "C"

@@ -336,7 +336,7 @@ void __glResolveNearestWrap(ContextRecord*, float u, int* index, int size, GLenu
     *index = modulo(*index, size);
     return;
   }
-  if (mirrorsOnce(mode)) *index = std::abs(*index);
+  if (mirrorsOnce(mode) && *index < 0) *index = -1 - *index;
   if (mode == GL_MIRRORED_REPEAT) *index = static_cast<int>(mirrored(u, static_cast<float>(size)));
   *index = reachesBorder(mode) ? std::clamp(*index, -1, size) : std::clamp(*index, 0, size - 1);
 }

@@ -38,9 +38,7 @@ Point cubeDifference(TextureObject* texture, const Point& a, const Point& b) {
 Point texelsBetween(TextureObject* texture, const Point& a, const Point& b) {
   if (texture->targetIndex == TEXTURE_CUBE_MAP) return cubeDifference(texture, a, b);
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
-  const bool texels = texture->targetIndex == TEXTURE_RECTANGLE;
-  return {(b.s - a.s) * (texels ? 1 : base.innerWidthF),
-          texture->dimension > 1 ? (b.t - a.t) * (texels ? 1 : base.innerHeightF) : 0,
+  return {(b.s - a.s) * base.innerWidthF, texture->dimension > 1 ? (b.t - a.t) * base.innerHeightF : 0,
           texture->dimension > 2 ? (b.r - a.r) * base.innerDepthF : 0};
 }
 
@@ -71,8 +69,10 @@ TextureObject* activeTexture(ContextRecord* ctx) { return ctx->texture.unit[ctx-
 
 // A texture's coordinates at the fragment that is being drawn.
 Point fragmentPoint(const ContextRecord* ctx, int unit) {
-  const auto& start = ctx->soft.span.texStart;
-  return projected(start[0][unit], start[1][unit], start[2][unit], start[3][unit]);
+  const SpanRecord& span = ctx->soft.span;
+  const auto steps = static_cast<float>(span.textured.steps);
+  const auto at = [&](int c) { return span.texStart[c][unit] + steps * span.texXStep[c][unit]; };
+  return projected(at(0), at(1), at(2), at(3));
 }
 
 class ActiveUnit {
@@ -89,7 +89,7 @@ class ActiveUnit {
 };
 
 // Du and dv, whatever the texture's own fetch makes of its environment.
-void __glSampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
+void sampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
   const ActiveUnit active(ctx, unit);
   const Point p = fragmentPoint(ctx, unit);
@@ -156,7 +156,7 @@ void __glTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float co
   TextureObject* texture = activeTexture(ctx);
   float texel[4] = {0, 0, 0, 1};
   filter(ctx, texture, clampedLambda(ctx, texture, rho == 0 ? largest : std::log2(rho)), s, t, r, texel);
-  texture->environment(ctx, buffer, color, texel);
+  ctx->procs.textureEnvironment[ctx->attribs.texture.activeUnit](ctx, buffer, color, texel);
 }
 
 void __glFastTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
@@ -164,7 +164,7 @@ void __glFastTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, floa
   TextureObject* texture = activeTexture(ctx);
   float texel[4] = {0, 0, 0, 1};
   texture->magFilter(ctx, texture, 0, s, t, r, texel);
-  texture->environment(ctx, buffer, color, texel);
+  ctx->procs.textureEnvironment[ctx->attribs.texture.activeUnit](ctx, buffer, color, texel);
 }
 
 void __glMipMapFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
@@ -172,7 +172,7 @@ void __glMipMapFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float col
   const int bumps = bumpUnitOfActive(ctx);
   if (bumps >= 0) {
     float duv[4] = {0, 0, 0, 1};
-    __glSampleBumpUnit(ctx, bumps, duv);
+    sampleBumpUnit(ctx, bumps, duv);
     const float* m = ctx->attribs.texture.unit[bumps].bumpMatrix;
     s += duv[0] * m[0] + duv[1] * m[1];
     t += duv[0] * m[2] + duv[1] * m[3];

@@ -78,7 +78,9 @@ void markBinding(ContextRecord* ctx, int unit, const TextureObject* texture) {
   const TextureUnitBinding& binding = ctx->texture.unit[unit];
   const bool wasEnabled = binding.enabled;
   __glGenericPickTextureUnitEnables(ctx, unit);
-  if (binding.enabled != wasEnabled || !texture->surface || texture->surface->residency != TEXTURE_CURRENT)
+  // A rectangle's size is in the vertices' constants.
+  if (binding.enabled != wasEnabled || isRectangle(texture->targetIndex) || !texture->surface ||
+      texture->surface->residency != TEXTURE_CURRENT)
     return markUnitTexture(ctx, unit);
   markGroup(ctx, DIRTY_TEXTURE);
   ctx->dirty.changedTextureUnits |= 1u << unit;
@@ -115,6 +117,16 @@ void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint) {
     for (int index = 0; index < textureTargetCount; index++) {
       const TextureObject* bound = ctx->texture.unit[unit].bound[index];
       if (bound && boundName(bound) == name) unbindFromUnit(ctx, unit, index);
+    }
+}
+
+// Those that other contexts have deleted.
+void __glUnbindDeletedTextures(ContextRecord* ctx) {
+  ctx->texture.deletedElsewhere = false;
+  for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
+    for (int index = 0; index < textureTargetCount; index++) {
+      const TextureObject* bound = ctx->texture.unit[unit].bound[index];
+      if (bound && (bound->standsFor ? bound->standsFor : bound)->deleted) unbindFromUnit(ctx, unit, index);
     }
 }
 

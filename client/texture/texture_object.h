@@ -17,7 +17,6 @@ using TextureFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, f
 // Samples one level at its own coordinates.
 using LevelFilterProc = void (*)(ContextRecord* ctx, TextureObject* texture, const TextureLevel* level, float s,
                                  float t, float r, float texel[4]);
-using TextureEnvProc = void (*)(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], const float texel[4]);
 
 // Brings a rectangle of a level to the chip.
 using TextureUploadProc = int (*)(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int index, int x,
@@ -84,6 +83,7 @@ struct TextureObject : NamedObject {
   bool mipmapsPending;               // the base level has changed since the others were made
   bool levelsMade[maxTextureFaces];  // below the base level, for generated mipmaps
   bool uploadAgain;                  // the chip's copy no longer fits the levels
+  bool uploadFailed;                 // some texels have not arrived there
   TexParameters parameters;
   float priority;
   GLenum internalFormat;                  // as last asked for
@@ -118,7 +118,6 @@ struct TextureObject : NamedObject {
   float magnifyBelow;  // the level of detail at which magnification ends: 0 or 0.5
   TextureFilterProc minFilter, magFilter;
   LevelFilterProc nearest, linear;
-  TextureEnvProc environment;
 };
 
 // Are all levels behind this one there, each half as large as the one before?
@@ -130,6 +129,7 @@ int __glIsCubeMapTextureConsistent(ContextRecord* ctx, TextureObject* texture);
 TextureObject* __glLookUpTexture(ContextRecord* ctx, GLenum target);
 int __glBindTexture(ContextRecord* ctx, int targetIndex, GLuint name, int pbufferSpace);
 void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint ignored);
+void __glUnbindDeletedTextures(ContextRecord* ctx);
 void __glDisposeTexObj(ContextRecord* ctx, NamedObject* object);
 void __glCheckTexObj(ContextRecord* ctx, NamedObject* object);
 void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int level, GLint internalFormat, int width,

@@ -5,6 +5,7 @@
 #include "client/entry/managed_surface.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
+#include "client/state/shared_objects.h"
 #include "client/texture/block_decoding.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/texel_copies.h"
@@ -135,6 +136,7 @@ void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, 
   if (!ctx) return;
   if (std::exchange(ctx->dirty.validateNeeded, 0)) ctx->procs.validate(ctx);
   preparePixelTransfer(ctx);
+  const SharedObjects shared(ctx);
   TextureObject* texture = findLevel(ctx, target, index);
   if (!texture) return;
   if (const GLenum error = checkRequest(target, index, format, type)) return __glSetError(error);

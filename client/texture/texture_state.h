@@ -17,7 +17,8 @@ struct TextureState {
   NameArray* names;
   NameArray* pbufferNames;  // of the objects that stand for pbuffers; one for the process
   TextureManager manager;
-  bool resident;  // every texture in use is where the chip can read it
+  bool deletedElsewhere;  // another context has deleted textures, which may still be bound here
+  bool resident;          // every texture in use is where the chip can read it
   bool floatTextures;
   bool twoChannelFormat;        // the chip has the two-channel compressed format
   bool bgraOrder, wideFormats;  // of uncompressed texels: blue first; more than 8 bits to a channel

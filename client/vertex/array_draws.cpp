@@ -141,6 +141,7 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (!mayDraw(ctx, mode, count)) return;
   __glMapVertexBufferObject(ctx, &elements);
   const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
@@ -195,6 +196,7 @@ extern "C" {
 
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   __glMapVertexBufferObjects(ctx);
   const ArrayCalls call(ctx);
   call(i);
@@ -210,6 +212,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (mayDraw(ctx, mode, count)) replayArrays(ctx, mode, first, count);
 }
 
@@ -218,6 +221,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!ctx) return;
   if (validateFirst(ctx) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);

@@ -1,7 +1,21 @@
 // Arrays and indices in buffer objects, for whoever reads them with the processor.
 #pragma once
 
+#include <optional>
+
+#include "client/state/buffer_references.h"
 #include "client/vertex/arrays.h"
+
+// Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
+class BuffersInUse {
+ public:
+  explicit BuffersInUse(ContextRecord* ctx, bool used) {
+    if (used) lock_.emplace(ctx);
+  }
+
+ private:
+  std::optional<SharedBuffersLock> lock_;
+};
 
 extern "C" {
 // Where the array's data lies for the chip and, when there is a copy, for the processor.

@@ -106,6 +106,7 @@ void end(void (*draw)(ContextRecord* ctx, VertexCacheRecord* cache)) {
   if (cache->count > 0) {
     cache->total = cache->count;
     cache->processCount = cache->count - cache->start;
+    const SharedObjects shared(ctx);  // programs, and the texels that the software rasteriser reads
     draw(ctx, cache);
   }
   cache->count = cache->materialMark = cache->start = cache->base = 0;
@@ -164,6 +165,7 @@ void vertex(const GLfloat* v) {
 }  // namespace
 
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
+  const SharedObjects shared(ctx);
   cache->batchFlags |= BATCH_GOES_ON;
   cache->total = cache->count;
   cache->processCount = cache->count - cache->start;

@@ -107,16 +107,10 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   return static_cast<std::uint32_t>(count) >= MinCountTable[mode];
 }
 
-// Nobody may take the buffers' memory away between a look at them and the draw.
-class BuffersInUse {
- public:
-  explicit BuffersInUse(ContextRecord* ctx, bool used) {
-    if (used) lock_.emplace(ctx);
-  }
-
- private:
-  std::optional<SharedBuffersLock> lock_;
-};
+// What is replayed may read arrays that the chip's streams do not know.
+bool mayReadBuffers(const ContextRecord* ctx, Road road) {
+  return ctx->chipContext.arrays.usesBuffers || (road == Road::replay && ctx->misc.sharing);
+}
 
 void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
   ctx->chipContext.arrays.first = first;
@@ -125,7 +119,6 @@ void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
 
 void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  const BuffersInUse lock(ctx, state.usesBuffers);
   if (!settleStreams(ctx, static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(count) - 1))
     return replayArrays(ctx, mode, first, count);
   std::uint32_t most = longestDraw;
@@ -182,7 +175,6 @@ void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
 }
 
 void drawCurved(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
-  const BuffersInUse lock(ctx, ctx->chipContext.arrays.usesBuffers);
   if (!settleStreams(ctx, static_cast<std::uint32_t>(first) + static_cast<std::uint32_t>(count) - 1))
     return replayArrays(ctx, mode, first, count);
   setRange(ctx, static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(count));
@@ -209,6 +201,7 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
+  const BuffersInUse lock(ctx, mayReadBuffers(ctx, *road));
   if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
   count = wholeElements(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
@@ -251,14 +244,14 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
-  ObjectBuffer* const buffer = elementBuffer(ctx);
-  const std::optional<Road> road = prepare(ctx, mode, buffer, &DispatchTable::drawElementsNonTIMMO, self);
+  const std::optional<Road> road = prepare(ctx, mode, elementBuffer(ctx), &DispatchTable::drawElementsNonTIMMO, self);
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
+  ObjectBuffer* const buffer = elementBuffer(ctx);
+  const BuffersInUse lock(ctx, buffer || mayReadBuffers(ctx, *road));
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeElements(mode, count);
-  const BuffersInUse lock(ctx, buffer || ctx->chipContext.arrays.usesBuffers);
   drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
               mappedOnce(indexSize(type), [=] { return elementIndices(ctx, indices, count, type); }));
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
@@ -275,10 +268,10 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawElementArrayZOX
                                         : ctx->dispatch.immediateDispatch.DrawElementArrayZOX)(mode, count);
+  const BuffersInUse lock(ctx, true);
   if (!mayDraw(ctx, mode, count)) return;
   if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
   count = wholeElements(mode, count);
-  const BuffersInUse lock(ctx, true);
   ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
   const GLsizei size = elements.stride;
   drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, mappedOnce(size, [&] {

@@ -470,6 +470,7 @@ Result validateOnce(ContextRecord* ctx) {
 }  // namespace
 
 extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
+  const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

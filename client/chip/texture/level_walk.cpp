@@ -33,7 +33,8 @@ struct LevelRange {
 
 void send(ContextRecord* ctx, TextureObject* texture, TextureLevel& level, int index) {
   const TexelBox& box = level.dirty;
-  if (level.upload) level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height);
+  if (level.upload && !level.upload(ctx, texture, &level, index, box.x, box.y, box.width, box.height))
+    texture->uploadFailed = true;
 }
 
 void forgetChanges(TextureLevel& level) { level.dirty = {0, 0, 0, level.width, level.height, level.depth}; }

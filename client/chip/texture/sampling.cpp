@@ -2,11 +2,13 @@
 #include "client/chip/texture/sampling.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "client/chip/hook_routines.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/core/context.h"
 #include "client/entry/device.h"
+#include "client/swrast/color_formats.h"
 #include "client/texture/texel_format.h"
 
 namespace {
@@ -227,11 +229,43 @@ void __TavikUpdateBorderColor(ContextRecord*, TextureObject* texture, std::uint3
     case TEXEL_Z16:
       word = scaled(color[0], 65535);
       break;
+    case TEXEL_L16:
+    case TEXEL_I16:
+      word = scaled(color[0], 65535);
+      break;
+    case TEXEL_A16:
+      word = scaled(color[3], 65535);
+      break;
+    case TEXEL_LA16:
+      word = scaled(color[0], 65535) | scaled(color[3], 65535) << 16;
+      break;
+    case TEXEL_L32F:
+    case TEXEL_I32F:
+    case TEXEL_R32F:
+      word = std::bit_cast<std::uint32_t>(color[0]);
+      break;
+    case TEXEL_A32F:
+      word = std::bit_cast<std::uint32_t>(color[3]);
+      break;
+    case TEXEL_L16F:
+    case TEXEL_I16F:
+    case TEXEL_R16F:
+      word = floatToHalf(color[0]);
+      break;
+    case TEXEL_A16F:
+      word = floatToHalf(color[3]);
+      break;
+    case TEXEL_LA16F:
+      word = floatToHalf(color[0]) | std::uint32_t{floatToHalf(color[3])} << 16;
+      break;
+    case TEXEL_RG16F:
+      word = floatToHalf(color[0]) | std::uint32_t{floatToHalf(color[1])} << 16;
+      break;
     case TEXEL_ARGB2101010:
       word = scaled(color[3], 3) << 30 | scaled(color[0], 1023) << 20 | scaled(color[1], 1023) << 10 |
              scaled(color[2], 1023);
       break;
-    default:
+    default:  // larger texels do not fit: the processor draws what shows such a border
       word = 0;
   }
 }

@@ -130,16 +130,70 @@ BltSurface describeSurface(std::uint32_t texelBytes, std::uint32_t pitch, int he
   return surface;
 }
 
+// Some rows of a level in system memory.
+struct StripOfRows {
+  const std::uint8_t* texels;
+  std::size_t rowBytes;
+  int width, height;
+  std::uint32_t texelBytes;
+
+  void copyTo(std::uint8_t* out, std::size_t pitch) const {
+    for (int y = 0; y < height; ++y)
+      std::memcpy(out + std::size_t(y) * pitch, texels + std::size_t(y) * rowBytes, rowBytes);
+  }
+};
+
+void drawStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface from, BltSurface& to) {
+  from.rectangle = {0, 0, strip.width, strip.height};
+  BlitRequest request{.source = &from, .destination = &to, .flags = BLIT_NO_CLIP | BLIT_UPRIGHT};
+  ctx->chip.colorBlt3DSync(ctx, ctx->entry.draw, &request);
+  __glZOXWaitForTimestamp(ctx);
+}
+
+// False: the chip cannot be shown the processor's memory.
+bool drawLockedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& to) {
+  GLDrawable* drawable = ctx->entry.draw;
+  constexpr std::size_t page = 4096, rowUnit = 32;
+  const std::size_t pitch = (strip.rowBytes + rowUnit - 1) / rowUnit * rowUnit,
+                    bytes = pitch * std::size_t(strip.height);
+  const std::unique_ptr<void, void (*)(void*)> block(drawable->lockMemory ? ctx->imports.malloc(bytes + page) : nullptr,
+                                                     ctx->imports.free);
+  if (!block) return false;
+  void* start = block.get();
+  std::size_t room = bytes + page;
+  auto* const staging = static_cast<std::uint8_t*>(std::align(page, bytes, start, room));
+  const VmmMemoryRange range{std::uint32_t(bytes), 3, staging};
+  VmmSurfaceRecord locked{};
+  if (drawable->lockMemory(drawable, &range, &locked)) return false;
+  strip.copyTo(staging, pitch);
+  BltSurface from = describeSurface(strip.texelBytes, std::uint32_t(pitch), strip.height);
+  from.chipAddress = locked.chipAddress;
+  drawStrip(ctx, strip, from, to);
+  drawable->unlockMemory(drawable, locked.surface);
+  return true;
+}
+
+constexpr std::uint32_t seenByProcessor = 3;  // wherever there is room
+
+bool drawCopiedStrip(ContextRecord* ctx, const StripOfRows& strip, BltSurface& to) {
+  TemporarySurface copy(ctx, seenByProcessor, strip.width, strip.height,
+                        {to.glFormat, to.glType, int(strip.texelBytes), to.format});
+  std::uint8_t* const rows = copy ? copy.map() : nullptr;
+  if (!rows) return false;
+  strip.copyTo(rows, copy.surface.pitch);
+  drawStrip(ctx, strip, copy.surface, to);
+  return true;
+}
+
 // Through memory that the processor sees, for levels in memory that it does not.
 void copyHiddenLevel(ContextRecord* ctx, TextureObject* texture, int index) {
   const TextureLevel& level = texture->levels[index];
   BltSurface from = numbersOfLevel(ctx, texture, index, 0);
   if (from.format == noPixelFormat || !ctx->chip.colorBlt3DSync || !ctx->entry.read) return;
-  constexpr std::uint32_t readByProcessor = 3;  // wherever there is room
   const std::size_t rowBytes = std::size_t(level.width) * std::size_t(level.texelBytes);
   auto* image = static_cast<std::uint8_t*>(level.image);
   for (int slice = 0; slice < std::max(level.depth, 1); ++slice) {
-    TemporarySurface copy(ctx, readByProcessor, level.width, level.height,
+    TemporarySurface copy(ctx, seenByProcessor, level.width, level.height,
                           {from.glFormat, from.glType, level.texelBytes, from.format});
     if (!copy) return;
     from.chipAddress = __TavikCalcMipLayerOffset(ctx, texture, &level, slice);
@@ -187,8 +241,8 @@ int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel*
   const bool reachable = pool != POOL_HIDDEN && level->cpuAddress;
   if (reachable && (pool == POOL_AGP || ctx->chipContext.options.cpuUploads || upload.width > widestBlit))
     return __TavikLoadTextureDirect(ctx, texture, level, &upload);
-  return (upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt)(
-      ctx, texture, level, &upload);
+  const auto load = upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt;
+  return load(ctx, texture, level, &upload) || (reachable && __TavikLoadTextureDirect(ctx, texture, level, &upload));
 }
 
 int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
@@ -241,22 +295,12 @@ int __TavikLoadTextureDirect(ContextRecord* ctx, TextureObject* texture, Texture
   return 1;
 }
 
-// Long rows are drawn, always the whole level, from memory that the chip is shown for as long as it takes.
+// Long rows are drawn, always the whole level, from memory that the chip is shown for as long as it takes. Where it
+// cannot be shown the program's memory, which only some buses allow, the rows go through the chip's own.
 int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,
                              const LevelUpload* upload) {
   GLDrawable* drawable = ctx->entry.draw;
-  constexpr std::size_t page = 4096;
-  const std::uint32_t pitch = upload->sourcePitch;  // a multiple of 32: the texels are large and many
-  const std::size_t bytes = std::size_t{pitch} * std::size_t(level->height);
-  const std::unique_ptr<void, void (*)(void*)> block(
-      ctx->chip.colorBlt3DSync && drawable && drawable->lockMemory ? ctx->imports.malloc(bytes + page) : nullptr,
-      ctx->imports.free);
-  if (!block) return __TavikLoadTextureHostBlt(ctx, texture, level, upload);
-  void* start = block.get();
-  std::size_t room = bytes + page;
-  auto* const staging = static_cast<std::uint8_t*>(std::align(page, bytes, start, room));
-  std::memcpy(staging, level->image, bytes);
-
+  if (!ctx->chip.colorBlt3DSync || !drawable) return __TavikLoadTextureHostBlt(ctx, texture, level, upload);
   const auto texelBytes = std::uint32_t(level->texelBytes);
   BltSurface to = describeSurface(texelBytes, upload->pitch, level->height);
   to.chipAddress = level->chipAddress;
@@ -264,17 +308,10 @@ int __TavikLoadTextureStaged(ContextRecord* ctx, TextureObject* texture, Texture
   constexpr int stripRows = 512;
   for (int y = 0; y < level->height; y += stripRows) {
     const int rows = std::min(stripRows, level->height - y);
-    const VmmMemoryRange range{pitch * std::uint32_t(rows), 3, staging + std::size_t(y) * pitch};
-    VmmSurfaceRecord locked{};
-    if (drawable->lockMemory(drawable, &range, &locked)) return 0;
-    BltSurface from = describeSurface(texelBytes, pitch, rows);
-    from.chipAddress = locked.chipAddress;
-    from.rectangle = {0, 0, level->width, rows};
     to.rectangle = {0, y, level->width, y + rows};
-    BlitRequest request{.source = &from, .destination = &to, .flags = BLIT_NO_CLIP | BLIT_UPRIGHT};
-    ctx->chip.colorBlt3DSync(ctx, drawable, &request);
-    __glZOXWaitForTimestamp(ctx);
-    drawable->unlockMemory(drawable, locked.surface);
+    const StripOfRows strip{static_cast<const std::uint8_t*>(level->image) + std::size_t(y) * upload->sourcePitch,
+                            upload->sourcePitch, level->width, rows, texelBytes};
+    if (!drawLockedStrip(ctx, strip, to) && !drawCopiedStrip(ctx, strip, to)) return 0;
   }
   return 1;
 }

@@ -9,6 +9,7 @@
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/texture/coordinates.h"
 
 namespace {
 
@@ -287,7 +288,7 @@ void fogFactors(const FogAttribs& fog, float factors[4]) {
 
 void textureScale(const ContextRecord* ctx, std::uint32_t unit, float scale[2]) {
   const TextureObject* texture = ctx->texture.unit[unit].current;
-  const bool counts = texture && texture->targetIndex == TEXTURE_RECTANGLE && texture->levels;
+  const bool counts = vertexStageScales(ctx, static_cast<int>(unit)) && texture->levels;
   const int size[] = {counts ? texture->levels[0].width : 1, counts ? texture->levels[0].height : 1};
   for (int i = 0; i < 2; ++i) scale[i] = size[i] > 0 ? 1 / static_cast<float>(size[i]) : 1;
 }

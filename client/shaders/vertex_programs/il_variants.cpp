@@ -12,17 +12,15 @@
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 #include "client/state/stages.h"
+#include "client/texture/coordinates.h"
 #include "client/vertex/software_vertex.h"
 
 namespace {
 
 std::uint32_t rectangleUnits(const ContextRecord* ctx) {
-  if (fragmentStageProgrammed(ctx)) return 0;
   std::uint32_t units = 0;
-  for (int unit = 0; unit < std::min(ctx->limits.textureCoords, 8); ++unit) {
-    const TextureUnitBinding& binding = ctx->texture.unit[unit];
-    if (binding.enabled && binding.current && binding.current->targetIndex == TEXTURE_RECTANGLE) units |= 1u << unit;
-  }
+  for (int unit = 0; unit < std::min(ctx->limits.textureCoords, 8); ++unit)
+    if (vertexStageScales(ctx, unit)) units |= 1u << unit;
   return units;
 }
 

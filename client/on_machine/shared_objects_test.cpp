@@ -1,0 +1,164 @@
+// Threads that delete, respecify and draw with each other's textures, buffers, lists and programs, in any order. What
+// they see is undefined; that they go on, and that the chip understands all that it is sent, is not.
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <cstdlib>
+#include <functional>
+#include <random>
+#include <thread>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+constexpr GLuint names = 6;  // so few that threads meet
+constexpr int size = 64;
+
+template <class Routine>
+Routine find(const char* name) {
+  return reinterpret_cast<Routine>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+}
+
+struct Routines {
+  PFNGLBINDPROGRAMARBPROC bindProgram = find<PFNGLBINDPROGRAMARBPROC>("glBindProgramARB");
+  PFNGLPROGRAMSTRINGARBPROC programString = find<PFNGLPROGRAMSTRINGARBPROC>("glProgramStringARB");
+  PFNGLDELETEPROGRAMSARBPROC deletePrograms = find<PFNGLDELETEPROGRAMSARBPROC>("glDeleteProgramsARB");
+  PFNGLBINDBUFFERARBPROC bindBuffer = find<PFNGLBINDBUFFERARBPROC>("glBindBufferARB");
+  PFNGLBUFFERDATAARBPROC bufferData = find<PFNGLBUFFERDATAARBPROC>("glBufferDataARB");
+  PFNGLBUFFERSUBDATAARBPROC bufferSubData = find<PFNGLBUFFERSUBDATAARBPROC>("glBufferSubDataARB");
+  PFNGLDELETEBUFFERSARBPROC deleteBuffers = find<PFNGLDELETEBUFFERSARBPROC>("glDeleteBuffersARB");
+};
+
+class Player {
+ public:
+  Player(const Program& program, GLXContext common, unsigned seed)
+      : program_(program), context_(program.createContext(common)), random_(seed) {}
+
+  void play(int steps) {
+    const Window window = program_.createWindow(size, size);
+    if (!glXMakeCurrent(program_.display, window, context_)) return;
+    glOrtho(0, size, 0, size, -1, 1);
+    glEnable(GL_TEXTURE_2D);
+    for (int i = 0; i < steps; i++) step(below(20));
+    unsigned char pixel[4];
+    glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);  // the picture must still be there to be read
+    glXMakeCurrent(program_.display, None, nullptr);
+    finished = true;
+  }
+  bool finished = false;
+
+ private:
+  unsigned below(unsigned end) { return static_cast<unsigned>(random_() % end); }
+  GLuint name() { return 1 + below(names); }
+
+  void image() {
+    const int width = 4 << below(6), height = 4 << below(6);
+    const std::vector<unsigned char> texels(static_cast<std::size_t>(width * height * 8),
+                                            static_cast<unsigned char>(below(256)));
+    const GLint formats[] = {GL_RGBA8, GL_LUMINANCE8, GL_RGB5, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_RGBA16};
+    const int border = below(10) ? 0 : 1;  // the processor draws
+    glTexImage2D(GL_TEXTURE_2D, 0, formats[below(5)], width, height, border, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  }
+  void quad() {
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {size, 0}, {size, size}, {0, size}})
+      glTexCoord2i(x / size, y / size), glVertex2i(x, y);
+    glEnd();
+  }
+  void programmed(GLuint program) {
+    static constexpr char text[] = "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], 2D;\nEND";
+    gl_.bindProgram(GL_FRAGMENT_PROGRAM_ARB, program);
+    if (below(2)) gl_.programString(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    quad();
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+  }
+  void fill(GLenum target) {
+    constexpr GLsizeiptrARB most = 40000;
+    const auto bytes = static_cast<GLsizeiptrARB>(below(4) ? most : below(most));
+    gl_.bindBuffer(target, name());
+    const std::vector<char> content(most, static_cast<char>(below(4)));  // as indices 0, 257, 514 or 771
+    gl_.bufferData(target, bytes, below(5) ? content.data() : nullptr, GL_STATIC_DRAW_ARB);
+  }
+  // All in buffers that others may shorten, replace or delete.
+  void drawBuffers() {
+    if (below(3) == 0) fill(GL_ARRAY_BUFFER_ARB);
+    if (below(3) == 0) fill(GL_ELEMENT_ARRAY_BUFFER_ARB);
+    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, name());
+    glVertexPointer(2, below(3) ? GL_FLOAT : GL_DOUBLE, 0, nullptr);  // doubles are replayed
+    glEnableClientState(GL_VERTEX_ARRAY);
+    for (unsigned i = below(4); i > 0; i--) glDrawArrays(GL_TRIANGLES, 0, 1 + static_cast<GLsizei>(below(2000)));
+    gl_.bindBuffer(GL_ELEMENT_ARRAY_BUFFER_ARB, name());
+    for (unsigned i = below(4); i > 0; i--)
+      glDrawElements(GL_TRIANGLES, 1 + static_cast<GLsizei>(below(2000)), GL_UNSIGNED_SHORT, nullptr);
+    gl_.bindBuffer(GL_ELEMENT_ARRAY_BUFFER_ARB, 0);
+    gl_.bindBuffer(GL_ARRAY_BUFFER_ARB, 0);
+    glDisableClientState(GL_VERTEX_ARRAY);
+  }
+  void step(unsigned action) {
+    const GLuint some = name();
+    switch (action) {
+      case 0:
+        return glDeleteTextures(1, &some);
+      case 1:
+      case 2:
+        return glBindTexture(GL_TEXTURE_2D, some);
+      case 3:
+        return image();
+      case 4: {
+        const std::vector<unsigned char> texels(4 * 4 * 4);
+        return glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+      }
+      case 5:
+        return glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, static_cast<GLint>(below(2)));
+      case 6:
+        return glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR);
+      case 7:
+        return glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 16, 16, 0);
+      case 8:
+        glNewList(some, GL_COMPILE);
+        for (unsigned i = below(30); i > 0; i--) quad();
+        return glEndList();
+      case 9:
+        return below(3) ? glCallList(some) : glDeleteLists(some, 1);
+      case 10:
+        return below(3) ? programmed(some) : gl_.deletePrograms(1, &some);
+      case 11:
+        return glFlush();
+      case 12:
+        return gl_.deleteBuffers(1, &some);
+      case 13:
+        fill(GL_ARRAY_BUFFER_ARB);
+        gl_.bufferSubData(GL_ARRAY_BUFFER_ARB, 0, 8, "1234567");
+        return;
+      case 14:
+      case 15:
+        return drawBuffers();
+      default:
+        return quad();
+    }
+  }
+
+  const Program& program_;
+  GLXContext context_;
+  std::mt19937 random_;
+  const Routines gl_;
+};
+
+// SHARED_STEPS and SHARED_SEED give longer runs and others.
+TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
+  XInitThreads();
+  const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
+  const Program program;
+  const GLXContext common = program.createContext();
+  std::vector<std::thread> threads;
+  std::vector<Player> players;
+  for (unsigned i = 0; i < 3; i++)
+    players.emplace_back(program, common, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
+  for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
+  for (std::thread& thread : threads) thread.join();
+  for (const Player& player : players) EXPECT_TRUE(player.finished);
+}
+
+}  // namespace

@@ -198,6 +198,9 @@ int plainOption(const char* name, const char* shortName, bool shortNames) {
   return shortNames ? ReadRegistryVEK(nullptr, shortName, value) : value;
 }
 
+// These Ferrons get textures as all other chips do.
+constexpr DeviceIdRange laterFerronIds[] = {{0x564A, 0x564B}, {0x5652, 0x5653}, {0x5E48, 0x5E4D}, {0x5E4F, 0x5E4F}};
+
 struct TextureChoice {
   int compressColor, compressAlpha, analyse, analyseAlpha;
   bool endsWithPrograms;
@@ -222,7 +225,8 @@ void loadTextureOptions(Options& options, bool shortNames) {
   const int mode = level == 2 ? 2 : level == 1 ? 0 : wanted;
   options.textureMode = mode;
 
-  const TextureChoice choice = textureChoice(mode, level, isFerron(__glDevice->asic.pciDeviceId));
+  const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
+  const TextureChoice choice = textureChoice(mode, level, isFerron(deviceId) && !isListed(laterFerronIds, deviceId));
   options.compressColorTextures = ReadRegistry(nullptr, "CompressColorTextures", choice.compressColor);
   options.compressAlphaTextures = ReadRegistry(nullptr, "CompressAlphaTextures", choice.compressAlpha);
   options.analyseTextures = ReadRegistry(nullptr, "AnalyseTextures", choice.analyse);

@@ -541,3 +541,34 @@ TEST_F(ShadingLanguage, GivesTheValuesThatGLSays) {
     glDeleteObjectARB(program);
   }
 }
+
+// OpenGL 2.0 asks by the kind of object, and programs ask for names that may mean nothing.
+TEST_F(ShadingLanguage, AnswersTheQueriesOfLaterVersions) {
+  const GLuint linked = link(nullptr, passThrough), made = glCreateShader(GL_FRAGMENT_SHADER);
+  EXPECT_TRUE(glIsProgram(linked) && !glIsProgram(made) && !glIsProgram(0) && !glIsProgram(12345));
+  EXPECT_TRUE(glIsShader(made) && !glIsShader(linked) && !glIsShader(0));
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+
+  GLint value = -1;
+  glGetProgramiv(linked, GL_ATTACHED_SHADERS, &value);
+  EXPECT_EQ(value, 1);
+  glGetShaderiv(made, GL_SHADER_TYPE, &value);
+  EXPECT_EQ(value, GL_FRAGMENT_SHADER);
+  char text[8] = "before";
+  GLsizei length = -1;
+  glGetShaderInfoLog(made, sizeof text, &length, text);
+  EXPECT_EQ(length, 0);
+  EXPECT_STREQ(text, "");
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+
+  value = 7;
+  const auto refused = [&](GLenum error) { EXPECT_TRUE(glGetError() == error && value == 7); };
+  glGetProgramiv(made, GL_LINK_STATUS, &value), refused(GL_INVALID_VALUE);
+  glGetProgramiv(0, GL_LINK_STATUS, &value), refused(GL_INVALID_OPERATION);
+  glGetShaderiv(made, GL_LINK_STATUS, &value), refused(GL_INVALID_VALUE);
+  glGetProgramInfoLog(made, sizeof text, &length, text), refused(GL_INVALID_VALUE);
+  glXMakeCurrent(program.display, None, nullptr);
+  EXPECT_FALSE(glIsProgram(linked));
+  glGetProgramiv(linked, GL_LINK_STATUS, &value);
+  EXPECT_EQ(value, 7);
+}

@@ -119,7 +119,8 @@ void __glim_DrawBuffer(GLenum mode) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  if (mode == color.drawBuffers[0] && color.drawnBufferMask == 1) return;
+  // Two names may mean one buffer, and queries answer the one that was asked for.
+  if (mode == color.drawBuffers[0] && mode == color.requestedDrawBuffers[0] && color.drawnBufferMask == 1) return;
   if (const GLenum error = checkDrawBuffer(ctx, mode)) {
     __glSetError(error);
     return;

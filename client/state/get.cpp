@@ -220,6 +220,14 @@ bool isImagingTarget(GLenum pname) {
          (pname >= GL_COLOR_TABLE && pname <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
 }
 
+// What the board or the chip lacks has no state.
+bool isOffered(const ContextRecord* ctx, GLenum pname) {
+  if (isImagingTarget(pname)) return offersImaging();
+  const bool curves =
+      pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
+  return !curves || offersPNTriangles(ctx);
+}
+
 bool isCapability(GLenum pname) {
   if ((pname >= GL_MAP1_COLOR_4 && pname <= GL_MAP1_VERTEX_4) ||
       (pname >= GL_MAP2_COLOR_4 && pname <= GL_MAP2_VERTEX_4) || (pname >= GL_CLIP_PLANE0 && pname <= GL_CLIP_PLANE5) ||
@@ -246,6 +254,7 @@ bool isCapability(GLenum pname) {
 }
 
 MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
+  if (!isOffered(ctx, pname)) return refuse(GL_INVALID_ENUM);
   const AttribState& a = ctx->attribs;
   const Limits& limits = ctx->limits;
   const TransformState& transform = ctx->vertex.transform;
@@ -812,10 +821,6 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
       (pname >= GL_POST_COLOR_MATRIX_RED_SCALE && pname <= GL_POST_COLOR_MATRIX_ALPHA_BIAS))
     return pixelTransferState(a.pixel, pname);
   if (isCapability(pname)) {
-    if (isImagingTarget(pname) && !offersImaging()) return refuse(GL_INVALID_ENUM);
-    const bool curves =
-        pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
-    if (curves && !offersPNTriangles(ctx)) return refuse(GL_INVALID_ENUM);
     const GLenum before = ctx->misc.error;
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();

@@ -58,6 +58,7 @@ TEST_F(Get, ReadsBackWhatWasSet) {
   glDepthFunc(GL_GEQUAL), glStencilMask(0xFFFF), glStencilFunc(GL_NOTEQUAL, 3, 7), glCullFace(GL_FRONT);
   glFrontFace(GL_CW), glBlendFunc(GL_DST_COLOR, GL_SRC_COLOR), glLineStipple(3, 0xFFFF), glShadeModel(GL_FLAT);
   glFogi(GL_FOG_MODE, GL_LINEAR), glHint(GL_FOG_HINT, GL_NICEST), glLogicOp(GL_XOR), glClearStencil(9);
+  glDrawBuffer(GL_FRONT_LEFT), glDrawBuffer(GL_FRONT);  // one buffer, by two names
   glPolygonMode(GL_BACK, GL_LINE), glLightModeli(GL_LIGHT_MODEL_COLOR_CONTROL, GL_SEPARATE_SPECULAR_COLOR);
   const Case cases[] = {
       {GL_DEPTH_FUNC, GL_GEQUAL},
@@ -77,6 +78,7 @@ TEST_F(Get, ReadsBackWhatWasSet) {
       {GL_LOGIC_OP_MODE, GL_XOR},
       {GL_STENCIL_CLEAR_VALUE, 9},
       {GL_POLYGON_MODE, GL_FILL},
+      {GL_DRAW_BUFFER, GL_FRONT},
       {GL_LIGHT_MODEL_COLOR_CONTROL, GL_SEPARATE_SPECULAR_COLOR},
       {GL_MAX_LIGHTS, 8},
       {GL_MAX_TEXTURE_UNITS, 8},
@@ -108,6 +110,7 @@ TEST_F(Get, RefusesWithoutWriting) {
   refused(GL_INVALID_ENUM, [&] { glGetIntegerv(0, &value); });
   refused(GL_INVALID_ENUM, [&] { glGetIntegerv(GL_DRAW_BUFFER0 + 4, &value); });
   refused(GL_INVALID_ENUM, [&] { glGetIntegerv(GL_CONVOLUTION_1D, &value); });
+  refused(GL_INVALID_ENUM, [&] { glGetIntegerv(GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, &value); });
   refused(GL_INVALID_ENUM, [&] { glGetLightiv(GL_LIGHT0 + 8, GL_AMBIENT, &value); });
   refused(GL_INVALID_ENUM, [&] { glGetMaterialiv(GL_FRONT_AND_BACK, GL_AMBIENT, &value); });
   refused(GL_INVALID_ENUM, [&] { glGetTexEnviv(GL_TEXTURE_ENV, GL_TEXTURE_LOD_BIAS, &value); });

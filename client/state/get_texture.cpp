@@ -1,5 +1,6 @@
 // glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms cut fractions off, unlike all other queries.
 #include "client/dispatch/gl_routines.h"
+#include "client/entry/managed_surface.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 
@@ -116,7 +117,7 @@ Answer texParameter(const TextureObject& texture, GLenum pname) {
     case GL_TEXTURE_PRIORITY:
       return Answer::normalized(&texture.priority, 1);
     case GL_TEXTURE_RESIDENT:
-      return Answer::boolean(texture.surface);
+      return Answer::boolean(texture.surface && texture.surface->residency != TEXTURE_NOT_RESIDENT);
     case GL_TEXTURE_COMPARE_FAIL_VALUE_ARB:
       return Answer::real(p.compareFailValue);
     case GL_TEXTURE_MIN_LOD:

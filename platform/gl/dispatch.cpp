@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include "abi/glapi.h"
+#include "abi/later_queries.h"
 #include "client/core/nop.h"
 #include "client/dispatch/dispatch_table.h"
 #include "platform/gl/proc_address.h"
@@ -71,6 +72,9 @@ std::map<std::string, Function>& functions() {
 #define GL_ALIAS(core, name) {"gl" #core, {-1, reinterpret_cast<GlFunction>(gl##core)}},
 #include "platform/gl/core_names.def"
 #undef GL_ALIAS
+#define QUERY(result, name, ...) {"gl" #name, {-1, reinterpret_cast<GlFunction>(gl##name)}},
+      LATER_QUERIES(QUERY)
+#undef QUERY
       {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
       {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
   };

@@ -10,6 +10,7 @@
 
 #include "abi/dri_protocol.h"
 #include "abi/glapi.h"
+#include "platform/gl/later_functions.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ CreateScreen loadDriver(const std::string& name) {
                                       _glapi_add_entrypoint, _glapi_add_entrypoint2};
   if (find(driver, "__glapiInitialize", &initialize)) initialize(&services);
   if (find(driver, "__driRegisterExtensions", &registerExtensions)) registerExtensions();
+  findLaterQueries(driver);
   return place->second = createScreen;
 }
 

@@ -57,7 +57,7 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
   return __glFastTextureFragment;
 }
 
-static TextureEnvProc chooseEnvironment(GLenum mode, GLenum baseFormat) {
+TextureEnvProc chooseEnvironment(GLenum mode, GLenum baseFormat) {
   static constexpr GLenum formats[] = {GL_ALPHA, GL_RGB, GL_RGBA, GL_LUMINANCE, GL_LUMINANCE_ALPHA, GL_INTENSITY};
   static constexpr struct {
     GLenum mode;
@@ -102,7 +102,7 @@ static TextureFilterProc chooseMinFilter(GLenum filter) {
   }
 }
 
-static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMode) {
+static void pickTexture(TextureObject* texture) {
   static constexpr LevelFilterProc nearest[] = {__glNearestFilter1, __glNearestFilter2, __glNearestFilter3};
   static constexpr LevelFilterProc linear[] = {__glLinearFilter1, __glLinearFilter2, __glLinearFilter3};
 
@@ -112,7 +112,6 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, GLenum envMo
   texture->highestLevel = std::min(largest + parameters.clampedBaseLevel, parameters.maxLevel);
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
-  install(texture->environment, chooseEnvironment(envMode, format));  // decals have nothing to say to some formats
   texture->nearest = nearest[texture->dimension - 1];
   texture->linear = linear[texture->dimension - 1];
   texture->minFilter = chooseMinFilter(parameters.minFilter);
@@ -137,7 +136,7 @@ void __glGenericPickTextureProcs(ContextRecord* ctx) {
     TextureFragmentProc fragment = nullptr;
     if (texture) {
       fragment = chooseFragment(texture, unit == displaced, ctx, unit);
-      pickTexture(ctx, texture, ctx->attribs.texture.unit[unit].env.mode);
+      pickTexture(texture);
     }
     ctx->procs.textureFragment[unit] = ctx->procs.textureFragmentCopy[unit] = fragment;
     if (!texture) continue;

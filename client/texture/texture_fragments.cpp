@@ -115,6 +115,14 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
   return -1;
 }
 
+// That of the unit, which may share its texture with others. Decals have nothing to say to some formats.
+void applyEnvironment(ContextRecord* ctx, const TextureObject* texture, ColorBufferRecord* buffer, float color[4],
+                      const float texel[4]) {
+  const TextureAttribs& units = ctx->attribs.texture;
+  const TextureEnvProc apply = chooseEnvironment(units.unit[units.activeUnit].env.mode, texture->samplingFormat);
+  if (apply) apply(ctx, buffer, color, texel);
+}
+
 }  // namespace
 
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {
@@ -156,7 +164,7 @@ void __glTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float co
   TextureObject* texture = activeTexture(ctx);
   float texel[4] = {0, 0, 0, 1};
   filter(ctx, texture, clampedLambda(ctx, texture, rho == 0 ? largest : std::log2(rho)), s, t, r, texel);
-  texture->environment(ctx, buffer, color, texel);
+  applyEnvironment(ctx, texture, buffer, color, texel);
 }
 
 void __glFastTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
@@ -164,7 +172,7 @@ void __glFastTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, floa
   TextureObject* texture = activeTexture(ctx);
   float texel[4] = {0, 0, 0, 1};
   texture->magFilter(ctx, texture, 0, s, t, r, texel);
-  texture->environment(ctx, buffer, color, texel);
+  applyEnvironment(ctx, texture, buffer, color, texel);
 }
 
 void __glMipMapFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,

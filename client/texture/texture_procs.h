@@ -105,3 +105,6 @@ int __glSetCubeMapCoords(TextureObject* texture, float s, float t, float r, floa
 // How far two points on neighbouring faces are apart, measured across the edge.
 void __glTweakCubeMapCoords(float s0, float t0, int face0, float s1, float t1, int face1, float* difference);
 }
+
+// Null: such a texture changes nothing.
+TextureEnvProc chooseEnvironment(GLenum mode, GLenum baseFormat);

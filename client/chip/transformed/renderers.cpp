@@ -1,4 +1,7 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
+#include <algorithm>
+#include <utility>
+
 #include "client/chip/transformed/transformed.h"
 #include "client/swrast/triangle_faces.h"
 
@@ -27,6 +30,32 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
   ctx->soft.span.facing = face.front();
   (mode == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }
+
+// The chip sees no side of lines and points, and would give them the front's colours.
+class BackColorsInFront {
+ public:
+  BackColorsInFront(ContextRecord* ctx, const TriangleFace& face, SoftwareVertex* a, SoftwareVertex* b,
+                    SoftwareVertex* c) {
+    if (face.front()) return;
+    for (SoftwareVertex* vertex : {a, b, c, ctx->vertex.provoking})
+      if (vertex && std::find(vertices_, vertices_ + count_, vertex) == vertices_ + count_)
+        vertices_[count_++] = vertex;
+    exchange();
+  }
+  ~BackColorsInFront() { exchange(); }
+  BackColorsInFront(const BackColorsInFront&) = delete;
+  BackColorsInFront& operator=(const BackColorsInFront&) = delete;
+
+ private:
+  void exchange() {
+    for (int i = 0; i < count_; ++i) {
+      std::swap(vertices_[i]->frontColor, vertices_[i]->backColor);
+      std::swap(vertices_[i]->secondaryColor, vertices_[i]->backSecondaryColor);
+    }
+  }
+  SoftwareVertex* vertices_[4];
+  int count_ = 0;
+};
 
 }  // namespace
 
@@ -79,6 +108,7 @@ void __TavikRender2SLTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVer
   ctx->soft.span.facing = face.front();
   if (face.mode() == FACE_FILLED) return ctx->procs.fillTriangle(ctx, a, b, c);
   if (face.culled()) return;
+  const BackColorsInFront colors(ctx, face, a, b, c);
   (face.mode() == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }
 

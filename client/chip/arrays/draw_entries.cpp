@@ -204,11 +204,12 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (first < 0) return __glSetError(GL_INVALID_VALUE);
   const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::drawArraysNonTIMMO, self);
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
-  if (!mayDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
   count = wholeElements(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
   loadRoute(ctx, routeOf(*road));

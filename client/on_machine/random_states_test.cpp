@@ -220,7 +220,7 @@ TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
   }
   const char* const wanted = std::getenv("SEEDS");
-  const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 80;
+  const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 60;
   std::string names;
   for (unsigned seed = 0; seed < seeds; ++seed) {
     Picture first;

@@ -11,6 +11,7 @@
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/shared_objects.h"
 #include "client/state/stages.h"
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
@@ -104,7 +105,8 @@ bool offsetRefused(const ContextRecord* ctx) {
 }  // namespace
 
 Roads chooseRoads(ContextRecord* ctx) {
-  if (ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
+  // What an invalid program would draw is an error, which the processor's road raises.
+  if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
       texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||

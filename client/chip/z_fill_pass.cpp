@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "client/chip/arrays/stream_packets.h"
 #include "client/chip/coverage.h"
+#include "client/chip/immediate/entries.h"
 #include "client/chip/packets.h"
 #include "client/chip/register_rows.h"
 #include "client/entry/device.h"
@@ -36,8 +38,42 @@ bool isEligible(const ContextRecord* ctx) {
   for (const EnableFlag flag : {ENABLE_STENCIL_TEST, ENABLE_VERTEX_BLEND, ENABLE_PN_TRIANGLES})
     if (enabled[flag]) return false;
   if (enabled[ENABLE_LINE_SMOOTH] && chip.options.smoothLinesForbidZFill && !bothDraw) return false;
-  return !anyStageProgrammed(ctx) && !coverage.points && !coverage.stippledLines && !coverage.polygons &&
-         rejectsEarly(chip.shadow) && (!bothDraw || drawable->chip.maskCorrection);
+  return !anyStageProgrammed(ctx) && !countsSamples(chip.occlusion) && !coverage.points && !coverage.stippledLines &&
+         !coverage.polygons && rejectsEarly(chip.shadow) && (!bothDraw || drawable->chip.maskCorrection);
+}
+
+// Nothing shows through what is drawn. What lies behind any other surface must not be missing because of something that
+// is drawn later, in front of it but behind the surface.
+bool hidesWhatIsBehind(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  for (const EnableFlag flag :
+       {ENABLE_BLEND, ENABLE_COLOR_LOGIC_OP, ENABLE_SAMPLE_COVERAGE, ENABLE_SAMPLE_ALPHA_TO_COVERAGE})
+    if (enabled[flag]) return false;
+  return (ctx->chipContext.shadow[REG_COLOR_MASK] & 15) == 15;
+}
+
+// Copies, clears and whatever else nobody noted would be done twice.
+bool allIsNoted(const ZFillPassList& list, const CommandBuffer& commands) {
+  const std::uint32_t* at = commands.begin;
+  const auto loadsState = [](const std::uint32_t* packet, std::uint32_t count) {
+    const std::uint32_t header = *packet, opcode = header >> 8 & 0xFF, first = (header & 0x1FFF) * 4;
+    if (header >> 30 == 0) return first > immediate::REG_PRIMITIVE || first + 4 * count <= immediate::REG_PRIMITIVE;
+    return opcode == OP_NOP || opcode == OP_STREAMS;
+  };
+  const auto skipPackets = [&](const std::uint32_t* end) {
+    while (at < end) {
+      const std::uint32_t count = *at == packetFiller ? 0 : (*at >> 16 & 0x3FFF) + 1;
+      if (count && !loadsState(at, count)) return false;
+      at += count + 1;
+    }
+    return true;
+  };
+  for (const ZFillPassList::Entry& entry : std::span(list.entries, list.count)) {
+    if (entry.kind < ZFILL_UPLOAD) continue;
+    if (!skipPackets(entry.position)) return false;
+    at = entry.position + entry.dwords;
+  }
+  return skipPackets(commands.write);
 }
 
 void stop(ContextRecord* ctx) {
@@ -89,7 +125,9 @@ void change(const ContextRecord* ctx, ZFillKind kind, std::uint32_t* words, std:
       words[0] = 0;
       return;
     case ZFILL_SCISSOR: {
-      const auto lowest = static_cast<std::uint32_t>(2 * drawable->height / 3 + drawable->chip.bias());
+      const DrawBuf* target = ctx->procs.drawSurface[0];
+      const std::int32_t top = target && !target->windowSized ? std::max(drawable->y, 0) : 0;
+      const auto lowest = static_cast<std::uint32_t>(top + 2 * drawable->height / 3 + drawable->chip.bias());
       words[2] = (words[2] & ~yField) | std::min(words[2] >> 13 & 0x1FFF, lowest) << 13;
       return;
     }
@@ -130,13 +168,11 @@ void __TavikZFillPassCheckIfBatchable(ContextRecord* ctx) {
   };
   if (!isEligible(ctx)) return wait(0);
   const bool writes = shadow[REG_DEPTH_CONTROL] & depthWrites;
+  if (writes && !hidesWhatIsBehind(ctx)) return wait(1);
+  if (shadow.hwDirty & HW_TARGET_FORMATS) __TavikAbortZFillPassBatching(ctx);  // each buffer must keep what it shows
   if (enabled[ENABLE_ALPHA_TEST]) {
     list.depthWritePass = true;
     return list.state == 2 ? start(ctx, 0) : wait(1);
-  }
-  if (writes && enabled[ENABLE_BLEND]) {
-    list.depthWritePass = true;
-    return start(ctx, 0);
   }
   if (shadow.texEnable > 3) return start(ctx, shadow.textureCost);
   if (list.state == 2 && !writes) return start(ctx, 0);
@@ -165,7 +201,7 @@ std::uint32_t* __TavikZFillPassSendColorMask(ContextRecord* ctx, std::uint32_t* 
 
 int __TavikWillDoZFillPass(ContextRecord* ctx) {
   const ZFillPassList& list = ctx->chipContext.zFill;
-  return list.batching && list.depthDraws && list.cost;
+  return list.batching && list.depthDraws && list.cost && allIsNoted(list, ctx->chipContext.commands);
 }
 
 // The copy is as long as the buffer.

@@ -129,6 +129,26 @@ void runAndCount(ContextRecord* ctx, SubmitRequest& request) {
   ctx->chip.gatherQueryResults(ctx);
 }
 
+// A copy of the buffer that fills depth alone goes first, when there is another buffer for it: pixels that later ones
+// hide are then not worked out at all.
+void fillDepthFirst(ContextRecord* ctx, const SubmitRequest& buffer) {
+  if (!ctx->chip.willDoZFillPass || !ctx->chip.willDoZFillPass(ctx)) return;
+  QSConnection* qs = ctx->entry.qs;
+  IndirectBuffer* copy = tarnex_DRMPoll(qs->connection, qs->clientId);
+  if (!copy) return;
+  if (copy->size / 4 > buffer.dwordCount) {
+    SubmitRequest request = buffer;
+    request.flags = 0;  // nobody waits for it
+    request.address = copy->address;
+    request.chipAddress = copy->chipAddress;
+    request.dwordCount =
+        ctx->chip.generateZFillPass(ctx, copy->address, ctx->chipContext.commands.begin, buffer.dwordCount);
+    __tnxDRMSubmit(qs, &request);
+    *copy->age = request.stamp;
+  }
+  giveBackBuffer(qs, copy);
+}
+
 // False: it was dropped.
 bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   CommandBuffer& commands = ctx->chipContext.commands;
@@ -155,6 +175,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   const bool clipped = !isWindowSized(ctx) && !commands.noClip;
   SubmitRequest request{submitCompletedStamp, packets, commands.chipAddress, count, clipped ? window.clipCount : -1,
                         window.clips,         0};
+  fillDepthFirst(ctx, request);
   runAndCount(ctx, request);
   commands.lastSubmitted = request.stamp;
   passTracker(ctx);

@@ -87,6 +87,23 @@ TEST_F(Commands, startWithTheChipsState) {
   }
 }
 
+TEST_F(Commands, goBehindTheirDepthPrePass) {
+  static std::uint32_t* copy;
+  copy = nullptr;
+  test->chip.willDoZFillPass = [](ContextRecord*) { return 1; };
+  test->chip.generateZFillPass = [](ContextRecord*, std::uint32_t* out, const std::uint32_t* in, std::uint32_t dwords) {
+    copy = std::copy_n(in, dwords, out) - dwords;
+    return dwords;
+  };
+  const IndirectBuffer* first = commands.buffer;
+  write(4);
+  __glZOXSubmitBM(test.get());
+  ASSERT_TRUE(copy && copy != first->address);
+  EXPECT_EQ(copy[4], packetNop);
+  EXPECT_EQ(*first->age, 2) << "the copy was submitted before it";
+  EXPECT_EQ(commands.lastSubmitted, 2);
+}
+
 TEST_F(Commands, waitForTheirOwnBufferWhenOthersHoldTheRest) {
   for (std::uint32_t& owner : std::span(control->bufferOwner, bufferCount))
     if (!owner) owner = 7;

@@ -71,6 +71,7 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   if (!option("NoCompression")) read(options, compressionFlags);
   // What the masks beside the depth buffers are for.
   drawable->chip.depthCompressible = drawable->chip.fastClears = options.hierarchicalZ;
+  drawable->chip.zFillPass = option("ZFillPass");
   chooseMultisampling(drawable);
   // The screen's own buffers serve windows that share them, and have as many samples.
   const bool otherSamples = drawable->multisampleMode && drawable->samples != static_cast<float>(ddx.FSAASamples);

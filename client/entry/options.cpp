@@ -76,6 +76,7 @@ Default defaults[] = {
     {"CurvedTriangles", 1},
     {"TextureOptimisation", 0},
     {"CompressedDepth", 1},
+    {"EarlyDepth", 1},
     {"HierarchicalZ", 1},
     {"ColorMaskFastClear", 1},
     // The layout of the drawables' memory: sizes that keep neighbouring buffers in different banks.
@@ -332,6 +333,7 @@ void LoadEnvironment(ContextRecord* ctx) {
   for (const FlagOption& option : flagOptions)
     options.*option.field = GetDefaultAndReadRegistry(nullptr, option.name) & 1;
   if (options.softwareRendering) options.hardwareTransform = false;
+  ctx->chipContext.options.earlyDepth = GetDefaultAndReadRegistry(nullptr, "EarlyDepth") & 1;
 
   const bool shortNames = ReadRegistryVEK(nullptr, "VEK", 0) != 0;
   loadTextureOptions(options, shortNames);

@@ -6,6 +6,7 @@
 #include "client/entry/blit.h"
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
+#include "client/entry/drm_ring.h"
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
@@ -134,6 +135,8 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
     swapResolved(gl, stereo);
   else
     swapScreenSamples(gl, ctx, stereo);
+  // A processor that draws by itself would otherwise change the picture before the chip has copied it.
+  if (ctx && ctx->options.softwareRendering) tarnex_PM4WaitForIdle(drawable->screen->connection);
 }
 
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable) {

@@ -60,7 +60,7 @@ static void findVertexNeeds(ContextRecord* ctx) {
   if (fixedVertices && enabled[ENABLE_LIGHTING]) {
     if (enabled[ENABLE_NORMALIZE] || enabled[ENABLE_RESCALE_NORMAL]) needs.vertex |= VERTEX_NORMAL;
     if (lighting.localViewer || anyLocalLight(ctx)) needs.vertex |= VERTEX_NORMAL | VERTEX_EYE;
-    needs.material = VERTEX_FRONT_COLOR;
+    needs.material = needs.vertex | VERTEX_FRONT_COLOR;  // a change of material inside a primitive lights what waits
     if (lighting.twoSide) {
       needs.material |= VERTEX_BACK_COLOR;
       needs.face[0] = VERTEX_FRONT_COLOR;

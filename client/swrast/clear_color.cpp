@@ -131,7 +131,7 @@ void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
   ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
   ColorBufferRecord* selected[4] = {record};
   int count = selectBuffers(ctx, selected);
-  if (count == 0 || count > ctx->limits.drawBuffers) selected[0] = record, count = 1;
+  if (count == 0) selected[0] = record, count = 1;
   for (int i = 0; i < count; ++i) {
     selected[i]->pick(ctx, selected[i]);  // validation leaves that out while the chip draws
     if (selected[i]->clear == __glClearColorBuffers)

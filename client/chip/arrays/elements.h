@@ -44,3 +44,9 @@ inline std::uint32_t* roomFor(ContextRecord* ctx, std::uint64_t dwords) {
   if (commands.roomLeft() < dwords) __glZOXSubmitBM(ctx);
   return commands.roomLeft() < dwords ? nullptr : commands.write;
 }
+// The packets of one draw.
+inline void commitDraw(ContextRecord* ctx, std::uint32_t* end) {
+  CommandBuffer& commands = ctx->chipContext.commands;
+  __TavikZFillPassRecordDraw(ctx, commands.write, static_cast<std::uint32_t>(end - commands.write));
+  commands.write = end;
+}

@@ -87,7 +87,7 @@ void drawArrays(ContextRecord* ctx, DrawArraysEmitter self, GLenum mode, GLint f
   } else {
     for (std::int64_t i = first; i < end; ++i) out = writeVertex<F>(out, from, i);
   }
-  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+  commitDraw(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
 }
 
 template <class F>
@@ -100,7 +100,7 @@ void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLs
   withIndices(type, indices, [&](const auto* index) {
     for (GLsizei i = 0; i < count; ++i) out = writeVertex<F>(out, from, index[i]);
   });
-  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+  commitDraw(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
 }
 
 // Its attributes stay the current ones, which whoever asks reads back from the packets.

@@ -27,7 +27,7 @@ std::uint32_t* open(std::uint32_t* out, GLenum mode) {
 }
 void close(ContextRecord* ctx, std::uint32_t* out) {
   for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++) out = writeRegister(out, REG_PAD, 0);
-  commit(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
+  commitDraw(ctx, writeRegister(out, REG_PRIMITIVE_END, 0));
 }
 
 struct Sources {

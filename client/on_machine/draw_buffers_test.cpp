@@ -1,0 +1,82 @@
+// Which buffers a draw reaches, and draws that reach none.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <cstdlib>
+#include <optional>
+
+#include "client/on_machine/program.h"
+
+namespace {
+
+constexpr int size = 64;
+constexpr float everywhere[] = {-1, -1, 3, -1, -1, 3};
+
+// By the chip, and by the processor.
+class DrawBuffers : public testing::TestWithParam<const char*> {
+ protected:
+  DrawBuffers() {
+    setenv("lnx_SoftwareRendering", GetParam(), 1);
+    program.emplace();
+    window = program->createWindow(size, size, 70, 90);
+    glXMakeCurrent(program->display, window, program->createContext());
+    unsetenv("lnx_SoftwareRendering");
+    glVertexPointer(2, GL_FLOAT, 0, everywhere);
+    glEnableClientState(GL_VERTEX_ARRAY);
+  }
+  ~DrawBuffers() override { EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}); }
+
+  static void clear(float red, float green, float blue) {
+    glClearColor(red, green, blue, 0);
+    glClear(GL_COLOR_BUFFER_BIT);
+  }
+  static int pixelOf(GLenum buffer) {
+    GLubyte p[4];
+    glReadBuffer(buffer);
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, p);
+    return p[0] << 16 | p[1] << 8 | p[2];
+  }
+
+  std::optional<Program> program;
+  Window window = 0;
+};
+INSTANTIATE_TEST_SUITE_P(, DrawBuffers, testing::Values("0", "1"));
+
+TEST_P(DrawBuffers, AreBothReachedAtOnce) {
+  clear(0, 1, 0);
+  glXSwapBuffers(program->display, window);
+  clear(1, 0, 0);
+  EXPECT_EQ(pixelOf(GL_FRONT), 0x00FF00) << "the next picture is in the window already";
+  EXPECT_EQ(pixelOf(GL_BACK), 0xFF0000);
+  glDrawBuffer(GL_FRONT_AND_BACK);
+  clear(0, 0, 1);
+  for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0x0000FF) << buffer;
+  glColor3f(1, 1, 0);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0xFFFF00) << buffer;
+}
+
+TEST_P(DrawBuffers, AreNotReachedByInvalidPrograms) {
+  clear(0, 0, 1);
+  const GLubyte indices[] = {0, 1, 2};
+  for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB}) {
+    GLuint program;
+    glGenProgramsARB(1, &program);
+    glBindProgramARB(target, program);
+    glEnable(target);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    glBegin(GL_TRIANGLES);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    EXPECT_EQ(pixelOf(GL_BACK), 0x0000FF);
+    glDisable(target);
+  }
+  glColor3f(1, 1, 0);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  EXPECT_EQ(pixelOf(GL_BACK), 0xFFFF00);
+}
+
+}  // namespace

@@ -1,11 +1,11 @@
 // Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
 #include "client/chip/stream_control.h"
 
-#include "client/chip/arrays/array_streams.h"
+#include <algorithm>
+#include <bit>
+
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/packets.h"
-#include "client/shaders/vertex/ffx_state.h"
-#include "client/state/shared_objects.h"
-#include "client/state/stages.h"
 
 namespace {
 
@@ -98,44 +98,28 @@ void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swiz
                                           (input == unusedInput ? 0 : mask << 12));
 }
 
-// The streams of the immediate mode, as the present state asks for them.
+// The streams of the immediate mode are the latches in their order.
 void __TavikValidateProgStreamControl(ContextRecord* ctx) {
+  static constexpr std::int8_t attributeOf[vertexInputCount] = {
+      STREAM_POSITION,         STREAM_NORMAL,           STREAM_COLOR,          STREAM_LIGHT_COLORS,
+      STREAM_LIGHT_COLORS + 1, STREAM_LIGHT_COLORS + 2, STREAM_BACK_COLORS,    STREAM_BACK_COLORS + 1,
+      STREAM_BACK_COLORS + 2,  STREAM_BACK_COLORS + 3,  STREAM_TEX_COORDS,     STREAM_TEX_COORDS + 1,
+      STREAM_TEX_COORDS + 2,   STREAM_TEX_COORDS + 3,   STREAM_TEX_COORDS + 4, STREAM_TEX_COORDS + 5,
+      STREAM_TEX_COORDS + 6,   STREAM_TEX_COORDS + 7,   STREAM_LIGHT_EXTRA,    STREAM_WEIGHTS,
+      STREAM_WEIGHTS + 1,      STREAM_WEIGHTS + 2};
   ChipContext& chip = ctx->chipContext;
   StreamControlList& streams = chip.streams;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool lighting = enabled[ENABLE_LIGHTING];
-  for (std::int32_t& stream : streams.streamOf) stream = -1;
+  const VertexLayout layout = vertexLayout(ctx);
+  std::ranges::fill(streams.streamOf, -1);
   int count = 0;
-  const auto add = [&](int attribute) {
-    if (count >= maxStreams) return;
+  for (std::uint32_t left = layout.latched; left && count < maxStreams; left &= left - 1) {
+    const int input = std::countr_zero(left);
+    int attribute = attributeOf[input];
+    if (attribute == STREAM_LIGHT_EXTRA && layout.arrays & INPUT_FOG)
+      streams.streamOf[STREAM_FOG_FLAG] = count, attribute = STREAM_FOG_COORD;
     streams.streamOf[attribute] = count;
     __TavikSetPscReg(ctx, count, floatsOf(4), 0, count, 0, 0, 0);
     count++;
-  };
-  add(STREAM_POSITION);
-  if (lighting || chip.path.pnTessellation || chip.path.normalMap || chip.path.sphereMap) add(STREAM_NORMAL);
-  add(STREAM_COLOR);
-  if (lighting) {
-    for (int i = 0; i < 3; i++) add(STREAM_LIGHT_COLORS + i);
-    if (ctx->attribs.lighting.twoSide)
-      for (int i = 0; i < 4; i++) add(STREAM_BACK_COLORS + i);
-  } else if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-             enabled[ENABLE_FRAGMENT_READS_SECONDARY]) {
-    add(STREAM_LIGHT_COLORS);
-  }
-  const std::uint32_t sets = fragmentTextureSets(ctx);
-  for (int unit = 0; unit < maxTextureCoords; unit++)
-    if (sets >> unit & 1) add(STREAM_TEX_COORDS + unit);
-  if (readsFogCoordinate(ctx)) {
-    streams.streamOf[STREAM_FOG_FLAG] = count;
-    add(STREAM_FOG_COORD);
-  } else if (lighting) {
-    add(STREAM_LIGHT_EXTRA);
-  }
-  if (enabled[ENABLE_VERTEX_BLEND]) {
-    add(STREAM_WEIGHTS);
-    if (chip.path.blendUnits >= 2) add(STREAM_WEIGHTS + 1);
-    if (lighting) add(STREAM_WEIGHTS + 2);
   }
   const std::uint32_t last = static_cast<std::uint32_t>(count - 1);
   chip.shadow[REG_STREAM_CONTROL + 4 * (last / 2)] |= lastStream << (last & 1 ? 16 : 0);

@@ -21,18 +21,4 @@ TEST(GenericContext, isMadeAndGoes) {
   EXPECT_EQ(__glCoreCreateContext(&noMemory, &modes), nullptr);
 }
 
-TEST(PageTableEntries, areRuledOutByTheFirstContext) {
-  const DeviceRecord saved = *__glDevice;
-  __glDevice->pageTableWord = 0;
-  __glDevice->options = __glDevice->options2 = ~0u & ~DEVICE_NO_REFERENCES;
-  EXPECT_EQ(__glZOXInitializePTE(nullptr), 0);
-  EXPECT_EQ(__glDevice->pageTableWord, ~0u);
-  EXPECT_EQ(__glDevice->options, ~0u & ~DEVICE_NO_REFERENCES & ~DEVICE_BIT_4);
-  EXPECT_EQ(__glDevice->options2, ~0u);
-  __glDevice->options2 = 0;
-  EXPECT_EQ(__glZOXInitializePTE(nullptr), 0);
-  EXPECT_EQ(__glDevice->options2, 0u);
-  *__glDevice = saved;
-}
-
 }  // namespace

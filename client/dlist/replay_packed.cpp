@@ -5,6 +5,7 @@
 #include "client/core/context.h"
 #include "client/dlist/execute.h"
 #include "client/dlist/packed_vertices.h"
+#include "client/state/errors.h"
 #include "client/timmo/hooks.h"
 
 namespace {
@@ -159,14 +160,20 @@ void __glZOXProcessFastMultiDrawElements(ContextRecord* ctx, const PackedVertexB
   pfnProcessFastMultiDrawElements[block->format](ctx, block, first, count);
 }
 
+// Between glBegin and glEnd a list may not open a primitive, and what it had for one goes nowhere.
+static bool mayBegin(const ContextRecord* ctx) {
+  if (ctx->dirty.inBeginEnd) __glSetError(GL_INVALID_OPERATION);
+  return !ctx->dirty.inBeginEnd && ctx->lists.box != ListBox::OUTSIDE;
+}
+
 #define DRAW(name, slot)                                                                  \
   void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {    \
-    if (ctx->lists.box != ListBox::OUTSIDE) ctx->lists.draws.slot(ctx, blockOf(payload)); \
+    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, blockOf(payload));                      \
   }
 #define MULTI_DRAW(name, slot)                                                                  \
   void __glle_##name(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t) {          \
     const PackedVertexBlock* const block = blockOf(payload);                                    \
-    if (ctx->lists.box != ListBox::OUTSIDE) ctx->lists.draws.slot(ctx, block, 0, block->draws); \
+    if (mayBegin(ctx)) ctx->lists.draws.slot(ctx, block, 0, block->draws);                      \
   }
 DRAW(FastDrawArrays, arrays)
 DRAW(FastDrawElements, elements)

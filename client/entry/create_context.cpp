@@ -4,9 +4,9 @@
 
 #include "client/core/context.h"
 #include "client/core/current_context.h"
-#include "client/dispatch/inactive_hooks.h"
 #include "client/entry/device.h"
 #include "client/entry/screen.h"
+#include "client/timmo/pages.h"
 
 #define GLSL_PROCS(PROC)                                                                  \
   PROC(initPrivateVertexShaderObjectData, __glslZOXInitPrivateVertexShaderObjectData)     \

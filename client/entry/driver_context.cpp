@@ -7,6 +7,7 @@
 #include "client/dlist/name_space.h"
 #include "client/entry/drawable.h"
 #include "client/entry/gl_library.h"
+#include "client/entry/inherited_context.h"
 #include "client/entry/locks.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_size.h"
@@ -63,6 +64,7 @@ void leaveThreadWithoutContext() {
 DRIContextNode* currentNode() { return currentContext()->imports.node; }
 
 void release(DRIContextNode* node) {
+  if (belongsToParent(node)) return;
   node->context->exports.loseCurrent(node->context, 0);
   detach(node);
 }

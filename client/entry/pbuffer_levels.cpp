@@ -44,6 +44,13 @@ void showLevel(DrawablePrivate& drawable, const MipMapLayout& layout, int faceIn
                          layout.colorHeight};
   const LevelPlace depth{cube ? layout.depthFaceOffsets[faceIndex] : layout.depthOffset, layout.depthPitch,
                          layout.depthHeight};
+  // Its pixels may be smaller than the colours', and their macro tiles wider.
+  constexpr int depthTileWidth = 32, depthTileHeight = 16;
+  const bool fills = layout.width % depthTileWidth == 0 && layout.height % depthTileHeight == 0;
+  const auto showDepth = [&](DrawBuf* buffer) {
+    showLevel(buffer, layout, depth);
+    buffer->tileFlags = layout.tileFlags & ~(fills ? 0u : std::uint32_t{TILE_MACRO});
+  };
   const auto showColor = [&](DrawBuf* buffer) {
     showLevel(buffer, layout, color);
     buffer->tileFlags = layout.tileFlags;
@@ -52,8 +59,8 @@ void showLevel(DrawablePrivate& drawable, const MipMapLayout& layout, int faceIn
   if (modes.doubleBuffer) showColor(gl.back);
   if (modes.accumBits()) showColor(gl.accum);
   for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); i++) showColor(&gl.aux[i]);
-  if (modes.depthSize) showLevel(gl.depth, layout, depth);
-  if (modes.stencilSize && !gl.stencil->partner) showLevel(gl.stencil, layout, depth);
+  if (modes.depthSize) showDepth(gl.depth);
+  if (modes.stencilSize && !gl.stencil->partner) showDepth(gl.stencil);
 }
 
 // The contexts take the buffers in with their next hardware lock. What the calling one has written was for the old

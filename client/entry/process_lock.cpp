@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 
+#include "client/entry/inherited_context.h"
 #include "client/entry/locks.h"
 
 namespace {
@@ -22,6 +23,7 @@ thread_local int depth;
 void resetInChild() {
   new (&tnxX11ProcessSpinlock) ProcessLock();
   depth = 0;
+  noteInheritedContext();
 }
 
 [[noreturn]] void misused(const char* message) {

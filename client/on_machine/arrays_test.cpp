@@ -521,6 +521,18 @@ TEST_F(Arrays, drawAnyNumberOfVertices) {
                            pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data()); })),
                 2)
           << text << ", indices";
+      if (count == most) {  // more than one part, which the processor reads from the buffer
+        GLuint elements;
+        glGenBuffersARB(1, &elements);
+        glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, elements);
+        glBufferDataARB(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(indices.size() * sizeof(GLuint)), indices.data(),
+                        GL_STATIC_DRAW);
+        EXPECT_LE(difference(immediate([&](int i) { return indices[i]; }),
+                             pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_INT, nullptr); })),
+                  2)
+            << text << ", indices in a buffer";
+        glDeleteBuffersARB(1, &elements);
+      }
       if (mode % 4) continue;
       EXPECT_LE(difference(immediate([&](int i) { return shorts[i]; }),
                            pictureOf([&] { glDrawElements(mode, count, GL_UNSIGNED_SHORT, shorts.data()); })),

@@ -133,6 +133,22 @@ TEST_P(Clears, fillAllColorBuffersThatAreDrawnTo) {
 }
 
 // The driver draws some clears itself; the program's own drawing goes on as if it had not.
+// Nor do drawings.
+TEST_P(Clears, fillNothingInAnEmptyScissorBox) {
+  glClearColor(1, 0, 0, 1);
+  glColor3f(1, 0, 0);
+  glEnable(GL_SCISSOR_TEST);
+  constexpr int boxes[][4] = {{50, height, 20, 20}, {width, 10, 20, 20}, {-30, 10, 20, 20}, {10, -30, 20, 20},
+                              {10, 10, 0, 5},       {10, 10, 5, 0},      {0, 200, 10, 10}};
+  for (const auto& [x, y, w, h] : boxes) {
+    glScissor(x, y, w, h);
+    fill(0.5);
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (const std::uint32_t pixel : read<std::uint32_t>(GL_RGBA, GL_UNSIGNED_BYTE))
+      ASSERT_EQ(pixel & 255, 0u) << x << " " << y << " " << w << " " << h;
+  }
+}
+
 TEST_P(Clears, leaveTheProgramsStateAlone) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);

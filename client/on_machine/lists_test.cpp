@@ -247,6 +247,32 @@ TEST(SharedLists, areDrawnWhileTheyMoveToTheCard) {
   EXPECT_EQ(right, 3 * (2 * lists + 3));
 }
 
+// Nor may what else has no place there say anything but that, whatever its arguments are.
+TEST_F(Lists, openNoPrimitiveInsideAnother) {
+  constexpr GLshort corners[] = {0, 0, 2 * size, 0, 0, 2 * size};
+  glVertexPointer(2, GL_SHORT, 0, corners);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glNewList(1, GL_COMPILE);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  glEndList();
+  void (*const calls[])() = {[] { glCallList(1); }, [] { glTexGenf(GL_S, GL_OBJECT_PLANE, 0); },
+                             [] { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 0); },
+                             [] { glTexParameterf(GL_TEXTURE_2D, GL_FOG, 0); },
+                             [] { glLightModelf(GL_LIGHT_MODEL_AMBIENT, 0); }, [] { glLightModeli(GL_FOG, 0); }};
+  for (const auto& call : calls) {
+    glBegin(GL_TRIANGLES);
+    call();
+    glEnd();
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION}) << &call - calls;
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << &call - calls;
+  }
+  show();
+  expect(size / 2, size / 2, {0, 0, 0}, "a triangle of the list");
+  glCallList(1);
+  show();
+  expect(size / 2, size / 2, {1, 1, 1}, "the same outside");
+}
+
 // Edges of strips show, and so would whatever had been put between two.
 TEST_F(Lists, keepTheirStripsApart) {
   glNewList(1, GL_COMPILE);

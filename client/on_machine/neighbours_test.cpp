@@ -5,6 +5,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <string>
+#include <thread>
+
 #include "client/on_machine/program.h"
 
 extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
@@ -57,6 +61,77 @@ TEST(Neighbours, outliveEachOther) {
   for (int frame = 0; frame < 200; frame++) drawFrame(program, window);
   glFinish();
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+int wrongFrames(const Program& program, Window window, float red, int frames) {
+  int wrong = 0;
+  for (int i = 0; i < frames; i++) {
+    GLubyte pixel[4] = {};
+    glClearColor(red, 1 - red, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glReadPixels(5, 5, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    wrong += pixel[0] != static_cast<int>(255 * red);
+    glXSwapBuffers(program.display, window);
+  }
+  return wrong;
+}
+
+// They open a display of their own, while their parent's context is still current in them.
+TEST(Neighbours, mayBeForkedByAProgramThatDraws) {
+  const Program program;
+  const Window window = program.createWindow(100, 100);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  glClear(GL_COLOR_BUFFER_BIT);
+  pid_t children[3];
+  for (pid_t& child : children) {
+    child = fork();
+    if (child) continue;
+    const Program own;
+    const Window other = own.createWindow(100, 100, 200);
+    if (!glXMakeCurrent(own.display, other, own.createContext())) _exit(100);
+    _exit(wrongFrames(own, other, 0, 50));
+  }
+  EXPECT_EQ(wrongFrames(program, window, 1, 100), 0);
+  for (const pid_t child : children) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// exit() waits for nobody. What the drivers need may not be gone by then; the X library's own locks are.
+TEST(Threads, drawOnWhileTheProgramEnds) {
+  for (int time = 0; time < 4; time++) {
+    int errors[2];
+    ASSERT_EQ(pipe(errors), 0);
+    const pid_t child = fork();
+    if (!child) {
+      dup2(errors[1], 2);
+      XInitThreads();
+      static std::atomic<int> ready;
+      for (int i = 0; i < 2; i++)
+        std::thread([] {
+          const Program program;
+          const Window window = program.createWindow(50, 50);
+          for (;; ready++) {
+            const GLXContext context = program.createContext();
+            glXMakeCurrent(program.display, window, context);
+            drawFrame(program, window);
+            glXMakeCurrent(program.display, None, nullptr);
+            glXDestroyContext(program.display, context);
+          }
+        }).detach();
+      while (ready < 2) usleep(100);
+      std::exit(0);
+    }
+    close(errors[1]);
+    std::string said;
+    for (char letter; read(errors[0], &letter, 1) == 1;) said += letter;
+    close(errors[0]);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(said.find("heap-use-after-free"), std::string::npos) << said;
+  }
 }
 
 TEST(Contexts, leaveNoMemoryBehind) {

@@ -26,8 +26,8 @@ int main(int count, char** arguments) {
        {std::tuple{"agp", "0x4E44", "", ""},
         {"express", "0x5B60", "", ""},
         {"integrated", "0x5A41", "",
-         "--gtest_filter=Picture*:Roads*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:*VertexShaders*:"
-         "ShadingLanguage*:Operations*:StateChanges*"},
+         "--gtest_filter=Picture*:Roads*:Scenes*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:"
+         "*VertexShaders*:ShadingLanguage*:Operations*:StateChanges*"},
         {"workstation", "0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);

@@ -71,6 +71,56 @@ TEST_F(Pbuffers, mayBeTextures) {
   }
 }
 
+// Narrow and flat ones too: whoever draws and whoever samples must agree on how the pixels lie.
+TEST_F(Pbuffers, areReadAsTextures) {
+  enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A, frontLeft = 0x9813, backLeft = 0x9815 };
+  using BindImage = Bool (*)(Display*, GLXPbuffer, int);
+  const auto function = [](const char* name) {
+    return reinterpret_cast<BindImage>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
+  };
+  const BindImage bind = function("glXBindTexImageZOX"), release = function("glXReleaseTexImageZOX");
+  int doubleBuffer = 0;
+  glXGetFBConfigAttrib(program.display, config, GLX_DOUBLEBUFFER, &doubleBuffer);
+  const int buffer = doubleBuffer ? backLeft : frontLeft;
+  const Window window = program.createWindow(512, 512);
+  const GLXContext viewer = program.createContext();
+  for (const auto& [width, height] :
+       {std::pair{1, 256}, {4, 512}, {8, 128}, {16, 64}, {128, 8}, {256, 4}, {512, 1}, {512, 8}, {16, 16}, {64, 64}}) {
+    const int attributes[] = {GLX_PBUFFER_WIDTH, width, GLX_PBUFFER_HEIGHT, height, format, rgb, target, flat, None};
+    const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
+    ASSERT_TRUE(pbuffer);
+    std::vector<std::uint32_t> drawn, seen(static_cast<std::size_t>(width * height));
+    for (int i = 0; i < width * height; i++)
+      drawn.push_back(static_cast<std::uint32_t>(i % width * 31 + i / width * 0x0701) & 0xFFFFFF);
+    ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+    glViewport(0, 0, width, height);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_DEPTH_TEST);
+    glRasterPos2f(-1, -1);
+    glDrawPixels(width, height, GL_RGBA, GL_UNSIGNED_BYTE, drawn.data());
+
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, viewer));
+    glViewport(0, 0, width, height);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glEnable(GL_TEXTURE_2D);
+    ASSERT_TRUE(bind(program.display, pbuffer, buffer));
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+      glTexCoord2i(x, y);
+      glVertex2i(2 * x - 1, 2 * y - 1);
+    }
+    glEnd();
+    glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, seen.data());
+    int wrong = 0;
+    for (std::size_t i = 0; i < seen.size(); i++) wrong += (seen[i] & 0xFFFFFF) != drawn[i];
+    EXPECT_EQ(wrong, 0) << width << "x" << height;
+    release(program.display, pbuffer, buffer);
+    glXDestroyPbuffer(program.display, pbuffer);
+  }
+}
+
 // Each takes megabytes of the chip's memory, which has to come back; the last one goes while it is drawn to.
 TEST_F(Pbuffers, comeAndGo) {
   for (int round = 0; round < 16; round++) {

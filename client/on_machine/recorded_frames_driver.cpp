@@ -22,10 +22,18 @@ TimmoState* currentState() {
 
 }  // namespace
 
-FrameKind frameKind() {
+RecordedFrame recordedFrame() {
   const TimmoState* const timmo = currentState();
-  if (!timmo || !timmo->active) return FrameKind::plain;
-  return timmo->mode == TIMMO_REPLAY ? FrameKind::replayed : FrameKind::recorded;
+  if (!timmo || !timmo->active) return {};
+  return {timmo->mode == TIMMO_REPLAY ? FrameKind::replayed : FrameKind::recorded, timmo->resyncCount,
+          timmo->recordedDwords, timmo->replayedDwords, timmo->extreme};
+}
+
+void recordNextFrame() {
+  if (TimmoState* const timmo = currentState()) {
+    timmo->recordNext = true;
+    timmo->patience = timmo->smallFrames = 0;
+  }
 }
 
 void replaySmallFrames() {

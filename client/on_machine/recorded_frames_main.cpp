@@ -1,16 +1,20 @@
 // On a machine whose display driver lets clients record frames.
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "client/on_machine/program.h"
 #include "platform/machine/machine.h"
 
+//   test_recorded_frames values        calls are compared by their values
+//   test_recorded_frames references    arrays are known by their places, as far as nobody has written there
 int main(int count, char** arguments) {
   if (std::getenv("MIRVO_MACHINE")) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
+  if (count > 1 && !std::strcmp(arguments[1], "references")) setenv("lnx_TimmoReferences", "1", 1);
   setenv("lnx_TimmoBuffers", "16384", 0);  // dwords: few enough for a test to fill some
   std::vector<std::string> command(arguments, arguments + count);
   command[0] = std::filesystem::read_symlink("/proc/self/exe");

@@ -113,6 +113,8 @@ TEST_P(VertexPrograms, compute) {
       {"TEMP t; FLR t, {1.6, -1.4, 2.2, 0}; MUL result.color, t, {0.2, -0.2, 0.2, 0};", {51, 102, 102}},
       {"FRC result.color, {1.6, -1.4, 2.2, 0};", {153, 153, 51}},
       {"LIT result.color, {0.4, 0.5, 0, 2};", {255, 102, 64}},
+      {"LIT result.color, {0.4, 0, 0, 0};", {255, 102, 255}},
+      {"MUL result.color, vertex.attrib[0].w, {0.2, 0.4, 0, 0};", {51, 102, 0}},
       {"TEMP t; DST t, {0, 0.5, 0.4, 0}, {0, 0.8, 0, 0.2}; MOV result.color, t.yzwx;", {102, 102, 51}},
       {"TEMP t; LOG t, -12; MUL result.color, t, {0.2, 0.4, 0.1, 0};", {153, 153, 91}},
       {"PARAM m[4] = { state.matrix.modelview }; MOV result.color, m[2].w;", {51, 51, 51}},
@@ -267,6 +269,17 @@ TEST_P(VertexPrograms, standInForTheFixedStage) {
               (Pixel{0, 255, 0}));
     glDisable(kind);
   }
+
+  // Clip planes cut what stands where fixed functions would have put it.
+  const GLdouble nothing[] = {0, 0, 0, -1};
+  glClipPlane(GL_CLIP_PLANE0, nothing);
+  glEnable(GL_CLIP_PLANE0);
+  EXPECT_EQ(drawnBy("MOV result.color, {0, 1, 0};"), (Pixel{0, 0, 255}));
+  load(
+      "!!ARBvp1.0\nMAD result.position, vertex.position, {0.1, 0.1, 0, 1}, {-1, -1, 0, 0};\n"
+      "MOV result.color, {0, 1, 0};\nEND\n");
+  EXPECT_EQ(drawn(), (Pixel{0, 255, 0}));
+  glDisable(GL_CLIP_PLANE0);
 
   // Sizes and back colours count only when they are asked for.
   const char* const both = "MOV result.color, {0, 1, 0}; MOV result.color.back, {1, 0, 1}; MOV result.pointsize, 40;";

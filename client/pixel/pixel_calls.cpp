@@ -53,7 +53,7 @@ bool checkType(GLenum format, GLenum type, GLenum bitmapError) {
     case GL_UNSIGNED_BYTE_2_3_3_REV:
     case GL_UNSIGNED_SHORT_5_6_5:
     case GL_UNSIGNED_SHORT_5_6_5_REV:
-      return format == GL_RGB || format == GL_BGR || refuse(GL_INVALID_OPERATION);
+      return format == GL_RGB || refuse(GL_INVALID_OPERATION);
     case GL_UNSIGNED_SHORT_4_4_4_4:
     case GL_UNSIGNED_SHORT_4_4_4_4_REV:
     case GL_UNSIGNED_SHORT_5_5_5_1:

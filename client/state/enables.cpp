@@ -3,7 +3,6 @@
 #include "client/state/enables.h"
 
 #include "client/dispatch/gl_routines.h"
-#include "client/pending/pending.h"
 #include "client/state/current_color.h"
 #include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
@@ -65,7 +64,7 @@ bool refuse(GLenum error) {
   return false;
 }
 
-// What depends on the device, or on a part of the driver. Without it the capability does not exist.
+// What depends on the device. Without it the capability does not exist.
 bool isOffered(const ContextRecord* ctx, GLenum cap) {
   switch (cap) {
     case GL_CONVOLUTION_1D:
@@ -76,21 +75,9 @@ bool isOffered(const ContextRecord* ctx, GLenum cap) {
     case GL_COLOR_TABLE:
     case GL_POST_CONVOLUTION_COLOR_TABLE:
     case GL_POST_COLOR_MATRIX_COLOR_TABLE:
-      return !isPending(__glim_ColorTable) && offersImaging();
+      return offersImaging();
     case GL_PN_TRIANGLES_ZOX:
-      return !isPending(__glim_PNTrianglesiZOX) && offersPNTriangles(ctx);
-    case GL_VERTEX_BLEND_ARB:
-    case GL_WEIGHT_SUM_UNITY_ARB:
-      return !isPending(__glim_VertexBlendARB);
-    case GL_VERTEX_PROGRAM_ARB:
-    case GL_VERTEX_PROGRAM_POINT_SIZE_ARB:
-    case GL_VERTEX_PROGRAM_TWO_SIDE_ARB:
-    case GL_FRAGMENT_PROGRAM_ARB:
-      return !isPending(__glim_BindProgramARB);
-    case GL_VERTEX_SHADER_EXT:
-      return !isPending(__glim_BindVertexShaderEXT);
-    case GL_FRAGMENT_SHADER_ZOX:
-      return !isPending(__glim_BindFragmentShaderZOX);
+      return offersPNTriangles(ctx);
     default:
       return true;
   }

@@ -9,7 +9,6 @@
 #include "client/entry/device.h"
 #include "client/entry/drawable.h"
 #include "client/entry/locks.h"
-#include "client/pending/pending.h"
 #include "client/shaders/operations/shader_table.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
@@ -83,7 +82,6 @@ Answer viewportLimits(const ContextRecord* ctx) {
 }
 
 MaybeAnswer textureBinding(ContextRecord* ctx, TextureTargetIndex target) {
-  if (isPending(__glim_BindTexture)) return refuse(GL_INVALID_ENUM);
   const int unit = ctx->attribs.texture.activeUnit;
   if (unit >= ctx->limits.textureImageUnits) return refuse(GL_INVALID_OPERATION);
   return Answer::integer(ctx->texture.unit[unit].bound[target]->name);
@@ -175,42 +173,31 @@ MaybeAnswer arrayState(const ContextRecord* ctx, GLenum pname) {
 
 // Names of parts of the driver that come later, or of what the device may lack.
 MaybeAnswer programState(ContextRecord* ctx, GLenum pname) {
-  const bool arb = !isPending(__glim_BindProgramARB), glsl = !isPending(__glim_CreateProgramObjectARB);
   switch (pname) {
     case GL_PROGRAM_ERROR_POSITION_ARB:
-      if (arb) return Answer::integer(ctx->arbPrograms.errorPosition);
-      break;
+      return Answer::integer(ctx->arbPrograms.errorPosition);
     case GL_MAX_PROGRAM_MATRICES_ARB:
-      if (arb) return Answer::integer(ctx->limits.programMatrices);
-      break;
+      return Answer::integer(ctx->limits.programMatrices);
     case GL_MAX_PROGRAM_MATRIX_STACK_DEPTH_ARB:
-      if (arb) return Answer::integer(ctx->limits.programMatrixStack);
-      break;
+      return Answer::integer(ctx->limits.programMatrixStack);
     case GL_CURRENT_PROGRAM: {
-      if (!glsl) break;
       std::optional<HardwareLockGuard> lock;
       if (ctx->misc.sharing) lock.emplace(ctx);
       return Answer::integer(ctx->glsl.currentProgram ? ctx->glsl.currentHandle : 0);
     }
     case GL_MAX_FRAGMENT_UNIFORM_COMPONENTS:
-      if (glsl) return Answer::integer(ctx->glsl.maxFragmentUniformComponents);
-      break;
+      return Answer::integer(ctx->glsl.maxFragmentUniformComponents);
     case GL_MAX_VERTEX_UNIFORM_COMPONENTS:
-      if (glsl) return Answer::integer(ctx->glsl.maxVertexUniformComponents);
-      break;
+      return Answer::integer(ctx->glsl.maxVertexUniformComponents);
     case GL_MAX_VARYING_FLOATS:
-      if (glsl) return Answer::integer(ctx->glsl.maxVaryingFloats);
-      break;
+      return Answer::integer(ctx->glsl.maxVaryingFloats);
     case GL_MAX_VERTEX_TEXTURE_IMAGE_UNITS:
-      if (glsl) return Answer::integer(ctx->glsl.maxVertexTextureImageUnits);
-      break;
+      return Answer::integer(ctx->glsl.maxVertexTextureImageUnits);
     case GL_MAX_COMBINED_TEXTURE_IMAGE_UNITS:
-      if (glsl) return Answer::integer(ctx->glsl.maxCombinedTextureImageUnits);
-      break;
+      return Answer::integer(ctx->glsl.maxCombinedTextureImageUnits);
     default:
       return arrayState(ctx, pname);
   }
-  return refuse(GL_INVALID_ENUM);
 }
 
 MaybeAnswer pixelTransferState(const PixelModeAttribs& pixel, GLenum pname) {
@@ -669,7 +656,6 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_ARRAY_BUFFER_BINDING:
     case GL_ELEMENT_ARRAY_BUFFER_BINDING:
     case privateBufferBinding: {
-      if (isPending(__glim_BindBufferARB)) return refuse(GL_INVALID_ENUM);
       const int target = pname == GL_ARRAY_BUFFER_BINDING           ? BUFFER_ARRAY
                          : pname == GL_ELEMENT_ARRAY_BUFFER_BINDING ? BUFFER_ELEMENT
                                                                     : BUFFER_PRIVATE;

@@ -1,6 +1,5 @@
 // glGetMap and glGetPixelMap.
 #include "client/dispatch/gl_routines.h"
-#include "client/pending/pending.h"
 #include "client/state/query_values.h"
 #include "client/state/setter.h"
 
@@ -9,10 +8,6 @@ namespace {
 void getMap(GLenum target, GLenum query, int resultType, void* params) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (isPending(__glim_Map1f)) {
-    __glSetError(GL_INVALID_OPERATION);
-    return;
-  }
   const EvaluatorState& eval = ctx->vertex.eval;
   const GLenum one = target - GL_MAP1_COLOR_4, two = target - GL_MAP2_COLOR_4;
   if (one >= evalMapCount && two >= evalMapCount) {
@@ -56,10 +51,6 @@ template <class Value>
 void getPixelMap(GLenum name, Value* values) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (isPending(__glim_PixelMapfv)) {
-    __glSetError(GL_INVALID_OPERATION);
-    return;
-  }
   const GLenum index = name - GL_PIXEL_MAP_I_TO_I;
   if (index >= std::size(ctx->pixel.maps)) {
     __glSetError(GL_INVALID_ENUM);

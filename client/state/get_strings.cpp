@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "client/dispatch/gl_routines.h"
-#include "client/pending/pending.h"
 #include "client/pixel/stipple_image.h"
 #include "client/state/setter.h"
 
@@ -31,10 +30,10 @@ const GLubyte* __glim_GetString(GLenum name) {
       text = ctx->misc.extensions;
       break;
     case GL_PROGRAM_ERROR_STRING_ARB:
-      if (!isPending(__glim_ProgramStringARB)) text = ctx->arbPrograms.errorString ? ctx->arbPrograms.errorString : "";
+      text = ctx->arbPrograms.errorString ? ctx->arbPrograms.errorString : "";
       break;
     case GL_SHADING_LANGUAGE_VERSION:
-      if (!isPending(__glim_CreateProgramObjectARB)) text = ctx->glsl.version;
+      text = ctx->glsl.version;
       break;
   }
   if (!text) __glSetError(GL_INVALID_ENUM);

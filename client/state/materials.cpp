@@ -126,8 +126,9 @@ void __glim_ColorMaterial(GLenum face, GLenum mode) {
   lighting.colorMaterialFace = face;
   lighting.colorMaterialMode = mode;
   if (colorMaterialInEffect(ctx)) {
-    followCurrentColor(ctx);
+    followCurrentColor(ctx);  // in the component followed so far, then in the new one
     ctx->procs.pickColorMaterialProcs(ctx);
+    followCurrentColor(ctx);
     queueGroup(ctx, DIRTY_LIGHTING);
     queueGroup(ctx, DIRTY_MATERIAL);
     markChanged(ctx);

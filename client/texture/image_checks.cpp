@@ -111,7 +111,6 @@ bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call) {
 }
 
 GLenum checkPixelType(GLenum format, GLenum type) {
-  const bool three = format == GL_RGB || format == GL_BGR;
   const bool four = format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT;
   switch (type) {
     case GL_BITMAP:
@@ -120,7 +119,7 @@ GLenum checkPixelType(GLenum format, GLenum type) {
     case GL_UNSIGNED_BYTE_2_3_3_REV:
     case GL_UNSIGNED_SHORT_5_6_5:
     case GL_UNSIGNED_SHORT_5_6_5_REV:
-      return three ? 0 : GL_INVALID_OPERATION;
+      return format == GL_RGB ? 0 : GL_INVALID_OPERATION;
     case GL_UNSIGNED_SHORT_4_4_4_4:
     case GL_UNSIGNED_SHORT_5_5_5_1:
     case GL_UNSIGNED_INT_8_8_8_8:

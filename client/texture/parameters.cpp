@@ -223,11 +223,13 @@ void __glim_TexParameteriv(GLenum target, GLenum pname, const GLint* params) {
 }
 
 void __glim_TexParameterf(GLenum target, GLenum pname, GLfloat param) {
+  if (!contextOutsideBegin()) return;
   if (pname == GL_TEXTURE_BORDER_COLOR) return __glSetError(GL_INVALID_ENUM);
   __glim_TexParameterfv(target, pname, &param);
 }
 
 void __glim_TexParameteri(GLenum target, GLenum pname, GLint param) {
+  if (!contextOutsideBegin()) return;
   if (pname == GL_TEXTURE_BORDER_COLOR) return __glSetError(GL_INVALID_ENUM);
   __glim_TexParameteriv(target, pname, &param);
 }

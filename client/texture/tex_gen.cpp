@@ -75,6 +75,7 @@ void texGen(GLenum coord, GLenum pname, const Number* params) {
 
 template <class Number>
 void texGenMode(GLenum coord, GLenum pname, Number param) {
+  if (!contextOutsideBegin()) return;
   if (pname != GL_TEXTURE_GEN_MODE) return __glSetError(GL_INVALID_ENUM);
   texGen(coord, pname, &param);
 }

@@ -4,6 +4,7 @@
 #include "client/chip/arrays/primitives.h"
 #include "client/state/errors.h"
 #include "client/timmo/array_elements.h"
+#include "client/timmo/combine.h"
 
 namespace {
 
@@ -57,19 +58,25 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   return 0;
 }
 
+// The word of some vertices of a draw.
 template <std::uint32_t format, class Index>
-int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
-  if (!openMatched(ctx, mode)) return 1;
+std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, Index index) {
+  PartHash hash;
+  for (GLsizei i = 0; i < part; i++) {
+    const std::int64_t element = index(done + i);
+    hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], elements.position(element), element);
+  }
+  return hash.word();
+}
+
+// 0: drawn; else the caller draws.
+template <std::uint32_t format, class Index>
+int matchOpen(ContextRecord* ctx, GLsizei count, Index index) {
   TimmoState& timmo = *ctx->timmo;
   const TimmoElements<format> elements(ctx);
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
-    PartHash hash;
-    for (GLsizei i = 0; i < part; i++) {
-      const std::int64_t element = index(done + i);
-      hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], elements.position(element), element);
-    }
-    const std::uint32_t word = hash.word();
+    const std::uint32_t word = partWord<format>(elements, done, part, index);
     if (*timmo.checksumCursor == word)
       timmo.checksumCursor++;
     else if (!done && __TavikTCLResumeDrawArraysTIMMO(ctx, word))
@@ -80,6 +87,66 @@ int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   }
   __glim_TavikTCLEndCompareTIMMO();
   return 0;
+}
+
+template <std::uint32_t format, class Index>
+int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
+  return openMatched(ctx, mode) ? matchOpen<format>(ctx, count, index) : 1;
+}
+
+// --- By-reference mode ---
+
+constexpr auto elementFrom(GLint first) {
+  return [first](GLsizei i) { return std::int64_t{first} + i; };
+}
+template <std::uint32_t format>
+std::uint32_t firstWord(ContextRecord* ctx, GLint first, GLsizei count) {
+  return partWord<format>(TimmoElements<format>(ctx), 0, std::min(count, partVertices), elementFrom(first));
+}
+template <std::uint32_t format>
+int matchOpenArrays(ContextRecord* ctx, GLint first, GLsizei count) {
+  return matchOpen<format>(ctx, count, elementFrom(first));
+}
+
+// The recorded draw has as many vertices, so that all of its words and vertices stay in their places.
+template <std::uint32_t format>
+void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, PrimitiveRecord* record, bool alike) {
+  const TimmoBuffer& buffer = *ctx->timmo->currentBuffer;
+  const TimmoElements<format> elements(ctx);
+  const TimmoFormat layout{record->format};
+  BoxRecord* const box = closedBoxAt(buffer, record->position);
+  std::uint32_t* word = record->position + 2;
+  std::uint32_t* out = __TavikTCLFindVertexDataTIMMO(buffer, *record);
+  const auto write = [&](GLsizei vertex) {
+    const std::int64_t element = std::int64_t{first} + vertex;
+    const std::array<float, 3> position = elements.position(element);
+    if (box) widenBox(box, position[0], position[1], position[2]);
+    out = elements.write(out, position, element, layout.attributes());
+  };
+  bool changed = false;
+  for (GLsizei done = 0; done < count;) {
+    if (*word == TIMMO_BREAK) {  // the next part begins with vertices that the one before has too
+      record++, word++;
+      out = __TavikTCLFindVertexDataTIMMO(buffer, *record);
+      const auto repeated = static_cast<GLsizei>(record->repeated);
+      const bool fan = mode == GL_TRIANGLE_FAN || mode == GL_POLYGON;
+      for (GLsizei i = 0; changed && i < repeated; i++) write(fan && !i ? 0 : done - repeated + i);
+      if (!changed) out += record->repeated * layout.vertexDwords();
+      continue;
+    }
+    const GLsizei part = std::min(count - done, partVertices);
+    const std::uint32_t now = !done && alike ? *word : partWord<format>(elements, done, part, elementFrom(first));
+    if (*word == now) {
+      out += static_cast<std::uint32_t>(part) * layout.vertexDwords();
+    } else {
+      if (!changed) awaitLastFrame(ctx);
+      changed = true;
+      for (GLsizei i = 0; i < part; i++) write(done + i);
+      *word = now;
+    }
+    word++;
+    done += part;
+  }
 }
 
 // work(index), by the type of the indices.
@@ -106,7 +173,19 @@ int recordElement(ContextRecord* ctx, GLint index) {
     return timmo.latchesStale = true;
   });
   const std::array<float, 3> position = elements.position(index);
-  return recordVertex(ctx, position, callWord(elements.fold(format, position, index)));
+  if (!recordVertex(ctx, position, callWord(elements.fold(format, position, index)))) return 0;
+  if (timmo.extreme) notePlace(timmo, placeWord(elements.place(index)));
+  return 1;
+}
+
+// The same for an element of a primitive that is gathered.
+template <std::uint32_t format>
+bool gatherElement(ContextRecord* ctx, GLint index, std::uint32_t word) {
+  const TimmoElements<format> elements(ctx);
+  const auto fits = [&](const TimmoCall& call) { return fitsRecorded(*ctx->timmo, call); };
+  if (!elements.eachAttribute(index, fits)) return drawOutside(ctx), false;
+  elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
+  return gather(ctx, elements.position(index), word, placeWord(elements.place(index)));
 }
 
 template <std::uint32_t format>
@@ -115,8 +194,11 @@ void matchElement(GLint index) {
   TimmoState& timmo = *ctx->timmo;
   const TimmoElements<format> elements(ctx);
   const std::uint32_t word = callWord(elements.fold(format, elements.position(index), index));
-  if (*timmo.checksumCursor++ != word && __TavikTCLResumeBufferAETIMMO(ctx, word))
-    return ctx->dispatch.immediateDispatch.ArrayElement(index);
+  int result = timmo.combineStart ? TIMMO_GATHER : 0;
+  if (!result && *timmo.checksumCursor++ != word)
+    result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, timmo.extreme ? placeWord(elements.place(index)) : 0);
+  if (result == TIMMO_GATHER) result = !gatherElement<format>(ctx, index, word);
+  if (result) return ctx->dispatch.immediateDispatch.ArrayElement(index);
   elements.eachAttribute(index, [&](const TimmoCall& call) {
     call.makeCurrent(ctx->attribs.current);
     return timmo.latchesStale = true;
@@ -140,10 +222,10 @@ GLsizei wholeElements(GLenum mode, GLsizei count) {
 }
 
 // False: there is nothing to draw, or an error.
-bool checkDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+bool checkDraw(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const GLenum error = ctx->dirty.inBeginEnd ? GL_INVALID_OPERATION
                        : mode > GL_POLYGON   ? GL_INVALID_ENUM
-                       : count < 0           ? GL_INVALID_VALUE
+                       : (first | count) < 0 ? GL_INVALID_VALUE
                                              : GL_NO_ERROR;
   if (error) __glSetError(error);
   return !error && static_cast<std::uint32_t>(count) >= MinCountTable[mode];
@@ -162,7 +244,7 @@ bool prepareDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
 template <TimmoArraysRoutine (TimmoFormatRoutines::*table)[timmoFormatCount]>
 void drawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* ctx = currentContext();
-  if (!checkDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  if (!checkDraw(ctx, mode, first, count) || count > INT32_MAX - first) return;
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
   if (!prepareDraw(ctx, mode, count) || routine()(ctx, mode, first, wholeElements(mode, count)))
     ctx->dispatch.immediateDispatch.drawArraysNonTIMMO(mode, first, count);
@@ -173,7 +255,7 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) 
   ContextRecord* ctx = currentContext();
   if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT && !ctx->dirty.inBeginEnd)
     return __glSetError(GL_INVALID_ENUM);
-  if (!checkDraw(ctx, mode, count)) return;
+  if (!checkDraw(ctx, mode, 0, count)) return;
   const ObjectBuffer* const buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
   const bool readable = indices && !(buffer && buffer->name);
@@ -188,10 +270,10 @@ extern "C" {
 
 #define FORMAT(number, name, kind)                                                                          \
   int __TavikTCLDrawArraysInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {  \
-    return record<number>(ctx, mode, count, [first](GLsizei i) { return std::int64_t{first} + i; });        \
+    return record<number>(ctx, mode, count, elementFrom(first));                                            \
   }                                                                                                         \
   int __TavikTCLDrawArraysCompareTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) { \
-    return match<number>(ctx, mode, count, [first](GLsizei i) { return std::int64_t{first} + i; });         \
+    return match<number>(ctx, mode, count, elementFrom(first));                                             \
   }                                                                                                         \
   int __TavikTCLDrawElementsInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,  \
                                               const void* indices) {                                        \
@@ -214,6 +296,9 @@ TABLE(TimmoArraysRoutine, TavikDrawArrayInsertTIMMOTable);
 #undef FORMAT
 #define FORMAT(number, name, kind) __TavikTCLDrawArraysCompareTIMMO##name,
 TABLE(TimmoArraysRoutine, TavikDrawArrayCompareTIMMOTable);
+#undef FORMAT
+#define FORMAT(number, name, kind) {firstWord<number>, matchOpenArrays<number>, overwrite<number>},
+TABLE(TimmoDrawRoutines, TavikDrawArrayOverwriteTIMMOEXTREMETable);
 #undef FORMAT
 #define FORMAT(number, name, kind) __TavikTCLDrawElementsInsertTIMMO##name,
 TABLE(TimmoElementsRoutine, TavikDrawElementsInsertTIMMOTable);

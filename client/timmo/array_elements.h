@@ -16,6 +16,8 @@ class TimmoElements {
   static constexpr std::uint32_t attributes = std::uint32_t{TIMMO_POSITION_3} | normals * std::uint32_t{TIMMO_NORMAL} |
                                               colorFlag | coordinates * std::uint32_t{TIMMO_COORDINATES_2};
 
+  const std::uint8_t* place(std::int64_t i) const { return position_[i]; }
+
   explicit TimmoElements(const ContextRecord* ctx)
       : position_(ctx->vertex.arrays.arrays[ARRAY_VERTEX]),
         normal_(ctx->vertex.arrays.arrays[ARRAY_NORMAL]),

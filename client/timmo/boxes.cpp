@@ -64,7 +64,6 @@ int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box) {
 void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word) {
   TimmoState& timmo = *ctx->timmo;
   timmo.lastEnd = nullptr;
-  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
   *timmo.checksumCursor++ = TIMMO_GROUP;
   timmo.groupStart = timmo.dataCursor;
   BoxRecord* box = timmo.currentBox;
@@ -99,13 +98,5 @@ void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) 
     if (inside) setClipping(ctx, true);
   }
   timmo.submitMark = timmo.groupStart = timmo.dataCursor;
-}
-
-void __glZOXSetGroupMarkerTIMMO(ContextRecord* ctx) {
-  TimmoState* timmo = ctx->timmo;
-  if (!timmo || !timmo->extreme || !timmo->groupListBase || !*timmo->groupListCursor) return;
-  if (timmo->groupListCursor - timmo->groupListBase > 8190) return;
-  timmo->groupListCursor++;
-  if (timmo->mode == TIMMO_RECORD) *timmo->groupListCursor = nullptr;
 }
 }

@@ -32,14 +32,9 @@ void freeBuffer(ContextRecord* ctx, TimmoBuffer* buffer) {
   ctx->imports.free(buffer);
 }
 
-// By-reference calls take two words.
-std::uint32_t streamWords(const TimmoState& timmo) {
-  return __glDevice->bufferDwords * (timmo.extreme ? 2 : 1) + reserve;
-}
-
 TimmoBuffer* createBuffer(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  const std::uint32_t dwords = __glDevice->bufferDwords, words = streamWords(timmo);
+  const std::uint32_t dwords = __glDevice->bufferDwords, words = dwords + reserve;
   TimmoBuffer* buffer;
   allocate(ctx, buffer, 1);
   if (!buffer) return nullptr;
@@ -62,7 +57,7 @@ void enter(TimmoState& timmo, TimmoBuffer* buffer) {
   timmo.currentBuffer = buffer;
   timmo.checksumCursor = buffer->checksumBase;
   timmo.addressCursor = buffer->addressBase + 1;
-  timmo.addressLimit = buffer->addressBase + dwords * (timmo.extreme ? 2 : 1) - 2;
+  timmo.addressLimit = buffer->addressBase + dwords - 2;
   timmo.primitiveCursor = buffer->records;
   timmo.dataBase =
       timmo.mode == TIMMO_REPLAY ? reinterpret_cast<std::uint32_t*>(buffer->dataArea.cpuAddress) : timmo.stagingArea;
@@ -137,11 +132,6 @@ int __glZOXAllocateBufferTIMMO(ContextRecord* ctx) {
   timmo.boxValid = true;
   timmo.lastSubmitPos = timmo.checksumCursor;
   timmo.lastEnd = nullptr;
-  timmo.mergeEnd = nullptr;
-  if (timmo.extreme) {
-    const bool filled = *timmo.groupListCursor;
-    buffer->groupListStart = static_cast<std::uint32_t>(timmo.groupListCursor - timmo.groupListBase) + filled;
-  }
   return 1;
 }
 
@@ -155,9 +145,6 @@ void __glZOXTrimTimmoBuffer(ContextRecord* ctx) {
 
   const Shrunk records(ctx, buffer->records, buffer->recordCount + 1);
   records.follow(timmo.primitiveCursor);
-  records.follow(timmo.combineRecord);
-  for (std::uint32_t i = 0; timmo.groupListBase && i < timmo.groupListCount; i++)
-    records.follow(timmo.groupListBase[i]);
 
   const auto boxCount = static_cast<std::size_t>(timmo.currentBox - buffer->boxes) + 1;
   const Shrunk boxes(ctx, buffer->boxes, boxCount);
@@ -175,7 +162,7 @@ void __glZOXTrimTimmoBuffer(ContextRecord* ctx) {
 
   const Shrunk words(ctx, buffer->checksumBase, used);
   for (std::uint32_t** position : {&timmo.checksumCursor, &timmo.openPrimitive, &timmo.lastEnd, &timmo.lastSubmitPos,
-                                   &timmo.statePatchPos, &timmo.lastResyncPos, &timmo.lastResyncWord})
+                                   &timmo.lastResyncPos, &timmo.lastResyncWord})
     words.follow(*position);
   for (std::uint32_t i = 0; i <= buffer->recordCount; i++) words.follow(buffer->records[i].position);
   buffer->checksumEnd = timmo.checksumCursor;
@@ -207,7 +194,7 @@ void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
   __glZOXDestroyVertexBufferHeap(ctx, &timmo.spareHeap);
   timmo.spareLeft = 0;
   timmo.currentBuffer = nullptr;
-  timmo.checksumCursor = timmo.openPrimitive = timmo.lastEnd = timmo.lastSubmitPos = timmo.statePatchPos = nullptr;
+  timmo.checksumCursor = timmo.openPrimitive = timmo.lastEnd = timmo.lastSubmitPos = timmo.combineStart = nullptr;
   timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
   timmo.dataBase = timmo.dataCursor = timmo.submitMark = timmo.groupStart = nullptr;
   timmo.frameMode = TIMMO_OFF;
@@ -237,8 +224,6 @@ int __glZOXReserveBufferSpaceIndexTIMMO(ContextRecord* ctx, TimmoBlock* block, s
     timmo.spareCpu = pool.cpuAddress;
     timmo.spareGpu = pool.chipAddress;
     timmo.spareLeft = size;
-    timmo.mergeIndex = 0;
-    timmo.mergeEnd = nullptr;
   }
   *block = {timmo.spareCpu, timmo.spareGpu};
   timmo.spareCpu += 4 * std::size_t{dwords};

@@ -42,7 +42,7 @@ bool take(ContextRecord* ctx, OpenPart& part) {
   const TimmoBuffer& buffer = *timmo.currentBuffer;
   part.words = dwordsBetween(timmo.openPrimitive, timmo.checksumCursor);
   part.dwords = timmo.primVertexCount * timmo.vertexDwords;
-  if (part.words > __glDevice->bufferDwords / 4) return false;
+  if (part.words > __glDevice->bufferDwords / 2) return false;
   part.copy = static_cast<std::uint32_t*>(ctx->imports.malloc(4 * (2 * std::size_t{part.words} + part.dwords + 1)));
   if (!part.copy) return false;
   std::memcpy(part.copy, timmo.openPrimitive, 4 * std::size_t{part.words});
@@ -178,7 +178,6 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom)) return 0;
   const std::uint32_t count = timmo.primVertexCount, size = timmo.vertexDwords;
   const CarryRule rule = carryRule(mode, count);
-  AddVertexChecksums(ctx, timmo.checksumCursor - (timmo.leadWords - timmo.firstVertexSeen));
   *timmo.primControl = (*timmo.primControl & 0xFFFF) | (count - rule.drop) << 16;
   __TavikTCLWriteNOPCmdCountTIMMO(ctx);
   const std::uint32_t* const end = timmo.dataCursor;
@@ -189,7 +188,6 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
 
   __TavikTCLSetupEmbeddedTIMMO(ctx, mode, 0);
   timmo.openPrimitive = timmo.checksumCursor;
-  if (timmo.extreme) shadowWord(timmo, timmo.checksumCursor) = 0;
   appendWord(timmo, TIMMO_BREAK);
   timmo.addressCursor[-1] = reinterpret_cast<std::uintptr_t>(dataAreaOf(timmo, timmo.primPacket + 1));
   const auto repeat = [&](const std::uint32_t* vertices, std::uint32_t n) {

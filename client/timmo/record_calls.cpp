@@ -1,5 +1,8 @@
 // Attributes and vertices while a frame is recorded. Between glBegin and glEnd an attribute is a word for later frames
 // to match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
+#include <algorithm>
+
+#include "client/entry/device.h"
 #include "client/timmo/record_vertex.h"
 
 namespace {
@@ -47,8 +50,6 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call) {
 bool settleVertices(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.primAttribs = timmo.vertexAttribs;
-  timmo.firstVertexSeen = 1;
-  timmo.leadWords = static_cast<std::uint16_t>(timmo.checksumCursor - timmo.openPrimitive - 1);
   if (__TavikTCLSetupEmbeddedTIMMO(ctx, ctx->vertex.cache.primitive, 1)) return false;
   std::uintptr_t* slot = &addressSlot(*timmo.currentBuffer, timmo.openPrimitive);
   slot[0] = reinterpret_cast<std::uintptr_t>(dataAreaOf(timmo, timmo.primVertexStart));
@@ -59,7 +60,9 @@ bool settleVertices(ContextRecord* ctx) {
 }
 
 bool makeVertexRoom(ContextRecord* ctx, std::uint32_t count) {
-  constexpr std::uint32_t mostDwords = 0x3FFF, mostVertices = 0xFFFD;
+  constexpr std::uint32_t mostVertices = 0xFFFD;
+  // A packet holds no more, and what is open at a buffer's end moves into the next one.
+  const std::uint32_t mostDwords = std::min(0x3FFFu, __glDevice->bufferDwords / 4);
   const TimmoState& timmo = *ctx->timmo;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, count * timmo.vertexDwords)) return false;
   const std::uint32_t dwords = count * timmo.vertexDwords + dwordsBetween(timmo.primPacket + 1, timmo.dataCursor);
@@ -72,6 +75,13 @@ extern "C" {
   void __glim_TavikTCL##name##InsertTIMMO parameters {                                                           \
     ContextRecord* ctx = currentContext();                                                                       \
     if (!recordAttribute(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                              \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                                    \
+    ContextRecord* ctx = currentContext();                                                                       \
+    if (!recordAttribute(ctx, make<size>(elementsOf arguments)))                                                 \
+      ctx->dispatch.immediateDispatch.name arguments;                                                            \
+    else if (ctx->timmo->openPrimitive)                                                                          \
+      notePlace(*ctx->timmo, placeWord arguments);                                                               \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
@@ -80,6 +90,14 @@ TIMMO_ATTRIBUTE_CALLS(ENTRY)
     ContextRecord* ctx = currentContext();                                                                  \
     const auto position = make<size>(elementsOf arguments);                                                 \
     if (!recordVertex(ctx, position, vertexWord(position))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                         \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                               \
+    ContextRecord* ctx = currentContext();                                                                  \
+    const auto position = make<size>(elementsOf arguments);                                                 \
+    if (!recordVertex(ctx, position, vertexWord(position)))                                                 \
+      ctx->dispatch.immediateDispatch.name arguments;                                                       \
+    else if (ctx->timmo->openPrimitive)                                                                     \
+      notePlace(*ctx->timmo, placeWord arguments);                                                          \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

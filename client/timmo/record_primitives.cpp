@@ -55,7 +55,6 @@ void merge(ContextRecord* ctx, GLenum mode, std::uint32_t count) {
   *timmo.primControl = (*timmo.primControl & ~15u) | __TavikTCLprimToHwTable[mode];
   *timmo.lastEnd = TIMMO_CONTINUED;
   timmo.openPrimitive[1] = TIMMO_MERGED_STATE;
-  if (timmo.extreme) shadowWord(timmo, timmo.lastEnd) = shadowWord(timmo, timmo.openPrimitive + 1) = 0;
 }
 
 void closeDraw(ContextRecord* ctx, GLenum mode) {
@@ -94,15 +93,7 @@ bool openRecorded(ContextRecord* ctx, GLenum mode) {
   ctx->vertex.cache.primitive = mode;
   timmo.primAttribs = timmo.constAttribs = timmo.vertexDwords = timmo.vertexAttribs = timmo.primVertexCount = 0;
   timmo.openPrimitive = timmo.checksumCursor;
-  if (timmo.extreme) {
-    shadowWord(timmo, timmo.checksumCursor) = timmo.inputSignature;
-    if (!*timmo.groupListCursor) {
-      *timmo.groupListCursor = timmo.primitiveCursor;
-      timmo.groupListCount++;
-    }
-  }
   *timmo.primitiveCursor = {.mode = mode, .position = timmo.openPrimitive};
-  timmo.plainVertices = true;
   appendWord(timmo, mode | (timmo.lastPrimMode < 0 ? std::uint32_t{TIMMO_NEW_STATE} : 0));
   appendWord(timmo, currentStateWord(ctx));
   ctx->dirty.inBeginEnd = 1;
@@ -123,7 +114,6 @@ void closeRecorded(ContextRecord* ctx) {
   timmo.lastPrimMode = part ? -1 : static_cast<std::int32_t>(mode);
   closeDraw(ctx, mode);
   timmo.primVertexCount = 0;
-  AddVertexChecksums(ctx, timmo.checksumCursor);
   closePrimitiveRecord(ctx);
   timmo.openPrimitive = nullptr;
   if (timmo.boxValid && dwordsBetween(timmo.groupStart, timmo.dataCursor) >= timmo.groupDwords)
@@ -151,18 +141,5 @@ void __glim_TavikTCLFinishInsertTIMMO() {
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   __TavikTCLSendTIMMOBuffer(ctx);
   ctx->procs.finish(ctx);
-}
-
-// For by-reference mode, which finds a vertex's words by their number.
-int AddVertexChecksums(ContextRecord* ctx, const std::uint32_t* position) {
-  TimmoState& timmo = *ctx->timmo;
-  PrimitiveRecord& record = *timmo.primitiveCursor;
-  const std::uint32_t lead = *record.position == TIMMO_BREAK ? 1 : 2;
-  const auto words = static_cast<std::uint32_t>(position - record.position) - lead;
-  const bool regular = timmo.leadWords && words == timmo.leadWords * (record.vertexCount - record.repeated);
-  if (!regular) timmo.leadWords = timmo.firstVertexSeen = 0;
-  record.vertexWords = timmo.leadWords;
-  record.wordsPerCall = timmo.firstVertexSeen;
-  return regular;
 }
 }

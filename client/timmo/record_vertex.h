@@ -17,7 +17,25 @@ inline std::uint32_t* appendFloats(std::uint32_t* out, const float* values, std:
   return out + count;
 }
 
-// With the current values. False: the call belongs to the immediate table.
+// As its draw's vertices are, with the current values.
+template <std::size_t size>
+inline std::uint32_t* writeVertex(std::uint32_t* out, const std::array<float, size>& position, std::uint32_t carried,
+                                  const CurrentAttributes& current) {
+  out = appendFloats(out, position.data(), size);
+  if (carried & TIMMO_NORMAL) out = appendFloats(out, current.streamNormal[0], 3);
+  if (carried & TIMMO_COLOR) out = appendFloats(out, current.color, carried & TIMMO_COLOR_3 ? 3 : 4);
+  if (carried & TIMMO_COORDINATES)
+    out = appendFloats(out, current.texCoord[0],
+                       carried & TIMMO_COORDINATES_2   ? 2
+                       : carried & TIMMO_COORDINATES_3 ? 3
+                                                       : 4);
+  return out;
+}
+
+// By-reference mode: the last call pointed there.
+inline void notePlace(TimmoState& timmo, std::uint32_t place) { shadowWord(timmo, timmo.checksumCursor - 1) = place; }
+
+// False: the call belongs to the immediate table.
 template <std::size_t size>
 inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& position, std::uint32_t word) {
   constexpr std::uint32_t flag = positionFlag(size);
@@ -34,17 +52,7 @@ inline bool recordVertex(ContextRecord* ctx, const std::array<float, size>& posi
   else
     widenBox(timmo.currentBox, position[0], position[1], size == 3 ? position[size - 1] : 0);
 
-  const std::uint32_t carried = timmo.primAttribs;
-  const CurrentAttributes& current = ctx->attribs.current;
-  std::uint32_t* out = appendFloats(timmo.dataCursor, position.data(), size);
-  if (carried & TIMMO_NORMAL) out = appendFloats(out, current.streamNormal[0], 3);
-  if (carried & TIMMO_COLOR) out = appendFloats(out, current.color, carried & TIMMO_COLOR_3 ? 3 : 4);
-  if (carried & TIMMO_COORDINATES)
-    out = appendFloats(out, current.texCoord[0],
-                       carried & TIMMO_COORDINATES_2   ? 2
-                       : carried & TIMMO_COORDINATES_3 ? 3
-                                                       : 4);
-  timmo.dataCursor = out;
+  timmo.dataCursor = writeVertex(timmo.dataCursor, position, timmo.primAttribs, ctx->attribs.current);
   timmo.primVertexCount++;
   timmo.primitiveCursor->vertexCount++;
   appendWord(timmo, word);

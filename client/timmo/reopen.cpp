@@ -18,9 +18,10 @@ const std::uint32_t* readable(const TimmoState& timmo, const std::uint32_t* data
   return timmo.dataBase + (data - reinterpret_cast<const std::uint32_t*>(timmo.currentBuffer->dataArea.cpuAddress));
 }
 
-void sendVertex(const DispatchTable& gl, const std::uint32_t* words, std::uint32_t attributes) {
+void sendVertex(const DispatchTable& gl, const std::uint32_t* words, TimmoFormat format) {
+  const std::uint32_t attributes = format.attributes();
   float vertex[16];
-  std::memcpy(vertex, words, 60);
+  std::memcpy(vertex, words, 4 * std::size_t{format.vertexDwords()});
   const float* value = vertex + (attributes & TIMMO_POSITION_2 ? 2 : attributes & TIMMO_POSITION_3 ? 3 : 4);
   if (attributes & TIMMO_NORMAL) gl.Normal3fv(value), value += 3;
   if (attributes & TIMMO_COLOR_3)
@@ -66,21 +67,21 @@ Vertices verticesOf(ContextRecord* ctx, const std::uint32_t* position, const std
 
 }  // namespace
 
-extern "C" void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end,
-                                               int close) {
-  const Vertices vertices = verticesOf(ctx, position, end);
-  // The vertices change the current values.
+void sendVertices(ContextRecord* ctx, const std::uint32_t* vertices, std::uint32_t count, TimmoFormat format) {
   const CurrentAttributes current = ctx->attribs.current;
-  __glZOXBeginNonTIMMO(ctx, vertices.mode);
   const DispatchTable& gl = ctx->dispatch.immediateDispatch;
-  const std::uint32_t size = vertices.format.vertexDwords();
-  if (size) {
-    const std::uint32_t count = dwordsBetween(vertices.first, vertices.end) / size;
-    const std::uint32_t* word = readable(*ctx->timmo, vertices.first);
-    for (std::uint32_t i = 0; i < count; i++, word += size) sendVertex(gl, word, vertices.format.attributes());
-  }
+  for (std::uint32_t i = 0; i < count; i++, vertices += format.vertexDwords()) sendVertex(gl, vertices, format);
   gl.Normal3fv(current.streamNormal[0]);
   gl.Color4fv(current.color);
   gl.TexCoord4fv(current.texCoord[0]);
-  if (close) gl.End();
+}
+
+extern "C" void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end,
+                                               int close) {
+  const Vertices vertices = verticesOf(ctx, position, end);
+  __glZOXBeginNonTIMMO(ctx, vertices.mode);
+  const std::uint32_t size = vertices.format.vertexDwords();
+  const std::uint32_t count = size ? dwordsBetween(vertices.first, vertices.end) / size : 0;
+  sendVertices(ctx, count ? readable(*ctx->timmo, vertices.first) : nullptr, count, vertices.format);
+  if (close) ctx->dispatch.immediateDispatch.End();
 }

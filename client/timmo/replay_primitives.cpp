@@ -11,16 +11,12 @@ void followState(ContextRecord* ctx, std::uint32_t* position) {
   if (position[1] == TIMMO_MERGED_STATE) return;
   const std::uint32_t word = currentStateWord(ctx);
   if (position[1] == word) return;
-  __TavikTCLSaveStatePatchTIMMO(ctx, position);
   __TavikTCLPatchStateTIMMO(ctx, position);
   position[1] = word;
 }
 
 bool matches(const TimmoState& timmo, GLenum mode) {
-  const std::uint32_t* const position = timmo.checksumCursor;
-  if ((*position & ~std::uint32_t{TIMMO_NEW_STATE}) != mode || timmo.primitiveCursor->position != position)
-    return false;
-  return !timmo.extreme || shadowWord(timmo, position) == timmo.inputSignature;
+  return timmo.primitiveCursor->position == timmo.checksumCursor && beginsAs(timmo, *timmo.primitiveCursor, mode);
 }
 
 }  // namespace
@@ -29,7 +25,6 @@ bool openMatched(ContextRecord* ctx, GLenum mode) {
   TimmoState& timmo = *ctx->timmo;
   while (!matches(timmo, mode)) {
     if (__TavikTCLResyncBeginTIMMO(ctx, mode)) return false;
-    if (timmo.combineStart) return true;
   }
   __TavikUpdateDeferredState(ctx);
   timmo.openPrimitive = timmo.checksumCursor;
@@ -55,6 +50,7 @@ void __glim_TavikTCLEndCompareTIMMO() {
   ContextRecord* ctx = currentContext();
   if (!ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   TimmoState& timmo = *ctx->timmo;
+  if (timmo.combineStart && !__TavikTCLFinishCombineTIMMO(ctx)) return __TavikTCLResyncEndTIMMO(ctx);
   const std::uint32_t word = *timmo.checksumCursor;
   if (word != TIMMO_END && word != TIMMO_CONTINUED) return __TavikTCLMismatchEndTIMMO(ctx);
   timmo.checksumCursor++;
@@ -64,9 +60,10 @@ void __glim_TavikTCLEndCompareTIMMO() {
 
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  std::uint32_t* const marker = timmo.checksumCursor++;
+  std::uint32_t* const marker = timmo.checksumCursor;
   if (*marker != TIMMO_GROUP || boxAt(*timmo.currentBuffer, marker)->word != TIMMO_END)
     return __TavikTCLResyncEndTIMMO(ctx);
+  timmo.checksumCursor++;
   timmo.openPrimitive = nullptr;
   ctx->dirty.inBeginEnd = 0;
   __TavikTCLCheckBoundingBoxTIMMO(ctx, marker);

@@ -28,6 +28,7 @@ void goOnAt(TimmoState& timmo, std::uint32_t* position, PrimitiveRecord* next) {
   timmo.checksumCursor = timmo.lastSubmitPos = position;
   timmo.submitMark = timmo.groupStart = timmo.dataCursor = dataAddress(timmo, position);
   timmo.primitiveCursor = next;
+  timmo.lastResyncPos = nullptr;
 }
 
 // The cursor is on TIMMO_NEXT_BUFFER. False: there is none.
@@ -55,7 +56,8 @@ void goBackTo(TimmoState& timmo, std::uint32_t* position) {
   goOnAt(timmo, position, end);
 }
 
-// A later primitive that begins as the open one and has `word` where the open one has another.
+}  // namespace
+
 PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
   const std::uint32_t* const open = timmo.openPrimitive;
   const std::ptrdiff_t offset = timmo.checksumCursor - open;
@@ -65,40 +67,57 @@ PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word) {
     const std::uint32_t* const other = record->position;
     if (timmo.currentBuffer->checksumEnd - other <= offset || !isPrimitiveWord(*other) || other[offset] != word)
       continue;
-    const bool sameMode = !((*other ^ *open) & ~std::uint32_t{TIMMO_NEW_STATE});
-    if (sameMode && std::equal(open + 1, open + offset, other + 1)) return record;
+    if (beginsAs(timmo, *record, *open & ~std::uint32_t{TIMMO_NEW_STATE}) &&
+        std::equal(open + 1, open + offset, other + 1))
+      return record;
   }
   return nullptr;
 }
 
-// The open primitive is that one, and matches as far as the next word.
+// Where the open primitive was expected: the place before all jumps that led to it.
+static std::uint32_t* expectedAt(const TimmoState& timmo) {
+  return timmo.openPrimitive == timmo.lastResyncPos ? timmo.lastResyncWord : timmo.openPrimitive;
+}
+
 void jumpTo(ContextRecord* ctx, PrimitiveRecord* found) {
   TimmoState& timmo = *ctx->timmo;
   const std::ptrdiff_t offset = timmo.checksumCursor - timmo.openPrimitive;
   timmo.resyncSkipped += static_cast<std::uint32_t>(found->position - timmo.openPrimitive);
-  timmo.lastResyncWord = timmo.checksumCursor = timmo.openPrimitive;
+  std::uint32_t* const expected = expectedAt(timmo);
+  timmo.checksumCursor = timmo.openPrimitive;
   __TavikTCLSendTIMMOBuffer(ctx);
   goOnAt(timmo, found->position, found + 1);
   timmo.openPrimitive = timmo.lastResyncPos = found->position;
+  timmo.lastResyncWord = expected;
   timmo.checksumCursor = found->position + offset + 1;
 }
 
-}  // namespace
+int drawAtOnce(ContextRecord* ctx, int type) {
+  TimmoState& timmo = *ctx->timmo;
+  ctx->dirty.inBeginEnd = 0;
+  timmo.checksumCursor = std::exchange(timmo.openPrimitive, nullptr);
+  timmo.primitiveCursor--;
+  return leave(ctx, type);
+}
+
+void drawOutside(ContextRecord* ctx) {
+  TimmoState& timmo = *ctx->timmo;
+  std::uint32_t* const position = expectedAt(timmo);
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
+  goBackTo(timmo, position);
+}
 
 extern "C" {
 
-int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
+int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t place) {
   TimmoState& timmo = *ctx->timmo;
   timmo.checksumCursor--;
-  if (timmo.combineStart) {
-    __TavikTCLUncompleteCombinedTIMMO(ctx);
-    return 1;
-  }
   // The recording goes on elsewhere, and the program with it.
   for (;;) {
     if (*timmo.checksumCursor == TIMMO_NEXT_BUFFER) {
       if (!enterNextBuffer(ctx)) return leave(ctx, TIMMO_LEAVE);
     } else if (timmo.openPrimitive && *timmo.checksumCursor == TIMMO_BREAK) {
+      followConstants(ctx, timmo.checksumCursor);
       timmo.openPrimitive = timmo.checksumCursor++;
       timmo.primitiveCursor++;
     } else {
@@ -116,10 +135,13 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
   }
   timmo.resyncCount++;
   if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  std::uint32_t* const position = timmo.openPrimitive;
-  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
-  goBackTo(timmo, position);
+  if (place && __TavikTCLStartCombineTIMMO(ctx, place)) return TIMMO_GATHER;
+  drawOutside(ctx);
   return 1;
+}
+
+int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
+  return __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, 0);
 }
 
 int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word) {
@@ -134,10 +156,7 @@ int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {
   timmo.resyncCount++;
   if (!enough)
     if (PrimitiveRecord* const found = findAlike(timmo, word)) return jumpTo(ctx, found), 0;
-  ctx->dirty.inBeginEnd = 0;
-  timmo.checksumCursor = std::exchange(timmo.openPrimitive, nullptr);
-  timmo.primitiveCursor--;
-  return leave(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
+  return drawAtOnce(ctx, enough ? TIMMO_LEAVE : TIMMO_SUSPEND);
 }
 
 int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
@@ -146,21 +165,16 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
   if (*position == TIMMO_NEXT_BUFFER) return enterNextBuffer(ctx) ? 0 : leave(ctx, TIMMO_LEAVE);
   if (*position == TIMMO_STREAM_END) return leave(ctx, TIMMO_PAUSE);
   if (triedEnough(timmo)) return leave(ctx, TIMMO_LEAVE);
-  if (timmo.extreme) return __TavikTCLStartCombineTIMMO(ctx, &mode, 0);
   timmo.resyncCount++;
   PrimitiveRecord* record = timmo.primitiveCursor;
   PrimitiveRecord* const end = recordsEnd(timmo);
-  const auto fits = [&] {
-    return record->position >= position && (*record->position & ~std::uint32_t{TIMMO_NEW_STATE}) == mode;
-  };
+  const auto fits = [&] { return record->position >= position && beginsAs(timmo, *record, mode); };
   while (record < end && !fits()) record++;
   if (record == end && timmo.currentBuffer->next) {
     // Whatever is left here belongs to no primitive of this kind.
-    while (*timmo.checksumCursor != TIMMO_NEXT_BUFFER && *timmo.checksumCursor != TIMMO_STREAM_END) {
-      if (timmo.checksumCursor - position > nearWords) return leave(ctx, TIMMO_LEAVE);
-      timmo.checksumCursor++;
-    }
-    std::uint32_t* const last = std::exchange(timmo.checksumCursor, const_cast<std::uint32_t*>(position));
+    std::uint32_t* last = timmo.checksumCursor;
+    while (*last != TIMMO_NEXT_BUFFER && *last != TIMMO_STREAM_END)
+      if (++last - position > nearWords) return leave(ctx, TIMMO_LEAVE);
     __TavikTCLSendTIMMOBuffer(ctx);
     goOnAt(timmo, last, end);
     return 0;
@@ -175,9 +189,8 @@ int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode) {
 // The program has ended the primitive before the recording did.
 void __TavikTCLResyncEndTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
-  timmo.checksumCursor--;
   const std::uint32_t word = *timmo.checksumCursor;
-  std::uint32_t* const position = timmo.openPrimitive;
+  std::uint32_t* const position = expectedAt(timmo);
   const int type = word == TIMMO_STREAM_END ? TIMMO_PAUSE : triedEnough(timmo) ? TIMMO_LEAVE : TIMMO_SUSPEND;
   timmo.resyncCount++;
   __TavikTCLUncompleteTIMMOBuffer(ctx, type);

@@ -69,6 +69,13 @@ inline void nextPrimitiveRecord(TimmoState& timmo) {
   timmo.currentBuffer->recordCount++;
 }
 
+// Is the recorded primitive of this mode, with vertices as the present state needs them?
+inline bool beginsAs(const TimmoState& timmo, const PrimitiveRecord& record, GLenum mode) {
+  const TimmoFormat format{record.format};  // none: it has no vertices
+  return (*record.position & ~std::uint32_t{TIMMO_NEW_STATE}) == mode &&
+         (!format.word || format.inputs() == timmo.inputSignature);
+}
+
 // From the streams that arrays would have; kept in TimmoState::inputs.
 TimmoInputs timmoInputs(const ContextRecord* ctx);
 
@@ -105,6 +112,24 @@ inline std::uint32_t currentStateWord(const ContextRecord* ctx) {
 // chip fetches. What is recorded or matched goes to the chip before anything else is written. False: the state has come
 // to something that no recording holds. TIMMO is suspended then, and the call goes to the immediate table.
 bool prepareRecorded(ContextRecord* ctx, GLenum mode);
+
+// Replay has opened the primitive, and its next word is not the recorded one.
+PrimitiveRecord* findAlike(const TimmoState& timmo, std::uint32_t word);  // a later one that has it, and all before
+void jumpTo(ContextRecord* ctx, PrimitiveRecord* found);  // it is that one, and matches as far as the next word
+void drawOutside(ContextRecord* ctx);  // it goes on by the ordinary road, and the recorded one may still come
+int drawAtOnce(ContextRecord* ctx, int type = 1);  // the same for a draw of which nothing has matched; its result
+
+// Before recorded data are written over: the chip may still be drawing the frame before with them.
+void awaitLastFrame(ContextRecord* ctx);
+void followConstants(ContextRecord* ctx, std::uint32_t* position);  // of a later part, which has no state word
+// By the ordinary road, in an open primitive. The current values stay.
+void sendVertices(ContextRecord* ctx, const std::uint32_t* vertices, std::uint32_t count, TimmoFormat format);
+// The box of a position's group; null: it has none.
+inline BoxRecord* closedBoxAt(const TimmoBuffer& buffer, const std::uint32_t* position) {
+  BoxRecord* box = buffer.boxes;
+  while (box->slot && box->slot < &addressSlot(buffer, position)) box++;
+  return box->slot ? box : nullptr;
+}
 
 void closePrimitiveRecord(ContextRecord* ctx);  // the open one's, with the values that are current now
 // A primitive as a whole: glBegin and glEnd behind their checks, and the array draws. False: TIMMO is left or
@@ -146,9 +171,8 @@ void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
 void __glim_NeverDisableTIMMOZOX();
-void __glZOXSetGroupMarkerTIMMO(ContextRecord* ctx);
 
-// --- To the chip: submission.cpp, split_runs.cpp, boxes.cpp, recorded_attributes.cpp ---
+// --- To the chip: submission.cpp, boxes.cpp, recorded_attributes.cpp ---
 
 void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords);  // from submitMark, which does not move
 // Everything that is recorded or matched, and moves the marks. Before anything else is written into the command buffer.
@@ -162,8 +186,6 @@ void __TavikTCLTakeRecordedAttributesTIMMO(ContextRecord* ctx, const PrimitiveRe
                                            const std::uint32_t* data);
 void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);  // bytes from dataBase
 void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);
-void __TavikTCLSubmitByReferenceRunTIMMO(ContextRecord* ctx, int startsInside, int endsInside, std::uint32_t offset,
-                                         std::uint32_t dwords);
 
 // --- Leaving and coming back: leave.cpp, reopen.cpp, switchers.cpp ---
 
@@ -174,7 +196,7 @@ enum TimmoLeave : int {
   TIMMO_PAUSE = 3,    // the recording is at its end: the procedures without it, but replay goes on
 };
 void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type);
-void __TavikTCLUncompleteCombinedTIMMO(ContextRecord* ctx);
+void __TavikTCLUncompleteCombinedTIMMO(ContextRecord* ctx, int type);
 // A primitive goes on without the recording, with the vertices from its data that lie before `end`.
 void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end, int close);
 void __TavikTCLWriteCachedStateTIMMO(ContextRecord* ctx);
@@ -193,21 +215,16 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx);  // the same answer
 int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx);
 void __TavikTCLReopenImmediatePrimitiveTIMMO(ContextRecord* ctx, GLenum mode);
 void __TavikTCLWriteNOPCmdCountTIMMO(ContextRecord* ctx);
-int AddVertexChecksums(ContextRecord* ctx, const std::uint32_t* position);
 // Stipples and smooth lines are drawn with other registers for each kind of primitive. 0: they must change first.
 int __TavikTCLRecordStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
 int __TavikTCLSetupEmbeddedTIMMO(ContextRecord* ctx, GLenum mode, int opening);  // 1: such vertices cannot be recorded
 int __TavikTCLBuildEmbeddedLayoutTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t* constants,
                                        std::uint32_t* constantMask, std::uint32_t* constantDwords,
                                        TimmoStreams* streams);
-PrimitiveRecord* __TavikTCLRollBackToCombineStreamStart(ContextRecord* ctx, PrimitiveRecord* record,
-                                                        TimmoBuffer** buffer, std::uint32_t* count);
 
 // --- Replay ---
 
-void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position);
-void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position);
 int __TavikTCLCompareStippleStateTIMMO(ContextRecord* ctx, GLenum mode);  // 1: they must change first
 void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
 
@@ -228,41 +245,35 @@ void __TavikTCLResyncEndTIMMO(ContextRecord* ctx);
 [[gnu::weak]] extern const TimmoArraysRoutine TavikDrawArrayCompareTIMMOTable[timmoFormatCount];
 [[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsInsertTIMMOTable[timmoFormatCount];
 [[gnu::weak]] extern const TimmoElementsRoutine TavikDrawElementsCompareTIMMOTable[timmoFormatCount];
-int __TavikTCLSetupAOSIndexTIMMO(ContextRecord* ctx, const TimmoBlock* block, GLenum mode, std::uint32_t count,
-                                 std::uint32_t vertexDwords);
-int __TavikTCLBuildIndexStreamsTIMMO(ContextRecord* ctx, std::uint32_t chipAddress, std::uint32_t vertexDwords,
-                                     TimmoStreams* streams);
 // `route`: the vertex program's slot for each stream.
 void __TavikTCLSetStreamControlTIMMO(std::uint32_t* control, std::uint32_t* extension, std::uint32_t stream,
                                      std::uint32_t components, int normalise, const std::uint32_t* route);
 
-// --- By-reference mode, for which this system has no page entries: it stays off ---
+// --- By-reference mode: references.cpp, combine.cpp ---
 
-int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, const void* arguments,
-                                       std::uint32_t tag);
-int __TavikTCLResumeBufferAETIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t tag, GLint index);
+enum { TIMMO_GATHER = 2 };  // after a mismatch: the primitive is gathered, with this call
+// `place`: what the call points to, as a word; 0: it has values.
+int __TavikTCLResumeBufferTIMMOEXTREME(ContextRecord* ctx, std::uint32_t word, std::uint32_t place);
+int __TavikTCLStartCombineTIMMO(ContextRecord* ctx, std::uint32_t place);
+int __TavikTCLFinishCombineTIMMO(ContextRecord* ctx);
+std::uint32_t* __TavikTCLFindVertexDataTIMMO(const TimmoBuffer& buffer, const PrimitiveRecord& record);
+
+int __TavikTCLDrawArraysInsertTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
+int __TavikTCLDrawArraysCompareTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
-                                           std::uint32_t header, std::uint32_t content);
-void __TavikTCLDrawMatchedPrimitiveTIMMO(ContextRecord* ctx);
-int __TavikTCLStartCombineTIMMO(ContextRecord* ctx, const void* arguments, std::uint32_t tag);
-void __TavikTCLCombineVertex3fTIMMO(GLfloat x, GLfloat y, GLfloat z);
-void __TavikTCLCombineVertex3fvTIMMO(const GLfloat* v);
-void __TavikTCLCombineArrayElementTIMMO(GLint index);
-void __TavikTCLFinishCombineTIMMO(ContextRecord* ctx, int atEnd);
-int __TavikTCLMatchCombinedTIMMO(ContextRecord* ctx, PrimitiveRecord* candidate, TimmoBuffer* buffer, int byWords,
-                                 int atEnd);
-std::uint32_t __TavikTCLCombineFormatTIMMO(ContextRecord* ctx, std::uint32_t attributes);
-std::uint32_t* __TavikTCLFindVertexDataTIMMO(const std::uint32_t* packets);
-using TimmoOverwriteRoutine = int (*)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
-                                      PrimitiveRecord* record, TimmoBuffer* buffer);
-[[gnu::weak]] extern const TimmoOverwriteRoutine TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
-// Puts the by-reference routines of formats 0, 6, 8 and 24 (draws) and 0 and 8 (elements) in their places.
-[[gnu::weak]] void installExtremeArrays(TimmoFormatRoutines* routines);
-#define EXTREME_ENTRIES(ENTRY) \
-  ENTRY(Color3fv) ENTRY(Color4ub) ENTRY(Normal3fv) ENTRY(TexCoord2fv) ENTRY(Vertex3f) ENTRY(Vertex3fv)
-#define ENTRY(name)                                                                                             \
-  [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##InsertTIMMOEXTREME; \
-  [[gnu::weak]] std::remove_pointer_t<decltype(DispatchTable::name)> __glim_TavikTCL##name##CompareTIMMOEXTREME;
-EXTREME_ENTRIES(ENTRY)
-#undef ENTRY
+                                           std::uint64_t place, std::uint64_t written);
+// By the format of the arrays: the word that a draw begins with, the rest of a draw that is open, by value, and new
+// values for a recorded draw of as many vertices. `alike`: it begins with the same word.
+struct TimmoDrawRoutines {
+  std::uint32_t (*firstWord)(ContextRecord* ctx, GLint first, GLsizei count);
+  int (*matchOpen)(ContextRecord* ctx, GLint first, GLsizei count);
+  void (*overwrite)(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, PrimitiveRecord* record, bool alike);
+};
+extern const TimmoDrawRoutines TavikDrawArrayOverwriteTIMMOEXTREMETable[timmoFormatCount];
+
+#define GL_ENTRY(slot, name, result, parameters, ...)                        \
+  [[gnu::weak]] result __glim_TavikTCL##name##InsertTIMMOEXTREME parameters; \
+  [[gnu::weak]] result __glim_TavikTCL##name##CompareTIMMOEXTREME parameters;
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
 }

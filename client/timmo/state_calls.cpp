@@ -6,12 +6,6 @@
 
 namespace {
 
-ContextRecord* contextForNewGroup() {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (ctx) __glZOXSetGroupMarkerTIMMO(ctx);
-  return ctx;
-}
-
 bool masksColors(const ContextRecord* ctx, GLboolean red, GLboolean green, GLboolean blue, GLboolean alpha) {
   const std::uint32_t mask = ctx->attribs.colorBuffer.colorMaskBits & 15;
   return mask && red == (mask & 1) && green == (mask >> 1 & 1) && blue == (mask >> 2 & 1) && alpha == mask >> 3;
@@ -55,16 +49,16 @@ bool blends(const ContextRecord* ctx, GLenum source, GLenum destination) {
 
 extern "C" {
 
-#define CALL(name, parameters, arguments, unchanged)                                                     \
-  ENTRY(__glim_##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND) \
+#define CALL(name, parameters, arguments, unchanged)                                                      \
+  ENTRY(__glim_##name##InsertTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND) \
   ENTRY(__glim_##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND)
 STATE_CALLS(CALL)
 STIPPLE_CALL(CALL)
 #undef CALL
 
 // The chip's path puts off all state to the next glBegin, which submits what comes before it.
-#define CALL(name, parameters, arguments, unchanged)                                                          \
-  ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextForNewGroup, SUSPEND) \
+#define CALL(name, parameters, arguments, unchanged)                                                           \
+  ENTRY(__glim_Tavik##name##InsertTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, SUSPEND) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, parameters, arguments, unchanged, contextOutsideBegin, )
 STATE_CALLS(CALL)
 #undef CALL
@@ -73,7 +67,6 @@ STATE_CALLS(CALL)
   void __glim_TavikTCL##name##InsertTIMMO(GLenum capability) {                                   \
     ContextRecord* ctx = currentContext();                                                       \
     if (capability == GL_OCCLUSION_TEST_HP) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND); \
-    __glZOXSetGroupMarkerTIMMO(ctx);                                                             \
     ctx->dispatch.immediateDispatch.name(capability);                                            \
   }                                                                                              \
   void __glim_TavikTCL##name##CompareTIMMO(GLenum capability) {                                  \
@@ -84,8 +77,8 @@ STATE_CALLS(CALL)
 CAPABILITY(Enable)
 CAPABILITY(Disable)
 
-#define CLIENT_STATE(name)                                                                           \
-  ENTRY(__glim_Tavik##name##InsertTIMMO, name, (GLenum array), (array), false, contextForNewGroup, ) \
+#define CLIENT_STATE(name)                                                                            \
+  ENTRY(__glim_Tavik##name##InsertTIMMO, name, (GLenum array), (array), false, contextOutsideBegin, ) \
   ENTRY(__glim_Tavik##name##CompareTIMMO, name, (GLenum array), (array), false, contextOutsideBegin, )
 CLIENT_STATE(EnableClientState)
 CLIENT_STATE(DisableClientState)

@@ -28,39 +28,32 @@ Constants constantsOf(const TimmoState& timmo, const std::uint32_t* position) {
 void copy(std::uint32_t* to, const void* from, std::size_t dwords) {
   if (to) std::memcpy(to, from, 4 * dwords);
 }
+bool differs(const std::uint32_t* recorded, const void* now, std::size_t dwords) {
+  return recorded && std::memcmp(recorded, now, 4 * dwords);
+}
 
 }  // namespace
 
-extern "C" {
-
-void __TavikTCLSaveStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position) {
-  TimmoState& timmo = *ctx->timmo;
-  const Constants constants = constantsOf(timmo, position);
-  if (!constants.normal && !constants.color) return;
-  timmo.statePatchPos = position;
-  timmo.statePatchWord = position[1];
-  if (constants.normal) std::memcpy(timmo.statePatchNormal, constants.normal, sizeof timmo.statePatchNormal);
-  if (constants.color) std::memcpy(timmo.statePatchColor, constants.color, sizeof timmo.statePatchColor);
+void awaitLastFrame(ContextRecord* ctx) {
+  if (const Stamp frame = std::exchange(ctx->timmo->lastFrame, 0)) waitUntilCompleted(ctx->entry.qs->connection, frame);
 }
 
-// The chip may still be drawing the frame before with them.
+void followConstants(ContextRecord* ctx, std::uint32_t* position) {
+  const Constants constants = constantsOf(*ctx->timmo, position);
+  const CurrentAttributes& current = ctx->attribs.current;
+  if (differs(constants.normal, current.streamNormal[0], 3) || differs(constants.color, current.color, 4) ||
+      differs(constants.coordinates, current.texCoord[0], 4))
+    __TavikTCLPatchStateTIMMO(ctx, position);
+}
+
+extern "C" {
+
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position) {
-  TimmoState& timmo = *ctx->timmo;
-  if (timmo.lastFrame) waitUntilCompleted(ctx->entry.qs->connection, std::exchange(timmo.lastFrame, 0));
-  const Constants constants = constantsOf(timmo, position);
+  awaitLastFrame(ctx);
+  const Constants constants = constantsOf(*ctx->timmo, position);
   const CurrentAttributes& current = ctx->attribs.current;
   copy(constants.normal, current.streamNormal[0], 3);
   copy(constants.color, current.color, 4);
   copy(constants.coordinates, current.texCoord[0], 4);
-}
-
-void __TavikTCLUndoStatePatchTIMMO(ContextRecord* ctx, std::uint32_t* position) {
-  TimmoState& timmo = *ctx->timmo;
-  const Constants constants = constantsOf(timmo, position);
-  if (!constants.normal && !constants.color) return;
-  position[1] = timmo.statePatchWord;
-  timmo.statePatchPos = nullptr;
-  copy(constants.normal, timmo.statePatchNormal, 3);
-  copy(constants.color, timmo.statePatchColor, 4);
 }
 }

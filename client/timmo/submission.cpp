@@ -139,7 +139,6 @@ void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
   timmo.replayedDwords += dwords;
   timmo.submittedDwords += dwords - 5;
   timmo.lastEnd = nullptr;
-  timmo.mergeEnd = nullptr;
   __TavikAbortZFillPassBatching(ctx);
   // The data bring streams of their own.
   ctx->chipContext.path.inlineStreamsPending = ctx->chipContext.path.arrayStreamsPending = true;
@@ -147,23 +146,8 @@ void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
     std::memcpy(dataAreaOf(timmo, timmo.submitMark), timmo.submitMark, 4 * std::size_t{dwords});
   const auto offset = 4 * static_cast<std::uint32_t>(timmo.submitMark - timmo.dataBase);
   const bool split = isBehindContinued(buffer, timmo.lastSubmitPos) || isBehindContinued(buffer, timmo.checksumCursor);
-  const auto isDraw = [&](const PrimitiveRecord* record, TimmoDrawKind one, TimmoDrawKind other) {
-    const std::uint32_t kind = shadowWord(timmo, record->position + 1);
-    return kind == one || kind == other;
-  };
-  bool startsInside = false, endsInside = false;
-  if (timmo.extreme && !split) {
-    const std::uint32_t* const start = timmo.lastSubmitPos + (*timmo.lastSubmitPos == TIMMO_GROUP);
-    const std::uint32_t kind = shadowWord(timmo, start + 1);
-    startsInside = kind == TIMMO_DRAW_INSIDE || kind == TIMMO_DRAW_LAST;
-    endsInside = timmo.primitiveCursor > buffer.records &&
-                 timmo.primitiveCursor < buffer.records + buffer.recordCount &&
-                 isDraw(timmo.primitiveCursor - 1, TIMMO_DRAW_FIRST, TIMMO_DRAW_INSIDE);
-  }
   if (split)
     __TavikTCLSubmitSplitTIMMO(ctx, offset, dwords);
-  else if (startsInside || endsInside)
-    __TavikTCLSubmitByReferenceRunTIMMO(ctx, startsInside, endsInside, offset, dwords);
   else
     __TavikTCLSubmitRunTIMMO(ctx, offset, dwords);
   timmo.lastSubmitPos = timmo.checksumCursor;

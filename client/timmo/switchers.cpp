@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr GLsizei mostIndices = 0xFFFC;
-
 bool mayEnter(const ContextRecord* ctx) {
   const TimmoState* timmo = ctx->timmo;
   return timmo && timmo->mode != TIMMO_OFF && timmo->currentBuffer && !ctx->lists.compiling && ctx->lists.depth <= 0 &&
@@ -62,11 +60,7 @@ void __glim_TavikTCLDrawArraysTIMMO(GLenum mode, GLint first, GLsizei count) {
 
 void __glim_TavikTCLDrawElementsTIMMO(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* ctx = currentContext();
-  DispatchTable* table = ENTER(DrawElements);
-  if (table && count > mostIndices) {
-    __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
-    table = nullptr;
-  }
+  const DispatchTable* table = ENTER(DrawElements);
   (table ? table->DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(mode, count, type, indices);
 }
 

@@ -39,14 +39,16 @@ void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
   copyTable(routines.drawElementsCompare, TavikDrawElementsCompareTIMMOTable);
 }
 
-// Over the entries that copy values. The array routines of by-reference mode follow in their own file's table.
+// Over the entries that know only values.
 void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
-#define ENTRY(name)                                            \
+#define GL_ENTRY(slot, name, ...)                              \
   put(insert.name, __glim_TavikTCL##name##InsertTIMMOEXTREME); \
   put(compare.name, __glim_TavikTCL##name##CompareTIMMOEXTREME);
-  EXTREME_ENTRIES(ENTRY)
-#undef ENTRY
-  if (installExtremeArrays) installExtremeArrays(&ctx->timmo->routines);
+#include "client/dispatch/gl_entries.def"
+#undef GL_ENTRY
+  TimmoFormatRoutines& routines = ctx->timmo->routines;
+  std::fill_n(routines.drawArraysInsert, timmoFormatCount, __TavikTCLDrawArraysInsertTIMMOEXTREME);
+  std::fill_n(routines.drawArraysCompare, timmoFormatCount, __TavikTCLDrawArraysCompareTIMMOEXTREME);
 }
 }

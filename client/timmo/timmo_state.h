@@ -4,7 +4,7 @@
 //   a data area          packets in the chip's memory, ready to run, in the order of the calls
 //   a checksum stream    one word or more for each call (words.h); replay compares calls with it and nothing else
 //   an address stream    slot k: where the data of the call of word k begin, slot k + 1: where they end
-//   a shadow stream      in by-reference mode: checksums of the values that the checksum stream names by their place
+//   a shadow stream      in by-reference mode: for calls with pointers, a word for the place that they point to
 //   records              one for each primitive of glBegin and glEnd
 //   boxes                one for each group of primitives, which is drawn or left out as a whole
 //
@@ -17,15 +17,22 @@
 #include "client/entry/vertex_heap.h"
 #include "client/timmo/words.h"
 
+// By-reference mode: a draw from arrays that lies whole in one buffer.
+struct TimmoDraw {
+  std::uint64_t place;               // its arguments, and where its arrays lie
+  std::uint64_t written;             // when that was written; 0: nobody knows
+  std::uint32_t vertices, elements;  // 0: this is no such draw; the arrays' format
+  std::uint32_t words, parts;        // behind its state word, and records behind its first
+};
+
 struct PrimitiveRecord {
   std::uint32_t mode;  // GL's
   std::uint32_t vertexCount;
-  std::uint32_t repeated;  // of them, vertices that the part before has too
-  std::uint16_t vertexWords,
-      wordsPerCall;                        // checksum words of a vertex with its attributes, and of glVertex; 0: varies
+  std::uint32_t repeated;                  // of them, vertices that the part before has too
   std::uint32_t format;                    // TimmoFormat
   std::uint32_t* position;                 // of the primitive word
   float normal[3], color[4], texCoord[4];  // current at its end
+  TimmoDraw draw;
 };
 
 struct BoxRecord {
@@ -43,7 +50,6 @@ struct TimmoBuffer {
   std::uintptr_t* addressBase;
   PrimitiveRecord* records;
   std::uint32_t recordCount;
-  std::uint32_t groupListStart;  // by-reference mode
   CachedVertexBuffer dataArea;
   BoxRecord* boxes;
   bool continued;  // it begins in the middle of a primitive, with TIMMO_BREAK like every other part of one
@@ -72,20 +78,19 @@ struct TimmoFormatRoutines {
   TimmoElementsRoutine drawElementsInsert[timmoFormatCount], drawElementsCompare[timmoFormatCount];
 };
 
-// The calls of a primitive that did not match, gathered to take the recorded ones' place; by-reference mode.
+// By-reference mode: a primitive whose values have changed at their places, gathered from the first such call on to
+// take the recorded one's place.
 struct TimmoCombine {
-  std::uint32_t combineMode;
-  std::uint32_t combineMatched, combineVertices;
-  bool combineMatching, combineInBegin, combineShadowValid;
-  std::uint32_t combineShadowRun;
-  PrimitiveRecord* combineRecord;
-  std::uint32_t* combineStart;  // position; null: nothing is gathered
-  std::uint32_t* combineArea;   // owned
-  std::uint32_t* combineChecksumCursor;
-  std::uint32_t *combineShadowBase, *combineShadowCursor;
-  std::uint32_t *combineVertexBase, *combineVertexCursor;
-  std::uint32_t* combineDataStart;
-  std::int32_t combineArrayIndex;
+  struct Word {
+    std::uint32_t word, vertices;  // gathered with it and before
+  };
+  struct Area {
+    Word words[8192];
+    std::uint32_t vertices[2048 * 15];
+  };
+  std::uint32_t* combineStart;  // position, where the cursor stays; null: nothing is gathered
+  Area* combineArea;            // owned
+  std::uint32_t combineWords, combineVertices;
 };
 
 // ctx->timmo: made when a context is first made current on a device that allows it, and kept.
@@ -110,9 +115,7 @@ struct TimmoState : TimmoCombine {
   std::uint32_t vertexAttribs;  // given since glBegin
   std::uint32_t vertexFormat;   // TimmoFormat
   std::uint32_t *primVertexStart, *primControl,
-      *primPacket;                           // data positions: its packets, draw word, vertices' header
-  std::uint16_t leadWords, firstVertexSeen;  // checksum words of its first vertex with all before it, and of glVertex
-  bool plainVertices;
+      *primPacket;               // data positions: its packets, draw word, vertices' header
   std::uint32_t inputSignature;  // of inputs: 1 position, 2 colour, 4 normal, 8 coordinates
 
   // The last primitive, into which the next one may be merged
@@ -140,9 +143,11 @@ struct TimmoState : TimmoCombine {
   bool initialised, enabled, active;  // active: in this frame
   bool stateAllows;                   // the present state can be recorded, when `inputs` can
   TimmoInputs inputs;
-  bool recordNext;               // whatever the last frame's size
-  bool extreme;                  // by-reference mode
-  std::int32_t mode, frameMode;  // TimmoMode, and that which the frame began with
+  bool recordNext;                       // whatever the last frame's size
+  std::uint32_t steadyFrames, patience;  // ordinary ones in a row, and how many it takes to record again
+  std::uint32_t replayedFrames;          // of this recording
+  bool extreme;                          // by-reference mode
+  std::int32_t mode, frameMode;          // TimmoMode, and that which the frame began with
   std::uint32_t frameCount;
   std::uint32_t recordedDwords, reservedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last
@@ -153,19 +158,7 @@ struct TimmoState : TimmoCombine {
   Stamp lastFrame;  // of the frame before; 0: the chip has drawn it
   std::uint32_t resyncCount, resyncSkipped;
   std::uint32_t *lastResyncPos, *lastResyncWord;
-
-  // What a replayed glBegin has written over in the recording
-  std::uint32_t* statePatchPos;  // null: nothing
-  std::uint32_t statePatchWord;
-  std::uint32_t statePatchColor[4], statePatchNormal[3];
-
-  // By-reference mode
-  std::uint32_t mergeIndex, mergeMode, mergeArrays, mergeCount;  // array draws on their way into one
-  std::uint32_t *mergePacket, *mergeEnd;
-  PrimitiveRecord** groupListBase;  // owned
-  PrimitiveRecord** groupListCursor;
-  std::uint32_t groupListCount;
-  void (*extremeInit)(ContextRecord* ctx);
+  void (*extremeInit)(ContextRecord* ctx);  // by-reference mode
 
   TimmoFormatRoutines routines;
 };

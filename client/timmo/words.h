@@ -42,22 +42,16 @@ constexpr std::uint32_t callWordOf(std::uint32_t seed, Values... values) {
   return callWord(seed);
 }
 
-// By-reference mode. A program's address has no room in a word: its fold goes there. Pages are noted by their number in
-// the page-entry facility; it has none, and page 0 counts as written since, so that the values decide.
-inline std::uint32_t referenceWord(const void* address, std::uint32_t tag) {
-  const std::uint64_t place = reinterpret_cast<std::uintptr_t>(address);
-  return callWordOf(tag, static_cast<std::uint32_t>(place), static_cast<std::uint32_t>(place >> 32));
+// By-reference mode: the place that a call points to, for the shadow stream. Calls with values have none.
+template <class Type>
+inline std::uint32_t placeWord(const Type* values) {
+  const std::uint64_t place = reinterpret_cast<std::uintptr_t>(values);
+  return callWordOf(1, static_cast<std::uint32_t>(place), static_cast<std::uint32_t>(place >> 32));
 }
-constexpr std::uint32_t numberWord(std::uint32_t number) { return callMark | number; }  // below 2 to the 18
-constexpr std::uint32_t numberOf(std::uint32_t word) { return word & ~callMark; }
-
-// In the shadow stream, behind the primitive word of an array draw by reference.
-enum TimmoDrawKind : std::uint32_t {
-  TIMMO_DRAW_ALONE = 0xC051BAD0,
-  TIMMO_DRAW_FIRST = 0xC051BAD1,  // of several that are drawn as one
-  TIMMO_DRAW_INSIDE = 0xC051BAD2,
-  TIMMO_DRAW_LAST = 0xC051BAD3,
-};
+template <class... Values>
+constexpr std::uint32_t placeWord(Values...) {
+  return 0;
+}
 
 // What a vertex carries; its words lie in the order position, normal, colour, coordinates of the first texture unit.
 // The flags are also the seeds of the calls that set the attributes.
@@ -86,7 +80,6 @@ struct TimmoFormat {
   bool constantColor() const { return word >> 18 & 1; }             // behind the normal
   bool constantNormal() const { return word >> 19 & 1; }
   std::uint32_t inputs() const { return word >> 20 & 15; }
-  bool plain() const { return word >> 24 & 1; }              // by-reference mode: every z is +0
   std::uint32_t repeated() const { return word >> 25 & 3; }  // vertices that the part before has too; packets alone
 };
 constexpr std::uint32_t timmoRepeatedMask = 3u << 25;

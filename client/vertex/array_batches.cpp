@@ -1,6 +1,7 @@
 // Ranges of the client arrays, element by element into the vertices of the array cache.
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "client/core/context.h"
 #include "client/vertex/array_formats.h"
@@ -76,20 +77,17 @@ void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, So
   batch(ctx, *array, vertices, first, count, [flags](SoftwareVertex& vertex, float*) { vertex.flags = flags; });
 }
 
-// With weights that sum to one, the last one is what the others leave.
+// With weights that sum to one, the last unit gets what the others leave.
 void BatchCopyWeightGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
-  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] ||
-      ctx->vertex.transform.activeVertexUnits >= ctx->limits.vertexUnits) {
+  const int last = ctx->vertex.transform.activeVertexUnits - 1;
+  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) {
     batch(ctx, *array, vertices, first, count, nothing);
     return;
   }
-  const int given = array->size;
-  if (given < 1 || given > 3) return;
-  batch(ctx, *array, vertices, first, count, [given](SoftwareVertex&, float* weights) {
-    double sum = 0;
-    for (int i = 0; i < given; ++i) sum += weights[i];
-    weights[given] = static_cast<float>(1 - sum);
+  const int given = std::min(int{array->size}, last);
+  batch(ctx, *array, vertices, first, count, [given, last](SoftwareVertex&, float* weights) {
+    weights[last] = 1 - std::accumulate(weights, weights + given, 0.f);
   });
 }
 

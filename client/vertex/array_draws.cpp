@@ -1,5 +1,6 @@
 // Draws from client arrays, element by element through the calls that a program could make itself. The chip's own draws
 // take over where they can.
+#include <algorithm>
 #include <cstring>
 
 #include "client/dispatch/gl_routines.h"
@@ -14,12 +15,15 @@
 namespace {
 
 // What a call behind an array is told beside the element.
-GLuint selectorOf(const VertexArrayState& arrays, int index) {
+GLuint selectorOf(const ContextRecord* ctx, int index) {
   if (index < ARRAY_NORMAL) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_VERTEX);
   if (index < ARRAY_TEX_COORD) return GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(index - ARRAY_NORMAL);
   if (index < ARRAY_WEIGHT) return GL_TEXTURE0 + static_cast<GLuint>(index - ARRAY_TEX_COORD);
-  if (index >= ARRAY_VARIANT) return static_cast<GLuint>(arrays.arrays[index].attribIndex);
-  return static_cast<GLuint>(arrays.arrays[index].size);
+  const VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
+  if (index >= ARRAY_VARIANT) return static_cast<GLuint>(array.attribIndex);
+  // An array may have a weight more than glWeight takes while their sum is fixed. Nobody reads that one.
+  const bool unity = index == ARRAY_WEIGHT && ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY];
+  return static_cast<GLuint>(unity ? std::min(int{array.size}, ctx->limits.vertexUnits - 1) : array.size);
 }
 
 // Without positions there are no vertices, however many elements a program asks for.
@@ -38,20 +42,20 @@ class ArrayCalls {
     const bool programmed = vertexStageProgrammed(ctx);
     if (programmed)
       for (int attribute = maxGenericAttribs - 1; attribute > 0; attribute--)
-        if (arrays_.genericMask >> attribute & 1) add(ARRAY_GENERIC + attribute);
+        if (arrays_.genericMask >> attribute & 1) add(ctx, ARRAY_GENERIC + attribute);
     if (programmed)
       for (int variant = 0; variant < ARRAY_GENERIC - ARRAY_VARIANT; variant++)
-        if (arrays_.variantMask >> variant & 1) add(ARRAY_VARIANT + variant);
+        if (arrays_.variantMask >> variant & 1) add(ctx, ARRAY_VARIANT + variant);
     constexpr int order[] = {ARRAY_NORMAL,        ARRAY_NORMAL + 1,      ARRAY_COLOR,         ARRAY_TEX_COORD,
                              ARRAY_TEX_COORD + 1, ARRAY_TEX_COORD + 2,   ARRAY_TEX_COORD + 3, ARRAY_TEX_COORD + 4,
                              ARRAY_TEX_COORD + 5, ARRAY_TEX_COORD + 6,   ARRAY_TEX_COORD + 7, ARRAY_EDGE_FLAG,
                              ARRAY_FOG_COORD,     ARRAY_SECONDARY_COLOR, ARRAY_WEIGHT,        ARRAY_VERTEX + 1};
     for (const int index : order)
-      if (arrays_.enableMask >> index & 1) add(index);
+      if (arrays_.enableMask >> index & 1) add(ctx, index);
     if (programmed && arrays_.genericMask & 1)
-      add(ARRAY_GENERIC);
+      add(ctx, ARRAY_GENERIC);
     else if (arrays_.enableMask & 1)
-      add(ARRAY_VERTEX);
+      add(ctx, ARRAY_VERTEX);
   }
   void operator()(GLint i) const {
     for (const Call* call = calls_; call != calls_ + count_; ++call) {
@@ -73,11 +77,11 @@ class ArrayCalls {
     GLuint selector;
     std::size_t alignment, size;
   };
-  void add(int index) {
+  void add(const ContextRecord* ctx, int index) {
     const VertexArrayDescriptor& array = arrays_.arrays[index];
     if (!array.callProc) return;
     const std::size_t component = __vaTypeSize[array.type - GL_BYTE];
-    calls_[count_++] = {&array, selectorOf(arrays_, index), component,
+    calls_[count_++] = {&array, selectorOf(ctx, index), component,
                         component * static_cast<std::size_t>(array.size)};
   }
   const VertexArrayState& arrays_;

@@ -1,6 +1,15 @@
 // glClipPlane. Planes are kept in eye space, and in clip space too while the chip clips there.
+#include "client/vertex/clip_planes.h"
+
 #include "client/dispatch/gl_routines.h"
+#include "client/shaders/vertex_programs/arb_vertex_program.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
+
+std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
+  const bool programmed = vertexStage(ctx) == VertexStage::arb && ctx->vertexPrograms.shaders;
+  return !programmed || vertexProgramShader(ctx)->positionInvariant ? ctx->attribs.enables.clipPlaneEnables : 0;
+}
 
 extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
   ContextRecord* ctx = contextOutsideBegin();

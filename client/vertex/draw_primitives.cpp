@@ -148,17 +148,17 @@ void quads(const Batch& batch, auto v) {
     SoftwareVertex *a = v(i), *b = v(i + 1), *c = v(i + 2), *d = v(i + 3);
     draw.provoke(d);
     if (!edges) {
-      draw.triangle(a, b, d, 0);
-      draw.triangle(b, c, d, 1);
+      draw.triangle(a, b, c, 0);
+      draw.triangle(a, c, d, 1);
       continue;
     }
     draw.restartStipple();
     {
-      const EdgeFlag diagonal(b, false);
-      draw.triangle(a, b, d, 0);
+      const EdgeFlag diagonal(c, false);
+      draw.triangle(a, b, c, 0);
     }
-    const EdgeFlag diagonal(d, false);
-    draw.triangle(b, c, d, 1);
+    const EdgeFlag diagonal(a, false);
+    draw.triangle(a, c, d, 1);
   }
 }
 

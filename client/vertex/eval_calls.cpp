@@ -34,10 +34,10 @@ ContextRecord* beginMesh() {
 
 // Outside the recording of frames, which could not repeat what evaluators make.
 void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode) {
-  const DispatchTable& gl = *ctx->dispatch.currentDispatch;
+  const DispatchTable& gl = evaluatedCalls(ctx);
   (gl.beginNonTIMMO ? gl.beginNonTIMMO : gl.Begin)(mode);
 }
-void endPrimitive(ContextRecord* ctx) { ctx->dispatch.currentDispatch->End(); }
+void endPrimitive(ContextRecord* ctx) { evaluatedCalls(ctx).End(); }
 
 // Without a map of positions a mesh makes nothing, whatever its size.
 constexpr std::uint32_t positionMaps = 1u << EVAL_VERTEX_3 | 1u << EVAL_VERTEX_4;

@@ -102,6 +102,13 @@ int texCoordMap(std::uint32_t enabled) {
 
 }  // namespace
 
+// A list that is compiled while it runs has the evaluator's own call, and none of what comes of it.
+const DispatchTable& evaluatedCalls(const ContextRecord* ctx) {
+  const DispatchState& dispatch = ctx->dispatch;
+  return dispatch.currentDispatch == &dispatch.listCompileDispatch ? dispatch.immediateDispatch
+                                                                   : *dispatch.currentDispatch;
+}
+
 KeepCurrentValues::KeepCurrentValues(ContextRecord* ctx) : ctx_(ctx) {
   if (ctx->chip.updateDeferredState) ctx->chip.updateDeferredState(ctx);
   const CurrentAttributes& current = ctx->attribs.current;
@@ -111,14 +118,14 @@ KeepCurrentValues::KeepCurrentValues(ContextRecord* ctx) : ctx_(ctx) {
 }
 
 KeepCurrentValues::~KeepCurrentValues() {
-  const DispatchTable& gl = *ctx_->dispatch.currentDispatch;
+  const DispatchTable& gl = evaluatedCalls(ctx_);
   gl.Color4fv(color_);
   gl.Normal3fv(normal_);
   gl.TexCoord4fv(texCoord_);
 }
 
 void replayEvaluated(ContextRecord* ctx, const EvalVertexRecord& record) {
-  const DispatchTable& gl = *ctx->dispatch.currentDispatch;
+  const DispatchTable& gl = evaluatedCalls(ctx);
   if (record.has & EvalVertexRecord::COLOR) gl.Color4fv(record.color);
   if (record.has & EvalVertexRecord::TEXCOORD) callTexCoord(gl, record.coordinates, record.texCoord);
   if (record.has & EvalVertexRecord::NORMAL) gl.Normal3fv(record.normal);
@@ -133,7 +140,7 @@ extern "C" {
 void __glEvalMaps1(ContextRecord* ctx, float u) {
   const EvaluatorState& eval = ctx->vertex.eval;
   const std::uint32_t enabled = ctx->attribs.enables.map1Enables;
-  const DispatchTable& gl = *ctx->dispatch.currentDispatch;
+  const DispatchTable& gl = evaluatedCalls(ctx);
   Basis basis;
   float out[4];
   const auto evaluate = [&](int map) { __glEvaluate1(eval, map, basis, u, out); };

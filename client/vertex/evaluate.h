@@ -11,6 +11,9 @@ struct EvalVertexRecord {
   float color[4], normal[4], texCoord[4], position[4];
 };
 
+// The table that evaluated values go through.
+const DispatchTable& evaluatedCalls(const ContextRecord* ctx);
+
 // Evaluating leaves the current colour, normal and texture coordinate as they were.
 class KeepCurrentValues {
  public:

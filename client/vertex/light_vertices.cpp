@@ -22,9 +22,10 @@ float specularFactor(const MaterialDerivedRecord& face, float x) {
   return std::min(static_cast<float>(std::pow(double{x}, double{face.exponent})), FLT_MAX);
 }
 
+// Its length is the distance, unless one of the two is infinitely far.
 void vertexToLight(float out[3], const float v[4], const float l[4]) {
   for (int i = 0; i < 3; ++i)
-    out[i] = v[3] != 0 ? l[3] != 0 ? v[3] * l[i] - l[3] * v[i] : l[i] : l[3] != 0 ? -v[i] : l[i] - v[i];
+    out[i] = v[3] != 0 ? l[3] != 0 ? l[i] / l[3] - v[i] / v[3] : l[i] : l[3] != 0 ? -v[i] : l[i] - v[i];
 }
 
 struct Reflection {

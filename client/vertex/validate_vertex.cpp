@@ -5,6 +5,7 @@
 #include "client/core/context.h"
 #include "client/entry/locks.h"
 #include "client/state/stages.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -98,7 +99,7 @@ void blendedPoint(ContextRecord* ctx, float result[4], const float* v, Matrix Tr
 
 void pickVertexValidation(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
-  procs.clipCheck = ctx->attribs.enables.clipPlaneEnables ? __glClipCheckAll : __glClipCheckFrustum;
+  procs.clipCheck = clipPlanesInEffect(ctx) ? __glClipCheckAll : __glClipCheckFrustum;
   const bool blended = ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND];
   procs.validateVertex[0] = nop;
   procs.validateVertex[1] = blended ? __glMultiValidateVertex2 : __glValidateVertex2;
@@ -149,7 +150,8 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     const float* p = positionFor(ctx, vertex, unit);
     float n[4], eye[4];
     std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
-    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE]) __glScaleVector(n, modelview->rescaleFactor, n);
+    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])
+      __glScaleVector(n, ctx->vertex.transform.modelview[0]->rescaleFactor, n);
     n[3] = inverse.type != MATRIX_GENERAL || p[3] == 0 ? 0 : -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]) / p[3];
     inverse.xf3(eye, n, &inverse);
     addWeighted(sum, weight, eye);

@@ -88,6 +88,7 @@ void __glim_VertexBlendARB(GLint count) {
     markGroup(ctx, DIRTY_VERTEX_ARRAYS);
   transform.vertexUnitMask = (1u << count) - 1;
   transform.activeVertexUnits = count;
+  ctx->dirty.dirtyMatrix |= MATRIX_MODELVIEW;  // products are made for the units in use alone
   markProcs(ctx);
   markGroup(ctx, DIRTY_VERTEX_BLEND);
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) markGroup(ctx, DIRTY_LIGHTING);

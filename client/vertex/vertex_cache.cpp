@@ -115,8 +115,10 @@ void __glFreeVertexCacheState(ContextRecord* ctx) {
 // Inside a primitive: the vertices that wait are lit before the material changes.
 void __glMatValidateVcache(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
-  const std::uint32_t needs = ctx->procs.needs.material;
-  if (!needs || !ctx->path.softwareTransform || !cache.vertices) return;  // the chip's path counts here too
+  if (!ctx->procs.needs.material || !ctx->path.softwareTransform || !cache.vertices)
+    return;  // the chip's path counts here too
+  // Their light falls on them where they are.
+  const std::uint32_t needs = ctx->procs.needs.material | (ctx->procs.needs.vertex & (VERTEX_EYE | VERTEX_NORMAL));
   for (int i = cache.materialMark; i < cache.count; ++i) {
     SoftwareVertex* vertex = cache.vertices + i;
     if (curvesTriangles(ctx)) keepObjectNormal(vertex);

@@ -7,6 +7,7 @@
 #include "client/core/context.h"
 #include "client/state/shared_objects.h"
 #include "client/state/stages.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -90,7 +91,7 @@ bool findEye(ContextRecord* ctx, VertexCacheRecord* cache) {
   const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   if (ctx->procs.needs.vertex & VERTEX_EYE) {
     procs.eye[size - 2](ctx, cache);
-    if (ctx->attribs.enables.clipPlaneEnables) {
+    if (clipPlanesInEffect(ctx)) {
       procs.userClip(ctx, cache);
       return !cache->userClipAnd;
     }
@@ -258,7 +259,7 @@ void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
     eachUnit(ctx, vertex, [&](int unit, float weight, const float* position, const float* normal) {
       const TransformRecord& modelview = *transform.modelview[unit];
       float n[4] = {normal[0], normal[1], normal[2]}, eye[4];
-      if (rescale) __glScaleVector(n, modelview.rescaleFactor, n);
+      if (rescale) __glScaleVector(n, transform.modelview[0]->rescaleFactor, n);  // the chip has this one factor
       n[3] = planeConstant(modelview.inverseTranspose, position, n);
       transformNormal(eye, n, modelview.inverseTranspose);
       for (int i = 0; i < 4; ++i) sum[i] += weight * eye[i];

@@ -204,11 +204,12 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (mode > GL_POLYGON) return __glSetError(GL_INVALID_ENUM);
+  if (first < 0) return __glSetError(GL_INVALID_VALUE);
   const std::optional<Road> road = prepare(ctx, mode, false, &DispatchTable::drawArraysNonTIMMO, self);
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
-  if (!mayDraw(ctx, mode, count) || first < 0 || count > INT32_MAX - first) return;
+  if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
   count = wholeElements(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
   loadRoute(ctx, routeOf(*road));
@@ -218,7 +219,16 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   TavikDrawArrayTable[ctx->chipContext.arrays.format](ctx, mode, first, count);
 }
 
-// Indices from client memory or a buffer object: read(done, count) brings them within the processor's reach.
+// Gives the indices from any one on. What is mapped cannot be mapped again for the next part of a long draw.
+template <class Map>
+auto mappedOnce(std::int64_t size, Map map) {
+  return [=, first = static_cast<const std::uint8_t*>(nullptr)](GLsizei done) mutable -> const void* {
+    if (!first) first = static_cast<const std::uint8_t*>(map());
+    return first ? first + done * size : nullptr;
+  };
+}
+
+// Indices from client memory or a buffer object: read(done) brings them within the processor's reach.
 template <class Read>
 void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
                  std::uint64_t offset, Read read) {
@@ -249,12 +259,8 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeElements(mode, count);
   const BuffersInUse lock(ctx, buffer || ctx->chipContext.arrays.usesBuffers);
-  const auto start = reinterpret_cast<std::uintptr_t>(indices);
-  drawIndexed(ctx, *road, mode, count, type, buffer, start, [=](GLsizei done) {
-    const std::uintptr_t from =
-        start + static_cast<std::uintptr_t>(done) * static_cast<std::uintptr_t>(indexSize(type));
-    return elementIndices(ctx, reinterpret_cast<const void*>(from), count - done, type);
-  });
+  drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
+              mappedOnce(indexSize(type), [=] { return elementIndices(ctx, indices, count, type); }));
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
 }
 
@@ -274,13 +280,13 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   count = wholeElements(mode, count);
   const BuffersInUse lock(ctx, true);
   ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
-  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, [&](GLsizei done) {
-    __glMapVertexBufferObject(ctx, &elements);
-    const std::int64_t size = elements.stride;
-    const void* const indices = arrayBytes(elements, offset + done * size, (count - done) * size);
-    if (!indices) __glSetError(GL_INVALID_OPERATION);
-    return indices;
-  });
+  const GLsizei size = elements.stride;
+  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, mappedOnce(size, [&] {
+                __glMapVertexBufferObject(ctx, &elements);
+                const void* const indices = arrayBytes(elements, offset, std::int64_t{count} * size);
+                if (!indices) __glSetError(GL_INVALID_OPERATION);
+                return indices;
+              }));
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 

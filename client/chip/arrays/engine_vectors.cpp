@@ -5,6 +5,7 @@
 #include "client/chip/transform_path.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/vertex/clip_planes.h"
 
 extern "C" {
 std::int32_t __glClipCheckFrustum(ContextRecord* ctx, SoftwareVertex* vertex);
@@ -25,7 +26,7 @@ void writeVector(ContextRecord* ctx, std::uint32_t index, const float (&vector)[
 extern "C" {
 
 void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
-  const std::uint32_t enabled = ctx->attribs.enables.clipPlaneEnables;
+  const std::uint32_t enabled = clipPlanesInEffect(ctx);
   TransformAttribs& planes = ctx->attribs.transform;
   TransformRecord* projection = ctx->vertex.transform.projection;
   if (enabled) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/core/context.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -61,15 +62,6 @@ void end(ContextRecord* ctx) {
   noteTimmoInputs(ctx);
 }
 
-std::uint32_t coordinateSets(const ContextRecord* ctx) {
-  if (fragmentStageProgrammed(ctx)) return fragmentTextureSets(ctx);
-  std::uint32_t sets = 0;
-  const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureCoords, maxTextureCoords});
-  for (int unit = 0; unit < units; unit++)
-    if (ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS) sets |= 1u << unit;
-  return sets;
-}
-
 // Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
   append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.streamPosition[0], 4,
@@ -108,8 +100,7 @@ void __TavikTCLAddColorArrayNode(ContextRecord* ctx, int input) {
 
 void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   begin(ctx);
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const TransformPath& path = ctx->chipContext.path;
+  const VertexLayout layout = vertexLayout(ctx);
   CurrentAttributes& current = ctx->attribs.current;
   std::int32_t* const inputOf = ctx->chipContext.streams.arrayStreamOf;
   // Programs of the application have other inputs than these.
@@ -117,27 +108,21 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
 
   int next = 0;
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
+  const auto has = [&](std::uint32_t input) { return (layout.arrays & input) != 0; };
   appendPosition(ctx, take(STREAM_POSITION));
-  const int weights = static_cast<int>(path.blendWeights);
-  if (enabled[ENABLE_VERTEX_BLEND] && weights)
-    append(ctx, {ARRAY_WEIGHT, take(STREAM_WEIGHTS), current.weight, weights, true, weights});
-
-  const bool lighting = enabled[ENABLE_LIGHTING];
-  const bool normals = lighting || path.pnTessellation || path.normalMap || path.sphereMap;
-  if (normals) __TavikTCLAddNormalArrayNode(ctx, take(STREAM_NORMAL));
-  if (!lighting || enabled[ENABLE_COLOR_MATERIAL]) __TavikTCLAddColorArrayNode(ctx, take(STREAM_COLOR));
-  if (!lighting && ffxSecondaryRead(ctx))
+  const int weights = static_cast<int>(ctx->chipContext.path.blendWeights);
+  if (has(INPUT_WEIGHTS)) append(ctx, {ARRAY_WEIGHT, take(STREAM_WEIGHTS), current.weight, weights, true, weights});
+  if (has(INPUT_NORMAL)) __TavikTCLAddNormalArrayNode(ctx, take(STREAM_NORMAL));
+  if (has(INPUT_COLOR)) __TavikTCLAddColorArrayNode(ctx, take(STREAM_COLOR));
+  if (has(INPUT_SECONDARY))
     append(ctx, {ARRAY_SECONDARY_COLOR, take(STREAM_LIGHT_COLORS), current.secondaryColor, 3, true, 3});
-
-  const std::uint32_t sets = coordinateSets(ctx);
   for (int unit = 0; unit < maxTextureCoords; unit++)
-    if (sets >> unit & 1) append(ctx, coordinates(ctx, unit, take(STREAM_TEX_COORDS + unit)));
-
-  if (enabled[ENABLE_VERTEX_BLEND] && path.blendStreams > 1) {
+    if (has(INPUT_TEX_COORDS << unit)) append(ctx, coordinates(ctx, unit, take(STREAM_TEX_COORDS + unit)));
+  if (has(INPUT_SECOND_POSITION))
     append(ctx, {ARRAY_VERTEX + 1, take(STREAM_WEIGHTS + 1), current.streamPosition[1], 4});
-    if (normals) append(ctx, {ARRAY_NORMAL + 1, take(STREAM_WEIGHTS + 2), current.streamNormal[1], 3, true, 3});
-  }
-  if (readsFogCoordinate(ctx)) {
+  if (has(INPUT_SECOND_NORMAL))
+    append(ctx, {ARRAY_NORMAL + 1, take(STREAM_WEIGHTS + 2), current.streamNormal[1], 3, true, 3});
+  if (has(INPUT_FOG)) {
     appendFogCoordinate(ctx, take(STREAM_FOG_COORD));
     inputOf[STREAM_FOG_FLAG] = 1;
   }

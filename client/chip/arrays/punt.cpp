@@ -27,7 +27,11 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   software = false;
   chip.passThrough = false;
   chip.path.formatChanged = true;
-  if (!vertexStageProgrammed(ctx)) (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
+  if (!vertexStageProgrammed(ctx)) {
+    // A program made for inputs of before would be kept, and found again whenever the state is this one.
+    deriveVertexInputs(ctx);
+    (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
+  }
   if (software) return 1;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   // What changed meanwhile only the processor has heard of.

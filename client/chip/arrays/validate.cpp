@@ -167,6 +167,16 @@ void deriveVertexNeeds(ContextRecord* ctx) {
   }
 }
 
+}  // namespace
+
+void deriveVertexInputs(ContextRecord* ctx) {
+  __TavikTCLComputeTextureState(ctx);
+  deriveVertexNeeds(ctx);
+  pickArrays(ctx);
+}
+
+namespace {
+
 // Curved surfaces gather their vertices. True: the context has entered or left that mode.
 bool switchCurvedSurfaces(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
@@ -339,6 +349,13 @@ void deriveLighting(ContextRecord* ctx) {
   followColorMaterial(ctx);
 }
 
+// Nothing but arrays or images is new. Uniforms queue their constants past the masks.
+Result sendQueued(ContextRecord* ctx) {
+  runGroups(ctx);
+  emit(ctx, true);
+  return Result::done;
+}
+
 Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   DirtyMasks& dirty = ctx->dirty;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -357,7 +374,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
     pickArrays(ctx);
     dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
-    if (!dirty.dirtyA && !dirty.dirtyB) return Result::done;
+    if (!dirty.dirtyA && !dirty.dirtyB) return sendQueued(ctx);
   } else if (dirty.dirtyA & arrayReasons || modeSwitched || dirty.dirtyTextureUnits) {
     pickArrays(ctx);
   }
@@ -370,7 +387,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (loadImages(ctx) == Result::again) return Result::again;
-    if (!dirty.dirtyA && !dirty.dirtyB) return Result::done;
+    if (!dirty.dirtyA && !dirty.dirtyB) return sendQueued(ctx);
   }
   dirty.deferredA |= dirty.dirtyA;
   dirty.deferredB |= dirty.dirtyB;

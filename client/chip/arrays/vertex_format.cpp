@@ -1,6 +1,7 @@
-// Which attributes a vertex has on its way into the engine, and what leaves it for the rasteriser.
+// What enters the vertex engine and what leaves it for the rasteriser, as its registers have it.
 #include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/validation.h"
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/immediate/entries.h"
 #include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -9,47 +10,17 @@
 namespace {
 
 enum : std::uint32_t {
-  INPUT_POSITION_COLOR = 0x5,
-  INPUT_NORMAL = 0x2,
-  INPUT_LIGHTING = 0x3F,
-  INPUT_TWO_SIDES = 0x3FF,
-  INPUT_SECONDARY = 0x8,
-  INPUT_TEXTURE = 0x400,
-  INPUT_FOG = 0x40000,
-  INPUT_WEIGHTS = 0x80000,
-
   OUTPUT_POSITION_COLOR = 0x3,
   OUTPUT_SECONDARY = 0x4,
   OUTPUT_BACK = 0x1C,
   OUTPUT_POINT_SIZE = 0x10000,
 };
 
-std::uint32_t inputsOf(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const TransformPath& path = ctx->chipContext.path;
-  const bool lighting = enabled[ENABLE_LIGHTING];
-  std::uint32_t inputs = INPUT_POSITION_COLOR;
-  if (path.pnTessellation || path.normalMap || path.sphereMap) inputs |= INPUT_NORMAL;
-  if (lighting) inputs = ctx->attribs.lighting.twoSide ? INPUT_TWO_SIDES : INPUT_LIGHTING;
-  if (lighting || readsFogCoordinate(ctx)) inputs |= INPUT_FOG;
-  if (enabled[ENABLE_VERTEX_BLEND]) {
-    inputs |= INPUT_WEIGHTS;
-    if (path.blendUnits > 1) inputs |= lighting ? 7 * INPUT_WEIGHTS : 3 * INPUT_WEIGHTS;
-  }
-  return inputs;
-}
-
-bool secondaryRead(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-         enabled[ENABLE_FRAGMENT_READS_SECONDARY];
-}
-
 std::uint32_t colorsOf(const ContextRecord* ctx) {
   std::uint32_t outputs = OUTPUT_POSITION_COLOR;
   const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
   // The fog factor of a vertex travels with its secondary colour.
-  if (secondaryRead(ctx) || ffxFogPerVertex(ctx) || (lighting && ctx->attribs.lighting.separateSpecular))
+  if (ffxSecondaryRead(ctx) || ffxFogPerVertex(ctx) || (lighting && ctx->attribs.lighting.separateSpecular))
     outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
   // Only the programs of points write a size, and where none is written no other output may wait for one.
@@ -58,20 +29,17 @@ std::uint32_t colorsOf(const ContextRecord* ctx) {
   return outputs;
 }
 
-struct TextureSets {
-  std::uint32_t read, routed;  // what the application passes, and what carries something else
-};
-
-TextureSets texturesOf(const ContextRecord* ctx) {
-  TextureSets sets{fragmentTextureSets(ctx), 0};
+// What the rasteriser gets of texture coordinates: those of the units in use, and sets that carry something else.
+std::uint32_t outputSets(const ContextRecord* ctx) {
+  std::uint32_t sets = fragmentTextureSets(ctx);
   if (fragmentStageProgrammed(ctx)) {
     const VaryingRouting routing = varyingRouting(ctx);
-    if (routing.fog && !routing.fogInSecondary()) sets.routed |= 1u << routing.fogSet;
-    if (routing.position) sets.routed |= 1u << routing.positionSet;
+    if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
+    if (routing.position) sets |= 1u << routing.positionSet;
     return sets;
   }
   const std::uint8_t fog = ctx->vertexPrograms.ffxKey.fogRouting;
-  if (fog & FFX_FOG_PER_FRAGMENT) sets.routed |= 1u << (fog & FFX_FOG_SET);
+  if (fog & FFX_FOG_PER_FRAGMENT) sets |= 1u << (fog & FFX_FOG_SET);
   return sets;
 }
 
@@ -103,18 +71,13 @@ extern "C" {
 void __TavikTCLUpdateVertexFormat(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);
-  std::uint32_t inputs = inputsOf(ctx);
-  const std::uint32_t colors = colorsOf(ctx);
-  if (!ctx->attribs.enables.flags[ENABLE_LIGHTING] && secondaryRead(ctx)) inputs |= INPUT_SECONDARY;
-  const TextureSets sets = texturesOf(ctx);
+  const std::uint32_t sets = outputSets(ctx);
   std::uint32_t textures = 0;
-  for (std::uint32_t set = 0; set < maxTextureCoords; set++) {
-    if (sets.read >> set & 1) inputs |= INPUT_TEXTURE << set;
-    if ((sets.read | sets.routed) >> set & 1) textures |= 4u << 3 * set;
-  }
+  for (std::uint32_t set = 0; set < maxTextureCoords; set++)
+    if (sets >> set & 1) textures |= 4u << 3 * set;
   RegisterShadow& shadow = chip.shadow;
-  bool changed = shadow.change(REG_VERTEX_INPUTS, ~0u, inputs);
-  changed |= shadow.change(REG_VERTEX_OUTPUT_0, ~0u, colors);
+  bool changed = shadow.change(REG_VERTEX_INPUTS, ~0u, vertexLayout(ctx).latched);
+  changed |= shadow.change(REG_VERTEX_OUTPUT_0, ~0u, colorsOf(ctx));
   changed |= shadow.change(REG_VERTEX_OUTPUT_1, ~0u, textures);
   changed |= shadow.change(REG_QUISK_411C, ~0u, textures);
   if (!changed && !chip.path.formatChanged) return;

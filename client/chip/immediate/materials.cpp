@@ -44,9 +44,15 @@ void tellPrograms(ContextRecord* ctx) {
     __TavikTCLVSUpdateCurrentState(ctx);
 }
 
-// False: the change waits for the next validation, for the chip fetches its vertices.
+// For all others these latches are other attributes. When lighting comes on, it gets the whole block.
+bool latchesMaterial(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
+}
+
+// False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off: it may come
+// on again before anybody has seen that.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
-  if (ctx->chipContext.path.route == ROUTE_INLINE) return true;
+  if (latchesMaterial(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
   return false;
@@ -129,8 +135,7 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
 
 // The whole block, for the fixed-function programs.
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (!enabled[ENABLE_LIGHTING] || vertexStageProgrammed(ctx)) {
+  if (!latchesMaterial(ctx)) {
     if (vertexStage(ctx) == VertexStage::shader) __TavikTCLVSUpdateCurrentState(ctx);
     return;
   }

@@ -103,6 +103,8 @@ class Latches {
     for (; from < to; from = after(from))
       if (const int latch = latchOf(*from); latch >= 0 && (latch < 64 ? low : high) >> latch % 64 & 1)
         last[latch] = from;
+    // In the order in which they were written: colours and materials share latches, and the later one holds.
+    std::ranges::sort(last);
     for (const std::uint32_t* packet : last)
       if (packet) words_.insert(words_.end(), packet, after(packet));
   }

@@ -48,6 +48,10 @@ std::uint32_t levelTileFlags(std::uint32_t offsetWord) {
   return tileFlags;
 }
 
+bool reachesMacroTile(LevelSize level, LevelSize microTile) {
+  return level.width >= microTile.width * 8 && level.height >= microTile.height * 8;
+}
+
 std::uint32_t sliceBytes(const TextureLevel& level, LevelSize smallest) {
   return std::uint32_t(std::uint64_t(std::max(level.width, smallest.width)) * std::max(level.height, smallest.height) *
                        level.texelBits / 8);

@@ -22,6 +22,8 @@ struct LevelSize {
 int levelIndex(const TextureObject* texture, const TextureLevel* level);
 bool isLargeBlock(const TexelFormat* format);            // 16 bytes for 4 by 4 texels
 std::uint32_t levelTileFlags(std::uint32_t offsetWord);  // as TileFlags
+// Smaller levels than one macro tile have none, for the chip as for those who draw into them.
+bool reachesMacroTile(LevelSize level, LevelSize microTile);
 // Bytes of one slice or face.
 std::uint32_t sliceBytes(const TextureLevel& level, LevelSize smallest);
 

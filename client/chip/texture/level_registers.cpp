@@ -90,19 +90,17 @@ std::uint32_t microMode(const ChipOptions& options, const TextureLevel& level) {
   return level.texelBytes == 2 && level.width == level.height ? LEVEL_SQUARE : LEVEL_MICRO;
 }
 
-// Smaller levels than one macro tile have none.
 std::uint32_t macroMode(const ChipOptions& options, const TextureLevel& level, std::uint32_t micro) {
   if (!options.macroTiling) return 0;
   LevelSize tile{};
   if (level.compressed && micro != LEVEL_SQUARE) {
     const bool dxt1 = level.format->id == TEXEL_DXT1;
-    tile = micro ? LevelSize{64, dxt1 ? 64 : 32} : LevelSize{128, 32};
+    tile = micro ? LevelSize{8, dxt1 ? 8 : 4} : LevelSize{16, 4};
   } else {
     __TavikGetMinTextureDims(levelTileFlags(micro), std::uint32_t(std::max(level.texelBytes, 1)), &tile.width,
                              &tile.height);
-    tile = {tile.width * 8, tile.height * 8};
   }
-  return level.width >= tile.width && level.height >= tile.height ? std::uint32_t{LEVEL_MACRO} : 0;
+  return reachesMacroTile({level.width, level.height}, tile) ? std::uint32_t{LEVEL_MACRO} : 0;
 }
 
 void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel& level, std::uint32_t& format) {

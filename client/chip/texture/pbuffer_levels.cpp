@@ -50,12 +50,11 @@ void __TavikCalcMipMapParams(const MipMapLayoutRequest* request, MipMapLayout* l
   };
   *layout = {};
   layout->tileFlags = request->tileFlags & ~(request->cube ? std::uint32_t{TILE_MACRO} : 0u);
-  constexpr std::uint32_t macroTile = 2048;
-  for (int level = 0; level <= request->level; level++) {
-    const std::uint32_t room = atLeast(levelSize(level), smallest).texels() * bytes * faces;
-    if (room <= macroTile) layout->tileFlags &= ~std::uint32_t{TILE_MACRO};
-    if (level < request->level) layout->colorOffset += room;
-  }
+  for (int level = 0; level < request->level; level++)
+    layout->colorOffset += atLeast(levelSize(level), smallest).texels() * bytes * faces;
+  const auto asLevel = [](Size size) { return LevelSize{static_cast<int>(size.width), static_cast<int>(size.height)}; };
+  if (!reachesMacroTile(asLevel(levelSize(request->level)), asLevel(smallest)))
+    layout->tileFlags &= ~std::uint32_t{TILE_MACRO};
   if (layout->tileFlags & TILE_MACRO) smallest = {smallest.width * 8, smallest.height * 8};
   const Size size = atLeast(levelSize(request->level), smallest);
   const auto roundUp = [](std::uint32_t value, std::uint32_t unit) { return (value + unit - 1) / unit * unit; };

@@ -70,7 +70,7 @@ class Sprite {
 
   void load() {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
-    const auto size = static_cast<float>(ctx_->attribs.point.aliasedSize);
+    const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
     vertex_->clip[2] = saved_.window[2] - viewport.centerZ;
     for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
@@ -86,35 +86,55 @@ class Sprite {
   }
 
  private:
+  float size() const {
+    const PointAttribs& point = ctx_->attribs.point;
+    if (!(ctx_->vertex.cache.loaderForm & LOAD_POINT_SIZE)) return static_cast<float>(point.aliasedSize);
+    const float most = std::min(point.sizeMax, static_cast<float>(ctx_->limits.aliasedPointSizeMax));
+    return std::min(std::max(saved_.pointSize, point.sizeMin), most);
+  }
+
   ContextRecord* ctx_;
   SoftwareVertex* vertex_;
   const SoftwareVertex saved_;
 };
 
-void writeVertexFormat(ContextRecord* ctx, std::uint32_t value) {
-  if (PacketWriter out(ctx, 2); out) out.reg(REG_CLIP_FORMAT, value);
+// What makes quadrangles of squares in the window. Points have no back and no outline, nobody culls them, and by their
+// centres the processor has clipped them already.
+constexpr std::uint32_t spriteRegisters[] = {REG_CLIP_FORMAT, REG_CLIP_CONTROL, REG_POLYGON_MODE, REG_CULL};
+constexpr std::uint32_t spriteStateDwords = 2 * std::size(spriteRegisters);
+void writeSpriteState(ContextRecord* ctx, bool sprites) {
+  constexpr std::uint32_t scales = 0x15, inWindow = 0x300, noClipping = 0x1C000;
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t values[] = {(shadow[REG_CLIP_FORMAT] & ~scales) | inWindow, shadow[REG_CLIP_CONTROL] | noClipping,
+                                  0, 0};
+  PacketWriter out(ctx, spriteStateDwords);
+  if (!out) return;
+  for (std::size_t i = 0; i < std::size(spriteRegisters); ++i)
+    out.reg(spriteRegisters[i], sprites ? values[i] : shadow[spriteRegisters[i]]);
 }
 
-void sprites(const Batch& batch) {
-  constexpr std::uint32_t scales = 0x15, inWindow = 0x300;
-  const std::uint32_t format = batch.ctx->chipContext.shadow[REG_CLIP_FORMAT];
-  for (int first = 0; first < batch.count;) {
-    const int part = std::min(batch.most() / 4, batch.count - first);
-    writeVertexFormat(batch.ctx, (format & ~scales) | inWindow);
-    if (!openVertices(batch.ctx, CHIP_QUADS, static_cast<std::uint32_t>(4 * part))) break;
-    for (int i = first; i < first + part; ++i) {
-      completeVertex(batch.ctx, batch[i], VERTEX_WINDOW);
-      Sprite(batch.ctx, batch[i]).load();
-    }
-    writeVertexFormat(batch.ctx, format);
-    first += part;
+// False: there is no room to be had.
+bool writeSprites(ContextRecord* ctx, int count, auto vertexAt) {
+  const auto corners = static_cast<std::uint32_t>(4 * count);
+  // A new buffer between the state and the corners would begin with the state of everybody else.
+  if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
+  writeSpriteState(ctx, true);
+  if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
+  for (int i = 0; i < count; ++i) {
+    completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
+    Sprite(ctx, vertexAt(i)).load();
   }
+  writeSpriteState(ctx, false);
+  return true;
 }
 
 void points(const Batch& batch) {
-  const bool squares = batch.ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !batch.ctx->options.hardwareTransform;
-  if (squares) return sprites(batch);
-  drawRun<CHIP_POINTS, 1, 1, 0>(batch);
+  if (!drawsSprites(batch.ctx)) return drawRun<CHIP_POINTS, 1, 1, 0>(batch);
+  for (int first = 0; first < batch.count;) {
+    const int part = std::min(batch.most() / 4, batch.count - first);
+    if (!writeSprites(batch.ctx, part, [&](int i) { return batch[first + i]; })) return;
+    first += part;
+  }
 }
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
 void lineStrip(const Batch& batch) { drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch); }
@@ -173,6 +193,13 @@ void quadStrip(const Batch& batch) {
 }
 
 }  // namespace
+
+bool drawsSprites(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !ctx->options.hardwareTransform;
+}
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex) {
+  writeSprites(ctx, 1, [vertex](int) { return vertex; });
+}
 
 extern "C" {
 

@@ -98,8 +98,8 @@ const std::uint32_t TavikvxSizeTable[loaderForms] = {ROW(0),  ROW(16), ROW(32), 
 }  // extern "C"
 
 bool openVertices(ContextRecord* ctx, std::uint32_t primitive, std::uint32_t count) {
-  const std::uint32_t dwords = count * TavikvxSizeTable[ctx->vertex.cache.loaderForm];
-  std::uint32_t* out = reserve(ctx, 2 + dwords);
+  const std::uint32_t dwords = count * vertexDwords(ctx);
+  std::uint32_t* out = reserve(ctx, packetHeaderDwords + dwords);
   if (!out) return false;
   *out++ = operationHeader(OP_DRAW_IMMEDIATE, 1 + dwords);
   *out++ = count << 16 | 0x30 | primitive;

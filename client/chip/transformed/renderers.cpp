@@ -33,6 +33,7 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
 extern "C" {
 
 void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
+  if (drawsSprites(ctx)) return renderSprite(ctx, vertex);
   if (openVertices(ctx, CHIP_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
 }
 
@@ -79,6 +80,8 @@ void __TavikRender2SLTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVer
   ctx->soft.span.facing = face.front();
   if (face.mode() == FACE_FILLED) return ctx->procs.fillTriangle(ctx, a, b, c);
   if (face.culled()) return;
+  // Lines and points have no sides for the chip: they get the colours of the face that is seen.
+  const FaceColors colors(ctx, face, a, b, c);
   (face.mode() == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }
 

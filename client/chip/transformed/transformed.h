@@ -43,11 +43,17 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 }
 
+inline std::uint32_t vertexDwords(const ContextRecord* ctx) { return TavikvxSizeTable[ctx->vertex.cache.loaderForm]; }
+constexpr std::uint32_t packetHeaderDwords = 2;
 // Opens a packet of vertices of the present form. False: there is no room to be had.
 bool openVertices(ContextRecord* ctx, std::uint32_t primitive, std::uint32_t count);
 inline void loadVertex(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors) {
   lvp[ctx->vertex.cache.loaderForm](ctx, vertex, colors);
 }
+
+// Points that have to be made quadrangles, and one of them.
+bool drawsSprites(const ContextRecord* ctx);
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex);
 
 // The chip's codes of what is drawn this way.
 enum : std::uint32_t {

@@ -1,5 +1,6 @@
 // What registers stand for: state and parameters, attributes, results.
 #include <algorithm>
+#include <ranges>
 #include <tuple>
 
 #include "client/shaders/arb/text_grammar.h"
@@ -234,7 +235,9 @@ void PPParserParseParamBinding(PPParser& parser, bool array, std::int64_t& size)
 void bindAttribute(PPParser& parser, std::uint32_t kind, std::uint32_t fields) {
   PPStream& stream = *currentScope(parser).stream;
   const std::uint32_t word = ATTRIBUTE_KIND(kind) | fields;
-  for (const PPStreamChunk* other : stream.lists[PP_CHUNK_ATTRIBUTE]->chunks)
+  // What an option has bound, before all others, is no use that the text makes.
+  for (const PPStreamChunk* other :
+       stream.lists[PP_CHUNK_ATTRIBUTE]->chunks | std::views::drop(parser.optionAttributes))
     if (aliases(word, other->words[0])) throw PP_ERROR_ATTRIBUTE_PAIR;
   if (parser.counts.attributes >= slots) throw PP_ERROR_ATTRIBUTE_LIMIT;
   PPStreamAddAttribBinding(stream, BOUND_SLOT(parser.counts.attributes++) | word);

@@ -124,6 +124,7 @@ void PPParserParseOptionIdentifier(PPParser& parser) {
     if (name != "ARB_position_invariant") throw PP_ERROR_OPTION;
     PPStreamAddOption(*parser.stream, 0);
     bindAttribute(parser, ATTRIBUTE_POSITION);
+    parser.optionAttributes = parser.counts.attributes;
     for (std::uint32_t row = 0; row < 4; row++)
       bindParameter(parser, PARAMETER_MATRIX_ROW, MATRIX_ROW(row) | MATRIX_MODIFIER(parser.transposeRows));
   }

@@ -68,6 +68,7 @@ struct PPParser {
   std::vector<PPParserScope*> scopes;  // names are looked up in the last one only
   PPStream* stream;
   PPParserCounts counts;
+  std::uint32_t optionAttributes = 0;  // bound by options, not by the text
   PPLimits limits;
   bool fragment, version2;
   bool macroBody;      // neither a header nor END

@@ -48,6 +48,9 @@ void __glslZOXGetAttribBindInfo(const GLSLProgramObject& program, GLSLLinkInterf
   };
   for (const ShAttributeInfo& attribute : link.attributes)
     if (const int slot = boundSlot(attribute.name); slot >= 0) place(attribute, slot);
+  // Slot 0 is the vertex itself: nothing is drawn without it.
+  const int first = std::ranges::any_of(
+      link.attributes, [](const char* name) { return !std::strcmp(name, "gl_Vertex"); }, &ShAttributeInfo::name);
   for (const ShAttributeInfo& attribute : link.attributes) {
     if (std::strncmp(attribute.name, "gl_", 3) == 0 || boundSlot(attribute.name) >= 0) continue;
     const int columns = columnsOf(attribute.type);
@@ -56,7 +59,7 @@ void __glslZOXGetAttribBindInfo(const GLSLProgramObject& program, GLSLLinkInterf
         if (link.slotInput[static_cast<std::size_t>(slot + column)] >= 0) return false;
       return true;
     };
-    int slot = 1;
+    int slot = first;
     while (slot + columns <= GLSLLinkInterface::slots && !isFree(slot)) ++slot;
     if (slot + columns <= GLSLLinkInterface::slots) place(attribute, slot);
   }

@@ -99,7 +99,7 @@ void addLight(const ContextRecord* ctx, SlotWriter& slots, std::uint32_t light) 
     addLightColor(ctx, slots, light, FFX_SPECULAR, FFX_K_LIT_SPECULAR, FFX_K_LIGHT_SPECULAR);
   slots.add(FFX_K_LIGHT_VECTOR, light);
   slots.add(FFX_K_LIGHT_HALF, light);
-  if (record.eyePosition[3] == 0) return;
+  if (!ffxLightsLocally(record)) return;
   if (derived.attenuated) slots.add(derived.constantOnly ? FFX_K_CONSTANT_ATTENUATION : FFX_K_LIGHT_ATTENUATION, light);
   if (record.spotCutoff == 180) return;
   slots.add(FFX_K_SPOT_CUTOFF, light);

@@ -37,9 +37,10 @@ void deriveVectors(ContextRecord* ctx, const LightRecord& record, FfxLight& ligh
   std::copy_n(record.eyePosition, 4, light.vector);
   light.wIsOne = record.eyePosition[3] != 0;
   light.half[3] = 0;
-  if (light.wIsOne) {
-    // A position that were not divided by its w would stretch the distances that dim the light.
+  // A position that were not divided by its w would stretch the distances that dim the light.
+  if (light.wIsOne)
     for (float& coordinate : light.vector) coordinate /= record.eyePosition[3];
+  if (ffxLightsLocally(record)) {
     std::transform(record.spotDirection, record.spotDirection + 3, light.half, std::negate<>());
     normalize(light.half);
     return;
@@ -56,7 +57,7 @@ void deriveVectors(ContextRecord* ctx, const LightRecord& record, FfxLight& ligh
 void deriveColors(const LightRecord& record, FfxLight& light) {
   const bool byDistance = record.linearAttenuation != 0 || record.quadraticAttenuation != 0;
   light.constantOnly = !byDistance && record.constantAttenuation != 0 && record.constantAttenuation != 1;
-  light.attenuated = byDistance || light.constantOnly;
+  light.attenuated = record.eyePosition[3] != 0 && (byDistance || light.constantOnly);
   light.ambient = classify(record.ambient);
   if (light.ambient == FFX_COLORED && !light.attenuated && record.spotCutoff == 180) light.ambient = FFX_SUMMED;
   light.diffuse = classify(record.diffuse);
@@ -97,7 +98,7 @@ bool lightsInObjectSpace(const ContextRecord* ctx) {
     return false;
   for (int i = 0; i < lightCount; ++i) {
     const LightRecord& light = ctx->attribs.lighting.lights[i];
-    if (enables.lightEnables >> i & 1 && (light.eyePosition[3] != 0 || light.spotCutoff != 180)) return false;
+    if (enables.lightEnables >> i & 1 && ffxLightsLocally(light)) return false;
   }
   return true;
 }

@@ -3,6 +3,8 @@
 
 #include "client/core/forward.h"
 
+// The light falls on each vertex in its own way. A cone has that effect however far the light is.
+bool ffxLightsLocally(const LightRecord& light);
 bool ffxBlends(const ContextRecord* ctx);
 bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
 // Fog is worked out for each vertex, not for each fragment.

@@ -81,9 +81,9 @@ void light(FfxProgram* program) {
     const int i = std::countr_zero(lights);
     const bool last = !(lights & (lights - 1));
     const FfxLight& derived = state.lights[i];
-    if (ctx->attribs.lighting.lights[i].eyePosition[3] != 0)
-      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne, derived.ambient,
-                     derived.diffuse, derived.specular);
+    if (ffxLightsLocally(ctx->attribs.lighting.lights[i]))
+      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne,
+                     derived.ambient, derived.diffuse, derived.specular);
     else
       FFX_InfiniteLight(program, i, first, last, derived.ambient, derived.diffuse, derived.specular);
   }

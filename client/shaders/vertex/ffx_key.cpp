@@ -29,6 +29,8 @@ bool ffxSecondaryRead(const ContextRecord* ctx) {
   return flags[ENABLE_COLOR_SUM] || flags[ENABLE_COMBINER_READS_SECONDARY] || flags[ENABLE_FRAGMENT_READS_SECONDARY];
 }
 
+bool ffxLightsLocally(const LightRecord& light) { return light.eyePosition[3] != 0 || light.spotCutoff != 180; }
+
 bool ffxBlends(const ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] && ctx->chipContext.path.blendWeights != 0;
 }

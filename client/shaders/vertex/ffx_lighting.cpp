@@ -314,7 +314,11 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
       cone(w, FFX_TEMP_ONE, spot);
   if (!ffxOk({&toLight, &distances, &distance, &cone})) return FFX_NO_TEMPORARY;
   const FfxSource eye = w.read(FFX_EYE_POSITION), position = constant(FFX_L_VECTOR);
-  if (wIsOne) {
+  const bool byDistance = attenuated && !constantOnly;
+  if (wIsOne && byDistance) {  // the length counts, so the vertex's own w has to go
+    w.RecipFF(distance, ffxEach(eye, 3));
+    w.MultiplyAdd(toLight, ffxNegated(distance), eye, position);
+  } else if (wIsOne) {
     w.MultiplyAdd(toLight, ffxEach(eye, 3), position, ffxNegated(eye));
   } else {
     w.Multiply(toLight, ffxEach(eye, 3), position);
@@ -323,7 +327,6 @@ int FFX_LocalLight(FfxProgram* program, int light, int first, int last, int atte
   w.DotProduct(distances.lanes(FFX_X), toLight, toLight);
   w.RecipSqrtFF(distance, ffxEach(distances, 0));
   // The distance is its square times its reciprocal, which `distance` still holds.
-  const bool byDistance = attenuated && !constantOnly;
   w.Multiply(toLight, distance, toLight);
   if (byDistance) {
     w.Multiply(distances.lanes(FFX_Y), distance, ffxEach(distances, 0));

@@ -556,8 +556,9 @@ TEST_P(FixedFunction, BlendsMatrices) {
         ASSERT_TRUE(entry);
         std::vector<PvsVector> inputs = inputsOf(ordinary, ROUTE_INLINE);
         const std::int32_t weights = ctx->chipContext.streams.streamOf[STREAM_WEIGHTS];
-        ASSERT_GE(weights, 0);
-        for (int i = 0; i < 4; ++i) inputs[static_cast<std::size_t>(weights)].v[i] = static_cast<float>(given[i]);
+        ASSERT_EQ(weights >= 0, path.blendWeights > 0);
+        for (int i = 0; i < 4 && weights >= 0; ++i)
+          inputs[static_cast<std::size_t>(weights)].v[i] = static_cast<float>(given[i]);
         V expected = {};
         double left = 1;
         for (int unit = 0; unit < units; ++unit) {

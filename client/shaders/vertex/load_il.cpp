@@ -2,9 +2,10 @@
 // into the vertex engine's memory.
 #include <algorithm>
 
-#include "client/chip/arrays/array_streams.h"
+#include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/hook_routines.h"
 #include "client/chip/packets.h"
+#include "client/chip/stream_control.h"
 #include "client/core/context.h"
 #include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
@@ -24,50 +25,10 @@ constexpr std::uint32_t regCodeControl0 = 0x22D0, regConstantControl = 0x22D4, r
 // The engine finishes what it has before its memory changes.
 constexpr std::uint32_t waitForEngine = 0;
 
-bool secondaryColorNeeded(const EnableFlags& flags) {
-  return flags[ENABLE_COLOR_SUM] || flags[ENABLE_COMBINER_READS_SECONDARY] || flags[ENABLE_FRAGMENT_READS_SECONDARY];
-}
-
-bool normalNeeded(const ContextRecord* context) {
-  if (context->vertexPrograms.normalNeeded) return true;
-  const EnableAttribs& enables = context->attribs.enables;
-  for (int unit = 0; unit < context->limits.textureUnits; ++unit)
-    if (context->attribs.texture.unit[unit].genNeedsNormal & enables.effectiveTextureEnables[unit]) return true;
-  return false;
-}
-
 }  // namespace
 
 void __TavikILVSFFSetupVertexAssembly(ContextRecord* context) {
-  // One bit for each vector of a vertex, as the engine's inputs are numbered.
-  enum : std::uint32_t {
-    POSITION = 1u << 0,
-    NORMAL = 1u << 1,
-    COLORS = 1u << 2,  // and seven more: secondary or material colours
-    TEXTURE = 1u << 10,
-    FOG_AND_SHININESS = 1u << 18,
-    WEIGHTS = 1u << 19,
-    SECOND_POSITION = 1u << 20,
-    SECOND_NORMAL = 1u << 21,
-  };
-  const EnableFlags& flags = context->attribs.enables.flags;
-  const bool lighting = flags[ENABLE_LIGHTING];
-  std::uint32_t word = POSITION | COLORS;
-  if (lighting)
-    word |= NORMAL | (context->attribs.lighting.twoSide ? 0xFFu : 0xFu) * COLORS;
-  else if (normalNeeded(context))
-    word |= NORMAL;
-  else if (secondaryColorNeeded(flags))
-    word |= COLORS << 1;
-
-  if (lighting || readsFogCoordinate(context)) word |= FOG_AND_SHININESS;
-  if (flags[ENABLE_VERTEX_BLEND]) {
-    word |= WEIGHTS;
-    if (context->vertex.transform.activeVertexUnits > 1)
-      word |= lighting ? SECOND_POSITION | SECOND_NORMAL : SECOND_POSITION;
-  }
-  word |= (fragmentTextureSets(context) & 0xFF) * TEXTURE;
-  context->chipContext.shadow[REG_VERTEX_INPUTS] = word;
+  context->chipContext.shadow[REG_VERTEX_INPUTS] = vertexLayout(context).latched;
 }
 
 void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {

@@ -307,6 +307,7 @@ class Converter {
   // By the steps of the fixed-function programs, so that both draw the same pixels. The text's first attribute is the
   // position, and the first parameters are the matrix.
   void invariantPosition() {
+    object_.shader->positionInvariant = true;
     const auto each = [this](std::uint32_t component) {
       return VertexShaderSource{.present = true, .symbol = attributes_[0], .select = component * 0x1111};
     };

@@ -279,8 +279,14 @@ class Compiler {
         return multiplyMatrix(i, to, s[1]);
       case GL_OP_INDEX_EXT:
         return index(i, to, s[0]);
-      case OP_LIT:
-        return write(PVS_LIGHT_COEFF_DX, to, lanes(s[0], 0, 1, 2, 1), lanes(s[0], 0, 1, 2, 0), s[0]);
+      case OP_LIT: {  // with a base of at least 1 where the exponent is 0
+        const Value base = value();
+        const std::uint32_t exponent = lanes(s[0], 3, 3, 3, 3);
+        write(PVS_MULTIPLY, base.to, exponent, exponent);
+        write(PVS_SET_GREATER_THAN_EQUAL, base.to, negative(base.read), lanes(base.read, PVS_0, PVS_0, PVS_0, PVS_0));
+        write(PVS_MAXIMUM, base.to, lanes(s[0], 1, 1, 1, 1), base.read);
+        return write(PVS_LIGHT_COEFF_DX, to, base.read, lanes(s[0], 0, 1, 2, 0), s[0]);
+      }
       case OP_EXP:
         return write(PVS_EXP_BASE2_DX, to, lanes(s[0], 0, 1, 2, 0));
       case OP_LOG:

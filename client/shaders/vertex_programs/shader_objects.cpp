@@ -32,7 +32,7 @@ void retirePrivates(VertexShaderObject& object) {
 }
 
 void __glVertexShaderInitProgram(ContextRecord*, VertexShaderObject& object) {
-  object.fromProgram = object.optimized = false;
+  object.fromProgram = object.optimized = object.positionInvariant = false;
   object.outputs = 0;
   std::ranges::fill(object.texCoordsWritten, 0);
   object.counts = {};
@@ -59,6 +59,11 @@ void followCurrentShader(ContextRecord* ctx) {
   state.texCoordsWritten = vertexShaderInUse(ctx) ? state.shaders->texCoordsWritten : nullptr;
   state.shaderWritesPointSize = state.current->writes(SHADER_OUT_POINT_SIZE);
   ctx->arbPrograms.vertexWritesSecondaryColor = state.current->writes(SHADER_OUT_SECONDARY);
+  if (ctx->attribs.enables.clipPlaneEnables) {  // which the program may ignore
+    ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+    markGroup(ctx, DIRTY_CLIP_PLANES);
+    markProcs(ctx);
+  }
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);
   if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);

@@ -38,7 +38,6 @@ constexpr OperationRow ILVSOperationTable[] = {{GL_OP_DOT3_EXT, IL_DP3, 0, 2},
                                                {GL_OP_MOV_EXT, IL_MOV, 0, 1},
                                                {OP_SWIZZLE, IL_MOV, 0, 1},
                                                {OP_WRITE_MASK, IL_MOV, 0, 1},
-                                               {OP_LIT, IL_LIT, 0, 1},
                                                {OP_DST, IL_DST, 0, 2},
                                                {OP_EXP, IL_EXPP, 0, 1},
                                                {OP_ARL, IL_MOVA, 0, 1}};
@@ -184,6 +183,8 @@ class Translator {
         from.modifier = ilReplicate(ilSelectOf(modifier, 0)) | ilAbsolute;
         return write(IL_LOGP, 0, destination(i.result), {from});
       }
+      case OP_LIT:
+        return lit(i);
       default:
         break;
     }
@@ -196,6 +197,26 @@ class Translator {
       write(row->opcode, row->control, to, {source(s[0]), source(s[1])});
     else
       write(row->opcode, row->control, to, {source(s[0]), source(s[1]), source(s[2])});
+  }
+
+  // The chip's highlight of nothing is 0 whatever the exponent, that of programs is 1 when the exponent is 0: then the
+  // base may as well be 1.
+  void lit(const VertexShaderInstruction& i) {
+    const auto component = [&](unsigned place) {
+      VertexShaderSource from = i.source[0];
+      from.select = (from.select >> 4 * place & 15) * 0x1111;
+      return source(from);
+    };
+    const std::uint32_t scratch = registers_.AllocateInternalTemp();
+    const auto to = [scratch](std::uint32_t mask) { return ilDestination(IL_REG_TEMP, scratch, ilWriteMask(mask)); };
+    const auto part = [scratch](ILSelect place) { return ilSource(IL_REG_TEMP, scratch, ilReplicate(place)); };
+    const ILOperand zero = ilSource(IL_REG_TEMP, scratch, ilReplicate(IL_0));
+    write(IL_MOV, 0, to(0b1001), {source(i.source[0])});
+    write(IL_MUL, 0, to(0b0100), {part(IL_W), part(IL_W)});
+    write(IL_SET, IL_GE, to(0b0100), {zero, part(IL_Z)});
+    write(IL_MAX, 0, to(0b0010), {component(1), part(IL_Z)});
+    write(IL_LIT, 0, destination(i.result), {ilSource(IL_REG_TEMP, scratch)});
+    registers_.releaseTemporary(scratch);
   }
 
   // The first source counts symbols, and a matrix has four registers.

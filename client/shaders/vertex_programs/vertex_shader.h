@@ -114,6 +114,7 @@ struct VertexShaderObject {
   int bindings = 0;          // contexts that have it bound
   bool fromProgram = false;  // an ARB program
   bool optimized = false;    // the chip runs it
+  bool positionInvariant = false;
   std::vector<VertexShaderInstruction> instructions;
   SymbolTable symbols;                                                 // its own
   std::unordered_map<std::uint32_t, VertexShaderSymbol*> readSymbols;  // of the table, by its instructions
@@ -179,10 +180,10 @@ struct VertexShaderState {
   std::uint32_t arraySlots = 0;                            // taken ones
   ResidentShaderList resident;
   VertexShaderSwPrivate* onProcessor = nullptr;  // the program of the vertices that are transformed now
-  std::uint8_t texCoordsWritten[8] = {};  // by the object in effect, which others may change meanwhile
-  ProgramInputs loadedInputs;             // of the program that the chip was last told of, of whatever kind
-  std::uint32_t foreignLatches = 0;       // of the immediate mode: those that hold attributes of the program's own
-  std::uint32_t entriesFor = 0;           // the latches for which GL's entries were chosen
+  std::uint8_t texCoordsWritten[8] = {};         // by the object in effect, which others may change meanwhile
+  ProgramInputs loadedInputs;                    // of the program that the chip was last told of, of whatever kind
+  std::uint32_t foreignLatches = 0;  // of the immediate mode: those that hold attributes of the program's own
+  std::uint32_t entriesFor = 0;      // the latches for which GL's entries were chosen
   // GL's names for them are numbered in this order, first all that there may be and then what the chip can take.
   std::int32_t limits[10] = {65535, 32, 65535, 65535, 65535, 65535, 32, 65535, 65535, 65535};
 };

@@ -1,0 +1,31 @@
+#include "client/chip/arrays/vertex_layout.h"
+
+#include "client/chip/arrays/array_streams.h"
+#include "client/core/context.h"
+#include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
+
+VertexLayout vertexLayout(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const TransformPath& path = ctx->chipContext.path;
+  const bool lighting = enabled[ENABLE_LIGHTING];
+
+  std::uint32_t both = INPUT_POSITION | (fragmentTextureSets(ctx) & 0xFF) * INPUT_TEX_COORDS;
+  if (lighting || path.pnTessellation || path.normalMap || path.sphereMap || ctx->vertexPrograms.normalNeeded)
+    both |= INPUT_NORMAL;
+  if (!lighting && ffxSecondaryRead(ctx)) both |= INPUT_SECONDARY;
+  if (readsFogCoordinate(ctx)) both |= INPUT_FOG;
+  if (enabled[ENABLE_VERTEX_BLEND]) {
+    if (path.blendWeights) both |= INPUT_WEIGHTS;
+    if (path.blendStreams > 1) both |= INPUT_SECOND_POSITION;
+    if (path.blendStreams > 1 && both & INPUT_NORMAL) both |= INPUT_SECOND_NORMAL;
+  }
+
+  VertexLayout layout{both | INPUT_COLOR, both};
+  if (!lighting || enabled[ENABLE_COLOR_MATERIAL]) layout.arrays |= INPUT_COLOR;
+  if (lighting) {
+    layout.latched |= INPUT_MATERIAL | INPUT_FOG;
+    if (ctx->attribs.lighting.twoSide) layout.latched |= INPUT_BACK_MATERIAL;
+  }
+  return layout;
+}

@@ -1,0 +1,94 @@
+// Random scenes, made of steps that are rows of tables. A step keeps its values, so that a scene can be drawn again on
+// another road, or without some of its steps. To have more in the scenes, add a row to a table, or a table to
+// scenes_test.cpp.
+#pragma once
+
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <random>
+#include <sstream>
+#include <string>
+#include <type_traits>
+
+namespace scenes {
+
+constexpr int size = 64;  // of the window
+
+class Dice {
+ public:
+  explicit Dice(unsigned seed) : random_(seed) {}
+  int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+  int from(int first, int last) { return first + below(last - first + 1); }
+  bool oneIn(int count) { return !below(count); }
+  float from(float first, float last) { return first + (last - first) * static_cast<float>(below(10001)) / 10000; }
+  template <class T>
+  T of(std::initializer_list<T> values) {
+    return values.begin()[below(static_cast<int>(values.size()))];
+  }
+  template <std::size_t n = 4>
+  std::array<float, n> vector(float first, float last) {
+    std::array<float, n> values;
+    for (float& value : values) value = from(first, last);
+    return values;
+  }
+
+ private:
+  std::mt19937 random_;
+};
+
+struct Step {
+  std::string text;  // what it does, as a program would
+  std::function<void()> take;
+
+  friend Step operator+(const Step& a, const Step& b) {
+    return {a.text + " " + b.text, [a = a.take, b = b.take] { a(), b(); }};
+  }
+};
+
+// A kind of step. Those that matter more have more chances.
+struct Kind {
+  int chances;
+  Step (*make)(Dice&);
+};
+
+template <class T>
+void print(std::ostream& out, const T& value) {
+  if constexpr (requires { value.size(); }) {
+    for (const char* between = "{"; const auto& element : value) out << between << +element, between = ", ";
+    out << "}";
+  } else if constexpr (std::is_same_v<T, GLenum>) {
+    out << "0x" << std::hex << value << std::dec;
+  } else {
+    out << +value;
+  }
+}
+
+// A call of GL, arrays being passed by their place.
+template <class Function, class... Values>
+Step call(const char* name, Function function, Values... values) {
+  std::ostringstream text;
+  [[maybe_unused]] const char* between = "";
+  text << name << "(";
+  ((text << between, print(text, values), between = ", "), ...);
+  text << ");";
+  const auto passed = [](const auto& value) {
+    if constexpr (requires { value.data(); })
+      return value.data();
+    else
+      return value;
+  };
+  return {text.str(), [=] { function(passed(values)...); }};
+}
+// The values are dealt in their order.
+#define GL_STEP(function, ...) scenes::call(#function, function __VA_OPT__(, ) __VA_ARGS__)
+
+inline Step flip(Dice& dice, GLenum capability, int onIn = 2) {
+  return dice.below(onIn) ? GL_STEP(glEnable, capability) : GL_STEP(glDisable, capability);
+}
+
+}  // namespace scenes

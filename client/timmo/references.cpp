@@ -1,0 +1,146 @@
+// By-reference mode: draws whose arrays lie where they lay and were not written are the recorded ones, without a look
+// at the values. Arrays with new values are written over the recorded ones, as far as they differ.
+#include <algorithm>
+#include <bit>
+
+#include "client/timmo/pages.h"
+#include "client/timmo/routines.h"
+
+namespace {
+
+constexpr GLsizei leastVertices = 150;  // with fewer, the values are compared sooner than the kernel answers
+constexpr std::ptrdiff_t nearRecords = 128;
+
+std::uint64_t fold(std::uint64_t hash, std::uint64_t value) {
+  return (std::rotl(hash, 25) ^ value) * 0x9E3779B97F4A7C15;
+}
+
+// Where a draw's values lie. Arrays that share their memory are one range.
+class ArrayPlaces {
+ public:
+  ArrayPlaces(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+    const std::uint32_t format = ctx->chipContext.arrays.format;
+    place_ =
+        fold(fold(fold(fold(1, mode), format), static_cast<std::uint32_t>(first)), static_cast<std::uint32_t>(count));
+    constexpr std::uint32_t colorBytes[] = {0, 4, 12, 16};
+    const VertexArrayDescriptor* const arrays = ctx->vertex.arrays.arrays;
+    add(arrays[ARRAY_VERTEX], format & 1 ? 24 : 12, first, count);
+    if (format & 8) add(arrays[ARRAY_NORMAL], 12, first, count);
+    if (format & 6) add(arrays[ARRAY_COLOR], colorBytes[format >> 1 & 3], first, count);
+    if (format & 16) add(arrays[ARRAY_TEX_COORD], 8, first, count);
+  }
+
+  std::uint64_t place() const { return place_; }
+
+  // When they were last written; 0: nobody knows.
+  std::uint64_t written() const {
+    std::uint64_t all = 1;
+    for (int i = 0; i < count_; i++) {
+      const std::uint64_t one =
+          __glZOXCheckPTE(reinterpret_cast<const void*>(ranges_[i].start), ranges_[i].end - ranges_[i].start);
+      if (!one) return 0;
+      all = fold(all, one);
+    }
+    return all;
+  }
+
+ private:
+  void add(const VertexArrayDescriptor& array, std::uint32_t bytes, GLint first, GLsizei count) {
+    const auto base = reinterpret_cast<std::uintptr_t>(array.address);
+    const auto stride = static_cast<std::uintptr_t>(array.stride);
+    place_ = fold(fold(place_, base), stride);
+    const Range range{base + static_cast<std::uintptr_t>(first) * stride,
+                      base + static_cast<std::uintptr_t>(first + count - 1) * stride + bytes};
+    Range& last = ranges_[count_ ? count_ - 1 : 0];
+    if (count_ && range.start <= last.end && last.start <= range.end)
+      last = {std::min(last.start, range.start), std::max(last.end, range.end)};
+    else
+      ranges_[count_++] = range;
+  }
+
+  struct Range {
+    std::uintptr_t start, end;
+  };
+  std::uint64_t place_;
+  Range ranges_[4];
+  int count_ = 0;
+};
+
+// The open primitive is that draw, as a whole.
+void pass(ContextRecord* ctx, const PrimitiveRecord* record) {
+  TimmoState& timmo = *ctx->timmo;
+  for (std::uint32_t i = 1; i <= record->draw.parts; i++) followConstants(ctx, record[i].position);
+  timmo.checksumCursor = record->position + 2 + record->draw.words;
+  timmo.primitiveCursor = const_cast<PrimitiveRecord*>(record) + record->draw.parts + 1;
+  __glim_TavikTCLEndCompareTIMMO();
+}
+
+PrimitiveRecord* findPlace(const TimmoState& timmo, GLenum mode, std::uint64_t place) {
+  PrimitiveRecord* const records = timmo.currentBuffer->records;
+  PrimitiveRecord* const end = records + std::min<std::ptrdiff_t>(timmo.currentBuffer->recordCount,
+                                                                  timmo.primitiveCursor - records + nearRecords);
+  PrimitiveRecord* const found = std::find_if(timmo.primitiveCursor, end, [&](const PrimitiveRecord& record) {
+    return record.draw.vertices && record.draw.place == place && beginsAs(timmo, record, mode);
+  });
+  return found < end ? found : nullptr;
+}
+
+}  // namespace
+
+extern "C" {
+
+int __TavikTCLDrawArraysInsertTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t format = ctx->chipContext.arrays.format;
+  const ArrayPlaces places(ctx, mode, first, count);
+  const std::uint64_t written = count < leastVertices ? 0 : places.written();
+  if (const int result = TavikDrawArrayInsertTIMMOTable[format](ctx, mode, first, count)) return result;
+  if (timmo.mode != TIMMO_RECORD) return 0;
+  const PrimitiveRecord* const last = timmo.primitiveCursor - 1;
+  PrimitiveRecord* record = timmo.primitiveCursor - 1;
+  while (*record->position == TIMMO_BREAK && record > timmo.currentBuffer->records) record--;
+  if (*record->position == TIMMO_BREAK) return 0;  // it began in another buffer
+  record->draw = {.place = places.place(),
+                  .written = written,
+                  .vertices = static_cast<std::uint32_t>(count),
+                  .elements = format,
+                  .words = dwordsBetween(record->position + 2, timmo.checksumCursor - 1),
+                  .parts = static_cast<std::uint32_t>(last - record)};
+  return 0;
+}
+
+int __TavikTCLDrawArraysCompareTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  if (!openMatched(ctx, mode)) return 1;
+  const PrimitiveRecord* const record = ctx->timmo->primitiveCursor - 1;
+  const ArrayPlaces places(ctx, mode, first, count);
+  const std::uint64_t written = count < leastVertices ? 0 : places.written();
+  if (record->draw.vertices && record->draw.place == places.place() && written && record->draw.written == written)
+    return pass(ctx, record), 0;
+  return __TavikTCLResumeDrawArraysTIMMOEXTREME(ctx, mode, first, count, places.place(), written);
+}
+
+// Another draw, or the same one with other values: whose values are these, else whose place is it?
+int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count,
+                                           std::uint64_t place, std::uint64_t written) {
+  TimmoState& timmo = *ctx->timmo;
+  const std::uint32_t format = ctx->chipContext.arrays.format;
+  const TimmoDrawRoutines& routines = TavikDrawArrayOverwriteTIMMOEXTREMETable[format];
+  const std::uint32_t word = routines.firstWord(ctx, first, count);
+  PrimitiveRecord* const expected = timmo.primitiveCursor - 1;
+  const auto isWhole = [&](const PrimitiveRecord* record) {
+    return record->draw.vertices == static_cast<std::uint32_t>(count) && record->draw.elements == format;
+  };
+  PrimitiveRecord* found = *timmo.checksumCursor == word ? expected : findAlike(timmo, word);
+  const bool alike = found;
+  if (!found)
+    found = expected->draw.vertices && expected->draw.place == place ? expected : findPlace(timmo, mode, place);
+  if (!found) return drawAtOnce(ctx);
+  if (!isWhole(found)) return routines.matchOpen(ctx, first, count);
+  if (found != expected) jumpTo(ctx, found);
+  routines.overwrite(ctx, mode, first, count, found, alike);
+  found->draw.place = place;
+  found->draw.written = written;
+  pass(ctx, found);
+  return 0;
+}
+}

@@ -1,0 +1,10 @@
+// Which of the application's clip planes cut what is drawn now.
+#pragma once
+
+#include <cstdint>
+
+struct ContextRecord;
+
+// A bit for each plane. Planes lie in eye space, of which an ARB program that places its vertices by itself says
+// nothing: none cuts these. `dirtyClipPlanes` has to hear when the answer changes.
+std::uint32_t clipPlanesInEffect(const ContextRecord* ctx);

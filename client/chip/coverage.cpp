@@ -2,7 +2,6 @@
 
 #include "client/core/context.h"
 #include "client/entry/drawable.h"
-#include "client/state/stages.h"
 
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -14,9 +13,4 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .smoothLines = enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled,
           .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
-}
-
-Coverage coverageOnChip(const ContextRecord* ctx) {
-  const Coverage all = coverageOf(ctx);
-  return fragmentStageProgrammed(ctx) ? Coverage{.points = all.points} : all;
 }

@@ -14,7 +14,3 @@ struct Coverage {
 };
 
 Coverage coverageOf(const ContextRecord* ctx);
-
-// What of it the chip's texture is for: behind the application's fragment programs only points. All else of these is
-// drawn by the processor.
-Coverage coverageOnChip(const ContextRecord* ctx);

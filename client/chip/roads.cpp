@@ -54,11 +54,9 @@ bool texturesRefused(ContextRecord* ctx) {
   return false;
 }
 
-// Or the texture of coverage has no unit.
+// The texture of coverage found no unit, or its lookup no room in the program.
 bool coverageRefused(const ContextRecord* ctx) {
-  const Coverage coverage = coverageOf(ctx), onChip = coverageOnChip(ctx);
-  if (coverage.lines() != onChip.lines() || coverage.polygons != onChip.polygons) return ctx->soft.il.fragment;
-  return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && onChip.any();
+  return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && coverageOf(ctx).any();
 }
 
 bool fragmentProgramRefused(ContextRecord* ctx) {

@@ -4,6 +4,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -183,6 +184,15 @@ const State states[] = {
        for (int i = 0; i < 128; ++i) pattern[i] = i / 4 % 3 ? 0xF1 : 0x3C;
        glEnable(GL_POLYGON_STIPPLE);
        glPolygonStipple(pattern);
+       triangle();
+     }},
+    {"polygon stipple in perspective",
+     [] {
+       GLubyte pattern[128];
+       std::fill_n(pattern, 128, GLubyte{0x77});
+       glEnable(GL_POLYGON_STIPPLE);
+       glPolygonStipple(pattern);
+       perspective();
        triangle();
      }},
     {"culling",
@@ -390,6 +400,24 @@ const State states[] = {
                           text.data());
        glEnable(GL_FRAGMENT_PROGRAM_ARB);
        triangle();
+     }},
+    {"stipples behind a fragment program",
+     [] {
+       constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color.yzxw;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       GLubyte pattern[128];
+       std::fill_n(pattern, 128, GLubyte{0x3C});
+       glPolygonStipple(pattern);
+       glEnable(GL_POLYGON_STIPPLE);
+       triangle();
+       glEnable(GL_LINE_STIPPLE);
+       glLineStipple(3, 0x0F5F);
+       glBegin(GL_LINES);
+       vertex(-0.9f, 0.71f, 0, 1, 1, 0);
+       vertex(0.9f, 0.71f, 0, 0, 1, 1);
+       glEnd();
      }},
     {"shaders",
      [] {

@@ -6,18 +6,7 @@
 
 namespace {
 
-struct WithOptions {
-  WithOptions() {
-    setenv("lnx_SmoothLineEmulation", "1", 1);
-    setenv("lnx_PointSprites", "1", 1);
-  }
-  ~WithOptions() {
-    unsetenv("lnx_SmoothLineEmulation");
-    unsetenv("lnx_PointSprites");
-  }
-};
-
-class Stipples : WithOptions, public Fragments {
+class Stipples : public Fragments {
  protected:
   bool drawn(int x, int y) const { return pixel(x, y)[0] > 127; }
   // In pixels.
@@ -70,12 +59,16 @@ TEST_F(Stipples, ofLinesCountTheirPixels) {
     glBegin(GL_LINES);
     glVertex2f(3, 4.5f);
     glVertex2f(63, 4.5f);
+    glVertex2f(3.5f, 6.5f);  // from centre to centre
+    glVertex2f(63.5f, 6.5f);
     glEnd();
     show();
     for (int i = 0; i < 39; ++i) EXPECT_EQ(drawn(i, 8), pattern >> i / repeat % 16 & 1) << repeat << ": " << i;
     for (int i = 45; i < 90; ++i)
       EXPECT_EQ(drawn(40, i - 32), pattern >> i / repeat % 16 & 1) << repeat << ": " << i << " upwards";
-    for (int i = 0; i < 60; ++i) EXPECT_EQ(drawn(3 + i, 4), pattern >> i / repeat % 16 & 1) << repeat << ": " << i;
+    for (int i = 0; i < 60; ++i)
+      for (const int y : {4, 6})
+        EXPECT_EQ(drawn(3 + i, y), pattern >> i / repeat % 16 & 1) << repeat << ": " << i << " in row " << y;
   }
 }
 

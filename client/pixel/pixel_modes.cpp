@@ -4,6 +4,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/mark_pixel_path.h"
 #include "client/state/setter.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -126,7 +127,7 @@ void __glim_PixelTransferf(GLenum pname, GLfloat param) {
   modes.transferAtDefaults = false;
   markPixelPath(ctx);
   markGroup(ctx, DIRTY_PIXEL_MAP);
-  if (ctx->glsl.fragmentShader) {
+  if (fragmentStage(ctx) == FragmentStage::glsl) {
     ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
     markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   }

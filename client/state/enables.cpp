@@ -278,13 +278,13 @@ void setCapability(GLenum cap, bool on) {
       if (change.flip(ENABLE_LINE_SMOOTH)) change.coverage().delay(DELAY_LINE_SMOOTH), change.procs();
       return;
     case GL_LINE_STIPPLE:
-      if (change.flip(ENABLE_LINE_STIPPLE)) change.coverage().delay(DELAY_LINE_STIPPLE);
+      if (change.flip(ENABLE_LINE_STIPPLE)) change.coverage().delay(DELAY_LINE_STIPPLE), change.procs();
       return;
     case GL_POLYGON_SMOOTH:
       if (change.flip(ENABLE_POLYGON_SMOOTH)) change.group(DIRTY_POLYGON).procs();
       return;
     case GL_POLYGON_STIPPLE:
-      if (change.flip(ENABLE_POLYGON_STIPPLE)) change.coverage().group(DIRTY_POLYGON).changed();
+      if (change.flip(ENABLE_POLYGON_STIPPLE)) change.coverage().group(DIRTY_POLYGON).procs();
       return;
     case GL_POLYGON_OFFSET_POINT:
       if (change.flip(ENABLE_POLYGON_OFFSET_POINT)) change.polygonOffset().group(DIRTY_POINT).procs();

@@ -12,14 +12,14 @@ int emulationOf(const ContextRecord* ctx, std::uint32_t code) {
     case LINES:
     case LINE_STRIP:
     case LINE_LOOP:
-      return coverageOnChip(ctx).lines() ? EMULATION_STIPPLE : EMULATION_NONE;
+      return coverageOf(ctx).lines() ? EMULATION_STIPPLE : EMULATION_NONE;
     case TRIANGLES:
     case FAN:
     case STRIP:
     case 13:
     case 14:
     case 15:
-      return coverageOnChip(ctx).polygons ? EMULATION_STIPPLE : EMULATION_NONE;
+      return coverageOf(ctx).polygons ? EMULATION_STIPPLE : EMULATION_NONE;
     default:
       return ctx->attribs.point.attenuated || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] ? EMULATION_POINTS
                                                                                               : EMULATION_NONE;

@@ -14,6 +14,7 @@
 #include "client/state/fragment_key.h"
 #include "client/state/program_parameters.h"
 #include "client/state/shared_objects.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -179,7 +180,7 @@ void __glFragmentProgramString(ContextRecord* ctx, GLenum format, std::string_vi
 void __glSetupFragmentProgramDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
   const ParsedFragmentProgram& bound = ctx->arbPrograms.currentFragment->fragment->parsed;
-  if (!ctx->glsl.fragmentShader)
+  if (fragmentStage(ctx) != FragmentStage::glsl)
     deriveFragmentState(ctx, bound.valid ? bound : nothing, ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM]);
 }
 

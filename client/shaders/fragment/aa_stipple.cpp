@@ -35,7 +35,7 @@ StippleNeeds needsOf(ContextRecord* ctx) {
   const HintAttribs& hints = ctx->attribs.hints;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   if (enabled[ENABLE_POLYGON_STIPPLE]) __glConvertStipple(ctx);
-  const Coverage coverage = coverageOnChip(ctx);
+  const Coverage coverage = coverageOf(ctx);
   const auto half = [grid = ctx->entry.draw->chip.subpixelGrid](float pixels) {
     return static_cast<int>(static_cast<float>(grid) * 0.5f * pixels);
   };

@@ -297,15 +297,16 @@ GLSLChipProgramData* currentData(const ContextRecord* ctx) {
 
 // Null: the processor transforms.
 GLSLChipProgramData* vertexDataOnChip(const ContextRecord* ctx) {
-  const bool fragmentRefused = ctx->glsl.fragmentShader && !fragmentStageRunsOnChip(ctx);
+  const bool fragmentRefused = fragmentStage(ctx) == FragmentStage::glsl && !fragmentStageRunsOnChip(ctx);
   return vertexStageRunsOnChip(ctx) && !fragmentRefused ? currentData(ctx) : nullptr;
 }
 
 // An ARB program behind the vertex shader takes fog and position where it has room for them.
 bool routingChanged(const ContextRecord* ctx, const VaryingRouting& old) {
   const VaryingRouting now = varyingRouting(ctx);
-  return !ctx->glsl.fragmentShader && (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
-                                       now.positionSet != old.positionSet);
+  return fragmentStage(ctx) != FragmentStage::glsl &&
+         (now.fog != old.fog || now.fogSet != old.fogSet || now.position != old.position ||
+          now.positionSet != old.positionSet);
 }
 
 // The vertex program has code, but for state that has changed since.
@@ -331,8 +332,7 @@ void __TavikGLSLApplySamplerUnits(ContextRecord* ctx, GLSLProgramObject& program
 bool vertexStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
   // Behind it, fixed-function fog would take the coordinate for a finished factor.
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool fixedFog = !ctx->glsl.fragmentShader && enabled[ENABLE_FOG_IN_EFFECT] && !enabled[ENABLE_FRAGMENT_PROGRAM];
+  const bool fixedFog = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && !fragmentStageReplaced(ctx);
   return data && !data->vertexResult && !fixedFog;
 }
 
@@ -459,7 +459,7 @@ void __TavikGLSLSetupSwILVertexShader(ContextRecord* ctx) {
 
 int __TavikGLSLFSCompileCurrentShader(ContextRecord* ctx) {
   GLSLChipProgramData* const data = currentData(ctx);
-  if (!data || !ctx->glsl.fragmentShader) return 0;
+  if (!data || fragmentStage(ctx) != FragmentStage::glsl) return 0;
   const SharedObjects shared(ctx);
   GLSLProgramObject& program = *ctx->glsl.currentProgram;
   __TavikGLSLApplySamplerUnits(ctx, program, *data);

@@ -1,6 +1,7 @@
 // What a program in use means to the fixed functions that it replaces.
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/programs/objects.h"
+#include "client/state/stages.h"
 
 extern "C" {
 
@@ -15,8 +16,10 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
   GlslState& glsl = ctx->glsl;
   constexpr int frontSecondaryColor = 5;
-  glsl.writesSecondaryColor = glsl.vertexShader && glsl.currentProgram->link.passes(frontSecondaryColor);
-  const ParsedFragmentProgram& use = glsl.fragmentShader ? glsl.currentProgram->fragment : nothing;
+  glsl.writesSecondaryColor =
+      vertexStage(ctx) == VertexStage::glsl && glsl.currentProgram->link.passes(frontSecondaryColor);
+  const bool linked = fragmentStage(ctx) == FragmentStage::glsl;
+  const ParsedFragmentProgram& use = linked ? glsl.currentProgram->fragment : nothing;
   glsl.readsSecondaryColor = use.readsSecondaryColor;
   glsl.readsFogCoord = use.needsFogCoord;
   glsl.readsPosition = use.readsPosition;
@@ -24,7 +27,7 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   glsl.discards = use.usesKill;
   glsl.fragmentUnits = use.texCoordMask;
   glsl.derivedStateChanged = true;
-  if (glsl.fragmentShader)
+  if (linked)
     deriveFragmentState(ctx, use, true);
   else
     __glSetupFragmentProgramDerivedState(ctx);

@@ -90,8 +90,8 @@ ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link) {
 }
 
 ProgramInputs inputsInUse(ContextRecord* ctx) {
-  if (ctx->glsl.vertexShader) return linkedInputsInUse(ctx);
-  return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAMMABLE] ? vertexShaderInputs(ctx) : ProgramInputs{};
+  if (vertexStage(ctx) == VertexStage::glsl) return linkedInputsInUse(ctx);
+  return vertexShaderInUse(ctx) ? vertexShaderInputs(ctx) : ProgramInputs{};
 }
 
 void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const CompiledVertexProgram& compiled) {

@@ -224,4 +224,30 @@ TEST(XPrograms, DrawForBothEyes) {
   EXPECT_EQ(shown.pixel(300, 150), 0u);
 }
 
+// GL draws numbered colours above the desktop, which shows through the transparent one.
+TEST(XPrograms, DrawWithGlAboveTheDesktop) {
+  machine::Machine board({.card = "0x5A41",
+                          .moduleOptions = "caps=16",
+                          .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
+  Display* display = XOpenDisplay(board.display().c_str());
+  XSetWindowBackground(display, DefaultRootWindow(display), grey);
+  XClearWindow(display, DefaultRootWindow(display));
+  XSync(display, False);
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const char* way : {"%", "% single", "lnx_SoftwareRendering=1 %", "lnx_SoftwareRendering=1 % single"}) {
+    SCOPED_TRACE(way);
+    std::string command = way;
+    command.replace(command.find('%'), 1, programs + "/mirvo-overlay");
+    const std::string file = board.folder() + "/shown.png";
+    ASSERT_EQ(board.run({"/bin/sh", "-c", command}), 0);
+    ASSERT_TRUE(board.savePicture(file));
+    const TestPicture shown(file);
+    EXPECT_EQ(shown.pixel(60, 60), 0xFF0000u);
+    EXPECT_EQ(shown.pixel(110, 110), 0x00FF00u);
+    EXPECT_EQ(shown.pixel(150, 150), grey);
+    EXPECT_EQ(shown.pixel(300, 150), grey);
+  }
+  XCloseDisplay(display);
+}
+
 }  // namespace

@@ -182,6 +182,21 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask | VisualClassMask, &wanted, &count);
   ASSERT_GT(count, 0);
   const Window root = DefaultRootWindow(display);
+
+  // As programs look for them: visual, kind of transparency, its pixel, layer.
+  const Atom name = XInternAtom(display, "SERVER_OVERLAY_VISUALS", True);
+  Atom type = None;
+  int format = 0;
+  unsigned long words = 0, more = 0;
+  unsigned char* told = nullptr;
+  ASSERT_EQ(XGetWindowProperty(display, root, name, 0, 100, False, name, &type, &format, &words, &more, &told), Success);
+  ASSERT_EQ(words, 4u * static_cast<unsigned long>(count));
+  const auto* first = reinterpret_cast<const unsigned long*>(told);
+  EXPECT_EQ(first[0], visual->visualid);
+  EXPECT_EQ(first[1], 1u);
+  EXPECT_EQ(first[3], 1u);
+  XFree(told);
+
   const Colormap colors = XCreateColormap(display, root, visual->visual, AllocNone);
   XColor red{}, green{};
   red.red = green.green = 0xFFFF;

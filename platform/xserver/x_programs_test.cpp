@@ -189,7 +189,8 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   int format = 0;
   unsigned long words = 0, more = 0;
   unsigned char* told = nullptr;
-  ASSERT_EQ(XGetWindowProperty(display, root, name, 0, 100, False, name, &type, &format, &words, &more, &told), Success);
+  ASSERT_EQ(XGetWindowProperty(display, root, name, 0, 100, False, name, &type, &format, &words, &more, &told),
+            Success);
   ASSERT_EQ(words, 4u * static_cast<unsigned long>(count));
   const auto* first = reinterpret_cast<const unsigned long*>(told);
   EXPECT_EQ(first[0], visual->visualid);

@@ -13,6 +13,12 @@ namespace {
 constexpr int colorTargets = 4;
 constexpr std::uint32_t unusedOutput = 15;
 
+// Indexes are drawn as red, while a buffer of one channel takes alpha unless it is told otherwise.
+std::uint32_t outputOf(const DrawBuf& buffer) {
+  constexpr std::uint32_t takesRed = 1 << 8;
+  return targetFormats[buffer.format].output | (buffer.format == FORMAT_INDEX_8 ? takesRed : 0);
+}
+
 std::uint32_t* writeNoted(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
                           std::uint32_t count, std::uint32_t kind) {
   recordWord(ctx, out + 1, PumpKind{kind}, values[0]);
@@ -42,7 +48,7 @@ void setOutputFormats(ContextRecord* ctx) {
   for (std::uint32_t i = 0; i < colorTargets; i++) {
     const DrawBuf* buffer = ctx->procs.drawSurface[i];
     const bool own = i == 0 || !extra || separate;
-    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0x1F, buffer && own ? targetFormats[buffer->format].output : unusedOutput);
+    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F, buffer && own ? outputOf(*buffer) : unusedOutput);
   }
   shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5);
   if (extra == ctx->chipContext.extraTargets) return;

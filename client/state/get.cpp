@@ -435,7 +435,9 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_COLOR_CLEAR_UNCLAMPED_VALUE_ZOX:
       return Answer::normalized(a.colorBuffer.clearColorUnclamped, 4);
     case GL_INDEX_CLEAR_VALUE:
-      return real(a.colorBuffer.clearIndex);
+      // Where there are indexes, it is kept as the red of a colour.
+      return real(ctx->misc.visual.colorIndexMode > 0 ? a.colorBuffer.clearIndex * float(ctx->limits.maxColorIndex)
+                                                      : a.colorBuffer.clearIndex);
     case GL_ACCUM_CLEAR_VALUE:
       return Answer::normalized(a.accum.clear, 4);
     case GL_COLOR_WRITEMASK: {

@@ -2,6 +2,7 @@
 // stored like a fragment, so that masks and dithering apply.
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 
 #include "client/core/context.h"
@@ -99,6 +100,11 @@ void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, i
     for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
 }
 
+// It is kept as the red of a colour.
+float clearedIndex(const ContextRecord* ctx) {
+  return std::round(ctx->attribs.colorBuffer.clearIndex * float(ctx->limits.maxColorIndex));
+}
+
 template <class Format, bool dithers>
 void fillWholePixels(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {
   float color[4];
@@ -150,9 +156,12 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
 
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   FragmentRecord fragment{};
-  for (int c = 0; c < 4; ++c)
-    fragment.outputColour[0][c] =
-        record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
+  if (ctx->misc.visual.colorIndexMode > 0)
+    fragment.outputColour[0][0] = clearedIndex(ctx);
+  else
+    for (int c = 0; c < 4; ++c)
+      fragment.outputColour[0][c] =
+          record->isFloat ? state.clearColorUnclamped[c] : state.clearColor[c] * record->scale[c];
   if (!record->storeFragment || x0 >= x1 || y0 >= y1) {
     // Nothing to store.
   } else if (hasEqualPixels(ctx, record)) {
@@ -176,7 +185,7 @@ void __glClearColorBufferHW(ContextRecord* ctx, ColorBufferRecord* record) {
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   std::uint32_t value = 0;
   if (ctx->misc.visual.colorIndexMode > 0) {
-    value = std::uint32_t(__glFloatToInt(state.clearIndex));
+    value = std::uint32_t(clearedIndex(ctx));
   } else {
     for (int c = 0; c < 4; ++c)
       if (c != ALPHA || record->bits[ALPHA])

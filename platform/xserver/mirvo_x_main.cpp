@@ -12,6 +12,7 @@
 #include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/modes.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/script.h"
 #include "platform/xserver/video.h"
 #include "platform/xserver/windows.h"
@@ -86,6 +87,7 @@ int main(int count, char** arguments) {
   server.screen.widthMillimetres = server.screen.surface.width * 254 / 960;  // 96 dots an inch
   server.screen.heightMillimetres = server.screen.surface.height * 254 / 960;
   makeRoot();
+  tellOfPlanes();
   addBigRequests();
   addGlx();
   startModes();

@@ -2,9 +2,11 @@
 
 #include <array>
 
+#include "platform/xserver/atoms.h"
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/paint.h"
+#include "platform/xserver/visuals.h"
 #include "xf86gc.h"
 
 namespace xserver {
@@ -57,6 +59,20 @@ void stopPlanes() {
     layer = {};
   }
   planes = {};
+}
+
+// The driver tells of its one visual, where clients see one for each configuration of buffers.
+void tellOfPlanes() {
+  constexpr auto name = "SERVER_OVERLAY_VISUALS";
+  if (!hasPlanes()) return;
+  const std::vector<uint32_t>& told = DriverHost::now().rootProperties[name];
+  if (told.size() < 4) return;
+  std::vector<uint32_t> words;
+  for (const Visual& visual : visuals())
+    if (visual.depth == planesDepth) words.insert(words.end(), {visual.id, told[1], told[2], told[3]});
+  const auto* bytes = reinterpret_cast<const uint8_t*>(words.data());
+  const uint32_t atom = internAtom(name);
+  server.screen.root->properties[atom] = {atom, 32, {bytes, bytes + words.size() * sizeof(uint32_t)}};
 }
 
 const uint8_t* planesPixels() { return planes.pixels; }

@@ -8,6 +8,7 @@ namespace xserver {
 
 void startPlanes();  // when the driver's screen has them
 void stopPlanes();
+void tellOfPlanes();  // how clients find their visuals and the clear pixel: on the root window
 bool hasPlanes();
 const uint8_t* planesPixels();
 

@@ -182,6 +182,22 @@ TEST(XPrograms, DrawIntoOverlayPlanes) {
   XVisualInfo* visual = XGetVisualInfo(display, VisualDepthMask | VisualClassMask, &wanted, &count);
   ASSERT_GT(count, 0);
   const Window root = DefaultRootWindow(display);
+
+  // As programs look for them: visual, kind of transparency, its pixel, layer.
+  const Atom name = XInternAtom(display, "SERVER_OVERLAY_VISUALS", True);
+  Atom type = None;
+  int format = 0;
+  unsigned long words = 0, more = 0;
+  unsigned char* told = nullptr;
+  ASSERT_EQ(XGetWindowProperty(display, root, name, 0, 100, False, name, &type, &format, &words, &more, &told),
+            Success);
+  ASSERT_EQ(words, 4u * static_cast<unsigned long>(count));
+  const auto* first = reinterpret_cast<const unsigned long*>(told);
+  EXPECT_EQ(first[0], visual->visualid);
+  EXPECT_EQ(first[1], 1u);
+  EXPECT_EQ(first[3], 1u);
+  XFree(told);
+
   const Colormap colors = XCreateColormap(display, root, visual->visual, AllocNone);
   XColor red{}, green{};
   red.red = green.green = 0xFFFF;
@@ -222,6 +238,32 @@ TEST(XPrograms, DrawForBothEyes) {
   const TestPicture shown(file);
   EXPECT_EQ(shown.pixel(150, 150), 0xFF0000u);
   EXPECT_EQ(shown.pixel(300, 150), 0u);
+}
+
+// GL draws numbered colours above the desktop, which shows through the transparent one.
+TEST(XPrograms, DrawWithGlAboveTheDesktop) {
+  machine::Machine board({.card = "0x5A41",
+                          .moduleOptions = "caps=16",
+                          .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
+  Display* display = XOpenDisplay(board.display().c_str());
+  XSetWindowBackground(display, DefaultRootWindow(display), grey);
+  XClearWindow(display, DefaultRootWindow(display));
+  XSync(display, False);
+  const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  for (const char* way : {"%", "% single", "lnx_SoftwareRendering=1 %", "lnx_SoftwareRendering=1 % single"}) {
+    SCOPED_TRACE(way);
+    std::string command = way;
+    command.replace(command.find('%'), 1, programs + "/mirvo-overlay");
+    const std::string file = board.folder() + "/shown.png";
+    ASSERT_EQ(board.run({"/bin/sh", "-c", command}), 0);
+    ASSERT_TRUE(board.savePicture(file));
+    const TestPicture shown(file);
+    EXPECT_EQ(shown.pixel(60, 60), 0xFF0000u);
+    EXPECT_EQ(shown.pixel(110, 110), 0x00FF00u);
+    EXPECT_EQ(shown.pixel(150, 150), grey);
+    EXPECT_EQ(shown.pixel(300, 150), grey);
+  }
+  XCloseDisplay(display);
 }
 
 }  // namespace

@@ -1,0 +1,42 @@
+// A GL program of numbered colours for a test, in the planes above the desktop: a green square on red, and a hole.
+#include <GL/gl.h>
+#include <GL/glx.h>
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+namespace {
+
+void square(float from, float to) { glRectf(from, from, to, to); }
+
+}  // namespace
+
+// With an argument it draws what shows at once, without a second buffer.
+int main(int count, char**) {
+  const bool doubled = count == 1;
+  Display* display = XOpenDisplay(nullptr);
+  int wanted[] = {GLX_LEVEL, 1, GLX_TRANSPARENT_TYPE, GLX_TRANSPARENT_INDEX, doubled ? int{GLX_DOUBLEBUFFER} : 0, 0};
+  XVisualInfo* visual = display ? glXChooseVisual(display, 0, wanted) : nullptr;
+  if (!visual) return 1;
+  const Window root = DefaultRootWindow(display);
+  XSetWindowAttributes attributes{};
+  attributes.colormap = XCreateColormap(display, root, visual->visual, AllocNone);
+  XColor red{}, green{};
+  red.red = green.green = 0xFFFF;
+  if (!XAllocColor(display, attributes.colormap, &red) || !XAllocColor(display, attributes.colormap, &green)) return 2;
+  const Window window = XCreateWindow(display, root, 50, 50, 200, 200, 0, visual->depth, InputOutput, visual->visual,
+                                      CWColormap | CWBorderPixel, &attributes);
+  XMapWindow(display, window);
+  const GLXContext context = glXCreateContext(display, visual, nullptr, True);
+  if (!context || !glXMakeCurrent(display, window, context)) return 3;
+  int transparent = 0;
+  if (glXGetConfig(display, visual, GLX_TRANSPARENT_INDEX_VALUE, &transparent)) return 4;
+  glClearIndex(static_cast<float>(red.pixel));
+  glClear(GL_COLOR_BUFFER_BIT);
+  glIndexi(static_cast<int>(green.pixel));
+  square(-0.5F, 0.5F);
+  glIndexi(transparent);
+  square(-0.25F, 0.25F);
+  if (doubled) glXSwapBuffers(display, window);
+  glFinish();
+  return glGetError() ? 5 : 0;
+}

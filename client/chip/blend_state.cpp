@@ -1,8 +1,8 @@
 // Blending, logic operations, dithering, the colour mask and shading.
 #include "client/chip/pixel_state.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/state/stages.h"
 
 namespace {

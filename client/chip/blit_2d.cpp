@@ -2,9 +2,9 @@
 #include "client/chip/blit_2d.h"
 
 #include "client/chip/blit_registers.h"
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/screen.h"
 
 namespace {

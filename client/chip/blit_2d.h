@@ -1,7 +1,7 @@
 // Packets for copies on the 2D engine, for __GLZOXBlt.
 #pragma once
 
-#include "client/entry/blit.h"
+#include "client/context/entry/blit.h"
 
 extern "C" {
 std::uint32_t* __TavikColorBlt2DFunc(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);

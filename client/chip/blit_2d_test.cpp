@@ -6,8 +6,8 @@
 #include <map>
 #include <vector>
 
-#include "client/chip/packets.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/screen.h"
 
 namespace {

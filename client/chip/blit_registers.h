@@ -1,9 +1,9 @@
 // The 2D engine, which copies between surfaces and takes data from the packets.
 #pragma once
 
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
-#include "client/entry/device.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/entry/device.h"
 
 enum BlitRegister : std::uint32_t {
   REG_HOST_PATH = 0x130,

@@ -3,9 +3,9 @@
 #include "client/chip/geometry_state.h"
 #include "client/chip/register_rows.h"
 #include "client/chip/surface_words.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/shaders/fragment/pixel_shader.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/state/stages.h"
 
 namespace {

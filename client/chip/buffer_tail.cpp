@@ -1,6 +1,6 @@
 // The end of every command buffer, which belongs to primitives that must still be closed, and the vertex buffer beside
 // it.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 

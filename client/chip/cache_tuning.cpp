@@ -1,8 +1,8 @@
 // How the depth and the colour cache divide themselves. It changes speed alone, never a pixel.
 #include "client/chip/register_rows.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -3,18 +3,18 @@
 
 #include "client/chip/accum/accum_procs.h"
 #include "client/chip/depth_access.h"
-#include "client/chip/packets.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
-#include "client/chip/transform_path.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/pixel_shader.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/context/timmo/routines.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/optimizer.h"
 #include "client/state/stages.h"
-#include "client/timmo/routines.h"
 
 namespace {
 

@@ -1,20 +1,22 @@
 // Fits a new context for the chip: its procedures, its limits and its private blocks. A slot whose routine is not
 // linked stays empty, and its callers take their own way.
-#include "client/chip/hook_routines.h"
 #include "client/chip/lists/list_draws.h"
-#include "client/chip/transform_path.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/entry_state.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/core/optional.h"
-#include "client/entry/device.h"
-#include "client/entry/entry_state.h"
-#include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/vertex/optimizer.h"
 #include "client/shaders/vertex_programs/processor_program.h"
 
 extern "C" {
 #define HOOK(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(std::declval<ChipHookTable&>().slot)> routine;
 CHIP_HOOKS(HOOK)
+PROGRAM_HOOKS(HOOK)
 CHIP_HOOK_CHOICES(HOOK)
+PROGRAM_HOOK_CHOICES(HOOK)
 #undef HOOK
 #define OP(name)                                                             \
   [[gnu::weak]] std::remove_pointer_t<FfxEncoder> __TavikTCLFFXOpcode##name; \
@@ -127,6 +129,7 @@ void installHooks(ContextRecord* ctx) {
 #define HOOK(slot, routine) \
   if (routine) chip.slot = routine;
   CHIP_HOOKS(HOOK)
+  PROGRAM_HOOKS(HOOK)
 #undef HOOK
   chip.freeBuffers = ctx->imports.cleanupVertexBuffer;
   chip.adjustPixelShaderInput = isQuisk(deviceId) ? __QuiskAdjustPixelShaderInput : __TavikAdjustPixelShaderInput;

@@ -2,11 +2,11 @@
 #include "client/chip/pixel_state.h"
 #include "client/chip/register_rows.h"
 #include "client/chip/texture_units.h"
-#include "client/chip/transform_path.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/pixel_shader.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "client/chip/coverage.h"
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;

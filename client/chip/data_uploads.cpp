@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "client/chip/blit_registers.h"
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/state/errors.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/errors.h"
 
 // Drawing to the screen's buffers is repeated for each clip rectangle, an upload need not be.
 void startOwnBuffer(ContextRecord* ctx) {

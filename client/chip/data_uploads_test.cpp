@@ -4,8 +4,8 @@
 #include <cstring>
 #include <random>
 
-#include "client/chip/hook_routines.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/draw_buf.h"
 #include "client/testing/test_context.h"
 #include "platform/chip/chip.h"
 

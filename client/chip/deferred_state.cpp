@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
-#include "client/chip/packets.h"
-#include "client/core/context.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // What the chip's context puts into the records of depth and stencil buffers.
 #pragma once
 
-#include "client/entry/buffer_record.h"
+#include "client/context/entry/buffer_record.h"
 
 extern "C" {
 void __TavikPickSWDepthFuncs(ContextRecord* ctx, DepthBufferRecord* record, int index);

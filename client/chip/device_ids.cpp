@@ -1,6 +1,6 @@
-#include "client/chip/device_ids.h"
+#include "client/context/chip/device_ids.h"
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "client/chip/device_ids.h"
+#include "client/context/chip/device_ids.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "client/chip/double_pump.h"
+#include "client/context/chip/double_pump.h"
 
 #include <bit>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/state/errors.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/errors.h"
 
 void recordWord(ContextRecord* ctx, std::uint32_t* position, PumpKind kind, std::uint32_t saved0,
                 std::uint32_t saved1) {

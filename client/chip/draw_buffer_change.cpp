@@ -1,8 +1,8 @@
 // What glDrawBuffer leaves behind.
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/drawable.h"
 
 namespace {
 

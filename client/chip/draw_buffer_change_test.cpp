@@ -1,7 +1,7 @@
 #include <vector>
 
 #include "client/chip/drawing_context.h"
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/hook_routines.h"
 
 namespace {
 

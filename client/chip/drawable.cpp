@@ -1,19 +1,19 @@
 // Fits a new drawable for the chip.
-#include "client/chip/drawable.h"
+#include "client/context/chip/drawable.h"
 
 #include <algorithm>
 
-#include "client/chip/device_ids.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
 #include "client/chip/sample_positions.h"
-#include "client/chip/shadow.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/chip/shadow.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
-#include "client/shaders/fragment/pixel_shader.h"
 #include "client/shaders/fragment/program.h"
 
 namespace {

@@ -1,7 +1,7 @@
-#include "client/chip/drawable.h"
-#include "client/chip/hook_routines.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 extern "C" {
 #define HOOK(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(DrawableHookTable::slot)> routine;

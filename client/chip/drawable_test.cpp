@@ -1,8 +1,8 @@
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 
 #include "client/chip/sample_positions.h"
-#include "client/chip/shadow.h"
-#include "client/entry/device.h"
+#include "client/context/chip/shadow.h"
+#include "client/context/entry/device.h"
 #include "client/entry/fake_ring.h"
 #include "client/entry/screen.h"
 

@@ -7,11 +7,11 @@
 #include <span>
 #include <vector>
 
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/core/flags.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
 #include "client/testing/test_context.h"
 #include "platform/chip/chip.h"
 

@@ -4,9 +4,9 @@
 #include <bit>
 
 #include "client/chip/pixel_state.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
 #include "client/state/stages.h"
 
 namespace {

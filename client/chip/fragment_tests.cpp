@@ -5,9 +5,9 @@
 
 #include "client/chip/coverage.h"
 #include "client/chip/pixel_state.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
 

@@ -1,8 +1,8 @@
-#include "client/chip/imaging_tables.h"
+#include "client/context/chip/imaging_tables.h"
 
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 
 namespace {

@@ -4,10 +4,10 @@
 
 #include "client/chip/register_rows.h"
 #include "client/chip/sample_positions.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/pixel_shader.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/hook_routines.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // ones.
 #pragma once
 
-#include "client/entry/draw_buf.h"
+#include "client/context/entry/draw_buf.h"
 
 // Where the chip finds channel and bank: bits of an address.
 struct BankBits {

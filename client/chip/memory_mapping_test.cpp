@@ -4,10 +4,10 @@
 
 #include <vector>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/tiled_address.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -4,16 +4,16 @@
 #include <algorithm>
 #include <span>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/occlusion_store.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/occlusion_store.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/queries.h"
+#include "client/context/state/setter.h"
 #include "client/entry/device_wait.h"
-#include "client/entry/drawable.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
-#include "client/state/queries.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "client/chip/occlusion_store.h"
+#include "client/context/chip/occlusion_store.h"
 
 #include <algorithm>
 #include <bit>
 
-#include "client/core/context.h"
-#include "client/state/errors.h"
+#include "client/context/context.h"
+#include "client/context/state/errors.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/state/errors.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/errors.h"
 
 std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords) {
   CommandBuffer& commands = ctx->chipContext.commands;

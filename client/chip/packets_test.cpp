@@ -1,4 +1,4 @@
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
 
 #include <gtest/gtest.h>
 

@@ -2,9 +2,9 @@
 #include <bit>
 
 #include "client/chip/geometry_state.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/aa_stipple.h"
+#include "client/chip/programs/aa_stipple.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Flips between the buffers of a full screen, on the displays of the Quisk generation.
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 // Pixel shaders of the Quisk generation: code and constants go through a port, and one program is there at a time.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/pixel_state.h"
 #include "client/chip/register_rows.h"
-#include "client/core/context.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // Rows of registers that are written together. The room that they need follows from the list.
 #pragma once
 
-#include "client/chip/device_ids.h"
-#include "client/chip/packets.h"
-#include "client/chip/shadow.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/shadow.h"
 
 struct RegisterRow {
   std::uint32_t address;

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/chip/packets.h"
 #include "client/chip/surface_words.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
-#include "client/chip/hook_routines.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/draw_buf.h"
 
 // Rows of whole tiles, where a depth buffer could lie as well. Other pixel sizes have no renderbuffers.
 extern "C" void __TavikComputeBufferConfig(const BufferConfigRequest* request, BufferConfig* config) {

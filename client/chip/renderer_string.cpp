@@ -1,8 +1,8 @@
 // The chip's name, as glGetString(GL_RENDERER) answers it.
 #include <cstdio>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "client/chip/coverage.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/entry/texture_memory.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/texture_memory.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex_programs/il_variant.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

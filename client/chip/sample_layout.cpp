@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "client/chip/hook_routines.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Software's access to buffers with several samples a pixel: the first sample's address, and its value for the others.
 #pragma once
 
-#include "client/entry/draw_buf.h"
+#include "client/context/entry/draw_buf.h"
 
 extern "C" {
 // Pixels of the drawable, from its upper left corner.

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "client/chip/chip_context.h"
+#include "client/context/chip/chip_context.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "abi/ddx_parameter_block.h"
-#include "client/chip/drawable.h"
-#include "client/chip/shadow.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/chip/shadow.h"
 
 // The display driver may ask for positions of its own. patternCount: samples of the drawable's configured pattern.
 SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patternCount);

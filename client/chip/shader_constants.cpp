@@ -1,14 +1,14 @@
 // Constants of pixel shaders that the driver sets, by the numbers that the shaders' tokens have.
 #include <bit>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

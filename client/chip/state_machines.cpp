@@ -1,7 +1,7 @@
 // The routine of each state group, for the chip's vertex engine and for the software transform. The chip's path changes
 // between the two whenever the engine cannot take the state.
-#include "client/chip/transform_path.h"
-#include "client/core/context.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 
 // Group number, routine. A routine that is not linked leaves its group without one.

@@ -1,11 +1,11 @@
 // Tells the vertex fetcher what a vertex consists of: one entry for each stream, two to a register word.
-#include "client/chip/stream_control.h"
+#include "client/context/chip/stream_control.h"
 
 #include <algorithm>
 #include <bit>
 
 #include "client/chip/arrays/vertex_layout.h"
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
 
 namespace {
 

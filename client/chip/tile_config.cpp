@@ -1,9 +1,9 @@
 // How the chip divides pictures between its pipes, and memory between banks and channels.
 #include "client/chip/clears/depth_masks.h"
-#include "client/chip/device_ids.h"
-#include "client/chip/drawable.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/device.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "client/chip/tiled_address.h"
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
-#include "client/entry/pixel_window.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
 
 extern "C" [[gnu::weak]] void* __TavikGetColorSample0Addr(GLDrawable* drawable, DrawBuf* buffer, int x, int y);
 

@@ -1,7 +1,7 @@
 // Where the processor finds a pixel in memory that the chip lays out in its own way.
 #pragma once
 
-#include "client/entry/draw_buf.h"
+#include "client/context/entry/draw_buf.h"
 
 extern "C" {
 // TileFlags; null for a combination that the chip does not have.

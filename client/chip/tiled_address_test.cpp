@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 #include "platform/chip/tiling.h"
 
 namespace {

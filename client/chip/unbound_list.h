@@ -2,8 +2,8 @@
 // nothing of the window cut away.
 #pragma once
 
+#include "client/context/entry/drawable.h"
 #include "client/core/forward.h"
-#include "client/entry/drawable.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "client/chip/geometry_state.h"
-#include "client/chip/packets.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,16 +1,16 @@
 // The depth pre-pass. While a frame is recorded that will hide much of what it draws, the list knows where the command
 // buffer holds what matters; from it comes a copy of the buffer that fills depth alone.
-#include "client/chip/z_fill_pass.h"
+#include "client/context/chip/z_fill_pass.h"
 
 #include <algorithm>
 
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/coverage.h"
 #include "client/chip/immediate/entries.h"
-#include "client/chip/packets.h"
 #include "client/chip/register_rows.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/state/stages.h"
 
 extern "C" {

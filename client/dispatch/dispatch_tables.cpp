@@ -1,13 +1,13 @@
 // The tables from which every context's own ones are copied.
+#include "client/context/dispatch/dispatch_table.h"
 #include "client/core/nop.h"
-#include "client/dispatch/dispatch_table.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
 
 // The order of the list is the order of the table.
 #define GL_ENTRY(slot, name, ...) static_assert(offsetof(DispatchTable, name) == slot * sizeof(void*));
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 static_assert(sizeof(DispatchTable) == (1 + glEntryCount + 5) * sizeof(void*));
 
@@ -17,19 +17,19 @@ extern "C" {
 
 constinit const DispatchTable __glImmedState = {glFixedEntryCount,
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, ...) GL_IMMEDIATE(imm, name),
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
                                                 __glim_VertexCacheBegin};
 
 constinit const DispatchTable __glListCompState = {glFixedEntryCount,
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, ...) GL_LISTED(list, imm, name),
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
                                                    __glim_VertexCacheBegin};
 
 constinit const DispatchTable __glNopDispatchState = {glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) nop,
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
                                                       nop};
 

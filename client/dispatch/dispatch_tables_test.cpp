@@ -3,7 +3,7 @@
 #include <map>
 #include <type_traits>
 
-#include "client/dispatch/dispatch_table.h"
+#include "client/context/dispatch/dispatch_table.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ constexpr int argumentWords(Result (*)(Arguments...)) {
 TEST(GlEntries, argumentSizesAddUp) {
   std::map<int, int> functions;
 #define GL_ENTRY(slot, name, ...) ++functions[argumentWords(decltype(DispatchTable::name)())];
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
   const std::map<int, int> expected = {{0, 28}, {1, 215}, {2, 227}, {3, 211}, {4, 96}, {5, 38}, {6, 30}, {7, 15},
                                        {8, 13}, {9, 9},   {10, 7},  {11, 3},  {12, 3}, {13, 2}, {14, 1}};

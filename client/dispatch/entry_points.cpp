@@ -1,8 +1,8 @@
 // They find the context of the calling thread and go through its table, nothing else.
 #include "client/dispatch/entry_points.h"
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
 
 // clang-format off
 #define GL_EXPORT_GLIM(result, name, parameters, arguments)                                                     \
@@ -15,6 +15,6 @@ extern "C" {
   result gl##name parameters { return currentContext()->dispatch.currentDispatch->name arguments; }             \
   result __tnx_gl##name parameters __attribute__((alias("gl" #name)));                                          \
   GL_EXPORT_##direct(result, name, parameters, arguments)
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }

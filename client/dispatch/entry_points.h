@@ -15,6 +15,6 @@ extern "C" {
   result gl##name parameters;                                                          \
   result __tnx_gl##name parameters;                                                    \
   GL_DECLARE_##direct(result, name, parameters)
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }

@@ -4,7 +4,7 @@
 #include <string>
 #include <thread>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
 #include "client/testing/entry_probe.h"
 #include "client/testing/test_context.h"
 

@@ -1,9 +1,9 @@
 // A context with nothing of a chip in it, and what else fills a place where there is nothing to do.
 #include <new>
 
-#include "client/core/context.h"
-#include "client/dispatch/dispatch_state.h"
-#include "client/entry/gl_modes.h"
+#include "client/context/context.h"
+#include "client/context/dispatch/dispatch_state.h"
+#include "client/context/entry/gl_modes.h"
 
 extern "C" {
 

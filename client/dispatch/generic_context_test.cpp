@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "client/context/entry/device.h"
+#include "client/context/entry/gl_modes.h"
 #include "client/dispatch/inactive_hooks.h"
-#include "client/entry/device.h"
-#include "client/entry/gl_modes.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -28,6 +28,6 @@ extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, ...) \
   result GL_IMMEDIATE(imm, name) parameters;                                \
   result GL_LISTED(list, imm, name) parameters;
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }

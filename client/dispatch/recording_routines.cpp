@@ -24,20 +24,20 @@ bool stepAside(ContextRecord* ctx, RecordingRule rule) {
 extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, list, record, direct) \
   ROUTINE_##record(result, name, parameters, arguments, record)
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 
 constinit const DispatchTable __glInsertStateTIMMO = {
     glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) __glim_##name##InsertTIMMO,
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 };
 
 constinit const DispatchTable __glCompareStateTIMMO = {
     glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) __glim_##name##CompareTIMMO,
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 };
 }

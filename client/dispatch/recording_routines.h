@@ -2,15 +2,15 @@
 // has a routine that tells the recording, then runs the call as ever.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
 #include "client/core/gl_zox.h"
 
 extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, ...) \
   result __glim_##name##InsertTIMMO parameters;       \
   result __glim_##name##CompareTIMMO parameters;
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }
 

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "abi/gl_library.h"
-#include "client/core/current_context.h"
-#include "client/dispatch/dispatch_table.h"
+#include "client/context/current_context.h"
+#include "client/context/dispatch/dispatch_table.h"
 #include "client/dispatch/entry_points.h"
 
 namespace {
@@ -19,7 +19,7 @@ struct EntryPoint {
 
 const EntryPoint entryPoints[] = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, reinterpret_cast<void (*)()>(__tnx_gl##name)},
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 };
 

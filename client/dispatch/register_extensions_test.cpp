@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "abi/gl_library.h"
-#include "client/core/current_context.h"
-#include "client/dispatch/dispatch_table.h"
+#include "client/context/current_context.h"
+#include "client/context/dispatch/dispatch_table.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Which table is in effect.
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/entry/gl_library.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/gl_library.h"
 
 extern "C" {
 

@@ -1,9 +1,9 @@
 // Extensions of other makers that have a place in the dispatch table but not in this driver. Their functions refuse the
 // call; those that only renamed a query of the imaging subset pass it on.
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/state/errors.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/errors.h"
 
 template <class Result>
 static Result refuse() {
@@ -34,6 +34,6 @@ static Result refuse() {
 
 extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, arguments, imm, ...) BODY_##imm(result, name, parameters, arguments)
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 }

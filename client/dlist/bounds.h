@@ -5,8 +5,8 @@
 #include <array>
 #include <cmath>
 
-#include "client/dlist/dlist_state.h"
-#include "client/vertex/matrix.h"
+#include "client/context/dlist/dlist_state.h"
+#include "client/context/vertex/matrix.h"
 
 // The least and the greatest value for each axis. An empty one is inside out.
 struct ListBounds {

@@ -2,10 +2,10 @@
 #include <new>
 #include <vector>
 
-#include "client/chip/transform_path.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/entry/device.h"
 #include "client/dlist/optimizer.h"
 #include "client/dlist/rewrite_list.h"
-#include "client/entry/device.h"
 
 namespace {
 

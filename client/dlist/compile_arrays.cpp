@@ -1,11 +1,11 @@
 // Array draws in a list: it gets the elements as the arrays hold them now, each as the calls that a program would make
 // itself.
+#include "client/context/dlist/compile.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/compile.h"
 #include "client/dlist/compile_vertices.h"
 #include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
-#include "client/vertex/buffer_mapping.h"
 
 using namespace array_calls;
 

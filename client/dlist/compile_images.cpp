@@ -2,13 +2,13 @@
 #include <array>
 #include <bit>
 
+#include "client/context/dlist/compile.h"
+#include "client/context/pixel/color_tables.h"
+#include "client/context/pixel/convolution_filters.h"
+#include "client/context/vertex/evaluator.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/compile.h"
 #include "client/dlist/image_packing.h"
 #include "client/dlist/image_rules.h"
-#include "client/pixel/color_tables.h"
-#include "client/pixel/convolution_filters.h"
-#include "client/vertex/evaluator.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // while the list is compiled; targets, lights and faces are looked at when it runs.
 #include <span>
 
+#include "client/context/dlist/compile.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/compile.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Records the commands that bring a number of values and say how many.
+#include "client/context/dlist/compile.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/compile.h"
 
 namespace {
 

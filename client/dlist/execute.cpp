@@ -1,11 +1,11 @@
 #include "client/dlist/execute.h"
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
+#include "client/context/dlist/arguments.h"
+#include "client/context/dlist/name_space.h"
+#include "client/context/state/errors.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/arguments.h"
 #include "client/dlist/lookup_cache.h"
-#include "client/dlist/name_space.h"
-#include "client/state/errors.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ void runRecord(ContextRecord* ctx, std::uint32_t opcode, const std::uint8_t* pay
   case number:                              \
     return routine(ctx, payload, bytes);
 #define LIST_JUMP(number, name, routine)
-#include "client/dlist/opcodes.def"
+#include "client/context/dlist/opcodes.def"
 #undef LIST_JUMP
 #undef LIST_COMMAND
 #undef LIST_HANDLER

@@ -13,7 +13,7 @@ void __glExecuteLists(ContextRecord* ctx, GLsizei count, GLenum type, const void
   void routine(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes);
 #define LIST_JUMP(number, name, routine) \
   const std::uint8_t* routine(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes);
-#include "client/dlist/opcodes.def"
+#include "client/context/dlist/opcodes.def"
 #undef LIST_JUMP
 #undef LIST_COMMAND
 #undef LIST_HANDLER

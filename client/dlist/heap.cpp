@@ -1,10 +1,10 @@
-#include "client/dlist/heap.h"
+#include "client/context/dlist/heap.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "client/entry/entry_state.h"
-#include "client/state/errors.h"
+#include "client/context/entry/entry_state.h"
+#include "client/context/state/errors.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "client/dlist/heap.h"
+#include "client/context/dlist/heap.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/pixel/pixel_span.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_span.h"
 
 namespace {
 

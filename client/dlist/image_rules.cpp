@@ -1,6 +1,6 @@
 #include "client/dlist/image_rules.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Which names of lists are in use.
+#include "client/context/dlist/name_space.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/name_space.h"
-#include "client/state/setter.h"
 
 namespace {
 

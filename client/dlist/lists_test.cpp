@@ -2,8 +2,8 @@
 
 #include <thread>
 
+#include "client/context/dlist/name_space.h"
 #include "client/dlist/lookup_cache.h"
-#include "client/dlist/name_space.h"
 #include "client/testing/test_context.h"
 
 namespace {

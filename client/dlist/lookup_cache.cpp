@@ -1,6 +1,6 @@
 #include "client/dlist/lookup_cache.h"
 
-#include "client/dlist/name_space.h"
+#include "client/context/dlist/name_space.h"
 
 using Cache = ListLookupCache;
 

@@ -1,8 +1,8 @@
-#include "client/dlist/name_space.h"
+#include "client/context/dlist/name_space.h"
 
 #include <thread>
 
-#include "client/entry/blit.h"
+#include "client/context/entry/blit.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "client/dlist/name_space.h"
+#include "client/context/dlist/name_space.h"
 
 // Bits of ListOptimizerSettings::passes and ListAnalysis::passes, in the order in which they run.
 enum ListPass : std::uint32_t {

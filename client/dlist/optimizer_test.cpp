@@ -102,7 +102,7 @@ struct Optimizer : testing::Test {
 #define LIST_COMMAND(number, name) {number, #name},
 #define LIST_HANDLER(number, name, routine) {number, #name},
 #define LIST_JUMP(number, name, routine) {number, #name},
-#include "client/dlist/opcodes.def"
+#include "client/context/dlist/opcodes.def"
 #undef LIST_COMMAND
 #undef LIST_HANDLER
 #undef LIST_JUMP

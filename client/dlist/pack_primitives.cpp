@@ -2,11 +2,11 @@
 // the last commands of its attributes follow it, as soon as anything might look.
 #include <array>
 
-#include "client/chip/arrays/primitives.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/entry/device.h"
+#include "client/context/vertex/current.h"
 #include "client/dlist/optimizer.h"
 #include "client/dlist/rewrite_list.h"
-#include "client/entry/device.h"
-#include "client/vertex/current.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include <bit>
 #include <cstring>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/evaluator.h"
 #include "client/dlist/execute.h"
 #include "client/dlist/image_packing.h"
-#include "client/state/setter.h"
-#include "client/vertex/evaluator.h"
 
 namespace {
 

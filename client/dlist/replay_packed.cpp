@@ -2,11 +2,11 @@
 // there draws them. Each format has routines of its own, which know where everything lies.
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/dlist/packed_vertices.h"
+#include "client/context/state/errors.h"
+#include "client/context/timmo/hooks.h"
 #include "client/dlist/execute.h"
-#include "client/dlist/packed_vertices.h"
-#include "client/state/errors.h"
-#include "client/timmo/hooks.h"
 
 namespace {
 

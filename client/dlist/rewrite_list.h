@@ -5,7 +5,7 @@
 #include <cstring>
 #include <type_traits>
 
-#include "client/dlist/name_space.h"
+#include "client/context/dlist/name_space.h"
 
 struct ListRecord {
   std::uint8_t* start = nullptr;

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/dlist/bounds.h"
 #include "client/dlist/execute.h"
 #include "client/state/stages.h"

@@ -1,17 +1,17 @@
 // Copies go to the ring in indirect buffers of their own and at once: the context's stream of packets knows nothing of
 // them.
-#include "client/entry/blit.h"
+#include "client/context/entry/blit.h"
 
 #include <algorithm>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/core/context.h"
-#include "client/entry/cmm_surface.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

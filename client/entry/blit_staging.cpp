@@ -2,8 +2,8 @@
 // them, and given back when nobody has needed them for a while.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 

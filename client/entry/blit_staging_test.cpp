@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -1,10 +1,10 @@
 // A drawable's buffer as one side of a copy, and what of a copy lies inside both of its buffers.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/cmm_surface.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

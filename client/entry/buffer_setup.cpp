@@ -1,7 +1,7 @@
 // Fits a context's buffer records to the visual of its drawable.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/core/optional.h"
-#include "client/entry/drawable.h"
 
 OPTIONAL(__glInitRGB)
 OPTIONAL(__glInitDepth)

@@ -10,8 +10,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "client/chip/packets.h"
-#include "client/core/context.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
 #include "client/entry/device_wait.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"

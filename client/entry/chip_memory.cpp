@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/cmm_surface.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/cmm_surface.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/entry/entry_state.h"
-#include "client/entry/vertex_heap.h"
+#include "client/context/entry/entry_state.h"
+#include "client/context/entry/vertex_heap.h"
 
 namespace {
 

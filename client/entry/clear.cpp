@@ -1,11 +1,11 @@
 // glClear. Each one ends a frame for whatever is kept from frame to frame.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
-#include "client/state/setter.h"
 
 extern "C" {
 __attribute__((weak)) void __glZOXTCLResetTIMMO(ContextRecord* ctx);

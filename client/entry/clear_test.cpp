@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -1,18 +1,18 @@
 // The buffer that a context writes its packets into: claimed, begun with the chip's whole state, filled, handed to the
 // ring and followed by the next one. Nothing here waits for what was drawn, unless every buffer is taken.
-#include "client/entry/command_buffer.h"
+#include "client/context/entry/command_buffer.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
-#include "client/chip/packets.h"
-#include "client/core/context.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/core/optional.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/qs_connection.h"
 
 extern "C" {

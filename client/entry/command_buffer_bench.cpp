@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
 #include "client/testing/test_context.h"
 
 namespace {

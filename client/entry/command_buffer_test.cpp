@@ -1,4 +1,4 @@
-#include "client/entry/command_buffer.h"
+#include "client/context/entry/command_buffer.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -7,8 +7,8 @@
 #include <iterator>
 #include <thread>
 
-#include "client/chip/packets.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/fake_ring.h"
 #include "client/testing/test_context.h"
 

@@ -1,13 +1,13 @@
 // A context's records of its drawable's buffers: bound while the context is current, following the drawable's size.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/drawable.h"
-#include "client/entry/pixel_window.h"
 #include "client/entry/window_size.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 #include <memory>
 #include <new>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/entry/device.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/device.h"
+#include "client/context/timmo/pages.h"
 #include "client/entry/screen.h"
-#include "client/timmo/pages.h"
 
 #define GLSL_PROCS(PROC)                                                                  \
   PROC(initPrivateVertexShaderObjectData, __glslZOXInitPrivateVertexShaderObjectData)     \

@@ -1,12 +1,12 @@
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/chip/device_ids.h"
-#include "client/entry/cmm_surface.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"

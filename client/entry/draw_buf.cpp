@@ -1,8 +1,8 @@
-#include "client/entry/draw_buf.h"
+#include "client/context/entry/draw_buf.h"
 
 #include <bit>
 
-#include "client/entry/framebuffer_objects.h"
+#include "client/context/entry/framebuffer_objects.h"
 
 extern "C" {
 

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstdlib>
 
-#include "client/entry/cmm_surface.h"
+#include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
 #include "client/entry/kernel_interface.h"
 

@@ -2,9 +2,9 @@
 // reaches.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/entry/framebuffer_objects.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // A window or pbuffer from the moment when the GL library first names it: its record, its buffers, and how both follow
 // what the X server says.
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 
 #include <xf86drm.h>
 
@@ -9,11 +9,11 @@
 #include <cstring>
 #include <new>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drawable_buffers.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/locks.h"
 
 namespace {
 

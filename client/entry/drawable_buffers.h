@@ -2,8 +2,8 @@
 // drawable's size and place.
 #pragma once
 
-#include "client/entry/drawable.h"
-#include "client/entry/entry_state.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/entry_state.h"
 #include "client/entry/screen.h"
 
 struct BufferTraits {

@@ -1,7 +1,7 @@
 // How a new drawable is to be drawn to: tuning options, the screen's antialiasing, what its visual asks.
-#include "client/chip/device_ids.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/screen.h"
 
 namespace {

@@ -8,10 +8,10 @@
 #include <cstdlib>
 #include <new>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/dri_drawables.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

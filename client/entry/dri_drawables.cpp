@@ -7,9 +7,9 @@
 #include <new>
 #include <vector>
 
+#include "client/context/entry/locks.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/hash_entries.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
 

@@ -7,8 +7,8 @@
 #include <cstring>
 #include <new>
 
+#include "client/context/entry/locks.h"
 #include "client/entry/dri_drawables.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

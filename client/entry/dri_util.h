@@ -7,8 +7,8 @@
 #include "abi/gl_library.h"
 #include "abi/pbuffer_hooks.h"
 #include "abi/sarea.h"
+#include "client/context/entry/gl_modes.h"
 #include "client/core/forward.h"
-#include "client/entry/gl_modes.h"
 
 struct DRIUtilContext;
 struct DRIUtilDrawable;

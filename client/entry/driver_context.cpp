@@ -2,13 +2,13 @@
 #include <cstdlib>
 #include <new>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/dlist/name_space.h"
-#include "client/entry/drawable.h"
-#include "client/entry/gl_library.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/dlist/name_space.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/gl_library.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/inherited_context.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_size.h"
 

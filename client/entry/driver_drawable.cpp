@@ -3,11 +3,11 @@
 
 #include <cstdio>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/frame_rate.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

@@ -6,14 +6,14 @@
 #include <cstdlib>
 #include <new>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pbuffer.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/frame_rate.h"
 #include "client/entry/hash_entries.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/locks.h"
-#include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

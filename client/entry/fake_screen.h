@@ -5,7 +5,7 @@
 #include <map>
 
 #include "abi/ioctl_numbers.h"
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 #include "client/entry/fake_ring.h"
 #include "client/entry/screen.h"
 #include "client/testing/test_context.h"

@@ -1,12 +1,12 @@
 // Framebuffers and renderbuffers exist, but nothing can be attached to a framebuffer: the extension is not announced.
-#include "client/entry/framebuffer_objects.h"
+#include "client/context/entry/framebuffer_objects.h"
 
 #include <type_traits>
 #include <utility>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "client/entry/gl_library.h"
+#include "client/context/entry/gl_library.h"
 
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
 
 extern "C" {
 

@@ -1,4 +1,4 @@
-#include "client/entry/gl_modes.h"
+#include "client/context/entry/gl_modes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // glFlush, glFinish, and all that waits until the chip and the processor see the same picture.
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

@@ -6,11 +6,11 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "client/entry/locks.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

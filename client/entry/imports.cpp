@@ -1,9 +1,9 @@
 // What contexts call of the window system's side.
 #include "client/core/imports.h"
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/entry/entry_state.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/entry_state.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
 

@@ -1,7 +1,7 @@
 // Indices and vertices on their way into memory that the chip reads.
 #include <cstring>
 
-#include "client/entry/vertex_heap.h"
+#include "client/context/entry/vertex_heap.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "client/entry/inherited_context.h"
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
 #include "client/entry/screen.h"
 
 namespace {

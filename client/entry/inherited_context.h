@@ -1,7 +1,7 @@
 // A forked child begins with its parent's current context, whose commands lie in memory that both processes write.
 #pragma once
 
-#include "client/entry/locks.h"
+#include "client/context/entry/locks.h"
 
 // In the child, right after the fork.
 void noteInheritedContext();

@@ -2,16 +2,16 @@
 #include <cstdio>
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/life_cycle.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/core/optional.h"
 #include "client/entry/context_updates.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
 #include "client/entry/window_size.h"
-#include "client/state/life_cycle.h"
-#include "client/swrast/raster_procs.h"
 
 OPTIONAL(__glDoEvalCoord1)
 OPTIONAL(__glDoEvalCoord2)

@@ -4,10 +4,10 @@
 #include <cstdio>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 extern "C" {

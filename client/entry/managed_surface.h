@@ -2,9 +2,9 @@
 // memory, so that a process short of memory can take it from surfaces that nobody is using, its own or those of others.
 #pragma once
 
+#include "client/context/entry/time_stamp.h"
+#include "client/context/entry/vmm_surface.h"
 #include "client/core/imports.h"
-#include "client/entry/time_stamp.h"
-#include "client/entry/vmm_surface.h"
 
 // The record in the segment. Addresses, procedures and trackers mean something in one process only: they are in that
 // process's LocalSurface.

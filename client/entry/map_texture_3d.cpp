@@ -1,9 +1,9 @@
 // A volume's texels for the program to write where the chip reads them.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
-#include "client/state/setter.h"
 
 namespace {
 

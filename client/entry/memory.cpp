@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "client/entry/entry_state.h"
+#include "client/context/entry/entry_state.h"
 
 namespace {
 

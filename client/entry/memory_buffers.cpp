@@ -2,7 +2,7 @@
 // for lie in system memory from then on.
 #include <algorithm>
 
-#include "client/entry/cmm_surface.h"
+#include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <cstring>
 #include <string>
 
-#include "client/chip/device_ids.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
 #include "client/entry/screen.h"
 
 namespace {

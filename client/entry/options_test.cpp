@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 #include "client/testing/test_context.h"
 
 namespace {

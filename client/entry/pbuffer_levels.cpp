@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pbuffer.h"
 #include "client/entry/drawable_buffers.h"
-#include "client/entry/locks.h"
-#include "client/entry/pbuffer.h"
 
 namespace {
 

@@ -4,16 +4,16 @@
 #include <atomic>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pbuffer.h"
+#include "client/context/pixel/pixel_span.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/entry/hash_entries.h"
-#include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
-#include "client/pixel/pixel_span.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

@@ -8,12 +8,12 @@
 #include <bit>
 #include <cstdlib>
 
-#include "client/chip/hook_routines.h"
-#include "client/entry/draw_buf.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/draw_buf.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pbuffer.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
-#include "client/entry/pbuffer.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
 

@@ -1,4 +1,4 @@
-#include "client/entry/pixel_window.h"
+#include "client/context/entry/pixel_window.h"
 
 #include <algorithm>
 

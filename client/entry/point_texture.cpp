@@ -1,8 +1,8 @@
 // Smooth points are drawn as squares under a disc of 64 by 64 alpha values.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/vmm_surface.h"
+#include "client/context/context.h"
+#include "client/context/entry/vmm_surface.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Buffers with memory of their own on the chip, made anew when the drawable changes its size.
 #include <algorithm>
 
-#include "client/entry/cmm_surface.h"
+#include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
 
 namespace {

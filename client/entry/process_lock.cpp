@@ -7,8 +7,8 @@
 #include <mutex>
 #include <new>
 
+#include "client/context/entry/locks.h"
 #include "client/entry/inherited_context.h"
-#include "client/entry/locks.h"
 
 namespace {
 

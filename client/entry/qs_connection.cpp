@@ -1,7 +1,7 @@
 // The road of a screen's packets to the ring, and packet lists that take it beside a context's own command buffer.
 #include "client/entry/qs_connection.h"
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 

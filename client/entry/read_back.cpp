@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/packets.h"
-#include "client/core/context.h"
-#include "client/entry/blit.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <mutex>
 
 #include "abi/private_extension.h"
+#include "client/context/entry/device.h"
 #include "client/entry/context_updates.h"
-#include "client/entry/device.h"
 #include "client/entry/dri_util.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/qs_connection.h"

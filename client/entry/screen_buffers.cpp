@@ -1,6 +1,6 @@
 // Buffers that the drawable does not own: the part of a screen's buffer that lies under a window, or a pbuffer's
 // memory. Only what the chip keeps beside their pixels is allocated here.
-#include "client/entry/cmm_surface.h"
+#include "client/context/entry/cmm_surface.h"
 #include "client/entry/drawable_buffers.h"
 
 namespace {

@@ -2,9 +2,9 @@
 // back to take it away.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/locks.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/managed_surface.h"
 
 namespace {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "client/entry/cmm_surface.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/draw_buf.h"
 
 namespace {
 

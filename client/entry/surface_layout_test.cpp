@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "client/entry/blit.h"
-#include "client/entry/cmm_surface.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/cmm_surface.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
 
 namespace {

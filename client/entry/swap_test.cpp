@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "client/entry/blit.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/testing/test_context.h"
 
 namespace {

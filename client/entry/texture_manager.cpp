@@ -8,9 +8,9 @@
 #include <new>
 #include <vector>
 
-#include "client/core/context.h"
-#include "client/entry/cmm_surface.h"
-#include "client/entry/device.h"
+#include "client/context/context.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/device.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 #include "client/entry/shared_segments.h"

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "abi/ioctl_numbers.h"
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 #include "client/entry/fake_device.h"
 #include "client/entry/qs_connection.h"
 #include "client/entry/shared_segments.h"

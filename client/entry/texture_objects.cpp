@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <new>
 
-#include "client/core/context.h"
-#include "client/entry/locks.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_targets.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
-#include "client/texture/texel_format.h"
-#include "client/texture/texture_targets.h"
 
 namespace {
 

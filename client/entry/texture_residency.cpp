@@ -4,13 +4,13 @@
 #include <iterator>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/texture/texel_format.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
-#include "client/texture/texel_format.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <utility>
 
+#include "client/context/texture/texel_format.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/fake_screen.h"
-#include "client/texture/texel_format.h"
 
 namespace {
 

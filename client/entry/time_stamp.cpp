@@ -1,6 +1,6 @@
-#include "client/entry/time_stamp.h"
+#include "client/context/entry/time_stamp.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 

@@ -3,11 +3,11 @@
 // nothing: it says what the next validation has to look at.
 #include <new>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/buffer_references.h"
 #include "client/core/optional.h"
-#include "client/entry/locks.h"
 #include "client/entry/screen.h"
-#include "client/state/buffer_references.h"
 
 extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "client/entry/locks.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/screen.h"
 #include "client/testing/test_context.h"
 

@@ -1,7 +1,7 @@
 // Room for vertices that are used once: an indirect buffer of its own, beside the one of the packets.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 

@@ -1,11 +1,11 @@
-#include "client/entry/vertex_heap.h"
+#include "client/context/entry/vertex_heap.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/locks.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
 

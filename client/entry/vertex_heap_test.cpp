@@ -1,4 +1,4 @@
-#include "client/entry/vertex_heap.h"
+#include "client/context/entry/vertex_heap.h"
 
 #include <algorithm>
 #include <random>

@@ -2,10 +2,10 @@
 // the surface has to go.
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/locks.h"
 #include "client/entry/eviction.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 
 constexpr std::size_t pageSize = 4096;

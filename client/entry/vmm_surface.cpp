@@ -1,14 +1,14 @@
 // Memory for the chip by its purpose: a buffer of the kernel, pages of this process that the chip may reach, or a
 // surface that all processes share.
-#include "client/entry/vmm_surface.h"
+#include "client/context/entry/vmm_surface.h"
 
 #include <xf86drm.h>
 
 #include <array>
 
-#include "client/core/context.h"
-#include "client/entry/cmm_surface.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/cmm_surface.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/managed_surface.h"

@@ -1,8 +1,8 @@
 #include "client/entry/window_size.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/core/optional.h"
-#include "client/entry/drawable.h"
 
 OPTIONAL(__glUpdateViewport)
 

@@ -1,9 +1,9 @@
 // The maker's own draws, by the calls that a program could make itself.
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/timmo/hooks.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/timmo/hooks.h"
-#include "client/vertex/buffer_mapping.h"
 
 extern "C" {
 

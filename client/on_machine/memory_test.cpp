@@ -10,9 +10,9 @@
 #include "client/on_machine/program.h"
 // Behind the test library, as all that knows of X.
 #include "abi/glapi.h"
-#include "client/chip/packets.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 

@@ -2,9 +2,9 @@
 
 #include <dlfcn.h>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/timmo/timmo_state.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/timmo/timmo_state.h"
 
 namespace {
 

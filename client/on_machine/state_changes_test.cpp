@@ -11,8 +11,8 @@
 #include <random>
 #include <string>
 
+#include "client/context/shaders/shader_table.h"
 #include "client/on_machine/program.h"
-#include "client/shaders/operations/shader_table.h"
 
 namespace {
 

@@ -502,7 +502,7 @@ class Storm {
     static const std::vector<void (*)(Storm&)> table = {
 #define GL_ENTRY(slot, name, result, parameters, ...) \
   [](Storm& storm) { storm.call<result parameters>(#name, "gl" #name); },
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
     };
     for (int i = 0; i < calls; ++i) {

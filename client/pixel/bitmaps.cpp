@@ -2,17 +2,17 @@
 #include <algorithm>
 #include <memory>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/validate_first.h"
+#include "client/context/state/setter.h"
+#include "client/context/swrast/fragment_record.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/image_packing.h"
 #include "client/pixel/depth_access.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/programmed_pixels.h"
 #include "client/pixel/span_procs.h"
-#include "client/pixel/validate_first.h"
-#include "client/state/setter.h"
-#include "client/swrast/fragment_record.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
 OPTIONAL(__glFeedbackBitmap)

@@ -6,14 +6,14 @@
 #include <utility>
 
 #include "client/chip/arrays/vertex_route.h"
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/core/optional.h"
-#include "client/entry/drawable.h"
 #include "client/pixel/depth_access.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/programmed_pixels.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);

@@ -4,15 +4,15 @@
 #include <cmath>
 #include <utility>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/core/context.h"
-#include "client/entry/buffer_record.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/pixel_window.h"
-#include "client/pixel/chip_surfaces.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/context.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/chip_surfaces.h"
+#include "client/context/pixel/imaging_shader.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
-#include "client/pixel/imaging_shader.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 

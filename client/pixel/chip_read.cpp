@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "client/chip/hooks.h"
-#include "client/core/context.h"
-#include "client/entry/buffer_record.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/device.h"
-#include "client/entry/pixel_window.h"
+#include "client/context/chip/hooks.h"
+#include "client/context/context.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/chip_surfaces.h"
 #include "client/entry/kernel_interface.h"
 #include "client/entry/screen.h"
-#include "client/pixel/chip_surfaces.h"
 #include "client/pixel/image_load.h"
 
 namespace {

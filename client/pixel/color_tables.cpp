@@ -1,5 +1,5 @@
 // Colour tables of the imaging subset: pixels on their way look their colours up in them.
-#include "client/pixel/color_tables.h"
+#include "client/context/pixel/color_tables.h"
 
 #include <bit>
 

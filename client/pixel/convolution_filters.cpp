@@ -1,5 +1,5 @@
 // Convolution filters of the imaging subset. A filter's memory is there from the start, for the largest of its kind.
-#include "client/pixel/convolution_filters.h"
+#include "client/context/pixel/convolution_filters.h"
 
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/imaging_calls.h"

@@ -4,7 +4,7 @@
 
 #include <type_traits>
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 #define CONVOLVERS_OF(CONVOLVER, format, name)          \
   CONVOLVER(format, GL_REDUCE, Reduce##name)            \

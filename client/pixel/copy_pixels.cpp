@@ -1,10 +1,10 @@
 // glCopyPixels in software.
 #include <memory>
 
-#include "client/entry/pixel_window.h"
-#include "client/entry/framebuffer_objects.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
 #include "client/pixel/window_rows.h"

@@ -1,7 +1,7 @@
 #include "client/pixel/depth_access.h"
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 
 bool hasCompressedDepth(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;

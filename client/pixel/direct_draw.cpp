@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Images of bytes that go into a colour buffer as they are.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 #define DIRECT_DRAW_PROCS(PROC)         \
   PROC(__glDrawPixelsRGBA8888AlphaTest) \

@@ -2,13 +2,13 @@
 // written there by the 2D engine itself.
 #include <algorithm>
 
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/buffer_record.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/vmm_surface.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/vmm_surface.h"
 #include "client/pixel/chip_read.h"
 #include "client/pixel/read_target.h"
 

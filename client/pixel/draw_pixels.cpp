@@ -1,5 +1,5 @@
 // glDrawPixels in software.
-#include "client/pixel/pixel_procs.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/window_rows.h"
 

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <vector>
 
+#include "client/context/pixel/pixel_span.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/pixel_span.h"
 #include "client/testing/test_context.h"
 
 namespace {

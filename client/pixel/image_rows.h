@@ -1,7 +1,7 @@
 // The drivers that take an image through its procedures, row by row.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 extern "C" {
 void __glCopyImageWhole(ContextRecord* ctx, PixelSpanInfo* info);

@@ -1,10 +1,10 @@
 // How the calls of the imaging subset begin.
 #pragma once
 
+#include "client/context/pixel/validate_first.h"
+#include "client/context/state/setter.h"
 #include "client/pixel/imaging_formats.h"
 #include "client/pixel/mark_pixel_path.h"
-#include "client/pixel/validate_first.h"
-#include "client/state/setter.h"
 
 // For calls that move pixels: what they do depends on derived state. Null after an error.
 inline ContextRecord* contextForImages() {

@@ -1,7 +1,7 @@
 #include "client/pixel/imaging_formats.h"
 
-#include "client/core/context.h"
-#include "client/pixel/read_source.h"
+#include "client/context/context.h"
+#include "client/context/pixel/read_source.h"
 
 namespace {
 

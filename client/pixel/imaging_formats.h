@@ -1,7 +1,7 @@
 // The base formats of colour tables, convolution filters, histograms and minmax.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 constexpr int UNCHANGED = -1;
 

@@ -2,8 +2,8 @@
 // a convolution work on one register for each pixel that it reads.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/pixel/imaging_shader.h"
+#include "client/context/context.h"
+#include "client/context/pixel/imaging_shader.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <ctime>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/pixel/imaging_shader.h"
-#include "client/pixel/pixel_span.h"
+#include "client/context/context.h"
+#include "client/context/pixel/imaging_shader.h"
+#include "client/context/pixel/pixel_span.h"
 #include "client/state/device_offers.h"
 
 namespace {

@@ -7,10 +7,10 @@
 #include <cstring>
 #include <vector>
 
+#include "client/context/pixel/color_tables.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/pixel_span.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/color_tables.h"
-#include "client/pixel/pixel_procs.h"
-#include "client/pixel/pixel_span.h"
 #include "client/testing/test_context.h"
 
 namespace {

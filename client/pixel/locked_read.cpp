@@ -3,14 +3,14 @@
 #include <memory>
 #include <utility>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
 #include "client/chip/surface_words.h"
-#include "client/core/context.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/pixel_window.h"
-#include "client/entry/vmm_surface.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/context.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/entry/vmm_surface.h"
 #include "client/pixel/chip_read.h"
 #include "client/pixel/chip_rectangles.h"
 #include "client/pixel/read_target.h"

@@ -1,7 +1,7 @@
 // After a change of what happens to pixels on their way.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 inline void markPixelPath(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_PIXEL);

@@ -2,11 +2,11 @@
 // first.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/direct_draw.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
 

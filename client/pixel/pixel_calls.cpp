@@ -1,10 +1,10 @@
 // glDrawPixels, glReadPixels and glCopyPixels: arguments, validation, and whoever does the work.
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/validate_first.h"
+#include "client/context/state/setter.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
-#include "client/pixel/validate_first.h"
-#include "client/state/setter.h"
 
 extern "C" {
 void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);

@@ -1,9 +1,9 @@
 // glPixelStore, glPixelZoom and glPixelTransfer.
 #include <cmath>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/mark_pixel_path.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // and taken through its procedures row by row.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 extern "C" {
 void __glInitDrawPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,

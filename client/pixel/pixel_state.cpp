@@ -1,7 +1,7 @@
 // The life of a context's pixel state.
-#include "client/core/context.h"
-#include "client/pixel/color_tables.h"
-#include "client/pixel/convolution_filters.h"
+#include "client/context/context.h"
+#include "client/context/pixel/color_tables.h"
+#include "client/context/pixel/convolution_filters.h"
 #include "client/pixel/statistics.h"
 
 extern "C" {

@@ -2,7 +2,7 @@
 // runs it, also where the chip does so for everything else.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 
 inline bool pixelsNeedProgram(const ContextRecord* ctx) {

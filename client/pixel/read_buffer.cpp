@@ -1,7 +1,7 @@
 // glReadBuffer.
+#include "client/context/entry/pixel_window.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/pixel_window.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // glReadPixels, and reading into images that stay with the driver.
-#include "client/entry/pixel_window.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/read_source.h"
 #include "client/pixel/convolved_rows.h"
 #include "client/pixel/depth_access.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/pixel/pixel_rectangles.h"
-#include "client/pixel/read_source.h"
 
 namespace {
 

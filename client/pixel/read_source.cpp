@@ -1,4 +1,4 @@
-#include "client/pixel/read_source.h"
+#include "client/context/pixel/read_source.h"
 
 void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) {
   GLDrawable* drawable = readWindow(ctx).drawable;

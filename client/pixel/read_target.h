@@ -1,9 +1,9 @@
 // Where glReadPixels puts bytes in the application's memory.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/pixel_window.h"
 #include "client/entry/screen.h"
 #include "client/pixel/pixel_rectangles.h"
 

@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 
-#include "client/core/context.h"
-#include "client/pixel/pixel_procs.h"
-#include "client/swrast/fragment_record.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/context/swrast/fragment_record.h"
 
 namespace {
 

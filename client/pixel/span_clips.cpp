@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/entry/pixel_window.h"
+#include "client/context/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/span_pick.h"
 

@@ -1,6 +1,6 @@
 // Colours looked up in tables, and multiplied with the colour matrix. All of these take and give red, green, blue and
 // alpha between 0 and 1, and clamp nothing.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/imaging_formats.h"
 #include "client/pixel/span_procs.h"
 

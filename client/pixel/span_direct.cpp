@@ -1,5 +1,5 @@
 // One layout of bytes straight into another, without floats in between.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_procs.h"
 
 namespace {

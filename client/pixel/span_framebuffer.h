@@ -1,7 +1,7 @@
 // The ends of a transfer that lie in the framebuffer. The forms with a 2 take one pixel for each group.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 #define SPAN_READ_PROCS(READ)  \
   READ(__glSpanReadRGBA)       \

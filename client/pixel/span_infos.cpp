@@ -1,8 +1,8 @@
 // What each kind of pixel rectangle asks of the procedures.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/pixel_window.h"
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/span_pick.h"
 

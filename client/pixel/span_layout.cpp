@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_procs.h"
 
 namespace {

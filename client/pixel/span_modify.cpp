@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_procs.h"
 
 namespace {

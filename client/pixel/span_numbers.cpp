@@ -4,7 +4,7 @@
 #include <cmath>
 #include <type_traits>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_procs.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Chooses the procedures that each row of a transfer goes through, in their order.
 #include "client/pixel/span_pick.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_procs.h"
 

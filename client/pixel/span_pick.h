@@ -1,7 +1,7 @@
 // How the list of a transfer's procedures is put together.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 struct SpanPick {
   ContextRecord* ctx;

@@ -1,5 +1,5 @@
 // The end of a transfer that lies in the framebuffer.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_modify.h"
 #include "client/pixel/span_pick.h"

@@ -1,5 +1,5 @@
 // The stages of the imaging subset, in GL's order.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/convolvers.h"
 #include "client/pixel/span_pick.h"
 #include "client/pixel/span_procs.h"

@@ -1,7 +1,7 @@
 // The procedures that a row of pixels goes through, and the tables from which the builder and the procedures are made.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
+#include "client/context/pixel/pixel_span.h"
 
 // Packed types: GL's type or ours, name, element, then the lowest bit and the width of red, green, blue and alpha, and
 // the bits that are always written as 1.

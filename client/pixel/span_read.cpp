@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "client/chip/depth_access.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/swrast/ownership.h"
 

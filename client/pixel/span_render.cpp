@@ -2,10 +2,10 @@
 // a fragment.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/fragment_record.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_procs.h"
-#include "client/swrast/fragment_record.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "client/core/context.h"
-#include "client/pixel/pixel_span.h"
-#include "client/state/errors.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_span.h"
+#include "client/context/state/errors.h"
 
 class SpanRows {
  public:

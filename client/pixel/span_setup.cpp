@@ -1,6 +1,6 @@
 // Where the rows of an image begin and how far apart things are in it.
-#include "client/core/context.h"
-#include "client/pixel/pixel_span.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_span.h"
 #include "client/pixel/span_procs.h"
 
 namespace {

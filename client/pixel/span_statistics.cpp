@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/pixel/imaging_formats.h"
 #include "client/pixel/span_procs.h"
 

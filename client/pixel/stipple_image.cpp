@@ -1,4 +1,4 @@
-#include "client/pixel/stipple_image.h"
+#include "client/context/pixel/stipple_image.h"
 
 namespace {
 

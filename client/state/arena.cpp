@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 struct ArenaBlock {
   std::size_t size, used;

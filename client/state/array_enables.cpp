@@ -1,7 +1,7 @@
 // glEnableClientState and glDisableClientState.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_enables.h"
-#include "client/state/setter.h"
 
 std::uint32_t arrayEnableBits(const ContextRecord* ctx, GLenum array) {
   const VertexArrayState& arrays = ctx->vertex.arrays;

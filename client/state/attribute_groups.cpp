@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/vertex/matrix_stacks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/draw_buffers.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
-#include "client/vertex/matrix_stacks.h"
 
 namespace {
 

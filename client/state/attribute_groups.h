@@ -1,7 +1,7 @@
 // The groups of state that glPushAttrib names, taken out of a context and put back into it or into another one.
 #pragma once
 
-#include "client/state/attribs.h"
+#include "client/context/state/attribs.h"
 
 // The enables are saved with every mask.
 void saveGroups(ContextRecord* ctx, GLbitfield mask, AttribState& saved);

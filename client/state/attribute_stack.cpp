@@ -1,9 +1,9 @@
 // glPushAttrib, glPopAttrib, and the copy of state from one context into another.
 #include <utility>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/attribute_groups.h"
-#include "client/state/setter.h"
 
 extern "C" {
 

@@ -4,9 +4,9 @@
 #include <functional>
 #include <utility>
 
+#include "client/context/state/buffer_references.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/buffer_references.h"
 #include "client/testing/test_context.h"
 
 namespace {

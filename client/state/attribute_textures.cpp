@@ -1,12 +1,12 @@
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/environment_key.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/vertex/matrix_stacks.h"
 #include "client/state/attribute_groups.h"
 #include "client/state/program_enables.h"
 #include "client/state/stages.h"
-#include "client/texture/environment_key.h"
-#include "client/texture/texture_levels.h"
-#include "client/vertex/matrix_stacks.h"
 
 namespace {
 

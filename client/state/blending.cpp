@@ -1,9 +1,9 @@
 // Blending, logic operation and alpha test: what happens to a colour on its way into the buffer.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/vertex/current.h"
 
 namespace {
 

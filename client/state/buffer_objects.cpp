@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
-#include "client/entry/drawable.h"
 #include "client/state/buffer_storage.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "client/state/buffer_references.h"
+#include "client/context/state/buffer_references.h"
 
 #include <thread>
 

@@ -2,9 +2,9 @@
 #include <new>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/state/buffer_references.h"
+#include "client/context/context.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/state/buffer_references.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <cstring>
 #include <utility>
 
-#include "client/entry/device.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/entry/locks.h"
-#include "client/state/errors.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/locks.h"
+#include "client/context/state/errors.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The memory of a buffer object: the chip's, system memory, or both. The caller holds the lock of the shared buffers.
 #pragma once
 
-#include "client/state/buffer_references.h"
+#include "client/context/state/buffer_references.h"
 
 // Keeps the buffer's video memory where it is: without, another thread may take it away at any moment. False: the
 // buffer has none.

@@ -7,10 +7,10 @@
 #include <random>
 #include <thread>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
+#include "client/context/state/buffer_references.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/buffer_references.h"
 #include "client/testing/test_context.h"
 
 namespace {

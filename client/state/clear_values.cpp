@@ -1,9 +1,9 @@
 // What glClear writes. A clear reads these itself, so hardly anything has to be validated.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/vertex/current.h"
 
 extern "C" {
 

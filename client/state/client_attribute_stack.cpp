@@ -1,7 +1,7 @@
 // glPushClientAttrib and glPopClientAttrib.
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/state/life_cycle.h"
 #include "client/core/optional.h"
-#include "client/entry/device.h"
 #include "client/state/extensions.h"
-#include "client/state/life_cycle.h"
 
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);
 

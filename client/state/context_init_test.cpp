@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Colours are set in a hurry, and not everybody hears of them at once.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 // The material and the next vertex take the current colour, which the chip alone may have until now.
 inline void followCurrentColor(ContextRecord* ctx) {

@@ -1,8 +1,8 @@
 // Depth and stencil tests and their masks. The derived flags choose the chip's way of hierarchical depth.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // What GL offers on some boards and chips only. Enables, queries and the extension string ask here, so that they agree.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
 
 inline bool offersImaging() { return __glDevice->asic.workstation && __glDevice->asic.chipClass == 3; }
 

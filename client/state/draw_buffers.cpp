@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "client/context/entry/command_buffer.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/command_buffer.h"
-#include "client/entry/drawable.h"
-#include "client/state/setter.h"
 
 namespace {
 

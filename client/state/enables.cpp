@@ -1,13 +1,13 @@
 // glEnable, glDisable, glIsEnabled. Each capability has one flag for what the application asked for. What programs
 // toggle inside a frame is only noted down and marks its groups at validation.
-#include "client/state/enables.h"
+#include "client/context/state/enables.h"
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/device_offers.h"
 #include "client/state/program_enables.h"
 #include "client/state/program_parameters.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -1,10 +1,10 @@
-#include "client/state/errors.h"
+#include "client/context/state/errors.h"
 
 #include <csignal>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/drawable.h"
 
 extern "C" void __glSetError(GLenum error) {
   ContextRecord* ctx = currentContext();

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "client/chip/device_ids.h"
-#include "client/dispatch/dispatch_table.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/dispatch/dispatch_table.h"
+#include "client/context/shaders/program_table.h"
 #include "client/state/device_offers.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // glFog.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 namespace {

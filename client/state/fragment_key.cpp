@@ -1,6 +1,6 @@
-#include "client/state/fragment_key.h"
+#include "client/context/state/fragment_key.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -4,16 +4,16 @@
 #include <optional>
 #include <utility>
 
-#include "client/chip/drawable.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/shaders/shader_table.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
-#include "client/shaders/operations/shader_table.h"
 #include "client/state/device_offers.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // glGetLight and glGetMaterial.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
 
 namespace {
 

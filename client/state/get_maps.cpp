@@ -1,7 +1,7 @@
 // glGetMap and glGetPixelMap.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
 
 namespace {
 

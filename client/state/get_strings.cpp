@@ -1,9 +1,9 @@
 // glGetError, glGetString, glGetPointerv, glGetClipPlane, glGetPolygonStipple.
 #include <utility>
 
+#include "client/context/pixel/stipple_image.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/stipple_image.h"
-#include "client/state/setter.h"
 
 extern "C" {
 

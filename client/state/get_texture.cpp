@@ -1,8 +1,8 @@
 // glGetTexEnv, glGetTexGen, glGetTexParameter. Their integer forms cut fractions off, unlike all other queries.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 // Counts the changes for the recording of frames, when that is linked.
 extern "C" __attribute__((weak)) void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);

@@ -1,9 +1,9 @@
-#include "client/state/life_cycle.h"
+#include "client/context/state/life_cycle.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/pbuffer.h"
 #include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pbuffer.h"
 
 #define EARLY_INIT(STEP)               \
   STEP(__glEarlyInitTextureState)      \

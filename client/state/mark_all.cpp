@@ -1,5 +1,5 @@
 // Everything changed: after a reset, and whenever another path, another context or another drawable has had the chip.
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 extern "C" {
 

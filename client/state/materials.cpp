@@ -1,10 +1,10 @@
 // glMaterial and glColorMaterial.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/current_color.h"
 #include "client/state/program_parameters.h"
-#include "client/state/setter.h"
 
 // Lights the vertices that the vertex cache holds with the material that is about to change.
 extern "C" __attribute__((weak)) void __glMatValidateVcache(ContextRecord* ctx);

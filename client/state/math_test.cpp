@@ -3,8 +3,8 @@
 #include <cmath>
 #include <random>
 
-#include "client/state/misc.h"
-#include "client/vertex/matrix.h"
+#include "client/context/state/misc.h"
+#include "client/context/vertex/matrix.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/vertex/matrix.h"
+#include "client/context/vertex/matrix.h"
 
 extern "C" {
 

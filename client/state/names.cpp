@@ -1,9 +1,9 @@
-#include "client/state/names.h"
+#include "client/context/state/names.h"
 
 #include <algorithm>
 #include <atomic>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 // An object kind whose area is not linked has no row entry: nothing can have made such an object.
 extern "C" {

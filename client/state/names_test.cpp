@@ -1,4 +1,4 @@
-#include "client/state/names.h"
+#include "client/context/state/names.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 // The maker's own buffer objects, which are named in every call in place of a binding.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/buffer_storage.h"
-#include "client/state/setter.h"
 
 namespace {
 

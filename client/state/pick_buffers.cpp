@@ -1,7 +1,7 @@
 // Which buffers are drawn to and read from.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/read_buffer.h"
 
 static bool doubleBuffered(const ContextRecord* ctx) { return ctx->entry.buffers.back.surface; }

@@ -1,10 +1,10 @@
 // The stages that the fragments of spans and lines go through in software.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/core/optional.h"
 #include "client/state/counted_samples.h"
-#include "client/state/fragment_key.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
 SPAN_STAGES(ROUTINE)

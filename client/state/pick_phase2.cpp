@@ -1,11 +1,11 @@
 // Second phase of picking: the procedures that vertices, fragments and pixels go through.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/core/optional.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/state/counted_samples.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 
 OPTIONAL(__glValidateLighting)
 OPTIONAL(__glValidateZCount)

@@ -1,10 +1,10 @@
 // What a pixel transfer has to do to its pixels.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/pixel/imaging_shader.h"
+#include "client/context/pixel/pixel_procs.h"
 #include "client/core/optional.h"
-#include "client/pixel/imaging_shader.h"
-#include "client/pixel/pixel_procs.h"
 #include "client/state/read_buffer.h"
 
 OPTIONAL(__glOptPickDrawPixels)

@@ -1,8 +1,8 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/core/optional.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 
 #define ROUTINE(name) OPTIONAL(name)
 POINT_ROUTINES(ROUTINE)

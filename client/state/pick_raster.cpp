@@ -1,10 +1,10 @@
 // First phase of picking: what software rasterisation would have to do, in one word, and which texture each unit
 // samples.
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
+#include "client/context/texture/environment_key.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
-#include "client/texture/environment_key.h"
 
 // Whoever has the processor run a fragment program adds what that needs: it is decided later.
 static std::uint32_t rasterBits(ContextRecord* ctx) {

@@ -1,10 +1,10 @@
 // How textures are sampled in software, and where their coordinates come from.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_procs.h"
 #include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
-#include "client/texture/texture_procs.h"
 
 static VertexProc chooseTexGen(const ContextRecord* ctx, int unit) {
   const std::uint32_t generated = ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_GEN_ALL;

@@ -1,8 +1,8 @@
 // Points: size, its limits and what makes it depend on distance.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

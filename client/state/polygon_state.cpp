@@ -1,7 +1,7 @@
 // Polygons: culling, mode, offset, stipple, shading.
+#include "client/context/pixel/stipple_image.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/stipple_image.h"
-#include "client/state/setter.h"
 
 extern "C" {
 

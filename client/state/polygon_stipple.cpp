@@ -1,5 +1,5 @@
 // The polygon stipple as the rasterisers read it.
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 extern "C" void __glConvertStipple(ContextRecord* ctx) {
   RasterState& raster = ctx->misc.raster;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/state/shared_objects.h"
+#include "client/context/state/shared_objects.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Programs read lights, materials and fog as parameters of their own, so changes there reach them too.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 
 inline void refreshProgramParameters(ContextRecord* ctx) {

@@ -1,8 +1,8 @@
 // Occlusion queries of two families, which count with the same counter of the chip, and visibility queries.
-#include "client/state/queries.h"
+#include "client/context/state/queries.h"
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

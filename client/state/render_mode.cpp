@@ -1,6 +1,6 @@
 // glRenderMode, glFinish, glFlush.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

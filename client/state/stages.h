@@ -2,7 +2,7 @@
 // the shading language's setStages write them.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 enum class VertexStage : std::uint8_t { fixed, arb, shader, glsl };        // shader: EXT_vertex_shader
 enum class FragmentStage : std::uint8_t { fixed, arb, operations, glsl };  // operations: shaders given one by one

@@ -2,7 +2,7 @@
 
 #include <x86intrin.h>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 extern "C" {
 

@@ -1,14 +1,14 @@
 // Before anything is drawn, what the setters have marked is brought to the chip or to the software pipeline.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
-#include "client/state/buffer_references.h"
 #include "client/state/current_color.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/texture/texture_marks.h"
 
 OPTIONAL(__glValidateLightingModelView)
 OPTIONAL(__glGenericPickVertexArrayEnables)

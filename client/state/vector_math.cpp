@@ -2,7 +2,7 @@
 #include <bit>
 #include <limits>
 
-#include "client/state/misc.h"
+#include "client/context/state/misc.h"
 
 extern "C" {
 

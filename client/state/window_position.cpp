@@ -1,6 +1,6 @@
 // The sixteen forms of glWindowPos: all come down to two.
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // The accumulation buffer on the processor: four signed 16-bit numbers a pixel, of which the largest stands for 1.
 #include <algorithm>
 
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/validate_first.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/locks.h"
-#include "client/entry/pixel_window.h"
-#include "client/pixel/validate_first.h"
-#include "client/state/setter.h"
 #include "client/swrast/accum_rows.h"
 #include "client/swrast/color_buffer.h"
 

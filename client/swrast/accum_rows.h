@@ -5,10 +5,10 @@
 #include <cstring>
 #include <vector>
 
-#include "client/core/context.h"
-#include "client/entry/buffer_record.h"
-#include "client/entry/draw_buf.h"
-#include "client/state/misc.h"
+#include "client/context/context.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/draw_buf.h"
+#include "client/context/state/misc.h"
 
 using AccumPixel = std::int16_t[4];
 constexpr float accumOne = 32767;

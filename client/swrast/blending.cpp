@@ -1,8 +1,8 @@
 // Blending in software: each factor and each equation is a procedure of its own, chosen when the state changes.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/swrast/raster_procs.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 
 namespace {
 

@@ -5,13 +5,13 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/drawable.h"
-#include "client/entry/framebuffer_objects.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <array>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

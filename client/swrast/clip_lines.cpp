@@ -1,9 +1,9 @@
 // Lines on their way to the rasteriser: drawn, cut or thrown away.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
-#include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

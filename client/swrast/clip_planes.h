@@ -1,7 +1,7 @@
 // The planes of the view volume, in clip coordinates: a vertex with a negative product lies outside.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 inline constexpr float __gl_frustumClipPlanes[6][4] = {{1, 0, 0, 1},  {-1, 0, 0, 1}, {0, 1, 0, 1},
                                                        {0, -1, 0, 1}, {0, 0, 1, 1},  {0, 0, -1, 1}};

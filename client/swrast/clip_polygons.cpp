@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/clip_planes.h"
-#include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

@@ -1,10 +1,10 @@
 // Colour buffers in software: one pixel at a time, in every format that a drawable can have.
 #include "client/swrast/color_buffer.h"
 
-#include "client/entry/locks.h"
+#include "client/context/entry/locks.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/ownership.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Clears of colour buffers, as the picks of a record choose them.
 #pragma once
 
-#include "client/entry/buffer_record.h"
+#include "client/context/entry/buffer_record.h"
 
 void pickColorClear(ContextRecord* ctx, ColorBufferRecord* record);
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "client/entry/drawable.h"
-#include "client/swrast/raster_procs.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/testing/test_context.h"
 
 namespace {

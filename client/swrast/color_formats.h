@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 inline constexpr std::int8_t __glDitherTable[16] = {0, 8, 2, 10, 12, 4, 14, 6, 3, 11, 1, 9, 15, 7, 13, 5};
 

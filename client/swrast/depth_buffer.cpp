@@ -1,6 +1,6 @@
 // The depth buffer in software. Where the chip has a layout of its own, its context puts other routines into the
 // record.
-#include "client/state/setter.h"
+#include "client/context/state/setter.h"
 #include "client/swrast/depth_tests.h"
 
 namespace {

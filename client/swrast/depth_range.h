@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 // Far from where the steps of a span could overflow.
 inline std::int64_t wideDepth(double depth) {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
 #include "client/swrast/depth_tests.h"
 #include "client/testing/test_context.h"
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/counted_samples.h"
 #include "client/swrast/ownership.h"
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/swrast/raster_procs.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Fog in software.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 extern "C" {
 // What a fragment's fog is worked out from: the vertex's factor, or a distance when that is wanted or each fragment is

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_procs.h"
 #include "client/state/stages.h"
 #include "client/swrast/depth_range.h"
-#include "client/texture/texture_procs.h"
 
 // Where the fragments of a span lie: side by side.
 struct SpanWalk {

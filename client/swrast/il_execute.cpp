@@ -1,7 +1,7 @@
 // The instruction set, and the loop that runs it.
 #include <cmath>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 #include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
 

@@ -5,8 +5,8 @@
 #include <bit>
 #include <cmath>
 
+#include "client/context/swrast/il_machine.h"
 #include "client/shaders/il/text.h"
-#include "client/swrast/il_machine.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/vertex/matrix.h"
 #include "client/swrast/il_instructions.h"
-#include "client/vertex/matrix.h"
 
 namespace {
 

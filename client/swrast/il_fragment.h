@@ -1,7 +1,7 @@
 // Between the fragment run and its neighbour machines.
 #pragma once
 
-#include "client/entry/buffer_record.h"
+#include "client/context/entry/buffer_record.h"
 #include "client/swrast/il_operands.h"
 
 // Texture coordinate sets that the context interpolates.

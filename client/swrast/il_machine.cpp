@@ -1,10 +1,10 @@
 // The machine's memory: register files that grow as programs need them, constants, and the bound program.
-#include "client/swrast/il_machine.h"
+#include "client/context/swrast/il_machine.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/swrast/il_operands.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "client/shaders/il/tokens.h"
-#include "client/swrast/il_machine.h"
+#include "client/context/shaders/tokens.h"
+#include "client/context/swrast/il_machine.h"
 
 using ILFile = ILRegisterFile ILVirtualMachine::*;
 

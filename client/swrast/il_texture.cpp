@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_procs.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
-#include "client/texture/texture_procs.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

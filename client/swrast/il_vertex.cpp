@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/il_program.h"
-#include "client/state/shared_objects.h"
 #include "client/swrast/il_fragment.h"
-#include "client/vertex/software_vertex.h"
 
 extern "C" int __glVertexShaderPostRun(ContextRecord* context, SoftwareVertex* vertex);
 

@@ -1,7 +1,7 @@
 // What aliased and smooth lines have in common.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 // The span's values at `offset` from the first end, and their change from pixel to pixel, on a line of that length
 // along its longer axis.

@@ -1,10 +1,10 @@
 // What the fragments of a line go through. Wide lines are copies of one line side by side, smooth ones rows of it: the
 // stages from there on are repeated.
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/fragment_stages.h"
 #include "client/swrast/ownership.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

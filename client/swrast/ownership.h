@@ -1,7 +1,7 @@
 // Pixels of a buffer that other windows share belong to the drawable only where it shows.
 #pragma once
 
-#include "client/entry/pixel_window.h"
+#include "client/context/entry/pixel_window.h"
 
 // Does a row of pixels lie in one piece, and does the window own all of it?
 inline bool isPlainRow(ContextRecord* ctx, const DrawBuf* surface, int x, int y, int count) {

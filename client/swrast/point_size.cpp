@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/state/fragment_key.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/swrast/raster_procs.h"
+#include "client/context/texture/texture_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fog.h"
 #include "client/swrast/line_setup.h"
-#include "client/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
-#include "client/texture/texture_procs.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
 #include "client/swrast/line_setup.h"
-#include "client/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {

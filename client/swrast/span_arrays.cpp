@@ -1,6 +1,6 @@
-#include "client/swrast/span_arrays.h"
+#include "client/context/swrast/span_arrays.h"
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 template <class Element>
 static bool allocate(ContextRecord* ctx, Element*& array, int count) {

@@ -1,7 +1,7 @@
 // What the fragments of a span go through, from the interpolated values to the colours that are stored.
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

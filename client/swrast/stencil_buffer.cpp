@@ -1,6 +1,6 @@
 // The stencil buffer in software. Tables say for each value whether it passes, and what becomes of it.
-#include "client/entry/drawable.h"
-#include "client/state/setter.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/setter.h"
 #include "client/swrast/ownership.h"
 
 namespace {

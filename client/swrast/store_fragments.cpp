@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
-#include "client/swrast/raster_procs.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/swrast/depth_range.h"
 #include "client/swrast/fog.h"
-#include "client/swrast/triangle_faces.h"
+#include "client/vertex/triangle_faces.h"
 
 // No window lies further out, and no triangle that reaches into one has a corner there. Nor is a NaN below it.
 inline constexpr float farOutside = 1e6f;

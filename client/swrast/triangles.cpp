@@ -1,5 +1,5 @@
 // Triangles in software: which face is seen and in which colours, and then the rows of pixels between the edges.
-#include "client/swrast/raster_procs.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {

@@ -69,7 +69,7 @@ bool check(void (*function)(), Expected expected) {
 
 const EntryProbe entryProbes[] = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, slot, check<slot, decltype(DispatchTable::name)>},
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 };
 
@@ -77,7 +77,7 @@ DispatchTable probeTable() {
   return {
       glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) probeFor<slot>(decltype(DispatchTable::name)()),
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
   };
 }

@@ -2,7 +2,7 @@
 // unharmed. A probe table notes how its routines are called; `check` calls a function and looks at what was noted.
 #pragma once
 
-#include "client/dispatch/dispatch_table.h"
+#include "client/context/dispatch/dispatch_table.h"
 
 enum class Expected {
   Reached,  // the probe table's routine of this function

@@ -5,8 +5,8 @@
 #include <new>
 #include <utility>
 
-#include "client/core/current_context.h"
-#include "client/entry/device.h"
+#include "client/context/current_context.h"
+#include "client/context/entry/device.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 class TestContext {
  public:

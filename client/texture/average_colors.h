@@ -2,7 +2,7 @@
 // sums are cut to shifts, which is exact for one colour all over.
 #pragma once
 
-#include "client/texture/texture_object.h"
+#include "client/context/texture/texture_object.h"
 
 #define AVERAGE_COLORS(AVERAGE)     \
   AVERAGE(__glAverageColorBGRA8)    \

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/vertex/current.h"
 
 namespace {
 

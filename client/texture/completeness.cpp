@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "client/texture/texture_levels.h"
+#include "client/context/texture/texture_levels.h"
 
 namespace {
 

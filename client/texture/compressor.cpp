@@ -8,9 +8,9 @@
 #include <cstring>
 #include <utility>
 
+#include "client/context/texture/texture_levels.h"
 #include "client/texture/average_colors.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
 
 #pragma GCC diagnostic ignored "-Wpsabi"  // no vector leaves this file
 

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "client/texture/texture_object.h"
+#include "client/context/texture/texture_object.h"
 
 // Whose pixels they are: pixel-store modes apply to the application's, and pixel transfer to all but the driver's own.
 enum class PixelSource { application, list, driver };

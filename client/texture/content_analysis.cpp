@@ -4,9 +4,9 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texel_format.h"
 #include "client/texture/block_decoding.h"
-#include "client/texture/texel_format.h"
 
 extern "C" void jpeg_fdct_islow(short* block);  // of the JPEG library, which exports it without a header
 

@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/context/pixel/read_source.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/pixel/read_source.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

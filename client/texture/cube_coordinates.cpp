@@ -1,7 +1,7 @@
 // Directions on the faces of a cube map.
 #include <cmath>
 
-#include "client/texture/texture_procs.h"
+#include "client/context/texture/texture_procs.h"
 
 namespace {
 

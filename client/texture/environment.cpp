@@ -3,13 +3,13 @@
 #include <bit>
 #include <span>
 
+#include "client/context/state/setter.h"
+#include "client/context/texture/environment_key.h"
+#include "client/context/texture/texture_marks.h"
+#include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
-#include "client/texture/environment_key.h"
 #include "client/texture/packed_color.h"
-#include "client/texture/texture_marks.h"
-#include "client/vertex/current.h"
 
 namespace {
 

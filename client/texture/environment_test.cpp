@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "client/context/texture/environment_key.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/testing/test_context.h"
-#include "client/texture/environment_key.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // What a texel does to a fragment's colour in software. Colours are in the draw buffer's scale, texels run from 0 to 1.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/buffer_record.h"
 #include "client/core/gl_zox.h"
-#include "client/entry/buffer_record.h"
 #include "client/texture/texture_fragments.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "client/context/texture/texture_procs.h"
 #include "client/testing/test_context.h"
-#include "client/texture/texture_procs.h"
 
 namespace {
 

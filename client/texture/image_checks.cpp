@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "client/state/errors.h"
-#include "client/texture/texel_format.h"
-#include "client/texture/texture_levels.h"
+#include "client/context/state/errors.h"
+#include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_levels.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // What all calls that give a texture pixels refuse, in one order.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/texture/texture_targets.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_targets.h"
 
 struct ImageCall {
   GLenum target;

@@ -2,11 +2,11 @@
 
 #include <cmath>
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
 #include "client/texture/content_analysis.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/texture/image_checks.h"
 
 // The texture that really changes: a pbuffer in its place makes way. Its face is current from now on, and its images

@@ -1,15 +1,15 @@
 // glTexImage: a level gets its size, its format and its texels.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <numeric>
 #include <vector>
 
+#include "client/context/texture/texel_format.h"
+#include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/testing/test_context.h"
-#include "client/texture/texel_format.h"
-#include "client/texture/texture_levels.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // The smaller levels of a texture, made from its base level.
 #include <algorithm>
 
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_procs.h"
 #include "client/texture/compressor.h"
 #include "client/texture/texel_fetch.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_procs.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // A colour as the chip's registers and its programs' keys have it: alpha in the top byte, then red, green, blue.
 #pragma once
 
-#include "client/state/misc.h"
+#include "client/context/state/misc.h"
 
 inline std::uint32_t packColor(const float color[4]) {
   const auto byte = [](float channel) { return static_cast<std::uint32_t>(__glFloatToInt(channel * 255)) & 0xFF; };

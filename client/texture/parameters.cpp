@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/environment_key.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
+#include "client/context/texture/texture_targets.h"
+#include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
-#include "client/texture/environment_key.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/packed_color.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
-#include "client/texture/texture_targets.h"
-#include "client/vertex/current.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <cmath>
 #include <cstring>
 
+#include "client/context/texture/texture_procs.h"
 #include "client/testing/test_context.h"
 #include "client/texture/compressor.h"
 #include "client/texture/content_analysis.h"
 #include "client/texture/texel_fetch.h"
-#include "client/texture/texture_procs.h"
 
 namespace {
 

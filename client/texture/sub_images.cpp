@@ -1,17 +1,17 @@
 // glTexSubImage: texels within a level that is there already.
 #include <utility>
 
+#include "client/context/entry/device.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
 #include "client/entry/managed_surface.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // glTexGen: texture coordinates that the driver works out for itself.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/texture/texture_object.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/texture/texture_object.h"
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_procs.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/texture/coordinates.h"
-#include "client/texture/texture_procs.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

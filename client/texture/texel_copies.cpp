@@ -1,8 +1,8 @@
 #include "client/texture/texel_copies.h"
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/texture/texel_format.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/texture/texel_format.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Pixels between a level of a texture's current face and the application's memory or the framebuffer.
 #pragma once
 
-#include "client/pixel/pixel_span.h"
-#include "client/texture/texture_object.h"
+#include "client/context/pixel/pixel_span.h"
+#include "client/context/texture/texture_object.h"
 
 extern "C" {
 // The four ends: a whole level as destination or source, and the application's memory under the present pixel-store

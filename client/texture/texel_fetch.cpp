@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/texture/block_decoding.h"
 
 namespace {

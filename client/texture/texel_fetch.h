@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "client/texture/texel_format.h"
+#include "client/context/texture/texel_format.h"
 
 // std::floor, without a call for what every coordinate of a texel is.
 inline float floorOf(float u) {

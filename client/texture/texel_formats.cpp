@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/pixel/pixel_span.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/pixel/pixel_span.h"
 #include "client/texture/average_colors.h"
 #include "client/texture/texel_fetch.h"
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/texture/texture_procs.h"
 #include "client/texture/texel_fetch.h"
-#include "client/texture/texture_procs.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {

@@ -1,13 +1,13 @@
-#include "client/texture/texture_levels.h"
+#include "client/context/texture/texture_levels.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
+#include "client/context/texture/texture_marks.h"
+#include "client/context/texture/texture_targets.h"
 #include "client/texture/block_decoding.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_marks.h"
-#include "client/texture/texture_targets.h"
 
 namespace {
 

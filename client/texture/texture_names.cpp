@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_levels.h"
+#include "client/context/texture/texture_marks.h"
+#include "client/context/texture/texture_targets.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/entry/managed_surface.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
-#include "client/texture/texture_levels.h"
-#include "client/texture/texture_marks.h"
-#include "client/texture/texture_targets.h"
 
 namespace {
 

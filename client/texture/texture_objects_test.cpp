@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "client/context/texture/texture_targets.h"
 #include "client/testing/test_context.h"
-#include "client/texture/texture_targets.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
 // What a texture's levels are like, and what is in them.
 #include <utility>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_levels.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/texture/block_decoding.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/texel_copies.h"
-#include "client/texture/texture_levels.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // The textures of a context from its creation to its end, and what a reset makes of them.
 #include <mutex>
 
-#include "client/chip/transform_path.h"
-#include "client/core/context.h"
-#include "client/entry/locks.h"
-#include "client/texture/environment_key.h"
-#include "client/texture/texture_targets.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/texture/environment_key.h"
+#include "client/context/texture/texture_targets.h"
 
 namespace {
 

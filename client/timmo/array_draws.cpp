@@ -1,8 +1,8 @@
 // Draws from client arrays in a recorded frame. Each is recorded as a primitive, vertex by vertex in the order of the
 // draw, so that it is replayed, cut, found again and merged like any other. Only its words are fewer: one for each
 // part.
-#include "client/chip/arrays/primitives.h"
-#include "client/state/errors.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/state/errors.h"
 #include "client/timmo/array_elements.h"
 #include "client/timmo/combine.h"
 

@@ -2,8 +2,8 @@
 // inside is drawn without clipping.
 #include <array>
 
-#include "client/chip/packets.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/locks.h"
+#include "client/context/timmo/routines.h"
 #include "client/entry/kernel_interface.h"
-#include "client/entry/locks.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
-#include "client/timmo/routines.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <cstring>
 
 #include "client/chip/immediate/entries.h"
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 struct TimmoCall {
   std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd

@@ -7,9 +7,9 @@
 //   empty packet       over the constants and all vertices
 //   constants          current values of the attributes that the vertices do not carry
 //   vertices
-#include "client/chip/arrays/primitives.h"
-#include "client/chip/packets.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

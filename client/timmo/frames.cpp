@@ -7,12 +7,12 @@
 #include <new>
 #include <utility>
 
-#include "client/chip/arrays/validation.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/entry/locks.h"
-#include "client/timmo/pages.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/validation.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
+#include "client/context/timmo/pages.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

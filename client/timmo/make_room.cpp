@@ -3,11 +3,11 @@
 #include <cstring>
 #include <utility>
 
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
-#include "client/chip/packets.h"
-#include "client/entry/device.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/entry/device.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

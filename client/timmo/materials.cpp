@@ -3,7 +3,7 @@
 // most of them unchanged, and then there is nothing to do.
 #include <cstring>
 
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

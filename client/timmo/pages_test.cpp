@@ -1,4 +1,4 @@
-#include "client/timmo/pages.h"
+#include "client/context/timmo/pages.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 // What glBegin and the draws have in common, whether they are recorded or replayed.
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // to match, and its value goes into the vertices; outside it is a packet, as the chip's immediate mode writes it.
 #include <algorithm>
 
-#include "client/entry/device.h"
+#include "client/context/entry/device.h"
 #include "client/timmo/record_vertex.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/arrays/primitives.h"
-#include "client/chip/packets.h"
-#include "client/state/errors.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/state/errors.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

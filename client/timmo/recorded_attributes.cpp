@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/packets.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/timmo/pages.h"
-#include "client/timmo/routines.h"
+#include "client/context/timmo/pages.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // A primitive that began in the recording and goes on without it: its vertices so far are drawn as a program would.
 #include <algorithm>
 
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/immediate/entries.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // glBegin, glEnd and glFinish while a frame is replayed. A call that matches only moves the cursors: the chip gets what
 // they have passed in long runs.
 #include "client/chip/immediate/entries.h"
-#include "client/state/errors.h"
-#include "client/timmo/routines.h"
+#include "client/context/state/errors.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Calls that change state between recorded primitives. Programs repeat most of them with the same values, which then
 // cost nothing; a new value ends the run before it.
-#include "client/state/errors.h"
-#include "client/state/setter.h"
-#include "client/timmo/routines.h"
+#include "client/context/state/errors.h"
+#include "client/context/state/setter.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

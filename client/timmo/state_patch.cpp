@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
+#include "client/context/timmo/routines.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
-#include "client/timmo/routines.h"
 
 namespace {
 

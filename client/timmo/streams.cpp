@@ -1,8 +1,8 @@
 // How the chip finds recorded vertices in memory: a stream for each input of the vertex program.
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
+#include "client/context/timmo/hooks.h"
+#include "client/context/timmo/routines.h"
 #include "client/state/stages.h"
-#include "client/timmo/hooks.h"
-#include "client/timmo/routines.h"
 
 // The inputs as the present state's vertex program has them. Recordings know the four commonest, in this order.
 TimmoInputs timmoInputs(const ContextRecord* ctx) {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/packets.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/timmo/routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

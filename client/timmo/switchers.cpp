@@ -1,7 +1,7 @@
 // glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame,
 // and the first one after other calls, puts the recording's own table in effect.
 #include "client/chip/arrays/vertex_route.h"
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The entries of the chip's path in the two tables of a context that records frames.
 #include <algorithm>
 
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 extern "C" void installStateCalls(DispatchTable* insert, DispatchTable* compare);
 
@@ -26,7 +26,7 @@ void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
 #define GL_ENTRY(slot, name, ...)                       \
   put(insert.name, __glim_TavikTCL##name##InsertTIMMO); \
   put(compare.name, __glim_TavikTCL##name##CompareTIMMO);
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
   compare.ArrayElement = __glim_TavikTCLArrayElementCompareTIMMOGeneral;
   installStateCalls(&insert, &compare);
@@ -45,7 +45,7 @@ void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
 #define GL_ENTRY(slot, name, ...)                              \
   put(insert.name, __glim_TavikTCL##name##InsertTIMMOEXTREME); \
   put(compare.name, __glim_TavikTCL##name##CompareTIMMOEXTREME);
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
   TimmoFormatRoutines& routines = ctx->timmo->routines;
   std::fill_n(routines.drawArraysInsert, timmoFormatCount, __TavikTCLDrawArraysInsertTIMMOEXTREME);

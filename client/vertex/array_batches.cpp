@@ -3,9 +3,9 @@
 #include <cstring>
 #include <numeric>
 
-#include "client/core/context.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/normalized.h"
+#include "client/context/context.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/normalized.h"
 
 namespace {
 

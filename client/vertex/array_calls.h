@@ -1,7 +1,7 @@
 // Tables of functions that take an element of a client array, by the array's type and size.
 #pragma once
 
-#include "client/vertex/array_formats.h"
+#include "client/context/vertex/array_formats.h"
 
 namespace array_calls {
 

@@ -1,9 +1,9 @@
 // Elements of client arrays as the floats of a software vertex.
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/normalized.h"
+#include "client/context/context.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/normalized.h"
 
 namespace {
 

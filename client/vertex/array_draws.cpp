@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/context/state/setter.h"
+#include "client/context/timmo/hooks.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/kept_variants.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
-#include "client/timmo/hooks.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/buffer_mapping.h"
 #include "client/vertex/replay.h"
 
 namespace {

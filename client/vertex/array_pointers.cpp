@@ -1,10 +1,10 @@
 // glVertexPointer and its kin. What depends on the format is looked up here, so that no draw has to ask.
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/array_setup.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/array_setup.h"
-#include "client/vertex/buffer_mapping.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <cstddef>
 #include <memory>
 
+#include "client/context/entry/locks.h"
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
+#include "client/context/vertex/array_formats.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/locks.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
-#include "client/vertex/array_formats.h"
 
 namespace {
 

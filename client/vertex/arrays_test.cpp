@@ -3,9 +3,9 @@
 #include <cstring>
 #include <random>
 
+#include "client/context/vertex/array_formats.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/testing/test_context.h"
-#include "client/vertex/array_formats.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "client/vertex/attribute_elements.h"
+#include "client/context/vertex/attribute_elements.h"
 
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
-#include "client/vertex/conversions.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/vertex/conversions.h"
 
 namespace {
 

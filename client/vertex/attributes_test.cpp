@@ -1,9 +1,9 @@
 // Generic attributes, vertex blending, and arrays that name their buffer object.
 #include <gtest/gtest.h>
 
+#include "client/context/vertex/attribute_elements.h"
 #include "client/dispatch/entry_points.h"
 #include "client/testing/test_context.h"
-#include "client/vertex/attribute_elements.h"
 
 namespace {
 

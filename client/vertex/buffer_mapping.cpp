@@ -1,10 +1,10 @@
-#include "client/vertex/buffer_mapping.h"
+#include "client/context/vertex/buffer_mapping.h"
 
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/state/errors.h"
-#include "client/vertex/array_formats.h"
+#include "client/context/context.h"
+#include "client/context/state/errors.h"
+#include "client/context/vertex/array_formats.h"
 
 namespace {
 

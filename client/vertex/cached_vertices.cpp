@@ -2,14 +2,14 @@
 // in the view volume is worked out for a whole batch.
 #include <algorithm>
 
+#include "client/context/entry/command_buffer.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/timmo/hooks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/command_buffer.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/programs/objects.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/timmo/hooks.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

@@ -1,9 +1,9 @@
 // glClipPlane. Planes are kept in eye space, and in clip space too while the chip clips there.
 #include "client/vertex/clip_planes.h"
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

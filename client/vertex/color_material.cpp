@@ -1,7 +1,7 @@
 // The current colour as a material: each glColor writes the followed component and derives again what depends on it.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

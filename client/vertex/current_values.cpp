@@ -2,15 +2,15 @@
 // own routines take the place of many of these; vertices go on to whoever makes them now.
 #include <cmath>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/state/errors.h"
+#include "client/context/vertex/conversions.h"
+#include "client/context/vertex/texture_units.h"
 #include "client/dispatch/entry_points.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/errors.h"
 #include "client/state/program_parameters.h"
 #include "client/vertex/attribute_forms.h"
-#include "client/vertex/conversions.h"
-#include "client/vertex/texture_units.h"
 
 namespace {
 

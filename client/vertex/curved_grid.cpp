@@ -1,8 +1,8 @@
-#include "client/vertex/curved_grid.h"
+#include "client/context/vertex/curved_grid.h"
 
 #include <array>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

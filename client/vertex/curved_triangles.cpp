@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

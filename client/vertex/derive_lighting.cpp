@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/software_lighting.h"
 
 namespace {

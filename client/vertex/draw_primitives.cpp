@@ -1,6 +1,6 @@
 // Makes points, lines and triangles of a batch, in GL's order, and hands each to whoever draws it in the present state:
 // as it is when all of it can be seen, else to the clipper. Vertices come in the order of the cache or by index.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

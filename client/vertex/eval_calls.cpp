@@ -1,8 +1,8 @@
 // glEvalCoord, glEvalPoint and glEvalMesh.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 #include "client/vertex/evaluate.h"
 
 namespace {

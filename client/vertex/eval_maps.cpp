@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/evaluator.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/vertex/evaluator.h"
 
 namespace {
 

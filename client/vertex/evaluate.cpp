@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 #include "client/vertex/bernstein.h"
 
 namespace {

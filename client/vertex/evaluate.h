@@ -1,7 +1,7 @@
 // One point of the enabled maps, as the calls that a program would make for it.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 // What a point of a surface was, for the neighbour that needs it again.
 struct EvalVertexRecord {

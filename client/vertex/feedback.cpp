@@ -1,10 +1,10 @@
 // GL_FEEDBACK: what would be drawn is written into the application's buffer, value by value until it is full.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/swrast/raster_procs.h"
-#include "client/swrast/triangle_faces.h"
+#include "client/vertex/triangle_faces.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/shaders/vertex/vertex_program_state.h"
+#include "client/context/shaders/vertex_program_state.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/stages.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

@@ -1,16 +1,16 @@
 // Generic vertex attributes: their current values, their arrays, and the queries. Attribute 0 is the vertex itself.
 #include <algorithm>
 
+#include "client/context/entry/device.h"
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/array_setup.h"
+#include "client/context/vertex/attribute_elements.h"
+#include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/array_setup.h"
-#include "client/vertex/attribute_elements.h"
 #include "client/vertex/attribute_forms.h"
-#include "client/vertex/conversions.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/software_lighting.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -1,14 +1,14 @@
 // glMatrixMode and all that works on the stack which it selects.
-#include "client/vertex/matrix_stacks.h"
+#include "client/context/vertex/matrix_stacks.h"
 
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/entry/command_buffer.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/command_buffer.h"
 #include "client/state/program_parameters.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 namespace {

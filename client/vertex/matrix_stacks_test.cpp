@@ -1,4 +1,4 @@
-#include "client/vertex/matrix_stacks.h"
+#include "client/context/vertex/matrix_stacks.h"
 
 #include <GL/gl.h>
 #include <gtest/gtest.h>

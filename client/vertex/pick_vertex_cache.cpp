@@ -1,6 +1,6 @@
 // Which routines the software pipeline is made of in the present state.
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -1,8 +1,8 @@
 // glPNTrianglesi and glPNTrianglesf.
-#include "client/vertex/pn_triangles.h"
+#include "client/context/vertex/pn_triangles.h"
 
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Vertex entries that make a square of each point: four corners in the vertex cache, as large as the point is drawn.
 #include <algorithm>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

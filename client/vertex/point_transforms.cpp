@@ -1,5 +1,5 @@
 // Points through matrices. A family for each type of matrix, so that no transform multiplies by what must be 0 or 1.
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 // on each vertex.
 #include <algorithm>
 
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/programs/objects.h"
-#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 #include "client/vertex/software_lighting.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -1,7 +1,7 @@
 // glRect: a primitive of its own, made with the calls that a program could make.
+#include "client/context/state/setter.h"
+#include "client/context/vertex/evaluator.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/vertex/evaluator.h"
 
 extern "C" {
 

@@ -2,7 +2,7 @@
 // that no vertex has to ask.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

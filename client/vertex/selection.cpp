@@ -1,10 +1,10 @@
 // GL_SELECT: which names are hit, and how deep.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
-#include "client/swrast/raster_procs.h"
-#include "client/swrast/triangle_faces.h"
+#include "client/vertex/triangle_faces.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Lighting of software vertices: derived once for the state, then a procedure for each vertex.
 #pragma once
 
-#include "client/vertex/derived_lighting.h"
+#include "client/context/vertex/derived_lighting.h"
 
 using LightVertexProc = void (*)(ContextRecord* ctx, int face, SoftwareVertex* vertex);
 

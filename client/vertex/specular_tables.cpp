@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/software_lighting.h"
 
 namespace {

@@ -1,13 +1,13 @@
 // Which texture unit later calls mean.
-#include "client/vertex/texture_units.h"
+#include "client/context/vertex/texture_units.h"
 
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/state/errors.h"
+#include "client/context/vertex/matrix_stacks.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/errors.h"
-#include "client/vertex/matrix_stacks.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <cmath>
 #include <cstdint>
 
-#include "client/core/context.h"
-#include "client/entry/entry_state.h"
-#include "client/state/errors.h"
+#include "client/context/context.h"
+#include "client/context/entry/entry_state.h"
+#include "client/context/state/errors.h"
 
 namespace {
 

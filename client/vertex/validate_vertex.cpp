@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "client/core/context.h"
-#include "client/entry/locks.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/state/stages.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"

@@ -2,10 +2,10 @@
 // and normals from further streams beside the vertex itself, which is stream 0.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 #include "client/vertex/attribute_forms.h"
-#include "client/vertex/conversions.h"
 
 namespace {
 

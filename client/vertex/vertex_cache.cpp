@@ -1,5 +1,5 @@
 // The vertices that wait to be drawn: their memory, and which of them a primitive needs again after a batch.
-#include "client/vertex/vertex_cache.h"
+#include "client/context/vertex/vertex_cache.h"
 
 #include <algorithm>
 #include <cstring>

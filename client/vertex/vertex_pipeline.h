@@ -2,7 +2,7 @@
 // pick_vertex_cache.cpp.
 #pragma once
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/state/stages.h"
 
 #define CACHED_DRAWERS(DRAWER) \

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <span>
 
-#include "client/core/context.h"
-#include "client/state/shared_objects.h"
+#include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"

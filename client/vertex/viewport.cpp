@@ -1,11 +1,11 @@
 // Viewport and depth range: from clip coordinates to window coordinates, whose y runs downwards.
 #include <algorithm>
 
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
 #include "client/state/program_parameters.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
 
 extern "C" void __glUpdateViewportTransform(ContextRecord* ctx);

@@ -1,9 +1,9 @@
 #include <GL/gl.h>
 #include <gtest/gtest.h>
 
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
 #include "client/testing/test_context.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The raster position, given in window coordinates: no transform, no lighting, no clipping.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/vertex/raster_position.h"
 
 namespace {

@@ -8,8 +8,8 @@
 
 #include "abi/glapi.h"
 #include "abi/later_queries.h"
+#include "client/context/dispatch/dispatch_table.h"
 #include "client/core/nop.h"
-#include "client/dispatch/dispatch_table.h"
 #include "platform/gl/proc_address.h"
 
 namespace {
@@ -17,7 +17,7 @@ namespace {
 // Without a driver every call returns 0 and does nothing.
 constinit const DispatchTable harmless = {glFixedEntryCount,
 #define GL_ENTRY(slot, name, ...) nop,
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
                                           nop};
 
@@ -32,7 +32,7 @@ extern "C" {
 
 #define GL_ENTRY(slot, name, result, parameters, arguments, ...) \
   result gl##name parameters { return dispatch->name arguments; }
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 
 #define GL_ALIAS(core, name)                                             \
@@ -67,7 +67,7 @@ std::mutex mutex;
 std::map<std::string, Function>& functions() {
   static std::map<std::string, Function> all = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, {slot - 1, reinterpret_cast<GlFunction>(gl##name)}},
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 #define GL_ALIAS(core, name) {"gl" #core, {-1, reinterpret_cast<GlFunction>(gl##core)}},
 #include "platform/gl/core_names.def"

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
-#include "client/core/context.h"
-#include "client/entry/pixel_window.h"
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
 #include "client/swrast/accum_rows.h"
 
 namespace {

@@ -4,14 +4,14 @@
 #include <utility>
 
 #include "client/chip/accum/accum_procs.h"
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
 #include "client/chip/surface_words.h"
-#include "client/core/context.h"
-#include "client/entry/pixel_window.h"
-#include "client/pixel/read_source.h"
-#include "client/shaders/fragment/internal_shaders.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/read_source.h"
+#include "client/context/shaders/internal_shaders.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/fragment/shader_keeper.h"
 

@@ -1,8 +1,8 @@
 // Who works on a drawable's accumulation buffer.
 #include "client/chip/accum/accum_procs.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/pixel_window.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/pixel_window.h"
 
 #define USE_PROCS(record, prefix)                                                                      \
   record->clear = prefix##Clear, record->accumulate = prefix##Accumulate, record->load = prefix##Load, \

@@ -2,7 +2,7 @@
 // the processor. Both lay its pixels out the same way.
 #pragma once
 
-#include "client/entry/buffer_record.h"
+#include "client/context/entry/buffer_record.h"
 
 extern "C" {
 #define ACCUM_PROCS(prefix)                                                            \

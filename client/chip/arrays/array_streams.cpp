@@ -1,14 +1,14 @@
 // Draws that the chip fetches its vertices for: arrays in buffer objects are read where they lie, all others are copied
 // into the vertex buffer first.
-#include "client/chip/arrays/array_streams.h"
+#include "client/context/chip/array_streams.h"
 
 #include <algorithm>
 
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/stream_packets.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/entry/vertex_heap.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/entry/vertex_heap.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "client/chip/arrays/attribute_copies.h"
+#include "client/context/chip/attribute_copies.h"
 
 #include <cstring>
 
-#include "client/entry/vertex_heap.h"
+#include "client/context/entry/vertex_heap.h"
 
 namespace {
 

@@ -4,20 +4,20 @@
 #include <algorithm>
 #include <optional>
 
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/index_buffers.h"
 #include "client/chip/arrays/patch_draws.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/chip/index_buffers.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
 #include "client/state/stages.h"
-#include "client/vertex/buffer_mapping.h"
 #include "client/vertex/replay.h"
 
 extern "C" {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 struct ElementSource {
   const std::uint8_t* address;

@@ -1,8 +1,8 @@
 // Vectors in the vertex engine's memory that no program owns: the clip planes, and what points are clipped by.
 #include <algorithm>
 
-#include "client/chip/packets.h"
-#include "client/chip/transform_path.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/transform_path.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/vertex/clip_planes.h"

@@ -1,9 +1,9 @@
 #include "client/chip/arrays/format_emitters.h"
 
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/chip/primitives.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {

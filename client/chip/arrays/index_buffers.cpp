@@ -1,11 +1,11 @@
-#include "client/chip/arrays/index_buffers.h"
+#include "client/context/chip/index_buffers.h"
 
 #include <algorithm>
 #include <vector>
 
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
+#include "client/context/chip/array_streams.h"
 #include "client/state/buffer_storage.h"
 
 namespace {

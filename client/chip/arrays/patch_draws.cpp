@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/index_buffers.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/stream_packets.h"
-#include "client/shaders/vertex/ffx_curved.h"
+#include "client/chip/programs/ffx_curved.h"
+#include "client/context/chip/index_buffers.h"
+#include "client/context/chip/primitives.h"
 #include "client/state/buffer_storage.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The formats of client arrays that have emitters of their own.
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/format_emitters.h"
-#include "client/core/context.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 

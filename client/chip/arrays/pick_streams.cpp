@@ -1,14 +1,14 @@
 // Which attributes the vertex program reads, in the order of its inputs, and where each comes from.
 #include <algorithm>
 
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/vertex_layout.h"
-#include "client/core/context.h"
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/timmo/hooks.h"
 #include "client/shaders/vertex/ffx_derived.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/timmo/hooks.h"
 
 namespace {
 

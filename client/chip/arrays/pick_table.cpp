@@ -1,15 +1,15 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
 // transform path. An entry that is not linked leaves the generic one in its place.
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/validation.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
+#include "client/context/chip/validation.h"
+#include "client/context/shaders/ffx_state.h"
+#include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
-#include "client/timmo/routines.h"
 
 extern "C" {
 decltype(__glim_DrawElementsTNX) __glim_TavikDrawElementsTNX;

@@ -3,8 +3,8 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/primitives.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "client/chip/arrays/primitives.h"
+#include "client/context/chip/primitives.h"
 
 #include "client/chip/coverage.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

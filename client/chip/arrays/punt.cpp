@@ -1,9 +1,9 @@
 // From the chip's vertex engine to the generic pipeline and back, as roads.h decides.
-#include "client/chip/arrays/validation.h"
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/roads.h"
-#include "client/core/context.h"
-#include "client/shaders/fragment/aa_stipple.h"
-#include "client/shaders/vertex/ffx_state.h"
+#include "client/context/chip/validation.h"
+#include "client/context/context.h"
+#include "client/context/shaders/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/stages.h"
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <span>
 
-#include "client/chip/arrays/array_streams.h"
-#include "client/chip/arrays/primitives.h"
-#include "client/chip/packets.h"
-#include "client/vertex/buffer_mapping.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/vertex/buffer_mapping.h"
 
 enum StreamOpcode : std::uint32_t {
   OP_DRAW_STREAMS = 0x28,

@@ -1,7 +1,7 @@
 // Which texture units take coordinates from a vertex, and how they come about, for the programs of the vertex engine.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 

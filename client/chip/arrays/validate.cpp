@@ -1,18 +1,18 @@
 // Validation on the transform path: what the setters marked becomes matrices, keys, formats and registers, and where
 // the state asks for other entry points or for the processor, those take over.
-#include "client/chip/arrays/validation.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/roads.h"
+#include "client/context/chip/validation.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/ffx_state.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
-#include "client/entry/drawable.h"
 #include "client/entry/managed_surface.h"
-#include "client/shaders/fragment/aa_stipple.h"
 #include "client/shaders/vertex/ffx_derived.h"
-#include "client/shaders/vertex/ffx_state.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/current_color.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

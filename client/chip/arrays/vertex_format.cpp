@@ -1,9 +1,9 @@
 // What enters the vertex engine and what leaves it for the rasteriser, as its registers have it.
-#include "client/chip/arrays/array_streams.h"
-#include "client/chip/arrays/validation.h"
 #include "client/chip/arrays/vertex_layout.h"
 #include "client/chip/immediate/entries.h"
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/chip/validation.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 

@@ -1,7 +1,7 @@
 #include "client/chip/arrays/vertex_layout.h"
 
-#include "client/chip/arrays/array_streams.h"
-#include "client/core/context.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 

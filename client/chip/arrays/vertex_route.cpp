@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "client/chip/arrays/primitives.h"
-#include "client/chip/arrays/validation.h"
-#include "client/chip/packets.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/chip/validation.h"
+#include "client/context/timmo/timmo_state.h"
 #include "client/state/stages.h"
-#include "client/timmo/timmo_state.h"
 
 bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   TransformPath& path = ctx->chipContext.path;

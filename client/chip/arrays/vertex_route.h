@@ -2,7 +2,7 @@
 // its streams, a setting of the engine and, for fixed-function vertices, programs of its own.
 #pragma once
 
-#include "client/chip/arrays/path_state.h"
+#include "client/context/chip/path_state.h"
 #include "client/core/forward.h"
 
 // Validates for primitives that come by this route. False: nothing had changed.

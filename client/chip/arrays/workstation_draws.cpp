@@ -4,11 +4,11 @@
 
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/setter.h"
 
 using namespace immediate;
 

@@ -1,17 +1,17 @@
-#include "client/chip/blits/blit_3d.h"
+#include "client/context/chip/blit_3d.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
 #include "client/chip/samples/samples.h"
 #include "client/chip/tiled_address.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/internal_shaders.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/internal_shaders.h"
 #include "client/shaders/fragment/program.h"
 
 namespace {

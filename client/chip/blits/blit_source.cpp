@@ -1,11 +1,11 @@
-#include "client/chip/blits/blit_source.h"
+#include "client/context/chip/blit_source.h"
 
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
-#include "client/pixel/pixel_span.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/pixel/pixel_span.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // The chip's state for a copy, whatever it was told before.
 #include <algorithm>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
-#include "client/chip/shadow.h"
 #include "client/chip/surface_words.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/context/chip/shadow.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 #include <algorithm>
 
 #include "client/chip/clears/override_rendering.h"
-#include "client/chip/hook_routines.h"
 #include "client/chip/samples/samples.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

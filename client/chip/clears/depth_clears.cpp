@@ -8,14 +8,14 @@
 
 #include "client/chip/clears/depth_masks.h"
 #include "client/chip/clears/override_rendering.h"
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
 #include "client/chip/surface_words.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/shaders/vertex/ffx_state.h"
-#include "client/state/setter.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/shaders/ffx_state.h"
+#include "client/context/state/setter.h"
 
 namespace {
 

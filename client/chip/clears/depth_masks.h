@@ -2,8 +2,8 @@
 // nothing else yet. Before anybody but the 3D engine looks at the buffer, such blocks have to be made real.
 #pragma once
 
-#include "client/chip/drawable.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/entry/draw_buf.h"
 
 constexpr std::uint32_t maskRow =
     16;  // pixel rows that take the mask's pitch, and pixels that a unit of each pipe marks

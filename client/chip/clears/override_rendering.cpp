@@ -5,12 +5,12 @@
 
 #include "client/chip/geometry_state.h"
 #include "client/chip/register_rows.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/ffx_state.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/vertex/ffx_state.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 
 #include <initializer_list>
 
-#include "client/chip/registers.h"
+#include "client/context/chip/registers.h"
 #include "client/core/forward.h"
 #include "client/core/imports.h"
 

@@ -3,9 +3,9 @@
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
-#include "client/chip/z_fill_pass.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/state/errors.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/errors.h"
 #include "client/state/stages.h"
 
 extern "C" {

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "client/chip/gathered/gathered_vertices.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

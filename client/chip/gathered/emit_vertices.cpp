@@ -3,9 +3,9 @@
 #include <array>
 #include <utility>
 
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/primitives.h"
 
 using namespace immediate;
 

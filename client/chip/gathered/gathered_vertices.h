@@ -2,9 +2,9 @@
 // somebody wants the vertices as streams.
 #pragma once
 
+#include "client/context/state/procs.h"
+#include "client/context/vertex/current.h"
 #include "client/core/forward.h"
-#include "client/state/procs.h"
-#include "client/vertex/current.h"
 
 struct PatchVertices;
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <numeric>
 
-#include "client/chip/arrays/validation.h"
 #include "client/chip/drawing_context.h"
 #include "client/chip/immediate/entries.h"
-#include "client/chip/stream_control.h"
+#include "client/context/chip/stream_control.h"
+#include "client/context/chip/validation.h"
 
 extern "C" {
 void __glim_TavikTCLVcacheEnd();

@@ -1,10 +1,10 @@
 // What the present state asks of gathered vertices: which attributes are kept, and who draws them.
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/gathered/gathered_vertices.h"
-#include "client/core/context.h"
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/chip/array_streams.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex/ffx_derived.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "client/chip/gathered/gathered_vertices.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "client/chip/gathered/gathered_vertices.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 std::uint32_t* roomForGathered(ContextRecord* ctx, std::uint32_t dwords) {
   const CommandBuffer& commands = ctx->chipContext.commands;

@@ -1,8 +1,8 @@
 // Gathered vertices as streams, which the chip fetches for one draw. Whoever keeps them can draw them again.
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/gathered/gathered_vertices.h"
-#include "client/chip/z_fill_pass.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/chip/z_fill_pass.h"
 
 namespace {
 

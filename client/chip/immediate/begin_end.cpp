@@ -2,12 +2,12 @@
 #include <utility>
 
 #include "client/chip/arrays/format_emitters.h"
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/entry/device.h"
-#include "client/state/errors.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/entry/device.h"
+#include "client/context/state/errors.h"
 
 using namespace immediate;
 

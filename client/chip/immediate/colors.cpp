@@ -1,6 +1,6 @@
 // glColor and glSecondaryColor. The current colour stays in its packet until somebody asks for it.
 #include "client/chip/immediate/entries.h"
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -2,14 +2,14 @@
 // command buffer; the pickers put them into the dispatch table while the chip transforms the vertices.
 #pragma once
 
-#include "client/chip/packets.h"
-#include "client/core/current_context.h"
+#include "client/context/chip/packets.h"
+#include "client/context/current_context.h"
 
 struct AttributeArray;
 
 extern "C" {
 #define GL_ENTRY(slot, name, result, parameters, ...) [[gnu::weak]] result __glim_TavikTCL##name parameters;
-#include "client/dispatch/gl_entries.def"
+#include "client/core/gl_entries.def"
 #undef GL_ENTRY
 
 #define VERTEX_FORMS(FORM)                                                                                          \

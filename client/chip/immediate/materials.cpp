@@ -1,7 +1,7 @@
 // glMaterial: the records of both faces, and packets for what changed.
 #include "client/chip/immediate/entries.h"
-#include "client/shaders/programs/program_inputs.h"
-#include "client/state/errors.h"
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/state/errors.h"
 #include "client/state/stages.h"
 
 using namespace immediate;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "client/chip/arrays/primitives.h"
 #include "client/chip/immediate/entries.h"
+#include "client/context/chip/primitives.h"
 
 using namespace immediate;
 

@@ -1,10 +1,10 @@
 // A vertex program with many attributes of its own takes latches that belong to others of GL. The calls that would
 // write there then only keep their values.
 #include "client/chip/immediate/entries.h"
+#include "client/context/state/errors.h"
+#include "client/context/vertex/texture_units.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
-#include "client/state/errors.h"
-#include "client/vertex/texture_units.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Vertex blending: weights, and positions and normals of further vertex streams.
 #include "client/chip/immediate/entries.h"
-#include "client/state/errors.h"
+#include "client/context/state/errors.h"
 
 using namespace immediate;
 

@@ -1,9 +1,9 @@
 // Blocks of display lists as draws from client arrays, which lie in the list.
-#include "client/chip/arrays/array_streams.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
+#include "client/context/chip/array_streams.h"
 
 namespace {
 

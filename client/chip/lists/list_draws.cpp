@@ -2,7 +2,7 @@
 
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
-#include "client/timmo/routines.h"
+#include "client/context/timmo/routines.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 // call.
 #pragma once
 
-#include "client/chip/arrays/path_state.h"
-#include "client/dlist/packed_vertices.h"
+#include "client/context/chip/path_state.h"
+#include "client/context/dlist/packed_vertices.h"
 
 // Brings the state up to date for a block whose vertices come by this route. False: the chip does not draw it.
 bool prepareListDraw(ContextRecord* ctx, VertexRoute route, GLenum mode);

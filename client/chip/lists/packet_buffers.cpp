@@ -4,14 +4,14 @@
 
 #include <new>
 
-#include "client/chip/arrays/primitives.h"
-#include "client/chip/hook_routines.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
-#include "client/chip/transform_path.h"
-#include "client/dlist/name_space.h"
-#include "client/state/errors.h"
-#include "client/vertex/texture_units.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/primitives.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/dlist/name_space.h"
+#include "client/context/state/errors.h"
+#include "client/context/vertex/texture_units.h"
 
 using namespace immediate;
 

@@ -1,7 +1,7 @@
 // Blocks that the chip has as packets.
 #pragma once
 
-#include "client/dlist/packed_vertices.h"
+#include "client/context/dlist/packed_vertices.h"
 
 constexpr std::uint32_t packetFrame = 16;  // bytes that open a primitive and close it
 

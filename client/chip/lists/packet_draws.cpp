@@ -3,8 +3,8 @@
 #include "client/chip/immediate/entries.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/chip/lists/packet_buffers.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/dlist/name_space.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/dlist/name_space.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 
 namespace {

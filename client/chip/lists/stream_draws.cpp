@@ -6,9 +6,9 @@
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/coverage.h"
 #include "client/chip/lists/list_draws.h"
-#include "client/chip/transform_path.h"
-#include "client/chip/z_fill_pass.h"
-#include "client/dlist/name_space.h"
+#include "client/context/chip/transform_path.h"
+#include "client/context/chip/z_fill_pass.h"
+#include "client/context/dlist/name_space.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // Colour masks: beside a multisampled buffer a small memory says which of its blocks hold nothing but the clear colour.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
 #include "client/chip/samples/samples.h"
 #include "client/chip/unbound_list.h"
-#include "client/core/context.h"
-#include "client/entry/blit.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/blit.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 // What a multisampled buffer shows: the average of each pixel's samples, drawn into a plain buffer.
 #include <bit>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/packets.h"
 #include "client/chip/samples/samples.h"
 #include "client/chip/surface_words.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/internal_shaders.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/packets.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/internal_shaders.h"
 
 namespace {
 

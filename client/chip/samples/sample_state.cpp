@@ -1,12 +1,12 @@
 // GL's multisampling in the chip's registers: where the samples lie, and which of them a draw may change.
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
 #include "client/chip/pixel_state.h"
 #include "client/chip/sample_positions.h"
 #include "client/chip/samples/samples.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Drawables with several samples a pixel.
 #pragma once
 
-#include "client/chip/drawable.h"
-#include "client/chip/shadow.h"
+#include "client/context/chip/drawable.h"
+#include "client/context/chip/shadow.h"
 
 // The place of 2, 4 and 6 samples in the tables.
 constexpr unsigned samplePattern(unsigned samples) { return samples < 2 ? 0 : samples / 2 - 1; }

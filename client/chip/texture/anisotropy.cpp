@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
 
 namespace {
 

@@ -4,19 +4,19 @@
 #include <utility>
 #include <vector>
 
-#include "client/chip/blits/blit_3d.h"
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/locks.h"
+#include "client/context/chip/blit_3d.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/locks.h"
+#include "client/context/entry/pixel_window.h"
+#include "client/context/pixel/chip_surfaces.h"
+#include "client/context/pixel/imaging_shader.h"
+#include "client/context/texture/texel_format.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pixel_window.h"
-#include "client/pixel/chip_surfaces.h"
-#include "client/pixel/imaging_shader.h"
 #include "client/shaders/fragment/imaging_shaders.h"
-#include "client/texture/texel_format.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/draw_buf.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 // next level.
 #pragma once
 
-#include "client/texture/texel_format.h"
+#include "client/context/texture/texel_format.h"
 
 // Low bits of a level's address word.
 enum LevelTiling : std::uint32_t {

@@ -1,11 +1,11 @@
 // The register words of each level, from what its texels are.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/draw_buf.h"
 #include "client/entry/managed_surface.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "client/chip/texture/level_surfaces.h"
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
 
 PixelFormat pixelFormatOf(int texelFormatId) {
   static constexpr struct {

@@ -1,8 +1,8 @@
 // Levels of a texture as sides of a copy.
 #pragma once
 
+#include "client/context/entry/blit.h"
 #include "client/core/forward.h"
-#include "client/entry/blit.h"
 
 constexpr auto noPixelFormat = static_cast<PixelFormat>(0);
 // Of the texture's texels; noPixelFormat: the 3D engine cannot draw them.

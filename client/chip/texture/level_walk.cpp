@@ -1,9 +1,9 @@
 // Textures with slices or faces on their way into the chip's memory.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
-#include "client/core/context.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/entry/draw_buf.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // The buffer of a pbuffer in a texture's place: the texture's levels are where the buffer's are.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/draw_buf.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/draw_buf.h"
 
 namespace {
 

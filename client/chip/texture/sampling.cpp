@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/device.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/texture/texel_format.h"
 #include "client/swrast/color_formats.h"
-#include "client/texture/texel_format.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "client/chip/texture_units.h"
-#include "client/core/context.h"
+#include "client/context/context.h"
 
 namespace {
 

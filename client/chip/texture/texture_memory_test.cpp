@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "client/chip/drawing_context.h"
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture/sampling.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
+#include "client/context/chip/hook_routines.h"
 #include "platform/chip/texture.h"
 
 namespace {

@@ -4,18 +4,18 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/packets.h"
 #include "client/chip/pixel_state.h"
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/texture/anisotropy.h"
 #include "client/chip/texture/sampling.h"
 #include "client/chip/texture_chip_state.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/entry/managed_surface.h"
-#include "client/shaders/fragment/aa_stipple.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

@@ -5,15 +5,15 @@
 #include <memory>
 
 #include "client/chip/blit_registers.h"
-#include "client/chip/hook_routines.h"
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
 #include "client/chip/texture_units.h"
 #include "client/chip/tiled_address.h"
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/pixel/chip_surfaces.h"
 #include "client/entry/managed_surface.h"
-#include "client/pixel/chip_surfaces.h"
 
 namespace {
 

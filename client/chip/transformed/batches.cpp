@@ -2,9 +2,9 @@
 // fan goes on with is written again.
 #include <algorithm>
 
-#include "client/chip/packets.h"
-#include "client/chip/registers.h"
 #include "client/chip/transformed/transformed.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

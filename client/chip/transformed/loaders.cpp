@@ -2,8 +2,8 @@
 #include <cstring>
 #include <utility>
 
-#include "client/chip/packets.h"
 #include "client/chip/transformed/transformed.h"
+#include "client/context/chip/packets.h"
 
 namespace {
 

@@ -4,20 +4,20 @@
 #include <array>
 #include <optional>
 
-#include "client/chip/hook_routines.h"
 #include "client/chip/pixel_state.h"
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/roads.h"
 #include "client/chip/transformed/transformed.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/entry/framebuffer_objects.h"
+#include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/swrast/raster_procs.h"
 #include "client/core/optional.h"
-#include "client/entry/drawable.h"
-#include "client/entry/framebuffer_objects.h"
-#include "client/shaders/arb/program_table.h"
-#include "client/shaders/fragment/aa_stipple.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
-#include "client/shaders/vertex/ffx_state.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
-#include "client/swrast/raster_procs.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
 #include "client/chip/transformed/transformed.h"
-#include "client/swrast/triangle_faces.h"
+#include "client/vertex/triangle_faces.h"
 
 namespace {
 

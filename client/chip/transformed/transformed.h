@@ -2,8 +2,8 @@
 // vertex has is one number, the loader form: the parts and, from bit 4 on, how many texture sets.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/state/procs.h"
+#include "client/context/context.h"
+#include "client/context/state/procs.h"
 
 enum LoaderForm : std::uint32_t {
   LOAD_SECONDARY = 1,

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "client/shaders/arb/fragment_program.h"
+#include "client/context/shaders/fragment_program.h"
 
 enum FragmentToken : std::uint32_t {
   TOKEN_IDENTIFIER,  // with a FragmentKeyword

@@ -4,8 +4,8 @@
 
 #include <random>
 
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/program_context.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/arb/read_text.h"
 #include "client/shaders/fragment/lockstep.h"
 

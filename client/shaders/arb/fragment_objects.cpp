@@ -5,15 +5,15 @@
 #include <new>
 #include <utility>
 
-#include "client/core/current_context.h"
+#include "client/context/current_context.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
 #include "client/entry/context_updates.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/fragment/arb_program.h"
-#include "client/state/fragment_key.h"
 #include "client/state/program_parameters.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <random>
 #include <string>
 
-#include "client/shaders/arb/fragment_program.h"
+#include "client/context/shaders/fragment_program.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #define GL_GLEXT_PROTOTYPES
 #include <benchmark/benchmark.h>
 
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/program_context.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/arb/vertex_text.h"
 
 namespace {

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <new>
 
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
-#include "client/shaders/arb/program_table.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string>
 
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/program_context.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/arb/vertex_text.h"
 

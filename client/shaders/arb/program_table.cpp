@@ -1,13 +1,13 @@
-#include "client/shaders/arb/program_table.h"
+#include "client/context/shaders/program_table.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
 
+#include "client/context/state/shared_objects.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/fragment/arb_program.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/parsed_stream.h"
-#include "client/shaders/arb/program_table.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-#include "client/chip/device_ids.h"
-#include "client/core/context.h"
+#include "client/context/chip/device_ids.h"
+#include "client/context/context.h"
 
 constexpr char storedProgramKey = 0x5A;
 

@@ -1,7 +1,7 @@
 #include "client/shaders/arb/vertex_text.h"
 
-#include "client/core/context.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/arb/text_parser.h"
 
 PPStreamBlock __glParseVertexProgramString(ContextRecord* ctx, std::string_view text) {

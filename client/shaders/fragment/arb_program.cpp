@@ -4,15 +4,15 @@
 #include <cstdio>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
+#include "client/context/shaders/check.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/shaders/varying_sets.h"
+#include "client/context/state/errors.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/il/check.h"
-#include "client/shaders/vertex/varying_sets.h"
-#include "client/state/errors.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // ARB fragment programs in the shader language.
 #pragma once
 
+#include "client/context/shaders/tokens.h"
 #include "client/core/forward.h"
-#include "client/shaders/il/tokens.h"
 
 struct FragmentProgramObject;
 struct ParsedFragmentProgram;

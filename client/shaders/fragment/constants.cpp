@@ -6,10 +6,10 @@
 #include <numbers>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/fragment/arb_program.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/fragment/translate.h"

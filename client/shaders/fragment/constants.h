@@ -2,7 +2,7 @@
 // the GL state or are set by the application.
 #pragma once
 
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/shaders/compiled.h"
 
 extern "C" {
 // The chip's 24-bit floats, without infinities: too large is the largest, too small is 0.

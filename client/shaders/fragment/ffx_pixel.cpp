@@ -1,8 +1,8 @@
 #include "client/shaders/fragment/ffx_pixel.h"
 
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
 

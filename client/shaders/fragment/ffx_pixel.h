@@ -5,8 +5,8 @@
 // texture unit, or ffxPixelKey.
 #pragma once
 
-#include "client/core/context.h"
-#include "client/shaders/il/tokens.h"
+#include "client/context/context.h"
+#include "client/context/shaders/tokens.h"
 
 // Constants with fixed numbers: the environment colours come first.
 inline constexpr std::uint32_t bumpMatrixConstant = 8;  // of unit 0

@@ -1,8 +1,8 @@
 #include <bit>
 
-#include "client/entry/drawable.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/ffx_key.h"
 #include "client/shaders/fragment/ffx_pixel.h"
-#include "client/shaders/vertex/ffx_key.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/fragment/translate.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <span>
 #include <vector>
 
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/neutral.h"
 
 namespace {
 

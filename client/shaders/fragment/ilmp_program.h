@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 enum MPErrorCode {
   MP_VERSION = 0,

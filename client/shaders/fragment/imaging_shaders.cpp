@@ -4,10 +4,10 @@
 #include <memory>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
 
 namespace {
 

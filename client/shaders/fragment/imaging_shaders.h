@@ -2,8 +2,8 @@
 // texture. A pass that is not the last draws into a surface that the next one reads.
 #pragma once
 
-#include "client/pixel/imaging_shader.h"
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/pixel/imaging_shader.h"
+#include "client/context/shaders/compiled.h"
 
 struct BlitRequest;
 

@@ -1,12 +1,12 @@
-#include "client/shaders/fragment/internal_shaders.h"
+#include "client/context/shaders/internal_shaders.h"
 
 #include <algorithm>
 #include <span>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
 #include "client/shaders/fragment/program.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // The driver's own programs against what each is for, on the chip of every generation.
-#include "client/shaders/fragment/internal_shaders.h"
+#include "client/context/shaders/internal_shaders.h"
 
 #include <gtest/gtest.h>
 
-#include "client/entry/drawable.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/entry/drawable.h"
 #include "client/shaders/fragment/lockstep.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/testing/test_context.h"
 
 namespace {

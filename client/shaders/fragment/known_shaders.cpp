@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/entry/drawable.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/program_table.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Fragment programs of applications that the driver knows.
 #pragma once
 
+#include "client/context/shaders/neutral.h"
 #include "client/core/forward.h"
-#include "client/shaders/fragment/neutral.h"
 
 extern "C" {
 // Marks the bound fragment program when `program`, which the optimiser has made of it, is one that the driver knows,

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "client/entry/drawable.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/program_table.h"
 #include "client/testing/test_context.h"
 
 namespace {

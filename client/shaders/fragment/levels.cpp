@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/neutral.h"
 #include "client/shaders/fragment/pair_reads.h"
 
 namespace {

@@ -13,12 +13,12 @@
 #include <string>
 #include <vector>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
+#include "client/context/shaders/varying_sets.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/tester.h"
-#include "client/shaders/vertex/varying_sets.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/fragment_program.h"
 #include "platform/chip/registers.h"

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/shaders/compiled.h"
 
 struct FSOperand {
   std::uint16_t reg = 0;

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <span>
 
-#include "client/shaders/fragment/microcode.h"
+#include "client/context/shaders/microcode.h"
 
 namespace {
 

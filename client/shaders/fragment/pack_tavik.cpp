@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "client/shaders/fragment/microcode.h"
+#include "client/context/shaders/microcode.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/word_format.h"
 

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <span>
 
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/neutral.h"
 
 // Arguments that an operation looks at.
 inline unsigned neutralArgumentCount(bool alpha, std::uint8_t op) {

@@ -15,8 +15,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "client/shaders/fragment/compiled.h"
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/compiled.h"
+#include "client/context/shaders/neutral.h"
 
 enum class PairBase : std::uint8_t { Nothing, A, B, C, Scratch, Result, Derived, Reference, Zero, One, Half, Presub };
 

@@ -3,12 +3,12 @@
 #include <bit>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/entry/device.h"
-#include "client/entry/drawable.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include <cstdint>
 
+#include "client/context/shaders/compiled.h"
+#include "client/context/shaders/tokens.h"
 #include "client/core/forward.h"
-#include "client/shaders/fragment/compiled.h"
-#include "client/shaders/il/tokens.h"
 
 // What a program takes of the chip.
 struct NativeCounts {

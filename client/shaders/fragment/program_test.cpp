@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/lockstep.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
 #include "platform/chip/pixel_state.h"

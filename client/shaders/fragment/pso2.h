@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/neutral.h"
 
 struct KnownConstants;
 

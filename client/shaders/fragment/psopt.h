@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "client/shaders/fragment/microcode.h"
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/microcode.h"
+#include "client/context/shaders/neutral.h"
 
 // ---- What the translator calls -------------------------------------------------------------------------------------
 

@@ -8,7 +8,7 @@
 #include <random>
 #include <vector>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 class RandomFragment {
  public:

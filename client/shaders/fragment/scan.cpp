@@ -5,7 +5,7 @@
 #include <functional>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/fragment/operation.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // translate it.
 #pragma once
 
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/shaders/compiled.h"
 
 struct TextureObject;
 

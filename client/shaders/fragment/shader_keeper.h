@@ -4,9 +4,9 @@
 
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
 
 class ShaderKeeper {
  public:

@@ -2,8 +2,8 @@
 #include <span>
 #include <utility>
 
-#include "client/shaders/fragment/microcode.h"
-#include "client/shaders/fragment/neutral.h"
+#include "client/context/shaders/microcode.h"
+#include "client/context/shaders/neutral.h"
 
 namespace {
 

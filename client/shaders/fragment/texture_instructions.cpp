@@ -2,9 +2,9 @@
 // program asks beyond that happens in ALU pairs around it.
 #include <algorithm>
 
+#include "client/context/texture/texture_object.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/fragment/translate.h"
-#include "client/texture/texture_object.h"
 
 namespace {
 

@@ -6,13 +6,13 @@
 #include <mutex>
 #include <utility>
 
-#include "client/core/context.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/varying_sets.h"
 #include "client/dispatch/inactive_hooks.h"
 #include "client/shaders/fragment/known_shaders.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/fragment/scan.h"
-#include "client/shaders/vertex/varying_sets.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The steps of a translation, in the order in which they run. Each returns FS_OK or why the program cannot be had.
 #pragma once
 
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/shaders/compiled.h"
 #include "client/shaders/fragment/operation.h"
 
 // Where the translator keeps things before registers get their final numbers.

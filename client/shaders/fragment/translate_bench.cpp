@@ -7,8 +7,8 @@
 #include <memory>
 #include <string>
 
-#include "client/core/context.h"
-#include "client/shaders/fragment/compiled.h"
+#include "client/context/context.h"
+#include "client/context/shaders/compiled.h"
 #include "client/shaders/fragment/psopt.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"

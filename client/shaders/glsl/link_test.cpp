@@ -3,8 +3,8 @@
 
 #include <sstream>
 
+#include "client/context/shaders/check.h"
 #include "client/shaders/glsl/test_program.h"
-#include "client/shaders/il/check.h"
 #include "client/shaders/il/text.h"
 
 namespace {

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "client/context/shaders/tokens.h"
 #include "client/shaders/glsl/sh_records.h"
-#include "client/shaders/il/tokens.h"
 
 namespace glsl {
 

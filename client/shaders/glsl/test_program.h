@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "client/context/swrast/il_machine.h"
 #include "client/shaders/glsl/sh_interface.h"
-#include "client/swrast/il_machine.h"
 #include "client/testing/test_context.h"
 
 class TestProgram {

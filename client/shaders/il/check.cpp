@@ -1,8 +1,8 @@
-#include "client/shaders/il/check.h"
+#include "client/context/shaders/check.h"
 
 #include <algorithm>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "client/shaders/il/check.h"
+#include "client/context/shaders/check.h"
 #include "client/shaders/il/text.h"
 
 namespace {

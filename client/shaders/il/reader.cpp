@@ -1,5 +1,5 @@
 // The one reader of the shader language.
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 std::uint32_t ilReadInstruction(std::span<const std::uint32_t> program, std::uint32_t at, ILInstruction& instruction) {
   instruction = {};

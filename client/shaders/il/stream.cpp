@@ -1,8 +1,8 @@
 // The growing token array.
 #include <cstring>
 
-#include "client/core/context.h"
-#include "client/shaders/il/tokens.h"
+#include "client/context/context.h"
+#include "client/context/shaders/tokens.h"
 
 namespace {
 constexpr std::uint32_t growth = 128;

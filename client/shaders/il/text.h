@@ -26,7 +26,7 @@
 #include <utility>
 #include <vector>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 namespace il_text {
 

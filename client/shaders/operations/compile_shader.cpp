@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
+#include "client/context/shaders/shader_table.h"
+#include "client/context/state/errors.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
-#include "client/shaders/operations/shader_table.h"
-#include "client/state/errors.h"
-#include "client/state/fragment_key.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

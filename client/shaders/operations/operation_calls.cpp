@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "client/context/shaders/shader_table.h"
+#include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/shaders/operations/shader_table.h"
-#include "client/state/setter.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include <new>
 #include <utility>
 
+#include "client/context/shaders/shader_table.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
-#include "client/shaders/operations/shader_table.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -1,17 +1,17 @@
-#include "client/shaders/operations/shader_table.h"
+#include "client/context/shaders/shader_table.h"
 
 #include <algorithm>
 #include <memory>
 #include <new>
 #include <utility>
 
-#include "client/core/context.h"
-#include "client/core/current_context.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
+#include "client/context/state/shared_objects.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/fragment/arb_program.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/program_enables.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 namespace {

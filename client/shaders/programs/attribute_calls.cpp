@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -6,19 +6,19 @@
 #include <cstring>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
-#include "client/chip/stream_control.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/chip/stream_control.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/shaders/fragment/pixel_shader.h"
-#include "client/shaders/fragment/pixel_shader_state.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
-#include "client/shaders/programs/program_inputs.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 namespace {

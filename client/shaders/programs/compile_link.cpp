@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
+#include "client/context/state/errors.h"
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
-#include "client/state/errors.h"
 
 namespace {
 

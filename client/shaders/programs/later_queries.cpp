@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/programs/objects.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/context/state/errors.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
 #include "client/shaders/programs/objects.h"
-#include "client/state/errors.h"
-#include "client/state/fragment_key.h"
 #include "client/state/program_enables.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "client/core/context.h"
-#include "client/shaders/arb/fragment_program.h"
+#include "client/context/context.h"
+#include "client/context/shaders/fragment_program.h"
 #include "client/shaders/glsl/sh_interface.h"
 
 // A handle has the kind of the object in its top four bits and its place in the table of that kind below.

@@ -1,11 +1,11 @@
 // The GL functions of uniforms, called at once or recorded in a list.
 #include <cstring>
 
+#include "client/context/dlist/compile.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/dlist/compile.h"
 #include "client/shaders/programs/uniforms.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

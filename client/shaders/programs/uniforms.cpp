@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "client/state/errors.h"
+#include "client/context/state/errors.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 

@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
+#include "client/context/shaders/varying_sets.h"
 #include "client/shaders/vertex/pvs_instruction.h"
-#include "client/shaders/vertex/varying_sets.h"
 
 struct ContextRecord;
 

@@ -3,8 +3,8 @@
 // the shader language.
 #pragma once
 
-#include "client/chip/program_hooks.h"
-#include "client/chip/stream_control.h"
+#include "client/context/chip/program_hooks.h"
+#include "client/context/chip/stream_control.h"
 #include "client/shaders/vertex/ffx_constants.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_instruction.h"

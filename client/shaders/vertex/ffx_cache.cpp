@@ -6,7 +6,7 @@
 #include <bit>
 #include <cstring>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx.h"
 
 namespace {

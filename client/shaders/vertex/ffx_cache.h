@@ -1,8 +1,8 @@
 // The programs that a context has generated, by their keys.
 #pragma once
 
-#include "client/shaders/vertex/ffx_key.h"
-#include "client/shaders/vertex/ffx_state.h"
+#include "client/context/shaders/ffx_key.h"
+#include "client/context/shaders/ffx_state.h"
 
 struct FfxConstantMap;
 struct FfxProgram;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"

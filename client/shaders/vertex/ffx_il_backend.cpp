@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/state/stages.h"

@@ -1,8 +1,8 @@
 // The fixed-function generator's instructions in the shader language.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
-#include "client/shaders/il/tokens.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/shaders/tokens.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/il_program.h"
 

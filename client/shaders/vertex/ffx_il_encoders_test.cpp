@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/program_routines.h"
 #include "client/shaders/il/text.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/il_program.h"

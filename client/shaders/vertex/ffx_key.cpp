@@ -1,5 +1,5 @@
 // The parts of the key that follow from lighting, fog and vertex blending.
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 
 namespace {

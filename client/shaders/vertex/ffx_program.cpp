@@ -1,5 +1,5 @@
 // Beginning, end and temporaries of a fixed-function program.
-#include "client/shaders/vertex/ffx_state.h"
+#include "client/context/shaders/ffx_state.h"
 #include "client/shaders/vertex/ffx_writer.h"
 
 namespace {

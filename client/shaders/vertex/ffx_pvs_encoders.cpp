@@ -1,8 +1,8 @@
 // The fixed-function generator's instructions as the vertex engine has them: each is one.
 #include <cstring>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx.h"
 
 namespace {

@@ -10,11 +10,11 @@
 #include <functional>
 #include <random>
 
-#include "client/chip/arrays/validation.h"
 #include "client/chip/drawing_context.h"
-#include "client/chip/hook_routines.h"
+#include "client/chip/programs/ffx_curved.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/chip/validation.h"
 #include "client/shaders/vertex/ffx_cache.h"
-#include "client/shaders/vertex/ffx_curved.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex/lockstep.h"
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_derived.h"
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 struct CompiledVertexProgram;
 

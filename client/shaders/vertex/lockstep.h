@@ -11,8 +11,8 @@
 #include <utility>
 #include <vector>
 
-#include "client/chip/registers.h"
-#include "client/core/context.h"
+#include "client/context/chip/registers.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/pvs_core.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 
 class RandomProgram {
  public:

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "client/chip/hook_routines.h"
-#include "client/core/context.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/shader_variant.h"
-#include "client/state/shared_objects.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "client/context/vertex/software_vertex.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/testing/test_context.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The constants of vertex shaders that follow GL's state.
 #include <algorithm>
 
-#include "client/core/context.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_table.h"
 #include "client/shaders/vertex/ffx_constants.h"
 #include "client/shaders/vertex/shader_variant.h"
 

@@ -1,7 +1,7 @@
 // From the shader language to the vertex engine: walks the program once, then gives every register its place.
 #include <algorithm>
 
-#include "client/core/context.h"
+#include "client/context/context.h"
 #include "client/shaders/vertex/translate_state.h"
 
 namespace {

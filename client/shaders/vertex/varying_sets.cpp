@@ -1,7 +1,7 @@
-#include "client/shaders/vertex/varying_sets.h"
+#include "client/context/shaders/varying_sets.h"
 
-#include "client/core/context.h"
-#include "client/shaders/il/tokens.h"
+#include "client/context/context.h"
+#include "client/context/shaders/tokens.h"
 #include "client/state/stages.h"
 
 VaryingUse varyingUse(std::span<const std::uint32_t> program) {

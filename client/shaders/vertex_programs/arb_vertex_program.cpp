@@ -6,12 +6,12 @@
 #include <optional>
 #include <utility>
 
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/errors.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex/shader_variant.h"
-#include "client/state/errors.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 namespace {

@@ -1,12 +1,12 @@
 // Symbols that follow GL's state.
 #include <algorithm>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/texture_units.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
-#include "client/vertex/texture_units.h"
 
 VertexShaderSymbol* __glBindParameterSymbol(ContextRecord* ctx, std::uint32_t code, std::uint32_t index,
                                             GLenum dataType, GLenum storage) {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/processor_program.h"

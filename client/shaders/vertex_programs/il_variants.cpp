@@ -5,15 +5,15 @@
 #include <new>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/core/optional.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 #include "client/texture/coordinates.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // that nobody sees go. Shaders that reach their locals by an index stay as they are.
 #include <algorithm>
 
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/program_routines.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 
 namespace {

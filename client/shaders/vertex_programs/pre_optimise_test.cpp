@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/program_routines.h"
 #include "client/shaders/arb/program_context.h"
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"

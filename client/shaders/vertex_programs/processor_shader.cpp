@@ -3,13 +3,13 @@
 #include <new>
 #include <unordered_map>
 
-#include "client/chip/hook_routines.h"
-#include "client/shaders/arb/program_table.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/ffx_constants.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/shaders/vertex_programs/processor_program.h"
-#include "client/state/shared_objects.h"
-#include "client/vertex/software_vertex.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <new>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 
 namespace {
 

@@ -3,19 +3,19 @@
 #include <new>
 #include <utility>
 
-#include "client/chip/hook_routines.h"
+#include "client/context/chip/program_routines.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/fragment_key.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
-#include "client/shaders/arb/program_table.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/shaders/vertex_programs/arb_vertex_program.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
-#include "client/state/buffer_references.h"
-#include "client/state/fragment_key.h"
 #include "client/state/query_values.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
 #include "client/state/stages.h"
 
 VertexShaderObject::VertexShaderObject(VertexShaderTable* owner) : table(owner) { owner->everyObject.push_back(this); }

@@ -1,7 +1,7 @@
 // Where a vertex shader's symbols lie while it runs: inputs, constants and temporaries, for whoever writes its code.
 #pragma once
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 
 constexpr std::uint32_t noRegister = ~0u;

@@ -3,14 +3,14 @@
 #include <cstring>
 #include <span>
 
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/attribute_elements.h"
+#include "client/context/vertex/conversions.h"
 #include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/shader_types.h"
 #include "client/shaders/vertex_programs/variant_types.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
-#include "client/vertex/attribute_elements.h"
-#include "client/vertex/conversions.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // A vertex shader's instructions become a program in the shader language.
 #include <algorithm>
 
-#include "client/shaders/il/tokens.h"
+#include "client/context/shaders/tokens.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/shader_registers.h"
 

@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <bit>
 
+#include "client/context/state/buffer_references.h"
+#include "client/context/state/setter.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/array_setup.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/shaders/vertex_programs/shader_types.h"
-#include "client/state/buffer_references.h"
-#include "client/state/setter.h"
-#include "client/state/shared_objects.h"
-#include "client/vertex/array_formats.h"
-#include "client/vertex/array_setup.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "client/core/context.h"
-#include "client/shaders/programs/program_inputs.h"
+#include "client/context/context.h"
+#include "client/context/shaders/program_inputs.h"
 
 struct VertexShaderSwPrivate;
 struct VertexShaderSymbol;

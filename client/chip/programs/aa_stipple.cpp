@@ -1,0 +1,399 @@
+#include "client/chip/programs/aa_stipple.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "client/chip/coverage.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/chip/registers.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/shaders/program_table.h"
+#include "client/context/state/shared_objects.h"
+#include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
+
+namespace {
+
+constexpr std::uint32_t linearOnScreen = 0x10;         // in REG_RASTER_SELECT
+constexpr std::uint32_t generatedSets = 0xFFFF0000;    // in REG_POINT_VERTEX_CONTROL, two bits a set
+constexpr std::uint32_t mostTextureBytes = 16u << 20;  // of all records of a context
+constexpr int sets = 8;
+
+enum Slices : int { POINT_SLICE, LINE_SLICE, POLYGON_SLICE, SLICE_COUNT = 4 };
+
+// ---- What the state asks for ---------------------------------------------------------------------------------------
+
+StippleNeeds needsOf(ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const HintAttribs& hints = ctx->attribs.hints;
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  if (enabled[ENABLE_POLYGON_STIPPLE]) __glConvertStipple(ctx);
+  const Coverage coverage = coverageOf(ctx);
+  const auto half = [grid = ctx->entry.draw->chip.subpixelGrid](float pixels) {
+    return static_cast<int>(static_cast<float>(grid) * 0.5f * pixels);
+  };
+  StippleNeeds needs = {};
+  if (coverage.points) {
+    const PointAttribs& point = ctx->attribs.point;
+    needs.points = true;
+    needs.smoothEdge = !ctx->entry.draw->multisampled();
+    needs.nicestPoints = hints.pointSmooth == GL_NICEST;
+    needs.variablePoints = __TavikIsVariablePointSize(ctx);
+    needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
+    const float edge = needs.nicestPoints ? 2 : 1;
+    needs.pointHalf = half(needs.smoothEdge ? needs.pointSize + edge : needs.pointSize);
+  }
+  const LineAttribs& line = ctx->attribs.line;
+  needs.smoothLines = coverage.smoothLines;
+  needs.stippledLines = coverage.stippledLines;
+  if (needs.lines()) {
+    needs.nicestLines = needs.smoothLines && hints.lineSmooth == GL_NICEST;
+    needs.linePattern = needs.stippledLines ? line.stipplePattern : 0xFFFF;
+    needs.lineWidth = needs.smoothLines ? static_cast<int>(line.smoothWidth) : line.aliasedWidth;
+    needs.lineHalf = needs.smoothLines ? half(line.smoothWidth + (needs.nicestLines ? 2.0f : 1.0f))
+                                       : half(static_cast<float>(line.aliasedWidth));
+  }
+  needs.polygons = coverage.polygons;
+  if (needs.polygons) std::ranges::copy(ctx->misc.raster.stippleWords, needs.polygonPattern.begin());
+  needs.modes[0] = std::min(polygon.frontMode, polygon.backMode);
+  needs.modes[1] = std::max(polygon.frontMode, polygon.backMode);
+  return needs;
+}
+
+StippleOrigin originOf(ContextRecord* ctx) {
+  GLDrawable* drawable = ctx->entry.draw;
+  if (!ctx->entry.yInverted) return {.x = 0, .y = 0, .bottomUp = true};
+  int x, y, width, height;
+  drawable->getRectangle(drawable, &x, &y, &width, &height);
+  const BufferRecord* color = ctx->procs.drawBufferRecord[0];
+  // The screen's own buffer begins at the screen's corner, others at the window's.
+  if (color && color->surface && color->surface->windowSized) x = y = 0;
+  return {.x = -x & 31, .y = -(y + height) & 31, .bottomUp = false};
+}
+
+bool hasMode(const StippleNeeds& needs, GLenum mode) { return needs.modes[0] == mode || needs.modes[1] == mode; }
+
+// ---- The texture unit ----------------------------------------------------------------------------------------------
+
+// A bit for each texture unit that somebody samples or whose coordinates somebody reads.
+std::uint32_t unitsTaken(ContextRecord* ctx) {
+  std::uint32_t taken = 0;
+  for (int unit = 0; unit < sets; ++unit) taken |= std::uint32_t{ctx->texture.unit[unit].current != nullptr} << unit;
+  const std::uint8_t fixedFog = ctx->vertexPrograms.ffxKey.fogRouting;
+  if (fixedFog & FFX_FOG_PER_FRAGMENT) taken |= 1u << (fixedFog & FFX_FOG_SET);
+  if (!fragmentStageProgrammed(ctx)) return taken;
+  const VaryingRouting routing = varyingRouting(ctx);
+  if (routing.fog && !routing.fogInSecondary()) taken |= 1u << routing.fogSet;
+  if (routing.position) taken |= 1u << routing.positionSet;
+  const SharedObjects shared(ctx);
+  taken |= fragmentTextureSets(ctx);
+  if (fragmentStageReplaced(ctx)) taken |= ctx->arbPrograms.fragmentUnits;
+  if (const ProgramPrivateData* const linked = linkedFragmentInUse(ctx))
+    for (int set = 0; set < sets; ++set) taken |= std::uint32_t{linked->work.slotTaken[set]} << set;
+  return taken;
+}
+
+// The lookup is an instruction of either kind more.
+bool programHasRoom(ContextRecord* ctx) {
+  const FragmentProgramLimits& limits = ctx->fragmentPrograms.limits;
+  const auto fits = [&limits](std::uint32_t alu, std::uint32_t textures) {
+    return static_cast<int>(alu) < limits.nativeAluInstructions &&
+           static_cast<int>(textures) < limits.nativeTexInstructions;
+  };
+  if (const ProgramPrivateData* const linked = linkedFragmentInUse(ctx)) {
+    const CompiledLayout& layout = linked->shader.layout[LAYOUT_PLAIN];
+    return fits(layout.aluCount, layout.texCount);
+  }
+  if (fragmentStage(ctx) != FragmentStage::arb) return true;
+  const SharedObjects shared(ctx);
+  const auto& native = fragmentProgramInUse(ctx).native;
+  return fits(native.aluInstructions, native.texInstructions);
+}
+
+void markUnit(ContextRecord* ctx, int unit) {
+  if (unit < 0) return;
+  ctx->dirty.dirtyTextureUnits |= 1u << unit;
+  ctx->dirty.changedTextureUnits |= 1u << unit;
+  queueGroup(ctx, DIRTY_TEXTURE);
+}
+
+bool __TavikAAStippleChooseSampler(ContextRecord* ctx) {
+  const std::uint32_t taken = unitsTaken(ctx);
+  int unit = programHasRoom(ctx) ? std::min(ctx->limits.textureCoords, sets) - 1 : -1;
+  while (unit >= 0 && taken >> unit & 1) --unit;
+  const int before = std::exchange(ctx->chipContext.stippleUnit, unit);
+  if (before != unit) markUnit(ctx, before);
+  markUnit(ctx, unit);
+  return unit >= 0;
+}
+
+// ---- Records -------------------------------------------------------------------------------------------------------
+
+void releaseRecord(ContextRecord* ctx, StippleRecord* record) {
+  if (record->texture && --record->texture->refCount == 0) ctx->texture.manager.free(ctx, record->texture);
+  delete record;
+}
+
+StippleRecord* __TavikAAStippleFindRecord(PixelShaderState& state, const StippleNeeds& needs) {
+  for (StippleRecord** link = &state.stippleRecords; *link; link = &(*link)->next) {
+    if ((*link)->needs != needs) continue;
+    StippleRecord* found = *link;
+    *link = found->next;
+    found->next = std::exchange(state.stippleRecords, found);
+    return found;
+  }
+  return nullptr;
+}
+
+// How many numbers say where in the texture a fragment lies.
+void __TavikAAStippleSetModes(StippleRecord& record) {
+  const StippleNeeds& needs = record.needs;
+  const bool deep = record.depth > 1;
+  const std::uint8_t all = deep ? 3 : 2;
+  const bool points = needs.points || deep, lines = needs.lines() || deep;
+  // Points find their slice, the first one, without a third number.
+  record.components[GL_POINTS] = points ? 2 : 0;
+  const bool polygons =
+      needs.polygons || deep || (points && hasMode(needs, GL_POINT)) || (lines && hasMode(needs, GL_LINE));
+  for (int type = GL_LINES; type <= GL_LINE_STRIP; ++type) record.components[type] = lines ? all : 0;
+  for (int type = GL_TRIANGLES; type <= GL_POLYGON; ++type) record.components[type] = polygons ? all : 0;
+}
+
+StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNeeds& needs, StippleOrigin origin) {
+  int width = 1, height = 1, slices = 0;
+  const auto slice = [&](bool drawn, GLenum mode, int w, int h) {
+    slices += drawn || hasMode(needs, mode);
+    if (!drawn) return;
+    width = std::max(width, w);
+    height = std::max(height, h);
+  };
+  slice(needs.points, GL_POINT, 4 * needs.pointHalf, 4 * needs.pointHalf);
+  slice(needs.lines(), GL_LINE, 4 * needs.lineHalf, 16);
+  slice(needs.polygons, GL_FILL, 32, 32);
+  const auto sizeOf = [ctx](int least) {
+    return static_cast<int>(
+        std::min(std::bit_ceil(static_cast<unsigned>(least)), static_cast<unsigned>(ctx->limits.textureSize)));
+  };
+  auto* record = new StippleRecord{
+      .needs = needs, .origin = origin, .width = sizeOf(width), .height = sizeOf(height), .depth = slices > 1 ? 4 : 1};
+  record->pointScale[0] = record->pointScale[1] = record->lineScale = 1;
+  __TavikAAStippleSetModes(*record);
+  record->texture = __TavikAAStippleCreateTexture(ctx, *record);
+  if (record->texture) return record;
+  releaseRecord(ctx, record);
+  return nullptr;
+}
+
+std::uint32_t textureBytes(const StippleRecord& record) {
+  return static_cast<std::uint32_t>(record.width * record.height * record.depth);
+}
+
+// Makes room for a new one.
+void __TavikAAStippleTrimCache(ContextRecord* ctx, const StippleRecord& added) {
+  PixelShaderState& state = *ctx->chipContext.pixelShader;
+  std::uint32_t bytes = textureBytes(added);
+  for (StippleRecord** link = &state.stippleRecords; *link;) {
+    StippleRecord* record = *link;
+    if (bytes + textureBytes(*record) <= mostTextureBytes) {
+      bytes += textureBytes(*record);
+      link = &record->next;
+      continue;
+    }
+    *link = record->next;
+    if (state.stipple == record) state.stipple = nullptr;
+    releaseRecord(ctx, record);
+  }
+}
+
+// ---- On and off ----------------------------------------------------------------------------------------------------
+
+// Sizes of lines and points include their smooth edges.
+void markPrimitives(ContextRecord* ctx) {
+  queueGroup(ctx, DIRTY_LINE);
+  queueGroup(ctx, DIRTY_POINT);
+}
+
+void __TavikAAStippleTurnOff(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  PixelShaderState& state = *chip.pixelShader;
+  __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+  chip.shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
+  chip.shadow[REG_QUISK_4120] = 0;
+  chip.shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
+  chip.shadow.hwDirty |= HW_POLYGON_MODE;
+  markUnit(ctx, chip.stippleUnit);
+  markPrimitives(ctx);
+  state.stipple = nullptr;
+  state.primitiveClass = -1;
+  chip.stippleUnit = -1;
+  chip.stippleKind = 0;
+  chip.path.formatChanged = true;  // the unit's coordinates are the vertices' again
+}
+
+// The others are as the vertices bring them.
+void makeForSprites(ContextRecord* ctx, std::uint32_t sets) {
+  std::uint8_t& made = ctx->chipContext.pixelShader->spriteSets;
+  if (made == sets) return;
+  made = static_cast<std::uint8_t>(sets);
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+}
+
+// Which coordinates of points the set-up unit makes, for the textures that ask for it.
+void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool sprites = enabled[ENABLE_POINT_SPRITE] && ctx->options.hardwareTransform && !ctx->path.softwareTransform;
+  const std::uint32_t read = sprites ? fragmentTextureSets(ctx) : 0;
+  std::uint32_t made = 0, codes = 0;
+  for (int unit = 0; unit < sets && sprites && type == GL_POINTS; ++unit) {
+    if (!ctx->attribs.texture.unit[unit].env.coordReplace || !(read >> unit & 1)) continue;
+    made |= 1u << unit;
+    codes |= 1u << 2 * unit;
+  }
+  makeForSprites(ctx, made);
+  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | codes << 16;
+  shadow[REG_QUISK_4120] = codes;
+  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
+  if (codes) shadow[REG_RASTER_SELECT] |= linearOnScreen;
+}
+
+constexpr std::uint8_t lineRuns[10] = {0, 1, 2, 2};  // 1: the pattern starts anew with each line, 2: it runs on
+
+void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int type) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  const int components = record.components[type];
+  const std::uint32_t code = components ? static_cast<std::uint32_t>(components - 1) << 2 * chip.stippleUnit : 0;
+  shadow[REG_POINT_VERTEX_CONTROL] = (shadow[REG_POINT_VERTEX_CONTROL] & ~generatedSets) | code << 16;
+  shadow[REG_QUISK_4120] = code;
+  // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
+  shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
+  shadow[REG_LINE_4260] = 0;
+  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
+  makeForSprites(ctx, 0);
+  __TavikUpdateUSProgForAAStippleVL(ctx, components);
+}
+
+}  // namespace
+
+const StippleRecord* stippleInForce(const ContextRecord* ctx) {
+  const PixelShaderState* state = ctx->chipContext.pixelShader;
+  return state ? state->stipple : nullptr;
+}
+
+void endPointSprites(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
+  state->primitiveClass = -1;
+  ctx->chipContext.path.formatChanged = true;
+}
+
+TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
+  const StippleRecord* record = stippleInForce(ctx);
+  return record && unit == ctx->chipContext.stippleUnit ? record->texture : ctx->texture.unit[unit].current;
+}
+
+extern "C" {
+
+int __TavikIsVariablePointSize(ContextRecord* ctx) { return pointSizesVary(ctx); }
+
+int __TavikAAStippleValidate(ContextRecord* ctx) {
+  ChipContext& chip = ctx->chipContext;
+  PixelShaderState* state = chip.pixelShader;
+  if (!state || !ctx->entry.draw) return 0;
+  const StippleNeeds needs = needsOf(ctx);
+  if (!needs.points && !needs.lines() && !needs.polygons) {
+    if (state->stipple) __TavikAAStippleTurnOff(ctx);
+    const EnableFlags& enabled = ctx->attribs.enables.flags;
+    const bool asked = enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] || enabled[ENABLE_POLYGON_STIPPLE];
+    if (!asked) ctx->misc.enables.aaStippleFlags &= static_cast<std::uint8_t>(~AA_STIPPLE);
+    return 0;
+  }
+  const StippleOrigin origin = needs.polygons ? originOf(ctx) : StippleOrigin{};
+  StippleRecord* record = state->stipple;
+  if (record && record->needs == needs && record->origin == origin && !(unitsTaken(ctx) >> chip.stippleUnit & 1) &&
+      programHasRoom(ctx))
+    return 0;
+
+  if (!__TavikAAStippleChooseSampler(ctx)) {
+    if (record) __TavikAAStippleTurnOff(ctx);
+    return 1;
+  }
+  record = __TavikAAStippleFindRecord(*state, needs);
+  if (!record) {
+    record = __TavikAAStippleCreateRecord(ctx, needs, origin);
+    if (!record) {
+      if (state->stipple) __TavikAAStippleTurnOff(ctx);
+      chip.stippleUnit = -1;
+      return 1;
+    }
+    __TavikAAStippleTrimCache(ctx, *record);
+    record->next = std::exchange(state->stippleRecords, record);
+  } else if (record->origin != origin) {
+    record->origin = origin;
+    fillStippleTexture(ctx, *record);
+  }
+  state->stipple = record;
+  state->primitiveClass = -1;
+  chip.stippleKind = 1;
+  markPrimitives(ctx);
+  return 0;
+}
+
+void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
+  ChipContext& chip = ctx->chipContext;
+  PixelShaderState* state = chip.pixelShader;
+  const int type = static_cast<int>(primitive);
+  if (!state || state->primitiveClass == type) return;
+  const int before = std::exchange(state->primitiveClass, type);
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool sprites = enabled[ENABLE_POINT_SPRITE];
+  const bool emulated = state->stipple && !(type == GL_POINTS && sprites);
+  if (emulated) {
+    generateCoordinates(ctx, *state->stipple, type);
+  } else {
+    if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
+    __TavikAAStipplePointSpriteRouting(ctx, type);
+    if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
+  }
+  state->primitiveClass = type;
+  ctx->chip.adjustPixelShaderInput(ctx, 1);
+  RegisterShadow& shadow = chip.shadow;
+  PacketWriter out(ctx, 14);
+  if (!out) return;
+  for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
+                                      REG_LINE_STIPPLE, REG_LINE_4260, REG_RASTER_COUNT})
+    out.reg(address, shadow[address]);
+  if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_4120, shadow[REG_QUISK_4120]);
+}
+
+int __TavikAAStippleMakeResident(ContextRecord* ctx) {
+  // The vertex engine's validation has been there already.
+  if (!ctx->options.hardwareTransform || ctx->path.softwareTransform) __TavikAAStippleValidate(ctx);
+  const StippleRecord* record = stippleInForce(ctx);
+  return record ? ctx->texture.manager.makeResident(ctx, record->texture) : 1;
+}
+
+void __TavikAAStippleRemoveResident(ContextRecord* ctx) {
+  if (!ctx->chipContext.pixelShader) return;
+  for (StippleRecord* record = ctx->chipContext.pixelShader->stippleRecords; record; record = record->next)
+    ctx->texture.manager.removeResident(ctx, record->texture);
+}
+
+void __TavikAAStippleDestroy(ContextRecord* ctx) {
+  PixelShaderState* state = ctx->chipContext.pixelShader;
+  if (!state) return;
+  state->stipple = nullptr;
+  while (StippleRecord* record = state->stippleRecords) {
+    state->stippleRecords = record->next;
+    releaseRecord(ctx, record);
+  }
+}
+}

@@ -1,0 +1,96 @@
+// The pictures of stipple textures.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <vector>
+
+#include "client/chip/programs/aa_stipple.h"
+
+namespace {
+
+constexpr std::uint8_t full = 255;
+
+// The same without the finest quality: straight, over one pixel.
+int linearRamp(int size, int span, std::uint8_t* ramp) {
+  const int length = std::min(2 * (span / 2 / (size + 1)), span / 2);
+  for (int i = 0; i < length; ++i)
+    ramp[i] = static_cast<std::uint8_t>(static_cast<float>(i) * 255 / static_cast<float>(length) + 0.5f);
+  return length;
+}
+
+std::vector<std::uint8_t> edge(bool nicest, int size, int span) {
+  std::vector<std::uint8_t> ramp(static_cast<std::size_t>(std::max(span / 2, 0)));
+  const int length = (nicest ? __TavikAAStippleEdgeRamp : linearRamp)(size, span, ramp.data());
+  ramp.resize(static_cast<std::size_t>(length));
+  return ramp;
+}
+
+}  // namespace
+
+// A pixel's width of triangular filter over the span's step from nothing to full and back.
+int __TavikAAStippleEdgeRamp(int size, int span, std::uint8_t* ramp) {
+  const int reach = span / (size + 2);
+  if (reach < 2) return 0;
+  const float weight = 1 / static_cast<float>(reach * (reach - 1));
+  for (int i = 0; i < span / 2; ++i) {
+    const auto covered = [&](int at) { return at >= reach && at < span - reach; };
+    float sum = 0;
+    for (int j = 0; j < reach; ++j) {
+      if (covered(i + j - reach)) sum += weight * static_cast<float>(j);
+      if (covered(i + j)) sum += weight * static_cast<float>(reach - j - 1);
+    }
+    ramp[i] = static_cast<std::uint8_t>(std::min(sum, 1.0f) * 255 + 0.5f);
+    if (ramp[i] == full) return i + 1;
+  }
+  return span / 2;
+}
+
+void __TavikAAStippleFillPolygonSlice(const StippleSlice& slice, const StippleNeeds& needs, StippleOrigin origin) {
+  std::uint8_t* texel = slice.texels;
+  for (int y = 0; y < slice.height; ++y) {
+    const int line = (origin.y + y * 32 / slice.height) % 32, row = origin.bottomUp ? line : 31 - line;
+    const std::uint32_t pattern = needs.polygonPattern[static_cast<std::size_t>(row)];
+    for (int x = 0; x < slice.width; ++x)
+      *texel++ = pattern >> (31 - (origin.x + x * 32 / slice.width) % 32) & 1 ? full : 0;
+  }
+}
+
+void __TavikAAStippleFillLineSlice(const StippleSlice& slice, const StippleNeeds& needs, float& scale) {
+  const auto width = static_cast<std::size_t>(slice.width);
+  std::vector<std::uint8_t> profile(width, full);
+  scale = 1;
+  if (needs.smoothLines) {
+    const int across = std::min(4 * needs.lineHalf, slice.width);
+    const std::vector<std::uint8_t> ramp = edge(needs.nicestLines, needs.lineWidth, across);
+    std::fill(profile.begin() + across, profile.end(), std::uint8_t{0});
+    std::ranges::copy(ramp, profile.begin());
+    std::ranges::copy(ramp, std::make_reverse_iterator(profile.begin() + across));
+    scale = static_cast<float>(across) / static_cast<float>(slice.width);
+  }
+  for (int y = 0; y < slice.height; ++y) {
+    const bool drawn = needs.linePattern >> (y * 16 / slice.height) & 1;
+    std::uint8_t* row = slice.texels + static_cast<std::size_t>(y) * width;
+    if (drawn)
+      std::ranges::copy(profile, row);
+    else
+      std::fill_n(row, width, std::uint8_t{0});
+  }
+}
+
+void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeeds& needs, float (&scale)[2]) {
+  const int across = 4 * needs.pointHalf;
+  const auto radius = static_cast<float>(across / 2);
+  std::vector<std::uint8_t> ramp;
+  if (needs.smoothEdge)
+    ramp = edge(needs.nicestPoints || needs.variablePoints, static_cast<int>(needs.pointSize), across);
+  std::uint8_t* texel = slice.texels;
+  for (int y = 0; y < slice.height; ++y)
+    for (int x = 0; x < slice.width; ++x) {
+      const float inside =
+          radius - std::hypot(static_cast<float>(x) + 0.5f - radius, static_cast<float>(y) + 0.5f - radius);
+      const auto depth = static_cast<std::size_t>(std::max(inside + 0.5f, 0.0f));
+      *texel++ = inside <= 0 ? 0 : depth < ramp.size() ? ramp[depth] : full;
+    }
+  scale[0] = static_cast<float>(across) / static_cast<float>(slice.width);
+  scale[1] = static_cast<float>(across) / static_cast<float>(slice.height);
+}

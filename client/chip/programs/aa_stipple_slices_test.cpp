@@ -1,0 +1,86 @@
+// The pictures of stipple textures, measured as coverage: a disc, a bar, a pattern.
+#include <gtest/gtest.h>
+
+#include <numbers>
+#include <numeric>
+#include <vector>
+
+#include "client/chip/programs/aa_stipple.h"
+#include "client/core/gl_zox.h"
+
+namespace {
+
+struct Picture {
+  Picture(int width, int height)
+      : texels(static_cast<std::size_t>(width * height), 7), slice{texels.data(), width, height} {}
+  int at(int x, int y) const { return texels[static_cast<std::size_t>(y * slice.width + x)]; }
+  double sum() const { return std::accumulate(texels.begin(), texels.end(), 0.0) / 255; }
+  std::vector<std::uint8_t> texels;
+  StippleSlice slice;
+};
+
+TEST(StippleSlices, PointsAreDiscsOfTheirSize) {
+  constexpr int grid = 12;
+  for (const bool nicest : {false, true})
+    for (const int size : {1, 4, 9}) {
+      const int half = grid * (size + (nicest ? 2 : 1)) / 2, across = 4 * half;
+      Picture picture(512, 1024);
+      float scale[2];
+      __TavikAAStippleFillPointSlice(
+          picture.slice,
+          {.points = true, .smoothEdge = true, .nicestPoints = nicest, .pointHalf = half, .pointSize = float(size)},
+          scale);
+      EXPECT_FLOAT_EQ(scale[0], static_cast<float>(across) / 512);
+      EXPECT_FLOAT_EQ(scale[1], static_cast<float>(across) / 1024);
+      const double texelsPerPixel = 2 * grid, pixels = picture.sum() / (texelsPerPixel * texelsPerPixel);
+      const double disc = std::numbers::pi * size * size / 4;
+      EXPECT_NEAR(pixels, disc, 0.12 * disc + 0.5) << size << (nicest ? " nicest" : "");
+      EXPECT_EQ(picture.at(0, 0), 0);
+      EXPECT_EQ(picture.at(across, across / 2), 0);
+      EXPECT_GE(picture.at(across / 2, across / 2), size > 1 ? 255 : 180);
+      for (int i = 0; i < across / 2; ++i) {
+        EXPECT_LE(picture.at(i, across / 2), picture.at(i + 1, across / 2));
+        EXPECT_EQ(picture.at(i, across / 2), picture.at(across - 1 - i, across / 2 - 1));
+      }
+    }
+}
+
+TEST(StippleSlices, LinesRepeatTheirProfileWhereThePatternHasBits) {
+  Picture hard(4, 16);
+  float scale;
+  __TavikAAStippleFillLineSlice(hard.slice, {.stippledLines = true, .lineHalf = 6, .linePattern = 0x80FF}, scale);
+  EXPECT_EQ(scale, 1);
+  for (int y = 0; y < 16; ++y) EXPECT_EQ(hard.at(3, y), y < 8 || y == 15 ? 255 : 0) << y;
+
+  constexpr int grid = 12, width = 3;
+  for (const bool nicest : {false, true}) {
+    const int half = grid * (width + (nicest ? 2 : 1)) / 2, across = 4 * half;
+    Picture smooth(128, 32);
+    __TavikAAStippleFillLineSlice(
+        smooth.slice,
+        {.smoothLines = true, .nicestLines = nicest, .lineHalf = half, .lineWidth = width, .linePattern = 0xFFFE},
+        scale);
+    EXPECT_FLOAT_EQ(scale, static_cast<float>(across) / 128);
+    EXPECT_EQ(smooth.at(across / 2, 1), 0);
+    EXPECT_EQ(smooth.at(across / 2, 2), 255);
+    EXPECT_EQ(smooth.at(0, 2), 0);
+    EXPECT_NEAR(smooth.sum() / 30 / (2 * grid), width, 0.1) << nicest;
+  }
+}
+
+TEST(StippleSlices, PolygonPatternsLieStillInTheWindow) {
+  StippleNeeds needs = {.polygons = true};
+  needs.polygonPattern[0] = 1u << 31;  // the lower left pixel
+  needs.polygonPattern[3] = 1;
+  // A window of 100 rows: its lowest one is the buffer's last.
+  Picture picture(32, 64);
+  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.x = 0, .y = -100 & 31});
+  EXPECT_EQ(picture.sum(), 4);
+  EXPECT_EQ(picture.at(0, 99 % 32 * 2), 255);
+  EXPECT_EQ(picture.at(31, 96 % 32 * 2 + 1), 255);
+  __TavikAAStippleFillPolygonSlice(picture.slice, needs, {.x = 5, .y = 0, .bottomUp = true});
+  EXPECT_EQ(picture.at(27, 0), 255);
+  EXPECT_EQ(picture.at(26, 6), 255);
+}
+
+}  // namespace

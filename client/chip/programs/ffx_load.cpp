@@ -1,0 +1,217 @@
+// Fixed-function programs and their constants on their way into the vertex engine.
+#include "client/chip/programs/ffx_load.h"
+
+#include <algorithm>
+
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/core/optional.h"
+#include "client/shaders/vertex/engine_registers.h"
+#include "client/shaders/vertex/ffx.h"
+#include "client/shaders/vertex/ffx_cache.h"
+#include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
+
+OPTIONAL(__glValidateLightingModelView)
+
+namespace {
+
+constexpr std::uint32_t constantMemory = 256;
+
+struct Region {
+  std::uint32_t start, room, constantStart, constantRoom;
+};
+
+// The first half of both memories belongs to shader programs as long as the fixed-function ones fit into the second.
+// The last two instructions are the null program's, who loses them last.
+Region regionOf(ProgramMemory& memory) {
+  if (memory.mode == 0)
+    return {ffxInstructionLimit / 2, ffxInstructionLimit / 2 - 2, constantMemory / 2, constantMemory / 2};
+  memory.shadersLost = true;
+  if (memory.mode == 1) return {0, ffxInstructionLimit - 2, 0, constantMemory};
+  memory.nullProgramLost = true;
+  return {0, ffxInstructionLimit, 0, constantMemory};
+}
+
+Region chooseRegion(ProgramMemory& memory, std::uint32_t instructions, std::uint32_t constants) {
+  for (;; ++memory.mode) {
+    const Region region = regionOf(memory);
+    if (memory.mode >= 2 || (instructions <= region.room && constants <= region.constantRoom)) return region;
+  }
+}
+
+void upload(ContextRecord* ctx, const FfxCacheEntry& entry) {
+  ChipContext& chip = ctx->chipContext;
+  FfxState& state = ctx->vertexPrograms.ffx;
+  const FfxProgram& program = *entry.program;
+  const std::uint32_t words = 4 * program.instructionCount;
+  const Region region = chooseRegion(chip.programMemory, program.instructionCount, entry.constantCount);
+  state.programStart = region.start;
+  state.constantStart = region.constantStart;
+  PacketWriter out(ctx, words + 5);
+  if (!out) return;
+  out.reg(REG_VAP_RESET, 0).reg(REG_ENGINE_INDEX, region.start).word(portHeader(REG_ENGINE_DATA, words));
+  out.at(std::copy_n(&program.instructions[0].word[0], words, out.position()));
+  if (chip.programMemory.mode == 0) chip.programMemory.fixedFunctionLost = false;
+}
+
+void writeMatrix(ContextRecord* ctx, std::uint32_t index, const float registers[16]) {
+  PacketWriter out(ctx, 19);
+  if (!out) return;
+  out.reg(REG_ENGINE_INDEX, index).word(portHeader(REG_ENGINE_DATA, 16));
+  for (int i = 0; i < 16; ++i) out.word(std::bit_cast<std::uint32_t>(registers[i]));
+}
+
+// The one constant of most programs: the matrix of the first vertex unit.
+void writeMvp(ContextRecord* ctx) {
+  float registers[16];
+  ffxCopyMatrixConstant(ctx->vertexPrograms.ffx.columns, registers, ctx->vertex.transform.modelview[0]->mvp.m, 0);
+  writeMatrix(ctx, ctx->chipContext.vertexConstBase + ctx->vertexPrograms.ffx.constantStart, registers);
+}
+
+bool onlyModelviewChanged(ContextRecord* ctx) {
+  const FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  return ctx->dirty.dirtyMatrix == MATRIX_MODELVIEW && current && !current->tooLong && !vertexStageProgrammed(ctx) &&
+         !ctx->path.softwareTransform && commands.write && commands.write != commands.flushMark &&
+         __ZOXTCLFFXFindCachedProgram(ctx, &ctx->vertexPrograms.ffxKey) == current;
+}
+
+}  // namespace
+
+void ffxWriteConstants(ContextRecord* ctx, std::uint32_t index, const float* registers, std::uint32_t count) {
+  PacketWriter out(ctx, 4 * count + 3);
+  if (!out) return;
+  out.reg(REG_ENGINE_INDEX, ctx->chipContext.vertexConstBase + index).word(portHeader(REG_ENGINE_DATA, 4 * count));
+  std::memcpy(out.position(), registers, 16 * count);
+  out.at(out.position() + 4 * count);
+}
+
+void ffxWriteControl(ContextRecord* ctx) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  if (PacketWriter out(ctx, 6); out)
+    out.regs(REG_CODE_CONTROL_0, {shadow[REG_CODE_CONTROL_0], shadow[REG_CONSTANT_CONTROL], shadow[REG_CODE_CONTROL_1]})
+        .reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
+}
+
+extern "C" {
+
+void __TavikLoadProgram(ContextRecord* ctx, FfxCacheEntry* entry) {
+  const FfxProgram* program = entry->program;
+  if (!program->instructions || !program->instructionCount) return;
+  if (ctx->chipContext.programMemory.fixedFunctionLost) upload(ctx, *entry);
+  const FfxState& state = ctx->vertexPrograms.ffx;
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t start = state.programStart;
+  shadow.change(REG_CODE_CONTROL_0, 0x3FFFFFFF,
+                codeControl0(start, start + entry->positionInstruction, start + program->instructionCount - 1));
+  shadow.change(REG_CODE_CONTROL_1, 0x3FF, start + entry->lastInputInstruction);
+  shadow.change(REG_CONSTANT_CONTROL, 0xFF00FF, state.constantStart | (entry->constantCount & 0xFF) << 16);
+  ffxWriteControl(ctx);
+  __TavikTCLConfigureVAP_CNTL(ctx, entry->vertexInputs, entry->outputWord, entry->temporaries);
+}
+
+void __TavikLoadConstants(ContextRecord* ctx, FfxCacheEntry* entry) {
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
+  if (entry->onlyMvp) return writeMvp(ctx);
+  if (!entry->constantCount || !entry->constants) return;
+  __ZOXTCLFFXUpdateConstantCache(ctx, entry);
+  ffxWriteConstants(ctx, ctx->vertexPrograms.ffx.constantStart, entry->constants, entry->constantCount);
+}
+
+// The matrix-load calls end here while only the model-view matrix moves: the program stays, and of its constants go
+// those that depend on the matrix.
+int __TavikLoadMatrixFast(ContextRecord* ctx) {
+  if (!onlyModelviewChanged(ctx)) {
+    markGroup(ctx, DIRTY_TRANSFORM);
+    markChanged(ctx);
+    return 0;
+  }
+  TransformState& transform = ctx->vertex.transform;
+  const Matrix* projection = &transform.projection->matrix;
+  Matrix corrected;
+  if (transform.viewportCorrected) {
+    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
+    projection = &corrected;
+  }
+  for (int unit = 0; unit < maxVertexUnits; ++unit) {
+    if (unit && !(transform.vertexUnitMask >> unit & 1)) continue;
+    TransformRecord* modelview = transform.modelview[unit];
+    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
+    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
+  }
+  const bool identity = transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
+  std::uint8_t& flags = ctx->vertexPrograms.ffxKey.flags[0];
+  if (identity != ((flags & FFX_MVP_IDENTITY) != 0)) {  // which has a program of its own
+    setFfxBit(flags, FFX_MVP_IDENTITY, identity);
+    markGroup(ctx, DIRTY_TRANSFORM);
+    markChanged(ctx);
+    return 0;
+  }
+  if (ctx->chipContext.path.eyeNeeded) {
+    __glValidateTexGenModelView(ctx);
+    callOptional(__glValidateLightingModelView, ctx);
+  }
+  if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __TavikTCLUpdateLightingModelView(ctx);
+
+  FfxCacheEntry& entry = *ctx->vertexPrograms.ffx.cache.current;
+  ctx->dirty.dirtyMatrix = 0;
+  if (ILVertexProgram* il = entry.program->il) {
+    ctx->chip.ffx.loadConstants(ctx, &entry);
+    ctx->chip.il.loadVertexConstants(ctx, il);
+    return 1;
+  }
+  if (PacketWriter out(ctx, 2); out) out.reg(REG_VAP_RESET, 0);
+  if (entry.onlyMvp) {
+    writeMvp(ctx);
+  } else if (entry.constants) {
+    __ZOXTCLFFXUpdateConstantCache(ctx, &entry);
+    const FfxConstantMap& map = *entry.constantMap;
+    for (std::uint32_t i = 0; i < map.count; ++i) {
+      const auto [kind, argument] = map.entries[i];
+      const bool matrix = kind <= FFX_K_NORMAL;
+      if (!matrix && kind != FFX_K_LIGHT_VECTOR && kind != FFX_K_LIGHT_HALF && kind != FFX_K_RESCALE) continue;
+      const auto slot = static_cast<std::uint32_t>(entry.program->constants[ffxConstantItem(kind, argument)]);
+      ffxWriteConstants(ctx, ctx->vertexPrograms.ffx.constantStart + slot, entry.constants + 4 * slot, matrix ? 4 : 1);
+    }
+  }
+  return 1;
+}
+
+void __TavikSetupOVM(ContextRecord* ctx, FfxProgram* program, std::uint32_t, std::uint32_t* outputWord) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  const std::uint32_t format = shadow[REG_VERTEX_OUTPUT_0], sets = shadow[REG_VERTEX_OUTPUT_1];
+  constexpr struct {
+    std::uint32_t bit;
+    FfxOutput output;
+  } order[] = {{0x1, FFX_OUT_POSITION},
+               {0x10000, FFX_OUT_POINT_SIZE},
+               {0x2, FFX_OUT_PRIMARY},
+               {0x4, FFX_OUT_SECONDARY},
+               {0x8, static_cast<FfxOutput>(FFX_OUT_PRIMARY + 1)},
+               {0x10, static_cast<FfxOutput>(FFX_OUT_SECONDARY + 1)}};
+  std::ranges::fill(program->outputs, -1);
+  std::int32_t next = 0;
+  for (const auto& [bit, output] : order)
+    if (format & bit) program->outputs[output] = next++;
+  if (ffxFogPerVertex(ctx)) program->outputs[FFX_OUT_FOG] = program->outputs[FFX_OUT_SECONDARY];
+  for (int set = 0; set < 8; ++set)
+    if (sets >> 3 * set & 7) program->outputs[FFX_OUT_TEXTURE + set] = next++;
+  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
+  *outputWord = static_cast<std::uint32_t>(next);
+}
+
+void __TavikTCLFFXDumpProgram(ContextRecord*, FfxProgram*) {}
+
+// Where programs are not loaded: one that gives every vertex nothing.
+void __TavikLoadProgram_StubPreTCL(ContextRecord* ctx, FfxCacheEntry*) {
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  PacketWriter out(ctx, 17);
+  if (!out) return;
+  out.regs(REG_CODE_CONTROL_0, {0, 0, 0}).reg(REG_ENGINE_INDEX, 0);
+  out.word(portHeader(REG_ENGINE_DATA, 4)).word(0x00F00202).word(0x00D10001).word(0x01248001).word(0x01248007);
+  out.regs(REG_VERTEX_OUTPUT_0, {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]});
+  out.reg(REG_CLIP_CONTROL, 0x10000).reg(REG_FLOW_KINDS, shadow[REG_FLOW_KINDS]);
+}
+void __TavikLoadConstants_StubPreTCL(ContextRecord*, FfxCacheEntry*) {}
+}

@@ -1,0 +1,222 @@
+// Vertices that the processor has transformed go through the vertex engine as they are: through a program that copies
+// them, or past the engine where the chip's transform is not used at all.
+#include <algorithm>
+
+#include "client/chip/programs/ffx_curved.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/shaders/vertex/ffx.h"
+#include "client/shaders/vertex/ffx_cache.h"
+#include "client/shaders/vertex/ffx_derived.h"
+
+namespace {
+
+// What such a vertex has beside position and colour, and its texture sets, as the loaders write them.
+enum : std::uint32_t { WITH_SECONDARY = 1, WITH_POINT_SIZE = 2, WITH_FOG = 4, WITH_BACK = 8 };
+
+struct Vertex {
+  explicit Vertex(const ContextRecord* ctx)
+      : parts(ctx->vertex.cache.loaderForm & 15),
+        sets(ctx->vertex.cache.loaderSets,
+             static_cast<std::size_t>(std::clamp(ctx->vertex.cache.loaderSetCount, 0, 8))) {
+    const VaryingRouting routing = varyingRouting(ctx);
+    if (routing.position) positionSet = routing.positionSet;
+  }
+
+  std::uint32_t parts;
+  std::span<const int> sets;
+  int positionSet = -1;  // the fragment stage reads the window position from there
+};
+
+// The set of a key that no state has.
+FfxProgramKey keyOf(const Vertex& vertex) {
+  FfxProgramKey key = {};
+  key.flags[3] = FFX_PASS_THROUGH;
+  key.layout = static_cast<std::uint16_t>(vertex.positionSet + 1);
+  key.texture[0] = static_cast<std::uint16_t>(vertex.parts);
+  for (const int set : vertex.sets) key.textureUnits |= static_cast<std::uint8_t>(1u << set);
+  return key;
+}
+
+constexpr int primaryColor = 3, secondaryColor = 4;
+
+// Inputs are numbered as the vertex has them.
+std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
+  std::int32_t next = 0;
+  const auto take = [&](int which) { program->inputs[which] = next++; };
+  take(FFX_IN_POSITION);
+  if (vertex.parts & WITH_POINT_SIZE) take(FFX_IN_POINT_SIZE);
+  take(FFX_IN_COLOR);
+  if (vertex.parts & WITH_SECONDARY) take(FFX_IN_COLOR + 1);
+  if (vertex.parts & WITH_BACK) take(FFX_IN_COLOR + 2), take(FFX_IN_COLOR + 3);
+  for (const int set : vertex.sets) take(FFX_IN_TEXTURE + set);
+  if (vertex.parts & WITH_FOG) {
+    program->inputs[FFX_IN_FOG] = program->inputs[FFX_IN_COLOR + 1];
+    program->inputs[FFX_IN_FOG_COMPONENT] = 3;
+  }
+  return static_cast<std::uint32_t>(next);
+}
+
+void copyAll(FfxProgram* program, const Vertex& vertex) {
+  FFX_CopyPosition(program, vertex.positionSet >= 0, vertex.positionSet);
+  if (vertex.parts & WITH_POINT_SIZE) FFX_CopyPsSize(program);
+  FFX_CopyColor(program, primaryColor, 0, 0);
+  if (vertex.parts & WITH_SECONDARY) FFX_CopyColor(program, secondaryColor, 1, 0);
+  if (vertex.parts & WITH_BACK) {
+    FFX_CopyColor(program, primaryColor, 2, 1);
+    FFX_CopyColor(program, secondaryColor, 3, 1);
+  }
+  for (const int set : vertex.sets)
+    if (set != vertex.positionSet) FFX_CopyTexture(program, set);
+}
+
+// Outputs are numbered as the rasteriser counts them. The fog comes along in the w of the secondary colour.
+FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
+                                       std::uint32_t& outputCount) {
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_HARDWARE, 0);
+  if (!program) return nullptr;
+  inputCount = takeInputs(program, vertex);
+  std::int32_t next = 0;
+  const auto add = [&](int which) { program->outputs[which] = next++; };
+  add(FFX_OUT_POSITION);
+  if (vertex.parts & WITH_POINT_SIZE) add(FFX_OUT_POINT_SIZE);
+  add(FFX_OUT_PRIMARY);
+  if (vertex.parts & WITH_SECONDARY) add(FFX_OUT_SECONDARY);
+  if (vertex.parts & WITH_BACK) add(FFX_OUT_PRIMARY + 1), add(FFX_OUT_SECONDARY + 1);
+  for (int set = 0; set < 8; ++set)
+    if (set == vertex.positionSet || std::ranges::find(vertex.sets, set) != vertex.sets.end())
+      add(FFX_OUT_TEXTURE + set);
+  outputCount = static_cast<std::uint32_t>(next);
+  copyAll(program, vertex);
+  FFX_EndProgram(program);
+  return program;
+}
+
+FfxProgram* ffxILBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex, std::uint32_t& inputCount,
+                                         std::uint32_t& outputCount) {
+  FfxProgram* program = FFX_StartProgram(ctx, FFX_LANGUAGE, 0);
+  if (!program) return nullptr;
+  inputCount = takeInputs(program, vertex);
+  ctx->chip.ffx.setupOutputMap(ctx, program, 0, &outputCount);
+  copyAll(program, vertex);
+  if (vertex.parts & WITH_FOG) FFX_CopyFog(program);
+  FFX_EndProgram(program);
+  // The sets are filled already; only fog that comes with the secondary colour goes on with it.
+  static constexpr VaryingSets filled, withFog = {.fog = maxTextureSets};
+  if (program->il) program->il->varyings = vertex.parts & WITH_FOG ? &withFog : &filled;
+  return program;
+}
+
+// The program for the vertices as they are, made if need be. Marked as too long, so that no state ever takes it. Null:
+// no memory.
+FfxCacheEntry* passThroughEntry(ContextRecord* ctx, FfxProgramKind kind) {
+  const Vertex vertex(ctx);
+  const FfxProgramKey key = keyOf(vertex);
+  FfxCacheEntry* current = ctx->vertexPrograms.ffx.cache.current;
+  if (current && std::memcmp(&current->key, &key, sizeof key) == 0) return current;
+  if (FfxCacheEntry* found = __ZOXTCLFFXFindCachedProgram(ctx, &key)) return found;
+  std::uint32_t inputs = 0, outputs = 0;
+  FfxProgram* program =
+      (kind == FFX_LANGUAGE ? ffxILBuildPassthroughProgram : ffxBuildPassthroughProgram)(ctx, vertex, inputs, outputs);
+  FfxCacheEntry* entry = __ZOXTCLFFXAddCachedProgram(ctx, &key, program, inputs, outputs, 0, nullptr, 1);
+  if (entry) entry->lastInputInstruction = program->instructionCount ? program->instructionCount - 1 : 0;
+  return entry;
+}
+
+// Streams, sizes and formats of the vertices. `program`: the engine's inputs are numbered in order; past the engine
+// each attribute has a place of its own.
+void setUpStreams(ContextRecord* ctx, bool program) {
+  enum DataType : int { oneFloat = 0, threeFloats = 2, fourFloats = 3 };
+  const Vertex vertex(ctx);
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  std::uint32_t inputs = 0, dwords = 0, colors = 0, sets = 0;
+  int count = 0;
+  const auto add = [&](DataType type, std::uint32_t inputBit, int bypassed) {
+    __TavikSetPscReg(ctx, count, type, 0, program ? count : bypassed, 0, 0, 0);
+    inputs |= inputBit;
+    dwords += static_cast<std::uint32_t>(type) + 1;
+    count++;
+  };
+  add(fourFloats, 0x1, 0);
+  if (vertex.parts & WITH_POINT_SIZE) add(oneFloat, 0x40000, 15), colors |= 0x10000;
+  add(fourFloats, 0x4, 2);
+  colors |= 0x3;
+  if (vertex.parts & WITH_SECONDARY) {
+    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, 0x8, 3);
+    colors |= 0x4;
+  }
+  if (vertex.parts & WITH_BACK) {
+    add(fourFloats, 0x10, 4);
+    add(threeFloats, 0x20, 5);
+    colors |= 0x18;
+  }
+  for (const int set : vertex.sets) {
+    add(fourFloats, 0x400u << set, 6 + set);
+    sets |= 4u << 3 * set;
+  }
+  if (vertex.positionSet >= 0) sets |= 4u << 3 * vertex.positionSet;
+
+  const int last = count - 1;
+  shadow[REG_STREAM_CONTROL + 4 * (static_cast<std::uint32_t>(last) / 2)] |= 1u << (last & 1 ? 29 : 13);
+  StreamControlList& streams = chip.streams;
+  streams.control = reinterpret_cast<const std::uint16_t*>(&shadow[REG_STREAM_CONTROL]);
+  streams.swizzle = reinterpret_cast<const std::uint16_t*>(&shadow[REG_STREAM_SWIZZLE]);
+  streams.count = streams.immediateCount = static_cast<std::uint32_t>(count);
+  shadow[REG_VERTEX_INPUTS] = inputs;
+  shadow[REG_VERTEX_SIZE] = dwords;
+  shadow[REG_VERTEX_OUTPUT_0] = colors;
+  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = sets;
+  if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);
+}
+
+}  // namespace
+
+void ffxRouteInputs(ContextRecord* ctx) {
+  std::uint32_t next = 0;
+  for (std::uint32_t& input : ctx->chipContext.streams.inputOf) input = next++;
+}
+
+extern "C" {
+
+void __TavikTCLSetupPassthroughMode(ContextRecord* ctx) { setUpStreams(ctx, true); }
+void __TavikSetupVAPPassthroughMode(ContextRecord* ctx) { setUpStreams(ctx, false); }
+
+void __TavikTCLFFXProgramPassthroughShader(ContextRecord* ctx) {
+  if (ctx->options.ilVertexShader) return __glZOXTCLFFXProgramPassthroughShader(ctx);
+  ffxRouteInputs(ctx);
+  FfxCacheEntry* entry = passThroughEntry(ctx, FFX_HARDWARE);
+  if (!entry) return;
+  ffxUsePlainLoaders(ctx);
+  FfxCacheEntry*& current = ctx->vertexPrograms.ffx.cache.current;
+  if (entry == current) return;
+  ctx->chipContext.programMemory.fixedFunctionLost = true;
+  current = entry;
+  ctx->chip.ffx.loadProgram(ctx, entry);
+}
+
+void __glZOXTCLFFXProgramPassthroughShader(ContextRecord* ctx) {
+  FfxCacheEntry* entry = passThroughEntry(ctx, FFX_LANGUAGE);
+  if (!entry || !entry->program->il) return;
+  ctx->vertexPrograms.ffx.cache.current = entry;
+  ctx->chip.il.activateVertex(ctx, entry->program->il, entry->vertexInputs);
+}
+
+void __TavikTCLFFXSetupPassthrough(ContextRecord* ctx) {
+  if (ctx->options.hardwareTransform) {
+    __TavikTCLFFXProgramPassthroughShader(ctx);
+    __TavikTCLSetupPassthroughMode(ctx);
+  } else {
+    ffxRouteInputs(ctx);
+    __TavikSetupVAPPassthroughMode(ctx);
+  }
+  const RegisterShadow& shadow = ctx->chipContext.shadow;
+  if (PacketWriter out(ctx, 9); out) {
+    out.reg(REG_VERTEX_INPUTS, shadow[REG_VERTEX_INPUTS])
+        .regs(REG_VERTEX_OUTPUT_0, {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]})
+        .reg(REG_VERTEX_SIZE, shadow[REG_VERTEX_SIZE]);
+    if (ctx->chipContext.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, shadow[REG_QUISK_411C]);
+  }
+  __TavikPSCWrite(ctx);
+}
+}

@@ -1,0 +1,206 @@
+// Before a draw with fixed-function vertices: which program the state needs, and that the engine has it.
+#include <algorithm>
+
+#include "client/chip/programs/ffx_curved.h"
+#include "client/chip/programs/ffx_load.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/transform_path.h"
+#include "client/shaders/vertex/engine_registers.h"
+#include "client/shaders/vertex/ffx.h"
+#include "client/shaders/vertex/ffx_cache.h"
+#include "client/shaders/vertex/ffx_derived.h"
+#include "client/state/stages.h"
+
+namespace {
+
+// The chip's own validation, and whether the program has to be looked at after it.
+bool validateChip(ContextRecord* ctx) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  const ChipContext& chip = ctx->chipContext;
+  if (vertexStage(ctx) == VertexStage::glsl) {
+    ctx->procs.chainedValidate(ctx);
+    return false;
+  }
+  state.tooLong = false;
+  ctx->chipContext.shadow[REG_FLOW_KINDS] = 0;
+  if (!chip.path.validatingFromDraw) {
+    __glZOXValidateDelayedEnables(ctx);
+    const bool changed = ctx->dirty.stateChanged;
+    ctx->procs.chainedValidate(ctx);
+    if (!changed && state.cache.current && chip.path.route == state.lastRoute &&
+        chip.path.emulationMode == state.lastEmulation)
+      return false;
+  }
+  state.lastRoute = chip.path.route;
+  state.lastEmulation = chip.path.emulationMode;
+  if (chip.passThrough) {
+    __TavikTCLFFXSetupPassthrough(ctx);
+    return false;
+  }
+  return !vertexStageProgrammed(ctx);
+}
+
+// The processor transforms instead.
+void punt(ContextRecord* ctx) {
+  ctx->vertexPrograms.ffx.tooLong = true;
+  ctx->dirty.stateChanged = 1;
+  ctx->procs.chainedValidate(ctx);
+  __TavikTCLFFXSetupPassthrough(ctx);
+}
+
+// Null: no memory.
+FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  __ZOXTCLFFXInitDerivedState(ctx);
+  FfxConstantMap* constants = __ZOXTCLFFXAllocConstantMap(ctx);
+  if (!constants) return nullptr;
+  std::uint32_t outputWord = 0, constantCount = 0;
+  FfxProgram* program = __ZOXTCLFFXGenerateProgram(ctx, kind, &outputWord, &constantCount, constants);
+  const StreamControlList& streams = ctx->chipContext.streams;
+  const std::uint32_t inputs =
+      ctx->chipContext.path.route != ROUTE_INLINE ? streams.arrayCount : streams.immediateCount;
+  return __ZOXTCLFFXAddCachedProgram(ctx, &ctx->vertexPrograms.ffxKey, program, inputs ? inputs : state.vertexInputs,
+                                     outputWord, constantCount, constants, state.tooLong);
+}
+
+template <class Test>
+std::uint32_t lastThat(const FfxProgram& program, Test test) {
+  for (std::uint32_t i = program.instructionCount; i-- > 0;)
+    if (test(program.instructions[i])) return i;
+  return 0;
+}
+
+// Three different temporaries take the engine two cycles, and an operation that says so.
+void useMacros(FfxProgram& program) {
+  for (PvsInstruction& instruction : std::span(program.instructions, program.instructionCount)) {
+    auto& [word0, a, b, c] = instruction.word;
+    const std::uint32_t operation = pvsOperationOf(word0);
+    if ((operation != PVS_MULTIPLY_ADD && operation != PVS_MULTIPLY_X2_ADD) || word0 & pvsDual) continue;
+    if (pvsSourceType(a) != PVS_SRC_TEMP || pvsSourceType(b) != PVS_SRC_TEMP || pvsSourceType(c) != PVS_SRC_TEMP)
+      continue;
+    const std::uint32_t i = pvsSourceIndex(a), j = pvsSourceIndex(b), k = pvsSourceIndex(c);
+    if (i == j || j == k || i == k) continue;
+    word0 = (word0 & ~0xFFu) | (operation == PVS_MULTIPLY_ADD ? PVS_MACRO_MULTIPLY_ADD : PVS_MACRO_MULTIPLY_X2_ADD);
+  }
+}
+
+void finish(ContextRecord* ctx, FfxCacheEntry* entry) {
+  FfxProgram& program = *entry->program;
+  if (!program.instructions) return;
+  PvsOptimizerRecord* optimizer = ctx->vertexPrograms.optimizer;
+  if (optimizer && __ZOXTCLFFXPostOptimizeProgram(ctx, entry, optimizer, sizeof(PvsInstruction))) {
+    if (program.instructionCount <= ffxInstructionLimit) entry->tooLong = ctx->vertexPrograms.ffx.tooLong = false;
+  } else {
+    entry->positionInstruction = lastThat(program, pvsWritesPosition);
+    entry->lastInputInstruction = lastThat(program, pvsReadsInput);
+  }
+  useMacros(program);
+}
+
+}  // namespace
+
+extern "C" {
+
+void __TavikTCLFFXValidate(ContextRecord* ctx) {
+  if (!validateChip(ctx)) return;
+  VertexProgramState& programs = ctx->vertexPrograms;
+  ffxCompleteKey(ctx);
+  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
+  if (!entry) {
+    entry = generate(ctx, FFX_HARDWARE);
+    if (entry) finish(ctx, entry);
+  }
+  if (!entry || entry->tooLong) return punt(ctx);
+  ffxChooseLoaders(ctx, entry);
+  if (entry != programs.ffx.cache.current) {
+    programs.ffx.cache.current = entry;
+    ctx->chipContext.programMemory.fixedFunctionLost = true;
+    ctx->chip.ffx.loadProgram(ctx, entry);
+  }
+  ctx->chip.ffx.loadConstants(ctx, entry);
+}
+
+void __glZOXTCLFFXValidate(ContextRecord* ctx) {
+  if (!validateChip(ctx)) return;
+  VertexProgramState& programs = ctx->vertexPrograms;
+  // A program in use has left its own format there, and the key takes in what a vertex carries.
+  if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
+  ffxCompleteKey(ctx);
+  FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
+  if (!entry) entry = generate(ctx, FFX_LANGUAGE);
+  if (!entry || entry->tooLong || !entry->program->il) return punt(ctx);
+  programs.ffx.cache.current = entry;
+  ctx->chip.ffx.loadConstants(ctx, entry);
+  ILVertexProgram* program = entry->program->il;
+  if (program == programs.currentIl)
+    ctx->chip.il.loadVertexConstants(ctx, program);
+  else
+    ctx->chip.il.activateVertex(ctx, program, entry->vertexInputs);
+  if (program->failed) punt(ctx);
+}
+
+void __TavikTCLFFXValidatePunt(ContextRecord* ctx) {
+  ctx->vertexPrograms.ffx.tooLong = false;
+  __glZOXValidate(ctx);
+}
+
+void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t vertexInputs) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  const FfxProgramCache cache = state.cache;  // empty in a new context
+  state = {};
+  state.cache.buckets = cache.buckets;
+  state.cache.bucketCount = cache.bucketCount;
+  state.cache.strongHash = cache.strongHash;
+  state.vertexInputs = vertexInputs;
+  state.divideTexCoords = false;  // emulated primitives are interpolated with perspective, as all others
+  ctx->chip.ffx.copyMatrixConstant = ffxCopyMatrixConstant;
+  ctx->chip.ffx.copyVectorConstant = ffxCopyVectorConstant;
+  ffxRouteInputs(ctx);
+  __glZOXTCLHosControlInit(ctx);
+}
+
+void __ZOXTCLWriteFFXData(ContextRecord* ctx) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  FfxCacheEntry* entry = state.cache.current;
+  if (state.nullProgram || !entry) return;
+  if (ctx->chipContext.passThrough) {
+    ctx->chip.ffx.loadProgram(ctx, entry);
+  } else if (!vertexStageProgrammed(ctx)) {
+    ctx->chip.ffx.loadProgram(ctx, entry);
+    ctx->chip.ffx.loadConstants(ctx, entry);
+  }
+}
+
+void __ZOXTCLFFXRestoreShader(ContextRecord* ctx) {
+  if (!ctx) return;
+  ctx->vertexPrograms.ffx.nullProgram = false;
+  __ZOXTCLWriteFFXData(ctx);
+}
+
+std::uint32_t* __TavikTCLFFXProgramNullShader(ContextRecord* ctx, std::uint32_t* out) {
+  // Two vectors, as they are.
+  constexpr std::uint32_t program[] = {0x00F00202, 0x00D10001, 0x016DA001, 0x016DA001,
+                                       0x00F02202, 0x00D10021, 0x016DA021, 0x016DA021};
+  ProgramMemory& memory = ctx->chipContext.programMemory;
+  const std::uint32_t last = ctx->chipContext.programInstructions - 1, start = last - 1;
+  ctx->vertexPrograms.currentIl = nullptr;
+  ctx->vertexPrograms.ffx.nullProgram = true;
+
+  const bool upload = memory.nullProgramLost, shared = memory.mode < 2;
+  if (upload && shared) memory.nullProgramLost = false;
+  if (upload && !shared) memory.fixedFunctionLost = memory.shadersLost = true;
+  if (vertexStageProgrammed(ctx)) {
+    markGroup(ctx, DIRTY_VERTEX_PROGRAM);
+    markChanged(ctx);
+    ctx->dirty.dirtyVertexProgramParts |= upload && !shared ? 0xC : 0x4;
+  }
+  if (upload) {
+    out = writeRegister(writeRegister(out, REG_VAP_RESET, 0), REG_ENGINE_INDEX, start);
+    *out++ = portHeader(REG_ENGINE_DATA, std::size(program));
+    out = std::copy(std::begin(program), std::end(program), out);
+  }
+  out = writeRegisters(out, REG_CODE_CONTROL_0, {codeControl0(start, start, last), 0, last});
+  return writeRegister(out, REG_FLOW_KINDS, 0);
+}
+}

@@ -1,0 +1,163 @@
+// Brings a compiled vertex program onto the chip: its control words into the register image, its code and constants
+// into the vertex engine's memory.
+#include <algorithm>
+
+#include "client/chip/arrays/vertex_layout.h"
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/stream_control.h"
+#include "client/context/context.h"
+#include "client/core/optional.h"
+#include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/il_program.h"
+#include "client/state/stages.h"
+
+OPTIONAL(__TavikLoadProgram_StubPreTCL)
+OPTIONAL(__TavikTCLConfigureVAP_CNTL)
+OPTIONAL(__TavikValidateProgStreamControl)
+
+namespace {
+
+constexpr std::uint32_t regMemoryIndex = 0x2200, regMemoryPort = 0x2208;
+constexpr std::uint32_t regCodeControl0 = 0x22D0, regConstantControl = 0x22D4, regCodeControl1 = 0x22D8,
+                        regFlowKinds = 0x22DC;
+
+// The engine finishes what it has before its memory changes.
+constexpr std::uint32_t waitForEngine = 0;
+
+}  // namespace
+
+void __TavikILVSFFSetupVertexAssembly(ContextRecord* context) {
+  context->chipContext.shadow[REG_VERTEX_INPUTS] = vertexLayout(context).latched;
+}
+
+void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program) {
+  ChipContext& chip = context->chipContext;
+  const RegisterShadow& shadow = chip.shadow;
+  const CompiledVertexProgram& compiled = *program->compiledProgram;
+  const std::uint32_t start = compiled.codeControl0 & 0x3FF;
+  // The top two places belong to the program that the driver's own drawing uses.
+  if (start + compiled.instructionCount > chip.programInstructions - 2) chip.programMemory.nullProgramLost = true;
+  if (!context->options.ilVertexShader) chip.programMemory.shadersLost = chip.programMemory.fixedFunctionLost = true;
+
+  if (PacketWriter out(context, 10); out)
+    out.reg(REG_VAP_RESET, waitForEngine)
+        .regs(regCodeControl0, {shadow[regCodeControl0], shadow[regConstantControl], shadow[regCodeControl1]})
+        .reg(REG_VAP_CONTROL, shadow[REG_VAP_CONTROL])
+        .reg(regFlowKinds, shadow[regFlowKinds]);
+  const std::uint32_t words = compiled.instructionCount * 4;
+  if (PacketWriter out(context, words + 3); out) {
+    out.reg(regMemoryIndex, start).word(portHeader(regMemoryPort, words));
+    out.at(std::copy_n(&compiled.instructions[0].word[0], words, out.position()));
+  }
+  if (PacketWriter out(context, 21); out) {
+    out.reg(REG_VERTEX_SIZE, shadow[REG_VERTEX_SIZE])
+        .reg(REG_VERTEX_INPUTS, shadow[REG_VERTEX_INPUTS])
+        .reg(REG_VERTEX_OUTPUT_0, shadow[REG_VERTEX_OUTPUT_0])
+        .reg(REG_VERTEX_OUTPUT_1, shadow[REG_VERTEX_OUTPUT_1])
+        .reg(REG_RASTER_COUNT, shadow[REG_RASTER_COUNT])
+        .regs(chip.rsBlockRegister, &shadow.image[(chip.rsBlockRegister - RegisterShadow::first) / 4], 8);
+    if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, shadow[REG_QUISK_411C]);
+  }
+
+  const StreamControlList& streams = chip.streams;
+  if (!streams.count) return;
+  std::uint32_t control[maxStreams / 2] = {}, swizzle[maxStreams / 2] = {};
+  for (std::uint32_t i = 0; i < streams.count; ++i) {
+    control[i / 2] |= std::uint32_t{streams.control[i]} << 16 * (i % 2);
+    swizzle[i / 2] |= std::uint32_t{streams.swizzle[i]} << 16 * (i % 2);
+  }
+  const std::uint32_t pairs = (streams.count + 1) / 2;
+  if (PacketWriter out(context, 2 * (pairs + 1)); out)
+    out.regs(REG_STREAM_CONTROL, control, pairs).regs(REG_STREAM_SWIZZLE, swizzle, pairs);
+}
+
+void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program) {
+  CompiledVertexProgram* const compiled = program->compiledProgram;
+  // The program's maker counts its own constants anew; those of the translator lie behind them.
+  const std::uint32_t count = std::max(program->constantCount, compiled ? compiled->constantCount : 0);
+  if (!count) return;
+  const std::uint32_t first = compiled ? compiled->constantControl & 0xFF : 0;
+  PacketWriter out(context, 4 * count + 5);
+  if (!out) return;
+  out.reg(REG_VAP_RESET, waitForEngine)
+      .reg(regMemoryIndex, context->chipContext.vertexConstBase + first)
+      .word(portHeader(regMemoryPort, 4 * count));
+  out.at(std::copy_n(&program->constants[0][0], 4 * count, out.position()));
+  if (compiled) compiled->constantControl = (compiled->constantControl & ~0xFF0000u) | (count & 0xFF) << 16;
+}
+
+int __TavikLoadILVSCode(ContextRecord* context, ILVertexProgram* program) {
+  if (program->compiledProgram) __TavikLoadVSProgram(context, program);
+  return 0;
+}
+
+int __TavikLoadILVSConstants(ContextRecord* context, ILVertexProgram* program) {
+  __TavikWriteILVSConstants(context, program);
+  return 0;
+}
+
+int __TavikLoadILVS(ContextRecord* context, ILVertexProgram* program) {
+  __TavikLoadILVSCode(context, program);
+  return __TavikLoadILVSConstants(context, program);
+}
+
+int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::uint32_t vertexInputs) {
+  VertexProgramState& state = context->vertexPrograms;
+  if (state.ilSuspended) return 0;
+  state.currentIl = program;
+  if (!program->stream.tokens) return 1;
+  if (!program->compiled && !program->failed && !program->spare)
+    program->failed = __TavikCompileILVS(context, program) != 0;
+  if (program->failed || !program->compiledProgram) {
+    if (!context->path.softwareTransform && context->chip.puntTCL) context->chip.puntTCL(context);
+    return 1;
+  }
+
+  CompiledVertexProgram& compiled = *program->compiledProgram;
+  ChipContext& chip = context->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  std::ranges::copy(compiled.inputRemap, chip.streams.inputOf);
+  // Arrays are the processor's business while it transforms, and the application's program would number these inputs.
+  if (!chip.passThrough && context->chip.pickVertexArrayProcs) context->chip.pickVertexArrayProcs(context);
+
+  shadow[regCodeControl0] = compiled.codeControl0;
+  shadow[regCodeControl1] = compiled.codeControl1;
+  shadow[regConstantControl] = compiled.constantControl;
+  shadow[regFlowKinds] = compiled.flowControlOpcodes;
+  callOptional(__TavikTCLConfigureVAP_CNTL, context, vertexInputs, compiled.outputVectorCount,
+               compiled.temporariesCount);
+  shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
+  shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
+
+  const bool programmed = vertexStageProgrammed(context);
+  if (!programmed) {
+    __TavikILVSFFSetupVertexAssembly(context);
+    compiled.inputMask = shadow[REG_VERTEX_INPUTS];
+  }
+  if (context->chip.adjustPixelShaderInput) context->chip.adjustPixelShaderInput(context, 1);
+  compiled.savedControl[0] = shadow[REG_VERTEX_OUTPUT_0];
+  compiled.savedControl[1] = shadow[REG_VERTEX_OUTPUT_1];
+  if (!chip.passThrough && !programmed) {
+    if (context->chip.updateVertexFormat) context->chip.updateVertexFormat(context);
+    callOptional(__TavikValidateProgStreamControl, context);
+  }
+  return __TavikLoadILVS(context, program);
+}
+
+void __TavikILVSLoadExternalConstantFloat(ContextRecord* context, CompiledVertexProgram* program, std::int32_t slot,
+                                          std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w) {
+  __glSetILConstFloat(context, context->soft.il.vertex, slot, x, y, z, w);
+  if (slot < 0 || slot >= static_cast<std::int32_t>(vsConstants)) return;
+  std::uint32_t(&value)[4] = program->constants[slot].value;
+  value[0] = x, value[1] = y, value[2] = z, value[3] = w;
+}
+
+int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram*) {
+  callOptional(__TavikLoadProgram_StubPreTCL, context, nullptr);
+  return 0;
+}
+int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t) {
+  return __TavikLoadILVSProgram_StubPreTCL(context, program);
+}
+int __TavikLoadILVSConstants_StubPreTCL(ContextRecord*, ILVertexProgram*) { return 0; }

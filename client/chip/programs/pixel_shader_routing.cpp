@@ -1,0 +1,230 @@
+// What the vertex engine sends along decides where a pixel shader finds its inputs: which of the interpolated
+// components are the coordinates of which set, and which colours there are.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/pixel_shader_state.h"
+#include "client/context/context.h"
+#include "client/context/shaders/pixel_shader.h"
+#include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/program.h"
+#include "client/state/stages.h"
+
+namespace {
+
+// By the colours that a vertex carries. Four are a pair for each side, of which the fragment sees one.
+constexpr std::uint8_t colorCounts[16] = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 2};
+// By the first three of them: which of those present each of the first four control words takes.
+constexpr std::uint8_t colorPointers[8][4] = {{3, 0, 1, 2}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3},
+                                              {2, 3, 0, 1}, {0, 1, 2, 3}, {1, 0, 2, 3}, {0, 1, 2, 3}};
+
+constexpr std::uint32_t selectZero = 4, selectOne = 5;
+constexpr std::uint32_t identity = 0 << 13 | 1 << 16 | 2 << 19 | 3 << 22;
+
+// How a set's word names the components: by their places within the set, or by those in the whole list.
+std::uint32_t sourceWord(const std::uint32_t (&select)[4], std::uint32_t first, bool quisk) {
+  constexpr std::uint32_t quiskZero = 62, behindSet = 4;
+  std::uint32_t word = quisk ? 0 : first;
+  for (unsigned i = 0; i < 4; ++i) {
+    const std::uint32_t element = select[i] < behindSet ? first + select[i] : quiskZero + select[i] - selectZero;
+    word |= quisk ? (element & 0x3F) << 6 * i : select[i] << (13 + 3 * i);
+  }
+  return word;
+}
+
+// Sets that are not as the vertices bring them.
+struct OtherSets {
+  int stipple = -1;                       // what the emulation of stipples and smooth edges reads
+  std::uint8_t sprites = 0;               // bit for bit, made anew for points
+  const std::uint8_t* written = nullptr;  // see texCoordsWritten
+};
+
+void route(OutputLayoutBlock& output, const OtherSets& other, bool quisk) {
+  const InputAdjustState& vertex = output.adjust;
+  std::uint32_t* words = quisk ? output.quiskRouting : output.controlWords;
+  std::uint32_t first = 0;
+  for (unsigned set = 0; set < interpolatorCount; ++set) {
+    std::uint32_t select[4], components = vertex.format[1] >> 3 * set & 7;
+    std::copy_n(output.componentSelect[set], 4, select);
+    const bool sprite = other.sprites >> set & 1;
+    if (static_cast<int>(set) == other.stipple || sprite) {
+      components = sprite ? 2 : output.stippleComponents;
+      select[2] = components == 2 ? selectZero : 2;
+      select[3] = selectOne;
+    } else if (other.written && other.written[set]) {
+      if (!(other.written[set] & 4)) select[2] = selectZero;
+      if (!(other.written[set] & 8)) select[3] = selectOne;
+    }
+    words[set] = sourceWord(select, first, quisk);
+    first += components;
+  }
+  const std::uint32_t colors = vertex.format[0] >> 1 & 15;
+  output.colourCount = std::max<std::uint32_t>(colorCounts[colors], !first);
+  output.countWord = first | output.colourCount << 7 | 1u << 18;
+  const unsigned pointer = quisk ? 24 : 6;
+  for (unsigned i = 0; i < 4; ++i) words[i] |= static_cast<std::uint32_t>(colorPointers[colors & 7][i]) << pointer;
+  // The fog factor in the second colour's alpha is none of a program's business.
+  if (!vertex.secondaryColour) words[1] |= 2u << (pointer + 3);
+}
+
+bool equal(const InputAdjustState& a, const InputAdjustState& b) {
+  return a.format[0] == b.format[0] && a.format[1] == b.format[1] && a.secondaryColour == b.secondaryColour &&
+         a.stippleFree == b.stippleFree && !a.vertexShaderData && !b.vertexShaderData && !a.stippleRecord;
+}
+
+// The first constants of each kind in a fixed-function shader.
+constexpr unsigned bumpMatrices = 8, compareFailures = 16;
+
+}  // namespace
+
+void routeInputs(OutputLayoutBlock& output, const InputAdjustState& vertex, bool quisk) {
+  output.adjust = vertex;
+  output.routingLoaded = false;
+  route(output, {}, quisk);
+}
+
+extern "C" {
+
+std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
+  ChipContext& chip = ctx->chipContext;
+  RegisterShadow& shadow = chip.shadow;
+  PixelShaderState* state = chip.pixelShader;
+  if (!state || !state->current) return shadow[REG_VERTEX_OUTPUT_1];
+  CompiledPixelShader* program = programShaderInUse(ctx);
+  OutputLayoutBlock& output = (program ? program : state->current)->layout[state->stippled].output;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool stippleFree = !program || !state->stipple;
+  const std::uint8_t* written = stippleFree && ctx->options.pointSprites && vertexShaderInUse(ctx)
+                                    ? ctx->vertexPrograms.texCoordsWritten
+                                    : nullptr;
+  InputAdjustState vertex = {
+      .format = {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]},
+      .auxiliary = shadow[REG_QUISK_411C],
+      .secondaryColour = !fragmentStageReplaced(ctx) || vertexStage(ctx) == VertexStage::arb,
+      .stippleFree = stippleFree,
+      .vertexShaderData = written != nullptr,
+      .stippleRecord = state->stipple != nullptr,
+  };
+  if (!loadNow && equal(output.adjust, vertex)) {
+    state->lastTextureFormat = vertex.format[1];
+    return vertex.format[1];
+  }
+  const OtherSets other = {.stipple = state->stippled && state->stipple ? chip.stippleUnit : -1,
+                           .sprites = state->spriteSets,
+                           .written = written};
+  for (int set = 0; set < static_cast<int>(interpolatorCount); ++set) {
+    if (set != other.stipple && !(other.sprites >> set & 1)) continue;
+    const std::uint32_t others = ~(7u << 3 * set);
+    vertex.format[1] = shadow[REG_VERTEX_OUTPUT_1] &= others;
+    vertex.auxiliary = shadow[REG_QUISK_411C] &= others;
+  }
+  output.adjust = vertex;
+  // A chosen shader came with its routing.
+  const bool quisk = chip.flags & CHIP_QUISK;
+  if (!(ctx->misc.fixedFragmentKey & KEY_CHOSEN_SHADER)) route(output, other, quisk);
+  output.routingLoaded = loadNow;
+  if (loadNow) {
+    shadow[REG_RASTER_COUNT] = output.countWord;
+    std::copy_n(quisk ? output.quiskRouting : output.controlWords, interpolatorCount, &shadow[chip.rsBlockRegister]);
+  }
+  state->lastTextureFormat = vertex.format[1];
+  state->lastAuxiliaryFormat = vertex.auxiliary;
+  if (enabled[ENABLE_POINT_SPRITE]) state->primitiveClass = -1;
+  return vertex.format[1];
+}
+
+std::uint32_t __QuiskAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
+  return __TavikAdjustPixelShaderInput(ctx, loadNow);
+}
+
+// Nothing but one colour.
+void __TavikProgramNullShaderInput(ContextRecord*, OutputLayoutBlock* output) {
+  for (unsigned set = 0; set < interpolatorCount; ++set) {
+    output->interpolators.word[set] &= ~(7u << 3 | 7u << 14);
+    output->controlWords[set] = identity;
+  }
+  output->interpolators.word[0] = 1u << 14;
+  output->interpolators.control &= ~15u;
+  output->countWord = (output->countWord & ~0x7FFu) | 1u << 7;
+  output->colourCount = 1;
+  output->stippleComponents = 0;
+  output->adjust = {};
+}
+
+void __TavikAdjustPixelShaderConstants(ContextRecord* ctx) {
+  PixelShaderState& state = *ctx->chipContext.pixelShader;
+  CompiledPixelShader& shader = *state.current;
+  const std::uint64_t before = shader.usedConstants;
+  bool changed = false;
+  const auto set = [&](unsigned slot, const float(&value)[4]) {
+    shader.usedConstants |= std::uint64_t{1} << slot;
+    __TavikSetPixelShaderConstant(ctx, nullptr, static_cast<int>(slot), static_cast<int>(slot), &value, 1, 0);
+    changed = true;
+  };
+  shader.usedConstants &= ~std::uint64_t{0xFF00};
+  const int units = std::min({ctx->limits.textureUnits, ctx->misc.enables.textureUnitsInUse, 8});
+  for (int unit = 0; unit < units; ++unit) {
+    const TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture) continue;
+    const auto u = static_cast<unsigned>(unit);
+    const TextureUnitState& environment = ctx->attribs.texture.unit[unit];
+    if (environment.env.mode == GL_COMBINE && environment.env.combineRGB == GL_BUMP_ENVMAP_ZOX) {
+      const float* m = environment.bumpMatrix;
+      set(bumpMatrices + u, {m[0], m[1], m[3], m[2]});
+    }
+    const float failed = texture->parameters.compareFailValue;
+    if (failed == 0 || !texture->levels || texture->levels[0].baseFormat != GL_DEPTH_COMPONENT) continue;
+    const auto bits = std::bit_cast<std::uint32_t>(failed);
+    shader.constants[compareFailures + u / 4][u / 4] = ctx->chipContext.flags & CHIP_QUISK ? bits : FloatToS16E7(bits);
+    shader.usedConstants |= std::uint64_t{1} << (compareFailures + u / 4);
+    changed = true;
+  }
+  // Only a shader that mixes the fog in by itself has places for it.
+  const ProgramPrivateData* owner = shader.owner;
+  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] && owner && owner->fogParameterSlot) {
+    const FogAttribs& fog = ctx->attribs.fog;
+    const float scale = fog.end != fog.start ? 1 / (fog.end - fog.start) : 0;
+    set(owner->fogColourSlot, {fog.color[0], fog.color[1], fog.color[2], 0});
+    set(owner->fogParameterSlot, {-scale, fog.end * scale, fog.density / std::numbers::ln2_v<float>,
+                                  fog.density / std::sqrt(std::numbers::ln2_v<float>)});
+  }
+  if (!changed && shader.usedConstants == before) return;
+  shader.constantsCopied = false;
+  if (state.constantsOwner == &shader) __TavikActivateUSProgram(ctx, &shader);
+}
+
+void __TavikUpdateUSProgForAAStippleVL(ContextRecord* ctx, int mode) {
+  ChipContext& chip = ctx->chipContext;
+  PixelShaderState& state = *chip.pixelShader;
+  CompiledPixelShader* program = programShaderInUse(ctx);
+  state.stippled = mode;
+  if (!program && !state.current) return;
+  CompiledPixelShader& shader = program ? *program : *state.current;
+  if (!shader.owner) return;
+  const auto components = static_cast<std::uint32_t>(mode);
+  const bool other = shader.stippleMode != components;
+  for (CompiledLayout& layout : shader.layout) layout.output.stippleComponents = components;
+  CompiledLayout& layout = shader.layout[state.stippled];
+  // A program's missing layout is made when it is activated.
+  const bool missing = !layout.aluCount || (mode && !isStippledFor(ctx, shader));
+  if (missing && !program) __TavikILProgramPixelShader(ctx, mode != 0);
+  shader.stippleMode = components;
+  if (other) layout.output.adjust = {};
+  if (!other && !missing && state.imageLayout == &layout && layout.placed) return;
+  if (program) {
+    if (missing) __TavikActivateILProgram(ctx, shader.owner);
+    // Compiling a layout forgets this, and the routing is still that of the primitive before.
+    for (CompiledLayout& made : shader.layout) made.output.stippleComponents = components;
+    layout.output.adjust = {};
+    __TavikAdjustPixelShaderInput(ctx, 0);
+    shader.owner->loaded = false;
+    __TavikActivateILProgram(ctx, shader.owner);
+    return;
+  }
+  __TavikAdjustPixelShaderInput(ctx, 0);
+  __TavikLoadPixelShaderProgram(ctx, &shader);
+  sendPixelShader(ctx, 0);
+}
+}

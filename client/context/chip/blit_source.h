@@ -1,0 +1,33 @@
+// Surfaces that the 3D engine reads as textures for the driver's own draws.
+#pragma once
+
+#include "client/context/chip/hooks.h"
+
+// Flags beside those of BlitFlags: numbers that run from -1 to 1.
+constexpr std::uint32_t BLIT_SIGNED_TARGET = 0x8000, BLIT_SIGNED_SOURCE = 0x10000;
+
+// How a surface is sampled.
+struct BlitSampling {
+  GLenum format, type;
+  std::uint32_t slice;
+};
+
+struct BlitUnit {
+  std::uint32_t unit;
+  int width, height;
+  std::uint32_t slice, tileFlags, pitchPixels;
+  GLenum format, type;
+  GLenum destinationFormat;  // 0: any
+  std::uint32_t wrap = 2;    // as the chip codes it: the edge
+  const float* border = nullptr;
+};
+
+extern "C" {
+// All but the address. They return the position behind the packets.
+std::uint32_t* __TavikSetupTextureUnitForBlt(std::uint32_t* out, const BlitUnit* unit, std::uint32_t flags);
+std::uint32_t* __TavikHWBlt_SetupTextureOffsetForBlit(std::uint32_t* out, const BlitRequest* request,
+                                                      BlitSampling* sampling, int withEnable);
+std::uint32_t* SetupBltSurfaceAsTextureSource(std::uint32_t* out, const BltSurface* surface, std::uint32_t flags,
+                                              std::uint32_t unit);
+std::uint32_t __TavikPackBorderColor(std::uint32_t formatWord, const float rgba[4]);
+}

@@ -1,0 +1,251 @@
+// The chip back end's procedures: one table in every context, one in every drawable. A null slot means that the chip
+// has no such procedure and the caller takes its own way; slots that callers do not test start as no-ops.
+#pragma once
+
+#include "client/context/chip/program_hooks.h"
+#include "client/context/entry/blit.h"
+#include "client/core/imports.h"
+#include "client/core/nop.h"
+
+struct CachedListBuffer;
+struct DRMConnection;
+struct SubmittedBuffer;
+struct TexEnvRecord;
+
+// What a copy can make of pixels that a program asks for.
+struct BlitPixels {
+  GLenum format, type;  // format 2: alpha in a surface of one component
+  int bytes;
+  PixelFormat surface;
+};
+
+using ChipHook = void (*)(ContextRecord* ctx);
+using ChipTest = int (*)(ContextRecord* ctx);
+using TextureHook = void (*)(ContextRecord* ctx, TextureObject* texture);
+using TextureEnumHook = void (*)(ContextRecord* ctx, TextureObject* texture, GLenum value);
+using TextureUploadHook = int (*)(ContextRecord* ctx, TextureObject* texture, std::uint32_t chipAddress,
+                                  void* cpuAddress);
+using PixelAddressHook = void* (*)(ContextRecord* ctx, DrawBuf* buffer, int x, int y);
+// Notes where a word lies that depends on the window's place; gives `position` back.
+using RecordHook = std::uint32_t* (*)(ContextRecord* ctx, std::uint32_t* position, int word);
+
+struct ChipHookTable {
+  // Life of a context
+  ChipHook initRegs;     // every make-current, before the drawable has its buffers
+  ChipHook makeCurrent;  // and after
+  ChipHook loseCurrent;
+  ChipHook buildRendererString;  // these two at the first make-current
+  ChipHook checkSampleCount;
+  ChipHook destroy;
+  ChipHook tclDestroy;
+
+  // Validation
+  ChipHook updateVertexFormat;
+  ChipHook updateHWState;  // writes what changed; the last step
+  ChipHook puntSW;         // must software draw?
+  ChipTest puntTCL;        // nonzero: the chip's vertex engine cannot take the context
+  ChipHook pickBackEndProcs;
+  ChipHook pickProcTable;
+  ChipHook pickVertexArrayProcs;
+  ChipHook setGlobalStateOpt;
+  ChipHook flushTexelCache;
+  ChipTest makeTexturesResident;
+  ChipHook validateBufferRegs;
+  ChipHook tclUpdateVertexFormat;
+  int (*lightingChanged)(ContextRecord* ctx, int on);  // its answer is that of glEnable
+
+  // Command buffers
+  ChipHook bufferAllocated;
+  ChipHook loadContext;  // the whole state, into a new buffer
+  ChipHook initZFillPass;
+  ChipTest willDoZFillPass;  // these two while a depth pre-pass is recorded
+  std::uint32_t (*generateZFillPass)(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t* in,
+                                     std::uint32_t dwords);
+  ChipHook checkIfInBegin;  // before a buffer is cut
+  ChipHook beforeSubmit;
+  int (*updateDeferredState)(ContextRecord* ctx) = nop;  // brings the current attributes up to date
+  void (*updateQueueAtSubmit)(ContextRecord* ctx, int one, int x, int y, int width, int height);
+  ChipHook renewVertexBuffer;  // after a submission
+  ChipHook freeBuffers;
+  ChipHook reloadVertexState;
+  ChipHook invalidateCaches;
+  ChipHook flushCaches;
+  ChipHook resetDoublePumpBuf;
+  void (*saveDoublePumpBuf)(ContextRecord* ctx, SubmittedBuffer* entry, int detach);
+  RecordHook recordViewport, recordScissor, recordGAOffset;
+  std::uint32_t* (*recordRectangle)(ContextRecord* ctx, std::uint32_t* position, float y0, float y1);
+
+  // Clears, pixels, copies
+  void (*clearColor)(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* buffer, int x0, int y0, int x1, int y1,
+                     std::uint32_t value);
+  void (*clearDepthStencil)(ContextRecord* ctx, GLbitfield mask) = nop;
+  void (*computeBufferConfig)(const BufferConfigRequest* request, BufferConfig* config);
+  int (*drawBuffer)(ContextRecord* ctx, GLenum mode);  // nonzero: glDrawBuffer is done
+  int (*drawPixels)(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, const void* pixels,
+                    std::uint8_t packed);
+  int (*readPixels)(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                    void* pixels);
+  int (*copyPixels)(ContextRecord* ctx, PixelSpanInfo* info);
+  void (*renderBitmap)(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image);
+  void (*drawBitmap)(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove,
+                     GLfloat ymove, const GLubyte* bitmap);
+  int (*colorBlt2DSync)(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);
+  int (*colorBlt3DSync)(ContextRecord* ctx, GLDrawable* drawable, BlitRequest* request);
+  void (*bitBltDestinationCaps)(ContextRecord* ctx, GLenum format, GLenum type, BlitPixels* pixels);
+  std::uint32_t (*hwMemCopy)(ContextRecord* ctx, std::uint32_t destination, const void* source, std::uint32_t dwords,
+                             std::uint32_t kind);  // 1: source is a chip address, 2: it is memory
+  void (*updateObjectBuffer)(ContextRecord* ctx, std::uint32_t handle, const SurfaceAddresses* destination,
+                             const void* data, std::uint32_t length, std::uint32_t offset);
+  int (*mapSurface)(ContextRecord* ctx, ManagedSurface* surface);
+  ChipHook swapEffect;
+
+  // What the processor needs to know of the chip's buffers
+  PixelAddressHook colorAddress, depthAddress, stencilAddress;
+  int (*replicateColorSample)(GLDrawable* drawable, DrawBuf* buffer, int x, int y, void* pixel);
+  ChipHook disableZHierarchy;
+  void (*flushZStencil)(ContextRecord* ctx, int x, int y, int width, int height);
+  ChipHook uncompressColor;
+  void (*setHWClipping)(ContextRecord* ctx, int on);
+
+  // Textures
+  int (*loadTexture)(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int index, int x, int y,
+                     int width, int height);
+  void (*calcTextureMinDims)(TextureObject* texture, TextureLevel* level, int* width, int* height);
+  int (*initPBufferMipMapOffsets)(ContextRecord* ctx, TextureObject* texture, GLDrawable* drawable, DrawBuf* buffer);
+  std::uint32_t (*calcTextureSize)(ContextRecord* ctx, TextureObject* texture);
+  TextureEnumHook updateMinFilter, updateMagFilter, updateSWrap, updateTWrap, updateRWrap;
+  void (*updateBorderColor)(ContextRecord* ctx, TextureObject* texture, std::uint32_t packed);
+  void (*updateLodBias)(ContextRecord* ctx, TexEnvRecord* environment);
+  TextureHook initTexParams;
+  void (*initMipMap)(ContextRecord* ctx, TextureObject* texture, TextureLevel* level);
+  void (*updateMipOffset)(TextureObject* texture, TextureLevel* level);
+  void (*updateMipLevels)(TextureObject* texture);
+  void (*updateCubicFaces)(TextureObject* texture);
+  void (*updateCubicOffset)(TextureObject* texture);
+  void (*updateTilingFromFlags)(TextureObject* texture, std::uint32_t flags);
+  void (*copyTexParams)(TextureObject* destination, TextureObject* source);
+  TextureUploadHook copy2DToCache, copy3DToCache, copyCubeToCache;
+  TextureHook copyVideoToSystem;
+  void (*recoverTexObject)(TextureObject* texture);
+  int (*copyTexSubImage2D)(ContextRecord* ctx, TextureObject* texture, int level, int xoffset, int yoffset, int x,
+                           int y, int width, int height);
+  int (*copyTexSubImage3D)(ContextRecord* ctx, TextureObject* texture, int level, int xoffset, int yoffset, int zoffset,
+                           int x, int y, int width, int height);
+  int (*generateMipMaps)(ContextRecord* ctx, TextureObject* texture, TextureLevel* base);
+
+  // Queries
+  int (*beginQuery)(ContextRecord* ctx, QueryRecord* query);
+  void (*endQuery)(ContextRecord* ctx, QueryRecord* query);
+  int (*doneQuery)(ContextRecord* ctx, QueryRecord* query);
+  std::uint32_t (*getQuery)(ContextRecord* ctx, QueryRecord* query);
+  void (*freeQuery)(ContextRecord* ctx, QueryRecord* query);
+  ChipHook initQueryStore, freeQueryStore;
+  ChipHook insertQueryWriteBack;   // these four belong to a submission: what was counted in the buffer
+  ChipHook gatherQueryResults;     // the chip has run it for some of the clip rectangles, and runs it again
+  ChipHook writeBackQueries;       // it is dropped
+  ChipHook flushWriteBackQueries;  // it is on its way, or dropped
+  int (*createVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);  // these four are never set
+  int (*beginVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);
+  void (*endVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);
+  void (*freeVisibilityQuery)(ContextRecord* ctx, QueryRecord* query);
+
+  // Vertices
+  void (*writeFogCoord)(ContextRecord* ctx, float coordinate);
+  ChipTest loadMatrix;                                                    // nonzero: the change is dealt with
+  void (*drawVertexCache)(ContextRecord* ctx, VertexCacheRecord* cache);  // never set
+  int (*convertListBlock)(ContextRecord* ctx, CachedListBuffer* copy);    // into packets; 0: it is not done
+  ChipHook initTIMMO;
+  void (*uncompleteTIMMOBuffer)(ContextRecord* ctx, int type);
+  const std::uint32_t* primitiveCodes;  // the chip's code of each GL primitive
+
+  // Smooth and stippled primitives, which the chip draws through textures and shaders of their own
+  ChipTest stippleMakeResident;
+  ChipHook stippleRemoveResident;
+  void (*stippleValidatePrim)(ContextRecord* ctx, GLenum primitive);
+
+  // Shader programs
+  std::uint32_t (*adjustPixelShaderInput)(ContextRecord* ctx, int force);
+  void (*setPixelShaderConstant)(ContextRecord* ctx, ProgramPrivateData* program, int base, int first,
+                                 const float (*values)[4], int count, int remap);
+  ChipHook setVertexShaderConstant;
+  ChipHook setGlobalFSConstants;
+  ChipHook initVertexProgramState;
+  ILProgramHooks il;
+  FfxBackendProcs ffx;
+  VertexShaderHooks vertexShader;
+  FragmentProgramHooks fragment;
+  GlslProcTable glsl;
+  ImagingHooks imaging;
+};
+
+struct MipMapLayoutRequest {
+  std::int32_t width, height;
+  std::uint32_t bytesPerPixel;
+  std::int32_t level;
+  bool cube;
+  std::uint32_t tileFlags;
+};
+
+// Where one mipmap level lies in a pbuffer that holds them all.
+struct MipMapLayout {
+  std::int32_t width, height, x, y;
+  std::uint32_t colorOffset, depthOffset;
+  std::uint32_t colorPitch, depthPitch;
+  std::int32_t colorHeight, depthHeight;
+  std::uint32_t tileFlags;
+  std::uint32_t colorFaceOffsets[6], depthFaceOffsets[6];
+};
+
+using DrawableBlit = int (*)(GLDrawable* drawable, BlitRequest* request);
+using DrawableHook = void (*)(GLDrawable* drawable);
+
+struct DrawableHookTable {
+  DrawableBlit colorBlt;  // copies and resolves
+  DrawableBlit colorBlt3D;
+  DrawableBlit colorBltOverlay;
+  int (*overlayBlit)(ContextRecord* ctx, BlitRequest* request) = nop;
+  int (*forceCMaskClear)(GLDrawable* drawable, DrawBuf* buffer) = nop;  // a buffer has got a colour mask
+  DrawableBlit depthBlt;
+  void (*flushZStencilNoContext)(GLDrawable* drawable, const SurfaceRectangle* rectangle) = nop;
+  std::uint32_t (*calcTotalTextureSize)(std::uint32_t bytesPerPixel, std::uint32_t tileFlags, int cube, int mipmapped,
+                                        int width, int height);
+  void (*calcMipMapParams)(const MipMapLayoutRequest* request, MipMapLayout* layout);
+  PacketHook packetHook;  // null: nobody wants to know which surfaces the packets name
+  ChipHook loadDrawable;
+  ChipHook unloadDrawable;
+  std::uint32_t* (*flipCRTC)(GLDrawable* drawable, std::uint32_t* out);
+  void (*initZMaskRAM)(GLDrawable* drawable, DrawBuf* buffer) = nop;  // a buffer has got a depth mask, or another size
+  void (*releaseColor)(GLDrawable* drawable, DrawBuf* buffer) = nop;  // before a buffer's memory goes
+  void (*releaseDepth)(GLDrawable* drawable, DrawBuf* buffer) = nop;
+  int (*allocSurface)(GLDrawable* drawable, std::uint32_t pool, BltSurface* surface);
+  void (*freeLater)(GLDrawable* drawable, BltSurface* surface, Stamp stamp) = nop;
+
+  // Buffers that wait for the swap, drawn as a whole or band by band
+  void (*doMultiPumpPass)(GLDrawable* drawable, SubmittedBuffer* entry, int firstRow, int lastRow);
+  void (*multiPumpPassAbort)(GLDrawable* drawable, SubmittedBuffer* entry);
+  void (*updateQueueAtSwap)(GLDrawable* drawable, SubmittedBuffer* entry, int x, int y);
+  DrawableHook specialBackBuffer;
+
+  // The drawable's own pixel programs
+  std::uint32_t (*programPrivateDataSize)(GLDrawable* drawable);
+  int (*compileILProgram)(GLDrawable* drawable, void* ignored, ProgramPrivateData* record, const ILTokenStream* stream);
+  std::uint32_t* (*activateILProgram)(GLDrawable* drawable, std::uint32_t* out, ProgramPrivateData* record);
+  DrawableHook destroyShaders;
+
+  void (*memoryMappingParams)(GLDrawable* drawable, DrawBuf* buffer, std::uint32_t usage, std::uint32_t* enable,
+                              std::uint32_t* alignment, std::uint32_t* size, std::uint32_t mode);
+  std::uint32_t (*calcMaskRamHiZDimensions)(std::uint32_t tileConfig, std::uint32_t width, std::uint32_t height,
+                                            std::uint32_t* outWidth, std::uint32_t* outHeight);
+
+  // Two GPUs
+  DrawableHook mergeColor;
+  DrawableHook copySlaveColorToMasterAFR;
+  std::uint32_t* (*waitForMasterAFR)(GLDrawable* drawable, std::uint32_t* out);
+  std::uint32_t* (*setSemaphoreAFR)(GLDrawable* drawable, std::uint32_t* out, int kind);
+  DrawableHook mergeZStencil;
+  DrawableHook copySlaveColorToMaster;
+  void (*copySlaveDepthToMaster)(GLDrawable* drawable, DrawBuf* buffer, const SurfaceRectangle* rectangle);
+  DrawableHook slaveWaitForMaster;
+  void (*setLoadBalancing)(GLDrawable* drawable, int adjust);
+  ChipHook loadTileConfig;
+};

@@ -1,0 +1,132 @@
+// Command packets, and room to write them. A writer reserves what its packets need at most, writes, and closes:
+//
+//   PacketWriter out(ctx, 4);
+//   if (!out) return;              // no room to be had; nothing may be written
+//   out.reg(0x4E4C, 2).reg(0x4F18, 1);
+//
+// Routines that continue somebody else's packets take a position and return the one behind theirs.
+#pragma once
+
+#include <bit>
+#include <cassert>
+#include <cstring>
+#include <initializer_list>
+
+#include "abi/ring.h"
+#include "client/context/context.h"
+
+enum PacketOpcode : std::uint32_t {
+  OP_NOP = 0x10,
+  OP_BLIT = 0x1B,
+  OP_FIRST_GPU = 0x30,
+  OP_SECOND_GPU = 0x31,
+  OP_DEPTH_MASK_FILL = 0x32,
+  OP_DRAW_IMMEDIATE = 0x35,
+  OP_HIZ_FILL = 0x37,
+  OP_COLOR_MASK_FILL = 0x38,
+};
+
+// `count` words for the registers from `address` on.
+constexpr std::uint32_t registerHeader(std::uint32_t address, std::uint32_t count = 1) {
+  return (count - 1) << 16 | address >> 2;
+}
+// All of them for the one register.
+constexpr std::uint32_t portHeader(std::uint32_t address, std::uint32_t count) {
+  return registerHeader(address, count) | 0x8000;
+}
+constexpr std::uint32_t operationHeader(PacketOpcode opcode, std::uint32_t payload) {
+  return 0xC0000000 | (payload - 1) << 16 | opcode << 8;
+}
+
+inline std::uint32_t* writeRegister(std::uint32_t* out, std::uint32_t address, std::uint32_t value) {
+  *out++ = registerHeader(address);
+  *out++ = value;
+  return out;
+}
+inline std::uint32_t* writeRegisters(std::uint32_t* out, std::uint32_t address,
+                                     std::initializer_list<std::uint32_t> values) {
+  *out++ = registerHeader(address, static_cast<std::uint32_t>(values.size()));
+  for (std::uint32_t value : values) *out++ = value;
+  return out;
+}
+inline std::uint32_t* writeRegisters(std::uint32_t* out, std::uint32_t address, const std::uint32_t* values,
+                                     std::uint32_t count) {
+  *out++ = registerHeader(address, count);
+  std::memcpy(out, values, count * sizeof(std::uint32_t));
+  return out + count;
+}
+
+// For one of two GPUs only; a single one counts as the first.
+inline std::uint32_t* writePerGpu(std::uint32_t* out, PacketOpcode gpu, std::uint32_t address, std::uint32_t value) {
+  *out++ = operationHeader(gpu, 2);
+  return writeRegister(out, address, value);
+}
+
+std::uint32_t* makeRoom(ContextRecord* ctx, std::uint32_t dwords);
+
+// Makes room for `dwords` dwords in the context's command buffer, submitting what is in it if need be. Null: the
+// context has no buffer or none that large, and GL_OUT_OF_MEMORY is raised. Nothing may be written then.
+inline std::uint32_t* reserve(ContextRecord* ctx, std::uint32_t dwords) {
+  const CommandBuffer& commands = ctx->chipContext.commands;
+  return commands.roomLeft() >= dwords ? commands.write : makeRoom(ctx, dwords);
+}
+// Everything before `end` belongs to the buffer from now on.
+inline void commit(ContextRecord* ctx, std::uint32_t* end) { ctx->chipContext.commands.write = end; }
+
+// Tells the drawable's packet hook, when there is one, of the surface that the next packet names. The hook may write
+// packets of its own.
+constexpr std::uint32_t packetHookRoom = 16;
+std::uint32_t* announce(ContextRecord* ctx, std::uint32_t* out, std::uint32_t code, std::uint32_t value = 0,
+                        std::uint32_t argument0 = 0, std::uint32_t argument1 = 0, std::uint32_t argument2 = 0);
+// The same for multisampled drawables, with three words on sample coverage that belong to the hook's own packet.
+std::uint32_t* announceSampleCoverage(ContextRecord* ctx, std::uint32_t* out, std::uint32_t argument);
+
+class PacketWriter {
+ public:
+  PacketWriter(ContextRecord* ctx, std::uint32_t dwords)
+      : ctx_(ctx), position_(reserve(ctx, dwords)), limit_(position_ ? position_ + dwords : nullptr) {}
+  ~PacketWriter() {
+    if (position_) commit(ctx_, position());
+  }
+  PacketWriter(const PacketWriter&) = delete;
+  PacketWriter& operator=(const PacketWriter&) = delete;
+
+  explicit operator bool() const { return position_; }
+
+  PacketWriter& word(std::uint32_t value) {
+    *position_++ = value;
+    return *this;
+  }
+  PacketWriter& reg(std::uint32_t address, std::uint32_t value) {
+    position_ = writeRegister(position_, address, value);
+    return *this;
+  }
+  PacketWriter& regs(std::uint32_t address, std::initializer_list<std::uint32_t> values) {
+    position_ = writeRegisters(position_, address, values);
+    return *this;
+  }
+  PacketWriter& regs(std::uint32_t address, const std::uint32_t* values, std::uint32_t count) {
+    position_ = writeRegisters(position_, address, values, count);
+    return *this;
+  }
+
+  // For routines that write at a position: out.at(write(ctx, out.position())).
+  std::uint32_t* position() const {
+    assert(position_ <= limit_);
+    return position_;
+  }
+  PacketWriter& at(std::uint32_t* position) {
+    position_ = position;
+    return *this;
+  }
+
+ private:
+  ContextRecord* ctx_;
+  std::uint32_t* position_;
+  std::uint32_t* limit_;
+};
+
+extern "C" {
+void __TavikTCLCheckIfInBegin(ContextRecord* ctx);
+void __TavikWriteZeroRegisters(ContextRecord* ctx, std::uint32_t header, std::uint32_t count);
+}

@@ -1,0 +1,21 @@
+// The chip's vertex engine: what a context's loading and a change of state ask of it.
+#pragma once
+
+#include "client/context/chip/validation.h"
+
+extern "C" {
+void __TavikTCLWritePointSpriteData(ContextRecord* ctx);
+void __TavikTCLWriteUserClipPlaneData(ContextRecord* ctx);
+void __TavikTCLUpdateAOS(ContextRecord* ctx);
+void __TavikTCLInitVertexCache(ContextRecord* ctx);
+void __glZOXTCLFreeVertexCache(ContextRecord* ctx);
+void __TavikTCLWriteVertexShaderData(ContextRecord* ctx);
+void __TavikGLSLVertexShaderWriteData(ContextRecord* ctx);
+void __TavikTCLDestroyResidentShaderList(ContextRecord* ctx);
+void __ZOXTCLWriteFFXData(ContextRecord* ctx);
+// With an empty cache of programs.
+void __ZOXTCLFFXInit(ContextRecord* ctx, std::uint32_t constantLimit);
+void __ZOXTCLFFXFreeHashTable(ContextRecord* ctx);
+int __glZOXTCLInitializeTIMMO(ContextRecord* ctx);
+void __glZOXTCLCleanupTIMMO(ContextRecord* ctx);
+}

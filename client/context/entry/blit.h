@@ -1,0 +1,154 @@
+// Copies between buffers: what a copy reads, what it writes, and the way of its packets to the ring, which does not
+// disturb the context's own command buffer.
+#pragma once
+
+#include "client/context/entry/draw_buf.h"
+#include "client/context/entry/vertex_heap.h"
+#include "client/core/imports.h"
+
+struct BlitRequest;
+
+// One side of a copy.
+struct BltSurface {
+  std::int32_t width, height;
+  std::int32_t alignedHeight;
+  std::uint32_t pitch;  // bytes
+  std::uint32_t pitchPixels;
+  std::uint32_t maskWidth;
+  PixelFormat format;
+  std::uint32_t tileFlags;
+  SurfaceRectangle rectangle;
+  std::uint32_t writeMask;
+  bool masked;          // writeMask applies
+  bool screenRelative;  // the window's position is added
+  bool displayBuffer;   // what the screen shows
+  bool multisampled;
+  bool controlBit;
+  bool mapped;
+  MaskState maskState;
+  std::uint32_t maskOffset;
+  const float* clearColor;  // of the blocks that the mask marks
+  std::uint8_t* cpuAddress;
+  std::uint32_t chipAddress;
+  std::uint32_t hookRegister, hookValue, hookArgument;
+  GLenum glFormat, glType;
+  GLenum kind;          // GL_COLOR, GL_DEPTH or GL_ACCUM
+  std::uint32_t slice;  // of a 3D texture
+  const MemoryMappingParams* mapping;
+  const void* sampleTable;
+
+  // Of a surface that was made for one copy.
+  std::uint32_t size;
+  Word handle;
+  VmmSurface* memory;  // null: somebody else's
+};
+
+// Bits of a pixel as copies lay it out.
+std::uint32_t bitsOfCopy(PixelFormat format);
+
+enum BlitFlags : std::uint32_t {
+  BLIT_RESOLVE = 0x1,   // the source is multisampled
+  BLIT_SYNC = 0x2,      // wait for the vertical blank
+  BLIT_FLIP = 0x8,      // upside down, on the 2D engine
+  BLIT_UPRIGHT = 0x10,  // on the 3D engine, which turns pictures over without it
+  BLIT_8_UNITS = 0x20,
+  BLIT_LINEAR = 0x80,
+  BLIT_DEPTH = 0x100,
+  BLIT_DEPTH_SOURCE = 0x400,
+  BLIT_TWO_COMPONENTS = 0x800,
+  BLIT_NO_CLIP = 0x1000,
+  BLIT_OWN_SHADER = 0x20000,
+  BLIT_SECOND_COORDS = 0x40000,
+  BLIT_SEVERAL_TARGETS = 0x80000,
+  BLIT_NO_REJECT = 0x100000,
+  BLIT_LONG = 0x200000,      // needs 1032 bytes more
+  BLIT_NO_WAIT = 0x800000,   // what follows does not read the result
+  BLIT_BY_CLIP = 0x1000000,  // may be done one clip rectangle at a time
+  BLIT_SLICE = 0x4000000,
+  BLIT_FIRST_GPU = 0x20000000,
+  BLIT_WHOLE_WIDTH = 0x80000000,  // no split for surfaces wider than the chip's coordinates
+};
+
+// What a drawable's packet hook is told. It may write packets of its own, and returns the new position.
+struct PacketHookCall {
+  std::uint32_t value;
+  std::uint32_t* bufferBegin;
+  std::uint32_t cookie;  // the writer puts it back into the command buffer
+  std::uint32_t code;
+  std::uint32_t argument[3];
+};
+using PacketHook = std::uint32_t* (*)(std::uint32_t* out, PacketHookCall* call);
+
+struct BlitRequest {
+  BltSurface* source;
+  BltSurface* destination;
+  BltSurface* scratch;  // for overlapping copies; null: there is none
+  std::uint32_t flags;  // BlitFlags
+  Stamp* stamp;         // out: of the submission; may be null
+
+  // The chip's.
+  std::uint32_t gpuMode;
+  std::uint32_t targetMask;
+  std::uint32_t tileConfig;
+  PacketHook hook;
+  std::uint32_t** hookBufferBegin;
+  std::uint32_t* hookCookie;
+  bool fullScissor;
+  bool depthTuning;  // the drawable's context asked for it
+  std::uint32_t depthWord;
+};
+
+// Writes the packets of one copy at `out` and returns their end.
+using BlitWriter = std::uint32_t* (*)(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
+
+// Memory through which pixels go to the chip.
+struct BlitStaging {
+  CachedVertexBuffer buffer;
+  Stamp stamp;  // the chip reads it until then; 0: the context is still filling it
+  std::uint32_t used;
+  std::int32_t idle;  // submissions until it is freed
+  BlitStaging* next;
+};
+
+struct BlitStagingList {
+  BlitStaging* first;
+  BlitStaging* current;
+  std::uint32_t count;
+  std::uint32_t totalBytes;
+};
+
+struct ReadBackRequest {
+  std::int32_t x, y, width, height;
+  std::uint32_t conversion;
+  void* destination;
+  std::int32_t destinationStride;
+  std::uint32_t sourceControl;
+  std::uint32_t sourcePitchOffset;
+};
+
+extern "C" {
+int __GLZOXBlt(GLDrawable* drawable, BlitWriter writer, BlitRequest* request);
+int __glZOXAllocBltSurface(ContextRecord* ctx, GLDrawable* drawable, std::uint32_t pool, BltSurface* surface);
+void __glZOXFillColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* buffer, std::uint32_t value, int x,
+                            int y, int width, int height);
+int __glZOXAllocBlitBuffer(ContextRecord* ctx, std::uint32_t itemBytes, std::uint32_t items, void** cpuAddress,
+                           std::uint32_t* chipAddress, int* moreToCome);
+void __glZOXMarkAndReleaseBlitBuffers(ContextRecord* ctx, Stamp submitted, Stamp completed);
+void __glZOXFreeAllBlitBuffers(ContextRecord* ctx);
+std::uint32_t* __glZOXFlipCRTC(GLDrawable* drawable, std::uint32_t* out);
+// Until the displays of these controllers are between two pictures; bit 0 the first one.
+std::uint32_t* writeFlipWait(std::uint32_t* out, std::uint32_t controllers);
+int __glZOXDrawPixelsIndirect();
+
+void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx);
+void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable);
+void bringFrontUpToDate(GLDrawable* drawable);  // before somebody draws to its samples or reads them
+void tnxX11ResolveFSAAColorBuffer(ContextRecord* ctx, GLDrawable* drawable, DrawBuf* multisampled, DrawBuf* resolved,
+                                  const SurfaceRectangle* rectangle, int reverse, int fullScreen);
+int tnxX11DDIFastBlit(ContextRecord* ctx, const ReadBackRequest* request);
+
+int tnxX11RestrictCopyRegionToDrawable(SurfaceRectangle* source, SurfaceRectangle* destination,
+                                       const DrawBuf* sourceBuffer, const DrawBuf* destinationBuffer);
+std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffer, BltSurface* surface,
+                                            std::uint32_t word);
+}

@@ -1,0 +1,150 @@
+// A window or pbuffer as the driver sees it. DrawablePrivate is the window system's side; the GLDrawable in it is what
+// contexts, the chip's code and the software rasteriser reach.
+#pragma once
+
+#include "client/context/chip/drawable.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/gl_modes.h"
+#include "client/context/entry/pbuffer.h"
+#include "client/context/entry/vmm_surface.h"
+
+struct DRIUtilDrawable;
+struct DRIUtilScreen;
+
+enum BufferMask : std::uint32_t {
+  BUFFER_FRONT = 0x1,
+  BUFFER_FRONT_RIGHT = 0x2,
+  BUFFER_BACK = 0x4,
+  BUFFER_BACK_RIGHT = 0x8,
+  BUFFER_ACCUM = 0x10,
+  BUFFER_DEPTH = 0x20,
+  BUFFER_STENCIL = 0x40,
+  BUFFER_AUX = 0x200,  // and three more
+};
+
+// Read once, when the drawable is made.
+struct DrawableOptions {
+  bool swapDisabled;
+  bool clearBackThroughFront;  // the back buffer is served by the front record
+  bool privateBuffers;         // in place of the screen's multisample buffers
+  bool trapOnError;
+  bool depth24Tuning;
+  bool programMode;
+  bool colorMaskFastClear;
+  bool alphaToAll;  // some alpha functions pass everything while multisampling
+  bool compressedDepth, hierarchicalZ;
+  bool blitFlag;
+  bool skipTwoGpu;
+  bool loadSampleTable;
+  bool normalCubes;          // small cube maps are kept as normals too
+  bool knownShaders;         // fragment programs are compared with those that the driver knows
+  bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast
+  bool hiddenMultisample;    // samples lie where the processor cannot reach them: no drawing in software then
+  std::int32_t swapInterval;
+};
+
+// The drawable's buffers, for each face of a cube map; other drawables use face 0.
+struct DrawableFace {
+  DrawBuf front, back, accum, depth, stencil;
+  DrawBuf aux[maxAuxBuffers];
+};
+
+struct GLDrawable {
+  GLModes* modes;
+  std::int32_t width, height, x, y;
+  std::uint32_t bufferMask;  // BufferMask: those that exist since the last resize
+
+  // What the screen shows; the same as front where that is drawn to directly, null for pbuffers.
+  DrawBuf *displayFront, *displayFrontRight, *displayBack, *displayBackRight;
+  DrawBuf *front, *back, *frontRight, *backRight, *accum, *depth, *stencil, *resolve;
+  DrawBuf* aux;  // the first of maxAuxBuffers
+  DrawBuf overlayDisplay;
+  std::uint32_t lockOwner;
+
+  void* (*malloc)(std::size_t size);
+  void* (*calloc)(std::size_t count, std::size_t size);
+  void* (*realloc)(void* block, std::size_t size);
+  void (*free)(void* block);
+  void (*getRectangle)(GLDrawable* drawable, int* x, int* y, int* width, int* height);
+  void (*getScreenSize)(GLDrawable* drawable, int* width, int* height);
+  GLDrawable* (*lock)(GLDrawable* drawable, ContextRecord* ctx);  // brings it up to date
+  void (*unlock)(GLDrawable* drawable);
+  void (*update)(GLDrawable* drawable, ContextRecord* ctx);
+  int (*ready)(GLDrawable* drawable);
+  int (*lockMemory)(GLDrawable* drawable, const VmmMemoryRange* range, VmmSurfaceRecord* record);
+  int (*unlockMemory)(GLDrawable* drawable, VmmSurface* surface);
+  int (*allocSurface)(ContextRecord* ctx, GLDrawable* drawable, int type, const VmmSurfaceRequest* request,
+                      VmmSurfaceRecord* record);
+  int (*freeSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface, const VmmFreeOptions* options);
+  int (*mapSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface, void** address);
+  int (*unmapSurface)(ContextRecord* ctx, GLDrawable* drawable, VmmSurface* surface);
+  QSConnection* (*getQSConnection)(GLDrawable* drawable);
+  void* (*copyMemory)(void* destination, const void* source, std::size_t size);
+  void (*freePrivate)(GLDrawable* drawable);
+
+  ChipDrawable chip;
+  void* privateData;
+  DrawablePrivate* self;
+  ScreenPrivate* screen;
+  DrawableOptions options;
+
+  bool failed;                   // some buffer could not get memory
+  bool privateMultisampleColor;  // the front buffer is drawn beside the window
+  bool pbuffer, renderTexture, mipmapped, cubeMap;
+  std::int32_t face;
+  std::int32_t multisampleMode;  // 0 none, 3 the screen's buffers, 4 by the visual
+  bool multisampleActive;
+  float samples;
+  const float* samplePattern;  // of chip.sampleCounts
+  bool yInverted;              // rows run from the top down
+
+  bool frontDirty;       // drawn to since it was last brought to the window
+  bool frontBehind;      // its samples are older than what the window shows
+  bool noFrontTracking;  // these three: the front buffer needs no such care
+  bool frontIsWindow, frontLocked;
+  bool keepOpen;      // submissions that are not needed wait
+  bool nothingDrawn;  // since the command buffer's drawMark
+
+  bool multisampled() const { return (multisampleMode == 3 || multisampleMode == 4) && multisampleActive; }
+};
+
+enum class DrawableKind : std::uint32_t { window = 0, pbuffer = 1 };
+
+struct DrawablePrivate {
+  DrawableKind kind;
+  struct _XDisplay* display;
+  DRIUtilDrawable* util;
+  volatile std::uint32_t* drawableLock;  // Sarea::drawableLock
+  ScreenPrivate* screen;
+  const volatile std::uint32_t* stamp;  // in the shared page; null: ask the server
+  std::uint32_t lastStamp;
+  GLModes modes;
+  std::int32_t x, y, width, height;
+  std::int32_t clipCount;
+  ClipRect* clips;
+  DrawableFace faces[cubeFaceCount];
+  DrawBuf frontRight, backRight, resolve;
+  DrawBuf displayFront, displayFrontRight, displayBack, displayBackRight;
+  DRIContextNode* contexts;
+  GLDrawable gl;
+  Pbuffer* pbuffer;
+  void (*swap)(DrawablePrivate* drawable, ContextRecord* ctx);
+};
+
+extern "C" {
+DrawablePrivate* tnxX11CreateDrawablePrivate(struct _XDisplay* display, DRIUtilScreen* screen,
+                                             DRIUtilDrawable* drawable, const DRIModes* modes);
+void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable);
+void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes* modes);
+void tnxX11UpdateDrawable(DrawablePrivate* drawable);
+void tnxX11FreeBuffers(DrawablePrivate* drawable);
+int tnxX11VerifyDrawable(GLDrawable* drawable, ContextRecord* ctx);
+int tnxX11AllocateAccumBuffer(GLDrawable* drawable, ContextRecord* ctx);
+int tnxX11AllocateAuxBuffer(GLDrawable* drawable, ContextRecord* ctx, int index);
+void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags);
+GLDrawable* tnxX11GetCurrentGLDrawable(ContextRecord* ctx);
+QSConnection* tnxX11DrawableGetQSConnection(GLDrawable* drawable);
+int __tnxx11_InitBM(ContextRecord* ctx);
+void __tnxx11_DestroyBM(ContextRecord* ctx);
+void __glFreePrivate(GLDrawable* drawable);
+}

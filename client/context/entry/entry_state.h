@@ -1,0 +1,69 @@
+// What a context knows of its drawable, its screen and the memory that it uses.
+#pragma once
+
+#include "client/context/entry/blit.h"
+#include "client/context/entry/buffer_record.h"
+#include "client/context/entry/framebuffer_objects.h"
+
+// Bits of MiscState::makeCurrentFlags.
+enum MakeCurrentFlags : std::uint32_t {
+  CONTEXT_MADE_CURRENT = 0x1,  // at least once
+  CONTEXT_SET_UP = 0x2,        // buffers, procedures and default state are there
+  CONTEXT_NEW_BUFFERS = 0x8,   // the buffer records must be made again
+  CONTEXT_RESIZING = 0x10,
+};
+
+struct EntryState {
+  QSConnection* qs;  // the screen's; null until the command buffer is bound to it
+  bool commandBufferBound;
+  GLDrawable *draw, *read;  // null while the context is not current
+
+  // Sizes of the two as the context has taken them in, and the origin that is added to window coordinates.
+  std::int32_t drawWidth, drawHeight, readWidth, readHeight;
+  float originX, originY;  // Limits::windowOffsetX and Y
+  bool yInverted;
+
+  BufferRecords buffers;
+  BufferRecords current;  // copies that reading uses: of a multisampled buffer the resolved one
+  ColorBufferRecord *currentFront, *currentBack, *currentFrontRight, *currentBackRight;  // in `current`
+
+  FramebufferObjectState framebuffers;
+  BlitStagingList staging;
+  VertexHeap** vertexHeaps;    // of the display lists that the context shares; null without lists
+  VertexHeap* ownVertexHeaps;  // in their place
+  VmmSurfaceRecord* pointTexture;
+  bool frontWanted;  // drawing marks the front buffer as changed, whatever the draw buffer says
+  bool multiSubmit;
+  bool usesSurfaceManager;
+  bool finishSync;  // waits go through the context's finish procedure
+};
+
+extern "C" {
+int __glZOXCtxDestroy(ContextRecord* ctx);
+int __glZOXCtxLoseCurrent(ContextRecord* ctx, std::uint8_t keep);
+int __glZOXCtxMakeCurrent(ContextRecord* ctx);
+int __glZOXCtxShare(ContextRecord* ctx, ContextRecord* other);
+int __glZOXCtxWindowSizeUpdate(ContextRecord* ctx);
+void __glZOXInitBufferRecords(ContextRecord* ctx);
+void __glZOXInitProcTable(ContextRecord* ctx);
+void __glZOXInstallSyncProcs(ContextRecord* ctx);
+int __glZOXUpdateViewportRange(ContextRecord* ctx);
+void __glZOXApplyViewport(ContextRecord* ctx);
+void __glZOXCopyFrontToOverlay(ContextRecord* ctx);
+void __glZOXFlush(ContextRecord* ctx);
+void __glZOXFinish(ContextRecord* ctx);
+void __glZOXSyncGPU(ContextRecord* ctx);
+int __glSetFPUMode(int mode);
+void __glUnsetFPUMode(int saved);
+
+// Memory
+void* tnxx11Malloc(std::size_t size);
+void* tnxx11Calloc(std::size_t count, std::size_t size);
+void* tnxx11Realloc(void* block, std::size_t size);
+void tnxx11Free(void* block);
+void* tnxx11AlignedMalloc(std::size_t length, std::size_t alignment);
+void tnxx11AlignedFree(void* block);
+void* tnxx11AlignedRealloc(void* block, std::size_t length, std::size_t alignment);
+void tnxX11ErrorMessage(const char* message);
+void tnxX11FatalError(const char* message);
+}

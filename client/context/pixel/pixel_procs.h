@@ -1,0 +1,22 @@
+// The pixel-rectangle routines that the pickers put into the context's slots.
+#pragma once
+
+#include "client/context/state/procs.h"
+
+struct BitmapRequest {
+  std::int32_t width, height;
+  float xorig, yorig;  // taken from the raster position
+  float xmove, ymove;  // which moves by this
+};
+
+extern "C" {
+void __glOptPickDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type,
+                           const void* pixels, std::uint8_t packed);
+void __glSlowPickReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
+                            GLenum type, void* pixels);
+void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format);
+void __glSlowDrawPixelsStore(ContextRecord* ctx, FragmentRecord* fragment);
+void __glDrawBitmap(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, GLfloat xmove,
+                    GLfloat ymove, const GLubyte* bitmap);
+void __glRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image);
+}

@@ -1,0 +1,29 @@
+// Before pixels are read: which buffer has them, and have all of them arrived in it?
+#pragma once
+
+#include "client/context/context.h"
+#include "client/context/entry/pixel_window.h"
+
+// The multisampled buffer's own pixels are samples; reads go through its resolved copy.
+class ResolvedReadBuffer {
+ public:
+  ResolvedReadBuffer(ContextRecord* ctx, GLenum format) : ctx_(ctx) {
+    const GLDrawable* drawable = readWindow(ctx).drawable;
+    const ColorBufferRecord* record = ctx->procs.readBufferRecord;
+    needed_ = format != GL_STENCIL_INDEX && format != GL_DEPTH_COMPONENT && drawable && drawable->multisampled() &&
+              record && record->surface && record->surface->multisampled;
+    if (needed_) __glZOXFSAAModifyReadBuffer(ctx, 0);
+  }
+  ~ResolvedReadBuffer() {
+    if (needed_) __glZOXFSAARestoreReadBuffer(ctx_);
+  }
+  ResolvedReadBuffer(const ResolvedReadBuffer&) = delete;
+  ResolvedReadBuffer& operator=(const ResolvedReadBuffer&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+  bool needed_;
+};
+
+// Each of two GPUs has drawn a part of the picture; the processor reads the first one's memory.
+void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height);

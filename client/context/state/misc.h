@@ -1,0 +1,61 @@
+// Core state that is neither saved by glPushAttrib nor an object.
+#pragma once
+
+#include "client/context/state/attribs.h"
+#include "client/context/state/errors.h"
+#include "client/context/state/fragment_key.h"
+
+struct Arena;
+struct TimingHistogram;
+
+struct VisualProperties {
+  int colorIndexMode;  // above 0: the context draws colour indexes
+  bool doubleBuffered;
+  std::uint8_t stereo;  // 2: a mono visual on a stereo screen
+  int auxBuffers;
+};
+
+struct MiscState {
+  GLenum error;  // the first since glGetError; 0 none
+  GLenum renderMode = GL_RENDER;
+  std::uint32_t fixedFragmentKey = 1u << KEY_DRAW_BUFFERS_SHIFT | 1u << KEY_FOG_MODE_SHIFT;  // GL_EXP
+
+  AttribStacks stacks;
+  EnableState enables;
+  FragmentState fragment;
+  RasterState raster;
+  VisualProperties visual;
+
+  bool sharing;  // objects may be read and deleted by other contexts: the hardware lock guards them
+  std::uint32_t makeCurrentFlags;
+  std::uint32_t processorFeatures;
+  void* allocation;  // what to free: the context starts at a 64-byte boundary inside
+
+  char vendor[128], renderer[128], version[128];
+  char extensions[2560];  // names, each followed by a blank
+
+  float windowEpsilon;  // the smallest step at the largest window coordinate
+  float halfLessEpsilon;
+  float unsignedByteToFloat[256];  // 0 to 1
+  float signedByteToFloat[256];    // -1 to 1
+  void* scratch[3];                // 64 KiB each
+};
+
+constexpr std::size_t scratchSize = 65536;
+
+extern "C" {
+int __glEarlyInitContext(ContextRecord* ctx);
+void __glSoftResetContext(ContextRecord* ctx);
+int __glDestroyContext(ContextRecord* ctx);
+struct DispatchTable* __glGetImmediateDispatch(ContextRecord* ctx);
+
+void __glNormalize(float out[3], const float in[3]);
+void __glScaleVector(float out[3], float scale, const float in[3]);
+std::int32_t __glFloatToInt(float value);  // toward zero; 0x80000000 for what does not fit
+int __glFloorLog2(std::uint32_t n);
+
+Arena* __glNewArena(ContextRecord* ctx);
+void* __glArenaAlloc(ContextRecord* ctx, Arena* arena, std::size_t size);
+void __glArenaFreeAll(ContextRecord* ctx, Arena* arena);
+void __glDeleteArena(ContextRecord* ctx, Arena* arena);
+}

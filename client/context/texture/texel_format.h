@@ -1,0 +1,72 @@
+// How the texels of a level lie in system memory: one constant row for each format, and the choice among them.
+#pragma once
+
+#include "client/context/texture/texture_object.h"
+
+// Channels from the lowest address or, in formats of one word, from the highest bit. X: there is a fourth channel that
+// nobody reads.
+enum TexelFormatId : std::int32_t {
+  TEXEL_L8 = 0,
+  TEXEL_A8 = 1,
+  TEXEL_I8 = 2,
+  TEXEL_LA8 = 3,
+  TEXEL_RGB565 = 4,
+  TEXEL_ARGB4444 = 5,
+  TEXEL_ARGB1555 = 6,
+  TEXEL_BGRA8 = 7,
+  TEXEL_BGRX8 = 8,
+  TEXEL_RGBA8 = 9,
+  TEXEL_RGBX8 = 10,
+  TEXEL_DXT1 = 11,  // from here to NOLT: blocks of 4 by 4 texels
+  TEXEL_DXT3 = 12,
+  TEXEL_DXT5 = 13,
+  TEXEL_NOLT = 14,  // luminance and alpha, 8 bytes a block each
+  TEXEL_DUDV8 = 15,
+  TEXEL_Z32 = 16,
+  TEXEL_Z16 = 17,
+  TEXEL_BGRA32F = 18,
+  TEXEL_BGRX32F = 19,
+  TEXEL_RGBA32F = 20,
+  TEXEL_RGBX32F = 21,
+  TEXEL_L32F = 22,
+  TEXEL_A32F = 23,
+  TEXEL_I32F = 24,
+  TEXEL_LA32F = 25,
+  TEXEL_BGRA16 = 26,
+  TEXEL_BGRX16 = 27,
+  TEXEL_RGBA16 = 28,
+  TEXEL_RGBX16 = 29,
+  TEXEL_L16 = 30,
+  TEXEL_A16 = 31,
+  TEXEL_I16 = 32,
+  TEXEL_LA16 = 33,
+  TEXEL_BGRA16F = 34,
+  TEXEL_BGRX16F = 35,
+  TEXEL_RGBA16F = 36,
+  TEXEL_RGBX16F = 37,
+  TEXEL_L16F = 38,
+  TEXEL_A16F = 39,
+  TEXEL_I16F = 40,
+  TEXEL_LA16F = 41,
+  TEXEL_ARGB2101010 = 43,
+  TEXEL_R16F = 44,
+  TEXEL_R32F = 45,
+  TEXEL_RG16F = 46,
+  TEXEL_RG32F = 47,
+};
+
+struct TexelFormat {
+  TexelFormatId id;
+  std::int32_t blockSize;  // 4: compressed, in blocks of 4 by 4
+  std::int32_t redBits, greenBits, blueBits, alphaBits, luminanceBits, intensityBits, depthBits;
+  std::int32_t texelBits;                     // stored
+  GLenum storageFormat, storageType;          // for pixel transfers into the image and out of it
+  void (*averageColor)(TextureLevel* level);  // may be null
+  TexelFetchProc fetch2D, fetch2DBorder, fetch3D, fetch3DBorder;
+
+  bool compressed() const { return blockSize != 0; }
+};
+
+// For a level that is asked for as `internalFormat`, with pixels of this type and format. Null: no such format.
+extern "C" const TexelFormat* __glLookupTextureFormat(ContextRecord* ctx, GLint internalFormat, GLenum type,
+                                                      GLenum format, GLenum* baseFormat, int prefer32Bit);

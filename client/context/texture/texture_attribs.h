@@ -1,0 +1,81 @@
+// Texture state that glPushAttrib saves.
+#pragma once
+
+#include "client/context/state/enables.h"
+
+constexpr int textureTargetCount = 10;
+
+// Places of the texture targets in every table that has one entry for each.
+enum TextureTargetIndex : int {
+  TEXTURE_1D = 0,
+  TEXTURE_2D = 1,
+  PROXY_TEXTURE_1D = 2,
+  PROXY_TEXTURE_2D = 3,
+  TEXTURE_3D = 4,
+  PROXY_TEXTURE_3D = 5,
+  TEXTURE_CUBE_MAP = 6,
+  PROXY_TEXTURE_CUBE_MAP = 7,
+  TEXTURE_RECTANGLE = 8,
+  PROXY_TEXTURE_RECTANGLE = 9,
+  TEXTURE_ENVIRONMENT = 10,  // where a table of changes has one more entry
+};
+
+struct TexGenRecord {
+  GLenum mode = GL_EYE_LINEAR;
+  float objectPlane[4];
+  float eyePlane[4];
+};
+
+struct TexParameters {
+  GLenum wrapS, wrapT, wrapR;
+  GLenum minFilter, magFilter;
+  std::uint32_t borderColorPacked;
+  std::int32_t anisotropyLog2;
+  float anisotropy;
+  float borderColor[4];
+  std::int32_t baseLevel, maxLevel;
+  std::int32_t clampedBaseLevel, clampedMaxLevel;
+  float minLod, maxLod, lodBias;
+  bool generateMipmap, everGeneratedMipmap;
+  GLenum compareMode, compareFunc;
+  float compareFailValue;
+  GLenum depthMode;
+};
+
+struct TexEnvRecord {
+  GLenum mode = GL_MODULATE;
+  GLenum combineRGB = GL_MODULATE, combineAlpha = GL_MODULATE;
+  GLenum sourceRGB[3] = {GL_TEXTURE, GL_PREVIOUS, GL_CONSTANT}, sourceAlpha[3] = {GL_TEXTURE, GL_PREVIOUS, GL_CONSTANT};
+  GLenum operandRGB[3] = {GL_SRC_COLOR, GL_SRC_COLOR, GL_SRC_ALPHA};
+  GLenum operandAlpha[3] = {GL_SRC_ALPHA, GL_SRC_ALPHA, GL_SRC_ALPHA};
+  float rgbScale = 1, alphaScale = 1;
+  GLenum routeRGB, routeAlpha;
+  GLenum bumpTarget = GL_TEXTURE1;
+  float lodBias;
+  std::int32_t lodBiasCode;  // the same in steps of the chip
+  bool coordReplace;
+  bool colorSet;
+  std::uint32_t colorPacked;
+  float color[4];
+};
+
+struct TextureUnitState {
+  TexGenRecord gen[4] = {{.objectPlane = {1, 0, 0, 0}, .eyePlane = {1, 0, 0, 0}},
+                         {.objectPlane = {0, 1, 0, 0}, .eyePlane = {0, 1, 0, 0}}};  // S, T, R, Q
+  std::uint32_t genNeedsNormal;  // the coordinates, as TEXTURE_GEN_ bits, whose mode reads the eye-space normal
+  std::uint32_t genNeedsEye = TEXTURE_GEN_ALL;  // and the eye-space position
+  struct {
+    TexParameters parameters;
+    std::uint32_t name;
+    float priority;
+  } targets[textureTargetCount];  // in a pushed entry: of the objects that were bound
+  TexEnvRecord env;
+  float bumpMatrix[4] = {1, 0, 0, 1};
+  std::uint8_t key[8];  // what the chip's pixel shaders are looked up by: see environment_key.h
+};
+
+struct TextureAttribs {
+  std::int32_t activeUnit;
+  std::int32_t matrixUnit;  // whose texture matrix GL_TEXTURE selects
+  TextureUnitState unit[textureUnitSlots];
+};

@@ -1,0 +1,47 @@
+// The ten kinds of texture targets.
+#pragma once
+
+#include "client/context/texture/texture_attribs.h"
+
+struct TextureTargetRow {
+  GLenum target;
+  std::int8_t dimension;
+  bool proxy, cube;
+};
+
+// By TextureTargetIndex.
+inline constexpr TextureTargetRow textureTargets[textureTargetCount] = {
+    {GL_TEXTURE_1D, 1},
+    {GL_TEXTURE_2D, 2},
+    {GL_PROXY_TEXTURE_1D, 1, true},
+    {GL_PROXY_TEXTURE_2D, 2, true},
+    {GL_TEXTURE_3D, 3},
+    {GL_PROXY_TEXTURE_3D, 3, true},
+    {GL_TEXTURE_CUBE_MAP, 2, false, true},
+    {GL_PROXY_TEXTURE_CUBE_MAP, 2, true, true},
+    {GL_TEXTURE_RECTANGLE_ARB, 2},
+    {GL_PROXY_TEXTURE_RECTANGLE_ARB, 2, true},
+};
+
+constexpr int noTextureTarget = -1;
+
+constexpr bool isCubeFace(GLenum target) {
+  return target >= GL_TEXTURE_CUBE_MAP_POSITIVE_X && target <= GL_TEXTURE_CUBE_MAP_NEGATIVE_Z;
+}
+
+// 1 to 6 for the faces of a cube map; all other images are in face 0.
+constexpr int faceOf(GLenum target) {
+  return isCubeFace(target) ? static_cast<int>(target - GL_TEXTURE_CUBE_MAP_POSITIVE_X) + 1 : 0;
+}
+
+constexpr int targetIndexOf(GLenum target) {
+  if (isCubeFace(target)) return TEXTURE_CUBE_MAP;
+  for (int i = 0; i < textureTargetCount; i++)
+    if (textureTargets[i].target == target) return i;
+  return noTextureTarget;
+}
+
+constexpr bool isRectangle(int index) { return index == TEXTURE_RECTANGLE || index == PROXY_TEXTURE_RECTANGLE; }
+
+// As a new texture has them.
+TexParameters initialParameters(const ContextRecord* ctx, int index);

@@ -1,0 +1,37 @@
+// Arrays and indices in buffer objects, for whoever reads them with the processor.
+#pragma once
+
+#include <optional>
+
+#include "client/context/state/buffer_references.h"
+#include "client/context/vertex/arrays.h"
+
+// Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
+class BuffersInUse {
+ public:
+  explicit BuffersInUse(ContextRecord* ctx, bool used) {
+    if (used) lock_.emplace(ctx);
+  }
+
+ private:
+  std::optional<SharedBuffersLock> lock_;
+};
+
+extern "C" {
+// Where the array's data lies for the chip and, when there is a copy, for the processor.
+void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer);
+// Null: there is no memory to read.
+const void* __glMapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
+void __glUnmapVertexBufferObject(ContextRecord* ctx, VertexArrayDescriptor* array);
+void __glMapVboElementArrayIndices(ContextRecord* ctx);
+void __glUnmapVboElementArrayIndices(ContextRecord* ctx);
+void __glMapVertexBufferObjects(ContextRecord* ctx);
+void __glUnmapVertexBufferObjects(ContextRecord* ctx);
+}
+
+// Of an array that is mapped; null when the buffer ends before them.
+const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count);
+const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);
+// The indices of a draw; in an element buffer the pointer is an offset. Null: there is nothing to read, and after
+// GL_INVALID_OPERATION when the buffer has not so many.
+const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type);

@@ -1,0 +1,51 @@
+// The attributes that the next vertex takes, and the raster position.
+#pragma once
+
+#include "client/context/vertex/software_vertex.h"
+
+constexpr int maxVertexStreams = 2;
+constexpr int maxTextureCoords = 8;
+constexpr int maxGenericAttribs = 32;
+
+// One block: array draws put all of it aside and back.
+struct CurrentAttributes {
+  float color[4] = {1, 1, 1, 1};
+  std::uint32_t* lastColorPacket =
+      nullptr;  // where the chip's path wrote the last one into the command buffer; null: nowhere
+  std::uint32_t* lastNormalPacket = nullptr;
+  float streamNormal[maxVertexStreams][4] = {
+      {0, 0, 1, 0}, {0, 0, 1, 0}};  // the first one is the normal; no normal call writes a fourth word
+  std::uint32_t* lastTexCoordPacket[16] = {};
+  float texCoord[maxTextureCoords][4] = {};
+
+  SoftwareVertex rasterPosition = {};
+  bool rasterPositionValid = true;
+
+  std::uint32_t edgeFlag = VERTEX_EDGE;  // or 0
+  float secondaryColor[4] = {0, 0, 0, 1};
+  float colorIndex = 1;
+  float appliedColor[4] = {1, 1, 1, 1};  // from color, by applyColor
+  float appliedSecondaryColor[4] = {};
+  float streamPosition[maxVertexStreams][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}};
+  float fogCoord = 0;
+  float weight[4] = {1, 0, 0, 0};
+  float genericAttrib[maxGenericAttribs][4] = {};
+
+  constexpr CurrentAttributes() {
+    for (auto& coordinates : texCoord) coordinates[3] = 1;
+    for (auto& coordinates : rasterPosition.texture) coordinates[3] = 1;
+    for (float& channel : rasterPosition.frontColor) channel = 1;
+    rasterPosition.secondaryColor[3] = rasterPosition.clip[3] = rasterPosition.window[3] = 1;
+    for (auto& attribute : genericAttrib) attribute[3] = 1;
+  }
+};
+
+extern "C" {
+void __glClampColorf(ContextRecord* ctx, float out[4], const float in[4]);
+void __glScaleColori(ContextRecord* ctx, float out[4], const GLint in[4]);
+void __glClampAndScaleColori(ContextRecord* ctx, float out[4], const GLint in[4]);
+void __glUnScaleColori(ContextRecord* ctx, GLint out[4], const float in[4]);
+void __glClampAndScaleColor(ContextRecord* ctx);
+void __glClampAndScaleSecondary(ContextRecord* ctx);
+void __glGenericPickColorMaterialProcs(ContextRecord* ctx);
+}

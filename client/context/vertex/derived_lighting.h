@@ -1,0 +1,69 @@
+// What lighting works out from lights and materials before a vertex comes.
+#pragma once
+
+#include "client/context/state/lighting.h"
+
+struct SpecularLUT {
+  std::int32_t refCount;  // one of them the cache's
+  float threshold;
+  float scale;
+  float exponent;
+  float table[256];
+};
+
+struct LUTCache {
+  std::int32_t count, capacity;
+  struct Entry {
+    float exponent;
+    SpecularLUT* table;
+  } * entries;  // by exponent
+};
+
+struct LightDerivedRecord {
+  struct {
+    float ambient[4], diffuse[4], specular[4];
+  } product[2];  // light colour times material colour: front, back
+  LightRecord* light;
+  float constantAttenuation, linearAttenuation, quadraticAttenuation;
+  float spotExponent;
+  float position[4];
+  float spotDirection[3];  // normalised; the light's setters write it
+  float cosCutoff;
+  float inverseConstant;
+  bool spot;
+  float half[4], direction[4];
+  float objectHalf[4], objectDirection[4];
+  float specularWeight, diffuseWeight;  // for colour indexes
+  LightDerivedRecord* next;             // enabled light
+  const float* spotTable;
+  float spotThreshold, spotScale;
+  SpecularLUT* spotLUT;
+  bool slow;  // needs the general procedure
+};
+
+struct MaterialDerivedRecord {
+  float sceneColor[3];
+  float exponent;
+  const float* table;
+  float threshold, scale;
+  SpecularLUT* lut;
+  float alpha;
+  float diffuseIndexRange, specularIndexRange;
+};
+
+struct LightingState {
+  LightDerivedRecord lights[lightCount];
+  LightDerivedRecord* enabledLights;
+  MaterialDerivedRecord front, back;
+  bool facesIdentical;
+  LUTCache* lutCache;
+};
+
+extern "C" {
+void __glValidateLighting(ContextRecord* ctx);
+void __glValidateLightingModelView(ContextRecord* ctx);
+void __glValidateMaterial(ContextRecord* ctx, int frontChanges, int backChanges);  // MATERIAL_CHANGED_ bits
+void __glInitLUTCache(ContextRecord* ctx);
+void __glFreeLUTCache(ContextRecord* ctx);
+void __glFreeSpecLUT(ContextRecord* ctx, SpecularLUT* table);
+}

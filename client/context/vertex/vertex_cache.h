@@ -1,0 +1,74 @@
+// A batch of software vertices with its bookkeeping, and the procedures that take it through the pipeline.
+#pragma once
+
+#include "client/context/vertex/software_vertex.h"
+
+struct VertexCacheRecord {
+  SoftwareVertex* vertices;  // inside block
+  std::uint32_t capacity;
+  void* block;
+  std::uint32_t alignment;
+  std::uint32_t granule;  // the capacity is a multiple of this
+  int count;
+  int step;          // 1 inside glBegin/glEnd; 0 outside, where a vertex overwrites the last
+  int start;         // the first whose stages have not run
+  int processCount;  // how many the stages process
+  int base;
+  int total;
+  std::uint32_t clipOr, clipAnd;
+  std::uint32_t userClipOr, userClipAnd;
+  std::uint32_t batchFlags;
+  std::uint8_t initialised;
+  GLenum primitive;
+  int materialMark;  // vertices that are done with the material in force
+  std::uint32_t sizeMask;
+  void (*saveProc)(ContextRecord* ctx, SoftwareVertex* vertex);
+  std::uint32_t loaderForm;  // how a finished vertex is handed to the chip
+  int loaderSetCount;
+  int loaderSets[8];  // the texture sets that go along
+  int saveForm;
+  int unitCount;
+  int units[16];
+  int outputCount;
+  int outputs[32];
+  struct {
+    std::uint32_t count;
+    void* block;
+    bool pending;
+  } auxiliary[3];
+};
+
+using VertexStageProc = void (*)(ContextRecord* ctx, VertexCacheRecord* cache);
+using IndexedDrawProc = void (*)(ContextRecord* ctx, VertexCacheRecord* cache, int count, const std::uint32_t* indices);
+
+constexpr int primitiveCount = 10;
+
+// The three kinds of table have an entry for each size mask or each primitive.
+struct VertexCacheProcs {
+  VertexStageProc eye[3];  // by position size 2, 3, 4
+  VertexStageProc window;
+  VertexStageProc userClip;
+  VertexStageProc normal;
+  VertexStageProc fog;
+  const VertexStageProc* transform;  // array vertices to clip coordinates
+  const VertexStageProc* validate;   // all stages that are needed
+  const VertexStageProc *draw, *drawClipped;
+  const IndexedDrawProc *drawIndexed, *drawIndexedClipped;
+  const VertexStageProc* flush;
+};
+
+// Bits of VertexCacheRecord::batchFlags.
+enum : std::uint32_t {
+  BATCH_MATERIAL_CHANGED = 0x8,
+  BATCH_GOES_ON = 0x10,   // the primitive continues in a later batch
+  BATCH_CONTINUES = 0x20  // and this one continues an earlier one
+};
+
+constexpr int vertexBatch = 48;  // a multiple of 2, 3 and 4: no separate line, triangle or quad straddles two batches
+
+extern "C" {
+void __glMatValidateVcache(ContextRecord* ctx);
+void __glInitVertexCacheState(ContextRecord* ctx);
+int __glAllocVertexCache(ContextRecord* ctx, VertexCacheRecord* cache, std::uint32_t count);  // 0: out of memory
+void __glFreeVertexCacheState(ContextRecord* ctx);
+}

@@ -57,7 +57,7 @@ int main(int argc, char** argv) {
   if (!std::getenv("MIRVO_MACHINE")) {
     std::vector<std::string> command(argv, argv + argc);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
-    return machine::Machine({ON_MACHINE}).run(command);
+    return machine::Machine(machine::MachineSettings{ON_MACHINE}).run(command);
   }
 #endif
   benchmark::Initialize(&argc, argv);

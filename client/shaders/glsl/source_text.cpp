@@ -42,10 +42,7 @@ std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::stri
     const char c = source[at];
     const std::string_view rest = source.substr(at);
     const std::size_t start = at;
-    if (rest.starts_with("\\\n")) {
-      at += 2;
-      ++line;
-    } else if (c == '\n') {
+    if (c == '\n') {
       tokens.push_back({{}, line++, false, false});
       startsLine = true;
       ++at;
@@ -72,6 +69,27 @@ std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::stri
   }
   tokens.push_back({{}, line, false, false});
   return tokens;
+}
+
+// A line that ends with a backslash goes on. Its end then stands behind the whole one, so that those that follow keep
+// their numbers.
+bool joinLines(std::string& source) {
+  if (source.find("\\\n") == std::string::npos) return false;
+  std::size_t length = 0, joined = 0;
+  const auto endLines = [&] {
+    for (; joined; --joined) source[length++] = ' ', source[length++] = '\n';
+  };
+  for (std::size_t at = 0; at < source.size(); ++at) {
+    if (source[at] == '\\' && source[at + 1] == '\n') {  // behind the last character is a zero
+      ++joined;
+      ++at;
+      continue;
+    }
+    if (source[at] == '\n') endLines();
+    source[length++] = source[at];
+  }
+  endLines();
+  return true;
 }
 
 // What has to follow the token so that the front end takes it as it is meant.
@@ -102,10 +120,11 @@ int prepareSource(std::vector<std::string>& strings) {
     ends.push_back(all.size());
   }
   std::vector<std::string_view> comments;
-  const std::vector<SourceToken> tokens = tokenize(all, comments);
+  std::vector<SourceToken> tokens = tokenize(all, comments);
   const auto offsetOf = [&](std::string_view part) { return static_cast<std::size_t>(part.data() - all.data()); };
   for (const std::string_view comment : comments)
     std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
+  if (joinLines(all)) tokens = tokenize(all, comments);
 
   auto string = strings.begin();
   auto end = ends.begin();

@@ -92,6 +92,25 @@ bool joinLines(std::string& source) {
   return true;
 }
 
+// What the front end refuses in this version, and people write all the same: 1.0f, and questions whether __VERSION__ is
+// defined. `writable` is the source; nothing changes its place.
+void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const auto& writable) {
+  const std::string_view text = tokens[i].text;
+  const auto replace = [&](std::string_view part, std::string_view with) {
+    const std::span<char> place = writable(part);
+    std::ranges::fill(std::ranges::copy(with, place.begin()).out, place.end(), ' ');
+  };
+  const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
+  if (!tokens[i].isName && !isHexadecimal && (text.ends_with('f') || text.ends_with('F')) &&
+      text.find_first_of(".eE") != std::string_view::npos)
+    return replace(text.substr(text.size() - 1), " ");
+  if (text != "__VERSION__" || !i) return;
+  const std::string_view before = tokens[i - 1].text, question = before == "(" && i > 1 ? tokens[i - 2].text : before;
+  if (question != "defined" && question != "ifdef" && question != "ifndef") return;
+  replace(text, question == "ifndef" ? "0" : "1");
+  replace(question, question == "defined" ? "" : "if");
+}
+
 // What has to follow the token so that the front end takes it as it is meant.
 std::string_view endingOf(std::span<const SourceToken> tokens, std::size_t i, bool inDirective) {
   const SourceToken& token = tokens[i];
@@ -142,6 +161,8 @@ int prepareSource(std::vector<std::string>& strings) {
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     const SourceToken& token = tokens[i];
     if (token.startsLine) inDirective = token.text == "#";
+    allowCommonForms(tokens, i,
+                     [&](std::string_view part) { return std::span(all).subspan(offsetOf(part), part.size()); });
     const std::string_view ending = endingOf(tokens, i, inDirective);
     if (ending.empty()) continue;
     copyTo(offsetOf(token.text) + token.text.size());

@@ -44,7 +44,9 @@ int bellFile = -1;
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
   while (!spinForTurn(slot, programsTurn)) {
     if (file.closing) return false;
-    sleepForTurn(slot, programsTurn, slot.kernelSleeps, nullptr);
+    // Both sides have been seen asleep, though the turn had come here: so each looks again by itself.
+    const timespec moment = {0, 200'000'000};
+    sleepForTurn(slot, programsTurn, slot.kernelSleeps, &moment);
   }
   return slot.turn.load() == kernelsTurn;
 }

@@ -44,8 +44,7 @@ bool testsRefused(const ContextRecord* ctx) {
 }
 
 bool texturesRefused(ContextRecord* ctx) {
-  const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
-  if (!ctx->texture.resident && !multisampled) return true;
+  if (!ctx->texture.resident) return true;
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;

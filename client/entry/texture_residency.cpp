@@ -115,9 +115,7 @@ bool losesBorder(const TextureObject* texture) {
   return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
 }
 
-bool isExcluded(const TextureObject* texture) {
-  return texture->hardwareExcluded && __glDevice->asic.chipClass == 3;
-}
+bool isExcluded(const TextureObject* texture) { return texture->hardwareExcluded && __glDevice->asic.chipClass == 3; }
 
 // Is there something about the texture that the chip cannot sample?
 bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
@@ -362,9 +360,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
   return rows;
 }
 
-int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) {
-  return upload(ctx, texture);
-}
+int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) { return upload(ctx, texture); }
 
 void __glZOXResetDirtySubRegions(TextureObject* texture) {
   for (int face = 0; face < texture->faceCount; face++)

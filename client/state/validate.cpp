@@ -5,14 +5,9 @@
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glGenericPickVertexArrayEnables)
-OPTIONAL(__glGenericPickMultiVertexArrayEnables)
 
 // Changes that leave every software procedure as it is while the chip draws.
 constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
@@ -84,7 +79,7 @@ static bool validateMatrices(ContextRecord* ctx) {
 
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN) __glValidateTexGenModelView(ctx);
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateLightingModelView(ctx);
     if (ctx->vertex.arrays.lockFlags & ARRAYS_LOCKED && !(dirty.dirtyA & DIRTY_VERTEX_ARRAYS))
       __glUpdateLockedVertexArray(ctx);
     dirty.dirtyMatrix &= ~MATRIX_MODELVIEW;
@@ -300,9 +295,6 @@ void __glZOXValidate(ContextRecord* ctx) {
     }
   }
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
-    callOptional(ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glGenericPickMultiVertexArrayEnables
-                                                                 : __glGenericPickVertexArrayEnables,
-                 ctx);
     dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
     if (clean(ctx)) return;
   }

@@ -8,18 +8,12 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
-
-OPTIONAL(__glValidateLighting)
-OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glValidateTexGenModelView)
-OPTIONAL(__glZOXLazyMipmapRemoval)
 
 extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
@@ -113,8 +107,8 @@ void passMatricesAlone(ContextRecord* ctx) {
   if (dirty.dirtyMatrix & MATRIX_PROJECTION) markClipPlanes(ctx);
   const bool lit = ctx->attribs.enables.flags[ENABLE_LIGHTING] && dirty.dirtyMatrix & MATRIX_MODELVIEW;
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW && ctx->chipContext.path.eyeNeeded) {
-    callOptional(__glValidateTexGenModelView, ctx);
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateTexGenModelView(ctx);
+    __glValidateLightingModelView(ctx);
   }
   if (lit) __TavikTCLUpdateLightingModelView(ctx);
   runGroups(ctx);
@@ -243,7 +237,7 @@ Result loadImages(ContextRecord* ctx) {
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
     if (!texture) continue;
-    callOptional(__glZOXLazyMipmapRemoval, ctx, texture);
+    __glZOXLazyMipmapRemoval(ctx, texture);
     if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
       ctx->texture.manager.makeResident(ctx, texture);
     if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT) {
@@ -334,7 +328,7 @@ void deriveLighting(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (vertexStage(ctx) == VertexStage::glsl) markProgramMatrices(ctx);
   if (enabled[ENABLE_LIGHTING]) {
-    callOptional(__glValidateLighting, ctx);
+    __glValidateLighting(ctx);
     for (int light = 0; light < ctx->limits.lights; light++) {
       ctx->dirty.dirtyLight[light] = LIGHT_ALL;
       ctx->dirty.dirtyLightSpot[light] = LIGHT_SPOT_ALL;
@@ -362,9 +356,9 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   TransformPath& path = ctx->chipContext.path;
   if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
   if (path.eyeNeeded && (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)) {
-    callOptional(__glValidateTexGenModelView, ctx);
+    __glValidateTexGenModelView(ctx);
     if (dirty.dirtyMatrix & MATRIX_MODELVIEW && enabled[ENABLE_LIGHTING] && !(dirty.dirtyA & DIRTY_LIGHTING)) {
-      callOptional(__glValidateLightingModelView, ctx);
+      __glValidateLightingModelView(ctx);
       __TavikTCLUpdateLightingModelView(ctx);
     }
   }

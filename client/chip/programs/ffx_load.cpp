@@ -5,14 +5,11 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
-#include "client/core/optional.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLightingModelView)
 
 namespace {
 
@@ -150,7 +147,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
   }
   if (ctx->chipContext.path.eyeNeeded) {
     __glValidateTexGenModelView(ctx);
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateLightingModelView(ctx);
   }
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __TavikTCLUpdateLightingModelView(ctx);
 

@@ -1,4 +1,6 @@
 // Second phase of picking: the procedures that vertices, fragments and pixels go through.
+#include <numeric>
+
 #include "client/context/context.h"
 #include "client/context/pixel/pixel_procs.h"
 #include "client/context/state/shared_objects.h"
@@ -64,6 +66,14 @@ static void findVertexNeeds(ContextRecord* ctx) {
   needs.raster = needs.vertex;
 }
 
+// With weights that sum to one, the last unit gets what the others leave. Which unit is the last one may have changed.
+static void completeWeights(ContextRecord* ctx) {
+  const int last = ctx->vertex.transform.activeVertexUnits - 1;
+  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) return;
+  float(&weight)[4] = ctx->attribs.current.weight;
+  weight[last] = 1 - std::accumulate(weight, weight + last, 0.0f);
+}
+
 static bool vertexOrLightingChanged(const ContextRecord* ctx) {
   return ctx->dirty.dirtyA & (DIRTY_TEXGEN | DIRTY_LIGHTING | DIRTY_PROCS);
 }
@@ -96,6 +106,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   if (vertexOrLightingChanged(ctx)) {
     findVertexNeeds(ctx);
+    completeWeights(ctx);
     const bool fixedVertices = !vertexStageProgrammed(ctx);
     if (fixedVertices && enabled[ENABLE_LIGHTING]) {
       __glValidateLighting(ctx);
@@ -139,6 +150,7 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
   const bool procs = vertexOrLightingChanged(ctx);
   if (procs) {
     findVertexNeeds(ctx);
+    completeWeights(ctx);
     pickBufferSpanProcs(ctx);
     ctx->procs.pickStoreProcs(ctx);
     __glValidateLighting(ctx);

@@ -42,6 +42,11 @@ extern "C" {
 void __glGenericPickPointProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   needWindowCoordinates(ctx);
+  // Where a polygon is cut, its corners' sizes are interpolated.
+  if (vertexStage(ctx) == VertexStage::fixed && pointSizesVary(ctx)) {
+    procs.needs.vertex |= VERTEX_POINT_SIZE;
+    __glGenericPickParameterClipProcs(ctx);
+  }
   procs.renderPointTriangle =
       hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {

@@ -90,12 +90,12 @@ bool hasItsBuffers(const ContextRecord* ctx, const GLDrawable* drawable) {
 void passTracker(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
   TimeStampTracker* used = commands.tracker;
+  if (used) used->stamp = commands.lastSubmitted;
   if (used && used->refCount == 1) return;
   TimeStampTracker* next = __glZOXAllocTimeStampTracker(ctx);
   if (!next) return;
   commands.tracker = next;
   if (!used) return;
-  used->stamp = commands.lastSubmitted;
   used->pending = false;
   __glZOXReleaseTimeStampTracker(used);
 }

@@ -98,24 +98,26 @@ void __glFreeVertexShaderTable(VertexShaderTable* table) {
   delete table;
 }
 
+void unbind(VertexShaderObject* object) {
+  if (object && !--object->bindings && object->isDeleted) object->table->objects.erase(object->name);
+}
+
 // The context frees what it has compiled, and the last one the table.
 void leaveTable(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
   if (ctx->chip.vertexShader.freeShaderState) ctx->chip.vertexShader.freeShaderState(ctx);
-  if (state.bound) state.bound->bindings--;
-  state.bound = nullptr;
   ctx->vertexPrograms.current = nullptr;
+  unbind(std::exchange(state.bound, nullptr));
   VertexShaderTable* const table = std::exchange(state.table, nullptr);
   table->slots[state.slot].context = nullptr;
   if (std::ranges::none_of(table->slots, &VertexShaderTable::Slot::context)) __glFreeVertexShaderTable(table);
 }
 
 void bind(ContextRecord* ctx, VertexShaderObject* object) {
-  VertexShaderState& state = shaderState(ctx);
-  if (state.bound) state.bound->bindings--;
-  state.bound = object;
+  VertexShaderObject* const before = std::exchange(shaderState(ctx).bound, object);
   object->bindings++;
   followCurrentShader(ctx);
+  unbind(before);
 }
 
 }  // namespace
@@ -214,12 +216,13 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
-// What another context has bound stays.
+// What another context has bound stays until that binds something else.
 void __glDeleteVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   const SharedObjects shared(ctx);
   if (shaderState(ctx).bound->name == name) __glBindVertexShaderEXT(ctx, 0);
-  const VertexShaderObject* object = __glLookupVertexShader(ctx, name);
+  VertexShaderObject* object = __glLookupVertexShader(ctx, name);
   if (!object) return __glSetError(GL_INVALID_OPERATION);
+  object->isDeleted = true;
   if (!object->bindings) shaderState(ctx).table->objects.erase(name);
 }
 

@@ -107,8 +107,10 @@ class Player {
       case 3:
         return image();
       case 4: {
-        const std::vector<unsigned char> texels(4 * 4 * 4);
-        return glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        const std::vector<float> texels(size * size * 4);
+        const int width = below(2) ? 4 : size;
+        return glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, below(2) ? GL_FLOAT : GL_UNSIGNED_BYTE,
+                               texels.data());
       }
       case 5:
         return glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, static_cast<GLint>(below(2)));
@@ -198,6 +200,42 @@ TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
     EXPECT_EQ(pixel[2], 0);
     image(1, 256, 255, 0, 0);
   }
+}
+
+// Where nobody else can change a texture, texels go straight to their place; here they are converted aside.
+TEST(SharedObjects, getTheTexelsThatOthersGet) {
+  const Program program;
+  const Window window = program.createWindow(size, size);
+  const auto image3D = find<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
+  const auto subImage3D = find<PFNGLTEXSUBIMAGE3DPROC>("glTexSubImage3D");
+  std::vector<float> pixels(128 * 128 * 4), part(128 * 128 * 4);
+  for (std::size_t i = 0; i < pixels.size(); i++)
+    pixels[i] = float(i * 7 % 101) / 100, part[i] = float(i * 3 % 97) / 96;
+  const auto texels = [&](GLXContext context, GLenum target, GLint format, int border) {
+    glXMakeCurrent(program.display, window, context);
+    const int outer = 64 + 2 * border;
+    if (target == GL_TEXTURE_1D) {
+      glTexImage1D(target, 0, format, 2048 + 2 * border, border, GL_RGBA, GL_FLOAT, pixels.data());
+      glTexSubImage1D(target, 0, 3, 2000, GL_RGBA, GL_FLOAT, part.data());
+    } else if (target == GL_TEXTURE_2D) {
+      glTexImage2D(target, 0, format, outer, outer, border, GL_RGBA, GL_FLOAT, pixels.data());
+      glTexSubImage2D(target, 0, 4, 8, 60, 56, GL_RGBA, GL_FLOAT, part.data());
+    } else {
+      image3D(target, 0, format, 32 + 2 * border, 16 + 2 * border, 8 + 2 * border, border, GL_RGBA, GL_FLOAT,
+              pixels.data());
+      subImage3D(target, 0, 1, 1, 2, 31, 15, 5, GL_RGBA, GL_FLOAT, part.data());
+    }
+    std::vector<float> all(128 * 128 * 4);
+    glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, all.data());
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    return all;
+  };
+  const GLXContext alone = program.createContext(), sharing = program.createContext(program.createContext());
+  for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D})
+    for (const GLint format : {GL_RGBA8, GL_RGBA16, GL_LUMINANCE_ALPHA, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT})
+      for (const int border : {0, 1})
+        EXPECT_EQ(texels(alone, target, format, border), texels(sharing, target, format, border))
+            << std::hex << target << ' ' << format << ' ' << border;
 }
 
 }  // namespace

@@ -196,6 +196,37 @@ TEST_P(VertexPrograms, areDrawnWithFromArrays) {
   EXPECT_EQ(middle(), (Pixel{255, 102, 102}));
 }
 
+// Command buffers end inside of such draws, and the program goes to the chip again.
+TEST_P(VertexPrograms, areDrawnWithFromBuffersForLong) {
+  load(
+      "!!ARBvp1.0\nOPTION ARB_position_invariant;\n"
+      "ADD result.color, vertex.attrib[6], vertex.attrib[5];\nEND\n");
+  const GLshort positions[] = {0, 0, size, 0, size, size, 0, size};
+  // What lies behind a single component is no part of it, and floats are what they are.
+  const GLushort reds[] = {13107, 65535, 13107, 65535, 13107, 65535, 13107, 65535};
+  const GLfloat others[] = {0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f};
+  GLuint buffers[2];
+  glGenBuffersARB(2, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof positions, positions, GL_STATIC_DRAW_ARB);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glVertexPointer(2, GL_SHORT, 0, nullptr);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffers[1]);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof reds, reds, GL_STATIC_DRAW_ARB);
+  glEnableVertexAttribArrayARB(5);
+  glVertexAttribPointerARB(5, 1, GL_UNSIGNED_SHORT, GL_TRUE, 4, nullptr);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+  glEnableVertexAttribArrayARB(6);
+  glVertexAttribPointerARB(6, 3, GL_FLOAT, GL_TRUE, 0, others);
+  for (int i = 0; i < 4000; ++i) glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{51, 255, 102}));
+  glBegin(GL_QUADS);
+  for (int i = 0; i < 4; ++i) glArrayElement(i);
+  glEnd();
+  EXPECT_EQ(middle(), (Pixel{51, 255, 102}));
+  glDeleteBuffersARB(2, buffers);
+}
+
 TEST_P(VertexPrograms, feedFragmentPrograms) {
   constexpr GLenum fragments = GL_FRAGMENT_PROGRAM_ARB;
   glEnable(fragments);

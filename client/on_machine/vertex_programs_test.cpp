@@ -732,7 +732,8 @@ TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   glBindVertexShaderEXT(77);
   expect(GL_INVALID_OPERATION, "another shader in a definition");
   glEndVertexShaderEXT();
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // an empty shader
+  expect(GL_INVALID_OPERATION, "an empty shader");
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
   const GLfloat value = 1;
   glSetInvariantEXT(matrix, GL_FLOAT, &value);
   expect(GL_INVALID_OPERATION, "a value that GL's state has");

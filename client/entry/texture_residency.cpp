@@ -74,10 +74,32 @@ constexpr SurfaceOps textureOps = {
     .alignment = 4096,
 };
 
+int countBindings(const ContextRecord* ctx, const TextureObject* texture) {
+  int count = 0;
+  for (const DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
+       node = node->nextOfScreen) {
+    if (!node->context || node->context->texture.names != ctx->texture.names) continue;
+    for (const TextureUnitBinding& unit : node->context->texture.unit)
+      count += unit.bound[texture->targetIndex] == texture;
+  }
+  return count;
+}
+
+// Each binding and mapping holds a lock, so that nobody takes the memory of a texture in use. Bindings that are older
+// than the memory get theirs now; what is never bound is locked for good.
+void lockForUsers(ContextRecord* ctx, const TextureObject* texture) {
+  const int wanted = std::max(countBindings(ctx, texture), 1) + texture->mappings;
+  while (tnxX11SurfaceLockCount(texture->surface) < wanted) tnxX11LockSurface(ctx, texture->surface);
+  while (tnxX11SurfaceLockCount(texture->surface) > wanted) tnxX11UnlockSurface(ctx, texture->surface, nullptr);
+}
+
 bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
   texture->levelsOnChip = 0;
   const std::uint32_t size = ctx->chip.calcTextureSize ? ctx->chip.calcTextureSize(ctx, texture) : 0;
-  return size && tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture);
+  if (!size || !tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture))
+    return false;
+  lockForUsers(ctx, texture);
+  return true;
 }
 
 // The chip's register for a border has one word.

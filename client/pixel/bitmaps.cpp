@@ -7,7 +7,6 @@
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/setter.h"
 #include "client/context/swrast/fragment_record.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/image_packing.h"
 #include "client/pixel/depth_access.h"
@@ -15,7 +14,6 @@
 #include "client/pixel/span_procs.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
-OPTIONAL(__glFeedbackBitmap)
 
 namespace {
 
@@ -85,7 +83,7 @@ void __glDrawBitmap(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat x
 void __glRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image) {
   SoftwareVertex& position = ctx->attribs.current.rasterPosition;
   if (!ctx->attribs.current.rasterPositionValid) return;
-  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(__glFeedbackBitmap, ctx, &position);
+  if (ctx->misc.renderMode == GL_FEEDBACK) __glFeedbackBitmap(ctx, &position);
   if (ctx->misc.renderMode == GL_RENDER && image) {
     const ProgrammedPixels programmed(ctx);
     prepareBuffers(ctx, GL_COLOR_INDEX, {atRasterPosition(ctx, request->width, request->height)});

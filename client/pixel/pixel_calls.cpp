@@ -2,7 +2,6 @@
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/setter.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/pixel_rectangles.h"
 
@@ -10,8 +9,6 @@ extern "C" {
 void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);
 void __glFeedbackCopyPixels(ContextRecord* ctx, SoftwareVertex* position);
 }
-OPTIONAL(__glFeedbackDrawPixels)
-OPTIONAL(__glFeedbackCopyPixels)
 
 namespace {
 
@@ -77,7 +74,7 @@ bool hasBufferFor(const ContextRecord* ctx, GLenum format) {
 // GL_FEEDBACK gets a token, GL_SELECT nothing. True: there is something to draw.
 bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVertex*)) {
   if (!ctx->attribs.current.rasterPositionValid) return false;
-  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(feedback, ctx, &ctx->attribs.current.rasterPosition);
+  if (ctx->misc.renderMode == GL_FEEDBACK) feedback(ctx, &ctx->attribs.current.rasterPosition);
   return ctx->misc.renderMode == GL_RENDER;
 }
 

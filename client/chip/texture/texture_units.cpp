@@ -15,6 +15,8 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/pixel_shader.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
@@ -59,6 +61,36 @@ bool enterUnit(ContextRecord* ctx, int unit) {
   if (texture && texture->targetIndex == TEXTURE_RECTANGLE) shadow.rectangleUnits |= bit;
   if (!texture) shadow.texEnable &= ~bit;
   return texture;
+}
+
+bool isOnChip(const TextureObject* texture) {
+  return texture && texture->surface && texture->surface->residency != TEXTURE_NOT_RESIDENT;
+}
+
+// Do the unit's registers say where the texture lies now, and what it is?
+bool describes(RegisterShadow& shadow, int unit, const TextureChipState& chip) {
+  constexpr std::uint32_t format = 0x07FFFFFF;  // the rest is the unit's part of the cache
+  return unitRegister(shadow, REG_TEXTURE_OFFSET, unit) == chip.offset &&
+         unitRegister(shadow, REG_TEXTURE_FORMAT_0, unit) == chip.format0 &&
+         !((unitRegister(shadow, REG_TEXTURE_FORMAT_1, unit) ^ chip.format1) & format) &&
+         unitRegister(shadow, REG_TEXTURE_FORMAT_2, unit) == chip.format2;
+}
+
+// Other contexts may have given a texture new images since this one looked at it. It need not show them before the
+// texture is bound again, but the chip must not read what was the texture's memory: without any, the unit stays off until
+// the next validation.
+void followOtherContexts(ContextRecord* ctx, std::uint32_t units) {
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  for (std::uint32_t left = units; left; left &= left - 1) {
+    const int unit = std::countr_zero(left);
+    const TextureObject* texture = sampledTexture(ctx, unit);
+    if (!isOnChip(texture)) {
+      shadow.texEnable &= ~(1u << unit);
+      if (texture) markUnitTexture(ctx, unit);
+    } else if (!describes(shadow, unit, *texture->chip)) {
+      __TavikSetupTexUnit(ctx, unit);
+    }
+  }
 }
 
 // How much one sample costs.
@@ -114,6 +146,11 @@ void updatePixelShader(ContextRecord* ctx) {
 
 }  // namespace
 
+void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
+  TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
+  if (tracker && texture && texture->surface) ctx->imports.stampSurface(ctx, texture->surface, tracker);
+}
+
 extern "C" {
 
 void __TavikSetupTexUnit(ContextRecord* ctx, int unit) {
@@ -158,7 +195,9 @@ void __TavikCheckForTexCachePartitioning(ContextRecord* ctx) {
 }
 
 void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
+  const SharedObjects shared(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
+  if (ctx->misc.sharing) followOtherContexts(ctx, mask & shadow.texEnable);
   const std::uint32_t units = mask & shadow.texEnable, base = shadow.texRegBase;
   if (units) {
     const bool hooked = ctx->entry.draw && ctx->entry.draw->chip.hooks.packetHook;
@@ -174,6 +213,8 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
         out.reg(address + 4 * (std::uint32_t(unit) + base), unitRegister(shadow, address, unit));
     }
   }
+  for (std::uint32_t left = units; left; left &= left - 1)
+    noteTextureUse(ctx, sampledTexture(ctx, std::countr_zero(left)));
   PacketWriter out(ctx, 4);
   if (!out) return;
   // A program that discards fragments runs only with a slot on. Without textures it is one for a unit that the program

@@ -16,7 +16,6 @@
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

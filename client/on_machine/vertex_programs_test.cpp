@@ -68,7 +68,7 @@ TEST_P(VertexPrograms, compute) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
-  glFogCoordf(0.4f);
+  glFogCoordf(-0.4f);
   glMultiTexCoord4f(GL_TEXTURE3, 0.2f, 0.4f, 0.6f, 0.8f);
   glVertexAttrib4fARB(7, 0.4f, 0.2f, 0.6f, 1);
   glVertexAttrib4NubARB(15, 0, 102, 51, 255);
@@ -89,7 +89,7 @@ TEST_P(VertexPrograms, compute) {
       {"", {0, 0, 0}},
       {"MOV result.color.xz, vertex.color.secondary;", {51, 0, 255}},
       {"MOV result.color, vertex.normal;", {51, 102, 153}},
-      {"MOV result.color, vertex.fogcoord;", {102, 0, 0}},
+      {"MOV result.color, -vertex.fogcoord;", {102, 0, 0}},
       {"MOV result.color, vertex.texcoord[3].wzyx;", {204, 153, 102}},
       {"MOV result.color, vertex.attrib[7];", {102, 51, 153}},
       {"ADD result.color, vertex.attrib[15], vertex.attrib[7];", {102, 153, 204}},

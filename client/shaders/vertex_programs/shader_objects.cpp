@@ -261,7 +261,9 @@ void __glim_EndVertexShaderEXT() {
   VertexShaderState& state = shaderState(ctx);
   if (!state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  finishDefinition(ctx, *std::exchange(state.defined, nullptr));
+  VertexShaderObject& object = *std::exchange(state.defined, nullptr);
+  if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // it draws nothing
+  finishDefinition(ctx, object);
 }
 }
 

@@ -129,8 +129,9 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   if (vertexStage(ctx) == VertexStage::glsl) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
-    ILVertexProgram* program = ctx->vertexPrograms.currentIl;
-    if (ctx->chip.il.activateVertex && program) ctx->chip.il.activateVertex(ctx, program, program->inputCount);
+    // It is active already. To activate it anew would choose streams anew, in the middle of the draw that reads them.
+    ILVertexProgram* const program = ctx->vertexPrograms.currentIl;
+    if (ctx->chip.il.loadVertex && program) ctx->chip.il.loadVertex(ctx, program);
   } else if (shader) {
     __TavikTCLWriteVertexShaderData(ctx);
   }

@@ -125,6 +125,27 @@ TEST_F(Programs, withoutValidTextDrawNothing) {
     }
 }
 
+// The memory for vertices is found, or changed, in the middle of a draw, and with it the command buffer.
+TEST_F(Programs, readBuffersWhileCommandBuffersChange) {
+  std::vector<GLfloat> corners = {0, 0, 0, -1, -1, 0, 3, -1, 0, -1, 3, 0};
+  corners.resize(16384);
+  constexpr char text[] = "!!ARBvp1.0\nMOV result.position, vertex.position;\nMOV result.color, vertex.color;\nEND";
+  glClear(GL_COLOR_BUFFER_BIT);
+  glBindBufferARB(GL_ARRAY_BUFFER, 1);
+  glBufferDataARB(GL_ARRAY_BUFFER, 65536, corners.data(), GL_STREAM_DRAW);
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  glVertexPointer(3, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  for (int time = 0; time < 1000; ++time) {
+    glColor3f(0, time % 2, 1);
+    glDrawArrays(GL_TRIANGLES, 1, 3);
+  }
+  GLubyte rgba[4];
+  glReadPixels(32, 32, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+  EXPECT_TRUE(rgba[0] == 0 && rgba[1] == 255 && rgba[2] == 255);
+}
+
 using Pixel = std::array<int, 3>;
 
 // Clears the window to blue, draws all over it and looks at its middle.

@@ -1,6 +1,7 @@
 // The processor's way into depth and stencil buffers as the chip lays them out: words of 24 bits of depth above 8 of
 // stencil, or depths of 16 bits.
 #include "client/chip/depth_access.h"
+
 #include "client/chip/sample_layout.h"
 #include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"

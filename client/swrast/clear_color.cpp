@@ -100,8 +100,7 @@ void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, i
   for (int y = y0; y < y1; ++y) {
     const bool plain = isPlainRow(ctx, surface, x0, y, x1 - x0);
     auto* row = static_cast<std::uint8_t*>(address(ctx, surface, x0, y));
-    for (int x = x0; x < x1; ++x, row += size)
-      std::memcpy(plain ? row : address(ctx, surface, x, y), pixel, size);
+    for (int x = x0; x < x1; ++x, row += size) std::memcpy(plain ? row : address(ctx, surface, x, y), pixel, size);
   }
 }
 

@@ -93,9 +93,8 @@ constexpr std::array<DepthRowProc, 32> depthRowProcs() {
       table[first + func - GL_NEVER] = testDepthRow<Layout, func, true>;
       table[first + func - GL_NEVER + 8] = testDepthRow<Layout, func, false>;
     };
-    [&]<std::size_t... i>(std::index_sequence<i...>) {
-      (both(std::integral_constant<GLenum, GL_NEVER + i>()), ...);
-    }(std::make_index_sequence<8>());
+    [&]<std::size_t... i>(std::index_sequence<i...>) { (both(std::integral_constant<GLenum, GL_NEVER + i>()), ...); }
+    (std::make_index_sequence<8>());
   };
   fill(0, Layout16());
   fill(16, Layout32());

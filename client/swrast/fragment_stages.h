@@ -109,9 +109,7 @@ class DepthTest {
         span_(ctx->soft.span),
         replaced_(ctx->fragmentPrograms.softwareShader && fragmentProgramWritesDepth(ctx)) {}
 
-  std::uint32_t depthOf(int fragment) const {
-    return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep);
-  }
+  std::uint32_t depthOf(int fragment) const { return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep); }
   bool passes(int fragment, int x, int y) const {
     return record_->test(ctx_, record_, x, y, replaced_ ? span_.depthArray[fragment] : depthOf(fragment));
   }

@@ -81,14 +81,13 @@ struct Words {
     const FourInts bytes = _mm_or_si128(_mm_cvtsi32_si128(static_cast<int>(word)), opaque);
     return _mm_mul_ps(_mm_cvtepi32_ps(_mm_unpacklo_epi16(_mm_unpacklo_epi8(bytes, zero), zero)), spread(1 / 255.0f));
   }
-  Four inOrder(Four color) const {
-    return blueFirst ? _mm_shuffle_ps(color, color, _MM_SHUFFLE(3, 0, 1, 2)) : color;
-  }
+  Four inOrder(Four color) const { return blueFirst ? _mm_shuffle_ps(color, color, _MM_SHUFFLE(3, 0, 1, 2)) : color; }
 };
 
 constexpr float unlimited = std::numeric_limits<float>::infinity();
 
-// How far from the edges a coordinate may lie: half a texel, or none, or half a texel outside. NaN: of a mode that turns.
+// How far from the edges a coordinate may lie: half a texel, or none, or half a texel outside. NaN: of a mode that
+// turns.
 float marginOf(GLenum mode) {
   switch (mode) {
     case GL_REPEAT:
@@ -134,7 +133,8 @@ class Sampler {
       if (filter == __glLinearFilter) return one(texture_.levels[base], s, t);
       if (filter == __glLMLFilter) {
         const float level = static_cast<float>(base) + lambda;
-        if (level >= static_cast<float>(texture_.highestLevel)) return one(texture_.levels[texture_.highestLevel], s, t);
+        if (level >= static_cast<float>(texture_.highestLevel))
+          return one(texture_.levels[texture_.highestLevel], s, t);
         const float whole = floorOf(level);
         const TextureLevel* const larger = &texture_.levels[static_cast<int>(whole)];
         if (hasWords(larger[0]) && hasWords(larger[1])) return both(larger[0], larger[1], level - whole, s, t);
@@ -272,8 +272,8 @@ bool textureSpan(ContextRecord* ctx, int unit, RhoProc rho, const float (*in)[4]
     }
     const float lambda = magnifies ? texture->magnifyBelow : detail.at(sized ? footprint.squareAt(v) : 0);
     const Four place = _mm_mul_ps(v, spread(1 / _mm_cvtss_f32(spread<3>(v))));
-    const Four texel = sampler.at(lambda, _mm_cvtss_f32(place), _mm_cvtss_f32(spread<1>(place)),
-                                  _mm_cvtss_f32(spread<2>(place)));
+    const Four texel =
+        sampler.at(lambda, _mm_cvtss_f32(place), _mm_cvtss_f32(spread<1>(place)), _mm_cvtss_f32(spread<2>(place)));
     if (modulates) {
       color = _mm_mul_ps(color, choose(kept, spread(1.0f), texel));
       _mm_storeu_ps(out[i], color);

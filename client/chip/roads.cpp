@@ -77,8 +77,10 @@ bool vertexProgramRefused(ContextRecord* ctx) {
   return vertexStage(ctx) == VertexStage::glsl ? !vertexStageRunsOnChip(ctx) : vertexShaderRefused(ctx);
 }
 
-// A size for each vertex goes with points alone, not with the corners of polygons.
-bool cornersRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_POINT) && pointSizesVary(ctx); }
+// A size for each vertex and the coordinates of sprites go with points alone, not with the corners of polygons.
+bool cornersRefused(const ContextRecord* ctx) {
+  return drawnAs(ctx, GL_POINT) && (pointSizesVary(ctx) || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]);
+}
 
 // A program that the chip could run keeps the vertex engine for itself.
 bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }

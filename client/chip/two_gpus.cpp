@@ -1,7 +1,7 @@
 // Two GPUs of one board on one drawable. Where a line parts the picture, it follows the one that takes longer.
-#include <algorithm>
-
 #include "client/context/chip/two_gpus.h"
+
+#include <algorithm>
 
 #include "client/chip/blit_registers.h"
 #include "client/context/chip/hook_routines.h"

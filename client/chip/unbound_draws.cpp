@@ -3,12 +3,12 @@
 #include <bit>
 
 #include "client/chip/clears/depth_masks.h"
-#include "client/entry/unbound_list.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
 #include "client/context/shaders/internal_shaders.h"
+#include "client/entry/unbound_list.h"
 #include "client/shaders/fragment/program.h"
 
 namespace {

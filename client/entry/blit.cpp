@@ -66,8 +66,7 @@ class PacketList {
 
 // An upper limit for one call of any writer.
 std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
-  constexpr std::uint32_t copy = 1024, longer = 1032, synchronisation = 32, row = 16, splitRow = 40,
-                          perGpu = 64;
+  constexpr std::uint32_t copy = 1024, longer = 1032, synchronisation = 32, row = 16, splitRow = 40, perGpu = 64;
   const ChipDrawable& chip = drawable->chip;
   const SurfaceRectangle& part = request.source->rectangle;
   const auto rows = static_cast<std::uint32_t>(std::max(part.y1 - part.y0, 0));

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
-#include "client/entry/unbound_list.h"
 #include "client/context/chip/two_gpus.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/screen.h"
+#include "client/entry/unbound_list.h"
 
 namespace {
 

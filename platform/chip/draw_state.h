@@ -95,10 +95,10 @@ struct DrawState {
 
   DepthStencil depthStencil;
   bool depthFromProgram, exactDepth;
-  bool counts;  // for occlusion queries
+  bool counts;             // for occlusion queries
   std::uint8_t countedBy;  // of a pair's chips, a bit each, where both draw
-  bool early;   // the tests can come before the program
-  bool shades;  // the program's results reach something
+  bool early;              // the tests can come before the program
+  bool shades;             // the program's results reach something
 
   std::uint8_t samples;                                  // 1: off
   std::array<std::array<std::int32_t, 2>, 6> positions;  // in twelfths of a pixel

@@ -1,6 +1,6 @@
 // Two chips on one board read one stream and draw into one memory, each its share of the picture. A packet for one of
-// them alone gives it a value of its own for a register; all others hold the same on both. What both would draw the same
-// is drawn once.
+// them alone gives it a value of its own for a register; all others hold the same on both. What both would draw the
+// same is drawn once.
 #pragma once
 
 #include <algorithm>

@@ -17,10 +17,10 @@ constexpr std::uint32_t twoGpuMarkers = 16;
 struct TwoGpuState {
   std::uint32_t mode;        // 0: nothing of it; 1: they take turns with frames; 2: both work on every frame
   std::uint32_t secondMode;  // 2: they differ in more than their scissors
-  std::uint32_t split;       // the first one has 0 the top, 1 the bottom, 2 the left, 3 the right; 4: they take turns with
-                             // tiles; 5: both draw everything; 6: so they do, with sample positions of their own
-  float fraction;            // the first GPU's share
-  bool resetBalance;         // the share starts anew
+  std::uint32_t split;  // the first one has 0 the top, 1 the bottom, 2 the left, 3 the right; 4: they take turns with
+                        // tiles; 5: both draw everything; 6: so they do, with sample positions of their own
+  float fraction;       // the first GPU's share
+  bool resetBalance;    // the share starts anew
   std::uint32_t frame;
   std::uint32_t* markers;  // of the last frames; whose mark is left was the slower one
   std::uint32_t markersAddress;

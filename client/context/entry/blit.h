@@ -67,7 +67,7 @@ enum BlitFlags : std::uint32_t {
   BLIT_BY_CLIP = 0x1000000,  // may be done one clip rectangle at a time
   BLIT_SLICE = 0x4000000,
   BLIT_FIRST_GPU = 0x20000000,
-  BLIT_BOTH_GPUS = 0x40000000,     // each of them copies a part
+  BLIT_BOTH_GPUS = 0x40000000,    // each of them copies a part
   BLIT_WHOLE_WIDTH = 0x80000000,  // no split for surfaces wider than the chip's coordinates
 };
 

@@ -19,6 +19,7 @@ constexpr FlagOption plainFlags[] = {
     {"PrivateBuffers", &DrawableOptions::privateBuffers},
     {"TrapOnError", &DrawableOptions::trapOnError},
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
+    {"FastPath", &DrawableOptions::fastPath},
     {"KnownShaders", &DrawableOptions::knownShaders},
     {"LoadSampleTable", &DrawableOptions::loadSampleTable},
     {"NormalCubes", &DrawableOptions::normalCubes},

@@ -8,7 +8,8 @@ namespace chip {
 
 struct PendingDraw {
   std::shared_ptr<const DrawState> state;
-  std::shared_ptr<const PrimitiveBatch> batch;
+  BatchPointer owned;  // by the first of the draws that share it
+  const PrimitiveBatch* batch;
   std::vector<ProgramInput> inputs;
   ScreenRect bounds;   // nothing is drawn outside
   std::uint8_t chips;  // that draw it, a bit each

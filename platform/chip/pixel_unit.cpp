@@ -297,10 +297,12 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   pixel.pendingPrimitives += batch->primitives.size();
   pixel.pendingBounds = around(pixel.pendingBounds, bounds);
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
-  const std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
-  const std::shared_ptr<const PrimitiveBatch> shared = std::move(batch);
+  std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
+  const PrimitiveBatch* const primitives = batch.get();
   forShares(*state, bounds, [&](const ScreenRect& part, std::uint8_t chips) {
-    pixel.pending.push_back({state, shared, inputs, part, chips});
+    const bool all = part.left == bounds.left && part.top == bounds.top && part.right == bounds.right &&
+                     part.bottom == bounds.bottom;
+    pixel.pending.push_back({state, std::move(batch), primitives, all ? std::move(inputs) : inputs, part, chips});
   });
 }
 

@@ -227,12 +227,17 @@ TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
   EXPECT_EQ(shown().pixel(x, y), 0x204060u);
 }
 
-TEST(OnDisplayDriver, TheConsoleHasTheCardForAWhile) {
+class Console : public testing::TestWithParam<std::vector<std::string>> {};
+INSTANTIATE_TEST_SUITE_P(, Console,
+                         testing::Values(std::vector<std::string>{},
+                                         std::vector<std::string>{"PseudoColorVisuals=on"}));
+
+TEST_P(Console, HasTheCardForAWhile) {
   char folder[] = "/tmp/mirvo-test-XXXXXX";
   ASSERT_TRUE(mkdtemp(folder));
   const std::string pipe = std::string(folder) + "/commands";
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-  CardScreen card({pipe});
+  CardScreen card({pipe}, GetParam());
   const Screen& screen = card.screen;
   std::ofstream commands(pipe);
   XSelectInput(screen.display, screen.window, VisibilityChangeMask);

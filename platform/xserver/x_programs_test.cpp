@@ -38,8 +38,7 @@ struct Desktop {
   Window window;
 };
 
-TEST(XPrograms, ChangeTheScreensSize) {
-  Desktop desktop;
+void changeTheScreensSize(Desktop& desktop) {
   const struct {
     const char* command;
     int width, height;
@@ -59,6 +58,11 @@ TEST(XPrograms, ChangeTheScreensSize) {
     EXPECT_EQ(root.width, row.width);
   }
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
+}
+TEST(XPrograms, ChangeTheScreensSize) {
+  Desktop desktop, withPlanes({"PseudoColorVisuals=on"});
+  changeTheScreensSize(desktop);
+  changeTheScreensSize(withPlanes);
 }
 
 // As older games do it: the desktop stays, and the display shows the part around the pointer.

@@ -88,7 +88,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   if (drawable->update) drawable->update(drawable, ctx);
   takeStencilAndDepth(ctx, modes);
   takeAccum(ctx, modes);
-  ctx->path.applicationFastPath = false;
+  ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
   ctx->dirty.validateNeeded = 1;
   chip.constantsStale = true;
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);

@@ -75,23 +75,25 @@ struct Relocation {
     pack(corners[1], bottomRight);
   }
 
+  // Only the line between the two cuts: what is drawn to may be larger than the drawable.
   void cutScissorToGpu(std::uint32_t* corners, const SurfaceRectangle& part) const {
     const std::int32_t bias = drawable.chip.bias();
-    const Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
-    pack(corners[0], {std::max(topLeft.x, part.x0 + bias), std::max(topLeft.y, part.y0 + bias)});
-    pack(corners[1], {std::min(bottomRight.x, part.x1 + bias - 1), std::min(bottomRight.y, part.y1 + bias - 1)});
+    Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
+    if (part.x0 > 0) topLeft.x = std::max(topLeft.x, part.x0 + bias);
+    if (part.y0 > 0) topLeft.y = std::max(topLeft.y, part.y0 + bias);
+    if (part.x1 < drawable.width) bottomRight.x = std::min(bottomRight.x, part.x1 + bias - 1);
+    if (part.y1 < drawable.height) bottomRight.y = std::min(bottomRight.y, part.y1 + bias - 1);
+    pack(corners[0], topLeft);
+    pack(corners[1], bottomRight);
   }
 
   // The noted word is the packet's header: of one packet, or of two, one for each GPU.
   void scissor(std::uint32_t* word, PumpRecord& record) const {
     const bool perGpu = word[0] >> 30 == 3;
     std::uint32_t* corners = word + (perGpu ? 2 : 1);
-    if (perGpu && drawable.chip.twoGpu.split != 4) {
-      cutScissorToGpu(corners, drawable.chip.twoGpu.rectangle[0]);
-      cutScissorToGpu(corners + 4, drawable.chip.twoGpu.rectangle[1]);
-    } else {
-      moveScissorCorners(corners);
-      if (perGpu) moveScissorCorners(corners + 4);
+    for (int gpu = 0; gpu < 1 + perGpu; ++gpu) {
+      if (perGpu) cutScissorToGpu(corners + 4 * gpu, drawable.chip.twoGpu.rectangle[gpu]);
+      moveScissorCorners(corners + 4 * gpu);
     }
     if (swap) std::memcpy(record.saved, corners, sizeof record.saved);
   }

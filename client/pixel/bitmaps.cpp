@@ -12,6 +12,7 @@
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
 #include "client/pixel/span_procs.h"
+#include "client/vertex/vertex_pipeline.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
 
@@ -65,6 +66,7 @@ void __glim_Bitmap(GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, 
   if (validateFirst(ctx))
     return ctx->dispatch.immediateDispatch.Bitmap(width, height, xorig, yorig, xmove, ymove, bitmap);
   if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
+  if (!__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
   ctx->procs.drawBitmap(ctx, width, height, xorig, yorig, xmove, ymove, bitmap);
 }
 

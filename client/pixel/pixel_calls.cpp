@@ -4,6 +4,7 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
 void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);
@@ -106,8 +107,9 @@ void __glim_DrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.DrawPixels(width, height, format, type, pixels);
-  if (!__glCheckDrawPixelArgs(ctx, width, height, format, type) || !isRendering(ctx, __glFeedbackDrawPixels)) return;
-  ctx->procs.drawPixels(ctx, width, height, format, type, pixels, 0);
+  if (!__glCheckDrawPixelArgs(ctx, width, height, format, type)) return;
+  if (!__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
+  if (isRendering(ctx, __glFeedbackDrawPixels)) ctx->procs.drawPixels(ctx, width, height, format, type, pixels, 0);
 }
 
 void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum type) {
@@ -122,7 +124,7 @@ void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum t
     format = GL_STENCIL_INDEX;
   else if (type != GL_COLOR)
     return __glSetError(GL_INVALID_ENUM);
-  if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
+  if (!hasBufferFor(ctx, format) || !__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
   followReadWindow(ctx);
   if (isRendering(ctx, __glFeedbackCopyPixels) && !drawsIndexes(ctx))
     ctx->procs.copyPixels(ctx, x, y, width, height, format);

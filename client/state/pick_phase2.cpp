@@ -104,7 +104,8 @@ extern "C" {
 void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const DirtyMasks& dirty = ctx->dirty;
   const EnableFlags enabled = ctx->attribs.enables.flags;
-  if (vertexOrLightingChanged(ctx)) {
+  const bool changed = vertexOrLightingChanged(ctx);
+  if (changed) {
     findVertexNeeds(ctx);
     completeWeights(ctx);
     const bool fixedVertices = !vertexStageProgrammed(ctx);
@@ -127,7 +128,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   }
   if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
 
-  if (dirty.dirtyA & (DIRTY_PROCS | DIRTY_LIGHTING)) {
+  if (changed) {  // they add to the needs
     ctx->procs.pickVertexProcs(ctx);
     ctx->procs.pickTriangleProcs(ctx);
     ctx->procs.pickPointProcs(ctx);

@@ -25,15 +25,20 @@ struct TimmoCall {
   }
   void makeCurrent(CurrentAttributes& current) const {
     if (flag & TIMMO_NORMAL) {
-      std::memcpy(current.streamNormal[0], values, 12);
+      for (int i = 0; i < 3; i++) current.streamNormal[0][i] = values[i];
       current.lastNormalPacket = nullptr;
     } else if (flag & TIMMO_COLOR) {
-      std::memcpy(current.color, values, 16);
+      for (int i = 0; i < 4; i++) current.color[i] = values[i];
       current.lastColorPacket = nullptr;
     } else {
-      std::memcpy(current.texCoord[0], values, 16);
+      for (int i = 0; i < 4; i++) current.texCoord[0][i] = values[i];
       current.lastTexCoordPacket[0] = nullptr;
     }
+  }
+  // The packet has the values as they are. One by one: a copy of them all would go through memory in words of another
+  // size, for which processors wait as long as for all the rest of a call.
+  void sendValues() {
+    for (int i = 0; i < 4; i++) words[i] = std::bit_cast<std::uint32_t>(values[i]);
   }
 };
 
@@ -52,7 +57,7 @@ inline TimmoCall colorCall(const Values& c) {
   TimmoCall call{size == 3 ? TIMMO_COLOR_3 : TIMMO_COLOR_4, registerHeader(immediate::REG_COLOR, size), size, {}, {}};
   for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(c[i]);
   if constexpr (size == 3) call.values[3] = 1;
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   if constexpr (std::is_same_v<Type, GLubyte>) {
     call.flag = TIMMO_COLOR_4;
     call.header = registerHeader(immediate::REG_COLOR_BYTES);
@@ -67,7 +72,7 @@ template <int size, class Values>
 inline TimmoCall normalCall(const Values& n) {
   TimmoCall call{TIMMO_NORMAL, registerHeader(immediate::REG_NORMAL, 3), 3, {}, {}};
   for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(n[i]);
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   return call;
 }
 
@@ -79,7 +84,7 @@ inline TimmoCall coordinatesCall(const Values& c) {
                                              : TIMMO_COORDINATES_4;
   TimmoCall call{flag, registerHeader(immediate::REG_TEX_COORD, sent), sent, {}, {0, 0, 0, 1}};
   for (int i = 0; i < size; i++) call.values[i] = static_cast<float>(c[i]);
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   return call;
 }
 

@@ -169,6 +169,19 @@ void __glim_VertexAttribPointerARB(GLuint index, GLint size, GLenum type, GLbool
   array.sourceKind = array.bufferName ? 2 : 0;
 }
 
+void __glim_VertexAttribPointerARBFastPathDoom3(GLuint index, GLint size, GLenum type, GLboolean normalised,
+                                                GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = currentContext();
+  if (index > 0 && isAttribute(ctx, index)) {
+    VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[arrayOf(index)];
+    if (!array.normalized == !normalised && pointAgain(arrayOf(index), size, type, stride, pointer)) {
+      array.sourceKind = 2;
+      return;
+    }
+  }
+  __glim_VertexAttribPointerARB(index, size, type, normalised, stride, pointer);
+}
+
 void __glim_EnableVertexAttribArrayARB(GLuint index) { switchArray(index, true); }
 void __glim_DisableVertexAttribArrayARB(GLuint index) { switchArray(index, false); }
 

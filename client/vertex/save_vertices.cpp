@@ -16,7 +16,8 @@ void save(ContextRecord* ctx, SoftwareVertex* vertex) {
   if constexpr (form & FOG) vertex->fogCoord = current.fogCoord;
   if constexpr (form & (COLOR | BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
   if constexpr (form & BOTH_COLORS) {
-    std::copy_n(current.appliedSecondaryColor, 4, vertex->secondaryColor);
+    std::copy_n(current.appliedSecondaryColor, 3, vertex->secondaryColor);
+    vertex->secondaryColor[3] = 1;  // as on every road
   }
   for (int set = 0; set < sets; ++set) std::copy_n(current.texCoord[set], 4, vertex->texture[set]);
 }

@@ -74,7 +74,7 @@ bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
   const std::optional<CardDashes> dashes = dashed ? dashesOf(gc) : std::nullopt;
   const bool inPlanes = surface.depth != server.screen.surface.depth;  // where drivers draw no dashes
   if (dashed && (!dashes || inPlanes)) return false;
-  constexpr int worthwhile = 16;  // pixels a line
+  constexpr int waiting = 2000, worthwhile = 250;  // pixels, as for boxes; a line
   std::vector<CardLine> lines;
   Box all{maximumExtent, maximumExtent, -maximumExtent, -maximumExtent};
   int length = 0;
@@ -98,7 +98,7 @@ bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
       lines.push_back(line);
     }
   }
-  if (lines.empty() || length < worthwhile * int(lines.size())) return false;
+  if (lines.empty() || length + waiting < worthwhile * int(lines.size())) return false;
   const auto& clip = target.canvas.clip.boxes;
   const bool open = std::any_of(clip.begin(), clip.end(), [&](const Box& box) { return intersect(box, all) == all; });
   if (!open) return false;

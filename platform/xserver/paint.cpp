@@ -116,12 +116,12 @@ std::optional<CardPattern> patternOf(const Paint& paint, uint32_t all) {
 
 bool fillPartsOnCard(const Surface& surface, const std::vector<Box>& parts, const Paint& paint) {
   const uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
-  if (paint.style == FillSolid) return fillOnCard(parts, paint.foreground & all, paint.function, planes);
-  // The card takes them one by one.
-  constexpr long worthwhile = 256;  // pixels a box
+  // Each box costs the card much more than a few pixels cost the processor, which has to wait for the card first.
+  constexpr long waiting = 2000, worthwhile = 100;  // pixels; a box
   long pixels = 0;
   for (const Box& part : parts) pixels += long(part.x2 - part.x1) * (part.y2 - part.y1);
-  if (pixels < worthwhile * long(parts.size())) return false;
+  if (pixels + waiting < worthwhile * long(parts.size())) return false;
+  if (paint.style == FillSolid) return fillOnCard(parts, paint.foreground & all, paint.function, planes);
   const std::optional<CardPattern> pattern = patternOf(paint, all);
   return pattern && fillPatternOnCard(parts, *pattern, paint.function, planes);
 }

@@ -400,15 +400,37 @@ Result validateOnce(ContextRecord* ctx) {
   return passIncremental(ctx, modeSwitched);
 }
 
-}  // namespace
+// Do only places, the scissor and the like differ from the last draw, of which nothing else depends?
+bool changesLittle(const ContextRecord* ctx) {
+  constexpr std::uint32_t littleA = DIRTY_TRANSFORM | DIRTY_VERTEX_ARRAYS, littleB = DIRTY_SCISSOR | DIRTY_DEPTH;
+  const DirtyMasks& dirty = ctx->dirty;
+  return !(dirty.dirtyA & ~littleA) && !(dirty.dirtyB & ~littleB) && !ctx->chipContext.path.eyeNeeded &&
+         !ctx->chipContext.path.gathersVertices() && !(dirty.dirtyMatrix & ~(MATRIX_MODELVIEW | MATRIX_PROJECTION)) &&
+         !dirty.dirtyTextureUnits && !dirty.changedTextureUnits && !dirty.dirtyFragmentProgramParts &&
+         !(dirty.dirtyMatrix & MATRIX_PROJECTION && ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]);
+}
 
-extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
+void passLittle(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.dirtyMatrix) multiplyMatrices(ctx);
+  if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
+  if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) pickArrays(ctx);
+  dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
+  dirty.deferredA |= dirty.dirtyA;
+  dirty.deferredB |= dirty.dirtyB;
+  runGroups(ctx);
+  emit(ctx, true);
+  clearAll(ctx);
+}
+
+void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);
   prepareVertexShader(ctx);
   if (changeVertexProcessing(ctx)) return;
+  if (mayBeLittle && changesLittle(ctx)) return passLittle(ctx);
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)
     if (validateOnce(ctx) == Result::done) return;
@@ -417,5 +439,12 @@ extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   leavePath(ctx);
 }
 
-// The same for ARB programs and vertex shaders: the passes ask what stands in the vertices' way.
-extern "C" void __TavikTCLVSValidate(ContextRecord* ctx) { __TavikTCLValidate(ctx); }
+}  // namespace
+
+// For ARB programs and vertex shaders it is the same: the passes ask what stands in the vertices' way.
+extern "C" {
+void __TavikTCLValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
+void __TavikTCLVSValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
+void __TavikTCLValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
+void __TavikTCLVSValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
+}

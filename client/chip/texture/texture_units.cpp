@@ -76,21 +76,22 @@ bool describes(RegisterShadow& shadow, int unit, const TextureChipState& chip) {
          unitRegister(shadow, REG_TEXTURE_FORMAT_2, unit) == chip.format2;
 }
 
-// Other contexts may have given a texture new images since this one looked at it. It need not show them before the
-// texture is bound again, but the chip must not read what was the texture's memory: without any, the unit stays off until
-// the next validation.
-void followOtherContexts(ContextRecord* ctx, std::uint32_t units) {
-  RegisterShadow& shadow = ctx->chipContext.shadow;
+// The registers must not name what was a texture's memory: other contexts may have given the texture new images, which
+// need not show here before it is bound again. Answers which units have no texture on the chip. They stay off, so that
+// it reads nothing, until the next validation finds them still to be written.
+std::uint32_t followTextures(ContextRecord* ctx, std::uint32_t units) {
+  std::uint32_t missing = 0;
   for (std::uint32_t left = units; left; left &= left - 1) {
     const int unit = std::countr_zero(left);
     const TextureObject* texture = sampledTexture(ctx, unit);
-    if (!isOnChip(texture)) {
-      shadow.texEnable &= ~(1u << unit);
-      if (texture) markUnitTexture(ctx, unit);
-    } else if (!describes(shadow, unit, *texture->chip)) {
+    if (!isOnChip(texture))
+      missing |= 1u << unit;
+    else if (!describes(ctx->chipContext.shadow, unit, *texture->chip))
       __TavikSetupTexUnit(ctx, unit);
-    }
+    if (texture && missing >> unit & 1 && ctx->misc.sharing && ctx->chipContext.commands.loadingContext)
+      markUnitTexture(ctx, unit);
   }
+  return missing;
 }
 
 // How much one sample costs.
@@ -148,7 +149,12 @@ void updatePixelShader(ContextRecord* ctx) {
 
 void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
   TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
-  if (tracker && texture && texture->surface) ctx->imports.stampSurface(ctx, texture->surface, tracker);
+  if (!tracker || !texture || !texture->surface) return;
+  // Nobody else changes the list while the texture is bound, so the usual case needs no lock.
+  const LocalSurface* local = __TNXTexMgrLocalSurface(texture->surface);
+  for (const TrackerNode* node = local ? local->trackers : nullptr; node; node = node->next)
+    if (node->tracker == tracker) return;
+  ctx->imports.stampSurface(ctx, texture->surface, tracker);
 }
 
 extern "C" {
@@ -197,8 +203,9 @@ void __TavikCheckForTexCachePartitioning(ContextRecord* ctx) {
 void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
   const SharedObjects shared(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  if (ctx->misc.sharing) followOtherContexts(ctx, mask & shadow.texEnable);
-  const std::uint32_t units = mask & shadow.texEnable, base = shadow.texRegBase;
+  const std::uint32_t missing = followTextures(ctx, (mask | shadow.texDirty) & shadow.texEnable);
+  const std::uint32_t enabled = shadow.texEnable & ~missing, units = mask & enabled, base = shadow.texRegBase;
+  shadow.texDirty = (shadow.texDirty & ~mask) | missing;
   if (units) {
     const bool hooked = ctx->entry.draw && ctx->entry.draw->chip.hooks.packetHook;
     PacketWriter out(ctx, std::uint32_t(std::popcount(units)) * (16 + (hooked ? packetHookRoom : 0)));
@@ -220,8 +227,8 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
   // A program that discards fragments runs only with a slot on. Without textures it is one for a unit that the program
   // does not sample.
   const ProgramPrivateData* program = programInUse(ctx);
-  const bool needsSlot = !shadow.texEnable && program && program->scan.usesKill;
-  out.reg(REG_TEXTURE_ENABLE, (shadow.texEnable | (needsSlot ? 1 : 0)) << base);
+  const bool needsSlot = !enabled && program && program->scan.usesKill;
+  out.reg(REG_TEXTURE_ENABLE, (enabled | (needsSlot ? 1 : 0)) << base);
   if (!needsSlot) return;
   std::uint32_t unit = 0;
   while (unit < chipTextureUnits - 1 && program->scan.sampler[unit].declared) ++unit;

@@ -43,6 +43,10 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
+  if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
+    __glZOXSubmitBM(ctx);
+    drawable->chip.hooks.mergeZStencil(drawable);
+  }
 }
 
 // --- What a vertex brings ---

@@ -416,11 +416,10 @@ void passLittle(ContextRecord* ctx) {
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) pickArrays(ctx);
   dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
-  dirty.deferredA |= dirty.dirtyA;
-  dirty.deferredB |= dirty.dirtyB;
+  deferChanges(ctx);
   runGroups(ctx);
   emit(ctx, true);
-  clearAll(ctx);
+  clearChanges(ctx);
 }
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {

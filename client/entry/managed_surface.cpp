@@ -95,6 +95,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
                                  int allowHidden, int allowAgp, void* owner) {
   const HardwareLockGuard lock(ctx);
   SurfaceManager* manager = managerOf(ctx);
+  freeAbandonedSurfaces(ctx, manager);
   ManagedSurface* surface = surfaceFor(ctx, manager, ops, size, owner);
   if (!surface) {
     std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrCreateObject failed!!\n", stderr);
@@ -159,8 +160,7 @@ void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
   if (!local) return;
   if (__glZOXQueuedForOwner(local->trackers, ctx)) __glZOXSubmitBM(ctx);
   for (const TrackerNode* node = local->trackers; node; node = node->next)
-    if (node->tracker && !node->tracker->pending)
-      waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
+    if (node->tracker) waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
 }
 
 int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface) {

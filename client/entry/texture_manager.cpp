@@ -113,6 +113,7 @@ void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* s
     if (local->attach) local->attach(local->owner, nullptr);
     *local = {local->surface, local->cpuAddress, nullptr, nullptr, nullptr, nullptr, nullptr, local->trackers};
     surface->hasFreeHook = surface->residency = 0;
+    manager->abandoned++;
     return;
   }
   unlinkSurface(segment, surface);
@@ -167,17 +168,33 @@ bool placementFor(int type, Placement* placement) {
 
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface) {
   TrackerNode* const trackers = __TNXTexMgrLocalSurface(surface)->trackers;
-  const bool maySubmit = ctx && !ctx->chipContext.commands.loadingContext;
-  if (maySubmit && __glZOXQueuedForOwner(trackers, ctx)) __glZOXSubmitBM(ctx);
+  const CommandBuffer* commands = ctx ? &ctx->chipContext.commands : nullptr;
+  const bool maySubmit = commands && !commands->loadingContext;
+  if (maySubmit && commands->write != commands->flushMark && __glZOXQueuedForOwner(trackers, ctx)) __glZOXSubmitBM(ctx);
   // What the context has not submitted by now was nothing, or has been dropped.
   for (const TrackerNode* node = trackers; node; node = node->next)
     if (node->tracker && node->tracker->pending && !(maySubmit && node->owner == ctx)) return false;
   for (TrackerNode* node = trackers; node; node = node->next) {
-    if (node->tracker && !node->tracker->pending) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    if (node->tracker) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
     __glZOXReleaseTimeStampTracker(node->tracker);
     node->tracker = nullptr;
   }
   return true;
+}
+
+void freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager) {
+  if (!manager->abandoned) return;
+  manager->abandoned = 0;
+  eachSurface(manager, [&](SharedSegment* segment, ManagedSurface* surface) {
+    if (!isOurs(manager, surface) || !surface->handle || __TNXTexMgrLocalSurface(surface)->owner) return true;
+    for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next) {
+      if (!node->tracker || __glZOXCheckTimeStampTracker(manager->qs, node->tracker)) continue;
+      manager->abandoned++;
+      return true;
+    }
+    removeSurface(ctx, manager, segment, surface);
+    return true;
+  });
 }
 
 extern "C" {
@@ -340,6 +357,7 @@ int __TNXTexMgrWaitForSurface(SurfaceManager* manager, ManagedSurface* surface) 
   for (TrackerNode* node = local ? local->trackers : nullptr; node; node = node->next) {
     if (!node->tracker) continue;
     if (node->tracker->pending) {
+      waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
       done = 0;
       continue;
     }

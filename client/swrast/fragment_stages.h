@@ -42,6 +42,23 @@ struct LineWalk {
   std::uint32_t fraction_;
 };
 
+// The alpha test compares whole levels, to which the chip rounds the fragment's alpha and the reference.
+class AlphaTest {
+ public:
+  AlphaTest(const ContextRecord* ctx, const ColorBufferRecord* buffer)
+      : table_(ctx->misc.fragment.alphaTestTable),
+        last_(static_cast<float>(ctx->limits.alphaLevels - 1)),
+        scale_(buffer ? last_ / buffer->scale[ALPHA] : last_) {}
+  bool passes(float alpha) const {
+    const float level = scale_ * alpha;
+    return !table_ || table_[level > 0 ? static_cast<int>(std::min(level, last_) + 0.5f) : 0];
+  }
+
+ private:
+  const std::uint8_t* table_;  // none: there was no memory, and everything passes
+  float last_, scale_;
+};
+
 inline bool isAlive(const SpanRecord& span, int fragment) {
   return span.maskWords[fragment / 32] << (fragment % 32) >> 31;
 }

@@ -39,15 +39,11 @@ std::uint32_t stippleOf(const ContextRecord* ctx) {
 
 template <bool stippled>
 std::uint8_t alphaStage(ContextRecord* ctx) {
-  const std::uint8_t* const table = ctx->misc.fragment.alphaTestTable;
   const SpanRecord& span = ctx->soft.span;
-  if (!table || !span.drawColorArrays[0]) return 0;
-  const auto last = static_cast<float>(ctx->limits.alphaLevels - 1);
-  const float scale = last / scaleOf(firstBuffer(ctx), ALPHA);
-  return testFragments<SpanWalk, stippled>(ctx, [&](int i, int, int) {
-    const float level = scale * span.drawColorArrays[0][i][3];
-    return table[level > 0 ? static_cast<int>(std::min(level, last)) : 0] != 0;
-  });
+  if (!span.drawColorArrays[0]) return 0;
+  const AlphaTest test(ctx, firstBuffer(ctx));
+  return testFragments<SpanWalk, stippled>(
+      ctx, [&](int i, int, int) { return test.passes(span.drawColorArrays[0][i][3]); });
 }
 
 // Both runs: `stages` until one has killed fragments, from then on the twins.

@@ -17,7 +17,7 @@ void save(ContextRecord* ctx, SoftwareVertex* vertex) {
   if constexpr (form & (COLOR | BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
   if constexpr (form & BOTH_COLORS) {
     std::copy_n(current.appliedSecondaryColor, 3, vertex->secondaryColor);
-    vertex->secondaryColor[3] = 0;
+    vertex->secondaryColor[3] = 1;  // as on every road
   }
   for (int set = 0; set < sets; ++set) std::copy_n(current.texCoord[set], 4, vertex->texture[set]);
 }

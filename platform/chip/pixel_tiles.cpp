@@ -13,7 +13,7 @@ struct PixelState::Worker {
   const DrawState* state = nullptr;  // that the file is prepared for
   const Constants* constants = nullptr;
   TextureUnits units{};
-  std::uint32_t samplesPassed = 0;
+  std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
 };
 
 namespace {
@@ -248,7 +248,7 @@ class TileDrawing {
   }
 
   void fillRow(std::int32_t y, std::uint32_t columns) {
-    if (state->counts) worker.samplesPassed += static_cast<std::uint32_t>(std::popcount(columns));
+    if (state->counts) worker.samplesPassed[call->chips] += static_cast<std::uint32_t>(std::popcount(columns));
     Block block{tile.left, y, {}, {}};
     while (columns) {
       const int first = std::countr_zero(columns), count = std::countr_one(columns >> first);
@@ -326,7 +326,7 @@ class TileDrawing {
       }
       pixels |= lanes;
     }
-    if (state->counts) worker.samplesPassed += static_cast<std::uint32_t>(std::popcount(pixels));
+    if (state->counts) worker.samplesPassed[call->chips] += static_cast<std::uint32_t>(std::popcount(pixels));
     return pixels != 0;
   }
 
@@ -628,7 +628,10 @@ void drawPending(Chip& chip) {
     chip.workers.forEach(tiles, drawTile);
   }
 
-  for (const auto& worker : pixel.workers) pixel.samplesPassed += std::exchange(worker->samplesPassed, 0);
+  for (const auto& worker : pixel.workers) {
+    const auto passed = std::exchange(worker->samplesPassed, {});
+    for (unsigned i = 0; i < 2; ++i) pixel.samplesPassed[i] += passed[1u << i] + passed[3];
+  }
   for (const Texture* texture : opened) texture->memory = nullptr;
 }
 

@@ -54,12 +54,39 @@ struct CardScreen {
   Screen screen;
 };
 
+// Patterns and dashes, some of which a card knows.
+void chooseStyle(const Screen& to, std::mt19937& dice) {
+  const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+  const std::string dashes[] = {"\4\4", "\2\6", "\1", "\20\20", "\3\5\2\6", "\5\2"};
+  const std::string& list = dashes[pick(6)];
+  const int offset = pick(40), sides[] = {8, 4, 16, 5};
+  XSetDashes(to.display, to.gc, offset, list.data(), int(list.size()));
+  const auto width = unsigned(sides[pick(4)]), height = unsigned(sides[pick(4)]);
+  char bits[32];
+  for (char& byte : bits) byte = char(dice());
+  if (width == 16)
+    for (int i = 0; i < 32; i += 2) bits[i + 1] = bits[i];
+  const Pixmap stipple = XCreateBitmapFromData(to.display, to.window, bits, width, height);
+  const Pixmap tile = XCreatePixmapFromBitmapData(to.display, to.window, bits, width, height, dice() & allPlanes,
+                                                  dice() & allPlanes, 24);
+  XSetStipple(to.display, to.gc, stipple);
+  XSetTile(to.display, to.gc, tile);
+  XFreePixmap(to.display, stipple);
+  XFreePixmap(to.display, tile);
+  XSetTSOrigin(to.display, to.gc, pick(20) - 10, pick(20) - 10);
+  constexpr int styles[] = {FillSolid, FillTiled, FillStippled, FillOpaqueStippled};
+  XSetFillStyle(to.display, to.gc, styles[pick(4)]);
+}
+
 void drawAnything(const Screen& to, std::mt19937& dice) {
   const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+  chooseStyle(to, dice);
   XSetFunction(to.display, to.gc, pick(2) ? GXcopy : pick(16));
   XSetForeground(to.display, to.gc, dice() & allPlanes);
   XSetPlaneMask(to.display, to.gc, pick(3) ? AllPlanes : dice() & allPlanes);
-  XSetLineAttributes(to.display, to.gc, unsigned(pick(4)), LineSolid, CapButt, JoinMiter);
+  XSetBackground(to.display, to.gc, dice() & allPlanes);
+  const int lineWidth = std::max(pick(8) - 4, 0);
+  XSetLineAttributes(to.display, to.gc, unsigned(lineWidth), pick(3), pick(2), JoinMiter);  // all styles, two caps
   const int x = pick(240) - 10, y = pick(170) - 10;
   const auto across = unsigned(1 + pick(90)), down = unsigned(1 + pick(60));
   switch (pick(5)) {
@@ -69,9 +96,12 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
     case 1:  // onto itself, in every direction
       XCopyArea(to.display, to.window, to.window, to.gc, x, y, across, down, x + pick(41) - 20, y + pick(41) - 20);
       break;
-    case 2:
-      XDrawLine(to.display, to.window, to.gc, x, y, x + pick(80) - 40, y + pick(80) - 40);
+    case 2: {
+      XPoint points[4];
+      for (XPoint& point : points) point = {short(x + pick(160) - 40), short(y + pick(120) - 40)};
+      XDrawLines(to.display, to.window, to.gc, points, 2 + pick(3), CoordModeOrigin);
       break;
+    }
     case 3:
       XFillArc(to.display, to.window, to.gc, x, y, across, down, 0, 64 * pick(360));
       break;
@@ -85,7 +115,7 @@ TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
   CardScreen card;
   TestServer memory({"--no-device", "--size", "304x200"});
   Screen other(memory.display);
-  for (unsigned seed = 0; seed < 150; ++seed) {
+  for (unsigned seed = 0; seed < 400; ++seed) {
     std::mt19937 dice(seed), sameDice(seed);
     drawAnything(card.screen, dice);
     drawAnything(other, sameDice);

@@ -123,7 +123,7 @@ TEST(XPrograms, MeasureDrawing) {
   Desktop desktop;
   XUnmapWindow(desktop.display, desktop.window);
   XSync(desktop.display, False);
-  desktop.run("x11perf -repeat 1 -reps 3 -line100 -seg10 -rect100 -copywinwin100 > /dev/null 2>&1");
+  desktop.run("x11perf -repeat 1 -reps 3 -line100 -seg10 -dseg100 -rect100 -srect100 -osrect100 -copywinwin100 > /dev/null 2>&1");
   const TestPicture shown = desktop.picture();
   int drawn = 0;
   for (int y = 0; y < 600; ++y)

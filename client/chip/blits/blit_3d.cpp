@@ -9,6 +9,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
+#include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/internal_shaders.h"
@@ -47,7 +48,9 @@ Span spanOf(int destination0, int destination1, int source0, int source1, int so
 // False: nothing of it lies in the destination.
 bool __TavikHWBlt_SetupDestRectangle(const BlitRequest* request, CopyRectangle& copy) {
   const BltSurface &from = *request->source, &to = *request->destination;
-  const SurfaceRectangle &source = from.rectangle, &target = to.rectangle;
+  SurfaceRectangle source, target;
+  __TavikCalcFullRect(request, &from, &source);
+  __TavikCalcFullRect(request, &to, &target);
   const auto width = float(to.width), height = float(to.height);
   Span x = spanOf(target.x0, target.x1, source.x0, source.x1, from.width);
   Span y = spanOf(target.y0, target.y1, source.y0, source.y1, from.height);
@@ -123,8 +126,9 @@ std::uint32_t* copyPart(GLDrawable* drawable, std::uint32_t* out, const BlitRequ
   part.source = from;
   part.destination = to;
   part.flags = request->flags | flags;
-  return isLarge(drawable, *from) ? __TavikTiledBltSplit(drawable, out, &part, flags | BLIT_NO_REJECT)
-                                  : __TavikHWBltFunc(drawable, out, &part);
+  if (isLarge(drawable, *from)) return __TavikTiledBltSplit(drawable, out, &part, flags | BLIT_NO_REJECT);
+  SharedCopy shared(drawable, &part);
+  return __TavikHWBltFunc(drawable, out, &shared.request);
 }
 
 // Through the scratch surface when the two overlap.

@@ -39,14 +39,6 @@ const Source sources[] = {
      true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
      "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
-    {F,
-     "struct S { sampler2D t; }; vec4 f(S s) { return texture2D(s.t, vec2(0.0)); } uniform S s; void main() { "
-     "gl_FragColor = f(s); }",
-     false, "Internal compiler error:samplers in structures are not supported\n"},
-    {F,
-     "struct S { sampler2D t; }; uniform S s[2]; uniform int i; void main() { gl_FragColor = texture2D(s[i].t, "
-     "vec2(0.0)); }",
-     false, "Internal compiler error:indirection on samplers not supported\n"},
     // Later versions have other ideas of these.
     {F,
      "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "

@@ -214,6 +214,7 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
   const auto texels = [&](GLXContext context, GLenum target, GLint format, int border) {
     glXMakeCurrent(program.display, window, context);
     const int outer = 64 + 2 * border;
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
     if (target == GL_TEXTURE_1D) {
       glTexImage1D(target, 0, format, 2048 + 2 * border, border, GL_RGBA, GL_FLOAT, pixels.data());
       glTexSubImage1D(target, 0, 3, 2000, GL_RGBA, GL_FLOAT, part.data());
@@ -225,8 +226,9 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
               pixels.data());
       subImage3D(target, 0, 1, 1, 2, 31, 15, 5, GL_RGBA, GL_FLOAT, part.data());
     }
-    std::vector<float> all(128 * 128 * 4);
+    std::vector<float> all(2 * 128 * 128 * 4);
     glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, all.data());
+    glGetTexImage(target, 1, GL_RGBA, GL_FLOAT, all.data() + 128 * 128 * 4);
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     return all;
   };

@@ -11,6 +11,18 @@
 #include "client/chip/immediate/entries.h"
 #include "client/context/timmo/routines.h"
 
+// The word of a call's one to four values. There are as many calls as vertices: the products do not wait for each
+// other, and each difference reaches the upper half of their sum.
+[[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, const std::uint32_t* words,
+                                                         std::uint32_t count) {
+  constexpr std::uint64_t factors[] = {0x9E3779B97F4A7C15, 0xC2B2AE3D27D4EB4F, 0xD6E8FEB86659FD93};
+  const auto pair = [=](std::uint32_t first) -> std::uint64_t {
+    if (first >= count) return 0;
+    return words[first] | (first + 1 < count ? std::uint64_t{words[first + 1]} << 32 : 0);
+  };
+  return callWord(static_cast<std::uint32_t>((pair(0) * factors[0] + pair(2) * factors[1] + seed * factors[2]) >> 32));
+}
+
 struct TimmoCall {
   std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd
   std::uint32_t header;  // of the packet outside; the seed there
@@ -18,12 +30,10 @@ struct TimmoCall {
   std::uint32_t words[4];  // of the packet
   float values[4];         // then current
 
-  std::uint32_t word(bool inside) const {
-    std::uint32_t hash = inside ? flag : header;
-    for (std::uint32_t i = 0; i < count; i++) hash = foldWord(hash, words[i]);
-    return callWord(hash);
+  [[gnu::always_inline]] std::uint32_t word(bool inside) const {
+    return wordOfValues(inside ? flag : header, words, count);
   }
-  void makeCurrent(CurrentAttributes& current) const {
+  [[gnu::always_inline]] void makeCurrent(CurrentAttributes& current) const {
     if (flag & TIMMO_NORMAL) {
       for (int i = 0; i < 3; i++) current.streamNormal[0][i] = values[i];
       current.lastNormalPacket = nullptr;
@@ -99,9 +109,9 @@ inline std::array<float, size> vertexCall(const Values& v) {
 }
 template <std::size_t size>
 inline std::uint32_t vertexWord(const std::array<float, size>& position) {
-  std::uint32_t hash = positionFlag(size);
-  for (const float value : position) hash = foldWord(hash, std::bit_cast<std::uint32_t>(value));
-  return callWord(hash);
+  std::uint32_t words[size];
+  for (std::size_t i = 0; i < size; i++) words[i] = std::bit_cast<std::uint32_t>(position[i]);
+  return wordOfValues(positionFlag(size), words, size);
 }
 
 #define TIMMO_CALL_1(ENTRY, call, make, suffix, type) \

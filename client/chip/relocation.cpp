@@ -42,6 +42,11 @@ void setWidth(std::uint32_t* rectangle, const GLDrawable& drawable, float x0, fl
   rectangle[pointX] = std::bit_cast<std::uint32_t>((x0 + x1) / 2);
 }
 
+// The width of a multisampled buffer counts samples.
+std::int32_t pixelsAcross(const GLDrawable& drawable, const DrawBuf& buffer) {
+  return buffer.multisampled ? buffer.width / std::max(static_cast<std::int32_t>(drawable.samples), 1) : buffer.width;
+}
+
 struct Relocation {
   GLDrawable& drawable;
   const SubmittedBuffer& entry;
@@ -60,9 +65,11 @@ struct Relocation {
       topLeft = {topLeft.x + x, topLeft.y + y};
       bottomRight = {bottomRight.x + x, bottomRight.y + y};
     }
+    // A window may have shrunk since the commands were written, and what lies beyond its rows is not its own.
     if (const DrawBuf* target = entry.color[0]) {
-      const std::int32_t bias = drawable.chip.bias();
-      bottomRight = {std::min(bottomRight.x, target->width + bias), std::min(bottomRight.y, target->height + bias)};
+      const std::int32_t last = drawable.chip.bias() - 1;
+      bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *target) + last),
+                     std::min(bottomRight.y, target->height + last)};
     }
     pack(corners[0], topLeft);
     pack(corners[1], bottomRight);
@@ -98,7 +105,8 @@ struct Relocation {
       const float reach = static_cast<float>(half) / grid, from = inScreen() ? static_cast<float>(-origin) : 0;
       return std::pair{std::max(centre - reach, from), std::min(centre + reach, from + static_cast<float>(size))};
     };
-    const auto [x0, x1] = cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x, entry.depth->width);
+    const auto [x0, x1] =
+        cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x, pixelsAcross(drawable, *entry.depth));
     const auto [y0, y1] = cut(std::bit_cast<float>(word[pointY]), word[pointSize] & 0xFFFF, y, entry.depth->height);
     setWidth(word, drawable, x0, std::max(x0, x1));
     setHeight(word, drawable, y0, std::max(y0, y1));

@@ -2,6 +2,7 @@
 
 #include <time.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 
@@ -20,7 +21,9 @@ void DeviceWait::round() {
     const int error = tarnex_FlushCache(fd);
     if (error && !isWorthRepeating(error)) exit(error);
   }
-  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once.
-  const timespec shortly{0, 50000};
+  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once. Each sleep
+  // costs the processor some microseconds, so a long wait looks less often.
+  const timespec shortly{0, std::clamp(slept / 8, 50000L, 1000000L)};
+  slept += shortly.tv_nsec;
   nanosleep(&shortly, nullptr);
 }

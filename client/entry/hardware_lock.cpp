@@ -8,6 +8,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/kernel_interface.h"
@@ -53,6 +54,15 @@ void clipToWhole(DrawablePrivate* drawable) {
 }
 
 }  // namespace
+
+bool releaseLockOfCall(ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  if (!node) return false;
+  const HardwareLock& lock = node->util->screen->driverPrivate()->lock;
+  if (lock.thread.load(std::memory_order_relaxed) != thisThread() || lock.count != 1) return false;
+  tnxX11GLDRMUnlock(ctx);
+  return true;
+}
 
 extern "C" {
 

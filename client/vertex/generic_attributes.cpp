@@ -150,10 +150,10 @@ TYPES_SFD(__glim_, INDEXED_FORM_2, VertexAttrib2, ARB, Attribute<2>)
 TYPES_SFD(__glim_, INDEXED_FORM_3, VertexAttrib3, ARB, Attribute<3>)
 TYPES_SFD(__glim_, INDEXED_FORM_4, VertexAttrib4, ARB, Attribute<4>)
 TYPES_INTEGER_V(__glim_, VertexAttrib4, ARB, Attribute<4>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, b, GLbyte, ARB, Attribute<4, AsClampedFraction>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, s, GLshort, ARB, Attribute<4, AsClampedFraction>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, i, GLint, ARB, Attribute<4, AsClampedFraction>)
-TYPES_UNSIGNED(__glim_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute<4, AsClampedFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, b, GLbyte, ARB, Attribute<4, AsFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, s, GLshort, ARB, Attribute<4, AsFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, i, GLint, ARB, Attribute<4, AsFraction>)
+TYPES_UNSIGNED(__glim_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute<4, AsFraction>)
 void __glim_VertexAttrib4NubARB(GLuint index, GLubyte x, GLubyte y, GLubyte z, GLubyte w) {
   const GLubyte v[] = {x, y, z, w};
   __glim_VertexAttrib4NubvARB(index, v);

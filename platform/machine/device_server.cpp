@@ -44,7 +44,9 @@ int bellFile = -1;
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
   while (!spinForTurn(slot, programsTurn)) {
     if (file.closing) return false;
-    sleepForTurn(slot, programsTurn, slot.kernelSleeps, nullptr);
+    // Under load a wake-up has been seen to get lost, and the program then waited for good.
+    const timespec moment = {0, 200'000'000};
+    sleepForTurn(slot, programsTurn, slot.kernelSleeps, &moment);
   }
   return slot.turn.load() == kernelsTurn;
 }

@@ -6,6 +6,7 @@
 // it that those who wait keep what they have (KeepValues).
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <optional>
@@ -103,10 +104,16 @@ class TZOXCompiler : public TCompiler {
   // ---- Parts of values (selection.cpp) ----
   Operand GetSubElement(const Operand& base, int index);
   Operand member(const Operand& structure, std::size_t index);
-  Operand memberSampler(const Operand& structure, std::size_t index);
   void indexDirect(int index);
   void indexIndirect(glslang::TIntermBinary* node);
   void swizzle(glslang::TIntermBinary* node);
+
+  // ---- Samplers (samplers.cpp) ----
+  std::uint32_t samplerAt(const Symbol& symbol, std::int32_t registers);  // the function's number of it
+  Operand indexSamplers(const Operand& base, const Operand& index, std::int32_t step, std::int32_t count);
+  void forEachPlace(const Operand& samplers, const std::function<void(std::int32_t registers)>& use);
+  void callWith(const CallEntry& call, std::span<const Operand> samplers, std::vector<std::uint32_t>& passed);
+  void moveValue(const Operand& to, const Operand& from);
 
   // ---- Constructors (constructors.cpp) ----
   static void FoldConstants(glslang::TIntermSequence& arguments);
@@ -148,6 +155,7 @@ class TZOXCompiler : public TCompiler {
   std::vector<Operand> operandStack;
   std::optional<std::pmr::deque<Symbol>> symbols;  // of all functions
   std::deque<StructMembers> structures;
+  std::deque<std::vector<std::int32_t>> samplerPlaces;  // that run-time indices can mean
   std::map<const glslang::TTypeList*, SymbolType> structureTypes;
   Texts texts;                   // of the members of uniform structures
   std::size_t finishedCode = 0;  // tokens of the functions before the current one

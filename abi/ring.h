@@ -30,7 +30,7 @@ constexpr std::uint32_t engineBusy = 0x80000000;
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
 constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // until the engine idles with clean caches
-constexpr std::uint32_t longestNop = 0x3FFF;  // dwords, with its header
+constexpr std::uint32_t longestNop = 0x3FFF;                           // dwords, with its header
 
 // The chip writes a stamp one half at a time, so the high half must read the same before and after the low one.
 template <class High, class Low>

@@ -45,8 +45,7 @@ bool testsRefused(const ContextRecord* ctx) {
 }
 
 bool texturesRefused(ContextRecord* ctx) {
-  const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
-  if (!ctx->texture.resident && !multisampled) return true;
+  if (!ctx->texture.resident) return true;
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
@@ -79,8 +78,10 @@ bool vertexProgramRefused(ContextRecord* ctx) {
   return vertexStage(ctx) == VertexStage::glsl ? !vertexStageRunsOnChip(ctx) : vertexShaderRefused(ctx);
 }
 
-// A size for each vertex goes with points alone, not with the corners of polygons.
-bool cornersRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_POINT) && pointSizesVary(ctx); }
+// A size for each vertex and the coordinates of sprites go with points alone, not with the corners of polygons.
+bool cornersRefused(const ContextRecord* ctx) {
+  return drawnAs(ctx, GL_POINT) && (pointSizesVary(ctx) || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]);
+}
 
 // A program that the chip could run keeps the vertex engine for itself.
 bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }

@@ -4,6 +4,7 @@
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile_vertices.h"
+#include "client/dlist/execute.h"
 #include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
 
@@ -87,13 +88,35 @@ class KeepCurrent {
   const CurrentAttributes saved_;
 };
 
+// Within a primitive a draw is recorded, but not executed.
+class RefusedInPrimitive {
+ public:
+  explicit RefusedInPrimitive(ContextRecord* ctx)
+      : ctx_(ctx), refused_(compileAndExecute(ctx) && ctx->dirty.inBeginEnd) {
+    if (!refused_) return;
+    __glSetError(GL_INVALID_OPERATION);
+    ctx->lists.mode = GL_COMPILE;
+  }
+  ~RefusedInPrimitive() {
+    if (refused_ && ctx_->lists.compiling) ctx_->lists.mode = GL_COMPILE_AND_EXECUTE;
+  }
+
+ private:
+  ContextRecord* ctx_;
+  const bool refused_;
+};
+
 // `element` names the i-th element of the primitive. Without a vertex array nothing can come of it. The list can end in
 // the middle, for want of memory.
 template <class Element>
 void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
   const BuffersInUse lock(ctx, ctx->misc.sharing);
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  __gllc_Begin(mode);
+  const RefusedInPrimitive refused(ctx);
+  compileRecord<LIST_Begin, &DispatchTable::Begin>(drawBeginBytes, [mode](std::uint8_t* payload) {
+    const GLenum words[] = {mode, 0};
+    std::memcpy(payload, words, sizeof words);
+  });
   if (arrays.enableMask || arrays.genericMask || arrays.variantMask)
     for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
   if (ctx->lists.compiling) __gllc_End();

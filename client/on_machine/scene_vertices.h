@@ -40,7 +40,7 @@ inline void give(const Vertex& vertex, int attributes) {
   if (attributes & SECONDARY) glSecondaryColor3fvEXT(vertex.secondary.data());
   if (attributes & FOG) glFogCoordfEXT(vertex.fog);
   if (attributes & EDGE) glEdgeFlag(vertex.edge);
-  if (attributes & WEIGHTS) glWeightfvARB(4, vertex.weights.data());
+  if (attributes & WEIGHTS) glWeightfvARB(3, vertex.weights.data());  // a fourth one is an error while they sum to 1
 }
 
 // `first` is an address, or an offset into the buffer object that is bound.
@@ -59,7 +59,7 @@ inline void giveArrays(std::uintptr_t first, int attributes) {
     glSecondaryColorPointerEXT(3, GL_FLOAT, stride, at(offsetof(Vertex, secondary)));
   if (on(FOG, GL_FOG_COORD_ARRAY)) glFogCoordPointerEXT(GL_FLOAT, stride, at(offsetof(Vertex, fog)));
   if (on(EDGE, GL_EDGE_FLAG_ARRAY)) glEdgeFlagPointer(stride, at(offsetof(Vertex, edge)));
-  if (on(WEIGHTS, GL_WEIGHT_ARRAY_ARB)) glWeightPointerARB(4, GL_FLOAT, stride, at(offsetof(Vertex, weights)));
+  if (on(WEIGHTS, GL_WEIGHT_ARRAY_ARB)) glWeightPointerARB(3, GL_FLOAT, stride, at(offsetof(Vertex, weights)));
   for (GLenum unit = 0; unit < 2; ++unit) {
     glClientActiveTexture(GL_TEXTURE0 + unit);
     if (on(TEXTURE, GL_TEXTURE_COORD_ARRAY))

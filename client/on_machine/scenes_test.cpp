@@ -4,6 +4,7 @@
 #include "client/on_machine/scenes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <span>
 
@@ -41,22 +42,30 @@ struct Picture {
   GLenum error = GL_NO_ERROR;
 };
 
-// Does the pixel lie between those that the other picture has there and beside it?
+// Does the pixel lie between those that the other picture has there and beside it? Corners are rounded to a grid, which
+// moves a steep slope by a part of a pixel.
 bool fits(const Picture& one, const Picture& other, int x, int y, int reach) {
-  const auto between = [&](auto Picture::*plane, int channels, int channel, auto tolerance) {
-    const auto at = [&](const Picture& picture, int u, int v) {
-      return (picture.*plane)[static_cast<std::size_t>((v * size + u) * channels + channel)];
+  const auto between = [&](auto Picture::*plane, int channels, int channel, auto tolerance, float part) {
+    const auto range = [&](int around) {
+      float least = INFINITY, most = -INFINITY;
+      for (int v = std::max(y - around, 0); v <= std::min(y + around, size - 1); ++v)
+        for (int u = std::max(x - around, 0); u <= std::min(x + around, size - 1); ++u) {
+          const auto value =
+              static_cast<float>((other.*plane)[static_cast<std::size_t>((v * size + u) * channels + channel)]);
+          least = std::min(least, value), most = std::max(most, value);
+        }
+      return std::pair{least, most};
     };
-    auto least = at(other, x, y), most = least;
-    for (int v = std::max(y - reach, 0); v <= std::min(y + reach, size - 1); ++v)
-      for (int u = std::max(x - reach, 0); u <= std::min(x + reach, size - 1); ++u)
-        least = std::min(least, at(other, u, v)), most = std::max(most, at(other, u, v));
-    const auto value = at(one, x, y);
-    return value + tolerance >= least && value <= most + tolerance;
+    const auto [least, most] = range(reach);
+    const auto [low, high] = range(1);
+    const auto value = static_cast<float>((one.*plane)[static_cast<std::size_t>((y * size + x) * channels + channel)]);
+    const float allowed = tolerance + part * (high - low);
+    return value + allowed >= least && value <= most + allowed;
   };
+  constexpr float moved = 0.1f;
   for (int channel = 0; channel < 4; ++channel)
-    if (!between(&Picture::color, 4, channel, 6)) return false;
-  return between(&Picture::depth, 1, 0, 3e-3f) && between(&Picture::stencil, 1, 0, 0);
+    if (!between(&Picture::color, 4, channel, 6.0f, moved)) return false;
+  return between(&Picture::depth, 1, 0, 3e-3f, moved) && between(&Picture::stencil, 1, 0, 0.0f, 0);
 }
 
 // An edge may lie one pixel further on, which GL leaves open.

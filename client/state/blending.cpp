@@ -109,7 +109,7 @@ void __glValidateAlphaTest(ContextRecord* ctx) {
   std::uint8_t*& table = ctx->misc.fragment.alphaTestTable;
   if (!table) table = static_cast<std::uint8_t*>(ctx->imports.malloc(levels));
   if (!table) return;
-  const int reference = int((levels - 1) * ctx->attribs.colorBuffer.alphaRef);
+  const int reference = int(float(levels - 1) * ctx->attribs.colorBuffer.alphaRef + 0.5f);
   // The functions' values are the relations that pass, one bit each: less, equal, greater.
   const std::uint32_t passing = ctx->attribs.colorBuffer.alphaFunc - GL_NEVER;
   for (int i = 0; i < levels; ++i) table[i] = passing >> (i < reference ? 0 : i == reference ? 1 : 2) & 1;

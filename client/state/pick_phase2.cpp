@@ -1,24 +1,13 @@
 // Second phase of picking: the procedures that vertices, fragments and pixels go through.
+#include <numeric>
+
 #include "client/context/context.h"
 #include "client/context/pixel/pixel_procs.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
+#include "client/core/nop.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLighting)
-OPTIONAL(__glValidateZCount)
-OPTIONAL(__glClipTriangle)
-OPTIONAL(__glFogVertex)
-OPTIONAL(__glFogVertexLinear)
-OPTIONAL(__glFogFragmentSlow)
-OPTIONAL(__glDrawBitmap)
-OPTIONAL(__glRenderBitmap)
-#define ROUTINE(name) OPTIONAL(name)
-RASTER_PICKERS(ROUTINE)
-LINE_ROUTINES(ROUTINE)
-#undef ROUTINE
 
 // Lights whose colour depends on where the vertex is.
 static bool anyLocalLight(const ContextRecord* ctx) {
@@ -77,6 +66,14 @@ static void findVertexNeeds(ContextRecord* ctx) {
   needs.raster = needs.vertex;
 }
 
+// With weights that sum to one, the last unit gets what the others leave. Which unit is the last one may have changed.
+static void completeWeights(ContextRecord* ctx) {
+  const int last = ctx->vertex.transform.activeVertexUnits - 1;
+  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) return;
+  float(&weight)[4] = ctx->attribs.current.weight;
+  weight[last] = 1 - std::accumulate(weight, weight + last, 0.0f);
+}
+
 static bool vertexOrLightingChanged(const ContextRecord* ctx) {
   return ctx->dirty.dirtyA & (DIRTY_TEXGEN | DIRTY_LIGHTING | DIRTY_PROCS);
 }
@@ -107,11 +104,13 @@ extern "C" {
 void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   const DirtyMasks& dirty = ctx->dirty;
   const EnableFlags enabled = ctx->attribs.enables.flags;
-  if (vertexOrLightingChanged(ctx)) {
+  const bool changed = vertexOrLightingChanged(ctx);
+  if (changed) {
     findVertexNeeds(ctx);
+    completeWeights(ctx);
     const bool fixedVertices = !vertexStageProgrammed(ctx);
     if (fixedVertices && enabled[ENABLE_LIGHTING]) {
-      callOptional(__glValidateLighting, ctx);
+      __glValidateLighting(ctx);
       ctx->procs.pickColorMaterialProcs(ctx);
     } else {
       if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
@@ -123,13 +122,13 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
     ctx->procs.applySecondary = __glZOXApplySecondary;
     __glGenericPickCalcTextureProcs(ctx);
     __glGenericPickFogProcs(ctx);
-    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickParameterClipProcs(ctx);
     __glGenericPickClipProcs(ctx);
     ctx->procs.computeClipBox(ctx);
   }
   if (ctx->chip.pickBackEndProcs) ctx->chip.pickBackEndProcs(ctx);
 
-  if (dirty.dirtyA & (DIRTY_PROCS | DIRTY_LIGHTING)) {
+  if (changed) {  // they add to the needs
     ctx->procs.pickVertexProcs(ctx);
     ctx->procs.pickTriangleProcs(ctx);
     ctx->procs.pickPointProcs(ctx);
@@ -152,15 +151,16 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
   const bool procs = vertexOrLightingChanged(ctx);
   if (procs) {
     findVertexNeeds(ctx);
+    completeWeights(ctx);
     pickBufferSpanProcs(ctx);
     ctx->procs.pickStoreProcs(ctx);
-    callOptional(__glValidateLighting, ctx);
+    __glValidateLighting(ctx);
     ctx->procs.pickColorMaterialProcs(ctx);
     __glGenericPickTextureProcs(ctx);
     __glGenericPickCalcTextureProcs(ctx);
-    callOptional(__glGenericPickBlendProcs, ctx);
+    __glGenericPickBlendProcs(ctx);
     __glGenericPickFogProcs(ctx);
-    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickParameterClipProcs(ctx);
     __glGenericPickClipProcs(ctx);
     ctx->procs.pickRenderBitmapProcs(ctx);
     if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) __glValidateAlphaTest(ctx);
@@ -188,20 +188,20 @@ void __glGenericPickRenderBitmapProcs(ContextRecord* ctx) {
     ctx->procs.drawBitmap = ctx->chip.drawBitmap;
     ctx->procs.renderBitmap = ctx->chip.renderBitmap;
   } else {
-    install(ctx->procs.drawBitmap, __glDrawBitmap);
-    install(ctx->procs.renderBitmap, __glRenderBitmap);
+    ctx->procs.drawBitmap = __glDrawBitmap;
+    ctx->procs.renderBitmap = __glRenderBitmap;
   }
 }
 
 void __glGenericPickClipProcs(ContextRecord* ctx) {
   const bool flat = ctx->attribs.lighting.shadeModel == GL_FLAT;
-  install(ctx->procs.clipLine, flat ? __glFastClipFlatLine : __glFastClipSmoothLine);
-  install(ctx->procs.clipTriangle, __glClipTriangle);
+  ctx->procs.clipLine = flat ? __glFastClipFlatLine : __glFastClipSmoothLine;
+  ctx->procs.clipTriangle = __glClipTriangle;
 }
 
 void __glGenericPickFogProcs(ContextRecord* ctx) {
-  install(ctx->procs.fogVertex, ctx->attribs.fog.mode == GL_LINEAR ? __glFogVertexLinear : __glFogVertex);
-  install(ctx->procs.fogFragment, __glFogFragmentSlow);
+  ctx->procs.fogVertex = ctx->attribs.fog.mode == GL_LINEAR ? __glFogVertexLinear : __glFogVertex;
+  ctx->procs.fogFragment = __glFogFragmentSlow;
 }
 
 int __glGenericPickDepthProcs(ContextRecord* ctx) {
@@ -209,7 +209,7 @@ int __glGenericPickDepthProcs(ContextRecord* ctx) {
   const bool tests = enabled[ENABLE_DEPTH_TEST];
   if (!tests && !countsFragments(enabled)) return 0;
   DepthBufferRecord& depth = ctx->entry.buffers.depth;
-  callOptional(__glValidateZCount, ctx, &depth);
+  __glValidateZCount(ctx, &depth);
   const GLenum function = tests ? ctx->attribs.depth.func : GL_ALWAYS;
   const bool writes = tests && ctx->attribs.depth.depthFlags & DEPTH_WRITES;
   const int index = static_cast<int>(function - GL_NEVER) + (writes ? 0 : 8) + (depth.bits > 16 ? 16 : 0);

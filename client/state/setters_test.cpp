@@ -100,8 +100,8 @@ TEST(Setters, AlphaTableHoldsTheFunction) {
   glAlphaFunc(GL_GEQUAL, 0.5f);
   __glValidateAlphaTest(test.get());
   const std::uint8_t* table = test->misc.fragment.alphaTestTable;
-  EXPECT_EQ(table[126], 0);
-  EXPECT_EQ(table[127], 1);
+  EXPECT_EQ(table[127], 0);
+  EXPECT_EQ(table[128], 1);  // the nearest level, as the chip has it
   glAlphaFunc(GL_NOTEQUAL, 1);
   __glValidateAlphaTest(test.get());
   EXPECT_EQ(table[0], 1);

@@ -32,6 +32,7 @@ class ClippedLine {
       ctx_->procs.clipLineParams(ctx_, cut, outside, ends[1 - i], t);
       if (user)
         for (int c = 0; c < 4; ++c) cut->eye[c] = inside->eye[c] + t * (eye[c] - inside->eye[c]);
+      if (!user) placeInPlane(plane, cut->clip);
       cut->flags = inside->flags & ~VERTEX_SIZE;
       cut->color = cut->frontColor;
       ends[i] = cut;

@@ -12,6 +12,12 @@ inline float planeDistance(const float plane[4], const float v[4]) {
   return plane[0] * v[0] + plane[1] * v[1] + plane[2] * v[2] + plane[3] * v[3];
 }
 
+// Rounding may leave a cut outside of the plane that made it, where the chip would drop its point.
+inline void placeInPlane(const float plane[4], float clip[4]) {
+  for (int i = 0; i < 3; ++i)
+    if (plane[i] != 0) clip[i] = -plane[i] * clip[3];
+}
+
 // Like the transform to the window, for vertices that carry clip codes.
 inline void setWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   const ViewportAttribs& viewport = ctx->attribs.viewport;

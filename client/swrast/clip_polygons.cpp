@@ -17,16 +17,25 @@ struct VertexList {
   int count;
 };
 
-// Cuts where the edge from p to v crosses the plane. Whichever way the edge runs, the point is the same.
+// The flags of a cut where the edge from `start` leaves the volume. What goes on along the plane counts as an outline.
+// But where the edge is a diagonal the polygon has no corner, and no point.
+std::uint32_t leavingFlags(const ContextRecord* ctx, const SoftwareVertex* start) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  const bool lines = polygon.frontMode == GL_LINE || polygon.backMode == GL_LINE;
+  const bool shown = lines || !(start->flags & VERTEX_DIAGONAL);
+  return (start->flags & ~(VERTEX_EDGE | VERTEX_DIAGONAL)) | (shown ? VERTEX_EDGE : 0u);
+}
+
+// Cuts where the edge crosses the plane. Whichever way it runs, the point is the same.
 template <bool user>
 SoftwareVertex* cut(ContextRecord* ctx, SoftwareVertex* outside, SoftwareVertex* inside, float dOutside, float dInside,
-                    const SoftwareVertex* edgeStart) {
+                    std::uint32_t flags) {
   SoftwareVertex* const vertex = ctx->vertex.transform.clipCursor++;
   const float t = dInside == dOutside ? 0 : dInside / (dInside - dOutside);
   ctx->procs.clipTriangleParams(ctx, vertex, outside, inside, t);
   if (user)
     for (int i = 0; i < 4; ++i) vertex->eye[i] = inside->eye[i] + t * (outside->eye[i] - inside->eye[i]);
-  vertex->flags = (vertex->flags & VERTEX_CLIP_CODES) | (edgeStart->flags & notClipCodes);
+  vertex->flags = (vertex->flags & VERTEX_CLIP_CODES) | (flags & notClipCodes);
   vertex->color = vertex->frontColor;
   return vertex;
 }
@@ -46,8 +55,11 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
     const bool wasInside = before >= 0, isInside = here >= 0;
     if (wasInside != isInside) {
       if (++added > 2) return false;
-      list.vertices[list.count++] = isInside ? cut<user>(ctx, previous, vertex, before, here, previous)
-                                             : cut<user>(ctx, vertex, previous, here, before, previous);
+      SoftwareVertex* const corner = isInside
+                                         ? cut<user>(ctx, previous, vertex, before, here, previous->flags)
+                                         : cut<user>(ctx, vertex, previous, here, before, leavingFlags(ctx, previous));
+      if (!user) placeInPlane(plane, corner->clip);
+      list.vertices[list.count++] = corner;
     }
     if (isInside) list.vertices[list.count++] = vertex;
     previous = vertex;

@@ -106,6 +106,16 @@ void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, Fragment
     if (ctx->procs.drawBufferRecord[i]) fog.blend(fragment->outputColour[i], factor);
 }
 
+void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentRecord* fragment, float distance) {
+  ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
+  if (fragmentStageReplaced(ctx) || ctx->attribs.hints.fog == GL_NICEST || !(vertex->flags & VERTEX_FOG))
+    return ctx->procs.fogFragment(ctx, buffer, fragment, distance);
+  if (!fogMode(ctx)) return;
+  const Fog fog(ctx, buffer);
+  for (int i = 0; i < 4; ++i)
+    if (ctx->procs.drawBufferRecord[i]) fog.blend(fragment->outputColour[i], vertex->fog);
+}
+
 float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
   const FogAttribs& fog = ctx->attribs.fog;
   const float distance = fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord : std::fabs(vertex->eye[2]);

@@ -8,4 +8,7 @@ extern "C" {
 // fogged by itself.
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted);
 int __glFogNeedsAbs(ContextRecord* ctx);
+// Fogs the fragment of a point by its vertex. Where a clipped polygon has got new corners, their factors are
+// interpolated ones.
+void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentRecord* fragment, float distance);
 }

@@ -27,6 +27,7 @@ float __glCalcSmoothPointSize(ContextRecord* ctx, float size) {
 float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex) {
   const PointAttribs& point = ctx->attribs.point;
   if (vertexStageProgrammed(ctx)) return pointSizesVary(ctx) ? vertex->pointSize : point.size;
+  if (vertex->flags & VERTEX_POINT_SIZE) return vertex->pointSize;
   completeVertex(ctx, vertex, VERTEX_EYE);
   const float* eye = vertex->eye;
   const float squared = eye[0] * eye[0] + eye[1] * eye[1] + eye[2] * eye[2];

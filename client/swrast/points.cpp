@@ -86,7 +86,7 @@ class Point {
     } else {
       for (int b = 0; b < 4; ++b) std::copy_n(fragment_.colour, 4, fragment_.outputColour[b]);
     }
-    ctx_->procs.fogFragment(ctx_, ctx_->procs.drawBufferRecord[0], &fragment_, distance_);
+    __glFogPoint(ctx_, vertex_, &fragment_, distance_);
     for (auto& color : fragment_.outputColour) finish(color);
     // Without any test the slot holds the store itself, which does not clip.
     (ctx_->procs.store == ctx_->procs.storeNext ? __glDoStore : ctx_->procs.store)(ctx_, &fragment_);

@@ -7,26 +7,18 @@
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
+#include "client/swrast/fragment_stages.h"
 
 namespace {
 
 enum Test : unsigned { ALPHA_TEST = 1, STENCIL_TEST = 2, DEPTH_TEST = 4 };
-
-bool passesAlphaTest(const ContextRecord* ctx, const FragmentRecord& fragment) {
-  const std::uint8_t* table = ctx->misc.fragment.alphaTestTable;
-  if (!table) return true;
-  const auto* buffer = ctx->procs.drawBufferRecord[0];
-  const int last = ctx->limits.alphaLevels - 1;
-  const float scaled = float(last) * (buffer ? buffer->inverseScale[ALPHA] : 1) * fragment.outputColour[0][3];
-  return table[scaled > 0 ? std::min(int(std::min(scaled, float(last))), last) : 0];
-}
 
 template <unsigned tests>
 void store(ContextRecord* ctx, FragmentRecord* fragment) {
   const auto& clip = ctx->vertex.transform.clipBox;
   const int x = fragment->x, y = fragment->y, facing = fragment->facing;
   if (x < clip.x0 || x >= clip.x1 || y < clip.y0 || y >= clip.y1) return;
-  if ((tests & ALPHA_TEST) && !passesAlphaTest(ctx, *fragment)) return;
+  if ((tests & ALPHA_TEST) && !AlphaTest(ctx, ctx->procs.drawBufferRecord[0]).passes(fragment->outputColour[0][3])) return;
 
   StencilBufferRecord* stencil = &ctx->entry.buffers.stencil;
   if ((tests & STENCIL_TEST) && !stencil->test(ctx, stencil, x, y, facing)) {

@@ -77,17 +77,17 @@ void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, So
   batch(ctx, *array, vertices, first, count, [flags](SoftwareVertex& vertex, float*) { vertex.flags = flags; });
 }
 
-// With weights that sum to one, the last unit gets what the others leave.
+// The array may have fewer weights than there are units. With weights that sum to one, the last unit gets what the
+// others leave.
 void BatchCopyWeightGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,
                             int count) {
   const int last = ctx->vertex.transform.activeVertexUnits - 1;
-  if (!ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] || last < 0) {
-    batch(ctx, *array, vertices, first, count, nothing);
-    return;
-  }
-  const int given = std::min(int{array->size}, last);
-  batch(ctx, *array, vertices, first, count, [given, last](SoftwareVertex&, float* weights) {
-    weights[last] = 1 - std::accumulate(weights, weights + given, 0.f);
+  const bool unity = ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY] && last >= 0;
+  const float(&current)[4] = ctx->attribs.current.weight;
+  const int given = std::clamp(int{array->size}, 0, 4);
+  batch(ctx, *array, vertices, first, count, [&](SoftwareVertex&, float* weights) {
+    std::copy(current + given, std::end(current), weights + given);
+    if (unity) weights[last] = 1 - std::accumulate(weights, weights + last, 0.f);
   });
 }
 

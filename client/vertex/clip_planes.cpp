@@ -11,6 +11,23 @@ std::uint32_t clipPlanesInEffect(const ContextRecord* ctx) {
   return !programmed || vertexProgramShader(ctx)->positionInvariant ? ctx->attribs.enables.clipPlaneEnables : 0;
 }
 
+namespace {
+
+void settleInverse(ContextRecord* ctx, TransformRecord* projection) {
+  if (!projection->updateInverse) return;
+  __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
+  ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
+  projection->updateInverse = 0;
+}
+
+}  // namespace
+
+void findEyeForClipPlanes(ContextRecord* ctx, SoftwareVertex* vertex) {
+  TransformRecord* const projection = ctx->vertex.transform.projection;
+  settleInverse(ctx, projection);
+  __glXForm4_PreMultiply(vertex->eye, vertex->clip, &projection->inverseTranspose);
+}
+
 extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
@@ -35,11 +52,7 @@ extern "C" void __glim_ClipPlane(GLenum plane, const GLdouble* equation) {
   }
   if (transform.clipSpacePlanes) {
     TransformRecord* projection = transform.projection;
-    if (projection->updateInverse) {
-      __glInvertTransposeMatrix(&projection->inverseTranspose, &projection->matrix);
-      ctx->procs.pickInvTransposeProcs(ctx, &projection->inverseTranspose);
-      projection->updateInverse = 0;
-    }
+    settleInverse(ctx, projection);
     if (projection->matrix.invertible)
       projection->inverseTranspose.xf4(attribs.clipClipPlanes[index], eyePlane, &projection->inverseTranspose);
   }

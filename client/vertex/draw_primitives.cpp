@@ -52,17 +52,20 @@ class Drawer {
   ContextRecord* ctx_;
 };
 
-// Hides or shows the edge that starts at a vertex, and puts the application's flag back.
+// Says of the edge that starts at a vertex whether it is shown, or lies inside of the polygon, and puts the
+// application's flag back.
+enum Edge : std::uint32_t { HIDDEN = 0, SHOWN = VERTEX_EDGE, INSIDE = VERTEX_DIAGONAL };
 class EdgeFlag {
  public:
-  EdgeFlag(SoftwareVertex* vertex, bool shown) : vertex_(vertex), saved_(vertex->flags & VERTEX_EDGE) {
-    vertex->flags = (vertex->flags & ~VERTEX_EDGE) | (shown ? VERTEX_EDGE : 0u);
+  EdgeFlag(SoftwareVertex* vertex, Edge edge) : vertex_(vertex), saved_(vertex->flags & all) {
+    vertex->flags = (vertex->flags & ~all) | edge;
   }
-  ~EdgeFlag() { vertex_->flags = (vertex_->flags & ~VERTEX_EDGE) | saved_; }
+  ~EdgeFlag() { vertex_->flags = (vertex_->flags & ~all) | saved_; }
   EdgeFlag(const EdgeFlag&) = delete;
   EdgeFlag& operator=(const EdgeFlag&) = delete;
 
  private:
+  static constexpr std::uint32_t all = SHOWN | INSIDE;
   SoftwareVertex* vertex_;
   std::uint32_t saved_;
 };
@@ -119,7 +122,7 @@ void connectedTriangle(const Drawer& draw, SoftwareVertex* a, SoftwareVertex* b,
   draw.provoke(c);
   if (!edges) return draw.triangle(a, b, c, parity);
   draw.restartStipple();
-  const EdgeFlag first(a, true), second(b, true), third(c, true);
+  const EdgeFlag first(a, SHOWN), second(b, SHOWN), third(c, SHOWN);
   draw.triangle(a, b, c, parity);
 }
 
@@ -154,10 +157,10 @@ void quads(const Batch& batch, auto v) {
     }
     draw.restartStipple();
     {
-      const EdgeFlag diagonal(c, false);
+      const EdgeFlag diagonal(c, INSIDE);
       draw.triangle(a, b, c, 0);
     }
-    const EdgeFlag diagonal(a, false);
+    const EdgeFlag diagonal(a, INSIDE);
     draw.triangle(a, c, d, 1);
   }
 }
@@ -176,10 +179,10 @@ void quadStrip(const Batch& batch, auto v) {
     }
     draw.restartStipple();
     {
-      const EdgeFlag first(a, true), second(b, true), diagonal(d, false);
+      const EdgeFlag first(a, SHOWN), second(b, SHOWN), diagonal(d, INSIDE);
       draw.triangle(a, b, d, 0);
     }
-    const EdgeFlag diagonal(a, false), third(c, true), last(d, true);
+    const EdgeFlag diagonal(a, INSIDE), third(c, SHOWN), last(d, SHOWN);
     draw.triangle(c, a, d, 1);
   }
 }
@@ -198,9 +201,11 @@ void polygon(const Batch& batch, auto v) {
   if (!continues) draw.restartStipple();
   for (int i = 0; i + 2 < batch.count; ++i) {
     SoftwareVertex *first = v(0), *last = v(i + 2);
-    const bool firstEdge = first->flags & VERTEX_EDGE, lastEdge = last->flags & VERTEX_EDGE;
     const bool opens = i == 0 && !continues, closes = i + 3 == batch.count && !goesOn;
-    const EdgeFlag before(first, opens && firstEdge), after(last, closes && lastEdge);
+    const auto edge = [](const SoftwareVertex* from, bool outline) {
+      return !outline ? INSIDE : from->flags & VERTEX_EDGE ? SHOWN : HIDDEN;
+    };
+    const EdgeFlag before(first, edge(first, opens)), after(last, edge(last, closes));
     draw.triangle(first, v(i + 1), last, i & 1);
   }
 }

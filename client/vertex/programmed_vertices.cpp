@@ -8,6 +8,7 @@
 #include "client/shaders/vertex/il_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/stages.h"
+#include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -97,6 +98,9 @@ bool prepareVertexProgram(ContextRecord* ctx) {
 
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
   vertexShaderInUse(ctx) ? ctx->chip.vertexShader.runProgram(ctx, vertex) : __glRunILVertexShaderProgram(ctx, vertex);
+  // A program in the shading language may have named a place of its own for the planes.
+  const bool placed = std::ranges::any_of(vertex->eye, [](float value) { return value != 0; });
+  if (clipPlanesInEffect(ctx) && !(vertexStage(ctx) == VertexStage::glsl && placed)) findEyeForClipPlanes(ctx, vertex);
   // The program's outputs are final: nothing of the fixed pipeline is computed over them.
   vertex->flags |= VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR | VERTEX_TEXTURE | VERTEX_NORMAL | VERTEX_EYE | VERTEX_FOG |
                    VERTEX_POINT_SIZE;

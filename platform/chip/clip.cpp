@@ -7,7 +7,11 @@ namespace chip {
 namespace {
 
 // The sides as Vertex::outside numbers them, from outside::sides on: six of the volume, then six user planes.
-constexpr unsigned sideCount = 12;
+constexpr unsigned sideCount = 12, userSides = 6;
+
+// The order in which they cut, and with it that of the new corners, is our own choice. Corners drawn as points cover
+// each other by it.
+constexpr unsigned cuttingOrder(unsigned i) { return (i + userSides) % sideCount; }
 
 }  // namespace
 
@@ -41,17 +45,18 @@ void Clipper::polygon(std::vector<const Vertex*>& corners) {
   used = 0;
   std::uint32_t beyond = 0;
   for (const Vertex* corner : corners) beyond |= corner->outside >> outside::sides;
-  for (unsigned side = 0; side < sideCount; ++side) {
+  for (unsigned i = 0; i < sideCount; ++i) {
+    const unsigned side = cuttingOrder(i);
     if (!(beyond >> side & 1)) continue;
     rest.clear();
-    for (std::size_t i = 0; i < corners.size(); ++i) {
-      const Vertex &from = *corners[i], &to = *corners[i + 1 == corners.size() ? 0 : i + 1];
+    for (std::size_t k = 0; k < corners.size(); ++k) {
+      const Vertex &from = *corners[k ? k - 1 : corners.size() - 1], &to = *corners[k];
       const float here = distance(side, from), there = distance(side, to);
       const bool inside = !(here < 0), nextInside = !(there < 0);
-      if (inside) rest.push_back(&from);
       // What runs along the boundary counts as an outline edge.
       if (inside && !nextInside) rest.push_back(between(from, to, here, there, 1));
       if (!inside && nextInside) rest.push_back(between(to, from, there, here, from.edge));
+      if (nextInside) rest.push_back(&to);
     }
     std::swap(corners, rest);
     if (corners.size() < 3) return corners.clear();

@@ -41,8 +41,10 @@ void __TavikTCLUpdateUserClipPlanes(ContextRecord* ctx) {
   }
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t changed = ctx->dirty.dirtyClipPlanes & CLIP_PLANES_ALL;
-  shadow.change(REG_CLIP_CONTROL, changed, enabled);
-  if (changed & enabled) shadow.hwDirty |= HW_CLIP_PLANES;
+  // The processor has cut what it transforms. Rounding would have the chip drop points that lie in a plane.
+  const std::uint32_t cutting = ctx->path.softwareTransform ? 0 : enabled;
+  shadow.change(REG_CLIP_CONTROL, CLIP_PLANES_ALL, cutting);
+  if (changed & cutting) shadow.hwDirty |= HW_CLIP_PLANES;
   shadow.hwDirty |= HW_CLIP_CONTROL;
   ctx->dirty.dirtyClipPlanes = 0;
   ctx->procs.clipCheck = enabled ? __glClipCheckAll : __glClipCheckFrustum;

@@ -69,6 +69,15 @@ void appendPosition(ContextRecord* ctx, int input) {
   if (!(ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)) ctx->chipContext.arrays.available = false;
 }
 
+// What an array has too few of would be 1 for the chip; the units keep the weights that they have.
+void appendWeights(ContextRecord* ctx, int input) {
+  const int units = static_cast<int>(ctx->chipContext.path.blendWeights);
+  append(ctx, {ARRAY_WEIGHT, input, ctx->attribs.current.weight, units, true, units});
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  if (arrays.enableMask >> ARRAY_WEIGHT & 1 && arrays.arrays[ARRAY_WEIGHT].size < units)
+    ctx->chipContext.arrays.available = false;
+}
+
 StreamSource coordinates(ContextRecord* ctx, int unit, int input) {
   return {ARRAY_TEX_COORD + unit, input, ctx->attribs.current.texCoord[unit], 4};
 }
@@ -110,8 +119,7 @@ void __TavikTCLPickVertexArrayProcs(ContextRecord* ctx) {
   const auto take = [&](int attribute) { return inputOf[attribute] = next++; };
   const auto has = [&](std::uint32_t input) { return (layout.arrays & input) != 0; };
   appendPosition(ctx, take(STREAM_POSITION));
-  const int weights = static_cast<int>(ctx->chipContext.path.blendWeights);
-  if (has(INPUT_WEIGHTS)) append(ctx, {ARRAY_WEIGHT, take(STREAM_WEIGHTS), current.weight, weights, true, weights});
+  if (has(INPUT_WEIGHTS)) appendWeights(ctx, take(STREAM_WEIGHTS));
   if (has(INPUT_NORMAL)) __TavikTCLAddNormalArrayNode(ctx, take(STREAM_NORMAL));
   if (has(INPUT_COLOR)) __TavikTCLAddColorArrayNode(ctx, take(STREAM_COLOR));
   if (has(INPUT_SECONDARY))

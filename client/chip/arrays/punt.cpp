@@ -7,6 +7,16 @@
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/stages.h"
 
+namespace {
+
+// Whoever transforms cuts as well.
+void markClipPlanes(ContextRecord* ctx) {
+  ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+  queueGroup(ctx, DIRTY_CLIP_PLANES);
+}
+
+}  // namespace
+
 extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   bool& software = ctx->path.softwareTransform;
@@ -20,11 +30,13 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
     ctx->vertex.cache.count = 0;
     chip.path.vertexCacheMode = false;
     software = true;
+    markClipPlanes(ctx);
     return 1;
   }
   if (!software) return 0;
   chip.path.validatingFromDraw = false;
   software = false;
+  markClipPlanes(ctx);
   chip.passThrough = false;
   chip.path.formatChanged = true;
   if (!vertexStageProgrammed(ctx)) {

@@ -68,7 +68,7 @@ class Sprite {
   Sprite(const Sprite&) = delete;
   Sprite& operator=(const Sprite&) = delete;
 
-  void load() {
+  void load(const float* colors) {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
     const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
@@ -81,7 +81,7 @@ class Sprite {
         const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
-      loadVertex(ctx_, vertex_, vertex_->frontColor);
+      loadVertex(ctx_, vertex_, colors);
     }
   }
 
@@ -114,7 +114,7 @@ void writeSpriteState(ContextRecord* ctx, bool sprites) {
 }
 
 // False: there is no room to be had.
-bool writeSprites(ContextRecord* ctx, int count, auto vertexAt) {
+bool writeSprites(ContextRecord* ctx, int count, auto vertexAt, auto colorsAt) {
   const auto corners = static_cast<std::uint32_t>(4 * count);
   // A new buffer between the state and the corners would begin with the state of everybody else.
   if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
@@ -122,7 +122,7 @@ bool writeSprites(ContextRecord* ctx, int count, auto vertexAt) {
   if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
-    Sprite(ctx, vertexAt(i)).load();
+    Sprite(ctx, vertexAt(i)).load(colorsAt(i));
   }
   writeSpriteState(ctx, false);
   return true;
@@ -132,7 +132,8 @@ void points(const Batch& batch) {
   if (!drawsSprites(batch.ctx)) return drawRun<CHIP_POINTS, 1, 1, 0>(batch);
   for (int first = 0; first < batch.count;) {
     const int part = std::min(batch.most() / 4, batch.count - first);
-    if (!writeSprites(batch.ctx, part, [&](int i) { return batch[first + i]; })) return;
+    const auto vertex = [&](int i) { return batch[first + i]; };
+    if (!writeSprites(batch.ctx, part, vertex, [&](int i) { return vertex(i)->frontColor; })) return;
     first += part;
   }
 }
@@ -194,11 +195,9 @@ void quadStrip(const Batch& batch) {
 
 }  // namespace
 
-bool drawsSprites(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !ctx->options.hardwareTransform;
-}
-void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex) {
-  writeSprites(ctx, 1, [vertex](int) { return vertex; });
+bool drawsSprites(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]; }
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors) {
+  writeSprites(ctx, 1, [vertex](int) { return vertex; }, [colors](int) { return colors; });
 }
 
 extern "C" {

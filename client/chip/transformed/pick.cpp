@@ -18,7 +18,6 @@
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -46,6 +45,10 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
+  if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
+    __glZOXSubmitBM(ctx);
+    drawable->chip.hooks.mergeZStencil(drawable);
+  }
 }
 
 // --- What a vertex brings ---

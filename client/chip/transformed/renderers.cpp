@@ -33,7 +33,7 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
 extern "C" {
 
 void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
-  if (drawsSprites(ctx)) return renderSprite(ctx, vertex);
+  if (drawsSprites(ctx)) return renderSprite(ctx, vertex, vertex->color);
   if (openVertices(ctx, CHIP_POINTS, 1)) loadVertex(ctx, vertex, vertex->color);
 }
 
@@ -59,6 +59,11 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 }
 
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  if (drawsSprites(ctx)) {
+    for (SoftwareVertex* vertex : {a, b, c})
+      if (vertex->flags & VERTEX_EDGE) renderSprite(ctx, vertex, colorsOf(ctx, vertex));
+    return;
+  }
   std::uint32_t points = 0;
   for (const SoftwareVertex* vertex : {a, b, c}) points += (vertex->flags & VERTEX_EDGE) != 0;
   if (!points || !openVertices(ctx, CHIP_POINTS, points)) return;

@@ -53,7 +53,7 @@ inline void loadVertex(ContextRecord* ctx, const SoftwareVertex* vertex, const f
 
 // Points that have to be made quadrangles, and one of them.
 bool drawsSprites(const ContextRecord* ctx);
-void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex);
+void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors);
 
 // The chip's codes of what is drawn this way.
 enum : std::uint32_t {

@@ -16,6 +16,7 @@ enum : std::uint32_t {
   VERTEX_POINT_SIZE = 0x100,
   VERTEX_SHADED = 0x400,  // a vertex shader has run
 
+  VERTEX_DIAGONAL = 0x800,  // the edge that starts here only cuts a polygon into triangles
   VERTEX_EDGE = 0x1000,
   VERTEX_NEVER_UNCLIPPED = 0x2000,
   VERTEX_SIZE = 0xC000,  // 1 (x, y), 2 (x, y, z), 3 (x, y, z, w)

@@ -12,7 +12,6 @@
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/programs/built_ins.h"

@@ -8,7 +8,6 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
-#include "client/core/optional.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -259,7 +258,9 @@ bool vertexShaderRefused(ContextRecord* ctx) {
 
 extern "C" {
 
-void __glZOXTCLVSInitShaderState(ContextRecord* ctx) { callOptional(ctx->chip.vertexShader.initShaderLimits, ctx); }
+void __glZOXTCLVSInitShaderState(ContextRecord* ctx) {
+  if (ctx->chip.vertexShader.initShaderLimits) ctx->chip.vertexShader.initShaderLimits(ctx);
+}
 
 void __glZOXTCLVSFreeShaderState(ContextRecord* ctx) {
   for (VertexShaderObject* object : shaderState(ctx).table->everyObject)

@@ -9,7 +9,6 @@
 #include "client/context/state/fragment_key.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/vertex/shader_variant.h"
@@ -74,9 +73,9 @@ void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, UPDATE_VERTEX_SHADER, reinterpret_cast<std::uintptr_t>(&object));
   __glVertexShaderGenericOptimizeProgram(ctx, object);
   VertexShaderHooks& chip = ctx->chip.vertexShader;
-  callOptional(chip.preOptimizeProgram, ctx, &object);
+  if (chip.preOptimizeProgram) chip.preOptimizeProgram(ctx, &object);
   if (chip.compileProgram) chip.compileProgram(ctx, &object);
-  callOptional(chip.postOptimizeProgram, ctx, &object);
+  if (chip.postOptimizeProgram) chip.postOptimizeProgram(ctx, &object);
   followCurrentShader(ctx);
   if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
@@ -106,7 +105,7 @@ void unbind(VertexShaderObject* object) {
 // The context frees what it has compiled, and the last one the table.
 void leaveTable(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
-  callOptional(ctx->chip.vertexShader.freeShaderState, ctx);
+  if (ctx->chip.vertexShader.freeShaderState) ctx->chip.vertexShader.freeShaderState(ctx);
   ctx->vertexPrograms.current = nullptr;
   unbind(std::exchange(state.bound, nullptr));
   VertexShaderTable* const table = std::exchange(state.table, nullptr);
@@ -153,7 +152,7 @@ int __glEarlyInitVertexShaderState(ContextRecord* ctx) {
     return 0;
   }
   ctx->vertexPrograms.shaders = state.release();
-  callOptional(ctx->chip.vertexShader.initShaderState, ctx);
+  if (ctx->chip.vertexShader.initShaderState) ctx->chip.vertexShader.initShaderState(ctx);
   bind(ctx, shaderState(ctx).table->objects.at(0).get());
   return 1;
 }
@@ -262,7 +261,9 @@ void __glim_EndVertexShaderEXT() {
   VertexShaderState& state = shaderState(ctx);
   if (!state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  finishDefinition(ctx, *std::exchange(state.defined, nullptr));
+  VertexShaderObject& object = *std::exchange(state.defined, nullptr);
+  if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // it draws nothing
+  finishDefinition(ctx, object);
 }
 }
 

@@ -105,8 +105,8 @@ struct Relocation {
       const float reach = static_cast<float>(half) / grid, from = inScreen() ? static_cast<float>(-origin) : 0;
       return std::pair{std::max(centre - reach, from), std::min(centre + reach, from + static_cast<float>(size))};
     };
-    const auto [x0, x1] = cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x,
-                             pixelsAcross(drawable, *entry.depth));
+    const auto [x0, x1] =
+        cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x, pixelsAcross(drawable, *entry.depth));
     const auto [y0, y1] = cut(std::bit_cast<float>(word[pointY]), word[pointSize] & 0xFFFF, y, entry.depth->height);
     setWidth(word, drawable, x0, std::max(x0, x1));
     setHeight(word, drawable, y0, std::max(y0, y1));

@@ -7,6 +7,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/texture_memory.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -87,10 +88,11 @@ bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && verte
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
-// What fragments take of vertices beside colours and coordinates has no place in them.
+// Programs leave their vertices' position in a texture set too, the fixed stage does not. Nor do linked programs leave
+// room for the coverage.
 bool varyingsRefused(const ContextRecord* ctx) {
-  const FragmentStage stage = fragmentStage(ctx);
-  return stage == FragmentStage::glsl || (stage != FragmentStage::fixed && varyingRouting(ctx).position);
+  if (linkedVaryingsInUse(ctx) && coverageOf(ctx).any()) return true;
+  return !vertexStageProgrammed(ctx) && fragmentStageProgrammed(ctx) && varyingRouting(ctx).position;
 }
 
 bool offsetRefused(const ContextRecord* ctx) {
@@ -105,8 +107,9 @@ bool offsetRefused(const ContextRecord* ctx) {
 
 Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
-  if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
-      texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
+  if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
+      buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
+      fragmentProgramRefused(ctx) || engineTaken(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);

@@ -21,6 +21,13 @@ class DrawableGuard {
   GLDrawable* drawable_;
 };
 
+// A context that draws by the processor alone leaves the chip nothing to draw, but the chip shows its frames and moves
+// windows, and their place is to be learnt.
+void syncWithScreen(ContextRecord* ctx) {
+  __glZOXFlushToPrimary(ctx);
+  __glZOXWaitChipIdle(ctx);
+}
+
 }  // namespace
 
 extern "C" {
@@ -97,8 +104,8 @@ void __glZOXInstallSyncProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   const bool software = ctx->options.softwareRendering;
   procs.flush = software ? __glZOXFlushToPrimary : __glZOXFlush;
-  procs.finish = software ? __glZOXFlushToPrimary : __glZOXFinish;
-  procs.syncGPU = software ? __glZOXFlushToPrimary : __glZOXSyncGPU;
+  procs.finish = software ? syncWithScreen : __glZOXFinish;
+  procs.syncGPU = software ? syncWithScreen : __glZOXSyncGPU;
 }
 
 }  // extern "C"

@@ -88,8 +88,8 @@ struct SurfaceManager {
 // use in its command buffer, which only its own thread can submit.
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
 
-// Gives back the memory of abandoned surfaces that the chip is done with; waits for nothing.
-void freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager);
+// Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
+int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
 
 extern "C" {
 // This process's part, or null: another process owns the surface.

@@ -199,6 +199,26 @@ TEST_P(Picture, takesAllBuffersAlong) {
   }
 }
 
+TEST_P(Picture, followsTheWindowWhereTheProcessorDraws) {
+  setenv("lnx_SoftwareRendering", "1", 1);
+  const Window window = program.createWindow(100, 100, 10, 10);
+  const bool current = glXMakeCurrent(program.display, window, program.createContext());
+  unsetenv("lnx_SoftwareRendering");
+  ASSERT_TRUE(current);
+  clear(red);
+  for (const int x : {150, 180}) {
+    XMoveWindow(program.display, window, x, 50);
+    XSync(program.display, False);
+    glColor3f(0, x == 180, 1);
+    glRectf(x == 180 ? 0.0F : -1.0F, -1, x == 180 ? 0.5F : 0.0F, 1);
+  }
+  swap(window);
+  EXPECT_EQ(pixel(180, 50), blue);
+  EXPECT_EQ(pixel(229, 149), blue);
+  EXPECT_EQ(pixel(230, 149), green | blue);
+  EXPECT_EQ(pixel(279, 50), red);
+}
+
 TEST_P(Picture, followsTheWindowsSize) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));

@@ -132,6 +132,35 @@ TEST_P(VertexPrograms, compute) {
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
 }
 
+// What is shorter than four components has the same behind it on the chip and on the processor, which answers feedback.
+TEST_P(VertexPrograms, findWholeVectorsInTheirInputs) {
+  glNormal3f(0.2f, 0.4f, 0.6f);
+  glSecondaryColor3f(0.2f, 0.4f, 0.6f);
+  glFogCoordf(-0.2f);
+  glMultiTexCoord2f(GL_TEXTURE1, 0.2f, 0.4f);
+  const struct {
+    const char* input;
+    std::array<GLfloat, 4> expected;
+  } cases[] = {{"vertex.normal", {0.2f, 0.4f, 0.6f, 1}},
+               {"vertex.color.secondary", {0.2f, 0.4f, 0.6f, 1}},
+               {"vertex.fogcoord", {-0.2f, 0, 0, 1}},
+               {"vertex.weight", {1, 0, 0, 0}},
+               {"vertex.texcoord[1]", {0.2f, 0.4f, 0, 1}}};
+  for (const auto& [input, expected] : cases) {
+    const Pixel found =
+        drawnBy(std::string("MOV result.texcoord[0], ") + input + "; MOV result.color, " + input + ".w;");
+    EXPECT_EQ(found[0], expected[3] * 255) << input;
+    GLfloat values[16] = {};
+    glFeedbackBuffer(16, GL_4D_COLOR_TEXTURE, values);
+    glRenderMode(GL_FEEDBACK);
+    glBegin(GL_POINTS);
+    glVertex2i(size / 2, size / 2);
+    glEnd();
+    glRenderMode(GL_RENDER);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_FLOAT_EQ(values[9 + i], expected[i]) << input << " " << i;
+  }
+}
+
 // Not as fixed functions would have them, even when those were in use a moment ago.
 TEST_P(VertexPrograms, takeColorsAsTheyAreSet) {
   drawnBy("MUL result.color, vertex.color, {0.25, -0.25, 0.5, 1};");

@@ -55,7 +55,7 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   texture = beginImage(ctx, texture, call);
   if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
   if (textureTargets[texture->targetIndex].proxy) return;
-  endImage(ctx, texture, call.level, 0);
+  endImage(ctx, texture, call.level, 0, pixels.data);
 }
 
 // An image that cannot be cut into blocks makes the whole texture a plain one, and keeps it so.
@@ -152,7 +152,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   }
   analyseImage(ctx, texture, call.level);
   keepNormals(ctx, texture, call.level, face);
-  endImage(ctx, texture, call.level, face);
+  endImage(ctx, texture, call.level, face, pixels.data);
 }
 
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);

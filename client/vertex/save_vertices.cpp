@@ -106,6 +106,7 @@ void __glVCSaveVertexShaderWeights(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glVCSaveILVertexShader(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glVCSaveTextures(ctx, vertex);
+  saveWeights(ctx, vertex);
   const VertexCacheRecord& cache = ctx->vertex.cache;
   for (int i = 0; i < cache.outputCount; ++i)
     std::copy_n(ctx->attribs.current.genericAttrib[cache.outputs[i]], 4, vertex->attrib[cache.outputs[i]]);

@@ -76,9 +76,9 @@ class DriverHost {
   XWindow* addWindow(XWindow* parent, int depth, const XBox& box, std::uint32_t id = 0);
   void mapWindow(XWindow* window);
   void unmapWindow(XWindow* window);
-  void restackWindow(XWindow* window, XWindow* next);      // the one that it comes to lie on; null: the lowest place
+  void restackWindow(XWindow* window, XWindow* next);     // the one that it comes to lie on; null: the lowest place
   void reparentWindow(XWindow* window, XWindow* parent);  // which is not mapped; its place comes after it
-  void removeWindow(XWindow* window);                      // with its children
+  void removeWindow(XWindow* window);                     // with its children
 
   XScreen& screen(int index = 0) const;
   XServerScreen& running(int index = 0) const;

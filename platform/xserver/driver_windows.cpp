@@ -12,7 +12,7 @@ namespace {
 
 XWindow* rootRecord = nullptr;
 std::unordered_map<Id, XWindow*> records;  // of all others
-std::vector<XWindow*> gone;  // children first
+std::vector<XWindow*> gone;                // children first
 std::map<Id, Region> exposed;
 
 // The server paints backgrounds by itself.
@@ -29,14 +29,13 @@ void settle(const Window& window, XWindow* record, XWindow* below) {
   XServerScreen& screen = *record->screen;
   const bool resized = record->width != window.width || record->height != window.height;
   const bool moved = record->originX != window.x + window.border || record->originY != window.y + window.border;
-  if (record->borderWidth != window.border) {
-    if (!resized && !moved) screen.ChangeBorderWidth(record, window.border);
-    record->borderWidth = window.border;
-  }
+  const bool bordered = record->borderWidth != window.border;
+  if (bordered && !resized && !moved) screen.ChangeBorderWidth(record, window.border);
+  record->borderWidth = window.border;
   if (resized)
     screen.ResizeWindow(record, window.x, window.y, window.width, window.height, below);
   else if (moved)
-    screen.MoveWindow(record, window.x, window.y, below, X_VT_MOVE);
+    screen.MoveWindow(record, window.x, window.y, below, bordered ? X_VT_OTHER : X_VT_MOVE);
   else if (record->nextSibling != below)
     DriverHost::now().restackWindow(record, below);
 }

@@ -1,6 +1,6 @@
 // The window tree as the display driver of a screen with planes sees it. What lies in the planes and what lies under
-// them moves apart, and with it what clients keep in buffers of their own: that is the work of the driver's hooks, which
-// look at records of their own for all windows.
+// them moves apart, and with it what clients keep in buffers of their own: that is the work of the driver's hooks,
+// which look at records of their own for all windows.
 #pragma once
 
 #include <map>

@@ -37,7 +37,8 @@ void walkLine(Point from, Point to, Draw draw) {
   }
 }
 int pixelSteps(Point from, Point to) {
-  return int(std::max(std::abs(std::lround(to.x) - std::lround(from.x)), std::abs(std::lround(to.y) - std::lround(from.y))));
+  return int(
+      std::max(std::abs(std::lround(to.x) - std::lround(from.x)), std::abs(std::lround(to.y) - std::lround(from.y))));
 }
 void addPixel(int x, int y, bool joins, std::vector<Box>& boxes) {
   Box* last = joins && !boxes.empty() ? &boxes.back() : nullptr;

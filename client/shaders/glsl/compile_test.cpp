@@ -46,6 +46,15 @@ const Source sources[] = {
      "{ return partition.active + partition.length; } void main() { gl_FragColor = vec4(filter[1] + "
      "length(vec2(1.0))); }",
      true, ""},
+    {F,
+     "#define TWICE(x) \\\n  ((x) + \\\n  (x))\nvoid main() { gl_FragColor = vec4(TWICE(0.25)); }\n#define ONE \\\n  "
+     "1.0\n"
+     "float b = c;",
+     false, "ERROR: 0:7: 'c' : undeclared identifier \n" ERRORS(1)},
+    {F,
+     "#ifndef __VERSION__\n#error no\n#endif\n#if defined(__VERSION__) && __VERSION__ == 110\nvoid main() { "
+     "gl_FragColor = vec4(1.0f, .5F, 1e0f, 0.0); }\n#endif",
+     true, ""},
     {F, "void main() { float filter = 1; }", false,
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
     {F, "float a[100000000]; uniform int i; void main() { gl_FragColor = vec4(a[i]); }", false,

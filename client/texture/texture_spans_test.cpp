@@ -13,7 +13,9 @@ constexpr int length = 40, side = 16;
 
 struct Spans : testing::Test {
   WholeContext ctx;
+  const SpanArrays own = ctx->soft.span;
   ColorBufferRecord buffer{};
+  std::uint32_t mask[2] = {0xF7FFFFF1, 0xFFFFFFFF};
   float in[length][4], one[length][4], all[length][4];
 
   Spans() {
@@ -24,7 +26,12 @@ struct Spans : testing::Test {
     glEnable(GL_TEXTURE_2D);
     for (int i = 0; i < length; ++i)
       for (int c = 0; c < 4; ++c) in[i][c] = static_cast<float>((37 * i + 91 * c) % 256);
+    SpanRecord& span = ctx->soft.span;
+    span.maskWords = mask;
+    span.colorArray = span.secondaryArray = in;
+    span.length = length;
   }
+  ~Spans() override { static_cast<SpanArrays&>(ctx->soft.span) = own; }
   void images(GLint internalFormat) {
     for (int level = 0, size = side; size; ++level, size /= 2) {
       GLubyte texels[side * side * 4];
@@ -49,12 +56,7 @@ struct Spans : testing::Test {
 };
 
 TEST_F(Spans, haveTheColoursOfTheirFragments) {
-  std::uint32_t mask[] = {0xF7FFFFF1, 0xFFFFFFFF};
   SpanRecord& span = ctx->soft.span;
-  const SpanArrays saved = span;
-  span.maskWords = mask;
-  span.colorArray = span.secondaryArray = in;
-  span.length = length;
   const GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT};
   const GLint filters[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR};
   const float border[] = {0.2f, 0.4f, 0.6f, 0.8f};
@@ -79,7 +81,6 @@ TEST_F(Spans, haveTheColoursOfTheirFragments) {
             ASSERT_EQ(std::memcmp(one, all, sizeof all), 0) << std::hex << format << ' ' << wrap << ' ' << filter;
           }
   }
-  static_cast<SpanArrays&>(span) = saved;
 }
 
 }  // namespace

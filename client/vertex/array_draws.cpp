@@ -81,7 +81,9 @@ class ArrayCalls {
     const VertexArrayDescriptor& array = arrays_.arrays[index];
     if (!array.callProc) return;
     const std::size_t component = __vaTypeSize[array.type - GL_BYTE];
-    calls_[count_++] = {&array, selectorOf(ctx, index), component,
+    // Variants are read byte by byte; they may be whole matrices.
+    const bool variant = index >= ARRAY_VARIANT && index < ARRAY_GENERIC;
+    calls_[count_++] = {&array, selectorOf(ctx, index), variant ? 1 : component,
                         component * static_cast<std::size_t>(array.size)};
   }
   const VertexArrayState& arrays_;

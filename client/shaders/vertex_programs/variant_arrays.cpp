@@ -52,7 +52,7 @@ void fillDescriptor(ContextRecord* ctx, const VertexShaderSymbol& symbol, const 
   array.stride = from.stride ? from.stride : components * __vaTypeSize[from.type - GL_BYTE];
   array.normalized = symbol.normalized;
   array.attribIndex = static_cast<std::int32_t>(symbol.id);
-  array.callProc = components > 4 ? nullptr : calls[from.type - GL_BYTE];  // nobody draws with arrays of matrices
+  array.callProc = calls[from.type - GL_BYTE];
   array.count = 0;
   const SharedBuffersLock lock(ctx);
   if (from.buffer) {

@@ -84,6 +84,11 @@ void doNecessaryBuffersScreenToScreenCopy(XScreen* screen, const std::vector<Mov
   if (!plain && shared) {
     record->engineControlShadow = record->engineDataType | 0x52CC30F3;
     copies.copy(record->engineControlShadow, word(record->backPitchOffset, block.backBuffer));
+    // The older generation's depth tiles are none of the engine's.
+    if (const BufferDescriptor& depth = block.depthBuffer; depth.tilingMode != tilingOlderDepth) {
+      __TavikFlushZCache(copies);
+      copies.copy(0x52CC36F3, withTiles(pitchOffsetWord(depth.pitch, depth.offset), depth));
+    }
   }
   if (!record->QBS) return;
   constexpr std::uint32_t stereo = 0x52CC36F3;

@@ -120,7 +120,7 @@ void keepBorder(XWindow* window, bool resized) {
 constexpr int gravities = 11;
 struct Carried {
   OwnRegion gravity[gravities];
-  OwnRegion old;    // what of the window has not been carried away
+  OwnRegion old;    // what of the window nothing has been copied over
   OwnRegion clip;   // what the window itself showed
   OwnRegion moved;  // where contents have arrived
 };
@@ -234,8 +234,8 @@ void TARNEX_OverlayResizeWindow(XWindow* window, int x, int y, int w, int h, XWi
       copyContents(window, source, &over.gravity[g], false);
     }
     for (Carried* part : {&over, &under}) {
-      cut(&part->old, &part->gravity[g]);
       xf86RegionTranslate(&part->gravity[g], to.x - source.x, to.y - source.y);
+      cut(&part->old, &part->gravity[g]);
       unite(&part->moved, &part->gravity[g]);
     }
     MovedRegions gone = {&over.gravity[g], &under.gravity[g]};

@@ -95,11 +95,17 @@ void makeDepthCaches(const Buffers& all) {
   make(kernelHiZ, all.record->hiZHandle, block.hiZSize, block.hiZOffset);
 }
 
+// Without the chip's surfaces the processor finds only what lies in rows.
+std::uint32_t depthTiling(const Buffers& all) {
+  if (!all.record->tilingEnabled) return tilingLinear;
+  return isNewer(all.record->ChipFamily) ? tilingDepth : tilingOlderDepth;
+}
+
 bool makeDepth(const Buffers& all) {
   const bool newer = isNewer(all.record->ChipFamily);
   const std::uint32_t pitch = roundedUp(all.width * 4, newer ? 256 : 128),
                       lines = roundedUp(all.height, newer ? 32 : 16);
-  all.block.depthBuffer = all.describe(newer ? tilingDepth : tilingOlderDepth, 32, pitch, lines);
+  all.block.depthBuffer = all.describe(depthTiling(all), 32, pitch, lines);
   if (!allocateDepth(all, all.block.depthBuffer)) return false;
   if (!newer && !all.record->IsSecondary) makeDepthCaches(all);
   return true;

@@ -76,6 +76,12 @@ void releaseValidation(UnderlayTreeNode* node) {
   xf86free(data->oldVisibleBorder);
   xf86free(data);
 }
+// Of a window that is no longer mapped.
+void hide(UnderlayTreeNode* node) {
+  xf86RegionRelease(&node->clipList);
+  xf86RegionRelease(&node->borderClip);
+  releaseValidation(node);
+}
 void renew(UnderlayTreeNode* node) { node->window->serial = xf86NextSerial(); }
 
 void MarkWindow(XWindow* window) {
@@ -287,7 +293,10 @@ void TARNEX_OverlayComputeClips(UnderlayTreeNode* node, XRegion* universe, int k
     copyRegion(&node->borderClip, universe);
   }
   for (UnderlayTreeNode* child = window->mapped ? node->firstChild : nullptr; child; child = child->next) {
-    if (!child->window->viewable) continue;
+    if (!child->window->viewable) {
+      if (child->valData) hide(child);
+      continue;
+    }
     if (child->valData && child->valData != nodeUnmapping) {
       OwnRegion part;
       xf86RegionIntersect(&part, universe, &child->window->borderSize);
@@ -329,9 +338,7 @@ void validateUnderlay(XWindow* parent, XWindow* child, int kind) {
       TARNEX_OverlayComputeClips(node, &universe, kind);
       cut(&total, &node->window->borderSize);
     } else {
-      xf86RegionRelease(&node->clipList);
-      xf86RegionRelease(&node->borderClip);
-      releaseValidation(node);
+      hide(node);
     }
   }
   if (!top->valData || top->valData == nodeUnmapping) return;

@@ -88,7 +88,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   if (drawable->update) drawable->update(drawable, ctx);
   takeStencilAndDepth(ctx, modes);
   takeAccum(ctx, modes);
-  ctx->path.applicationFastPath = false;
+  ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
   ctx->dirty.validateNeeded = 1;
   chip.constantsStale = true;
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
@@ -129,8 +129,14 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   if (vertexStage(ctx) == VertexStage::glsl) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
+    // A command buffer can end inside of a draw, whose streams are settled by then: the same program comes back to them,
+    // and a new choice would take them apart.
+    const bool again = ctx->chipContext.commands.loadingContext;
     ILVertexProgram* program = ctx->vertexPrograms.currentIl;
-    if (ctx->chip.il.activateVertex && program) ctx->chip.il.activateVertex(ctx, program, program->inputCount);
+    if (program && again && ctx->chip.il.loadVertex)
+      ctx->chip.il.loadVertex(ctx, program);
+    else if (program && ctx->chip.il.activateVertex)
+      ctx->chip.il.activateVertex(ctx, program, program->inputCount);
   } else if (shader) {
     __TavikTCLWriteVertexShaderData(ctx);
   }

@@ -7,7 +7,6 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/entry_state.h"
 #include "client/context/shaders/pixel_shader.h"
-#include "client/core/optional.h"
 #include "client/shaders/vertex/optimizer.h"
 #include "client/shaders/vertex_programs/processor_program.h"
 
@@ -113,8 +112,8 @@ void installPixelHooks(const Options& options, ChipHookTable& chip) {
   if (!hardware) return;
   if (options.drawPixels) chip.drawPixels = device & DEVICE_NO_STAGING ? __TavikDrawPixels : __TavikFastDrawPixels;
   if (options.readPixels)
-    chip.readPixels =
-        __glDevice->lockCapable && !(device & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock : __glZOXReadPixelsIndirect;
+    chip.readPixels = __glDevice->lockCapable && !(device & DEVICE_NO_READ_LOCK) ? __TavikReadPixelsUseLock
+                                                                                 : __glZOXReadPixelsIndirect;
   if (options.copyPixels) chip.copyPixels = __TavikCopyPixels3D;
   if (options.copyTexSubImage) {
     chip.copyTexSubImage2D = __TavikCopyTexSubImage2D;
@@ -126,8 +125,7 @@ void installHooks(ContextRecord* ctx) {
   const Options& options = ctx->options;
   const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
   ChipHookTable& chip = ctx->chip;
-#define HOOK(slot, routine) \
-  if (routine) chip.slot = routine;
+#define HOOK(slot, routine) chip.slot = routine;
   CHIP_HOOKS(HOOK)
   PROGRAM_HOOKS(HOOK)
 #undef HOOK
@@ -146,7 +144,7 @@ void installHooks(ContextRecord* ctx) {
 
 void installPickers(ContextRecord* ctx) {
   const bool hardware = !ctx->options.softwareRendering;
-#define PICKER(slot, ours, software) install(ctx->procs.slot, hardware&& ours ? ours : software);
+#define PICKER(slot, ours, software) ctx->procs.slot = hardware ? ours : software;
   PICKERS(PICKER)
 #undef PICKER
 }

@@ -3,6 +3,7 @@
 #include "client/chip/register_rows.h"
 #include "client/chip/texture_units.h"
 #include "client/context/chip/transform_path.h"
+#include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -58,8 +59,7 @@ constexpr std::uint32_t sampleRoom = packetHookRoom + 3;
 std::uint32_t* writeTileConfig(ContextRecord* ctx, std::uint32_t* out) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
   if (!ctx->entry.draw->chip.twoGpu.ownTileConfigs()) return writeRow(shadow, out, REG_TILE_CONFIG);
-  out = writePerGpu(out, OP_FIRST_GPU, REG_TILE_CONFIG, shadow.gpuTileConfig[0]);
-  return writePerGpu(out, OP_SECOND_GPU, REG_TILE_CONFIG, shadow.gpuTileConfig[1]);
+  return writeTileTurns(out, shadow[REG_TILE_CONFIG]);
 }
 
 bool writeSurfaces(ContextRecord* ctx) {

@@ -1,6 +1,7 @@
 // The processor's way into depth and stencil buffers as the chip lays them out: words of 24 bits of depth above 8 of
 // stencil, or depths of 16 bits.
 #include "client/chip/depth_access.h"
+
 #include "client/chip/sample_layout.h"
 #include "client/chip/tiled_address.h"
 #include "client/context/chip/hook_routines.h"
@@ -81,6 +82,8 @@ constexpr DepthTestProc __TavikDepthProcTable[32] = {
     __TavikDepthStoreNEVER,     __TavikDepthTestLESS,        __TavikDepthTestEQUAL,     __TavikDepthTestLEQUAL,
     __TavikDepthTestGREATER,    __TavikDepthTestNOTEQUAL,    __TavikDepthTestGEQUAL,    __TavikDepthTestALWAYS};
 
+constexpr auto depthRows = depthRowProcs<Depth16, Depth24>();
+
 std::uint8_t* stencilByte(ContextRecord* ctx, const StencilBufferRecord* record, int x, int y) {
   return static_cast<std::uint8_t*>(ctx->chip.stencilAddress(ctx, record->surface, x, y));
 }
@@ -99,6 +102,7 @@ void* __TavikCalcTiledZStencilAddr(ContextRecord* ctx, DrawBuf* buffer, int x, i
 
 void __TavikPickSWDepthFuncs(ContextRecord*, DepthBufferRecord* record, int index) {
   record->test = __TavikDepthProcTable[index];
+  record->testRow = depthRows[static_cast<std::size_t>(index)];
 }
 
 std::uint32_t __TavikDepthFetch(ContextRecord* ctx, DepthBufferRecord* record, int x, int y) {

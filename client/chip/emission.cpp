@@ -181,7 +181,6 @@ void __TavikUpdateHWState(ContextRecord* ctx) {
     if (shadow.hwDirty & HW_CLIP_PLANES) __TavikTCLWriteUserClipPlaneData(ctx);
     shadow.hwDirty &= HW_PIXEL_ALL;
   }
-  shadow.texDirty = 0;
 }
 
 // A changed texture unit moves all of them to slots that the last draw did not use, so that nothing waits for it.

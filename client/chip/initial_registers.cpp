@@ -94,10 +94,8 @@ extern "C" void __TavikInitRegs(ContextRecord* ctx) {
   for (const StartValue& start : startValues) shadow.change(start.address, start.mask, start.value);
 
   shadow[REG_TILE_CONFIG] = drawable->tileConfig;
-  for (std::uint32_t& config : shadow.gpuTileConfig) config = (drawable->tileConfig & ~0x1C0u) | 0x40;
   if (chip.flags & CHIP_QUISK) {
     shadow[REG_TILE_CONFIG] |= 0x400000;
-    for (std::uint32_t& config : shadow.gpuTileConfig) config |= 0x400000;
     shadow.change(REG_HIZ_CONTROL, 0xFFFF00, 12 << 16 | 8 << 8);
   }
   chip.pipeCount = __TavikGetPipeCount(shadow[REG_TILE_CONFIG]);

@@ -22,7 +22,9 @@ constexpr std::uint32_t pending = 0xFFFFFFFF;  // a word that the chip has not w
 constexpr std::uint32_t allPipes = 15;
 
 std::uint32_t gpusOf(const ContextRecord* ctx) {
-  return ctx->entry.draw && ctx->entry.draw->chip.twoGpu.mode == 2 ? 2 : 1;
+  // What both draw each of them counts.
+  const TwoGpuState* gpus = ctx->entry.draw ? &ctx->entry.draw->chip.twoGpu : nullptr;
+  return gpus && gpus->mode == 2 && !gpus->bothHaveFrame ? 2 : 1;
 }
 // With two GPUs each of them leaves a record of its own.
 std::uint32_t blocksOfRecord(const ContextRecord* ctx) { return ctx->chipContext.pipeCount; }

@@ -42,6 +42,11 @@ void setWidth(std::uint32_t* rectangle, const GLDrawable& drawable, float x0, fl
   rectangle[pointX] = std::bit_cast<std::uint32_t>((x0 + x1) / 2);
 }
 
+// The width of a multisampled buffer counts samples.
+std::int32_t pixelsAcross(const GLDrawable& drawable, const DrawBuf& buffer) {
+  return buffer.multisampled ? buffer.width / std::max(static_cast<std::int32_t>(drawable.samples), 1) : buffer.width;
+}
+
 struct Relocation {
   GLDrawable& drawable;
   const SubmittedBuffer& entry;
@@ -60,31 +65,35 @@ struct Relocation {
       topLeft = {topLeft.x + x, topLeft.y + y};
       bottomRight = {bottomRight.x + x, bottomRight.y + y};
     }
+    // A window may have shrunk since the commands were written, and what lies beyond its rows is not its own.
     if (const DrawBuf* target = entry.color[0]) {
-      const std::int32_t bias = drawable.chip.bias();
-      bottomRight = {std::min(bottomRight.x, target->width + bias), std::min(bottomRight.y, target->height + bias)};
+      const std::int32_t last = drawable.chip.bias() - 1;
+      bottomRight = {std::min(bottomRight.x, pixelsAcross(drawable, *target) + last),
+                     std::min(bottomRight.y, target->height + last)};
     }
     pack(corners[0], topLeft);
     pack(corners[1], bottomRight);
   }
 
+  // Only the line between the two cuts: what is drawn to may be larger than the drawable.
   void cutScissorToGpu(std::uint32_t* corners, const SurfaceRectangle& part) const {
     const std::int32_t bias = drawable.chip.bias();
-    const Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
-    pack(corners[0], {std::max(topLeft.x, part.x0 + bias), std::max(topLeft.y, part.y0 + bias)});
-    pack(corners[1], {std::min(bottomRight.x, part.x1 + bias - 1), std::min(bottomRight.y, part.y1 + bias - 1)});
+    Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);
+    if (part.x0 > 0) topLeft.x = std::max(topLeft.x, part.x0 + bias);
+    if (part.y0 > 0) topLeft.y = std::max(topLeft.y, part.y0 + bias);
+    if (part.x1 < drawable.width) bottomRight.x = std::min(bottomRight.x, part.x1 + bias - 1);
+    if (part.y1 < drawable.height) bottomRight.y = std::min(bottomRight.y, part.y1 + bias - 1);
+    pack(corners[0], topLeft);
+    pack(corners[1], bottomRight);
   }
 
   // The noted word is the packet's header: of one packet, or of two, one for each GPU.
   void scissor(std::uint32_t* word, PumpRecord& record) const {
     const bool perGpu = word[0] >> 30 == 3;
     std::uint32_t* corners = word + (perGpu ? 2 : 1);
-    if (perGpu && drawable.chip.twoGpu.split != 4) {
-      cutScissorToGpu(corners, drawable.chip.twoGpu.rectangle[0]);
-      cutScissorToGpu(corners + 4, drawable.chip.twoGpu.rectangle[1]);
-    } else {
-      moveScissorCorners(corners);
-      if (perGpu) moveScissorCorners(corners + 4);
+    for (int gpu = 0; gpu < 1 + perGpu; ++gpu) {
+      if (perGpu) cutScissorToGpu(corners + 4 * gpu, drawable.chip.twoGpu.rectangle[gpu]);
+      moveScissorCorners(corners + 4 * gpu);
     }
     if (swap) std::memcpy(record.saved, corners, sizeof record.saved);
   }
@@ -96,7 +105,8 @@ struct Relocation {
       const float reach = static_cast<float>(half) / grid, from = inScreen() ? static_cast<float>(-origin) : 0;
       return std::pair{std::max(centre - reach, from), std::min(centre + reach, from + static_cast<float>(size))};
     };
-    const auto [x0, x1] = cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x, entry.depth->width);
+    const auto [x0, x1] =
+        cut(std::bit_cast<float>(word[pointX]), word[pointSize] >> 16, x, pixelsAcross(drawable, *entry.depth));
     const auto [y0, y1] = cut(std::bit_cast<float>(word[pointY]), word[pointSize] & 0xFFFF, y, entry.depth->height);
     setWidth(word, drawable, x0, std::max(x0, x1));
     setHeight(word, drawable, y0, std::max(y0, y1));

@@ -52,7 +52,7 @@ TEST(Relocation, SubmissionPutsInTheBuffersOfItsMoment) {
     EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 4)), 130);
     EXPECT_EQ(asFloat(chip.readRegister(REG_VIEWPORT + 12)), 90);
     EXPECT_EQ(chip.readRegister(REG_SCISSOR), corner(40 + bias, 60 + bias));
-    EXPECT_EQ(chip.readRegister(REG_SCISSOR + 4), corner(90 + bias, 400 + bias));
+    EXPECT_EQ(chip.readRegister(REG_SCISSOR + 4), corner(90 + bias, 399 + bias));  // the last pixel
   }
 }
 
@@ -67,6 +67,20 @@ TEST(Relocation, BuffersOfTheirOwnBeginWithTheWindow) {
   context.run();
   EXPECT_EQ(asFloat(context.chip.readRegister(REG_VIEWPORT + 4)), 100);
   EXPECT_EQ(context.chip.readRegister(REG_SCISSOR), corner(1450, 1460));
+}
+
+// Commands that wait while their window shrinks stay within its rows, whose widths count samples.
+TEST(Relocation, NothingIsDrawnBeyondASmallerWindow) {
+  DrawingContext context;
+  context.color.windowSized = context.color.multisampled = true;
+  context->entry.draw->samples = 4;
+  context->chipContext.shadow[REG_SCISSOR + 4] = corner(1440 + 299, 1440 + 299);
+  __TavikResetDoublePumpBuf(context.get());
+  __TavikLoadContext(context.get());
+  context.color.width = 4 * 40, context.color.height = 30;
+  __TavikUpdateQueueAtSubmit(context.get(), 1, 0, 0, 0, 0);
+  context.run();
+  EXPECT_EQ(context.chip.readRegister(REG_SCISSOR + 4), corner(1440 + 39, 1440 + 29));
 }
 
 // Every band is drawn as if it were the whole picture, and the next one starts from the same words.

@@ -7,6 +7,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/texture_memory.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -44,8 +45,7 @@ bool testsRefused(const ContextRecord* ctx) {
 }
 
 bool texturesRefused(ContextRecord* ctx) {
-  const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
-  if (!ctx->texture.resident && !multisampled) return true;
+  if (!ctx->texture.resident) return true;
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
@@ -90,10 +90,11 @@ bool engineTaken(const ContextRecord* ctx) {
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
-// What fragments take of vertices beside colours and coordinates has no place in them.
+// Programs leave their vertices' position in a texture set too, the fixed stage does not. Nor do linked programs leave
+// room for the coverage.
 bool varyingsRefused(const ContextRecord* ctx) {
-  const FragmentStage stage = fragmentStage(ctx);
-  return stage == FragmentStage::glsl || (stage != FragmentStage::fixed && varyingRouting(ctx).position);
+  if (linkedVaryingsInUse(ctx) && coverageOf(ctx).any()) return true;
+  return !vertexStageProgrammed(ctx) && fragmentStageProgrammed(ctx) && varyingRouting(ctx).position;
 }
 
 bool offsetRefused(const ContextRecord* ctx) {
@@ -108,8 +109,9 @@ bool offsetRefused(const ContextRecord* ctx) {
 
 Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
-  if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER || buffersRefused(ctx) || testsRefused(ctx) ||
-      texturesRefused(ctx) || coverageRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
+  if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
+      buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
+      fragmentProgramRefused(ctx) || engineTaken(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);

@@ -55,6 +55,11 @@ SamplePositionTable makeSamplePositions(const DDXParameterBlock& ddx, int patter
   if (count > 4) lower(x, y, table.second[2], 8, 2);
   for (std::uint32_t& word : table.first) word |= x << 28 | y << 24;
   for (std::uint32_t& word : table.second) word |= std::min(x, y) << 24;
+  // Only some patterns have others for a second GPU.
+  if (!table.otherFirst[0]) {
+    std::copy_n(table.first, 3, table.otherFirst);
+    std::copy_n(table.second, 3, table.otherSecond);
+  }
   return table;
 }
 
@@ -62,7 +67,9 @@ void setSinglePositions(RegisterShadow& shadow, std::uint32_t flags) {
   const bool grid16 = shadow[REG_TILE_CONFIG] & 0x10000;
   shadow[REG_SAMPLE_POSITIONS] = grid16 ? 0x78888888 : 0x66666666;
   shadow[REG_SAMPLE_POSITIONS + 4] = grid16 ? 0x08888888 : 0x06666666;
-  if (grid16 || !(shadow[REG_TILE_CONFIG] & 0x400000) || !(flags & CHIP_FERRON)) return;
-  shadow.change(REG_SAMPLE_POSITIONS, 0xFF000000, 0x55000000);
-  shadow.change(REG_SAMPLE_POSITIONS + 4, 0xFF000000, 0x05000000);
+  if (!grid16 && shadow[REG_TILE_CONFIG] & 0x400000 && flags & CHIP_FERRON) {
+    shadow.change(REG_SAMPLE_POSITIONS, 0xFF000000, 0x55000000);
+    shadow.change(REG_SAMPLE_POSITIONS + 4, 0xFF000000, 0x05000000);
+  }
+  std::copy_n(&shadow[REG_SAMPLE_POSITIONS], 2, shadow.secondGpuSamplePositions);
 }

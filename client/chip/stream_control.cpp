@@ -12,8 +12,9 @@ namespace {
 constexpr std::uint16_t unusedInput = 22;
 constexpr std::uint32_t floatsOf(int count) { return static_cast<std::uint32_t>(count - 1); }
 
-// Sources of x, y, z and w: 0 to 3 a component, 4 zero, 5 one.
-constexpr std::uint16_t swizzleBySize[5] = {0x0B08, 0x0B08, 0x0B08, 0x0A88, 0x0688};
+// Sources of x, y, z and w: 0 to 3 a component, 4 zero, 5 one. Behind a single short or byte in a buffer object lies
+// whatever the application has put there.
+constexpr std::uint16_t swizzleBySize[5] = {0x0B20, 0x0B20, 0x0B08, 0x0A88, 0x0688};
 constexpr std::uint16_t allComponents = 0xF000;
 
 struct StreamFormat {
@@ -93,9 +94,8 @@ int __TavikSetPscReg(ContextRecord* ctx, int stream, int dataType, int skip, int
 void __TavikTCLSetStreamControlEntry(std::uint16_t* control, std::uint16_t* swizzle, int i, std::uint32_t input,
                                      int size, std::uint32_t mask, int normalise) {
   control[i] = static_cast<std::uint16_t>(floatsOf(size) | (input & 31) << 8 | (normalise != 0) << 15);
-  constexpr std::uint16_t single = 0x0B20;
-  swizzle[i] = static_cast<std::uint16_t>((size < 2 ? single : swizzleBySize[std::min(size, 4)]) |
-                                          (input == unusedInput ? 0 : mask << 12));
+  swizzle[i] =
+      static_cast<std::uint16_t>(swizzleBySize[std::clamp(size, 0, 4)] | (input == unusedInput ? 0 : mask << 12));
 }
 
 // The streams of the immediate mode are the latches in their order.

@@ -3,6 +3,10 @@
 
 #include "client/core/forward.h"
 
+// What the command buffer does with a texture keeps the texture's memory until the chip has done it, whatever becomes of
+// the texture meanwhile.
+void noteTextureUse(ContextRecord* ctx, const TextureObject* texture);
+
 extern "C" {
 void __TavikUpdateTextureState(ContextRecord* ctx);
 void __TavikSetupTexUnit(ContextRecord* ctx, int unit);

@@ -1,9 +1,12 @@
 // Array draws in a list: it gets the elements as the arrays hold them now, each as the calls that a program would make
 // itself.
+#include <algorithm>
+
 #include "client/context/dlist/compile.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile_vertices.h"
+#include "client/dlist/execute.h"
 #include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
 
@@ -29,7 +32,7 @@ namespace {
 void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, GLuint which, GLint i) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
   __glMapVertexBufferObject(ctx, &array);
-  const ArrayCallProc record = table[arrayFormat(array.type, array.size)];
+  const ArrayCallProc record = table[arrayFormat(array.type, std::min(array.size, 4))];
   const std::uint8_t* const element = arrayElement(array, i);
   if (element && record) record(which, element);
   __glUnmapVertexBufferObject(ctx, &array);
@@ -87,13 +90,35 @@ class KeepCurrent {
   const CurrentAttributes saved_;
 };
 
+// Within a primitive a draw is recorded, but not executed.
+class RefusedInPrimitive {
+ public:
+  explicit RefusedInPrimitive(ContextRecord* ctx)
+      : ctx_(ctx), refused_(compileAndExecute(ctx) && ctx->dirty.inBeginEnd) {
+    if (!refused_) return;
+    __glSetError(GL_INVALID_OPERATION);
+    ctx->lists.mode = GL_COMPILE;
+  }
+  ~RefusedInPrimitive() {
+    if (refused_ && ctx_->lists.compiling) ctx_->lists.mode = GL_COMPILE_AND_EXECUTE;
+  }
+
+ private:
+  ContextRecord* ctx_;
+  const bool refused_;
+};
+
 // `element` names the i-th element of the primitive. Without a vertex array nothing can come of it. The list can end in
 // the middle, for want of memory.
 template <class Element>
 void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
   const BuffersInUse lock(ctx, ctx->misc.sharing);
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  __gllc_Begin(mode);
+  const RefusedInPrimitive refused(ctx);
+  compileRecord<LIST_Begin, &DispatchTable::Begin>(drawBeginBytes, [mode](std::uint8_t* payload) {
+    const GLenum words[] = {mode, 0};
+    std::memcpy(payload, words, sizeof words);
+  });
   if (arrays.enableMask || arrays.genericMask || arrays.variantMask)
     for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
   if (ctx->lists.compiling) __gllc_End();

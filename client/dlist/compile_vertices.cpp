@@ -123,10 +123,10 @@ TYPES_INTEGER_V(__gllc_, VertexAttrib1, ARB, Attribute1<AsNumber>)
 TYPES_INTEGER_V(__gllc_, VertexAttrib2, ARB, Attribute2<AsNumber>)
 TYPES_INTEGER_V(__gllc_, VertexAttrib3, ARB, Attribute3<AsNumber>)
 TYPES_INTEGER_V(__gllc_, VertexAttrib4, ARB, Attribute4<AsNumber>)
-TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib1N, ARB, Attribute1<AsClampedFraction>)
-TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib2N, ARB, Attribute2<AsClampedFraction>)
-TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib3N, ARB, Attribute3<AsClampedFraction>)
-TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute4<AsClampedFraction>)
+TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib1N, ARB, Attribute1<AsFraction>)
+TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib2N, ARB, Attribute2<AsFraction>)
+TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib3N, ARB, Attribute3<AsFraction>)
+TYPES_ALL(__gllc_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute4<AsFraction>)
 
 void __gllc_VertexAttrib4NubARB(GLuint index, GLubyte x, GLubyte y, GLubyte z, GLubyte w) {
   const GLubyte v[] = {x, y, z, w};

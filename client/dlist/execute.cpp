@@ -32,7 +32,12 @@ void runRecord(ContextRecord* ctx, std::uint32_t opcode, const std::uint8_t* pay
   }
 }
 
-void runBlock(ContextRecord* ctx, DisplayListBlock* block) {
+bool isDrawInPrimitive(const ContextRecord* ctx, std::uint32_t opcode, std::uint32_t bytes) {
+  return opcode == LIST_Begin && bytes == drawBeginBytes && ctx->dirty.inBeginEnd;
+}
+
+// `refused`: nothing runs up to the next glEnd. It can lie in another block.
+void runBlock(ContextRecord* ctx, DisplayListBlock* block, bool& refused) {
   const std::uint8_t* at = block->records();
   const std::uint8_t* const end = at + block->used;
   while (at < end) {
@@ -46,7 +51,11 @@ void runBlock(ContextRecord* ctx, DisplayListBlock* block) {
     } else {
       bytes = header >> 16;
     }
-    if (opcode == LIST_GlobalBBox) {
+    if (refused || isDrawInPrimitive(ctx, opcode, bytes)) {
+      if (!refused) __glSetError(GL_INVALID_OPERATION);
+      refused = opcode != LIST_End;
+      at += bytes;
+    } else if (opcode == LIST_GlobalBBox) {
       at = __glle_GlobalBBox(ctx, at, bytes);
     } else if (opcode == LIST_EndGlobalBBox) {
       at = __glle_EndGlobalBBox(ctx, at, bytes);
@@ -133,7 +142,8 @@ void __glExecuteList(ContextRecord* ctx, GLuint name) {
     const ListWriter writer(ctx);
     if (list->convertFirst) __glDeferredDrawArrayToHW(ctx, list);
   }
-  for (DisplayListBlock* block = list->first; block; block = block->next) runBlock(ctx, block);
+  bool refused = false;
+  for (DisplayListBlock* block = list->first; block; block = block->next) runBlock(ctx, block, refused);
   --ctx->lists.depth;
 }
 

@@ -3,6 +3,10 @@
 
 #include "client/core/forward.h"
 
+// A second word tells the LIST_Begin of a draw from arrays. Within another primitive all of the draw is refused, of
+// single calls only the glBegin.
+constexpr std::uint32_t drawBeginBytes = 8;
+
 extern "C" {
 void __glExecuteList(ContextRecord* ctx, GLuint name);
 void __glExecuteLists(ContextRecord* ctx, GLsizei count, GLenum type, const void* names);

@@ -66,7 +66,7 @@ class PacketList {
 
 // An upper limit for one call of any writer.
 std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
-  constexpr std::uint32_t copy = 1024, longer = 1032, synchronisation = 32, row = 16, splitRow = 40;
+  constexpr std::uint32_t copy = 1024, longer = 1032, synchronisation = 32, row = 16, splitRow = 40, perGpu = 64;
   const ChipDrawable& chip = drawable->chip;
   const SurfaceRectangle& part = request.source->rectangle;
   const auto rows = static_cast<std::uint32_t>(std::max(part.y1 - part.y0, 0));
@@ -78,6 +78,7 @@ std::uint32_t bytesFor(const GLDrawable* drawable, const BlitRequest& request) {
   else if (request.flags & (BLIT_SYNC | BLIT_FLIP))
     bytes += row * rows;
   if (request.flags & BLIT_LONG) bytes += longer;
+  if (chip.twoGpu.mode) bytes += perGpu;
   return request.flags & BLIT_SYNC ? bytes + synchronisation : bytes;
 }
 

@@ -1,25 +1,19 @@
 // Fits a context's buffer records to the visual of its drawable.
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
-#include "client/core/optional.h"
-
-OPTIONAL(__glInitRGB)
-OPTIONAL(__glInitDepth)
-OPTIONAL(__glInitStencil8)
-OPTIONAL(__glInitAccum64)
 
 namespace {
 
 constexpr std::uint32_t noDepthOnes = 0x7FFFFF80;
 
 void initColor(ContextRecord* ctx, const GLModes& modes, ColorBufferRecord& record) {
-  callOptional(__glInitRGB, ctx, modes.redSize, modes.greenSize, modes.blueSize, modes.alphaSize, modes.colorBits,
-               modes.redMask, modes.greenMask, modes.blueMask, modes.alphaMask, modes.isFloat, &record);
+  __glInitRGB(ctx, modes.redSize, modes.greenSize, modes.blueSize, modes.alphaSize, modes.colorBits, modes.redMask,
+              modes.greenMask, modes.blueMask, modes.alphaMask, modes.isFloat, &record);
 }
 
 // An index is one channel, kept four times.
 void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
-  callOptional(__glInitRGB, ctx, 8, 8, 8, 8, 32, 255, 255, 255, 255, 0, &record);
+  __glInitRGB(ctx, 8, 8, 8, 8, 32, 255, 255, 255, 255, 0, &record);
 }
 
 }  // namespace
@@ -49,17 +43,17 @@ extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
   for (ColorBufferRecord& aux : buffers.aux) initColor(ctx, modes, aux);
 
   if (modes.accumBits() > 0)
-    callOptional(__glInitAccum64, &buffers.accum, ctx);
+    __glInitAccum64(&buffers.accum, ctx);
   else
     for (std::int32_t& bits : buffers.accum.bits) bits = 0;
   if (modes.depthSize > 0) {
-    callOptional(__glInitDepth, ctx, modes.depthSize, &buffers.depth);
+    __glInitDepth(ctx, modes.depthSize, &buffers.depth);
   } else {
     buffers.depth.bits = 0;
     buffers.depth.ones = noDepthOnes;
   }
   if (modes.stencilSize > 0)
-    callOptional(__glInitStencil8, &buffers.stencil, ctx);
+    __glInitStencil8(&buffers.stencil, ctx);
   else
     buffers.stencil.bits = 0;
 }

@@ -144,10 +144,15 @@ void __glim_Clear(GLbitfield mask) {
   keepDrawMark(ctx);
 }
 
-// For one application that clears without mistakes, and never anything else than these two.
+// For one application, which clears the picture once and depths and stencil again and again.
 void __glim_ClearFastPathDoom3(GLbitfield mask) {
   ContextRecord* ctx = currentContext();
-  if (mask == GL_COLOR_BUFFER_BIT && isPlainBackBuffer(ctx)) return clearRecord(ctx, ctx->entry.buffers.back);
+  const bool usual = !ctx->dirty.inBeginEnd && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
+                     !ctx->path.software() && !ctx->options.skipClears && !ctx->timmo && ctx->entry.draw->width &&
+                     ctx->entry.draw->height;
+  const bool colors = mask == GL_COLOR_BUFFER_BIT && isPlainBackBuffer(ctx);
+  if (!usual || (!colors && mask & ~(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT))) return __glim_Clear(mask);
+  if (colors) return clearRecord(ctx, ctx->entry.buffers.back);
   lookAtDrawMark(ctx);
   if (!chipClearsDepthStencil(ctx, depthStencilWish(ctx, mask))) return;
   ctx->chip.clearDepthStencil(ctx, mask);

@@ -11,7 +11,6 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
-#include "client/core/optional.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/qs_connection.h"
 
@@ -91,12 +90,12 @@ bool hasItsBuffers(const ContextRecord* ctx, const GLDrawable* drawable) {
 void passTracker(ContextRecord* ctx) {
   CommandBuffer& commands = ctx->chipContext.commands;
   TimeStampTracker* used = commands.tracker;
+  if (used) used->stamp = commands.lastSubmitted;
   if (used && used->refCount == 1) return;
   TimeStampTracker* next = __glZOXAllocTimeStampTracker(ctx);
   if (!next) return;
   commands.tracker = next;
   if (!used) return;
-  used->stamp = commands.lastSubmitted;
   used->pending = false;
   __glZOXReleaseTimeStampTracker(used);
 }
@@ -161,7 +160,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
   if (!commands.submissionEnabled || !hasItsBuffers(ctx, drawable)) return false;
 
   ctx->chip.updateDeferredState(ctx);
-  callOptional(__glZOXTCLSubmitSignalTIMMO, ctx, commands.write);
+  __glZOXTCLSubmitSignalTIMMO(ctx, commands.write);
   if (ctx->chip.updateQueueAtSubmit)
     ctx->chip.updateQueueAtSubmit(ctx, 1, drawable->x, drawable->y, drawable->width, drawable->height);
   callHook(ctx->chip.checkIfInBegin, ctx);
@@ -277,7 +276,7 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
     callHook(ctx->chip.resetDoublePumpBuf, ctx);
     startAnew(ctx);
     __glZOXInitIndirectBuffer(ctx);
-    callOptional(__glZOXTCLStartBufferSignalTIMMO, ctx, commands.write);
+    __glZOXTCLStartBufferSignalTIMMO(ctx, commands.write);
   }
   if (__glDevice->options & DEVICE_NO_STAGING || !ctx->entry.staging.first) return;
   Stamp completed;

@@ -14,6 +14,7 @@
 #include "client/entry/drawable_buffers.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/kernel_interface.h"
+#include "client/entry/two_gpus.h"
 
 namespace {
 
@@ -207,6 +208,7 @@ void tnxX11DestroyDrawablePrivate(DrawablePrivate* drawable) {
   if (gl.chip.hooks.destroyShaders) gl.chip.hooks.destroyShaders(&gl);
   if (gl.cubeMap) setFace(*drawable, 0);
   tnxX11FreeBuffers(drawable);
+  freeGpuMarkers(&gl);
   if (drawable->pbuffer) tnxX11ForgetPbuffer(drawable->screen, drawable->pbuffer);
   std::free(drawable->clips);
   delete drawable;
@@ -251,6 +253,7 @@ void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
   if (gl.width != drawable->width || gl.height != drawable->height) changes |= RESIZE_SIZE;
   if (gl.x != drawable->x || gl.y != drawable->y) changes |= RESIZE_MOVED;
   gl.x = drawable->x, gl.y = drawable->y, gl.width = drawable->width, gl.height = drawable->height;
+  if (gl.chip.twoGpu.mode) gl.chip.hooks.setLoadBalancing(&gl, 0);
   const int face = gl.face;
   if (gl.cubeMap) setFace(*drawable, 0);
   tnxX11ResizeBuffers(&gl, gl.x, gl.y, gl.width, gl.height, changes);

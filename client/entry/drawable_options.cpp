@@ -3,6 +3,7 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/entry/screen.h"
+#include "client/entry/two_gpus.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ constexpr FlagOption plainFlags[] = {
     {"PrivateBuffers", &DrawableOptions::privateBuffers},
     {"TrapOnError", &DrawableOptions::trapOnError},
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
+    {"FastPath", &DrawableOptions::fastPath},
     {"KnownShaders", &DrawableOptions::knownShaders},
     {"LoadSampleTable", &DrawableOptions::loadSampleTable},
     {"NormalCubes", &DrawableOptions::normalCubes},
@@ -73,6 +75,7 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   drawable->chip.depthCompressible = drawable->chip.fastClears = options.hierarchicalZ;
   drawable->chip.zFillPass = option("ZFillPass");
   chooseMultisampling(drawable);
+  chooseGpus(drawable, GetDefaultAndReadRegistry(nullptr, "TwoGpu"));
   // The screen's own buffers serve windows that share them, and have as many samples.
   const bool otherSamples = drawable->multisampleMode && drawable->samples != static_cast<float>(ddx.FSAASamples);
   if (ddx.flags & ddxPrivateBackZ || otherSamples) options.privateBuffers = true;

@@ -110,6 +110,7 @@ void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
     tnxX11HWLock(screen, id, drawable);
     tnxX11TakeInDrawableChange(node);
     drawable->swap(drawable, ctx);
+    freeAbandonedSurfaces(ctx, &screen->surfaces, false);
     tnxX11HWUnlock(screen, id);
   } else {
     tnxX11DRMLockScreen(screen, drawable);

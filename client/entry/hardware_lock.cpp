@@ -8,6 +8,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/drawable_lock.h"
 #include "client/entry/kernel_interface.h"
@@ -53,6 +54,13 @@ void clipToWhole(DrawablePrivate* drawable) {
 }
 
 }  // namespace
+
+bool mayPauseLock(const ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  if (!node) return false;
+  const HardwareLock& lock = node->util->screen->driverPrivate()->lock;
+  return lock.thread.load(std::memory_order_relaxed) == thisThread() && lock.count == 1;
+}
 
 extern "C" {
 

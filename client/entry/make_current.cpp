@@ -9,18 +9,9 @@
 #include "client/context/entry/locks.h"
 #include "client/context/state/life_cycle.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
 #include "client/entry/context_updates.h"
 #include "client/entry/window_size.h"
 
-OPTIONAL(__glDoEvalCoord1)
-OPTIONAL(__glDoEvalCoord2)
-OPTIONAL(__glRect)
-OPTIONAL(__glGenericPickVertexArrayProcs)
-OPTIONAL(__glGenericPickStoreProcs)
-OPTIONAL(__glComputeClipBox)
-OPTIONAL(__glUpdateDepthRange)
-OPTIONAL(__glZOXFreePointTexture)
 extern "C" [[gnu::weak]] void __glZOXTCLHosControlFree(ContextRecord* ctx);
 extern "C" [[gnu::weak]] void __glGenericPickVcacheProcs(ContextRecord* ctx);
 extern "C" [[gnu::weak]] void* Cmemcopy(void* destination, const void* source, std::size_t size);
@@ -80,9 +71,9 @@ extern "C" {
 
 void __glZOXInitProcTable(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
-  install(procs.evalCoord1, __glDoEvalCoord1);
-  install(procs.evalCoord2, __glDoEvalCoord2);
-  install(procs.rect, __glRect);
+  procs.evalCoord1 = __glDoEvalCoord1;
+  procs.evalCoord2 = __glDoEvalCoord2;
+  procs.rect = __glRect;
   procs.validate = __glZOXValidate;
   // The chip's set-up has put its own entry points there, and validation may decide against them.
   *ctx->dispatch.baseDispatch = __glImmedState;
@@ -93,15 +84,14 @@ void __glZOXInitProcTable(ContextRecord* ctx) {
   procs.pickMatrixProcs = __glGenericPickMatrixProcs;
   procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;
   procs.pickVertexProcs = __glGenericPickVertexProcs;
-  install(procs.pickVertexArrayProcs, __glGenericPickVertexArrayProcs);
   procs.pickPixelProcs = __glGenericPickPixelProcs;
   procs.pickSpanProcs = __glGenericPickSpanProcs;
   procs.pickRenderBitmapProcs = __glGenericPickRenderBitmapProcs;
-  install(procs.pickStoreProcs, __glGenericPickStoreProcs);
-  install(procs.pickVcacheProcs, __glGenericPickVcacheProcs);
+  procs.pickStoreProcs = __glGenericPickStoreProcs;
+  procs.pickVcacheProcs = __glGenericPickVcacheProcs;
   procs.pickBufferProcs = __glZOXPickBufferProcs;
   procs.applyViewport = procs.applyScissor = __glZOXApplyViewport;
-  install(procs.computeClipBox, __glComputeClipBox);
+  procs.computeClipBox = __glComputeClipBox;
   __glZOXInstallSyncProcs(ctx);
   const CopyIndicesProc copies[] = {__glTCLCopyIndicesByte, nullptr, __glTCLCopyIndicesShort,
                                     __glTCLCopyIndicesIntToInt, __glTCLCopyIndicesInt};
@@ -128,7 +118,7 @@ int __glZOXCtxMakeCurrent(ContextRecord* ctx) {
   }
   callHook(ctx->chip.makeCurrent, ctx);
   if (first) __glZOXInitProcTable(ctx);
-  callOptional(__glUpdateDepthRange, ctx);
+  __glUpdateDepthRange(ctx);
   if (first) {
     setUpFirstTime(ctx);
     __glTakeInheritedState(ctx);
@@ -169,9 +159,9 @@ int __glZOXCtxDestroy(ContextRecord* ctx) {
   if (ctx->options.hardwareTransform) callHook(ctx->chip.tclDestroy, ctx);
   callHook(ctx->chip.destroy, ctx);
   if (ctx->chip.freeQuery) ctx->chip.freeQuery(ctx, &ctx->objects.queries.occlusionTest);
-  callOptional(__glZOXTCLHosControlFree, ctx);
+  __glZOXTCLHosControlFree(ctx);
   __glDestroyContext(ctx);
-  callOptional(__glZOXFreePointTexture, ctx);
+  __glZOXFreePointTexture(ctx);
   if (ctx->entry.commandBufferBound) ctx->imports.destroyCommandBuffer(ctx);
   const auto release = ctx->imports.free;
   void* block = ctx->misc.allocation;

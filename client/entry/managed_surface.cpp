@@ -86,6 +86,7 @@ void tnxX11ReleaseSurfaceManager(ContextRecord* ctx) {
   SurfaceManager* manager = managerOf(ctx);
   ctx->entry.usesSurfaceManager = false;
   __TNXTexMgrDeleteAll(ctx, manager);
+  freeAbandonedSurfaces(ctx, manager, true);
   if (--manager->useCount) return;
   __TNXTexMgrDeleteSharedMemory(manager);
   tarnex_UnregisterTexture(manager->qs->connection->fd, manager->qs->clientId);
@@ -95,6 +96,7 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
                                  int allowHidden, int allowAgp, void* owner) {
   const HardwareLockGuard lock(ctx);
   SurfaceManager* manager = managerOf(ctx);
+  freeAbandonedSurfaces(ctx, manager, false);
   ManagedSurface* surface = surfaceFor(ctx, manager, ops, size, owner);
   if (!surface) {
     std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrCreateObject failed!!\n", stderr);
@@ -103,8 +105,10 @@ int tnxX11AllocateManagedSurface(ContextRecord* ctx, const SurfaceOps* ops, std:
   const auto allocate = [&](int allowed, int type) {
     return allowed && __TNXTexMgrAllocMem(manager, ctx, surface, size, type);
   };
+  const auto inVideoMemory = [&] { return allocate(allowHidden, 4) || allocate(allowVisible, 1); };
   int rule = 0;
-  while (!allocate(allowHidden, 4) && !allocate(allowVisible, 1) && !allocate(allowAgp, 2)) {
+  while (!inVideoMemory() && !(freeAbandonedSurfaces(ctx, manager, true) && inVideoMemory()) &&
+         !allocate(allowAgp, 2)) {
     if (makeRoom(ctx, manager, size, rule)) continue;
     std::fputs("tnxX11AllocateManagedSurface: __TNXTexMgrAllocMem failed!!\n", stderr);
     return 0;
@@ -159,8 +163,7 @@ void tnxX11WaitSurface(ContextRecord* ctx, ManagedSurface* surface) {
   if (!local) return;
   if (__glZOXQueuedForOwner(local->trackers, ctx)) __glZOXSubmitBM(ctx);
   for (const TrackerNode* node = local->trackers; node; node = node->next)
-    if (node->tracker && !node->tracker->pending)
-      waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
+    if (node->tracker) waitUntilCompleted(managerOf(ctx)->qs->connection, node->tracker->stamp);
 }
 
 int tnxX11MapSurface(ContextRecord* ctx, ManagedSurface* surface) {

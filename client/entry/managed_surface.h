@@ -74,6 +74,7 @@ struct SurfaceManager {
   std::uint32_t device;  // its number; the names of the first one's segments are without it
   QSConnection* qs;
   SharedSegment* segments;
+  std::uint32_t abandoned;  // surfaces whose owners are gone, and whose memory the chip was still to read
   struct {
     std::uint32_t size;  // 0: there is none
     void* cpuAddress;
@@ -86,6 +87,9 @@ struct SurfaceManager {
 // Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
 // use in its command buffer, which only its own thread can submit.
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);
+
+// Gives back the memory of abandoned surfaces that the chip is done with, or waits until it is. 1: there was some.
+int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait);
 
 extern "C" {
 // This process's part, or null: another process owns the surface.

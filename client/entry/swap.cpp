@@ -9,6 +9,7 @@
 #include "client/context/entry/locks.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
+#include "client/entry/two_gpus.h"
 
 namespace {
 
@@ -135,6 +136,7 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
     swapResolved(gl, stereo);
   else
     swapScreenSamples(gl, ctx, stereo);
+  startNextFrame(gl);
   // A processor that draws by itself would otherwise change the picture before the chip has copied it.
   if (ctx && ctx->options.softwareRendering) tarnex_PM4WaitForIdle(drawable->screen->connection);
 }

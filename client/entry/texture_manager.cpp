@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "client/context/context.h"
@@ -103,16 +104,26 @@ bool takeMemory(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* sur
   return local.evict ? local.evict(ctx, local.owner) != 0 : freeMemory(ctx, manager, surface);
 }
 
-// The memory of a surface that another context still has in its command buffer outlives it: freed now, it would be read
-// when it is somebody else's.
-void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* segment, ManagedSurface* surface) {
+bool isIdle(const SurfaceManager* manager, const ManagedSurface* surface) {
+  for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next)
+    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker)) return false;
+  return true;
+}
+
+// What the chip still reads, or what is in a command buffer, outlives its surface: nobody waits for it here, and freed
+// now, it would be read when it is somebody else's.
+enum class Busy { leave, wait };
+void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* segment, ManagedSurface* surface,
+                   Busy busy = Busy::leave) {
   surface->state &= surfacePoolMask;
   LocalSurface* local = __TNXTexMgrLocalSurface(surface);
-  if (surface->handle && !freeMemory(ctx, manager, surface)) {
+  const bool mayFree = busy == Busy::wait || !surface->handle || isIdle(manager, surface);
+  if (surface->handle && !(mayFree && freeMemory(ctx, manager, surface))) {
     if (local->lost) local->lost(ctx, local->owner);
     if (local->attach) local->attach(local->owner, nullptr);
     *local = {local->surface, local->cpuAddress, nullptr, nullptr, nullptr, nullptr, nullptr, local->trackers};
     surface->hasFreeHook = surface->residency = 0;
+    manager->abandoned++;
     return;
   }
   unlinkSurface(segment, surface);
@@ -167,17 +178,29 @@ bool placementFor(int type, Placement* placement) {
 
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface) {
   TrackerNode* const trackers = __TNXTexMgrLocalSurface(surface)->trackers;
-  const bool maySubmit = ctx && !ctx->chipContext.commands.loadingContext;
-  if (maySubmit && __glZOXQueuedForOwner(trackers, ctx)) __glZOXSubmitBM(ctx);
+  const CommandBuffer* commands = ctx ? &ctx->chipContext.commands : nullptr;
+  const bool maySubmit = commands && !commands->loadingContext;
+  if (maySubmit && commands->write != commands->flushMark && __glZOXQueuedForOwner(trackers, ctx)) __glZOXSubmitBM(ctx);
   // What the context has not submitted by now was nothing, or has been dropped.
   for (const TrackerNode* node = trackers; node; node = node->next)
     if (node->tracker && node->tracker->pending && !(maySubmit && node->owner == ctx)) return false;
   for (TrackerNode* node = trackers; node; node = node->next) {
-    if (node->tracker && !node->tracker->pending) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    if (node->tracker) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
     __glZOXReleaseTimeStampTracker(node->tracker);
     node->tracker = nullptr;
   }
   return true;
+}
+
+int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait) {
+  const std::uint32_t before = std::exchange(manager->abandoned, 0);
+  if (!before) return 0;
+  eachSurface(manager, [&](SharedSegment* segment, ManagedSurface* surface) {
+    if (isOurs(manager, surface) && surface->handle && !__TNXTexMgrLocalSurface(surface)->owner)
+      removeSurface(ctx, manager, segment, surface, wait ? Busy::wait : Busy::leave);
+    return true;
+  });
+  return manager->abandoned < before;
 }
 
 extern "C" {
@@ -251,7 +274,7 @@ int __TNXTexMgrDeleteAll(ContextRecord* ctx, SurfaceManager* manager) {
     if (local.evict && surface->handle)
       local.evict(ctx, local.owner);
     else
-      removeSurface(ctx, manager, segment, surface);
+      removeSurface(ctx, manager, segment, surface, Busy::wait);
     return true;
   });
   return 1;
@@ -340,6 +363,7 @@ int __TNXTexMgrWaitForSurface(SurfaceManager* manager, ManagedSurface* surface) 
   for (TrackerNode* node = local ? local->trackers : nullptr; node; node = node->next) {
     if (!node->tracker) continue;
     if (node->tracker->pending) {
+      waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
       done = 0;
       continue;
     }

@@ -8,6 +8,7 @@
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
+#include "client/context/state/shared_objects.h"
 #include "client/context/texture/texel_format.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
@@ -62,8 +63,7 @@ void lost(ContextRecord* ctx, void* owner) {
 }
 
 constexpr SurfaceOps textureOps = {
-    .load = [](ContextRecord* ctx,
-               void* owner) { return __glZOXCopyTexToCache(ctx, static_cast<TextureObject*>(owner)); },
+    .load = nullptr,  // that can take long, and does not need the lock of whoever gives out memory
     .mayAllocate = [](ContextRecord*, void*) { return 0; },
     .evict = nullptr,
     .lost = lost,
@@ -74,10 +74,35 @@ constexpr SurfaceOps textureOps = {
     .alignment = 4096,
 };
 
+int countBindings(const ContextRecord* ctx, const TextureObject* texture) {
+  int count = 0;
+  for (const DRIContextNode* node = ctx->imports.node->util->screen->driverPrivate()->contexts; node;
+       node = node->nextOfScreen) {
+    if (!node->context || node->context->texture.names != ctx->texture.names) continue;
+    for (const TextureUnitBinding& unit : node->context->texture.unit)
+      count += unit.bound[texture->targetIndex] == texture;
+  }
+  return count;
+}
+
+// Each binding and mapping holds a lock, so that nobody takes the memory of a texture in use. Bindings that are older
+// than the memory get theirs now; what is never bound is locked for good.
+void lockForUsers(ContextRecord* ctx, const TextureObject* texture) {
+  const int wanted = std::max(countBindings(ctx, texture), 1) + texture->mappings;
+  while (tnxX11SurfaceLockCount(texture->surface) < wanted) tnxX11LockSurface(ctx, texture->surface);
+  while (tnxX11SurfaceLockCount(texture->surface) > wanted) tnxX11UnlockSurface(ctx, texture->surface, nullptr);
+}
+
 bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
   texture->levelsOnChip = 0;
   const std::uint32_t size = ctx->chip.calcTextureSize ? ctx->chip.calcTextureSize(ctx, texture) : 0;
-  return size && tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture);
+  {
+    const HardwareLockGuard lock(ctx);
+    if (!size || !tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture))
+      return false;
+    lockForUsers(ctx, texture);
+  }
+  return __glZOXCopyTexToCache(ctx, texture);
 }
 
 // The chip's register for a border has one word.
@@ -93,9 +118,7 @@ bool losesBorder(const TextureObject* texture) {
   return shows(p.wrapS) || (texture->dimension > 1 && shows(p.wrapT)) || (texture->dimension > 2 && shows(p.wrapR));
 }
 
-bool isExcluded(const TextureObject* texture) {
-  return texture->hardwareExcluded && __glDevice->asic.chipClass == 3;
-}
+bool isExcluded(const TextureObject* texture) { return texture->hardwareExcluded && __glDevice->asic.chipClass == 3; }
 
 // Is there something about the texture that the chip cannot sample?
 bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
@@ -103,7 +126,7 @@ bool isForProcessor(ContextRecord* ctx, TextureObject* texture) {
 }
 
 int makeResident(ContextRecord* ctx, TextureObject* texture) {
-  const HardwareLockGuard lock(ctx);
+  const SharedObjects shared(ctx);
   const bool excluded = isExcluded(texture);
   if (isForProcessor(ctx, texture)) {
     setResidency(texture, TEXTURE_NOT_RESIDENT);
@@ -122,7 +145,7 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
       setResidency(texture, TEXTURE_CURRENT);
       break;
     case TEXTURE_NOT_RESIDENT:
-      if (!makeSurface(ctx, texture) || texture->uploadFailed) {
+      if (!makeSurface(ctx, texture)) {
         setResidency(texture, TEXTURE_NOT_RESIDENT);
         return 0;
       }
@@ -340,9 +363,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
   return rows;
 }
 
-int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) {
-  return upload(ctx, texture);
-}
+int __glZOXCopyTexToCache(ContextRecord* ctx, TextureObject* texture) { return upload(ctx, texture); }
 
 void __glZOXResetDirtySubRegions(TextureObject* texture) {
   for (int face = 0; face < texture->faceCount; face++)

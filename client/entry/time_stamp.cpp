@@ -19,7 +19,7 @@ extern "C" {
 
 TimeStampTracker* __glZOXAllocTimeStampTracker(ContextRecord* ctx) {
   auto* tracker = static_cast<TimeStampTracker*>(ctx->imports.malloc(sizeof(TimeStampTracker)));
-  if (tracker) *tracker = {0, ctx, 1, true};
+  if (tracker) *tracker = {ctx->chipContext.commands.lastSubmitted, ctx, 1, true};
   return tracker;
 }
 

@@ -6,7 +6,6 @@
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/state/buffer_references.h"
-#include "client/core/optional.h"
 #include "client/entry/screen.h"
 
 extern "C" [[gnu::weak]] void __glUnbindTexture(ContextRecord* ctx, GLuint name, GLuint replacement);
@@ -31,7 +30,7 @@ constexpr SharedChanges textureChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
     // Whoever takes the lock in a busy context may have a texture in his hands: only the next validation unbinds it.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      if (!ctx->imports.node->bound) return callOptional(__glUnbindTexture, ctx, static_cast<GLuint>(name), 0);
+      if (!ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
       ctx->texture.deletedElsewhere = true;
       ctx->dirty.validateNeeded = 1;
     }};

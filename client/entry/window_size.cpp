@@ -2,9 +2,6 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
-#include "client/core/optional.h"
-
-OPTIONAL(__glUpdateViewport)
 
 void showWholeDrawable(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
@@ -63,7 +60,7 @@ void __glZOXApplyViewport(ContextRecord* ctx) {
   ctx->procs.computeClipBox(ctx);
   markGroup(ctx, DIRTY_SCISSOR);
   markGroup(ctx, DIRTY_VIEWPORT);
-  callOptional(__glUpdateViewport, ctx);
+  __glUpdateViewport(ctx);
   __glZOXUpdateViewportRange(ctx);
 }
 
@@ -79,7 +76,7 @@ int __glZOXCtxWindowSizeUpdate(ContextRecord* ctx) {
     markChanged(ctx);
   }
   if (__glUpdateWindowSize(ctx) != 1) return 0;
-  callOptional(__glUpdateViewport, ctx);
+  __glUpdateViewport(ctx);
   __glZOXUpdateViewportRange(ctx);
   return 1;
 }

@@ -249,28 +249,52 @@ TEST(SharedLists, areDrawnWhileTheyMoveToTheCard) {
 
 // Nor may what else has no place there say anything but that, whatever its arguments are.
 TEST_F(Lists, openNoPrimitiveInsideAnother) {
-  constexpr GLshort corners[] = {0, 0, 2 * size, 0, 0, 2 * size};
-  glVertexPointer(2, GL_SHORT, 0, corners);
-  glEnableClientState(GL_VERTEX_ARRAY);
-  glNewList(1, GL_COMPILE);
-  glDrawArrays(GL_TRIANGLES, 0, 3);
-  glEndList();
-  void (*const calls[])() = {[] { glCallList(1); }, [] { glTexGenf(GL_S, GL_OBJECT_PLANE, 0); },
+  constexpr GLshort corners[] = {0, 0, 2, 0, 0, 2};
+  constexpr GLubyte indices[] = {0, 1, 2};
+  void (*const calls[])() = {[] { glCallList(1); },
+                             [] { glCallList(2); },
+                             [] { glCallList(3); },
+                             [] { glTexGenf(GL_S, GL_OBJECT_PLANE, 0); },
                              [] { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 0); },
                              [] { glTexParameterf(GL_TEXTURE_2D, GL_FOG, 0); },
-                             [] { glLightModelf(GL_LIGHT_MODEL_AMBIENT, 0); }, [] { glLightModeli(GL_FOG, 0); }};
-  for (const auto& call : calls) {
+                             [] { glLightModelf(GL_LIGHT_MODEL_AMBIENT, 0); },
+                             [] { glLightModeli(GL_FOG, 0); }};
+  for (const char* const packed : {"1", "0"}) {
+    glXMakeCurrent(program.display, window, contextWith("lnx_PackLists", packed));
+    glTranslatef(-1, -1, 0);
+    glVertexPointer(2, GL_SHORT, 0, corners);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glNewList(1, GL_COMPILE);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glEndList();
+    glNewList(2, GL_COMPILE);
+    glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices);
+    glEndList();
+    glNewList(3, GL_COMPILE);
+    glRecti(0, 0, 2, 2);
+    glEndList();
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (const auto& call : calls) {
+      glBegin(GL_TRIANGLES);
+      call();
+      glEnd();
+      EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION}) << &call - calls << packed;
+      EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << &call - calls << packed;
+    }
+    glNewList(4, GL_COMPILE_AND_EXECUTE);
     glBegin(GL_TRIANGLES);
-    call();
+    glDrawArrays(GL_TRIANGLES, 0, 3);
     glEnd();
-    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION}) << &call - calls;
-    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << &call - calls;
+    glEndList();
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    glCallList(4);
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+    show();
+    expect(size / 4, size / 4, {0, 0, 0}, "a triangle of the lists");
+    glCallList(1);
+    show();
+    expect(size / 4, size / 4, {1, 1, 1}, "the same outside");
   }
-  show();
-  expect(size / 2, size / 2, {0, 0, 0}, "a triangle of the list");
-  glCallList(1);
-  show();
-  expect(size / 2, size / 2, {1, 1, 1}, "the same outside");
 }
 
 // Edges of strips show, and so would whatever had been put between two.

@@ -16,24 +16,27 @@ int main(int count, char** arguments) {
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
   }
-  // On an integrated chip the X server has the real display driver, and the processor transforms. A card for
-  // workstations has more to it, which the last run is for.
+  // On an integrated chip the X server has the real display driver, and the processor transforms. With overlay planes
+  // that driver also moves the windows' contents. A card for workstations has more to it, which the last run is for.
   const bool chosen = std::any_of(arguments, arguments + count,
                                   [](std::string_view argument) { return argument.starts_with("--gtest_filter"); });
   // Named first, one machine runs alone, so that all can run beside each other.
   const std::string_view only = count > 1 && arguments[1][0] != '-' ? arguments[1] : "";
-  for (const auto& [name, card, options, filter] :
-       {std::tuple{"agp", "0x4E44", "", ""},
-        {"express", "0x5B60", "", ""},
-        {"integrated", "0x5A41", "",
+  for (const auto& [name, card, options, driverOption, filter] :
+       {std::tuple{"agp", "0x4E44", "", "", ""},
+        {"express", "0x5B60", "", "", ""},
+        {"integrated", "0x5A41", "", "",
          "--gtest_filter=Picture*:Roads*:Scenes*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:"
          "*VertexShaders*:ShadingLanguage*:Operations*:StateChanges*"},
-        {"workstation", "0x4E44", "caps=16", "--gtest_filter=Imaging*:*Clears*"}}) {
+        {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
+        {"workstation", "0x4E44", "caps=16", "", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;
     std::vector<std::string> command(arguments + !only.empty(), arguments + count);
     command[0] = std::filesystem::read_symlink("/proc/self/exe");
     if (!chosen && *filter) command.push_back(filter);
-    machine::Machine machine({.card = card, .moduleOptions = options});
+    std::vector<std::string> driverOptions;
+    if (*driverOption) driverOptions.push_back(driverOption);
+    machine::Machine machine({.card = card, .moduleOptions = options, .driverOptions = driverOptions});
     if (const int result = machine.run(command)) {
       std::printf("On the card %s:\n%s", card, machine.deviceLog().c_str());
       return result;

@@ -159,6 +159,66 @@ TEST_P(Picture, leavesOtherWindowsAlone) {
   EXPECT_NE(pixel(249, 300), green);
 }
 
+// What was drawn before a move is there after it: the other buffer, depth and stencil.
+TEST_P(Picture, takesAllBuffersAlong) {
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
+  const Window neighbour = program.createWindow(200, 200, 150, 150), window = program.createWindow(100, 100, 10, 10);
+  const GLXContext context = program.createContext();
+  const auto clearAll = [](float depth, int stencil) {
+    glClearDepth(depth);
+    glClearStencil(stencil);
+    glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  };
+  ASSERT_TRUE(glXMakeCurrent(program.display, neighbour, context));
+  clear(blue);
+  clearAll(0, 7);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  clear(red);
+  clearAll(1, 3);
+  glEnable(GL_SCISSOR_TEST);
+  glScissor(0, 0, 50, 100);
+  clearAll(0.25F, 3);
+  glDisable(GL_SCISSOR_TEST);
+  glFinish();
+  for (const auto& [x, y] : {std::pair{200, 180}, {170, 190}}) {
+    XMoveWindow(program.display, window, x, y);
+    XSync(program.display, False);
+  }
+  glEnable(GL_DEPTH_TEST);
+  glEnable(GL_STENCIL_TEST);
+  glStencilFunc(GL_EQUAL, 3, 255);
+  glColor3f(0, 1, 0);
+  glRectf(-1, -1, 1, 1);  // at depth 0.5
+  glXSwapBuffers(program.display, window);
+  glFinish();
+  for (const int y : {190, 289}) {
+    EXPECT_EQ(pixel(170, y), red);
+    EXPECT_EQ(pixel(219, y), red);
+    EXPECT_EQ(pixel(220, y), green);
+    EXPECT_EQ(pixel(269, y), green);
+  }
+}
+
+TEST_P(Picture, followsTheWindowWhereTheProcessorDraws) {
+  setenv("lnx_SoftwareRendering", "1", 1);
+  const Window window = program.createWindow(100, 100, 10, 10);
+  const bool current = glXMakeCurrent(program.display, window, program.createContext());
+  unsetenv("lnx_SoftwareRendering");
+  ASSERT_TRUE(current);
+  clear(red);
+  for (const int x : {150, 180}) {
+    XMoveWindow(program.display, window, x, 50);
+    XSync(program.display, False);
+    glColor3f(0, x == 180, 1);
+    glRectf(x == 180 ? 0.0F : -1.0F, -1, x == 180 ? 0.5F : 0.0F, 1);
+  }
+  swap(window);
+  EXPECT_EQ(pixel(180, 50), blue);
+  EXPECT_EQ(pixel(229, 149), blue);
+  EXPECT_EQ(pixel(230, 149), green | blue);
+  EXPECT_EQ(pixel(279, 50), red);
+}
+
 TEST_P(Picture, followsTheWindowsSize) {
   const Window window = program.createWindow(100, 100, 10, 10);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));

@@ -89,6 +89,42 @@ TEST_F(Programs, areLoadedAndRefused) {
   glXSwapBuffers(program.display, window);
 }
 
+// Whatever would draw with a program that has no valid text says so, and draws nothing.
+TEST_F(Programs, withoutValidTextDrawNothing) {
+  constexpr GLfloat corners[] = {-1, -1, 3, -1, -1, 3};
+  static constexpr GLubyte indices[] = {0, 1, 2};
+  static const std::vector<GLubyte> white(64 * 64 * 4, 255);
+  glVertexPointer(2, GL_FLOAT, 0, corners);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glNewList(1, GL_COMPILE);
+  glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices);
+  glEndList();
+  void (*const draws[])() = {
+      [] { glDrawArrays(GL_TRIANGLES, 0, 3); },
+      [] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices); },
+      [] { glRectf(-1, -1, 1, 1); },
+      [] { glCallList(1); },
+      // Only fragments have to do with these.
+      [] { glDrawPixels(64, 64, GL_RGBA, GL_UNSIGNED_BYTE, white.data()); },
+      [] { glCopyPixels(0, 0, 32, 32, GL_COLOR); },
+      [] { glBitmap(64, 64, 0, 0, 0, 0, white.data()); },
+  };
+  glWindowPos2i(0, 0);
+  glClearColor(0, 0, 1, 1);
+  for (const GLenum stage : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})
+    for (const auto& draw : draws) {
+      if (stage == GL_VERTEX_PROGRAM_ARB && &draw - draws > 3) continue;
+      glClear(GL_COLOR_BUFFER_BIT);
+      glEnable(stage);
+      draw();
+      EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION}) << stage << ", " << &draw - draws;
+      glDisable(stage);
+      GLubyte rgba[4];
+      glReadPixels(16, 16, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+      EXPECT_EQ(rgba[0], 0) << stage << ", " << &draw - draws;
+    }
+}
+
 using Pixel = std::array<int, 3>;
 
 // Clears the window to blue, draws all over it and looks at its middle.

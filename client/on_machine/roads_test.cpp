@@ -401,6 +401,20 @@ const State states[] = {
        glEnable(GL_FRAGMENT_PROGRAM_ARB);
        triangle();
      }},
+    {"both colours beyond their range, and the second one's alpha",
+     [] {
+       static constexpr char text[] =
+           "!!ARBfp1.0\nMUL result.color.rgb, fragment.color, 0.5;\n"
+           "MUL result.color.a, fragment.color.secondary.a, 0.7;\nEND";
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 2);
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glBegin(GL_TRIANGLES);
+       vertex(-0.9f, -0.8f, 0, 3, -1, 0);
+       vertex(0.7f, -0.6f, 0, 0, 3, -1);
+       vertex(-0.1f, 0.9f, 0, -1, 0, 3);
+       glEnd();
+     }},
     {"stipples behind a fragment program",
      [] {
        constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color.yzxw;\nEND\n";

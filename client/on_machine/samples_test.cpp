@@ -211,4 +211,24 @@ TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
   EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
 }
 
+// Such a border fits no register, so the chip is not given the texture.
+TEST_P(Samples, ShowTexturesThatTheChipLacks) {
+  const std::vector<GLushort> texels(8 * 8 * 4, 0x9999);
+  const float border[] = {0, 1, 0, 1};
+  glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
+  for (const GLenum side : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
+    glTexParameteri(GL_TEXTURE_2D, side, GL_CLAMP_TO_BORDER);
+  for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+    glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, 8, 8, 0, GL_RGBA, GL_UNSIGNED_SHORT, texels.data());
+  glEnable(GL_TEXTURE_2D);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+  glTexCoord2f(0.5f, 0.5f);
+  fill();
+  EXPECT_EQ(shown(20, 20), (Pixel{0x99, 0x99, 0x99, 0}));
+  glTexCoord2f(1.5f, 0.5f);
+  fill();
+  EXPECT_EQ(shown(20, 20), (Pixel{0, 255, 0, 0}));
+}
+
 }  // namespace

@@ -226,6 +226,32 @@ const Shader shaders[] = {
      "float find(vec2 c) { for (int i = 0; i < 4; i++) { float h = texture2D(image, c + float(i) * texel).r; if (h < "
      "0.2) "
      "continue; if (h > 0.6) return h; } return 0.1; } void main() { gl_FragColor = vec4(find(gl_TexCoord[0].xy)); }"},
+    {"materials passed to a function", nullptr,
+     "struct Material { sampler2D map, gloss; vec3 tint; }; uniform Material materials[2]; vec3 shade(Material m, vec2 "
+     "uv) { return (m.tint + 0.5) * texture2D(m.map, uv).rgb + texture2D(m.gloss, uv).rgb * 0.3; } void main() { vec3 "
+     "c = "
+     "vec3(0.0); for (int i = 0; i < 2; i++) c += shade(materials[i], gl_TexCoord[0].st) * 0.5; gl_FragColor = vec4(c, "
+     "1.0); }"},
+    {"heat colours from an array", nullptr,
+     "void main() { vec3 colors[3]; colors[0] = vec3(0.0, 0.0, 1.0); colors[1] = vec3(1.0, 1.0, 0.0); colors[2] = "
+     "vec3(1.0, 0.0, 0.0); float l = dot(texture2D(image, gl_TexCoord[0].st).rgb, vec3(0.333)); int i = l < 0.5 ? 0 : "
+     "1;"
+     "gl_FragColor = vec4(mix(colors[i], colors[i + 1], (l - float(i) * 0.5) / 0.5), 1.0); }"},
+    {"levels chosen by a texture", nullptr,
+     "void main() { float bars[3]; bars[0] = bars[1] = bars[2] = 0.1; vec4 t = texture2D(image, gl_TexCoord[0].st);"
+     "bars[int(t.g * 2.99)] += 0.7; gl_FragColor = vec4(bars[0], bars[1], weights[int(t.r * 8.99)] * 4.0, 1.0); }"},
+    {"game of life", nullptr,
+     "int alive(float x, float y) { return texture2D(image, gl_TexCoord[0].st + vec2(x, y) * texel).r > 0.5 ? 1 : 0; }"
+     "void main() { int n = alive(-1.0, -1.0) + alive(0.0, -1.0) + alive(1.0, -1.0) + alive(-1.0, 0.0) + alive(1.0, "
+     "0.0) "
+     "+ alive(-1.0, 1.0) + alive(0.0, 1.0) + alive(1.0, 1.0); gl_FragColor = vec4(n == 3 || (n == 2 && alive(0.0, 0.0) "
+     "== 1) ? 1.0 : 0.0); }"},
+    {"gradient noise from a texture", nullptr,
+     "float fade(float t) { return t * t * t * (t * (t * 6.0 - 15.0) + 10.0); } float corner(vec2 i, vec2 f) { return "
+     "dot(texture2D(other, i * 0.125 + 0.0625).rg * 4.0 - 1.0, f); } void main() { vec2 p = gl_TexCoord[0].xy * 3.0 + "
+     "0.02, i = floor(p), f = fract(p); float a = mix(corner(i, f), corner(i + vec2(1.0, 0.0), f - vec2(1.0, 0.0)), "
+     "fade(f.x)), b = mix(corner(i + vec2(0.0, 1.0), f - vec2(0.0, 1.0)), corner(i + 1.0, f - 1.0), fade(f.x)); "
+     "gl_FragColor = vec4(0.5 + 0.3 * mix(a, b, fade(f.y))); }"},
     // What the chip cannot do
     {"outline by derivatives", nullptr, "void main() { gl_FragColor = vec4(fwidth(gl_TexCoord[0].x) * 8.0); }",
      UNSUPPORTED},

@@ -15,10 +15,6 @@ namespace {
 constexpr GLuint names = 6;  // so few that threads meet
 constexpr int size = 64;
 
-// FIXME: a command buffer that waits while another thread gives its texture less memory keeps the old size. Once in
-// some twenty long runs the chip then refuses it, so only they change sizes.
-const bool sizesVary = std::getenv("SHARED_STEPS");
-
 template <class Routine>
 Routine find(const char* name) {
   return reinterpret_cast<Routine>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)));
@@ -57,13 +53,12 @@ class Player {
   GLuint name() { return 1 + below(names); }
 
   void image() {
-    const int width = sizesVary ? 4 << below(6) : size, height = sizesVary ? 4 << below(6) : size;
+    const int width = 4 << below(6), height = 4 << below(6);
     const std::vector<unsigned char> texels(static_cast<std::size_t>(width * height * 8),
                                             static_cast<unsigned char>(below(256)));
     const GLint formats[] = {GL_RGBA8, GL_LUMINANCE8, GL_RGB5, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_RGBA16};
-    const int border = !sizesVary || below(10) ? 0 : 1;  // the processor draws
-    glTexImage2D(GL_TEXTURE_2D, 0, formats[sizesVary ? below(5) : 0], width, height, border, GL_RGBA, GL_UNSIGNED_BYTE,
-                 texels.data());
+    const int border = below(10) ? 0 : 1;  // the processor draws
+    glTexImage2D(GL_TEXTURE_2D, 0, formats[below(5)], width, height, border, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
   }
   void quad() {
     glBegin(GL_QUADS);
@@ -112,15 +107,17 @@ class Player {
       case 3:
         return image();
       case 4: {
-        const std::vector<unsigned char> texels(4 * 4 * 4);
-        return glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        const std::vector<float> texels(size * size * 4);
+        const int width = below(2) ? 4 : size;
+        return glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, width, GL_RGBA, below(2) ? GL_FLOAT : GL_UNSIGNED_BYTE,
+                               texels.data());
       }
       case 5:
-        return glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, static_cast<GLint>(sizesVary && below(2)));
+        return glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, static_cast<GLint>(below(2)));
       case 6:
         return glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, below(2) ? GL_LINEAR : GL_NEAREST_MIPMAP_LINEAR);
       case 7:
-        return glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, sizesVary ? 16 : size, sizesVary ? 16 : size, 0);
+        return glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, 16, 16, 0);
       case 8:
         glNewList(some, GL_COMPILE);
         for (unsigned i = below(30); i > 0; i--) quad();
@@ -164,6 +161,118 @@ TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
   for (const Player& player : players) EXPECT_TRUE(player.finished);
+}
+
+// What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.
+TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  const auto image = [](GLuint name, int width, GLubyte red, GLubyte green, GLubyte blue) {
+    std::vector<GLubyte> texels;
+    for (int i = 0; i < width * width; i++) texels.insert(texels.end(), {red, green, blue});
+    glBindTexture(GL_TEXTURE_2D, name);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, width, width, 0, GL_RGB, GL_UNSIGNED_BYTE, texels.data());
+  };
+  const auto draw = [] {
+    glEnable(GL_TEXTURE_2D);
+    glBegin(GL_QUADS);
+    for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}})
+      glTexCoord2i(x, y), glVertex2i(2 * x - 1, 2 * y - 1);
+    glEnd();
+  };
+  const Window beside = program.createWindow(size, size, 2 * size);
+  glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext(common));
+  image(1, 256, 255, 0, 0);
+  for (int round = 0; round < 5; round++) {
+    draw();  // the commands wait
+    std::thread([&] {
+      glXMakeCurrent(program.display, beside, program.createContext(common));
+      image(1, 8, 255, 0, 0);
+      for (GLuint name = 2; name < 6; name++) image(name, 256, 0, 0, 255), draw();
+      glFinish();
+      glXMakeCurrent(program.display, None, nullptr);
+    }).join();
+    GLubyte pixel[3];
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 255);
+    EXPECT_EQ(pixel[2], 0);
+    image(1, 256, 255, 0, 0);
+  }
+}
+
+// Where nobody else can change a texture, texels go straight to their place; here they are converted aside.
+TEST(SharedObjects, getTheTexelsThatOthersGet) {
+  const Program program;
+  const Window window = program.createWindow(size, size);
+  const auto image3D = find<PFNGLTEXIMAGE3DPROC>("glTexImage3D");
+  const auto subImage3D = find<PFNGLTEXSUBIMAGE3DPROC>("glTexSubImage3D");
+  std::vector<float> pixels(128 * 128 * 4), part(128 * 128 * 4);
+  for (std::size_t i = 0; i < pixels.size(); i++)
+    pixels[i] = float(i * 7 % 101) / 100, part[i] = float(i * 3 % 97) / 96;
+  const auto texels = [&](GLXContext context, GLenum target, GLint format, int border) {
+    glXMakeCurrent(program.display, window, context);
+    const int outer = 64 + 2 * border;
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
+    if (target == GL_TEXTURE_1D) {
+      glTexImage1D(target, 0, format, 2048 + 2 * border, border, GL_RGBA, GL_FLOAT, pixels.data());
+      glTexSubImage1D(target, 0, 3, 2000, GL_RGBA, GL_FLOAT, part.data());
+    } else if (target == GL_TEXTURE_2D) {
+      glTexImage2D(target, 0, format, outer, outer, border, GL_RGBA, GL_FLOAT, pixels.data());
+      glTexSubImage2D(target, 0, 4, 8, 60, 56, GL_RGBA, GL_FLOAT, part.data());
+    } else {
+      image3D(target, 0, format, 32 + 2 * border, 16 + 2 * border, 8 + 2 * border, border, GL_RGBA, GL_FLOAT,
+              pixels.data());
+      subImage3D(target, 0, 1, 1, 2, 31, 15, 5, GL_RGBA, GL_FLOAT, part.data());
+    }
+    std::vector<float> all(2 * 128 * 128 * 4);
+    glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, all.data());
+    glGetTexImage(target, 1, GL_RGBA, GL_FLOAT, all.data() + 128 * 128 * 4);
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    return all;
+  };
+  const GLXContext alone = program.createContext(), sharing = program.createContext(program.createContext());
+  for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D})
+    for (const GLint format : {GL_RGBA8, GL_RGBA16, GL_LUMINANCE_ALPHA, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT})
+      for (const int border : {0, 1})
+        EXPECT_EQ(texels(alone, target, format, border), texels(sharing, target, format, border))
+            << std::hex << target << ' ' << format << ' ' << border;
+}
+
+// The same texture is bound again, and all of it is as the other context has left it.
+TEST(SharedObjects, showChangesFromTheNextBindOn) {
+  const Program program;
+  const GLXContext first = program.createContext(), second = program.createContext(first);
+  const Window window = program.createWindow(size, size);
+  const auto image = [](GLubyte left, GLubyte right, int width, GLint filter) {
+    std::vector<GLubyte> texels;
+    for (int i = 0; i < width * width; i++) texels.push_back(i % width < width / 2 ? left : right);
+    glBindTexture(GL_TEXTURE_2D, 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8, width, width, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());
+  };
+  const auto draw = [](float s) {
+    glEnable(GL_TEXTURE_2D);
+    glTexCoord2f(s, 0.5f);
+    glRectf(-1, -1, 1, 1);
+    GLubyte pixel = 0;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &pixel);
+    return int{pixel};
+  };
+  glXMakeCurrent(program.display, window, first);
+  image(10, 30, 64, GL_NEAREST);
+  EXPECT_EQ(draw(0.45f), 10);
+  std::thread([&] {
+    glXMakeCurrent(program.display, program.createWindow(size, size, 2 * size), second);
+    image(100, 200, 2, GL_LINEAR);
+    draw(0.5f);  // the chip has it
+    glXMakeCurrent(program.display, None, nullptr);
+  }).join();
+  glBindTexture(GL_TEXTURE_2D, 1);
+  EXPECT_NEAR(draw(0.5f), 150, 2);
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ TEST_P(VertexPrograms, compute) {
   glColor3f(1, 0.2f, 0);
   glSecondaryColor3f(0.2f, 0.6f, 1);
   glNormal3f(0.2f, 0.4f, 0.6f);
-  glFogCoordf(0.4f);
+  glFogCoordf(-0.4f);
   glMultiTexCoord4f(GL_TEXTURE3, 0.2f, 0.4f, 0.6f, 0.8f);
   glVertexAttrib4fARB(7, 0.4f, 0.2f, 0.6f, 1);
   glVertexAttrib4NubARB(15, 0, 102, 51, 255);
@@ -89,7 +89,7 @@ TEST_P(VertexPrograms, compute) {
       {"", {0, 0, 0}},
       {"MOV result.color.xz, vertex.color.secondary;", {51, 0, 255}},
       {"MOV result.color, vertex.normal;", {51, 102, 153}},
-      {"MOV result.color, vertex.fogcoord;", {102, 0, 0}},
+      {"MOV result.color, -vertex.fogcoord;", {102, 0, 0}},
       {"MOV result.color, vertex.texcoord[3].wzyx;", {204, 153, 102}},
       {"MOV result.color, vertex.attrib[7];", {102, 51, 153}},
       {"ADD result.color, vertex.attrib[15], vertex.attrib[7];", {102, 153, 204}},
@@ -130,6 +130,35 @@ TEST_P(VertexPrograms, compute) {
   }
   glDisable(target);
   EXPECT_EQ(drawn(), (Pixel{255, 51, 0}));
+}
+
+// What is shorter than four components has the same behind it on the chip and on the processor, which answers feedback.
+TEST_P(VertexPrograms, findWholeVectorsInTheirInputs) {
+  glNormal3f(0.2f, 0.4f, 0.6f);
+  glSecondaryColor3f(0.2f, 0.4f, 0.6f);
+  glFogCoordf(-0.2f);
+  glMultiTexCoord2f(GL_TEXTURE1, 0.2f, 0.4f);
+  const struct {
+    const char* input;
+    std::array<GLfloat, 4> expected;
+  } cases[] = {{"vertex.normal", {0.2f, 0.4f, 0.6f, 1}},
+               {"vertex.color.secondary", {0.2f, 0.4f, 0.6f, 1}},
+               {"vertex.fogcoord", {-0.2f, 0, 0, 1}},
+               {"vertex.weight", {1, 0, 0, 0}},
+               {"vertex.texcoord[1]", {0.2f, 0.4f, 0, 1}}};
+  for (const auto& [input, expected] : cases) {
+    const Pixel found =
+        drawnBy(std::string("MOV result.texcoord[0], ") + input + "; MOV result.color, " + input + ".w;");
+    EXPECT_EQ(found[0], expected[3] * 255) << input;
+    GLfloat values[16] = {};
+    glFeedbackBuffer(16, GL_4D_COLOR_TEXTURE, values);
+    glRenderMode(GL_FEEDBACK);
+    glBegin(GL_POINTS);
+    glVertex2i(size / 2, size / 2);
+    glEnd();
+    glRenderMode(GL_RENDER);
+    for (std::size_t i = 0; i < 4; ++i) EXPECT_FLOAT_EQ(values[9 + i], expected[i]) << input << " " << i;
+  }
 }
 
 // Not as fixed functions would have them, even when those were in use a moment ago.
@@ -194,6 +223,37 @@ TEST_P(VertexPrograms, areDrawnWithFromArrays) {
   const GLushort indices[] = {0, 1, 2, 3};
   glDrawElements(GL_QUADS, 4, GL_UNSIGNED_SHORT, indices);
   EXPECT_EQ(middle(), (Pixel{255, 102, 102}));
+}
+
+// Command buffers end inside of such draws, and the program goes to the chip again.
+TEST_P(VertexPrograms, areDrawnWithFromBuffersForLong) {
+  load(
+      "!!ARBvp1.0\nOPTION ARB_position_invariant;\n"
+      "ADD result.color, vertex.attrib[6], vertex.attrib[5];\nEND\n");
+  const GLshort positions[] = {0, 0, size, 0, size, size, 0, size};
+  // What lies behind a single component is no part of it, and floats are what they are.
+  const GLushort reds[] = {13107, 65535, 13107, 65535, 13107, 65535, 13107, 65535};
+  const GLfloat others[] = {0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f, 0, 1.4f, 0.4f};
+  GLuint buffers[2];
+  glGenBuffersARB(2, buffers);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffers[0]);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof positions, positions, GL_STATIC_DRAW_ARB);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glVertexPointer(2, GL_SHORT, 0, nullptr);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffers[1]);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof reds, reds, GL_STATIC_DRAW_ARB);
+  glEnableVertexAttribArrayARB(5);
+  glVertexAttribPointerARB(5, 1, GL_UNSIGNED_SHORT, GL_TRUE, 4, nullptr);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+  glEnableVertexAttribArrayARB(6);
+  glVertexAttribPointerARB(6, 3, GL_FLOAT, GL_TRUE, 0, others);
+  for (int i = 0; i < 4000; ++i) glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{51, 255, 102}));
+  glBegin(GL_QUADS);
+  for (int i = 0; i < 4; ++i) glArrayElement(i);
+  glEnd();
+  EXPECT_EQ(middle(), (Pixel{51, 255, 102}));
+  glDeleteBuffersARB(2, buffers);
 }
 
 TEST_P(VertexPrograms, feedFragmentPrograms) {
@@ -662,6 +722,15 @@ TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   glDrawArrays(GL_QUADS, 0, 4);
   EXPECT_EQ(middle(), (Pixel{153, 51, 102}));
 
+  GLdouble matrices[4][16] = {};
+  for (auto& one : matrices) one[0] = one[5] = one[10] = one[15] = 1;
+  glVariantPointerEXT(rows, GL_DOUBLE, 0, matrices);
+  glEnableVariantClientStateEXT(rows);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{51, 102, 153}));
+  glDisableVariantClientStateEXT(rows);
+
   GLfloat values[16];
   glFeedbackBuffer(16, GL_3D_COLOR, values);
   glRenderMode(GL_FEEDBACK);
@@ -700,14 +769,25 @@ TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   expect(GL_INVALID_ENUM, "no selector");
   glBindVertexShaderEXT(77);
   expect(GL_INVALID_OPERATION, "another shader in a definition");
+  GLint name = 0;
+  glGetIntegerv(GL_VERTEX_SHADER_BINDING_EXT, &name);
+  glDeleteVertexShaderEXT(static_cast<GLuint>(name));
+  expect(GL_INVALID_OPERATION, "an end before that of the definition");
   glEndVertexShaderEXT();
-  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));  // an empty shader
+  expect(GL_INVALID_OPERATION, "an empty shader");
+  EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
   const GLfloat value = 1;
   glSetInvariantEXT(matrix, GL_FLOAT, &value);
   expect(GL_INVALID_OPERATION, "a value that GL's state has");
   EXPECT_EQ(glBindParameterEXT(GL_POINT_SIZE), 0u);
   expect(GL_INVALID_ENUM, "state that cannot be bound");
   EXPECT_EQ(glBindParameterEXT(GL_MVP_MATRIX_EXT), matrix);
+  constexpr GLenum olderName = 0x83C6;
+  EXPECT_EQ(glBindTextureUnitParameterEXT(olderName + 1, GL_TEXTURE_MATRIX),
+            glBindTextureUnitParameterEXT(GL_TEXTURE1, GL_TEXTURE_MATRIX));
+  glBindVertexShaderEXT(0);
+  glDeleteVertexShaderEXT(static_cast<GLuint>(name));
+  expect(GL_NO_ERROR, "the end of a shader that stayed");
 }
 
 INSTANTIATE_TEST_SUITE_P(, VertexPrograms, testing::ValuesIn(roads));

@@ -449,4 +449,20 @@ TEST_F(VertexShadersOfChance, areDrawnAlikeByAllRoads) {
   for (const GLXContext other : {roads[1], roads[2]}) glXDestroyContext(program.display, other);
 }
 
+TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
+  const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
+  const GLuint name = glGenVertexShadersEXT(1);
+  glXMakeCurrent(program.display, window, second);
+  glBindVertexShaderEXT(name);
+  glXMakeCurrent(program.display, window, first);
+  glDeleteVertexShaderEXT(name);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  glXMakeCurrent(program.display, window, second);
+  glBindVertexShaderEXT(0);
+  glDeleteVertexShaderEXT(name);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glXMakeCurrent(program.display, window, first);
+  glXDestroyContext(program.display, second);
+}
+
 }  // namespace

@@ -7,15 +7,14 @@
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/setter.h"
 #include "client/context/swrast/fragment_record.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/image_packing.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
 #include "client/pixel/span_procs.h"
+#include "client/vertex/vertex_pipeline.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
-OPTIONAL(__glFeedbackBitmap)
 
 namespace {
 
@@ -67,6 +66,7 @@ void __glim_Bitmap(GLsizei width, GLsizei height, GLfloat xorig, GLfloat yorig, 
   if (validateFirst(ctx))
     return ctx->dispatch.immediateDispatch.Bitmap(width, height, xorig, yorig, xmove, ymove, bitmap);
   if (width < 0 || height < 0) return __glSetError(GL_INVALID_VALUE);
+  if (!__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
   ctx->procs.drawBitmap(ctx, width, height, xorig, yorig, xmove, ymove, bitmap);
 }
 
@@ -85,7 +85,7 @@ void __glDrawBitmap(ContextRecord* ctx, GLsizei width, GLsizei height, GLfloat x
 void __glRenderBitmap(ContextRecord* ctx, const BitmapRequest* request, const GLubyte* image) {
   SoftwareVertex& position = ctx->attribs.current.rasterPosition;
   if (!ctx->attribs.current.rasterPositionValid) return;
-  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(__glFeedbackBitmap, ctx, &position);
+  if (ctx->misc.renderMode == GL_FEEDBACK) __glFeedbackBitmap(ctx, &position);
   if (ctx->misc.renderMode == GL_RENDER && image) {
     const ProgrammedPixels programmed(ctx);
     prepareBuffers(ctx, GL_COLOR_INDEX, {atRasterPosition(ctx, request->width, request->height)});

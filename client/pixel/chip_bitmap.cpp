@@ -12,12 +12,10 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/pixel/pixel_procs.h"
-#include "client/core/optional.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
-OPTIONAL(__glFeedbackBitmap)
 
 namespace {
 
@@ -210,16 +208,16 @@ void drawBits(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits
 bool isForChip(ContextRecord* ctx, const BitmapRequest& request) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   return ctx->options.hardwareTransform && !ctx->path.software() && ctx->chipContext.pixelShader &&
-         !pixelsNeedProgram(ctx) &&
-         std::int64_t{request.width} * request.height <= mostPixels && !enabled[ENABLE_POINT_SMOOTH] &&
-         !enabled[ENABLE_POINT_SPRITE] && !(enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) &&
+         !pixelsNeedProgram(ctx) && std::int64_t{request.width} * request.height <= mostPixels &&
+         !enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE] &&
+         !(enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) &&
          !(enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST) &&
          ctx->misc.visual.colorIndexMode <= 0;
 }
 
 void __TavikBitmap(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits) {
   SoftwareVertex& position = ctx->attribs.current.rasterPosition;
-  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(__glFeedbackBitmap, ctx, &position);
+  if (ctx->misc.renderMode == GL_FEEDBACK) __glFeedbackBitmap(ctx, &position);
   if (ctx->misc.renderMode == GL_RENDER && request.width > 0 && request.height > 0) drawBits(ctx, request, bits);
   position.window[0] += request.xmove;
   position.window[1] += ctx->entry.yInverted ? -request.ymove : request.ymove;

@@ -2,16 +2,14 @@
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/validate_first.h"
 #include "client/context/state/setter.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
 void __glFeedbackDrawPixels(ContextRecord* ctx, SoftwareVertex* position);
 void __glFeedbackCopyPixels(ContextRecord* ctx, SoftwareVertex* position);
 }
-OPTIONAL(__glFeedbackDrawPixels)
-OPTIONAL(__glFeedbackCopyPixels)
 
 namespace {
 
@@ -77,7 +75,7 @@ bool hasBufferFor(const ContextRecord* ctx, GLenum format) {
 // GL_FEEDBACK gets a token, GL_SELECT nothing. True: there is something to draw.
 bool isRendering(ContextRecord* ctx, void (*feedback)(ContextRecord*, SoftwareVertex*)) {
   if (!ctx->attribs.current.rasterPositionValid) return false;
-  if (ctx->misc.renderMode == GL_FEEDBACK) callOptional(feedback, ctx, &ctx->attribs.current.rasterPosition);
+  if (ctx->misc.renderMode == GL_FEEDBACK) feedback(ctx, &ctx->attribs.current.rasterPosition);
   return ctx->misc.renderMode == GL_RENDER;
 }
 
@@ -109,8 +107,9 @@ void __glim_DrawPixels(GLsizei width, GLsizei height, GLenum format, GLenum type
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   if (validateFirst(ctx)) return ctx->dispatch.immediateDispatch.DrawPixels(width, height, format, type, pixels);
-  if (!__glCheckDrawPixelArgs(ctx, width, height, format, type) || !isRendering(ctx, __glFeedbackDrawPixels)) return;
-  ctx->procs.drawPixels(ctx, width, height, format, type, pixels, 0);
+  if (!__glCheckDrawPixelArgs(ctx, width, height, format, type)) return;
+  if (!__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
+  if (isRendering(ctx, __glFeedbackDrawPixels)) ctx->procs.drawPixels(ctx, width, height, format, type, pixels, 0);
 }
 
 void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum type) {
@@ -125,7 +124,7 @@ void __glim_CopyPixels(GLint x, GLint y, GLsizei width, GLsizei height, GLenum t
     format = GL_STENCIL_INDEX;
   else if (type != GL_COLOR)
     return __glSetError(GL_INVALID_ENUM);
-  if (!hasBufferFor(ctx, format)) return __glSetError(GL_INVALID_OPERATION);
+  if (!hasBufferFor(ctx, format) || !__glCurrentFragmentProgramValid(ctx)) return __glSetError(GL_INVALID_OPERATION);
   followReadWindow(ctx);
   if (isRendering(ctx, __glFeedbackCopyPixels) && !drawsIndexes(ctx))
     ctx->procs.copyPixels(ctx, x, y, width, height, format);

@@ -311,18 +311,20 @@ void __glim_GetBufferPointervARB(GLenum target, GLenum pname, void** params) {
 // One application binds the array buffer and fills it, over and over. It gets by with fewer questions.
 void __glim_BindBufferARBFastPathDoom3(GLenum target, GLuint name) {
   ContextRecord* ctx = currentContext();
-  if (target == GL_ARRAY_BUFFER || !name) {
-    bindBuffer(ctx, BUFFER_ARRAY, name);
-    return;
-  }
-  ctx->path.applicationFastPath = false;
+  if (target == GL_ARRAY_BUFFER && !ctx->dirty.inBeginEnd) return bindBuffer(ctx, BUFFER_ARRAY, name);
   __glim_BindBufferARB(target, name);
-  if (ctx->chip.pickProcTable) ctx->chip.pickProcTable(ctx);
+  if (target == GL_ARRAY_BUFFER || !name) return;
+  ctx->path.applicationFastPath = false;
+  if (ctx->chip.pickProcTable && !ctx->path.softwareTransform) ctx->chip.pickProcTable(ctx);
 }
 
 void __glim_BufferDataARBFastPathDoom3(GLenum target, GLsizeiptrARB size, const void* data, GLenum usage) {
-  ObjectBuffer* buffer = currentContext()->vertex.arrays.bufferBindings[BUFFER_ARRAY];
-  if (size >= 0 && buffer->name) setData(target, buffer, size, data, usage, Reuse::whateverFits);
+  const ContextRecord* ctx = currentContext();
+  ObjectBuffer* buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ARRAY];
+  const bool known = target == GL_ARRAY_BUFFER && (usage == GL_STATIC_DRAW || usage == GL_STREAM_DRAW);
+  if (!known || size < 0 || !buffer->name || ctx->dirty.inBeginEnd)
+    return __glim_BufferDataARB(target, size, data, usage);
+  setData(target, buffer, size, data, usage, Reuse::whateverFits);
 }
 
 }  // extern "C"

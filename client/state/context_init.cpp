@@ -5,7 +5,6 @@
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/state/life_cycle.h"
-#include "client/core/optional.h"
 #include "client/state/extensions.h"
 
 __attribute__((weak)) int __glFreeILVM(ContextRecord* ctx, ILVirtualMachine** machine);

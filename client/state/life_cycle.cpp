@@ -2,98 +2,60 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/pbuffer.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 
-#define EARLY_INIT(STEP)               \
-  STEP(__glEarlyInitTextureState)      \
-  STEP(__glEarlyInitTransformState)    \
-  STEP(__glInitDlistState)             \
-  STEP(__glObjectBufferInit)           \
-  STEP(__glFramebufferObjectInit)      \
-  STEP(__glEarlyInitFragmentShaders)   \
-  STEP(__glEarlyInitVertexShaderState) \
-  STEP(__glEarlyInitProgramObjects)    \
-  STEP(__glslInitObjectManager)
-
-#define RESET(STEP)                    \
-  STEP(__glInitEvaluatorState)         \
-  STEP(__glInitTextureState)           \
-  STEP(__glInitTransformState)         \
-  STEP(__glInitPixelState)             \
-  STEP(__glInitLUTCache)               \
-  STEP(__glInitVertexArrayState)       \
-  STEP(__glInitVertexCacheState)       \
-  STEP(__glInitFragmentShaders)        \
-  STEP(__glInitVertexProgramObjects)   \
-  STEP(__glInitFragmentProgramObjects) \
-  STEP(__glInitOcclusionQuery)
-
-#define SHARE(STEP)                \
-  STEP(__glShareDlist)             \
-  STEP(__glShareFramebufferObject) \
-  STEP(__glShareTextureObjects)    \
-  STEP(__glShareTextureManager)    \
-  STEP(__glShareFragmentShaders)   \
-  STEP(__glShareProgramObjects)    \
-  STEP(__glShareVertexShaders)     \
-  STEP(__glShareVertexPrograms)    \
-  STEP(__glShareObjectBuffer)      \
-  STEP(__glShareGLSLObjects)
-
-// Textures go last: buffers, lists and pbuffers may still name them. Then nothing needs the shared surfaces.
-#define FREE(STEP, LISTS)                \
-  STEP(__glFreeEvaluatorState)           \
-  STEP(__glFreePixelState)               \
-  STEP(__glFreeVertexArrayState)         \
-  STEP(__glFreeProgramObjects)           \
-  STEP(__glFreeVertexShaderState)        \
-  STEP(__glFreeFragmentShaders)          \
-  STEP(__glFreeFramebufferObjectState)   \
-  STEP(__glFreeObjectBufferState)        \
-  STEP(__glFreeOcclusionQuery)           \
-  STEP(__glZOXFreeAllBlitBuffers)        \
-  STEP(__glslFreeObjectManager)          \
-  LISTS(__glFreeDlistState)              \
-  STEP(tnxX11RemovePBufferTexReferences) \
-  STEP(__glFreeTextureState)             \
-  STEP(tnxX11ReleaseSurfaceManager)      \
-  STEP(__glFreeLUTCache)                 \
-  STEP(freeTransformState)               \
-  STEP(__glZOXTCLHosControlFree)         \
-  STEP(__glFreeVertexCacheState)
-
-#define ROUTINE(name) OPTIONAL(name)
-EARLY_INIT(ROUTINE)
-RESET(ROUTINE)
-SHARE(ROUTINE)
-FREE(ROUTINE, ROUTINE)
-#undef ROUTINE
-
 int earlyInitAreas(ContextRecord* ctx) {
-#define STEP(init) \
-  if (init && !init(ctx)) return 0;
-  EARLY_INIT(STEP)
-#undef STEP
-  return 1;
+  return __glEarlyInitTextureState(ctx) && __glInitDlistState(ctx) && __glObjectBufferInit(ctx) &&
+         __glFramebufferObjectInit(ctx) && __glEarlyInitFragmentShaders(ctx) && __glEarlyInitVertexShaderState(ctx) &&
+         __glEarlyInitProgramObjects(ctx) && __glslInitObjectManager(ctx);
 }
 
 void resetAreas(ContextRecord* ctx) {
-#define STEP(reset) callOptional(reset, ctx);
-  RESET(STEP)
-#undef STEP
+  __glInitEvaluatorState(ctx);
+  __glInitTextureState(ctx);
+  __glInitTransformState(ctx);
+  __glInitPixelState(ctx);
+  __glInitLUTCache(ctx);
+  __glInitVertexArrayState(ctx);
+  __glInitVertexCacheState(ctx);
+  __glInitFragmentShaders(ctx);
+  __glInitVertexProgramObjects(ctx);
+  __glInitFragmentProgramObjects(ctx);
+  __glInitOcclusionQuery(ctx);
 }
 
 void shareAreas(ContextRecord* ctx, ContextRecord* other) {
-#define STEP(share) callOptional(share, ctx, other);
-  SHARE(STEP)
-#undef STEP
+  __glShareDlist(ctx, other);
+  __glShareFramebufferObject(ctx, other);
+  __glShareTextureObjects(ctx, other);
+  __glShareTextureManager(ctx, other);
+  __glShareFragmentShaders(ctx, other);
+  __glShareProgramObjects(ctx, other);
+  __glShareVertexShaders(ctx, other);
+  __glShareVertexPrograms(ctx, other);
+  __glShareObjectBuffer(ctx, other);
+  __glShareGLSLObjects(ctx, other);
 }
 
+// Textures go last: buffers, lists and pbuffers may still name them. Then nothing needs the shared surfaces.
 void freeAreas(ContextRecord* ctx) {
-#define STEP(release) callOptional(release, ctx);
-#define LISTS(release) callOptional(release, ctx, 1);
-  FREE(STEP, LISTS)
-#undef STEP
-#undef LISTS
+  __glFreeEvaluatorState(ctx);
+  __glFreePixelState(ctx);
+  __glFreeVertexArrayState(ctx);
+  __glFreeProgramObjects(ctx);
+  __glFreeVertexShaderState(ctx);
+  __glFreeFragmentShaders(ctx);
+  __glFreeFramebufferObjectState(ctx);
+  __glFreeObjectBufferState(ctx);
+  __glFreeOcclusionQuery(ctx);
+  __glZOXFreeAllBlitBuffers(ctx);
+  __glslFreeObjectManager(ctx);
+  __glFreeDlistState(ctx, 1);
+  tnxX11RemovePBufferTexReferences(ctx);
+  __glFreeTextureState(ctx);
+  tnxX11ReleaseSurfaceManager(ctx);
+  __glFreeLUTCache(ctx);
+  freeTransformState(ctx);
+  __glZOXTCLHosControlFree(ctx);
+  __glFreeVertexCacheState(ctx);
 }

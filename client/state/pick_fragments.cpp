@@ -2,28 +2,21 @@
 #include "client/context/context.h"
 #include "client/context/state/fragment_key.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
+#include "client/core/nop.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
 
-#define ROUTINE(name) OPTIONAL(name)
-SPAN_STAGES(ROUTINE)
-LINE_STAGES(ROUTINE)
-LINE_ROUTINES(ROUTINE)
-FACE_ROUTINES(ROUTINE)
-#undef ROUTINE
-
 namespace {
 
-// Fills a stage list from its start; a stage that is not built yet lets everything pass.
+// Fills a stage list from its start; where there is none, everything passes.
 template <int size>
 class StageWriter {
  public:
   StageWriter(StageProc (&stages)[size], StageProc (&stippled)[size]) : stages_(stages), stippled_(stippled) {}
 
   void add(StageProc stage, StageProc twin) {
-    install(stages_[count_], stage);
-    install(stippled_[count_], twin);
+    stages_[count_] = stage ? stage : nop;
+    stippled_[count_] = twin ? twin : nop;
     ++count_;
   }
   // For stages that treat dead fragments like all others.
@@ -156,7 +149,7 @@ void __glGenericPickSpanProcs(ContextRecord* ctx) {
   const ColorBufferRecord* buffer = ctx->procs.drawBufferRecord[0];
   writer.add(buffer ? buffer->storeSpan : nullptr, buffer ? buffer->storeStippledSpan : nullptr);
   span.stageCount = writer.count();
-  install(span.runSpan, __glProcessSpan);
+  span.runSpan = __glProcessSpan;
 }
 
 void __glGenericPickLineProcs(ContextRecord* ctx) {
@@ -169,9 +162,9 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   procs.needs.vertex |= VERTEX_WINDOW;
   procs.needs.raster |= VERTEX_WINDOW;
   const bool offset = enabled[ENABLE_POLYGON_OFFSET_LINE] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
-  install(procs.renderLineTriangle, offset ? __glRenderOffsetLineTriangle : __glRenderLineTriangle);
+  procs.renderLineTriangle = offset ? __glRenderOffsetLineTriangle : __glRenderLineTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
-    install(procs.renderLine, ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackLine : __glSelectLine);
+    procs.renderLine = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackLine : __glSelectLine;
     procs.lineAfterSync = procs.lineProc = procs.renderLine;
     return;
   }
@@ -183,7 +176,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   const DepthStencilStages tests = {
       __glStencilTestLine, __glStencilTestStippledLine, __glDepthTestStencilLine, __glDepthTestStencilStippledLine,
       __glDepthPassLine,   __glDepthPassStippledLine,   __glDepthTestLine,        __glDepthTestStippledLine};
-  install(procs.lineProc, smoothed ? __glRenderAntiAliasLine : __glRenderAliasLine);
+  procs.lineProc = smoothed ? __glRenderAntiAliasLine : __glRenderAliasLine;
   procs.renderLine = procs.lineAfterSync = __glRenderLineSyncTrap;
 
   line.run = nop;
@@ -208,9 +201,9 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
   // What follows the common stages are the copies of a wide line.
   line.stageCount = writer.count();
   line.repeatStart = wide ? repeat : line.stageCount;
-  install(line.next, wide ? __glWideLineRep : nullptr);
-  install(line.stippledNext, wide ? __glWideStippleLineRep : nullptr);
-  install(line.run, __glProcessLine);
+  line.next = wide ? __glWideLineRep : nop;
+  line.stippledNext = wide ? __glWideStippleLineRep : nop;
+  line.run = __glProcessLine;
 }
 
 }  // extern "C"

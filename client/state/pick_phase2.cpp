@@ -5,22 +5,9 @@
 #include "client/context/pixel/pixel_procs.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
+#include "client/core/nop.h"
 #include "client/state/counted_samples.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLighting)
-OPTIONAL(__glValidateZCount)
-OPTIONAL(__glClipTriangle)
-OPTIONAL(__glFogVertex)
-OPTIONAL(__glFogVertexLinear)
-OPTIONAL(__glFogFragmentSlow)
-OPTIONAL(__glDrawBitmap)
-OPTIONAL(__glRenderBitmap)
-#define ROUTINE(name) OPTIONAL(name)
-RASTER_PICKERS(ROUTINE)
-LINE_ROUTINES(ROUTINE)
-#undef ROUTINE
 
 // Lights whose colour depends on where the vertex is.
 static bool anyLocalLight(const ContextRecord* ctx) {
@@ -123,7 +110,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
     completeWeights(ctx);
     const bool fixedVertices = !vertexStageProgrammed(ctx);
     if (fixedVertices && enabled[ENABLE_LIGHTING]) {
-      callOptional(__glValidateLighting, ctx);
+      __glValidateLighting(ctx);
       ctx->procs.pickColorMaterialProcs(ctx);
     } else {
       if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
@@ -135,7 +122,7 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
     ctx->procs.applySecondary = __glZOXApplySecondary;
     __glGenericPickCalcTextureProcs(ctx);
     __glGenericPickFogProcs(ctx);
-    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickParameterClipProcs(ctx);
     __glGenericPickClipProcs(ctx);
     ctx->procs.computeClipBox(ctx);
   }
@@ -167,13 +154,13 @@ void __glGenericPickPhase2Procs(ContextRecord* ctx) {
     completeWeights(ctx);
     pickBufferSpanProcs(ctx);
     ctx->procs.pickStoreProcs(ctx);
-    callOptional(__glValidateLighting, ctx);
+    __glValidateLighting(ctx);
     ctx->procs.pickColorMaterialProcs(ctx);
     __glGenericPickTextureProcs(ctx);
     __glGenericPickCalcTextureProcs(ctx);
-    callOptional(__glGenericPickBlendProcs, ctx);
+    __glGenericPickBlendProcs(ctx);
     __glGenericPickFogProcs(ctx);
-    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickParameterClipProcs(ctx);
     __glGenericPickClipProcs(ctx);
     ctx->procs.pickRenderBitmapProcs(ctx);
     if (dirty.fragmentTestChanges & TEST_ALPHA_CHANGED) __glValidateAlphaTest(ctx);
@@ -201,20 +188,20 @@ void __glGenericPickRenderBitmapProcs(ContextRecord* ctx) {
     ctx->procs.drawBitmap = ctx->chip.drawBitmap;
     ctx->procs.renderBitmap = ctx->chip.renderBitmap;
   } else {
-    install(ctx->procs.drawBitmap, __glDrawBitmap);
-    install(ctx->procs.renderBitmap, __glRenderBitmap);
+    ctx->procs.drawBitmap = __glDrawBitmap;
+    ctx->procs.renderBitmap = __glRenderBitmap;
   }
 }
 
 void __glGenericPickClipProcs(ContextRecord* ctx) {
   const bool flat = ctx->attribs.lighting.shadeModel == GL_FLAT;
-  install(ctx->procs.clipLine, flat ? __glFastClipFlatLine : __glFastClipSmoothLine);
-  install(ctx->procs.clipTriangle, __glClipTriangle);
+  ctx->procs.clipLine = flat ? __glFastClipFlatLine : __glFastClipSmoothLine;
+  ctx->procs.clipTriangle = __glClipTriangle;
 }
 
 void __glGenericPickFogProcs(ContextRecord* ctx) {
-  install(ctx->procs.fogVertex, ctx->attribs.fog.mode == GL_LINEAR ? __glFogVertexLinear : __glFogVertex);
-  install(ctx->procs.fogFragment, __glFogFragmentSlow);
+  ctx->procs.fogVertex = ctx->attribs.fog.mode == GL_LINEAR ? __glFogVertexLinear : __glFogVertex;
+  ctx->procs.fogFragment = __glFogFragmentSlow;
 }
 
 int __glGenericPickDepthProcs(ContextRecord* ctx) {
@@ -222,7 +209,7 @@ int __glGenericPickDepthProcs(ContextRecord* ctx) {
   const bool tests = enabled[ENABLE_DEPTH_TEST];
   if (!tests && !countsFragments(enabled)) return 0;
   DepthBufferRecord& depth = ctx->entry.buffers.depth;
-  callOptional(__glValidateZCount, ctx, &depth);
+  __glValidateZCount(ctx, &depth);
   const GLenum function = tests ? ctx->attribs.depth.func : GL_ALWAYS;
   const bool writes = tests && ctx->attribs.depth.depthFlags & DEPTH_WRITES;
   const int index = static_cast<int>(function - GL_NEVER) + (writes ? 0 : 8) + (depth.bits > 16 ? 16 : 0);

@@ -4,13 +4,7 @@
 #include "client/context/context.h"
 #include "client/context/pixel/imaging_shader.h"
 #include "client/context/pixel/pixel_procs.h"
-#include "client/core/optional.h"
 #include "client/state/read_buffer.h"
-
-OPTIONAL(__glOptPickDrawPixels)
-OPTIONAL(__glSlowPickReadPixels)
-OPTIONAL(__glSlowPickCopyPixels)
-OPTIONAL(__glSlowDrawPixelsStore)
 
 template <int size>
 static bool changesColor(const float (&scale)[size], const float (&bias)[size]) {
@@ -110,7 +104,7 @@ static bool storeNeedsMore(const ContextRecord* ctx) {
 
 void pickDrawPixelsStore(ContextRecord* ctx) {
   if (storeNeedsMore(ctx))
-    install(ctx->procs.drawPixelsStore, __glSlowDrawPixelsStore);
+    ctx->procs.drawPixelsStore = __glSlowDrawPixelsStore;
   else
     ctx->procs.drawPixelsStore = ctx->procs.store;
 }
@@ -131,7 +125,7 @@ extern "C" void __glGenericPickPixelProcs(ContextRecord* ctx) {
   if (modify.modifyIndex) modify.indexToIndexValid = modify.indexToRGBAValid = false;
   findDefaultColor(ctx);
 
-  install(ctx->procs.drawPixels, __glOptPickDrawPixels);
-  install(ctx->procs.readPixels, __glSlowPickReadPixels);
-  install(ctx->procs.copyPixels, __glSlowPickCopyPixels);
+  ctx->procs.drawPixels = __glOptPickDrawPixels;
+  ctx->procs.readPixels = __glSlowPickReadPixels;
+  ctx->procs.copyPixels = __glSlowPickCopyPixels;
 }

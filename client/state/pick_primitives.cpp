@@ -1,14 +1,7 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
 #include "client/state/stages.h"
-
-#define ROUTINE(name) OPTIONAL(name)
-POINT_ROUTINES(ROUTINE)
-TRIANGLE_ROUTINES(ROUTINE)
-FACE_ROUTINES(ROUTINE)
-#undef ROUTINE
 
 static bool hasPolygonOffset(const ContextRecord* ctx, EnableFlag which) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
@@ -52,16 +45,16 @@ void __glGenericPickPointProcs(ContextRecord* ctx) {
   // Where a polygon is cut, its corners' sizes are interpolated.
   if (vertexStage(ctx) == VertexStage::fixed && pointSizesVary(ctx)) {
     procs.needs.vertex |= VERTEX_POINT_SIZE;
-    callOptional(__glGenericPickParameterClipProcs, ctx);
+    __glGenericPickParameterClipProcs(ctx);
   }
-  install(procs.renderPointTriangle,
-          hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle);
+  procs.renderPointTriangle =
+      hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
-    install(procs.renderPoint, ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackPoint : __glSelectPoint);
+    procs.renderPoint = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackPoint : __glSelectPoint;
     procs.pointAfterSync = procs.pointProc = procs.renderPoint;
     return;
   }
-  install(procs.pointProc, choosePoint(ctx));
+  procs.pointProc = choosePoint(ctx);
   procs.renderPoint = procs.pointAfterSync = __glRenderPointSyncTrap;
 }
 
@@ -87,7 +80,7 @@ void __glGenericPickTriangleProcs(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const auto drawDirectly = [&procs](TriangleProc procedure) {
-    install(procs.renderTriangle, procedure);
+    procs.renderTriangle = procedure;
     procs.triangleAfterSync = procs.triangleProc = procs.renderTriangle;
     procs.fillTriangle = nullptr;
   };
@@ -98,15 +91,14 @@ void __glGenericPickTriangleProcs(ContextRecord* ctx) {
   if (ctx->misc.renderMode == GL_SELECT) return drawDirectly(__glSelectTriangle);
 
   if (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)
-    install(procs.triangleProc, __glRenderTriangle);
+    procs.triangleProc = __glRenderTriangle;
   else
-    install(procs.triangleProc,
-            procs.raster[RASTER_SMOOTH_SHADING] ? __glRenderSmoothTriangle : __glRenderFlatTriangle);
+    procs.triangleProc = procs.raster[RASTER_SMOOTH_SHADING] ? __glRenderSmoothTriangle : __glRenderFlatTriangle;
   const bool smooth = enabled[ENABLE_POLYGON_SMOOTH];
   if (hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL))
-    install(procs.fillTriangle, smooth ? __glFillOffsetAntiAliasedTriangle : __glFillOffsetTriangle);
+    procs.fillTriangle = smooth ? __glFillOffsetAntiAliasedTriangle : __glFillOffsetTriangle;
   else
-    install(procs.fillTriangle, smooth ? __glFillAntiAliasedTriangle : __glFillTriangle);
+    procs.fillTriangle = smooth ? __glFillAntiAliasedTriangle : __glFillTriangle;
   procs.renderTriangle = procs.triangleAfterSync = __glRenderTriangleSyncTrap;
 }
 

@@ -3,7 +3,6 @@
 
 #include "client/context/context.h"
 #include "client/context/texture/texture_procs.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 
 static VertexProc chooseTexGen(const ContextRecord* ctx, int unit) {
@@ -113,7 +112,7 @@ static void pickTexture(ContextRecord* ctx, TextureObject* texture, int unit) {
   const GLenum format = base.baseFormat == GL_DEPTH_COMPONENT ? parameters.depthMode : base.baseFormat;
   texture->samplingFormat = format;
   const TextureEnvProc environment = chooseEnvironment(ctx->attribs.texture.unit[unit].env.mode, format);
-  install(ctx->procs.textureEnvironment[unit], environment);  // decals have nothing to say to some formats
+  ctx->procs.textureEnvironment[unit] = environment ? environment : nop;  // decals have nothing to say to some formats
   texture->nearest = nearest[texture->dimension - 1];
   texture->linear = linear[texture->dimension - 1];
   texture->minFilter = chooseMinFilter(parameters.minFilter);

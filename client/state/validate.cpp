@@ -5,14 +5,10 @@
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glGenericPickVertexArrayEnables)
-OPTIONAL(__glGenericPickMultiVertexArrayEnables)
+#include "client/state/validation_steps.h"
 
 // Changes that leave every software procedure as it is while the chip draws.
 constexpr std::uint32_t cheapA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
@@ -43,36 +39,22 @@ static bool moveToTransformPath(ContextRecord* ctx) {
   if (ctx->chip.puntTCL(ctx)) return false;
 
   ctx->dispatch.baseDispatch->pickState = 4;
-  ctx->groups.clear();
-  ctx->dirty.dirtyA = ctx->dirty.dirtyB = ctx->dirty.dirtyMatrix = 0;
-  ctx->dirty.stateChanged = 0;
+  clearMasks(ctx);
   ctx->chip.pickProcTable(ctx);
   __glZOXDirtyAllHWState(ctx);
   ctx->procs.validate(ctx);
   return true;
 }
 
-static void validateModelview(ContextRecord* ctx) {
-  const TransformState& transform = ctx->vertex.transform;
-  const Matrix* projection = &transform.projection->matrix;
-  Matrix corrected;
-  if (transform.viewportCorrected) {
-    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
-    projection = &corrected;
-  }
-  for (int unit = 0; unit < ctx->limits.vertexUnits; unit++) {
-    if (!(transform.vertexUnitMask >> unit & 1)) continue;
-    TransformRecord* modelview = transform.modelview[unit];
-    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
-    ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
-    __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
-  }
+static void pickTransforms(ContextRecord* ctx, TransformRecord* modelview) {
+  ctx->procs.pickMatrixProcs(ctx, &modelview->matrix);
+  __glGenericPickMvpMatrixProcs(ctx, &modelview->mvp);
 }
 
 // False: nothing but matrices had changed, and validation is over.
 static bool validateMatrices(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) validateModelview(ctx);
+  if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyModelviews(ctx, pickTransforms);
   if (dirty.dirtyMatrix & MATRIX_TEXTURE) {
     for (int unit = 0; unit < ctx->limits.textureCoords; unit++)
       if (dirty.dirtyMatrix >> unit & 1) ctx->procs.pickMatrixProcs(ctx, &ctx->vertex.transform.texture[unit]->matrix);
@@ -84,7 +66,7 @@ static bool validateMatrices(ContextRecord* ctx) {
 
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN) __glValidateTexGenModelView(ctx);
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW) {
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateLightingModelView(ctx);
     if (ctx->vertex.arrays.lockFlags & ARRAYS_LOCKED && !(dirty.dirtyA & DIRTY_VERTEX_ARRAYS))
       __glUpdateLockedVertexArray(ctx);
     dirty.dirtyMatrix &= ~MATRIX_MODELVIEW;
@@ -103,41 +85,13 @@ static bool validateMatrices(ContextRecord* ctx) {
 // Decides again which texture each changed unit samples, and sees to it that the chip has the images.
 static void validateTextureImages(ContextRecord* ctx) {
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureImageUnits);
-  for (int unit = 0; unit < units; unit++) {
+  for (int unit = 0; unit < units; unit++)
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
-    TextureObject* texture = ctx->texture.unit[unit].current;
-    if (!texture) continue;
-    __glZOXLazyMipmapRemoval(ctx, texture);
-    if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
-      ctx->texture.manager.makeResident(ctx, texture);
-    if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT)
-      ctx->dirty.set(DIRTY_FULL_PICK);
-    else if (ctx->chip.flushTexelCache)
-      ctx->chip.flushTexelCache(ctx);
-  }
+  loadTextureImages(ctx);
   ctx->dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
   // The software samplers are chosen by the images' formats and sizes: at once, or with the next full pick.
   ctx->dirty.deferredA |= DIRTY_PROCS;
   if (ctx->path.softwareRaster) ctx->dirty.set(DIRTY_PROCS);
-}
-
-// What the software procedures are picked by has changed.
-static void applyProcsRule(ContextRecord* ctx) {
-  constexpr std::uint32_t procsB = DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
-  if (ctx->dirty.dirtyA & cheapA || ctx->dirty.dirtyB & procsB) ctx->dirty.set(DIRTY_PROCS);
-}
-
-static void takeDeferredChanges(ContextRecord* ctx) {
-  ctx->dirty.dirtyA |= ctx->dirty.deferredA;
-  ctx->dirty.dirtyB |= ctx->dirty.deferredB;
-}
-
-static void makeTexturesResident(ContextRecord* ctx) {
-  const auto& units = ctx->texture.unit;
-  ctx->texture.resident = ctx->chip.makeTexturesResident ? ctx->chip.makeTexturesResident(ctx)
-                                                         : std::none_of(std::begin(units), std::end(units),
-                                                                        [](auto& unit) { return unit.enabled; });
-  if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
 }
 
 // Another context may have given a texture new images. The chip has none of them yet, and registers made now would hold
@@ -158,23 +112,11 @@ static void chooseRasteriser(ContextRecord* ctx) {
     ctx->path.softwareRaster = true;
 }
 
-// The chip clamps colours itself.
-static void leaveColorsUnclamped(ContextRecord* ctx) {
-  if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
-  if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
-}
-
 static void loadVertexProgram(ContextRecord* ctx) {
   if (!(ctx->dirty.dirtyA & DIRTY_VERTEX_PROGRAM) || !vertexShaderInUse(ctx) || !ctx->chip.vertexShader.loadProgram)
     return;
   const SharedObjects shared(ctx);
   ctx->chip.vertexShader.loadProgram(ctx, ctx->vertexPrograms.current);
-}
-
-// The routines may queue more.
-static void runGroups(ContextRecord* ctx) {
-  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
-  ctx->groups.clear();
 }
 
 static void writeChipState(ContextRecord* ctx) {
@@ -187,15 +129,6 @@ static void runGroupsForChip(ContextRecord* ctx) {
   runGroups(ctx);
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   writeChipState(ctx);
-}
-
-static void clearChanges(ContextRecord* ctx) {
-  DirtyMasks& dirty = ctx->dirty;
-  dirty.stateChanged = 0;
-  dirty.dirtyA = dirty.dirtyB = dirty.dirtyMatrix = 0;
-  dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
-  dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
-  ctx->groups.clear();
 }
 
 static void clearDeferredChanges(ContextRecord* ctx) {
@@ -300,9 +233,6 @@ void __glZOXValidate(ContextRecord* ctx) {
     }
   }
   if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) {
-    callOptional(ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND] ? __glGenericPickMultiVertexArrayEnables
-                                                                 : __glGenericPickVertexArrayEnables,
-                 ctx);
     dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
     if (clean(ctx)) return;
   }
@@ -314,8 +244,7 @@ void __glZOXValidate(ContextRecord* ctx) {
   if (dirty.dirtyB & DIRTY_FULL_PICK) {
     runFullPick(ctx);
   } else {
-    dirty.deferredA |= dirty.dirtyA;
-    dirty.deferredB |= dirty.dirtyB;
+    deferChanges(ctx);
     const std::uint32_t cheapHere = ctx->path.softwareTransform ? cheapA & ~carriedByVertices : cheapA;
     const bool cheap = !ctx->path.softwareRaster && !(dirty.dirtyA & ~cheapHere) && !(dirty.dirtyB & ~cheapB);
     if (!cheap)

@@ -12,6 +12,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
+#include "client/swrast/ownership.h"
 
 namespace {
 
@@ -96,8 +97,11 @@ void repeatPixel(ContextRecord* ctx, DrawBuf* surface, int x0, int y0, int x1, i
   const auto address = ctx->chip.colorAddress;
   std::uint8_t pixel[size];
   std::memcpy(pixel, address(ctx, surface, x0, y0), size);
-  for (int y = y0; y < y1; ++y)
-    for (int x = x0; x < x1; ++x) std::memcpy(address(ctx, surface, x, y), pixel, size);
+  for (int y = y0; y < y1; ++y) {
+    const bool plain = isPlainRow(ctx, surface, x0, y, x1 - x0);
+    auto* row = static_cast<std::uint8_t*>(address(ctx, surface, x0, y));
+    for (int x = x0; x < x1; ++x, row += size) std::memcpy(plain ? row : address(ctx, surface, x, y), pixel, size);
+  }
 }
 
 // It is kept as the red of a colour.

@@ -1,6 +1,8 @@
 // Colour buffers in software: one pixel at a time, in every format that a drawable can have.
 #include "client/swrast/color_buffer.h"
 
+#include <emmintrin.h>
+
 #include "client/context/entry/locks.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_formats.h"
@@ -151,10 +153,69 @@ std::uint8_t storeWholePixels(ContextRecord* ctx) {
 
 constexpr auto __glStoreColorSpan = storeSpan<false, __glDoStore>;
 constexpr auto __glStoreStippledColorSpan = storeSpan<true, __glDoStore>;
+
+// Pixels of four bytes, each a whole channel: as pack makes them.
+template <bool blueFirst>
+void writeWords(std::uint8_t* to, std::uint32_t bits, const float (*colors)[4], int count) {
+  const auto channels = [colors](int i) {
+    const __m128 color = _mm_add_ps(_mm_loadu_ps(colors[i]), _mm_set1_ps(0.5f));
+    const __m128i value = _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(color, _mm_setzero_ps()), _mm_set1_ps(255.0f)));
+    return blueFirst ? _mm_shuffle_epi32(value, _MM_SHUFFLE(3, 0, 1, 2)) : value;
+  };
+  const __m128i kept = _mm_set1_epi32(static_cast<int>(bits)), none = _mm_setzero_si128();
+  int i = 0;
+  for (; i + 4 <= count; i += 4) {
+    const __m128i low = _mm_packs_epi32(channels(i), channels(i + 1)),
+                  high = _mm_packs_epi32(channels(i + 2), channels(i + 3));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 4 * i), _mm_and_si128(_mm_packus_epi16(low, high), kept));
+  }
+  for (; i < count; ++i) {
+    const __m128i pixel = _mm_packus_epi16(_mm_packs_epi32(channels(i), none), none);
+    const int word = _mm_cvtsi128_si32(_mm_and_si128(pixel, kept));
+    std::memcpy(to + 4 * i, &word, sizeof word);
+  }
+}
+
+constexpr std::int32_t redFirstShifts[] = {0, 8, 16}, blueFirstShifts[] = {16, 8, 0};
+
+// Spans that replace their pixels, where these lie side by side in the usual order of bytes.
+template <bool stippled>
+std::uint8_t storeWords(ContextRecord* ctx) {
+  const SpanRecord& span = ctx->soft.span;
+  const auto& records = ctx->procs.drawBufferRecord;
+  const bool plain = ctx->procs.storeNext == records[0]->storeFragment && !records[1] && !records[2] && !records[3] &&
+                     isPlainRow(ctx, records[0]->surface, span.x, span.y, span.length);
+  if (!plain) return (stippled ? __glStoreStippledColorSpan : __glStoreColorSpan)(ctx);
+  const ColorBufferRecord& record = *records[0];
+  std::uint8_t* const row = pixelAddress(ctx, &record, span.x, span.y);
+  const auto write = record.shift[BLUE] ? writeWords<false> : writeWords<true>;
+  const float(*const colors)[4] = span.drawColorArrays[0];
+  if (!stippled) {
+    write(row, record.writeMask, colors, span.length);
+    return 0;
+  }
+  for (int first = 0; first < span.length; first += 32) {
+    std::uint32_t alive = span.maskWords[first / 32] & ~0u << (32 - std::min(32, span.length - first));
+    for (int i = first; alive;) {
+      const int dead = std::countl_zero(alive);
+      i += dead, alive <<= dead;
+      const int living = std::countl_one(alive);
+      write(row + 4 * i, record.writeMask, colors + i, living);
+      i += living, alive = living < 32 ? alive << living : 0;
+    }
+  }
+  return 0;
+}
 constexpr auto __glStoreColorSpan16 = storeSpan<false, storeColor<Format16>>;
 constexpr auto __glStoreColorSpan16Round = storeWholePixels<Format16, false>;
 constexpr auto __glStoreColorSpan16Dither = storeWholePixels<Format16, true>;
 constexpr auto __glStoreColorSpan24 = storeWholePixels<Format24, false>;
+
+bool hasUsualWords(const ColorBufferRecord* record) {
+  return hasByteChannels(record) && (!record->mask[ALPHA] || record->shift[ALPHA] == 24) &&
+         (std::equal(redFirstShifts, redFirstShifts + 3, record->shift) ||
+          std::equal(blueFirstShifts, blueFirstShifts + 3, record->shift));
+}
 
 bool replacesPixels(ContextRecord* ctx, const ColorBufferRecord* record) {
   return !record->keepMask && !ctx->procs.drawToFrontAndBack && !ctx->procs.raster[RASTER_BLEND] &&
@@ -166,7 +227,9 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
   if (record->surface) {
     const std::uint32_t bytes = record->surface->bytesPerPixel;
     if (const FormatProcs procs = formatProcs(record, int(bytes) * 8); procs.store) record->storeFragment = procs.store;
-    if (bytes == 3) record->storeSpan = replacesPixels(ctx, record) ? __glStoreColorSpan24 : __glStoreColorSpan;
+    const bool replaces = replacesPixels(ctx, record), words = replaces && bytes == 4 && hasUsualWords(record);
+    record->storeSpan = words ? storeWords<false> : replaces && bytes == 3 ? __glStoreColorSpan24 : __glStoreColorSpan;
+    record->storeStippledSpan = words ? storeWords<true> : __glStoreStippledColorSpan;
   }
   pickColorClear(ctx, record);
 }

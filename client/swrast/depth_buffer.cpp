@@ -84,7 +84,12 @@ std::uint32_t __glFetchDepth32(ContextRecord* ctx, DepthBufferRecord* record, in
 }
 constexpr auto __glFetchDepth24 = __glFetchDepth32;  // the record says how many bits of the word count
 
-void __glPickDepthProcs(ContextRecord*, DepthBufferRecord* record, int index) { record->test = depthProcs[index]; }
+constexpr auto depthRows = depthRowProcs<Depth16, Depth32>();
+
+void __glPickDepthProcs(ContextRecord*, DepthBufferRecord* record, int index) {
+  record->test = depthProcs[index];
+  record->testRow = depthRows[static_cast<std::size_t>(index)];
+}
 
 DrawBuf* __glMakeCurrentDepthBuffer(BufferRecord* record, DrawBuf* surface, ContextRecord* ctx) {
   markGroup(ctx, DIRTY_REVERSE_HIZ);
@@ -99,8 +104,20 @@ void __glClearDepthBuffer(ContextRecord* ctx, DepthBufferRecord* record) {
   const auto value = std::uint32_t(record->scale * ctx->attribs.depth.clear);
   ctx->procs.syncGPU(ctx);
   const std::uint32_t samples = ctx->objects.queries.sampleCounter;
-  for (int y = clip.y0; y < clip.y1; ++y)
-    for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, value);
+  const auto test = record->test;
+  const auto testRow = record->testRow;
+  record->pick(ctx, record, GL_ALWAYS - GL_NEVER + (record->bits > 16 ? 16 : 0));
+  for (int y = clip.y0; y < clip.y1; ++y) {
+    if (!isPlainRow(ctx, record->surface, clip.x0, y, clip.x1 - clip.x0)) {
+      for (int x = clip.x0; x < clip.x1; ++x) record->store(ctx, record, x, y, value);
+      continue;
+    }
+    auto* row = static_cast<std::uint8_t*>(ctx->chip.depthAddress(ctx, record->surface, clip.x0, y));
+    for (int x = clip.x0; x < clip.x1; x += 32, row += 32 * record->surface->bytesPerPixel)
+      record->testRow(record, row, value, 0, std::min(32, clip.x1 - x), ~0u);
+  }
+  record->test = test;
+  record->testRow = testRow;
   ctx->objects.queries.sampleCounter = samples;  // no query counts a clear
 }
 

@@ -23,6 +23,7 @@ struct Words {
     __glInitDepth(test.get(), bits, &depth);
     __glInitStencil8(&stencil, test.get());
     surface.cpuAddress = reinterpret_cast<std::uint8_t*>(memory.data());
+    surface.bytesPerPixel = 4;
     depth.surface = stencil.surface = &surface;
     test->chip.depthAddress = test->chip.stencilAddress = [](ContextRecord*, DrawBuf* buffer, int x, int y) -> void* {
       return buffer->cpuAddress + (y * width + x) * 4;

@@ -7,8 +7,11 @@
 
 #include "client/context/context.h"
 #include "client/context/texture/texture_procs.h"
+#include "client/state/counted_samples.h"
 #include "client/state/stages.h"
 #include "client/swrast/depth_range.h"
+#include "client/swrast/ownership.h"
+#include "client/texture/texture_spans.h"
 
 // Where the fragments of a span lie: side by side.
 struct SpanWalk {
@@ -123,17 +126,39 @@ class DepthTest {
         span_(ctx->soft.span),
         replaced_(ctx->fragmentPrograms.softwareShader && fragmentProgramWritesDepth(ctx)) {}
 
-  std::uint32_t depthOf(int fragment) const {
-    return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep);
-  }
+  std::uint32_t depthOf(int fragment) const { return clampDepth(ctx_, span_.zStart + fragment * span_.zXStep); }
   bool passes(int fragment, int x, int y) const {
     return record_->test(ctx_, record_, x, y, replaced_ ? span_.depthArray[fragment] : depthOf(fragment));
+  }
+
+  // Where the span's depths lie, if they do so side by side and need nothing but the comparison.
+  std::uint8_t* plainRow() const {
+    if (replaced_ || !record_->testRow || countsFragments(ctx_->attribs.enables.flags) ||
+        !isPlainRow(ctx_, record_->surface, span_.x, span_.y, span_.length))
+      return nullptr;
+    return static_cast<std::uint8_t*>(ctx_->chip.depthAddress(ctx_, record_->surface, span_.x, span_.y));
+  }
+  // As testFragments does.
+  template <bool stippled>
+  std::uint8_t testRow(std::uint8_t* row) const {
+    const std::uint32_t size = record_->surface->bytesPerPixel;
+    int dead = 0;
+    for (int first = 0; first < span_.length; first += 32) {
+      const int count = std::min(32, span_.length - first);
+      const std::uint32_t ours = ~0u << (32 - count), before = stippled ? span_.maskWords[first / 32] : ~0u;
+      const std::uint32_t passed = record_->testRow(record_, row + std::size_t{size} * std::size_t(first),
+                                                    span_.zStart + first * span_.zXStep, span_.zXStep, count, before);
+      dead += std::popcount(ours & ~passed);
+      span_.maskWords[first / 32] = passed | (before & ~ours);
+    }
+    if (!stippled && dead == span_.length) span_.done = 1;
+    return stippled ? dead == span_.length : dead > 0;
   }
 
  private:
   ContextRecord* ctx_;
   DepthBufferRecord* record_;
-  const SpanRecord& span_;
+  SpanRecord& span_;
   bool replaced_;  // by the fragment program
 };
 
@@ -146,6 +171,8 @@ std::uint8_t stencilStage(ContextRecord* ctx) {
 template <class Walk, bool stippled>
 std::uint8_t depthStage(ContextRecord* ctx) {
   const DepthTest depth(ctx);
+  if constexpr (std::is_same_v<Walk, SpanWalk>)
+    if (std::uint8_t* const row = depth.plainRow()) return depth.testRow<stippled>(row);
   return testFragments<Walk, stippled>(ctx, [&](int i, int x, int y) { return depth.passes(i, x, y); });
 }
 
@@ -218,6 +245,7 @@ std::uint8_t textureStage(ContextRecord* ctx, const RhoProc (&rhoOf)[16]) {
       if (!ctx->procs.drawBufferRecord[b]) continue;
       float(*const out)[4] = span.drawColorArrays[b];
       const float(*const in)[4] = first ? span.colorArray : out;
+      if (textureSpan(ctx, unit, rhoOf[unit], in, out, stippled)) continue;
       float v[4];
       for (int c = 0; c < 4; ++c) v[c] = span.texStart[c][unit];
       for (int i = 0; i < span.length; ++i) {

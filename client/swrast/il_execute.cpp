@@ -1,7 +1,7 @@
 // The instruction set, and the loop that runs it.
 #include <cmath>
 
-#include "client/context/shaders/tokens.h"
+#include "client/context/shaders/comparisons.h"
 #include "client/swrast/il_fragment.h"
 #include "client/swrast/il_instructions.h"
 
@@ -29,25 +29,6 @@ ILValue each(const ILValue& a, const ILValue& b, const ILValue& c, F f) {
 
 double dot3(const ILValue& a, const ILValue& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 double dot4(const ILValue& a, const ILValue& b) { return dot3(a, b) + a.w * b.w; }
-
-bool related(std::uint32_t token, double a, double b) {
-  switch (token >> 16 & 7) {
-    case IL_NE:
-      return a != b;
-    case IL_EQ:
-      return a == b;
-    case IL_GE:
-      return a >= b;
-    case IL_GT:
-      return a > b;
-    case IL_LE:
-      return a <= b;
-    case IL_LT:
-      return a < b;
-    default:
-      return false;
-  }
-}
 
 // An instruction that has no result for a component leaves it alone, unless the program forces a constant there.
 constexpr std::uint32_t without(std::uint32_t controls, unsigned component) {
@@ -190,13 +171,12 @@ inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& st
       }));
     case IL_SET:
       return store(
-          each(source(0), source(1), [&](double a, double b) { return related(step.token, a, b) ? 1.0 : 0.0; }));
+          each(source(0), source(1), [&](double a, double b) { return ilHolds(step.token, a, b) ? 1.0 : 0.0; }));
     case IL_SELECT: {
-      constexpr double references[8] = {0.0, 0.5, 1.0, -0.5, -1.0};
-      const double reference = references[step.token >> 22 & 7];
+      const double reference = ilReference(step.token);
       if ((step.token >> 16 & 7) > IL_LT) return store({});
       return store(each(source(0), source(1), source(2),
-                        [&](double a, double b, double c) { return related(step.token, a, reference) ? b : c; }));
+                        [&](double a, double b, double c) { return ilHolds(step.token, a, reference) ? b : c; }));
     }
     case IL_CMOV: {
       const ILValue a = source(0);
@@ -397,7 +377,7 @@ inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& st
       if (!booleanConstant(machine, step)) machine->pc = step.target;
       return;
     case IL_IFC:
-      if (!related(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      if (!ilHolds(step.token, source(0).x, source(1).x)) machine->pc = step.target;
       return;
     case IL_ELSE:
       machine->pc = step.target;
@@ -407,12 +387,12 @@ inline void __glExecuteILInstruction(ILVirtualMachine* machine, const ILStep& st
     case IL_ENDLOOP:
       return nextPass(machine, step);
     case IL_BREAKC:
-      if (!related(step.token, source(0).x, source(1).x)) return;
+      if (!ilHolds(step.token, source(0).x, source(1).x)) return;
       [[fallthrough]];
     case IL_BREAK:
       return leaveLoop(machine, step);
     case IL_CONTINUEC:
-      if (related(step.token, source(0).x, source(1).x)) machine->pc = step.target;
+      if (ilHolds(step.token, source(0).x, source(1).x)) machine->pc = step.target;
       return;
     case IL_CONTINUE:
       machine->pc = step.target;

@@ -1,4 +1,6 @@
 // What the fragments of a span go through, from the interpolated values to the colours that are stored.
+#include <emmintrin.h>
+
 #include "client/context/entry/drawable.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/fragment_stages.h"
@@ -14,13 +16,13 @@ float scaleOf(const ColorBufferRecord* buffer, int channel) { return buffer ? bu
 void shade(const ContextRecord* ctx, const float (&start)[4], const float (&step)[4], float (*colors)[4]) {
   const SpanRecord& span = ctx->soft.span;
   const ColorBufferRecord* const buffer = firstBuffer(ctx);
-  for (int c = 0; c < 4; ++c) {
-    const float most = scaleOf(buffer, c);
-    float value = start[c], w = span.wStart;
-    for (int i = 0; i < span.length; ++i, value += step[c], w += span.wXStep) {
-      const float color = value / w;
-      colors[i][c] = color > 0 ? std::min(color, most) : 0;
-    }
+  const __m128 most = _mm_setr_ps(scaleOf(buffer, 0), scaleOf(buffer, 1), scaleOf(buffer, 2), scaleOf(buffer, 3));
+  const __m128 change = _mm_loadu_ps(step);
+  __m128 value = _mm_loadu_ps(start);
+  float w = span.wStart;
+  for (int i = 0; i < span.length; ++i, value = _mm_add_ps(value, change), w += span.wXStep) {
+    const __m128 color = _mm_max_ps(_mm_div_ps(value, _mm_set1_ps(w)), _mm_setzero_ps());  // nor is a NaN above 0
+    _mm_storeu_ps(colors[i], _mm_min_ps(color, most));
   }
 }
 

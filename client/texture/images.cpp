@@ -1,5 +1,6 @@
 // glTexImage: a level gets its size, its format and its texels.
 #include <algorithm>
+#include <cstring>
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
@@ -7,6 +8,7 @@
 #include "client/context/texture/texture_marks.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/texture/compressor.h"
+#include "client/texture/fill_aside.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
@@ -21,11 +23,13 @@ struct Pixels {
 
 void unpackInto(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const Pixels& pixels) {
   if (!pixels.data) return;
-  PixelSpanInfo info{};
-  __glInitTexSourceUnpack(ctx, &info, call.width, call.height, call.depth, call.format, call.type, pixels.data,
-                          pixels.packed);
-  __glInitTexImageStore(ctx, &info, texture, call.level);
-  __glCopyTexImage(ctx, &info, texture, call.level);
+  fillAside(ctx, texture, call.level, [&](TextureObject* to) {
+    PixelSpanInfo info{};
+    __glInitTexSourceUnpack(ctx, &info, call.width, call.height, call.depth, call.format, call.type, pixels.data,
+                            pixels.packed);
+    __glInitTexImageStore(ctx, &info, to, call.level);
+    __glCopyTexImage(ctx, &info, to, call.level);
+  });
 }
 
 // Sizes as they leave pixel transfer: a convolution can make images smaller.
@@ -35,11 +39,17 @@ ImageCall transferred(const ContextRecord* ctx, ImageCall call) {
 }
 
 // False: the level is empty now, as asked for or for lack of memory.
-bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size) {
+bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size,
+                 const Pixels& pixels) {
   const int flat = 2 * size.border + 1;  // dimensions that the texture lacks hold borders too
-  return texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
-                              size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
-                              size.border, size.dimension) != nullptr;
+  if (!texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
+                            size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
+                            size.border, size.dimension))
+    return false;
+  // Many programs fill only a part of an image that they have made without texels, and show all of it.
+  const TextureLevel& level = texture->levels[call.level];
+  if (!pixels.data && level.image) std::memset(level.image, 0, level.imageSize);
+  return true;
 }
 
 // One and three dimensions.
@@ -50,9 +60,9 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   TextureObject* texture = checkImage(ctx, size);
   if (!texture) return;
   texture = beginImage(ctx, texture, call);
-  if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+  if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
   if (textureTargets[texture->targetIndex].proxy) return;
-  endImage(ctx, texture, call.level, 0);
+  endImage(ctx, texture, call.level, 0, pixels.data);
 }
 
 // An image that cannot be cut into blocks makes the whole texture a plain one, and keeps it so.
@@ -102,11 +112,13 @@ bool isStoredInBlocks(const ContextRecord* ctx, GLint internalFormat) {
 // False: the compressor's work is not good enough, and the image has to be given again as it is.
 bool compressedImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size,
                      const Pixels& pixels, int quality) {
-  void* image = createLevel(ctx, texture, call, size) ? texture->levels[call.level].image : nullptr;
-  if (pixels.data && image)
-    __glTextureUnpackAndCompress(ctx, texture, call.level, call.width, call.height, 1, call.internalFormat, call.format,
-                                 call.type, pixels.data, image, quality,
-                                 pixels.packed ? PixelSource::list : PixelSource::application);
+  const bool created = createLevel(ctx, texture, call, size, pixels) && texture->levels[call.level].image;
+  if (pixels.data && created)
+    fillAside(ctx, texture, call.level, [&](TextureObject* to) {
+      __glTextureUnpackAndCompress(ctx, to, call.level, call.width, call.height, 1, call.internalFormat, call.format,
+                                   call.type, pixels.data, to->levels[call.level].image, quality,
+                                   pixels.packed ? PixelSource::list : PixelSource::application);
+    });
   return quality <= 0 || call.level || DXTCImageCompressedFine(&texture->compression, quality);
 }
 
@@ -119,7 +131,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   if (!texture) return;
   if (textureTargets[texture->targetIndex].proxy) {
     beginImage(ctx, texture, call);
-    createLevel(ctx, texture, call, size);
+    createLevel(ctx, texture, call, size, pixels);
     return;
   }
 
@@ -142,12 +154,12 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   if (!done) {
     restoreUncompressed(ctx, texture);
     call.internalFormat = wanted;
-    if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+    if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
     noteAverageColor(ctx, texture, call.level, pixels.data);
   }
   analyseImage(ctx, texture, call.level);
   keepNormals(ctx, texture, call.level, face);
-  endImage(ctx, texture, call.level, face);
+  endImage(ctx, texture, call.level, face, pixels.data);
 }
 
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);

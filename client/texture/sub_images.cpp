@@ -1,4 +1,5 @@
 // glTexSubImage: texels within a level that is there already.
+#include <cstring>
 #include <utility>
 
 #include "client/context/entry/device.h"
@@ -10,6 +11,7 @@
 #include "client/entry/managed_surface.h"
 #include "client/texture/compressed_images.h"
 #include "client/texture/compressor.h"
+#include "client/texture/fill_aside.h"
 #include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
 
@@ -43,6 +45,51 @@ PixelSpanInfo describeCopy(ContextRecord* ctx, TextureObject* texture, const Sub
 void copyPixels(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
   PixelSpanInfo info = describeCopy(ctx, texture, image);
   __glCopyTexImage(ctx, &info, texture, image.level);
+}
+
+bool isConverted(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
+  PixelSpanInfo info = describeCopy(ctx, texture, image);
+  __glInitUnpacker(ctx, &info);
+  __glInitPacker(ctx, &info);
+  return info.src.format != info.dst.format || info.src.type != info.dst.type ||
+         !__glIsPixelTransferTrivial(ctx, &info, 1);
+}
+
+// Large regions in other formats than the texture's are converted aside and then copied to their place. False: this one
+// is not.
+bool copyAside(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
+  const TextureLevel before = texture->levels[image.level];
+  const TexelRegion& region = image.region;
+  const std::size_t texel = static_cast<std::size_t>(before.texelBytes), row = std::size_t(region.width) * texel,
+                    bytes = row * std::size_t(region.height) * std::size_t(region.depth);
+  TexelRegion transferred = region;
+  shrinkByConvolution(ctx, image.dimension, image.format, transferred);
+  if (!ctx->misc.sharing || bytes < quicklyDone || transferred.width != region.width ||
+      transferred.height != region.height || !isConverted(ctx, texture, image))
+    return false;
+  AsideLevel aside(ctx, texture, image.level, bytes);
+  if (!aside) return false;
+  TextureLevel* const face = texture->levels;
+  aside.cutTo(region);
+  SubImage alone = image;
+  alone.region.x = alone.region.y = alone.region.z = 0;
+  {
+    const LockPause pause(ctx);
+    copyPixels(ctx, &aside.copy, alone);
+  }
+  texture->levels = face;
+  const TextureLevel& now = face[image.level];
+  if (!now.image || now.format != before.format || checkRegion(now, image.dimension, region)) return true;
+  const auto place = [&](int y, int z) {
+    const int top = image.dimension > 1 ? region.y + y : 0, slice = image.dimension > 2 ? region.z + z + now.border : 0;
+    const std::size_t rows = std::size_t(slice) * std::size_t(now.height) + std::size_t(top + now.border);
+    return (rows * std::size_t(now.width) + std::size_t(region.x + now.border)) * texel;
+  };
+  const auto* from = static_cast<const std::uint8_t*>(aside.level().image);
+  for (int z = 0; z < region.depth; z++)
+    for (int y = 0; y < region.height; y++, from += row)
+      std::memcpy(static_cast<std::uint8_t*>(now.image) + place(y, z), from, row);
+  return true;
 }
 
 // Does the chip have this level, as new as the system memory or newer?
@@ -82,13 +129,19 @@ bool uploadDirectly(ContextRecord* ctx, TextureObject* texture, const SubImage& 
 void copyCompressed(ContextRecord* ctx, TextureObject* texture, const SubImage& image) {
   const TexelRegion& region = image.region;
   const TexelFormat* format = texture->format;
-  void* blocks = ctx->imports.malloc(blocksSize(region.width, region.height, format->alphaBits));
-  if (!blocks) return __glSetError(GL_OUT_OF_MEMORY);
-  __glTextureUnpackAndCompress(ctx, texture, image.level, region.width, region.height, 1,
-                               static_cast<GLint>(format->storageFormat), image.format, image.type, image.pixels,
-                               blocks, 0, image.packed ? PixelSource::list : PixelSource::application);
-  copyBlocks(texture, image.level, region, blocks);
-  ctx->imports.free(blocks);
+  AsideLevel aside(ctx, texture, image.level, blocksSize(region.width, region.height, format->alphaBits));
+  if (!aside) return __glSetError(GL_OUT_OF_MEMORY);
+  TextureLevel* const face = texture->levels;
+  {
+    const LockPause pause(ctx);
+    __glTextureUnpackAndCompress(ctx, &aside.copy, image.level, region.width, region.height, 1,
+                                 static_cast<GLint>(format->storageFormat), image.format, image.type, image.pixels,
+                                 aside.level().image, 0, image.packed ? PixelSource::list : PixelSource::application);
+  }
+  texture->levels = face;
+  const TextureLevel& now = face[image.level];
+  if (now.image && now.format == format && !checkRegion(now, 2, region) && !checkBlocks(now, region))
+    copyBlocks(texture, image.level, region, aside.level().image);
 }
 
 void subImage(ContextRecord* ctx, SubImage image) {
@@ -112,9 +165,10 @@ void subImage(ContextRecord* ctx, SubImage image) {
   if (isCompressed(texture)) {
     if (const GLenum error = checkBlocks(texture->levels[image.level], stored)) return __glSetError(error);
     copyCompressed(ctx, texture, image);
-  } else {
+  } else if (!copyAside(ctx, texture, image)) {
     copyPixels(ctx, texture, image);
   }
+  if (checkRegion(texture->levels[image.level], image.dimension, stored)) return;  // another context was quicker
   texture->levels[image.level].averageColorValid = false;
   endRegion(ctx, texture, image.level, face, stored);
 }

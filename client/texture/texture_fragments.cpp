@@ -54,11 +54,8 @@ Point changeOver(ContextRecord* ctx, int unit, const float (&c)[4], const float 
 float lengthOf(const Point& p) { return std::sqrt(p.s * p.s + p.t * p.t + p.r * p.r); }
 
 float clampedLambda(const ContextRecord* ctx, const TextureObject* texture, float lambda) {
-  const TexParameters& p = texture->parameters;
-  const float most = ctx->limits.textureLodBias;
-  const float unitBias = ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env.lodBias;
-  lambda += std::clamp(p.lodBias + unitBias, -most, most);
-  return p.minLod > lambda ? p.minLod : lambda > p.maxLod ? p.maxLod : lambda;
+  return clampLod(lambda + lodBiasOf(ctx, texture, ctx->attribs.texture.activeUnit), texture->parameters.minLod,
+                  texture->parameters.maxLod);
 }
 
 void filter(ContextRecord* ctx, TextureObject* texture, float lambda, float s, float t, float r, float texel[4]) {
@@ -103,7 +100,8 @@ void sampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
   for (int i = 0; i < levels; i++) texture->levels[i].fetch = saved[i];
 }
 
-// The first unit that maps bumps; -1 when it displaces another one than the active.
+}  // namespace
+
 int bumpUnitOfActive(const ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
     const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
@@ -115,7 +113,15 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
   return -1;
 }
 
-}  // namespace
+float lodOf(float rho) {
+  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
+  return rho == 0 ? largest : std::log2(rho);
+}
+
+float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit) {
+  const float most = ctx->limits.textureLodBias;
+  return std::clamp(texture->parameters.lodBias + ctx->attribs.texture.unit[unit].env.lodBias, -most, most);
+}
 
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
@@ -152,10 +158,9 @@ float __glComputeLineRho(ContextRecord* ctx, int unit, float s, float t, float r
 
 void __glTextureFragment(ContextRecord* ctx, ColorBufferRecord* buffer, float color[4], float s, float t, float r,
                          float rho) {
-  constexpr float largest = -0x1.ep114f;  // of the finest level: nothing is nearer
   TextureObject* texture = activeTexture(ctx);
   float texel[4] = {0, 0, 0, 1};
-  filter(ctx, texture, clampedLambda(ctx, texture, rho == 0 ? largest : std::log2(rho)), s, t, r, texel);
+  filter(ctx, texture, clampedLambda(ctx, texture, lodOf(rho)), s, t, r, texel);
   ctx->procs.textureEnvironment[ctx->attribs.texture.activeUnit](ctx, buffer, color, texel);
 }
 

@@ -5,3 +5,13 @@
 
 // Another unit's texture where the fragment is. It must have one.
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]);
+
+// The first unit that maps bumps; -1 when it displaces another one than the active.
+int bumpUnitOfActive(const ContextRecord* ctx);
+
+// The level of detail, and what it is moved and limited by.
+float lodOf(float rho);
+float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit);
+inline float clampLod(float lambda, float least, float most) {
+  return least > lambda ? least : lambda > most ? most : lambda;
+}

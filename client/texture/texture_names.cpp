@@ -157,11 +157,13 @@ void __glim_BindTexture(GLenum target, GLuint name) {
   if (unit >= ctx->limits.textureImageUnits) return __glSetError(GL_INVALID_OPERATION);
   saveForPop(ctx, unit, index);
   TextureObject* const& bound = ctx->texture.unit[unit].bound[index];
-  {
-    const SharedObjects shared(ctx);
-    TextureObject* texture = acquire(ctx, ctx->texture.names, index, name);
-    if (!texture) return;
-    if (texture == bound) return dropReference(ctx, texture);
+  const SharedObjects shared(ctx);
+  TextureObject* texture = acquire(ctx, ctx->texture.names, index, name);
+  if (!texture) return;
+  if (texture == bound) {
+    dropReference(ctx, texture);
+    if (!ctx->misc.sharing) return;  // what others have made of the texture must show from now on
+  } else {
     replaceBinding(ctx, unit, index, texture);
   }
   if (unitTextures(ctx, unit))

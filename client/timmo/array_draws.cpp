@@ -12,8 +12,11 @@ constexpr GLsizei partVertices = 256;
 
 // Four folds at once, which do not wait for each other.
 struct PartHash {
-  std::uint32_t lanes[4] = {1, 2, 3, 4};
-  std::uint32_t word() const { return callWordOf(lanes[0], lanes[1], lanes[2], lanes[3]); }
+  std::uint64_t lanes[4] = {1, 2, 3, 4};
+  std::uint32_t word() const {
+    const auto upper = [this](int lane) { return static_cast<std::uint32_t>(lanes[lane] >> 32); };
+    return callWordOf(upper(0), upper(1), upper(2), upper(3));
+  }
 };
 
 // The ordinary road has the primitive, with all vertices before this one.
@@ -44,7 +47,7 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
     for (GLsizei i = 0; i < part; i++) {
       const std::int64_t element = index(done + i);
       const std::array<float, 3> position = elements.position(element);
-      hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], position, element);
+      hash.lanes[i % 4] = elements.mix(hash.lanes[i % 4], element);
       widenBox(timmo.currentBox, position[0], position[1], position[2]);
       out = elements.write(out, position, element, timmo.primAttribs);
     }
@@ -62,10 +65,16 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
 template <std::uint32_t format, class Index>
 std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, Index index) {
   PartHash hash;
-  for (GLsizei i = 0; i < part; i++) {
-    const std::int64_t element = index(done + i);
-    hash.lanes[i % 4] = elements.fold(hash.lanes[i % 4], elements.position(element), element);
+  auto [a, b, c, d] = hash.lanes;
+  GLsizei i = 0;
+  for (; i + 4 <= part; i += 4) {
+    a = elements.mix(a, index(done + i));
+    b = elements.mix(b, index(done + i + 1));
+    c = elements.mix(c, index(done + i + 2));
+    d = elements.mix(d, index(done + i + 3));
   }
+  hash = {{a, b, c, d}};
+  for (; i < part; i++) hash.lanes[i % 4] = elements.mix(hash.lanes[i % 4], index(done + i));
   return hash.word();
 }
 

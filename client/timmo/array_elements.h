@@ -44,6 +44,18 @@ class TimmoElements {
     return hash;
   }
 
+  // The same for draws, whose vertices are many: in long words, and with few steps that wait for each other.
+  std::uint64_t mix(std::uint64_t hash, std::int64_t i) const {
+    if constexpr (doubles)
+      hash = mixBytes<3>(hash, reinterpret_cast<const std::uint8_t*>(position(i).data()));
+    else
+      hash = mixBytes<3>(hash, position_[i]);
+    if constexpr (normals) hash = mixBytes<3>(hash, normal_[i]);
+    if constexpr (color != 0) hash = mixBytes<colorWords>(hash, color_[i]);
+    if constexpr (coordinates) hash = mixBytes<2>(hash, coordinates_[i]);
+    return hash;
+  }
+
   // A vertex of a draw, which carries what the arrays have and nothing else.
   std::uint32_t* write(std::uint32_t* out, const std::array<float, 3>& position, std::int64_t i,
                        std::uint32_t carried) const {
@@ -84,6 +96,15 @@ class TimmoElements {
     std::memcpy(words, element, sizeof words);
     for (const std::uint32_t word : words) hash = foldWord(hash, word);
     return hash;
+  }
+  // Of one to four words. Those in the middle count twice.
+  template <int count>
+  static std::uint64_t mixBytes(std::uint64_t hash, const std::uint8_t* element) {
+    constexpr std::uint64_t first = 0x9E3779B97F4A7C15, second = 0xC2B2AE3D27D4EB4F;
+    std::uint64_t start = 0, end = 0;
+    std::memcpy(&start, element, count == 1 ? 4 : 8);
+    if constexpr (count > 2) std::memcpy(&end, element + 4 * (count - 2), 8);
+    return (std::rotl(hash, 29) ^ start) * first + end * second;
   }
   template <std::size_t count>
   static std::array<float, count> floats(const std::uint8_t* element) {

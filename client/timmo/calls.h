@@ -11,6 +11,18 @@
 #include "client/chip/immediate/entries.h"
 #include "client/context/timmo/routines.h"
 
+// The word of a call's one to four values. There are as many calls as vertices: the products do not wait for each
+// other, and each difference reaches the upper half of their sum.
+[[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, const std::uint32_t* words,
+                                                         std::uint32_t count) {
+  constexpr std::uint64_t factors[] = {0x9E3779B97F4A7C15, 0xC2B2AE3D27D4EB4F};
+  const auto pair = [=](std::uint32_t first) -> std::uint64_t {
+    if (first >= count) return 0;
+    return words[first] | (first + 1 < count ? std::uint64_t{words[first + 1]} << 32 : 0);
+  };
+  return callWord(static_cast<std::uint32_t>((pair(0) * factors[0] + pair(2) * factors[1]) >> 32) + seed);
+}
+
 struct TimmoCall {
   std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd
   std::uint32_t header;  // of the packet outside; the seed there
@@ -18,22 +30,25 @@ struct TimmoCall {
   std::uint32_t words[4];  // of the packet
   float values[4];         // then current
 
-  std::uint32_t word(bool inside) const {
-    std::uint32_t hash = inside ? flag : header;
-    for (std::uint32_t i = 0; i < count; i++) hash = foldWord(hash, words[i]);
-    return callWord(hash);
+  [[gnu::always_inline]] std::uint32_t word(bool inside) const {
+    return wordOfValues(inside ? flag : header, words, count);
   }
-  void makeCurrent(CurrentAttributes& current) const {
+  [[gnu::always_inline]] void makeCurrent(CurrentAttributes& current) const {
     if (flag & TIMMO_NORMAL) {
-      std::memcpy(current.streamNormal[0], values, 12);
+      for (int i = 0; i < 3; i++) current.streamNormal[0][i] = values[i];
       current.lastNormalPacket = nullptr;
     } else if (flag & TIMMO_COLOR) {
-      std::memcpy(current.color, values, 16);
+      for (int i = 0; i < 4; i++) current.color[i] = values[i];
       current.lastColorPacket = nullptr;
     } else {
-      std::memcpy(current.texCoord[0], values, 16);
+      for (int i = 0; i < 4; i++) current.texCoord[0][i] = values[i];
       current.lastTexCoordPacket[0] = nullptr;
     }
+  }
+  // The packet has the values as they are. One by one: a copy of them all would go through memory in words of another
+  // size, for which processors wait as long as for all the rest of a call.
+  void sendValues() {
+    for (int i = 0; i < 4; i++) words[i] = std::bit_cast<std::uint32_t>(values[i]);
   }
 };
 
@@ -52,7 +67,7 @@ inline TimmoCall colorCall(const Values& c) {
   TimmoCall call{size == 3 ? TIMMO_COLOR_3 : TIMMO_COLOR_4, registerHeader(immediate::REG_COLOR, size), size, {}, {}};
   for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(c[i]);
   if constexpr (size == 3) call.values[3] = 1;
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   if constexpr (std::is_same_v<Type, GLubyte>) {
     call.flag = TIMMO_COLOR_4;
     call.header = registerHeader(immediate::REG_COLOR_BYTES);
@@ -67,7 +82,7 @@ template <int size, class Values>
 inline TimmoCall normalCall(const Values& n) {
   TimmoCall call{TIMMO_NORMAL, registerHeader(immediate::REG_NORMAL, 3), 3, {}, {}};
   for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(n[i]);
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   return call;
 }
 
@@ -79,7 +94,7 @@ inline TimmoCall coordinatesCall(const Values& c) {
                                              : TIMMO_COORDINATES_4;
   TimmoCall call{flag, registerHeader(immediate::REG_TEX_COORD, sent), sent, {}, {0, 0, 0, 1}};
   for (int i = 0; i < size; i++) call.values[i] = static_cast<float>(c[i]);
-  std::memcpy(call.words, call.values, sizeof call.words);
+  call.sendValues();
   return call;
 }
 
@@ -94,9 +109,9 @@ inline std::array<float, size> vertexCall(const Values& v) {
 }
 template <std::size_t size>
 inline std::uint32_t vertexWord(const std::array<float, size>& position) {
-  std::uint32_t hash = positionFlag(size);
-  for (const float value : position) hash = foldWord(hash, std::bit_cast<std::uint32_t>(value));
-  return callWord(hash);
+  std::uint32_t words[size];
+  for (std::size_t i = 0; i < size; i++) words[i] = std::bit_cast<std::uint32_t>(position[i]);
+  return wordOfValues(positionFlag(size), words, size);
 }
 
 #define TIMMO_CALL_1(ENTRY, call, make, suffix, type) \

@@ -44,13 +44,36 @@ inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& posit
     return matchWord(ctx, word);
 }
 
+// Nearly all calls are in a primitive and match at once. What else there is to do stays outside of them, so that they
+// keep nothing in memory.
+[[gnu::always_inline]] inline bool passAttribute(ContextRecord* ctx, const TimmoCall& call) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.openPrimitive || *timmo.checksumCursor != call.word(true)) return false;
+  timmo.checksumCursor++;
+  timmo.latchesStale = true;
+  call.makeCurrent(ctx->attribs.current);
+  return true;
+}
+
+template <std::size_t size>
+[[gnu::always_inline]] inline bool passVertex(ContextRecord* ctx, const std::array<float, size>& position) {
+  TimmoState& timmo = *ctx->timmo;
+  if (!timmo.openPrimitive || *timmo.checksumCursor != vertexWord(position)) return false;
+  timmo.checksumCursor++;
+  return true;
+}
+
 }  // namespace
 
 extern "C" {
 #define ENTRY(name, make, size, parameters, arguments)                                                                 \
-  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                                \
+  [[gnu::noinline]] static void other##name parameters {                                                               \
     ContextRecord* ctx = currentContext();                                                                             \
     if (!matchAttribute<false>(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                                    \
+  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                                \
+    ContextRecord* ctx = currentContext();                                                                             \
+    if (!passAttribute(ctx, make<size>(elementsOf arguments))) other##name arguments;                                  \
   }                                                                                                                    \
   void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                                         \
     ContextRecord* ctx = currentContext();                                                                             \
@@ -60,9 +83,13 @@ extern "C" {
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
 #define ENTRY(name, make, size, parameters, arguments)                                                              \
-  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                             \
+  [[gnu::noinline]] static void other##name parameters {                                                            \
     ContextRecord* ctx = currentContext();                                                                          \
     if (!matchVertex<false>(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
+  }                                                                                                                 \
+  void __glim_TavikTCL##name##CompareTIMMO parameters {                                                             \
+    ContextRecord* ctx = currentContext();                                                                          \
+    if (!passVertex(ctx, make<size>(elementsOf arguments))) other##name arguments;                                  \
   }                                                                                                                 \
   void __glim_TavikTCL##name##CompareTIMMOEXTREME parameters {                                                      \
     ContextRecord* ctx = currentContext();                                                                          \

@@ -182,6 +182,18 @@ void pointArray(ContextRecord* ctx, int index, const void* pointer) {
     pointIntoMemory(ctx, index, pointer);
 }
 
+bool pointAgain(int index, int size, GLenum type, GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = currentContext();
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  VertexArrayDescriptor& array = arrays.arrays[index];
+  ObjectBuffer* buffer = arrays.bufferBindings[BUFFER_ARRAY];
+  if (ctx->dirty.inBeginEnd || ctx->misc.sharing || !buffer->name || !array.bufferName || array.size != size ||
+      array.type != type || array.userStride != stride || array.count)
+    return false;
+  pointIntoBuffer(ctx, array, buffer, reinterpret_cast<std::uintptr_t>(pointer));
+  return true;
+}
+
 GLuint objectValue(const VertexArrayDescriptor& array, GLenum pname) {
   if (!array.buffer || !array.bufferName) return 0;
   return pname == GL_ARRAY_OBJECT_BUFFER_ZOX ? array.bufferName : static_cast<GLuint>(array.bufferOffset);
@@ -198,6 +210,24 @@ void __glim_NormalPointer(GLenum type, GLsizei stride, const void* pointer) {
 void __glim_ColorPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
   setPointer(ARRAY_COLOR, nullptr, colors, size, type, stride, pointer);
 }
+
+void __glim_VertexPointerFastPathDoom3(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = currentContext();
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  const VertexArrayDescriptor& array = arrays.arrays[ARRAY_VERTEX];
+  if (arrays.clientActiveStream || array.normalized || !pointAgain(ARRAY_VERTEX, size, type, stride, pointer))
+    __glim_VertexPointer(size, type, stride, pointer);
+  constexpr int most = 65520;  // that short indices reach
+  ctx->path.longVertexArray = array.bufferName && array.stride && array.buffer->size / array.stride > most;
+}
+void __glim_NormalPointerFastPathDoom3(GLenum type, GLsizei stride, const void* pointer) {
+  if (currentContext()->vertex.arrays.clientActiveStream || !pointAgain(ARRAY_NORMAL, 3, type, stride, pointer))
+    __glim_NormalPointer(type, stride, pointer);
+}
+void __glim_ColorPointerFastPathDoom3(GLint size, GLenum type, GLsizei stride, const void* pointer) {
+  if (!pointAgain(ARRAY_COLOR, size, type, stride, pointer)) __glim_ColorPointer(size, type, stride, pointer);
+}
+
 void __glim_TexCoordPointer(GLint size, GLenum type, GLsizei stride, const void* pointer) {
   setPointer(ARRAY_TEX_COORD, static_cast<int VertexArrayState::*>(&VertexArrayState::clientActiveTexture), coordinates,
              size, type, stride, pointer);

@@ -28,7 +28,7 @@ Value valueOf(const void* element) {
 
 #define ELEMENTS(ELEMENT)                 \
   ELEMENTS_OF(ELEMENT, , AsNumber, false) \
-  ELEMENTS_OF(ELEMENT, N, AsClampedFraction, true)
+  ELEMENTS_OF(ELEMENT, N, AsFraction, true)
 #define ELEMENTS_OF(ELEMENT, n, conversion, normalised)                      \
   SIZES(ELEMENT, n, conversion, normalised, B, GLbyte, GL_BYTE)              \
   SIZES(ELEMENT, n, conversion, normalised, UB, GLubyte, GL_UNSIGNED_BYTE)   \

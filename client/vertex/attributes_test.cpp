@@ -54,11 +54,11 @@ TEST_F(Attributes, comeFromElementsOfAnyFormat) {
   const GLfloat floats[] = {1.5f, -0.25f};
   const GLuint words[] = {4294967295, 0, 0, 1};
   EXPECT_EQ(fetch(GL_UNSIGNED_SHORT, 3, false, shorts), (Value{65535, 1, 2, 1}));
-  EXPECT_EQ(fetch(GL_FLOAT, 2, true, floats), (Value{1, -0.25f, 0, 1}));
+  EXPECT_EQ(fetch(GL_FLOAT, 2, true, floats), (Value{1.5f, -0.25f, 0, 1}));  // only integers become fractions
   EXPECT_EQ(fetch(GL_FLOAT, 2, false, floats), (Value{1.5f, -0.25f, 0, 1}));
   EXPECT_EQ(fetch(GL_UNSIGNED_INT, 4, false, words), (Value{4294967296.0f, 0, 0, 1}));
   EXPECT_EQ(fetch(GL_BYTE, 1, true, GLbyte{-128}), (Value{-1, 0, 0, 1}));
-  EXPECT_EQ(fetch(GL_DOUBLE, 1, true, 2.0), (Value{1, 0, 0, 1}));
+  EXPECT_EQ(fetch(GL_DOUBLE, 1, true, 2.0), (Value{2, 0, 0, 1}));
   __vaAttribCallTable[static_cast<std::size_t>(attributeFormat(GL_UNSIGNED_SHORT, 3, false))](5, shorts);
   EXPECT_EQ(value(5), (Value{65535, 1, 2, 1}));
 }

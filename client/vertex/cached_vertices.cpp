@@ -180,13 +180,17 @@ void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
 extern "C" {
 
 int __glCurrentProgramsValid(ContextRecord* ctx) {
-  const bool vertexProgram = vertexStage(ctx) == VertexStage::arb,
-             fragmentProgram = fragmentStage(ctx) == FragmentStage::arb;
-  if (!vertexProgram && !fragmentProgram) return 1;
+  if (vertexStage(ctx) == VertexStage::arb) {
+    const SharedObjects shared(ctx);
+    if (!ctx->arbPrograms.currentVertex || ctx->arbPrograms.currentVertex->length < 0) return 0;
+  }
+  return __glCurrentFragmentProgramValid(ctx);
+}
+
+int __glCurrentFragmentProgramValid(ContextRecord* ctx) {
+  if (fragmentStage(ctx) != FragmentStage::arb) return 1;
   const SharedObjects shared(ctx);
-  if (vertexProgram && !(ctx->arbPrograms.currentVertex && ctx->arbPrograms.currentVertex->length >= 0)) return 0;
-  return !fragmentProgram ||
-         (ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid);
+  return ctx->arbPrograms.currentFragment && ctx->arbPrograms.currentFragment->fragment->parsed.valid;
 }
 
 void __glim_VertexCacheBegin(GLenum mode) { begin<Transform::fixed>(mode); }

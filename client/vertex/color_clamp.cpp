@@ -46,7 +46,7 @@ void __glClampAndScaleColor(ContextRecord* ctx) {
 void __glClampAndScaleSecondary(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
   for (int i = 0; i < 3; ++i) current.appliedSecondaryColor[i] = clampTo(current.secondaryColor[i], 1);
-  current.appliedSecondaryColor[3] = 0;
+  current.appliedSecondaryColor[3] = 1;
 }
 
 }  // extern "C"

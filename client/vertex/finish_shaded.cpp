@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/shaders/program_inputs.h"
+#include "client/context/shaders/varying_sets.h"
 #include "client/context/shaders/vertex_program_state.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -27,16 +29,29 @@ bool computesFog(ContextRecord* ctx) {
   return variant && variant->program.computesFog;
 }
 
+// The chip interpolates texture sets alone: what else a fragment program reads lies in those that are free.
+void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
+  const auto fill = [&](int set, const float(&values)[4]) {
+    if (set >= 0) std::ranges::copy(values, vertex.texture[set]);
+  };
+  const float fog[4] = {vertex.fogCoord, 0, 0, 1};
+  if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) {
+    fill(linked->fog, fog);
+    fill(linked->position, vertex.clip);
+    for (unsigned i = 0; i < maxGenericVaryings; ++i) fill(linked->generic[i], vertex.texture[softwareVertexSets + i]);
+    return;
+  }
+  const VaryingRouting routing = varyingRouting(ctx);
+  if (routing.fog && !routing.fogInSecondary()) fill(routing.fogSet, fog);
+  if (routing.position) fill(routing.positionSet, vertex.clip);
+}
+
 }  // namespace
 
 // Under the lock.
 extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* vertex) {
   const auto& enabled = ctx->attribs.enables.flags;
-  const VaryingRouting routing = varyingRouting(ctx);
-  if (routing.fog && !routing.fogInSecondary() && fragmentStage(ctx) != FragmentStage::glsl) {
-    const float coordinates[4] = {vertex->fogCoord, 0, 0, 1};
-    std::ranges::copy(coordinates, vertex->texture[routing.fogSet]);
-  }
+  if (!ctx->path.softwareRaster) fillSets(ctx, *vertex);
   const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
   vertex->fog = fixed && !computesFog(ctx) ? factorOf(ctx->attribs.fog, vertex->fogCoord) : vertex->fogCoord;
   vertex->flags |= VERTEX_FOG;

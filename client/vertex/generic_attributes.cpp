@@ -150,10 +150,10 @@ TYPES_SFD(__glim_, INDEXED_FORM_2, VertexAttrib2, ARB, Attribute<2>)
 TYPES_SFD(__glim_, INDEXED_FORM_3, VertexAttrib3, ARB, Attribute<3>)
 TYPES_SFD(__glim_, INDEXED_FORM_4, VertexAttrib4, ARB, Attribute<4>)
 TYPES_INTEGER_V(__glim_, VertexAttrib4, ARB, Attribute<4>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, b, GLbyte, ARB, Attribute<4, AsClampedFraction>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, s, GLshort, ARB, Attribute<4, AsClampedFraction>)
-INDEXED_FORM_V(__glim_, VertexAttrib4N, i, GLint, ARB, Attribute<4, AsClampedFraction>)
-TYPES_UNSIGNED(__glim_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute<4, AsClampedFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, b, GLbyte, ARB, Attribute<4, AsFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, s, GLshort, ARB, Attribute<4, AsFraction>)
+INDEXED_FORM_V(__glim_, VertexAttrib4N, i, GLint, ARB, Attribute<4, AsFraction>)
+TYPES_UNSIGNED(__glim_, INDEXED_FORM_V, VertexAttrib4N, ARB, Attribute<4, AsFraction>)
 void __glim_VertexAttrib4NubARB(GLuint index, GLubyte x, GLubyte y, GLubyte z, GLubyte w) {
   const GLubyte v[] = {x, y, z, w};
   __glim_VertexAttrib4NubvARB(index, v);
@@ -167,6 +167,19 @@ void __glim_VertexAttribPointerARB(GLuint index, GLint size, GLenum type, GLbool
   array.count = 0;
   pointArray(ctx, arrayOf(index), pointer);
   array.sourceKind = array.bufferName ? 2 : 0;
+}
+
+void __glim_VertexAttribPointerARBFastPathDoom3(GLuint index, GLint size, GLenum type, GLboolean normalised,
+                                                GLsizei stride, const void* pointer) {
+  ContextRecord* ctx = currentContext();
+  if (index > 0 && isAttribute(ctx, index)) {
+    VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[arrayOf(index)];
+    if (!array.normalized == !normalised && pointAgain(arrayOf(index), size, type, stride, pointer)) {
+      array.sourceKind = 2;
+      return;
+    }
+  }
+  __glim_VertexAttribPointerARB(index, size, type, normalised, stride, pointer);
 }
 
 void __glim_EnableVertexAttribArrayARB(GLuint index) { switchArray(index, true); }

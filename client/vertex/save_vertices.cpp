@@ -17,7 +17,7 @@ void save(ContextRecord* ctx, SoftwareVertex* vertex) {
   if constexpr (form & (COLOR | BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
   if constexpr (form & BOTH_COLORS) {
     std::copy_n(current.appliedSecondaryColor, 3, vertex->secondaryColor);
-    vertex->secondaryColor[3] = 0;
+    vertex->secondaryColor[3] = 1;  // as on every road
   }
   for (int set = 0; set < sets; ++set) std::copy_n(current.texCoord[set], 4, vertex->texture[set]);
 }
@@ -106,6 +106,7 @@ void __glVCSaveVertexShaderWeights(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 void __glVCSaveILVertexShader(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glVCSaveTextures(ctx, vertex);
+  saveWeights(ctx, vertex);
   const VertexCacheRecord& cache = ctx->vertex.cache;
   for (int i = 0; i < cache.outputCount; ++i)
     std::copy_n(ctx->attribs.current.genericAttrib[cache.outputs[i]], 4, vertex->attrib[cache.outputs[i]]);

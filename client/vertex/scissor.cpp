@@ -31,9 +31,10 @@ void __glim_Scissor(GLint x, GLint y, GLsizei width, GLsizei height) {
   ctx->procs.applyScissor(ctx);
 }
 
-// For one application's call pattern, which is known to be without mistakes.
+// For one application, which changes the box for every light.
 void __glim_ScissorFastPathDoom3(GLint x, GLint y, GLsizei width, GLsizei height) {
   ContextRecord* ctx = currentContext();
+  if (ctx->dirty.inBeginEnd || width < 0 || height < 0) return __glim_Scissor(x, y, width, height);
   if (!store(ctx, x, y, width, height)) return;
   ctx->procs.computeClipBox(ctx);
   markGroup(ctx, DIRTY_SCISSOR);

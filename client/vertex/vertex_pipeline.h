@@ -94,6 +94,8 @@ void __glMultiModelXForm4MVP(ContextRecord* ctx, float result[4], const float v[
 
 // Can what is in use be drawn with? Under the lock of the shared objects.
 int __glCurrentProgramsValid(ContextRecord* ctx);
+// The same for rectangles of pixels, which have no vertices.
+int __glCurrentFragmentProgramValid(ContextRecord* ctx);
 
 void __glGenericPickVcacheProcs(ContextRecord* ctx);
 void __glMultiPickVcacheProcs(ContextRecord* ctx);

@@ -173,11 +173,12 @@ int fogSet(ContextRecord* ctx) {
   return routing.fog && !routing.fogInSecondary() ? routing.fogSet : -1;
 }
 
+// Fragments take the coordinate as it is; a depth counts without its sign.
 template <Distance from>
 void copyFog(ContextRecord* ctx, VertexCacheRecord* cache) {
   const int set = fogSet(ctx);
   for (SoftwareVertex& vertex : batch(cache)) {
-    vertex.fog = std::fabs(from == Distance::eye ? vertex.eye[2] : vertex.fogCoord);
+    vertex.fog = from == Distance::eye ? std::fabs(vertex.eye[2]) : vertex.fogCoord;
     if (set >= 0) {
       const float coordinates[4] = {vertex.fog, 0, 0, 1};
       std::copy_n(coordinates, 4, vertex.texture[set]);

@@ -1,6 +1,6 @@
-// Windows of chance on a screen with overlay planes. After each change the screen must be what painting all windows anew
-// would give: in the picture, in the planes above it, and in the clips that clients draw by.
-// WINDOW_CHANGES=200 follows so many screens instead of a few, FIRST_SEED=9 begins with another one.
+// Windows of chance on a screen with overlay planes. After each change the screen must be what painting all windows
+// anew would give: in the picture, in the planes above it, and in the clips that clients draw by. WINDOW_CHANGES=200
+// follows so many screens instead of a few, FIRST_SEED=9 begins with another one.
 #include <algorithm>
 #include <cstdlib>
 #include <random>
@@ -40,7 +40,7 @@ class ChangingScreen : public OverlayScreen {
         return name + (window->mapped ? " is mapped" : " is unmapped");
       case 6:
         if (window->parent->firstChild == window) return "";
-        running().MoveWindow(window, window->originX, window->originY, window->parent->firstChild, X_VT_OTHER);
+        host->restackWindow(window, window->parent->firstChild);
         return name + " is raised";
     }
     return "";
@@ -84,6 +84,7 @@ class ChangingScreen : public OverlayScreen {
     const auto number = static_cast<std::uint32_t>(windows.size() + 1);
     const auto edge = [](int value) { return static_cast<std::int16_t>(value); };
     add(parent, depth, {edge(x), edge(y), edge(x + w), edge(y + h)}, depth == 8 ? number : 0x010203 * number);
+    windows.back()->winGravity = pick(11);
     return "window " + std::to_string(number) + " of depth " + std::to_string(depth) + " comes in " +
            std::to_string(parent->id) + " at " + pair(x, y) + " with the size " + pair(w, h);
   }

@@ -46,21 +46,23 @@ void Painter::paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, cons
     target.layout.writeRow(target.view.data(), target.first, X, y, row, bytes);
   };
   constexpr std::uint8_t copySource = 0xCC, copyPattern = 0xF0;
-  const bool plain = allPlanes && !keep;
-  if (plain && rasterOperation == copySource) return store(source);
-  if (plain && rasterOperation == copyPattern) return store(pattern);
+  const std::byte* const copied = rasterOperation == copySource    ? source
+                                  : rasterOperation == copyPattern ? pattern
+                                                                   : nullptr;
+  if (copied && allPlanes && !keep) return store(copied);
 
   alignas(8) PixelRow old, result;
   target.read(x, y, old.data(), pixels);
-  std::memcpy(result.data(), old.data(), bytes);
-  combine(rasterOperation, pattern, source, result.data(), bytes);
+  std::memcpy(result.data(), copied ? copied : old.data(), bytes);
+  if (!copied) combine(rasterOperation, pattern, source, result.data(), bytes);
   if (!allPlanes) {
     for (std::uint32_t i = 0; i < bytes; ++i) result[i] = (result[i] & planes[i]) | (old[i] & ~planes[i]);
   }
   if (keep) {
     for (std::uint32_t i = 0; i < pixels; ++i) {
+      if (!keep[i]) continue;
       const std::size_t place = std::size_t{i} * target.pixelBytes;
-      if (keep[i]) std::memcpy(&result[place], &old[place], target.pixelBytes);
+      for (unsigned byte = 0; byte < target.pixelBytes; ++byte) result[place + byte] = old[place + byte];
     }
   }
   store(result.data());

@@ -254,12 +254,22 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
       const bool clear = pattern.kind == Control::monoClear || pattern.kind == Control::lineClear;
       if (clear && !skips) std::fill_n(keep, pixels, false);
       skips |= clear;
-      for (std::uint32_t i = 0; i < pixels; ++i) {
-        const bool set = pattern.bit(x + static_cast<std::int32_t>(i) + pattern.originX, y + pattern.originY);
-        if (clear) keep[i] |= !set;
-        std::memcpy(&drawn[std::size_t{i} * control.pixelBytes()], set ? &pattern.foreground : &pattern.background,
-                    control.pixelBytes());
-      }
+      const auto draw = [&](auto pixel) {
+        const auto foreground = static_cast<decltype(pixel)>(pattern.foreground),
+                   background = static_cast<decltype(pixel)>(pattern.background);
+        for (std::uint32_t i = 0; i < pixels; ++i) {
+          const bool set = pattern.bit(x + static_cast<std::int32_t>(i) + pattern.originX, y + pattern.originY);
+          if (clear) keep[i] |= !set;
+          pixel = set ? foreground : background;
+          std::memcpy(&drawn[i * sizeof pixel], &pixel, sizeof pixel);
+        }
+      };
+      if (control.pixelBytes() == 4)
+        draw(std::uint32_t{});
+      else if (control.pixelBytes() == 2)
+        draw(std::uint16_t{});
+      else
+        draw(std::uint8_t{});
       patternRow = drawn.data();
     }
     painter.paint(x, y, pixels, sourceRow, patternRow, skips ? keep : nullptr);

@@ -92,6 +92,7 @@ void Chip::reset() {
   const Pause pause(*this);
   if (pixel) finishDrawing();
   // In place: the chip may be in the middle of its ring.
+  second = {};
   *command = std::move(*makeCommandState());
   *windows = {};
   *blit = std::move(*makeBlitState());

@@ -17,6 +17,7 @@
 #include "platform/chip/primitives.h"
 #include "platform/chip/registers.h"
 #include "platform/chip/reports.h"
+#include "platform/chip/second_chip.h"
 #include "platform/chip/workers.h"
 
 namespace chip {
@@ -86,6 +87,7 @@ class Chip {
   // The pixel half's place; a test of the geometry half puts its own there.
   std::function<void(BatchPointer)> drawPrimitives;
 
+  SecondChip second;
   std::shared_ptr<CommandState> command;
   std::shared_ptr<WindowState> windows;
   std::shared_ptr<BlitState> blit;

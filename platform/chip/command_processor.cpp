@@ -49,12 +49,16 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
   std::uint32_t address = (header & 0x7FFF) * 4;
   const std::uint32_t step = header & 0x8000 ? 0 : 4;
   if (address + step * (data.size() - 1) >= apertureSize) return chip.refuse("a register above the aperture", address);
-  beforeRegisters(chip, address, step ? address + 4 * static_cast<std::uint32_t>(data.size() - 1) : address);
+  const std::uint32_t last = step ? address + 4 * static_cast<std::uint32_t>(data.size() - 1) : address;
+  beforeRegisters(chip, address, last);
+  if (chip.second.differs()) chip.second.release(address, last);
   if (step == 0) {
     if (const PortHandler port = chip.decoder.port(address)) {
       chip.registers.store(address, data.back());
       return port(chip, data);
     }
+  } else if (takeAttribute(chip, address, data)) {
+    return;
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch && (drawingIsDue(chip) || !command.heldStamps.empty()))
@@ -176,15 +180,16 @@ void writeHostPath(Chip& chip, std::uint32_t address, std::uint32_t value) {
   chip.registers.store(address, value & ~(1u << 27));  // drops the read buffer, and reads as 0
 }
 
+bool& semaphoreOf(Chip& chip) { return chip.second.writes ? chip.second.semaphore : chip.command->semaphore; }
+
 void wait(Chip& chip, std::uint32_t address, std::uint32_t value) {
   if (value & 0x7FFFFFFF) settleDrawing(chip);
-  if (value & 0x08000000 && !chip.command->semaphore)
-    chip.note("a wait for a second chip's semaphore, which nobody sets", address);
+  if (value & 0x08000000 && !semaphoreOf(chip)) chip.note("a wait for a semaphore that nobody sets", address);
 }
 
 void setSemaphore(Chip& chip, std::uint32_t, std::uint32_t value) {
-  if (value & 0x8000) chip.command->semaphore = true;
-  if (value & 0x4000) chip.command->semaphore = false;
+  if (value & 0x8000) semaphoreOf(chip) = true;
+  if (value & 0x4000) semaphoreOf(chip) = false;
 }
 
 // ---- opcodes
@@ -193,11 +198,30 @@ void skip(Chip&, std::span<const std::uint32_t>) {}
 
 void waitForAll(Chip& chip, std::span<const std::uint32_t>) { settleDrawing(chip); }
 
-void firstChipOnly(Chip& chip, std::span<const std::uint32_t> payload) {
-  if (payload[0] >> 30 != 0 || payloadLength(payload[0]) != payload.size() - 1)
-    return chip.refuse("something other than one register packet for one chip of a pair", payload[0]);
-  writeRegisters(chip, payload[0], payload.subspan(1));
+// The registers that both have anyway take the value for both.
+void forOneChip(Chip& chip, std::span<const std::uint32_t> payload, bool second) {
+  const std::uint32_t header = payload[0];
+  if (header >> 30 != 0 || payloadLength(header) != payload.size() - 1)
+    return chip.refuse("something other than one register packet for one chip of a pair", header);
+  std::uint32_t address = (header & 0x7FFF) * 4;
+  if (!SecondChip::hasOwn(address)) {
+    chip.second.writes = second;
+    writeRegisters(chip, header, payload.subspan(1));
+    chip.second.writes = false;
+    return;
+  }
+  std::array<std::uint32_t, 2> first, others;
+  for (std::uint32_t i = 0; i + 1 < payload.size(); ++i) {
+    first[i] = second ? chip.registers.read(address + 4 * i) : payload[i + 1];
+    others[i] = second ? payload[i + 1] : chip.second.read(chip.registers, address + 4 * i);
+  }
+  writeRegisters(chip, header, {first.data(), payload.size() - 1});
+  for (std::uint32_t i = 0; i + 1 < payload.size(); ++i, address += 4)
+    if (first[i] != others[i]) chip.second.keep(address, others[i]);
 }
+
+void firstChipOnly(Chip& chip, std::span<const std::uint32_t> payload) { forOneChip(chip, payload, false); }
+void secondChipOnly(Chip& chip, std::span<const std::uint32_t> payload) { forOneChip(chip, payload, true); }
 
 }  // namespace
 
@@ -351,7 +375,7 @@ void addCommandUnit(Decoder& decoder) {
   decoder.onPacket(0x20, 2, 2, skip);
   decoder.onPacket(0x26, 1, 1, waitForAll);
   decoder.onPacket(0x30, 2, 3, firstChipOnly);
-  decoder.onPacket(0x31, 2, 3, skip);
+  decoder.onPacket(0x31, 2, 3, secondChipOnly);
 }
 
 std::shared_ptr<CommandState> makeCommandState() { return std::make_shared<CommandState>(); }

@@ -79,8 +79,13 @@ Clipping readClipping(const Chip& chip) {
   const bool fine = registers.read(regConfiguration) >> 16 & 1;
   const std::int32_t bias = chip.generation == Generation::quisk ? 0 : fine ? 1088 : 1440;
   Clipping clip;
-  clip.scissor = common(corners(registers.read(regScissor), registers.read(regScissor + 4), bias),
-                        {0, 0, surfaceLimit, surfaceLimit});
+  const auto second = [&](std::uint32_t address) { return chip.second.read(registers, address); };
+  clip.shares = {corners(registers.read(regScissor), registers.read(regScissor + 4), bias),
+                 corners(second(regScissor), second(regScissor + 4), bias)};
+  clip.scissor = clip.shares[0].empty()   ? clip.shares[1]
+                 : clip.shares[1].empty() ? clip.shares[0]
+                                          : around(clip.shares[0], clip.shares[1]);
+  clip.scissor = common(clip.scissor, {0, 0, surfaceLimit, surfaceLimit});
   for (std::uint32_t i = 0; i < 4; ++i)
     clip.rects[i] = corners(registers.read(regClipRects + 8 * i), registers.read(regClipRects + 8 * i + 4), bias);
   clip.rule = static_cast<std::uint16_t>(registers.read(regClipRule));
@@ -356,6 +361,8 @@ std::shared_ptr<const DrawState> readDrawState(Chip& chip) {
   if (state.depthFromProgram && !state.program->writesDepth)
     return refuse("depth comes from a program that writes none", regProgramDepth);
   state.counts = control >> 1 & 1;
+  // Tiles that take turns between two chips: the first one's counter stands for both.
+  state.countedBy = chip.second.read(registers, regConfiguration) == registers.read(regConfiguration) ? 3 : 1;
   state.masks = tiles >> 2 & 1;
   state.expands = state.masks && (tiles & 0x18) == 8;
   state.maskPosition = registers.read(regMaskPosition);

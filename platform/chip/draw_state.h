@@ -29,7 +29,8 @@ inline ScreenRect around(const ScreenRect& a, const ScreenRect& b) {
 }
 
 struct Clipping {
-  ScreenRect scissor;
+  ScreenRect scissor;                // around those of a pair of chips
+  std::array<ScreenRect, 2> shares;  // theirs
   std::array<ScreenRect, 4> rects;
   std::uint16_t rule;   // a bit for each set of rectangles that a pixel can lie in
   bool everywhere;      // the rule has nothing more to say inside `scissor`
@@ -94,9 +95,10 @@ struct DrawState {
 
   DepthStencil depthStencil;
   bool depthFromProgram, exactDepth;
-  bool counts;  // for occlusion queries
-  bool early;   // the tests can come before the program
-  bool shades;  // the program's results reach something
+  bool counts;             // for occlusion queries
+  std::uint8_t countedBy;  // of a pair's chips, a bit each, where both draw
+  bool early;              // the tests can come before the program
+  bool shades;             // the program's results reach something
 
   std::uint8_t samples;                                  // 1: off
   std::array<std::array<std::int32_t, 2>, 6> positions;  // in twelfths of a pixel

@@ -8,9 +8,11 @@ namespace chip {
 
 struct PendingDraw {
   std::shared_ptr<const DrawState> state;
-  BatchPointer batch;
+  BatchPointer owned;  // by the first of the draws that share it
+  const PrimitiveBatch* batch;
   std::vector<ProgramInput> inputs;
-  ScreenRect bounds;  // nothing is drawn outside
+  ScreenRect bounds;   // nothing is drawn outside
+  std::uint8_t chips;  // that draw it, a bit each
 };
 
 struct ColourClear {
@@ -22,7 +24,7 @@ struct PixelState {
   PixelMaps maps;
   ClearMasks depthMasks;
   std::vector<ColourClear> colourClears;
-  std::uint32_t samplesPassed = 0;
+  std::array<std::uint32_t, 2> samplesPassed{};  // of each chip of a pair
 
   // Decoded lately, as long as nothing they came from was written.
   std::shared_ptr<const DrawState> state;

@@ -306,6 +306,28 @@ TEST(Pixels, AreCountedWhereTheDepthTestIsOn) {
   EXPECT_EQ(canvas.at(otherAt, 1), ~0u);
 }
 
+// Two chips with scissors that overlap: nothing is blended twice, and each counts what it has drawn.
+TEST(Pixels, OfAPairAreDrawnOnce) {
+  Canvas canvas;
+  canvas.set(0x4F00, 2), canvas.set(0x4F04, 7), canvas.set(0x4F58, 0);
+  canvas.set(0x4E04, 0x21210001);  // one and one
+  const auto corner = [](std::uint32_t x, std::uint32_t y) { return (x + 1440) | (y + 1440) << 13; };
+  canvas.run({0xC0023000, 0x000110F8, corner(0, 0), corner(63, 19), 0xC0023100, 0x000110F8, corner(8, 16),
+              corner(63, 31)});
+  canvas.rect(0, 0, 16, 64, {0.25f, 0.25f, 0.25f, 0.25f});
+  const std::uint32_t once = canvas.pixel(9, 2);
+  EXPECT_NE(once, 0u);
+  for (const auto& [x, y, drawn] : {std::tuple{9u, 17u, true}, {2u, 17u, true}, {9u, 25u, true}, {2u, 25u, false}})
+    EXPECT_EQ(canvas.pixel(x, y), drawn ? once : 0) << x << " " << y;
+  canvas.run({0xC0013000, one(0x4F5C), otherAt, 0xC0013100, one(0x4F5C), otherAt + 16});
+  EXPECT_EQ(canvas.at(otherAt), 16u * 20);
+  EXPECT_EQ(canvas.at(otherAt, 4), 8u * 16);
+  // A write that names neither is for both again.
+  canvas.clip(0, 0, 64, 64);
+  canvas.rect(0, 40, 16, 64, {0.25f, 0.25f, 0.25f, 0.25f});
+  EXPECT_EQ(canvas.pixel(2, 50), once);
+}
+
 TEST(Pixels, SamplesSmoothEdgesAndResolve) {
   const struct {
     std::uint32_t word, positions[2];

@@ -13,7 +13,7 @@ struct PixelState::Worker {
   const DrawState* state = nullptr;  // that the file is prepared for
   const Constants* constants = nullptr;
   TextureUnits units{};
-  std::uint32_t samplesPassed = 0;
+  std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
 };
 
 namespace {
@@ -170,9 +170,11 @@ class TileDrawing {
           break;
         }
         if (corner - change >= 0) continue;
-        const auto stepX = static_cast<std::int32_t>(a), stepY = static_cast<std::int32_t>(b);
+        // Only of shapes many thousand pixels wide is this more than the lanes hold; they lose what nobody can see.
+        const int shift = std::max(0, 35 - std::countl_zero(static_cast<std::uint64_t>(change)));
+        const auto stepX = static_cast<std::int32_t>(a >> shift), stepY = static_cast<std::int32_t>(b >> shift);
         Side& side = sides[s][sideCount[s]++];
-        side.row = static_cast<std::int32_t>(corner) + laneX * stepX + laneY * stepY;
+        side.row = static_cast<std::int32_t>(corner >> shift) + laneX * stepX + laneY * stepY;
         side.right = IntLanes{} + 4 * stepX;
         side.down = IntLanes{} + 2 * stepY;
       }
@@ -248,7 +250,7 @@ class TileDrawing {
   }
 
   void fillRow(std::int32_t y, std::uint32_t columns) {
-    if (state->counts) worker.samplesPassed += static_cast<std::uint32_t>(std::popcount(columns));
+    if (state->counts) worker.samplesPassed[call->chips] += static_cast<std::uint32_t>(std::popcount(columns));
     Block block{tile.left, y, {}, {}};
     while (columns) {
       const int first = std::countr_zero(columns), count = std::countr_one(columns >> first);
@@ -326,7 +328,7 @@ class TileDrawing {
       }
       pixels |= lanes;
     }
-    if (state->counts) worker.samplesPassed += static_cast<std::uint32_t>(std::popcount(pixels));
+    if (state->counts) worker.samplesPassed[call->chips] += static_cast<std::uint32_t>(std::popcount(pixels));
     return pixels != 0;
   }
 
@@ -628,7 +630,10 @@ void drawPending(Chip& chip) {
     chip.workers.forEach(tiles, drawTile);
   }
 
-  for (const auto& worker : pixel.workers) pixel.samplesPassed += std::exchange(worker->samplesPassed, 0);
+  for (const auto& worker : pixel.workers) {
+    const auto passed = std::exchange(worker->samplesPassed, {});
+    for (unsigned i = 0; i < 2; ++i) pixel.samplesPassed[i] += passed[1u << i] + passed[3];
+  }
   for (const Texture* texture : opened) texture->memory = nullptr;
 }
 

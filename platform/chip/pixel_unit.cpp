@@ -101,15 +101,17 @@ void writePort(Chip& chip, std::uint32_t address, std::uint32_t value) {
 
 void clearCounters(Chip& chip, std::uint32_t, std::uint32_t) {
   finishPixels(chip);
-  chip.pixel->samplesPassed = 0;
+  chip.pixel->samplesPassed = {};
 }
 
 // This model counts everything in the first pipe; the others answer 0, for programs wait until all have.
 void storeCounters(Chip& chip, std::uint32_t, std::uint32_t address) {
   finishPixels(chip);
-  const std::uint32_t selected = chip.registers.read(regCounterPipes);
+  const bool second = chip.second.writes;
+  const std::uint32_t selected =
+      second ? chip.second.read(chip.registers, regCounterPipes) : chip.registers.read(regCounterPipes);
   if (!selected) return chip.note("no pipe is to store its counter", regCounterPipes);
-  if (!chip.memory.publish(address & ~3u, selected & 1 ? chip.pixel->samplesPassed : 0))
+  if (!chip.memory.publish(address & ~3u, selected & 1 ? chip.pixel->samplesPassed[second] : 0))
     chip.refuse("a counter is stored outside of memory", address);
 }
 
@@ -189,6 +191,7 @@ void setStartValues(Chip& chip) {
 void resetEngine(Chip& chip, std::uint32_t, std::uint32_t) {
   finishPixels(chip);
   for (std::uint32_t address = regFirst; address <= regLast; address += 4) chip.registers.store(address, 0);
+  chip.second.release(regFirst, regLast);
   setStartValues(chip);
   chip.pixel = std::make_shared<PixelState>();
 }
@@ -214,6 +217,25 @@ std::uint64_t bytesTouched(const Target& target, const DrawState& state, const S
   const auto right = state.clip.offset ? surfaceLimit : static_cast<std::uint32_t>(bounds.right);
   const auto bottom = static_cast<std::uint32_t>(bounds.bottom);
   return reachOf(target, roundUp(right, step), step == 2 ? bottom : roundUp(bottom, step));
+}
+
+// Where only one of two chips draws, where only the other, and where both do.
+template <class Visit>
+void forShares(const DrawState& state, const ScreenRect& bounds, Visit visit) {
+  const ScreenRect first = common(bounds, state.clip.shares[0]), second = common(bounds, state.clip.shares[1]);
+  const ScreenRect both = common(first, second);
+  if (!both.empty()) visit(both, state.countedBy);
+  const auto visitRest = [&](const ScreenRect& all, std::uint8_t chip) {
+    if (all.empty()) return;
+    const ScreenRect hole = both.empty() ? ScreenRect{all.left, all.top, all.left, all.top} : both;
+    for (const ScreenRect& part : {ScreenRect{all.left, all.top, all.right, hole.top},
+                                   {all.left, hole.bottom, all.right, all.bottom},
+                                   {all.left, hole.top, hole.left, hole.bottom},
+                                   {hole.right, hole.top, all.right, hole.bottom}})
+      if (!part.empty()) visit(part, chip);
+  };
+  visitRest(first, 1);
+  visitRest(second, 2);
 }
 
 }  // namespace
@@ -276,7 +298,12 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   pixel.pendingBounds = around(pixel.pendingBounds, bounds);
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
   std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
-  pixel.pending.push_back({state, std::move(batch), std::move(inputs), bounds});
+  const PrimitiveBatch* const primitives = batch.get();
+  forShares(*state, bounds, [&](const ScreenRect& part, std::uint8_t chips) {
+    const bool all = part.left == bounds.left && part.top == bounds.top && part.right == bounds.right &&
+                     part.bottom == bounds.bottom;
+    pixel.pending.push_back({state, std::move(batch), primitives, all ? std::move(inputs) : inputs, part, chips});
+  });
 }
 
 bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }

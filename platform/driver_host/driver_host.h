@@ -7,6 +7,7 @@
 #pragma once
 
 #include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
@@ -47,6 +48,7 @@ struct HostClients {
   XWindow* (*findWindow)(std::uint32_t id);
   int (*describe)(XWindow* window, XDriDrawable* info);
   void (*answer)(XClient* client, std::uint32_t bytes, const void* data);
+  void (*expose)(XWindow* window, const XRegion* region);
 };
 
 // The driver's file, and before it the kernel's services, whose names it has in it. Throws std::runtime_error.
@@ -71,9 +73,12 @@ class DriverHost {
                                     bool local = true);
 
   // Windows of the running screen. The first one is its root.
-  XWindow* addWindow(XWindow* parent, int depth, const XBox& box);
+  XWindow* addWindow(XWindow* parent, int depth, const XBox& box, std::uint32_t id = 0);
   void mapWindow(XWindow* window);
   void unmapWindow(XWindow* window);
+  void restackWindow(XWindow* window, XWindow* next);     // the one that it comes to lie on; null: the lowest place
+  void reparentWindow(XWindow* window, XWindow* parent);  // which is not mapped; its place comes after it
+  void removeWindow(XWindow* window);                     // with its children
 
   XScreen& screen(int index = 0) const;
   XServerScreen& running(int index = 0) const;
@@ -97,7 +102,7 @@ class DriverHost {
   std::vector<Entity> entities;
   std::deque<XPciDevice> cards;
   int entityPrivates = 0, colormapPrivates = 0;
-  std::deque<XWindow> allWindows;
+  std::list<XWindow> allWindows;
   std::uint32_t serial = 0;
   int windowPrivates = 0, gcPrivates = 0;
   std::map<XWindow*, int> exposures;  // boxes that clients were told of
@@ -161,6 +166,7 @@ struct HostScreen {
   int dgaModeCount = 0;
   std::vector<XColorCell> defaultCells;
   XColormap defaultColormap{};
+  bool closed = false;  // the server may not draw
   HostDirect dri;
 };
 

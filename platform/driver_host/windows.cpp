@@ -4,8 +4,13 @@
 #include <algorithm>
 
 #include "platform/driver_host/driver_host.h"
+#include "platform/driver_host/driver_regions.h"
 
 namespace {
+
+HostScreen& hostOf(const XWindow* window) {
+  return *DriverHost::now().screens.at(static_cast<std::size_t>(window->screen->index));
+}
 
 void copy(XRegion* target, const XRegion* source) { xf86RegionUnion(target, source, source); }
 
@@ -19,6 +24,8 @@ void noteExposed(XWindow* window, const XRegion* before) {
   xf86RegionRelease(&old);
 }
 
+bool same(const XRegion& one, const XRegion& other) { return regionOf(one) == regionOf(other); }
+
 void clip(XWindow* window, const XRegion* universe) {
   XRegion before{};
   copy(&before, &window->clipList);
@@ -30,13 +37,15 @@ void clip(XWindow* window, const XRegion* universe) {
     xf86RegionSubtract(&window->clipList, &window->clipList, &child->borderSize);
   }
   window->serial = xf86NextSerial();
+  if (window->screen->ClipNotify && !same(window->clipList, before)) window->screen->ClipNotify(window, 0, 0);
   noteExposed(window, &before);
   xf86RegionRelease(&before);
 }
 
 int validate(XWindow* parent, XWindow* child, int) {
   XWindow* root = (parent ? parent : child)->screen->root;
-  if (root) clip(root, &root->borderSize);
+  const XRegion nothing{};
+  if (root) clip(root, hostOf(root).closed ? &nothing : &root->borderSize);
   return 1;
 }
 int succeed(XWindow*) { return 1; }
@@ -68,6 +77,24 @@ void unrealize(XWindow* window, XWindow* top, int fromConfigure) {
   for (XWindow* child = window->firstChild; child; child = child->nextSibling) unrealize(child, top, fromConfigure);
 }
 
+void validateAndExpose(XWindow* parent, XWindow* child, int kind) {
+  XServerScreen* on = parent->screen;
+  on->ValidateTree(parent, child, kind);
+  on->HandleExposures(parent);
+  if (on->PostValidateTree) on->PostValidateTree(parent, child, kind);
+}
+
+// Nothing shows of any window while the server may not draw.
+void allowDrawing(int index, int allowed) {
+  HostScreen& host = *DriverHost::now().screens.at(static_cast<std::size_t>(index));
+  host.closed = !allowed;
+  XWindow* root = host.running.root;
+  if (!root || !root->viewable) return;
+  host.running.MarkWindow(root);
+  if (root->firstChild) host.running.MarkOverlappedWindows(root->firstChild, root->firstChild, nullptr);
+  validateAndExpose(root, nullptr, X_VT_BROKEN);
+}
+
 }  // namespace
 
 void startWindows(XServerScreen& screen) {
@@ -76,13 +103,14 @@ void startWindows(XServerScreen& screen) {
   screen.CopyWindow = XAACopyWindow;
   screen.CreateGC = [](XGC*) { return 1; };
   screen.pixmap = &DriverHost::now().screens[static_cast<std::size_t>(screen.index)]->pixmap;
+  screen.driver->EnableDisableFBAccess = allowDrawing;
 }
 
-XWindow* DriverHost::addWindow(XWindow* parent, int depth, const XBox& box) {
+XWindow* DriverHost::addWindow(XWindow* parent, int depth, const XBox& box, std::uint32_t id) {
   XWindow* window = &allWindows.emplace_back();
   XServerScreen* on = &running();
   *window = {.screen = on, .x = box.x1, .y = box.y1, .depth = depth, .parent = parent};
-  window->id = static_cast<std::uint32_t>(allWindows.size());
+  window->id = id ? id : static_cast<std::uint32_t>(allWindows.size());
   window->width = box.x2 - box.x1, window->height = box.y2 - box.y1;
   window->wantsExposures = 1;
   window->winGravity = 1;
@@ -105,11 +133,40 @@ void DriverHost::mapWindow(XWindow* window) {
   realize(window);
   if (!window->parent) return void(clip(window, &window->borderSize));
   on->MarkOverlappedWindows(window, window, nullptr);
-  on->ValidateTree(window->parent, window, X_VT_MAP);
-  on->HandleExposures(window->parent);
-  if (on->PostValidateTree) on->PostValidateTree(window->parent, window, X_VT_MAP);
+  validateAndExpose(window->parent, window, X_VT_MAP);
 }
 void DriverHost::unmapWindow(XWindow* window) { xf86UnmapWindow(window, 0); }
+
+void DriverHost::restackWindow(XWindow* window, XWindow* next) {
+  XWindow* first = xf86MoveInStack(window, next);
+  if (!window->viewable) return;
+  window->screen->MarkOverlappedWindows(window, first, nullptr);
+  validateAndExpose(window->parent, first, X_VT_STACK);
+}
+
+void DriverHost::reparentWindow(XWindow* window, XWindow* parent) {
+  XWindow* before = window->parent;
+  unlink(window);
+  window->parent = parent;
+  linkBefore(window, parent->firstChild);
+  window->screen->ReparentWindow(window, before);
+}
+
+void DriverHost::removeWindow(XWindow* window) {
+  if (window->parent)
+    unmapWindow(window);
+  else
+    unrealize(window, window, 0);
+  while (window->firstChild) removeWindow(window->firstChild);
+  window->screen->DestroyWindow(window);
+  if (window->parent) unlink(window);
+  if (window->screen->root == window) window->screen->root = nullptr;
+  for (XRegion* region : {&window->clipList, &window->borderClip, &window->winSize, &window->borderSize})
+    xf86RegionRelease(region);
+  windows.erase(window->id);
+  exposures.erase(window);
+  allWindows.remove_if([&](const XWindow& one) { return &one == window; });
+}
 
 extern "C" {
 
@@ -118,10 +175,10 @@ int xf86AllocateGCPrivate() { return DriverHost::now().gcPrivates++; }
 std::uint32_t xf86NextSerial() { return ++DriverHost::now().serial; }
 
 void xf86SetWindowSizes(XWindow* window) {
+  const auto edge = [](int place) { return static_cast<std::int16_t>(std::clamp(place, -32768, 32767)); };
   const auto box = [&](int border) {
-    return XBox{static_cast<std::int16_t>(window->x - border), static_cast<std::int16_t>(window->y - border),
-                static_cast<std::int16_t>(window->x + window->width + border),
-                static_cast<std::int16_t>(window->y + window->height + border)};
+    return XBox{edge(window->x - border), edge(window->y - border), edge(window->x + window->width + border),
+                edge(window->y + window->height + border)};
   };
   XBox inside = box(0), whole = box(window->borderWidth);
   const XRegion own = {1, &inside}, all = {1, &whole};
@@ -137,11 +194,20 @@ XWindow* xf86MoveInStack(XWindow* window, XWindow* next) {
   window->screen->RestackWindow(window, old);
   return window->parent->firstChild;
 }
-void xf86ResizeChildren(XWindow* window, int dx, int dy, int, int) {
+// Those of a window that grew go with their gravity.
+void xf86ResizeChildren(XWindow* window, int dx, int dy, int dw, int dh) {
+  const auto corner = [](int x, int y) { return XPoint{static_cast<std::int16_t>(x), static_cast<std::int16_t>(y)}; };
   for (XWindow* child = window->firstChild; child; child = child->nextSibling) {
-    child->x += dx, child->y += dy;
+    const int oldX = child->x, oldY = child->y;
+    if (dw || dh) {
+      const XPoint place =
+          xf86GravityTranslate(corner(child->originX, child->originY), corner(child->originX - dx, child->originY - dy),
+                               dw, dh, child->winGravity);
+      child->originX = place.x, child->originY = place.y;
+    }
+    child->x = window->x + child->originX, child->y = window->y + child->originY;
     xf86SetWindowSizes(child);
-    xf86ResizeChildren(child, dx, dy, 0, 0);
+    xf86ResizeChildren(child, child->x - oldX, child->y - oldY, 0, 0);
   }
 }
 void xf86UnmapWindow(XWindow* window, int fromConfigure) {
@@ -153,10 +219,7 @@ void xf86UnmapWindow(XWindow* window, int fromConfigure) {
   on->MarkOverlappedWindows(window, window->nextSibling, nullptr);
   on->MarkWindow(window->parent);
   unrealize(window, window, fromConfigure);
-  if (fromConfigure) return;
-  on->ValidateTree(window->parent, window, X_VT_UNMAP);
-  on->HandleExposures(window->parent);
-  if (on->PostValidateTree) on->PostValidateTree(window->parent, window, X_VT_UNMAP);
+  if (!fromConfigure) validateAndExpose(window->parent, window, X_VT_UNMAP);
 }
 // Gravities go by rows of three: 1 is the upper left corner, 5 the middle, 10 stays on the screen.
 XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravity) {
@@ -167,7 +230,11 @@ XPoint xf86GravityTranslate(XPoint place, XPoint old, int dw, int dh, int gravit
   return {static_cast<std::int16_t>(place.x + dw * column / 2), static_cast<std::int16_t>(place.y + dh * row / 2)};
 }
 void xf86WindowsRestructured(XServerScreen*) {}
-void xf86SendExposures(XWindow* window, const XRegion* region) { DriverHost::now().exposures[window] += region->count; }
+void xf86SendExposures(XWindow* window, const XRegion* region) {
+  DriverHost& host = DriverHost::now();
+  host.exposures[window] += region->count;
+  if (host.clients) host.clients->expose(window, region);
+}
 void xf86RegisterRootProperty(XServerScreen*, const char* name, int count, std::uint32_t* words) {
   DriverHost::now().rootProperties[name].assign(words, words + count);
 }

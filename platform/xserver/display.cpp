@@ -9,6 +9,7 @@
 #include "platform/mainboard/timings.h"
 #include "platform/xserver/connection.h"
 #include "platform/xserver/direct.h"
+#include "platform/xserver/driver_windows.h"
 #include "platform/xserver/extensions.h"
 #include "platform/xserver/modes.h"
 #include "platform/xserver/paint.h"
@@ -32,6 +33,7 @@ XWindow* findWindow(uint32_t id) {
   static XWindow found;
   auto window = findOrNull<Window>(id);
   if (!window || !window->direct.drawable) return nullptr;
+  if (XWindow* record = driverWindow(id)) return record;
   found = {.screen = &runningScreen(), .id = id};
   return &found;
 }
@@ -47,7 +49,9 @@ int describe(XWindow* found, XDriDrawable* info) {
 
 void answer(XClient*, uint32_t bytes, const void* data) { send(*asking, data, bytes); }
 
-constexpr HostClients clients{findWindow, describe, answer};
+void expose(XWindow* window, const XRegion* region) { noteDriverExposure(window->id, *region); }
+
+constexpr HostClients clients{findWindow, describe, answer, expose};
 
 void serveDriverRequest(const Request& request) {
   const std::string name = extensions()[request.client.major - extensions()[0].major].name;
@@ -107,6 +111,7 @@ void startDisplay(int width, int height, const DriverOptions& options) {
 
 void stopDisplay() {
   if (!host) return;
+  stopDriverWindows();
   stopPlanes();
   stopDirectRendering();
   delete std::exchange(host, nullptr);
@@ -133,9 +138,42 @@ bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t
   const XAccel* draw = host ? display()->accel : nullptr;
   if (!draw || !draw->SetupForSolidLine || away) return false;
   draw->SetupForSolidLine(&driverScreen(), int(pixel), function, planes);
+  for (const CardLine& line : lines) {
+    const bool across = line.y1 == line.y2, down = line.x1 == line.x2;
+    const int steps = across ? line.x2 - line.x1 : line.y2 - line.y1;
+    if ((across || down) && steps > 0 && draw->SubsequentSolidHorVertLine)
+      draw->SubsequentSolidHorVertLine(&driverScreen(), line.x1, line.y1, steps + !line.withoutLast, down);
+    else
+      draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
+                                        line.withoutLast ? X_OMIT_LAST : 0);
+  }
+  noteChipDrawing();
+  return true;
+}
+
+bool fillPatternOnCard(const std::vector<Box>& boxes, const CardPattern& pattern, uint8_t function, uint32_t planes) {
+  const XAccel* draw = host ? display()->accel : nullptr;
+  if (!draw || !draw->SetupForMono8x8PatternFill || away) return false;
+  draw->SetupForMono8x8PatternFill(&driverScreen(), int(pattern.rows[0]), int(pattern.rows[1]), pattern.foreground,
+                                   pattern.background, function, planes);
+  for (const Box& box : boxes)
+    draw->SubsequentMono8x8PatternFillRect(&driverScreen(), (box.x1 - pattern.originX) & 7,
+                                           (box.y1 - pattern.originY) & 7, box.x1, box.y1, box.x2 - box.x1,
+                                           box.y2 - box.y1);
+  noteChipDrawing();
+  return true;
+}
+
+bool drawDashesOnCard(const std::vector<CardLine>& lines, const CardDashes& dashes, uint8_t function, uint32_t planes) {
+  const XAccel* draw = host ? display()->accel : nullptr;
+  if (!draw || !draw->SetupForDashedLine || away || dashes.length > draw->DashPatternMaxLength) return false;
+  uint8_t pattern[sizeof(dashes.bits)];
+  memcpy(pattern, &dashes.bits, sizeof(pattern));
+  draw->SetupForDashedLine(&driverScreen(), dashes.foreground, dashes.background, function, planes, dashes.length,
+                           pattern);
   for (const CardLine& line : lines)
-    draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
-                                      line.withoutLast ? X_OMIT_LAST : 0);
+    draw->SubsequentDashedTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
+                                       line.withoutLast ? X_OMIT_LAST : 0, line.dash);
   noteChipDrawing();
   return true;
 }
@@ -146,15 +184,9 @@ bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t
   return true;
 }
 
-// The driver sees one window that shows just what moves. On a screen with planes it would look for the layer of each
-// window in its own tree, so the picture is copied without it; what clients keep in buffers of theirs stays behind.
+// The driver sees one window that shows just what moves. Where there are planes, it moves contents by itself.
 void moveContents(const Region& target, int dx, int dy) {
   if (!host) return copyPixels(server.screen.surface, target, dx, dy);
-  if (hasPlanes()) {
-    selectLayer(server.screen.surface);
-    if (!copyOnCard(target, dx, dy, GXcopy, ~0u)) copyPixels(server.screen.surface, target, dx, dy);
-    return;
-  }
   XWindow window{.screen = &runningScreen(), .x = dx, .y = dy};
   XRegion source{};
   storeRegion(window.clipList, target);
@@ -201,6 +233,7 @@ void leaveTerminal() {
   if (!host || away || !driverScreen().LeaveVT) return;
   away = true;
   refreshScreen();  // nothing shows any more, so nobody draws
+  driverScreen().EnableDisableFBAccess(0, 0);
   driverScreen().LeaveVT(0, 0);
   driverScreen().vtSema = 0;
 }
@@ -212,6 +245,7 @@ void enterTerminal() {
     return;
   }
   driverScreen().vtSema = 1;
+  driverScreen().EnableDisableFBAccess(0, 1);
   away = false;
   refreshScreen();
 }

@@ -20,8 +20,24 @@ bool fillOnCard(const std::vector<Box>& boxes, uint32_t pixel, uint8_t function,
 struct CardLine {
   int x1, y1, x2, y2;
   bool withoutLast;  // pixel
+  int dash;          // which pixel of the dashes it begins with
 };
 bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t function, uint32_t planes);
+constexpr int seeThrough = -1;  // as the background of patterns and dashes
+// A pattern's rows from the top, four in a word; a row's leftmost pixel is its lowest bit.
+struct CardPattern {
+  uint32_t rows[2];
+  int foreground, background;
+  int originX, originY;  // where one begins
+};
+bool fillPatternOnCard(const std::vector<Box>& boxes, const CardPattern& pattern, uint8_t function, uint32_t planes);
+// A bit for each pixel that the dashes go on with, the lowest first.
+struct CardDashes {
+  uint32_t bits;
+  int length;  // a power of two, up to 32
+  int foreground, background;
+};
+bool drawDashesOnCard(const std::vector<CardLine>& lines, const CardDashes& dashes, uint8_t function, uint32_t planes);
 bool copyOnCard(const Region& target, int dx, int dy, uint8_t function, uint32_t planes);
 
 // What windows show goes along with them, in the picture and in the buffers of their clients.

@@ -41,9 +41,11 @@ struct Screen {
 };
 
 struct CardScreen {
-  explicit CardScreen(std::vector<std::string> scripts = {})
-      : board(
-            {.card = "0x5A41", .screenSize = std::to_string(width) + "x" + std::to_string(height), .scripts = scripts}),
+  explicit CardScreen(std::vector<std::string> scripts = {}, std::vector<std::string> driverOptions = {})
+      : board({.card = "0x5A41",
+               .driverOptions = driverOptions,
+               .screenSize = std::to_string(width) + "x" + std::to_string(height),
+               .scripts = scripts}),
         screen(board.display()) {}
   TestPicture picture() {
     const std::string file = board.folder() + "/shown.png";
@@ -54,12 +56,39 @@ struct CardScreen {
   Screen screen;
 };
 
+// Patterns and dashes, some of which a card knows.
+void chooseStyle(const Screen& to, std::mt19937& dice) {
+  const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+  const std::string dashes[] = {"\4\4", "\2\6", "\1", "\20\20", "\3\5\2\6", "\5\2"};
+  const std::string& list = dashes[pick(6)];
+  const int offset = pick(40), sides[] = {8, 4, 16, 5};
+  XSetDashes(to.display, to.gc, offset, list.data(), int(list.size()));
+  const auto width = unsigned(sides[pick(4)]), height = unsigned(sides[pick(4)]);
+  char bits[32];
+  for (char& byte : bits) byte = char(dice());
+  if (width == 16)
+    for (int i = 0; i < 32; i += 2) bits[i + 1] = bits[i];
+  const Pixmap stipple = XCreateBitmapFromData(to.display, to.window, bits, width, height);
+  const Pixmap tile = XCreatePixmapFromBitmapData(to.display, to.window, bits, width, height, dice() & allPlanes,
+                                                  dice() & allPlanes, 24);
+  XSetStipple(to.display, to.gc, stipple);
+  XSetTile(to.display, to.gc, tile);
+  XFreePixmap(to.display, stipple);
+  XFreePixmap(to.display, tile);
+  XSetTSOrigin(to.display, to.gc, pick(20) - 10, pick(20) - 10);
+  constexpr int styles[] = {FillSolid, FillTiled, FillStippled, FillOpaqueStippled};
+  XSetFillStyle(to.display, to.gc, styles[pick(4)]);
+}
+
 void drawAnything(const Screen& to, std::mt19937& dice) {
   const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+  chooseStyle(to, dice);
   XSetFunction(to.display, to.gc, pick(2) ? GXcopy : pick(16));
   XSetForeground(to.display, to.gc, dice() & allPlanes);
   XSetPlaneMask(to.display, to.gc, pick(3) ? AllPlanes : dice() & allPlanes);
-  XSetLineAttributes(to.display, to.gc, unsigned(pick(4)), LineSolid, CapButt, JoinMiter);
+  XSetBackground(to.display, to.gc, dice() & allPlanes);
+  const int lineWidth = std::max(pick(8) - 4, 0);
+  XSetLineAttributes(to.display, to.gc, unsigned(lineWidth), pick(3), pick(2), JoinMiter);  // all styles, two caps
   const int x = pick(240) - 10, y = pick(170) - 10;
   const auto across = unsigned(1 + pick(90)), down = unsigned(1 + pick(60));
   switch (pick(5)) {
@@ -69,9 +98,13 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
     case 1:  // onto itself, in every direction
       XCopyArea(to.display, to.window, to.window, to.gc, x, y, across, down, x + pick(41) - 20, y + pick(41) - 20);
       break;
-    case 2:
-      XDrawLine(to.display, to.window, to.gc, x, y, x + pick(80) - 40, y + pick(80) - 40);
+    case 2: {
+      XPoint points[4];
+      for (XPoint& point : points) point = {short(x + pick(160) - 40), short(y + pick(120) - 40)};
+      if (pick(3) == 0) points[1].x = points[0].x, points[2].y = points[1].y;
+      XDrawLines(to.display, to.window, to.gc, points, 2 + pick(3), CoordModeOrigin);
       break;
+    }
     case 3:
       XFillArc(to.display, to.window, to.gc, x, y, across, down, 0, 64 * pick(360));
       break;
@@ -85,11 +118,89 @@ TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
   CardScreen card;
   TestServer memory({"--no-device", "--size", "304x200"});
   Screen other(memory.display);
-  for (unsigned seed = 0; seed < 150; ++seed) {
+  for (unsigned seed = 0; seed < 400; ++seed) {
     std::mt19937 dice(seed), sameDice(seed);
     drawAnything(card.screen, dice);
     drawAnything(other, sameDice);
     ASSERT_EQ(card.screen.pixels(), other.pixels()) << "after drawing " << seed;
+  }
+}
+
+// Windows that come, go, move and grow inside each other, here and there in the planes above the others.
+class Windows {
+ public:
+  Windows(const Screen& on, bool planes) : on(on), all{on.window} {
+    XVisualInfo wanted{};
+    wanted.depth = 8;
+    int count = 0;
+    XVisualInfo* visual = planes ? XGetVisualInfo(on.display, VisualDepthMask, &wanted, &count) : nullptr;
+    if (!visual) return;
+    above = visual->visual;
+    colors = XCreateColormap(on.display, on.window, above, AllocNone);
+    XFree(visual);
+  }
+  void change(std::mt19937& dice) {
+    const auto pick = [&](int end) { return int(dice() % unsigned(end)); };
+    const size_t which = size_t(pick(int(all.size()))), into = size_t(pick(int(all.size())));
+    const int kind = pick(9), x = pick(200) - 20, y = pick(140) - 20, gravity = pick(11);
+    const auto across = unsigned(1 + pick(150)), down = unsigned(1 + pick(120)), edge = unsigned(pick(3) ? 0 : pick(9));
+    XSetWindowAttributes attributes{};
+    attributes.background_pixel = dice() & allPlanes;
+    attributes.border_pixel = dice() & allPlanes;
+    attributes.bit_gravity = gravity;
+    attributes.win_gravity = pick(11);
+    const unsigned long mask = CWBackPixel | CWBorderPixel | CWBitGravity | CWWinGravity;
+    const bool inPlanes = pick(4) == 0, up = pick(2);
+    if (which == 0 || kind < 2) {
+      if (all.size() > 12) return;
+      Window made = None;
+      if (!inPlanes && !isAbove(all[into])) {
+        made = XCreateWindow(on.display, all[into], x, y, across, down, edge, 24, InputOutput, CopyFromParent, mask,
+                             &attributes);
+      } else {  // those that only one of the servers has
+        attributes.colormap = colors;
+        if (above)
+          made = XCreateWindow(on.display, on.window, x, y, across, down, edge, 8, InputOutput, above,
+                               mask | CWColormap, &attributes);
+        planes.push_back(all.size());
+      }
+      all.push_back(made);
+      if (made) XMapWindow(on.display, made);
+      return;
+    }
+    const Window window = all[which];
+    if (!window) return;
+    if (kind < 4) XMoveWindow(on.display, window, x, y);
+    if (kind == 4) XMoveResizeWindow(on.display, window, x, y, across, down);
+    if (kind == 5) XResizeWindow(on.display, window, across, down);
+    if (kind == 6) up ? XRaiseWindow(on.display, window) : XLowerWindow(on.display, window);
+    if (kind == 7) up ? XMapWindow(on.display, window) : XUnmapWindow(on.display, window);
+    if (kind == 8) XSetWindowBorderWidth(on.display, window, edge);
+  }
+
+ private:
+  bool isAbove(Window window) const {
+    return !window || std::any_of(planes.begin(), planes.end(), [&](size_t i) { return all[i] == window; });
+  }
+  const Screen& on;
+  Visual* above = nullptr;
+  Colormap colors = 0;
+  std::vector<Window> all;  // None: it is in planes that this server has not
+  std::vector<size_t> planes;
+};
+
+TEST(OnDisplayDriver, WindowsUnderPlanesShowWhatTheServerWould) {
+  CardScreen card({}, {"PseudoColorVisuals=on"});
+  TestServer memory({"--no-device", "--size", "304x200"});
+  for (unsigned seed = 0; seed < 12; ++seed) {
+    const Screen ours(card.board.display()), other(memory.display);
+    Windows here(ours, true), there(other, false);
+    std::mt19937 dice(seed), sameDice(seed);
+    for (int step = 0; step < 40; ++step) {
+      here.change(dice);
+      there.change(sameDice);
+      ASSERT_EQ(ours.pixels(), other.pixels()) << "with seed " << seed << " after change " << step;
+    }
   }
 }
 
@@ -117,12 +228,17 @@ TEST(OnDisplayDriver, ThePointerLiesOverThePicture) {
   EXPECT_EQ(shown().pixel(x, y), 0x204060u);
 }
 
-TEST(OnDisplayDriver, TheConsoleHasTheCardForAWhile) {
+class Console : public testing::TestWithParam<std::vector<std::string>> {};
+INSTANTIATE_TEST_SUITE_P(, Console,
+                         testing::Values(std::vector<std::string>{},
+                                         std::vector<std::string>{"PseudoColorVisuals=on"}));
+
+TEST_P(Console, HasTheCardForAWhile) {
   char folder[] = "/tmp/mirvo-test-XXXXXX";
   ASSERT_TRUE(mkdtemp(folder));
   const std::string pipe = std::string(folder) + "/commands";
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-  CardScreen card({pipe});
+  CardScreen card({pipe}, GetParam());
   const Screen& screen = card.screen;
   std::ofstream commands(pipe);
   XSelectInput(screen.display, screen.window, VisibilityChangeMask);

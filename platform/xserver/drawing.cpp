@@ -1,7 +1,10 @@
 // The requests that draw points, lines, shapes and copies.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
+#include <numeric>
+#include <optional>
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
@@ -48,36 +51,61 @@ void paintOnce(const Target& target, const Gc& gc, const std::vector<Box>& boxes
   fillBoxes(target.canvas, gc, once ? withoutOverlap(boxes, target.view()) : boxes);
 }
 
+// The dashes as the card counts them, if it can: their length is a power of two then.
+std::optional<CardDashes> dashesOf(const Gc& gc) {
+  constexpr int longest = 32;
+  const int length = std::accumulate(gc.dashes.begin(), gc.dashes.end(), 0);
+  if (length > longest || !std::has_single_bit(unsigned(length)) || gc.dashes.size() % 2) return {};
+  const auto colour = [](uint32_t pixel) { return int(pixel & depthMask(server.screen.surface.depth)); };
+  CardDashes dashes{0, length, colour(gc.foreground),
+                    gc.lineStyle == LineDoubleDash ? colour(gc.background) : seeThrough};
+  int at = 0;
+  for (size_t i = 0; i < gc.dashes.size(); ++i)
+    for (const int end = at + gc.dashes[i]; at < end; ++at) dashes.bits |= uint32_t(i % 2 == 0) << at;
+  return dashes;
+}
+
 // Thin lines that nothing cuts are the card's to draw: a long one takes it one step instead of many boxes.
 bool strokeOnCard(const Target& target, const std::vector<Path>& paths) {
   const Gc& gc = *target.gc;
-  if (gc.lineWidth || gc.lineStyle != LineSolid || gc.fillStyle != FillSolid || !isScreen(target.canvas.surface))
-    return false;
-  constexpr int worthwhile = 16;  // pixels a line
+  const Surface& surface = target.canvas.surface;
+  const bool dashed = gc.lineStyle != LineSolid;
+  if (gc.lineWidth || gc.fillStyle != FillSolid || !isScreen(surface)) return false;
+  const std::optional<CardDashes> dashes = dashed ? dashesOf(gc) : std::nullopt;
+  const bool inPlanes = surface.depth != server.screen.surface.depth;  // where drivers draw no dashes
+  if (dashed && (!dashes || inPlanes)) return false;
+  constexpr int waiting = 2000, worthwhile = 250;  // pixels, as for boxes; a line
   std::vector<CardLine> lines;
   Box all{maximumExtent, maximumExtent, -maximumExtent, -maximumExtent};
   int length = 0;
   for (const Path& path : paths) {
     const size_t count = path.points.size(), segments = path.closed ? count : count - 1;
     if (count < 2) return false;
+    int done = gc.dashOffset;
     for (size_t i = 0; i < segments; ++i) {
       const Point &from = path.points[i], &to = path.points[(i + 1) % count];
-      CardLine line{target.canvas.x + int(std::lround(from.x)), target.canvas.y + int(std::lround(from.y)),
-                    target.canvas.x + int(std::lround(to.x)), target.canvas.y + int(std::lround(to.y)),
-                    i + 1 < segments || path.closed || gc.capStyle == CapNotLast};
-      length += std::max(std::abs(line.x2 - line.x1), std::abs(line.y2 - line.y1));
+      CardLine line{target.canvas.x + int(std::lround(from.x)),
+                    target.canvas.y + int(std::lround(from.y)),
+                    target.canvas.x + int(std::lround(to.x)),
+                    target.canvas.y + int(std::lround(to.y)),
+                    i + 1 < segments || path.closed || gc.capStyle == CapNotLast,
+                    dashed ? done % dashes->length : 0};
+      const int pixels = std::max(std::abs(line.x2 - line.x1), std::abs(line.y2 - line.y1));
+      length += pixels;
+      done += pixels;
       all = {std::min({all.x1, line.x1, line.x2}), std::min({all.y1, line.y1, line.y2}),
              std::max({all.x2, line.x1 + 1, line.x2 + 1}), std::max({all.y2, line.y1 + 1, line.y2 + 1})};
       lines.push_back(line);
     }
   }
-  if (lines.empty() || length < worthwhile * int(lines.size())) return false;
+  if (lines.empty() || length + waiting < worthwhile * int(lines.size())) return false;
   const auto& clip = target.canvas.clip.boxes;
   const bool open = std::any_of(clip.begin(), clip.end(), [&](const Box& box) { return intersect(box, all) == all; });
-  const uint32_t every = depthMask(target.canvas.surface.depth);
-  if (open) selectLayer(target.canvas.surface);
-  return open && drawLinesOnCard(lines, gc.foreground & every, gc.function,
-                                 (gc.planes & every) == every ? ~0u : gc.planes & every);
+  if (!open) return false;
+  selectLayer(surface);
+  const uint32_t every = depthMask(surface.depth), planes = (gc.planes & every) == every ? ~0u : gc.planes & every;
+  return dashed ? drawDashesOnCard(lines, *dashes, gc.function, planes)
+                : drawLinesOnCard(lines, gc.foreground & every, gc.function, planes);
 }
 
 void stroke(const Target& target, const std::vector<Path>& paths) {

@@ -51,7 +51,7 @@ const std::vector<XPciTag>& devices() {
   return all;
 }
 
-const volatile uint32_t* registers;  // the last view of them, for looks at the chip's state
+volatile uint32_t* registers;  // the last view of them, for what the chip looks for and for looks at its state
 
 }  // namespace
 
@@ -147,6 +147,11 @@ uint32_t ulReadMmRegisterUlong(volatile uint32_t*, uint32_t index) {
   return reach(BusOperation::readRegister, 4 * index);
 }
 void vWriteMmRegisterUlong(volatile uint32_t*, uint32_t index, uint32_t value) {
+  // The chip looks for this one by itself, and it comes with every rectangle and line.
+  if (registers && 4 * index == regRingWriteIndex) {
+    __atomic_store_n(&registers[index], value, __ATOMIC_RELEASE);
+    return;
+  }
   reach(BusOperation::writeRegister, 4 * index, 0, value);
 }
 

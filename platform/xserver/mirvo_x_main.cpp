@@ -8,6 +8,7 @@
 
 #include "platform/xserver/connection.h"
 #include "platform/xserver/display.h"
+#include "platform/xserver/driver_windows.h"
 #include "platform/xserver/extensions.h"
 #include "platform/xserver/idle.h"
 #include "platform/xserver/input.h"
@@ -88,6 +89,7 @@ int main(int count, char** arguments) {
   server.screen.heightMillimetres = server.screen.surface.height * 254 / 960;
   makeRoot();
   tellOfPlanes();
+  if (hasPlanes()) startDriverWindows();
   addBigRequests();
   addGlx();
   startModes();

@@ -1,6 +1,7 @@
 #include "platform/xserver/paint.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
@@ -84,12 +85,52 @@ void fill(const Surface& surface, const Box& box, const Paint& paint) {
     });
 }
 
+// What repeats every eight pixels in two colours at most is a pattern that cards know.
+std::optional<CardPattern> patternOf(const Paint& paint, uint32_t all) {
+  constexpr int side = 8;
+  const Surface& source = *paint.pattern;
+  const auto repeats = [](int size) { return size % side == 0 || side % size == 0; };
+  if (!repeats(source.width) || !repeats(source.height)) return {};
+  const bool tiled = paint.style == FillTiled;
+  const uint32_t first = tiled ? readPixel(source, 0, 0) & all : 0;
+  uint32_t other = first;
+  CardPattern pattern{{0, 0}, 0, 0, paint.originX, paint.originY};
+  for (int y = 0; y < std::max(source.height, side); ++y)
+    for (int x = 0; x < std::max(source.width, side); ++x) {
+      const uint32_t pixel = readPixel(source, x % source.width, y % source.height) & (tiled ? all : 1);
+      if (pixel != first && other == first) other = pixel;
+      if (pixel != first && pixel != other) return {};
+      uint32_t& row = pattern.rows[y % side / 4];
+      const uint32_t bit = 1u << (y % 4 * side + x % side);
+      if (x < side && y < side)
+        row |= pixel != first ? bit : 0;
+      else if ((pixel != first) != bool(row & bit))
+        return {};
+    }
+  pattern.foreground = int(tiled ? other : paint.foreground & all);
+  pattern.background = tiled                               ? int(first)
+                       : paint.style == FillOpaqueStippled ? int(paint.background & all)
+                                                           : seeThrough;
+  return pattern;
+}
+
+bool fillPartsOnCard(const Surface& surface, const std::vector<Box>& parts, const Paint& paint) {
+  const uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
+  // Each box costs the card much more than a few pixels cost the processor, which has to wait for the card first.
+  constexpr long waiting = 2000, worthwhile = 100;  // pixels; a box
+  long pixels = 0;
+  for (const Box& part : parts) pixels += long(part.x2 - part.x1) * (part.y2 - part.y1);
+  if (pixels + waiting < worthwhile * long(parts.size())) return false;
+  if (paint.style == FillSolid) return fillOnCard(parts, paint.foreground & all, paint.function, planes);
+  const std::optional<CardPattern> pattern = patternOf(paint, all);
+  return pattern && fillPatternOnCard(parts, *pattern, paint.function, planes);
+}
+
 void fillParts(const Surface& surface, const std::vector<Box>& parts, const Paint& paint) {
   if (parts.empty()) return;
-  uint32_t all = depthMask(surface.depth), planes = (paint.planes & all) == all ? ~0u : paint.planes & all;
   if (isScreen(surface)) {
     selectLayer(surface);
-    if (paint.style == FillSolid && fillOnCard(parts, paint.foreground & all, paint.function, planes)) return;
+    if (fillPartsOnCard(surface, parts, paint)) return;
     waitForChip();
   }
   for (const Box& part : parts) fill(surface, part, paint);

@@ -87,11 +87,6 @@ uint32_t clearPixel() { return uint32_t(display()->screen.colorKey); }
 
 void clearPlanes(const Region& area) { paintFill(planes, area, {Fill::Pixel, clearPixel()}, 0, 0); }
 
-void movePlanes(const Region& target, int dx, int dy) {
-  selectLayer(planes);
-  if (!copyOnCard(target, dx, dy, GXcopy, ~0u)) copyPixels(planes, target, dx, dy);
-}
-
 void showPlanes() {
   if (!hasPlanes() || isAway()) return;
   display()->running.BlockHandler(0, nullptr, nullptr, nullptr);

@@ -20,7 +20,6 @@ const Surface& surfaceOf(const Window& window);
 void selectLayer(const Surface& surface);
 
 void clearPlanes(const Region& area);
-void movePlanes(const Region& target, int dx, int dy);
 // What was drawn into the planes shows from here on. Otherwise that waits until the server sleeps.
 void showPlanes();
 

@@ -4,6 +4,7 @@
 
 #include "platform/xserver/direct.h"
 #include "platform/xserver/display.h"
+#include "platform/xserver/driver_windows.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
@@ -117,10 +118,9 @@ struct Move {
 
 // One move after the other, so that none overwrites what a later one needs. Where they go round in a circle something
 // is lost, and counts as uncovered.
-std::vector<Move> orderMoves(std::vector<Change>& changes, bool inPlanes) {
+std::vector<Move> orderMoves(std::vector<Change>& changes) {
   std::vector<Move> moves;
   for (const Change& change : changes) {
-    if (isInPlanes(*change.window) != inPlanes) continue;
     if ((change.dx == 0 && change.dy == 0) || change.kept.empty()) continue;
     auto same = std::find_if(moves.begin(), moves.end(),
                              [&](const Move& move) { return move.dx == change.dx && move.dy == change.dy; });
@@ -141,8 +141,7 @@ std::vector<Move> orderMoves(std::vector<Change>& changes, bool inPlanes) {
       Region lost = moved(intersect(next->target, other->source()), other->dx, other->dy);
       other->target = subtract(other->target, lost);
       for (Change& change : changes)
-        if (isInPlanes(*change.window) == inPlanes && change.dx == other->dx && change.dy == other->dy)
-          change.kept = subtract(change.kept, lost);
+        if (change.dx == other->dx && change.dy == other->dy) change.kept = subtract(change.kept, lost);
     }
   }
   return moves;
@@ -177,19 +176,25 @@ void refreshScreen() {
   const Region all = isAway() ? Region() : Region(server.screen.surface.bounds());
   const Region wasClear = std::exchange(clear, {});
   plan(root, {all, hasPlanes() ? all : Region()}, 0, 0, true, changes);
+  std::map<Id, Region> uncovered;
+  if (hasPlanes()) {
+    uncovered = followWindows();
+    clearPlanes(subtract(clear, wasClear));
+    for (Change& change : changes)
+      if (auto more = uncovered.find(change.window->id); more != uncovered.end())
+        change.kept = subtract(change.kept, more->second);
+  }
   if (!changes.empty()) {
-    beginClipChange();
-    for (const Move& move : orderMoves(changes, false)) moveContents(move.target, move.dx, move.dy);
-    if (hasPlanes()) {
-      for (const Move& move : orderMoves(changes, true)) movePlanes(move.target, move.dx, move.dy);
-      clearPlanes(subtract(clear, wasClear));
+    if (!hasPlanes()) {
+      beginClipChange();
+      for (const Move& move : orderMoves(changes)) moveContents(move.target, move.dx, move.dy);
     }
     for (Change& change : changes) {
       std::swap(change.window->place, change.next);  // `next` is the former place from here on
       renewStamp(*change.window);
       noteVideoWindow(*change.window);
     }
-    endClipChange();
+    if (!hasPlanes()) endClipChange();
     std::reverse(changes.begin(), changes.end());  // parents first
     for (Change& change : changes) {
       Window& window = *change.window;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace xserver {
 namespace {
@@ -18,7 +19,36 @@ Point direction(Point from, Point to) {
 
 void add(std::vector<Box>& to, const std::vector<Box>& more) { to.insert(to.end(), more.begin(), more.end()); }
 
-// One pixel a step along the longer side. `skipFirst` leaves out a pixel that the line before has drawn.
+// Calls draw(i, x, y) for each pixel, one a step along the longer side.
+template <class Draw>
+void walkLine(Point from, Point to, Draw draw) {
+  int x = int(std::lround(from.x)), y = int(std::lround(from.y));
+  const int endX = int(std::lround(to.x)), endY = int(std::lround(to.y));
+  const int dx = std::abs(endX - x), dy = std::abs(endY - y), stepX = endX < x ? -1 : 1, stepY = endY < y ? -1 : 1;
+  const int count = std::max(dx, dy);
+  int error = count / 2;
+  for (int i = 0; i <= count; ++i) {
+    draw(i, x, y);
+    error -= std::min(dx, dy);
+    const bool both = error < 0;
+    if (both) error += count;
+    if (dx >= dy || both) x += stepX;
+    if (dy > dx || both) y += stepY;
+  }
+}
+int pixelSteps(Point from, Point to) {
+  return int(
+      std::max(std::abs(std::lround(to.x) - std::lround(from.x)), std::abs(std::lround(to.y) - std::lround(from.y))));
+}
+void addPixel(int x, int y, bool joins, std::vector<Box>& boxes) {
+  Box* last = joins && !boxes.empty() ? &boxes.back() : nullptr;
+  if (last && last->y1 == y && last->y2 == y + 1 && last->x2 == x)
+    ++last->x2;
+  else
+    boxes.push_back({x, y, x + 1, y + 1});
+}
+
+// `skipFirst` leaves out a pixel that the line before has drawn.
 void thinLine(Point from, Point to, bool skipFirst, bool skipLast, std::vector<Box>& boxes) {
   int x = int(std::lround(from.x)), y = int(std::lround(from.y));
   int endX = int(std::lround(to.x)), endY = int(std::lround(to.y));
@@ -31,21 +61,10 @@ void thinLine(Point from, Point to, bool skipFirst, bool skipLast, std::vector<B
     boxes.push_back({std::min(x1, x2), std::min(y1, y2), std::max(x1, x2) + 1, std::max(y1, y2) + 1});
     return;
   }
-  int count = std::max(dx, dy), error = count / 2;
-  for (int i = 0; i <= count; ++i) {
-    if (!(i == 0 && skipFirst) && !(i == count && skipLast)) {
-      Box* last = boxes.empty() ? nullptr : &boxes.back();
-      if (i && last && last->y1 == y && last->y2 == y + 1 && last->x2 == x)
-        ++last->x2;
-      else
-        boxes.push_back({x, y, x + 1, y + 1});
-    }
-    error -= std::min(dx, dy);
-    bool both = error < 0;
-    if (both) error += count;
-    if (dx >= dy || both) x += stepX;
-    if (dy > dx || both) y += stepY;
-  }
+  const int count = std::max(dx, dy);
+  walkLine(from, to, [&](int i, int atX, int atY) {
+    if (!(i == 0 && skipFirst) && !(i == count && skipLast)) addPixel(atX, atY, i, boxes);
+  });
 }
 
 void disc(Point centre, double radius, const Box& view, std::vector<Box>& boxes) {
@@ -150,6 +169,28 @@ bool tooManyDashes(const Path& path, const Gc& gc, const Box& view) {
   return dashes * std::min(gc.lineWidth, view.y2 - view.y1) > 1e6;
 }
 
+// Thin dashes are counted in pixels, all along the path.
+void thinDashes(const Path& path, const Gc& gc, std::vector<Box>& line, std::vector<Box>& gaps) {
+  size_t at = 0;
+  int left = gc.dashOffset % std::accumulate(gc.dashes.begin(), gc.dashes.end(), 0);
+  while (left >= gc.dashes[at]) left -= gc.dashes[at], at = (at + 1) % gc.dashes.size();
+  left = gc.dashes[at] - left;
+  const size_t segments = path.closed ? path.points.size() : path.points.size() - 1;
+  for (size_t s = 0; s < segments; ++s) {
+    const Point &from = path.points[s], &to = path.points[(s + 1) % path.points.size()];
+    const bool skipLast = s + 1 == segments && (path.closed || gc.capStyle == CapNotLast);
+    const int count = pixelSteps(from, to);
+    walkLine(from, to, [&](int i, int x, int y) {
+      if (i == 0 && s > 0) return;  // the last one of the line before
+      if (!(i == count && skipLast) && (at % 2 == 0 || gc.lineStyle == LineDoubleDash))
+        addPixel(x, y, i, at % 2 ? gaps : line);
+      if (--left) return;
+      at = (at + 1) % gc.dashes.size();
+      left = gc.dashes[at];
+    });
+  }
+}
+
 // Cuts the path where dashes begin and end; every second piece is a gap.
 void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& line, std::vector<Box>& gaps) {
   size_t at = 0;
@@ -159,21 +200,16 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
   while (left >= gc.dashes[at]) left -= gc.dashes[at], at = (at + 1) % gc.dashes.size();
   left = gc.dashes[at] - left;
   Path piece{{path.points[0]}};
-  auto finish = [&](bool end) {
+  auto finish = [&] {
     if (piece.points.size() > 1 && (at % 2 == 0 || gc.lineStyle == LineDoubleDash)) {
-      Gc plain = gc;
-      // A thin dash leaves its last pixel to the next one.
-      if (!gc.lineWidth && (!end || path.closed)) plain.capStyle = CapNotLast;
-      solid(piece, plain, view, at % 2 ? gaps : line);
+      solid(piece, gc, view, at % 2 ? gaps : line);
     }
     piece.points = {piece.points.back()};
   };
   size_t segments = path.closed ? path.points.size() : path.points.size() - 1;
   for (size_t i = 0; i < segments; ++i) {
     Point from = path.points[i], to = path.points[(i + 1) % path.points.size()];
-    // Thin lines count pixels, wide ones their length.
-    double length = gc.lineWidth ? std::hypot(to.x - from.x, to.y - from.y)
-                                 : std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+    double length = std::hypot(to.x - from.x, to.y - from.y);
     auto pointAt = [&](double distance) {
       return Point{from.x + (to.x - from.x) * distance / length, from.y + (to.y - from.y) * distance / length};
     };
@@ -182,7 +218,7 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
     while (length - done > left) {
       done += left;
       piece.points.push_back(pointAt(done));
-      finish(false);
+      finish();
       at = (at + 1) % gc.dashes.size();
       left = gc.dashes[at];
       // Where nothing shows, whole rounds of the pattern are left out.
@@ -195,7 +231,7 @@ void dashed(const Path& path, const Gc& gc, const Box& view, std::vector<Box>& l
     left -= length - done;
     piece.points.push_back(to);
   }
-  finish(true);
+  finish();
 }
 
 }  // namespace
@@ -287,6 +323,8 @@ void strokePath(const Path& path, const Gc& gc, const Box& view, std::vector<Box
   if (path.points.empty()) return;
   if (gc.lineStyle == LineSolid || path.points.size() == 1 || tooManyDashes(path, gc, view))
     solid(path, gc, view, line);
+  else if (!gc.lineWidth)
+    thinDashes(path, gc, line, gaps);
   else
     dashed(path, gc, view, line, gaps);
 }

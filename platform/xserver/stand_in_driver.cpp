@@ -40,7 +40,7 @@ struct Card {
   volatile uint32_t* registers = nullptr;
   DRMConnection* connection = nullptr;
   std::vector<Word> buffers;  // in the order of their allocation
-  Surface front, back;
+  Surface front, back, depth;
   uint32_t lockId = 0;
 } card;
 
@@ -172,8 +172,11 @@ void allocateScreenBuffers() {
   block.depthBuffer.handle =
       allocate(card.fd, kernelVisibleVideo, block.depthBuffer.size, block.depthBuffer.offset, "the depth buffer");
   block.FSAASamples = 1;
-  card.back = {map<uint8_t>(card.fd, block.backBuffer.handle, size, "the back buffer's map"), card.width, card.height,
-               card.pitch, 24};
+  const auto surfaceOf = [&](const BufferDescriptor& buffer, const char* what) {
+    return Surface{map<uint8_t>(card.fd, buffer.handle, size, what), card.width, card.height, card.pitch, 24};
+  };
+  card.back = surfaceOf(block.backBuffer, "the back buffer's map");
+  card.depth = surfaceOf(block.depthBuffer, "the depth buffer's map");
 }
 
 Word processorFeatures() {
@@ -276,7 +279,7 @@ void endChange(XWindow*, XWindow*, int) { exchangeWord(&display()->dri.sarea->dr
 void copyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
   int dx = window->x - oldOrigin.x, dy = window->y - oldOrigin.y;
   Region target = intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy));
-  for (const Surface& surface : {card.front, card.back}) copyPixels(surface, target, dx, dy);
+  for (const Surface& surface : {card.front, card.back, card.depth}) copyPixels(surface, target, dx, dy);
 }
 
 // ---- a screen's life

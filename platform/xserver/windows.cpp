@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "platform/xserver/direct.h"
+#include "platform/xserver/driver_windows.h"
 #include "platform/xserver/events.h"
 #include "platform/xserver/input.h"
 #include "platform/xserver/paint.h"
@@ -151,6 +152,7 @@ void destroyTree(Window& window) {
   notify(window, event);
   forgetWindow(window);
   forgetDirectWindow(window);
+  forgetDriverWindow(window.id);
   noteVideoWindow(window);
   releaseSelections(window);
   std::erase(window.parent->children, &window);

@@ -38,8 +38,7 @@ struct Desktop {
   Window window;
 };
 
-TEST(XPrograms, ChangeTheScreensSize) {
-  Desktop desktop;
+void changeTheScreensSize(Desktop& desktop) {
   const struct {
     const char* command;
     int width, height;
@@ -59,6 +58,11 @@ TEST(XPrograms, ChangeTheScreensSize) {
     EXPECT_EQ(root.width, row.width);
   }
   EXPECT_NE(desktop.says("xrandr").find("800x600"), std::string::npos);
+}
+TEST(XPrograms, ChangeTheScreensSize) {
+  Desktop desktop, withPlanes({"PseudoColorVisuals=on"});
+  changeTheScreensSize(desktop);
+  changeTheScreensSize(withPlanes);
 }
 
 // As older games do it: the desktop stays, and the display shows the part around the pointer.
@@ -123,7 +127,9 @@ TEST(XPrograms, MeasureDrawing) {
   Desktop desktop;
   XUnmapWindow(desktop.display, desktop.window);
   XSync(desktop.display, False);
-  desktop.run("x11perf -repeat 1 -reps 3 -line100 -seg10 -rect100 -copywinwin100 > /dev/null 2>&1");
+  desktop.run(
+      "x11perf -repeat 1 -reps 3 -line100 -seg10 -dseg100 -rect100 -srect100 -osrect100 -copywinwin100 > /dev/null "
+      "2>&1");
   const TestPicture shown = desktop.picture();
   int drawn = 0;
   for (int y = 0; y < 600; ++y)
@@ -149,7 +155,8 @@ TEST(XPrograms, ShowVideo) {
   std::vector<char> frame;
   for (int i = 0; i < width * height / 2; ++i) {
     const bool left = i % (width / 2) < width / 4;
-    for (const int part : left ? std::array{81, 90, 81, 240} : std::array{41, 240, 41, 110}) frame.push_back(char(part));
+    for (const int part : left ? std::array{81, 90, 81, 240} : std::array{41, 240, 41, 110})
+      frame.push_back(char(part));
   }
   image->data = frame.data();
   const GC gc = XCreateGC(display, desktop.window, 0, nullptr);
@@ -242,9 +249,8 @@ TEST(XPrograms, DrawForBothEyes) {
 
 // GL draws numbered colours above the desktop, which shows through the transparent one.
 TEST(XPrograms, DrawWithGlAboveTheDesktop) {
-  machine::Machine board({.card = "0x5A41",
-                          .moduleOptions = "caps=16",
-                          .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
+  machine::Machine board(
+      {.card = "0x5A41", .moduleOptions = "caps=16", .driverOptions = {"OpenGLOverlay=on", "BufferTiling=off"}});
   Display* display = XOpenDisplay(board.display().c_str());
   XSetWindowBackground(display, DefaultRootWindow(display), grey);
   XClearWindow(display, DefaultRootWindow(display));

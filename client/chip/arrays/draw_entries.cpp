@@ -6,6 +6,7 @@
 
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/elements.h"
+#include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/patch_draws.h"
 #include "client/chip/arrays/vertex_route.h"
@@ -148,7 +149,7 @@ void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
     part = std::min(part, rest);
     const void* const indices = read(done);
     if (!indices) return;
-    const auto [first, last] = rangeOf(indices, type, part);
+    const auto [first, last] = __TavikTCLGetIndexRange(indices, type, part);
     if (!settleStreams(ctx, last) || (overlap == wholeOnly && part < rest))
       return replayElements(ctx, mode, rest, type, indices);
 
@@ -188,7 +189,7 @@ void drawCurvedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum t
   if (buffer && __TavikTCLProcessIndexBufferHosPrimitive(ctx, mode, vertices, type, buffer, offset)) return;
   const void* const indices = read(0);
   if (!indices) return;
-  if (!settleStreams(ctx, rangeOf(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
+  if (!settleStreams(ctx, __TavikTCLGetIndexRange(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
   __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, vertices, type, indices);
 }
 
@@ -365,6 +366,29 @@ void __glim_TavikTCLDrawElementArrayZOX_Slow(GLenum mode, GLsizei count) {
 }
 void __glim_TavikTCLDrawRangeElementArrayZOX_Slow(GLenum mode, GLuint, GLuint, GLsizei count) {
   __TavikTCLDrawElementArray_Slow(mode, count, 0);
+}
+
+void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  ContextRecord* ctx = currentContext();
+  constexpr GLsizei most = 32766;  // whose indices a packet can have
+  constexpr auto self = __glim_TavikTCLDrawElementsFastPathDoom3;
+  const bool known = !ctx->dirty.inBeginEnd && mode == GL_TRIANGLES && type == GL_UNSIGNED_INT && count >= 3 &&
+                     count <= most && indices && !elementBuffer(ctx) && !ctx->path.longVertexArray;
+  if (!known) return drawElements(mode, count, type, indices, self);
+  const std::optional<Road> road = prepare(ctx, mode, true, &DispatchTable::drawElementsNonTIMMO, self);
+  if (!road)
+    return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
+        mode, count, type, indices);
+  if (*road == Road::streams && ctx->chipContext.arrays.usesBuffers) {
+    const BuffersInUse lock(ctx, true);
+    if (!mayDraw(ctx, mode, count)) return;
+    loadRoute(ctx, ROUTE_STREAMS);
+    prepareEmulation(ctx, mode);
+    if (__TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ctx, static_cast<const GLuint*>(indices),
+                                                                static_cast<std::uint32_t>(wholeElements(mode, count))))
+      return;
+  }
+  drawElements(mode, count, type, indices, self);
 }
 
 // Arrays of no format with an emitter. The processor can read a buffer object only when the chip has done with it: what

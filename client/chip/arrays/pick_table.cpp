@@ -1,5 +1,6 @@
 // Puts the chip's own entry points into the context's dispatch table, and the generic ones back when it leaves the
 // transform path. An entry that is not linked leaves the generic one in its place.
+#include "client/chip/arrays/fast_path.h"
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/gathered/gathered_vertices.h"
 #include "client/chip/immediate/entries.h"
@@ -122,9 +123,10 @@ void pickValidator(ContextRecord* ctx) {
     validate = __TavikTCLValidate;
     return;
   }
-  ctx->procs.chainedValidate = __TavikTCLValidate;
+  const bool fast = onFastPath(ctx);
+  ctx->procs.chainedValidate = fast ? __TavikTCLValidateFastPathDoom3 : __TavikTCLValidate;
   if (vertexStageProgrammed(ctx)) {
-    validate = __TavikTCLVSValidate;
+    validate = fast ? __TavikTCLVSValidateFastPathDoom3 : __TavikTCLVSValidate;
     return;
   }
   put(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
@@ -144,9 +146,15 @@ void pickBegin(ContextRecord* ctx, DispatchTable& table) {
   table.End = __glim_TavikTCLEnd;
 }
 
+decltype(DispatchTable::DrawElements) elementsEntry(const ContextRecord* ctx) {
+  return drawsSlowly(ctx)  ? __glim_TavikTCLDrawElements_Slow
+         : onFastPath(ctx) ? __glim_TavikTCLDrawElementsFastPathDoom3
+                           : __glim_TavikTCLDrawElements;
+}
+
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
-  put(table.DrawElements, slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements);
+  put(table.DrawElements, elementsEntry(ctx));
   put(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
   table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
   table.DrawRangeElementArrayZOX =
@@ -246,6 +254,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
 #define FORM(form) table.Color##form = material ? __glim_TavikTCLColorMatColor##form : __glim_TavikTCLColor##form;
   COLOR_FORMS(FORM)
 #undef FORM
+  installFastPath(ctx);
   install(ctx);
 }
 
@@ -287,8 +296,7 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
   noteRecordableState(ctx, chipDraws);
   installListDraws(ctx, chipDraws);
   DispatchTable& table = ctx->dispatch.immediateDispatch;
-  const bool slow = drawsSlowly(ctx);
-  const auto draw = slow ? __glim_TavikTCLDrawElements_Slow : __glim_TavikTCLDrawElements;
+  const auto draw = elementsEntry(ctx);
   path.meshMode &= ctx->chipContext.gathered != nullptr;
   if (path.gathersVertices()) {
     pickGatheredProcs(ctx);
@@ -304,6 +312,10 @@ void __TavikTCLPickProcs(ContextRecord* ctx) {
                           (draw && table.drawElementsNonTIMMO != draw) ||
                           (table.DrawElements == __glim_TavikTCLDrawElementsTIMMO) != records(ctx);
   const bool wrongColors = (table.Color3ub == __glim_TavikTCLColorMatColor3ub) != colorsAreMaterial(ctx);
+  if (fastPathChanged(ctx)) {
+    table.pickState = 4;
+    return __TavikTCLPickProcTable(ctx);
+  }
   if (!wrongDraws && !wrongColors) return;
   if (!wrongColors) {
     pickBegin(ctx, table);

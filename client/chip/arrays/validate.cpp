@@ -8,18 +8,13 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
+#include "client/state/validation_steps.h"
 #include "client/vertex/vertex_pipeline.h"
-
-OPTIONAL(__glValidateLighting)
-OPTIONAL(__glValidateLightingModelView)
-OPTIONAL(__glValidateTexGenModelView)
-OPTIONAL(__glZOXLazyMipmapRemoval)
 
 extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
@@ -35,26 +30,6 @@ namespace {
 enum class Result { done, again };
 
 std::uint32_t allCoordinateUnits(const ContextRecord* ctx) { return (1u << ctx->limits.textureCoords) - 1; }
-
-void runGroups(ContextRecord* ctx) {
-  // The routines may queue more.
-  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
-  ctx->groups.clear();
-}
-
-void clearMasks(ContextRecord* ctx) {
-  DirtyMasks& dirty = ctx->dirty;
-  dirty.dirtyA = dirty.dirtyB = dirty.dirtyMatrix = 0;
-  dirty.stateChanged = 0;
-  ctx->groups.clear();
-}
-
-void clearAll(ContextRecord* ctx) {
-  clearMasks(ctx);
-  DirtyMasks& dirty = ctx->dirty;
-  dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
-  dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
-}
 
 void emit(ContextRecord* ctx, bool global) {
   if (global) __TavikSetGlobalStateOptHW(ctx);
@@ -77,19 +52,9 @@ void markChangedGroup(ContextRecord* ctx, DirtyA group) {
 // --- Matrices ---
 
 void multiplyMatrices(ContextRecord* ctx) {
+  multiplyModelviews(
+      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
   const TransformState& transform = ctx->vertex.transform;
-  const Matrix* projection = &transform.projection->matrix;
-  Matrix corrected;
-  if (transform.viewportCorrected) {
-    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
-    projection = &corrected;
-  }
-  for (int unit = 0; unit < maxVertexUnits; unit++) {
-    if (!(transform.vertexUnitMask >> unit & 1)) continue;
-    TransformRecord* modelview = transform.modelview[unit];
-    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
-    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
-  }
   const float* m = transform.projection->matrix.m;
   ctx->chipContext.path.projectionAffine = m[3] == 0 && m[7] == 0 && m[11] == 0 && m[15] == 1;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
@@ -113,8 +78,8 @@ void passMatricesAlone(ContextRecord* ctx) {
   if (dirty.dirtyMatrix & MATRIX_PROJECTION) markClipPlanes(ctx);
   const bool lit = ctx->attribs.enables.flags[ENABLE_LIGHTING] && dirty.dirtyMatrix & MATRIX_MODELVIEW;
   if (dirty.dirtyMatrix & MATRIX_MODELVIEW && ctx->chipContext.path.eyeNeeded) {
-    callOptional(__glValidateTexGenModelView, ctx);
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateTexGenModelView(ctx);
+    __glValidateLightingModelView(ctx);
   }
   if (lit) __TavikTCLUpdateLightingModelView(ctx);
   runGroups(ctx);
@@ -231,31 +196,6 @@ void decideTextureUnits(ContextRecord* ctx) {
     if (units >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
 }
 
-void makeResident(ContextRecord* ctx) {
-  bool used = false;
-  for (const TextureUnitBinding& unit : ctx->texture.unit) used |= unit.enabled;
-  ctx->texture.resident = !used || (ctx->chip.makeTexturesResident && ctx->chip.makeTexturesResident(ctx));
-  if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
-}
-
-Result loadImages(ContextRecord* ctx) {
-  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
-  for (int unit = 0; unit < units; unit++) {
-    TextureObject* texture = ctx->texture.unit[unit].current;
-    if (!texture) continue;
-    callOptional(__glZOXLazyMipmapRemoval, ctx, texture);
-    if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
-      ctx->texture.manager.makeResident(ctx, texture);
-    if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT) {
-      ctx->dirty.set(DIRTY_FULL_PICK);
-      return Result::again;
-    }
-    if (ctx->chip.flushTexelCache) ctx->chip.flushTexelCache(ctx);
-  }
-  ctx->dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
-  return Result::done;
-}
-
 Result loadTextures(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   const std::uint32_t units = dirty.dirtyTextureUnits | dirty.changedTextureUnits;
@@ -270,7 +210,7 @@ Result loadTextures(ContextRecord* ctx) {
     }
   }
   if (dirty.dirtyTextureUnits) {
-    makeResident(ctx);
+    makeTexturesResident(ctx);
     if (!ctx->texture.resident) dirty.set(DIRTY_FULL_PICK);
   }
   return dirty.dirtyB & DIRTY_FULL_PICK ? Result::again : Result::done;
@@ -289,11 +229,6 @@ void leavePath(ContextRecord* ctx) {
   if (vertexStage(ctx) != VertexStage::glsl) ctx->procs.validate = __TavikTCLFFXValidatePunt;
 }
 
-void leaveColorsUnclamped(ContextRecord* ctx) {
-  if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
-  if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
-}
-
 // Colours set before the entries that take them into the material were in place. Programs read the material.
 void followColorMaterial(ContextRecord* ctx) {
   if (!ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL] || !anyStageProgrammed(ctx)) return;
@@ -304,12 +239,11 @@ void followColorMaterial(ContextRecord* ctx) {
 // Everything is chosen again, the software's procedures too.
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
-  dirty.dirtyA |= dirty.deferredA;
-  dirty.dirtyB |= dirty.deferredB;
+  takeDeferredChanges(ctx);
   dirty.dirtyB &= ~DIRTY_FULL_PICK;
-  if (dirty.dirtyA & 0x7F00 || dirty.dirtyB & 0x3C) dirty.set(DIRTY_PROCS);
+  applyProcsRule(ctx);
   __glGenericPickPhase1Procs(ctx);
-  makeResident(ctx);
+  makeTexturesResident(ctx);
   if (ctx->chip.puntSW) ctx->chip.puntSW(ctx);
   __glGenericPickPhase2Procs(ctx);
   // Without that test the flag is left from the generic path, and says nothing of this one.
@@ -326,7 +260,7 @@ void passFull(ContextRecord* ctx) {
   runGroups(ctx);
   if (!ctx->options.ilVertexShader) updateFormat(ctx);
   emit(ctx, true);
-  clearAll(ctx);
+  clearChanges(ctx);
   dirty.deferredA = dirty.deferredB = 0;
 }
 
@@ -334,7 +268,7 @@ void deriveLighting(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   if (vertexStage(ctx) == VertexStage::glsl) markProgramMatrices(ctx);
   if (enabled[ENABLE_LIGHTING]) {
-    callOptional(__glValidateLighting, ctx);
+    __glValidateLighting(ctx);
     for (int light = 0; light < ctx->limits.lights; light++) {
       ctx->dirty.dirtyLight[light] = LIGHT_ALL;
       ctx->dirty.dirtyLightSpot[light] = LIGHT_SPOT_ALL;
@@ -362,9 +296,9 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   TransformPath& path = ctx->chipContext.path;
   if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
   if (path.eyeNeeded && (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)) {
-    callOptional(__glValidateTexGenModelView, ctx);
+    __glValidateTexGenModelView(ctx);
     if (dirty.dirtyMatrix & MATRIX_MODELVIEW && enabled[ENABLE_LIGHTING] && !(dirty.dirtyA & DIRTY_LIGHTING)) {
-      callOptional(__glValidateLightingModelView, ctx);
+      __glValidateLightingModelView(ctx);
       __TavikTCLUpdateLightingModelView(ctx);
     }
   }
@@ -386,11 +320,11 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
-    if (loadImages(ctx) == Result::again) return Result::again;
+    if (!loadTextureImages(ctx)) return Result::again;
+    dirty.dirtyB &= ~DIRTY_TEXTURE_IMAGE;
     if (!dirty.dirtyA && !dirty.dirtyB) return sendQueued(ctx);
   }
-  dirty.deferredA |= dirty.dirtyA;
-  dirty.deferredB |= dirty.dirtyB;
+  deferChanges(ctx);
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
@@ -398,7 +332,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
     updateFormat(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
-  clearAll(ctx);
+  clearChanges(ctx);
   return Result::done;
 }
 
@@ -436,11 +370,10 @@ Result validateOnce(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyMatrix & (MATRIX_MODELVIEW | MATRIX_PROJECTION)) multiplyMatrices(ctx);
   if (!dirty.stateChanged && !(dirty.dirtyB & DIRTY_FULL_PICK)) {
-    dirty.deferredA |= dirty.dirtyA;
-    dirty.deferredB |= dirty.dirtyB;
+    deferChanges(ctx);
     runGroups(ctx);
     emit(ctx, true);
-    clearAll(ctx);
+    clearChanges(ctx);
     return Result::done;
   }
   if (dirty.dirtyA == DIRTY_TRANSFORM && !dirty.dirtyB && !(dirty.dirtyMatrix & (MATRIX_TEXTURE | MATRIX_COLOR))) {
@@ -467,15 +400,36 @@ Result validateOnce(ContextRecord* ctx) {
   return passIncremental(ctx, modeSwitched);
 }
 
-}  // namespace
+// Do only places, the scissor and the like differ from the last draw, of which nothing else depends?
+bool changesLittle(const ContextRecord* ctx) {
+  constexpr std::uint32_t littleA = DIRTY_TRANSFORM | DIRTY_VERTEX_ARRAYS, littleB = DIRTY_SCISSOR | DIRTY_DEPTH;
+  const DirtyMasks& dirty = ctx->dirty;
+  return !(dirty.dirtyA & ~littleA) && !(dirty.dirtyB & ~littleB) && !ctx->chipContext.path.eyeNeeded &&
+         !ctx->chipContext.path.gathersVertices() && !(dirty.dirtyMatrix & ~(MATRIX_MODELVIEW | MATRIX_PROJECTION)) &&
+         !dirty.dirtyTextureUnits && !dirty.changedTextureUnits && !dirty.dirtyFragmentProgramParts &&
+         !(dirty.dirtyMatrix & MATRIX_PROJECTION && ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]);
+}
 
-extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
+void passLittle(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  if (dirty.dirtyMatrix) multiplyMatrices(ctx);
+  if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
+  if (dirty.dirtyA & DIRTY_VERTEX_ARRAYS) pickArrays(ctx);
+  dirty.dirtyA &= ~DIRTY_VERTEX_ARRAYS;
+  deferChanges(ctx);
+  runGroups(ctx);
+  emit(ctx, true);
+  clearChanges(ctx);
+}
+
+void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);
   prepareVertexShader(ctx);
   if (changeVertexProcessing(ctx)) return;
+  if (mayBeLittle && changesLittle(ctx)) return passLittle(ctx);
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)
     if (validateOnce(ctx) == Result::done) return;
@@ -484,5 +438,12 @@ extern "C" void __TavikTCLValidate(ContextRecord* ctx) {
   leavePath(ctx);
 }
 
-// The same for ARB programs and vertex shaders: the passes ask what stands in the vertices' way.
-extern "C" void __TavikTCLVSValidate(ContextRecord* ctx) { __TavikTCLValidate(ctx); }
+}  // namespace
+
+// For ARB programs and vertex shaders it is the same: the passes ask what stands in the vertices' way.
+extern "C" {
+void __TavikTCLValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
+void __TavikTCLVSValidate(ContextRecord* ctx) { validateTransformPath(ctx, false); }
+void __TavikTCLValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
+void __TavikTCLVSValidateFastPathDoom3(ContextRecord* ctx) { validateTransformPath(ctx, true); }
+}

@@ -61,7 +61,7 @@ void writeCurrentAttributes(ContextRecord* ctx) {
     row(REG_TEX_COORD + 16 * unit, current.texCoord[unit], 4);
   for (std::uint32_t i = 0; i < 4; i++) row(REG_WEIGHT + 4 * i, &current.weight[i], 1);
   out.reg(REG_EDGE_FLAG, current.edgeFlag ? 1 : 0);
-  out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord) & 0x7FFFFFFF);
+  out.reg(REG_FOG_COORD, std::bit_cast<std::uint32_t>(current.fogCoord));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
+#include "client/context/chip/two_gpus.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/internal_shaders.h"
@@ -47,7 +48,9 @@ Span spanOf(int destination0, int destination1, int source0, int source1, int so
 // False: nothing of it lies in the destination.
 bool __TavikHWBlt_SetupDestRectangle(const BlitRequest* request, CopyRectangle& copy) {
   const BltSurface &from = *request->source, &to = *request->destination;
-  const SurfaceRectangle &source = from.rectangle, &target = to.rectangle;
+  SurfaceRectangle source, target;
+  __TavikCalcFullRect(request, &from, &source);
+  __TavikCalcFullRect(request, &to, &target);
   const auto width = float(to.width), height = float(to.height);
   Span x = spanOf(target.x0, target.x1, source.x0, source.x1, from.width);
   Span y = spanOf(target.y0, target.y1, source.y0, source.y1, from.height);
@@ -117,14 +120,21 @@ std::uint32_t* startCopies(std::uint32_t* out, std::uint32_t flags = 0) {
   return writeRegister(out, REG_COLOR_MASK, depths ? 0 : 15);
 }
 
+// A picture wider than the chip draws lies in two pieces, the left one at the end of its rows.
+bool isInPieces(const GLDrawable* drawable, const BltSurface& surface) {
+  return drawable->chip.isWiderThanItsSurface() && surface.width > drawable->chip.surfaceWidth;
+}
+
 std::uint32_t* copyPart(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request, BltSurface* from,
                         BltSurface* to, std::uint32_t flags) {
   BlitRequest part = *request;
   part.source = from;
   part.destination = to;
   part.flags = request->flags | flags;
-  return isLarge(drawable, *from) ? __TavikTiledBltSplit(drawable, out, &part, flags | BLIT_NO_REJECT)
-                                  : __TavikHWBltFunc(drawable, out, &part);
+  if (isInPieces(drawable, *from) || isInPieces(drawable, *to)) return __TavikBltBeyondLimit(drawable, out, &part);
+  if (isLarge(drawable, *from)) return __TavikTiledBltSplit(drawable, out, &part, flags | BLIT_NO_REJECT);
+  SharedCopy shared(drawable, &part);
+  return __TavikHWBltFunc(drawable, out, &shared.request);
 }
 
 // Through the scratch surface when the two overlap.
@@ -241,6 +251,30 @@ std::uint32_t* __TavikTiledBltSplit(GLDrawable* drawable, std::uint32_t* out, co
       piece.flags |= flags;
       out = __TavikHWBltFunc(drawable, out, &piece);
     }
+  return out;
+}
+
+std::uint32_t* __TavikBltBeyondLimit(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request) {
+  const ChipDrawable& chip = drawable->chip;
+  const BltSurface &from = *request->source, &to = *request->destination;
+  const int missing = chip.windowWidth - chip.surfaceWidth, line = isInPieces(drawable, from) ? missing : 0;
+  out = writeRegister(out, REG_WINDOW_OFFSET,
+                      isInPieces(drawable, to) ? std::uint32_t(-missing) * chip.subpixelGrid & 0xFFFF : 0);
+  const SurfaceRectangle whole = from.rectangle;
+  for (const bool left : {true, false}) {
+    const int x0 = left ? whole.x0 : std::max(whole.x0, line), x1 = left ? std::min(whole.x1, line) : whole.x1;
+    if (x0 >= x1) continue;
+    BltSurface piece = from, destination = to;
+    const int move = left ? chip.maxWidth - line : -line;
+    piece.width = chip.maxWidth;
+    piece.rectangle.x0 = x0 + move, piece.rectangle.x1 = x1 + move;
+    destination.rectangle.x0 = to.rectangle.x0 + x0 - whole.x0;
+    destination.rectangle.x1 = destination.rectangle.x0 + x1 - x0;
+    BlitRequest part = *request;
+    part.source = &piece;
+    part.destination = &destination;
+    out = __TavikTiledBltSplit(drawable, out, &part, BLIT_NO_REJECT);
+  }
   return out;
 }
 

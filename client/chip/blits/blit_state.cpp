@@ -6,6 +6,7 @@
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
 #include "client/context/chip/shadow.h"
+#include "client/context/chip/two_gpus.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 
@@ -113,6 +114,13 @@ std::uint32_t pitchWord(const BltSurface& surface) {
 
 std::uint32_t corner(int x, int y) { return (std::uint32_t(x) & 0x1FFF) | (std::uint32_t(y) & 0x1FFF) << 13; }
 
+std::uint32_t* writeScissor(std::uint32_t* out, const SurfaceRectangle& part, int bias) {
+  const int left = std::min(part.x0, part.x1) + bias, top = std::min(part.y0, part.y1) + bias;
+  const int right = std::max(part.x0, part.x1) + bias, bottom = std::max(part.y0, part.y1) + bias;
+  if (left == right || top == bottom) return writeRegisters(out, REG_SCISSOR, {corner(8160, 8160), corner(16, 16)});
+  return writeRegisters(out, REG_SCISSOR, {corner(std::max(left, 0), std::max(top, 0)), corner(right - 1, bottom - 1)});
+}
+
 std::uint32_t* writeMapping(std::uint32_t* out, std::uint32_t address, const BltSurface& surface,
                             std::uint32_t enable) {
   if (!__glDevice->asic.has(SUPPORT_DEPTH_CACHE_2)) return out;
@@ -163,15 +171,19 @@ std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32
   set(quisk ? REG_RASTER_BLOCK_QUISK : REG_RASTER_BLOCK, quisk ? 0xC2040 : 0xD10000);
   set(REG_TILE_CONFIG, request->tileConfig);
 
-  const SurfaceRectangle& to = request->destination->rectangle;
   const int bias = quisk ? 0 : request->tileConfig & 0x10000 ? 1088 : 1440;
-  const int left = std::min(to.x0, to.x1), top = std::min(to.y0, to.y1);
-  if (request->fullScissor)
+  if (flags & BLIT_BOTH_GPUS) {
+    const BltSurface& to = *request->destination;
+    *out++ = operationHeader(OP_FIRST_GPU, 3);
+    out = writeScissor(out, to.rectangle, bias);
+    *out++ = operationHeader(OP_SECOND_GPU, 3);
+    out = writeScissor(out, to.secondRectangle, bias);
+    if (request->gpuMode & 1) out = writeTileTurns(out, request->tileConfig);
+  } else if (request->fullScissor) {
     out = writeRegisters(out, REG_SCISSOR, {corner(16, 16), corner(8160, 8160)});
-  else
-    out = writeRegisters(out, REG_SCISSOR,
-                         {corner(std::max(left + bias, 0), std::max(top + bias, 0)),
-                          corner(std::max(to.x0, to.x1) + bias, std::max(to.y0, to.y1) + bias)});
+  } else {
+    out = writeScissor(out, request->destination->rectangle, bias);
+  }
   if (flags & BLIT_NO_CLIP) set(REG_CLIP_RULE, 0xFFFFFFFF);
   set(REG_POLYGON_MODE, 0);
   return out;

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "client/chip/clears/override_rendering.h"
-#include "client/chip/unbound_list.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/entry/unbound_list.h"
 
 MaskGrid maskGrid(const ChipDrawable& chip) {
   MaskGrid grid;

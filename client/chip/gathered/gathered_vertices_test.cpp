@@ -113,7 +113,7 @@ TEST_F(Gathered, savesWhatItsNameSays) {
   EXPECT_EQ(cache.own.vectors[GATHERED_TEX_COORD + 2][5][0], 12);
   EXPECT_EQ(cache.own.vectors[GATHERED_COLOR][5][0], 1);
   EXPECT_EQ((*cache.arrays[GATHERED_FOG_COORD]), 0);
-  EXPECT_EQ(cache.arrays[GATHERED_FOG_COORD][5], 2.5f);
+  EXPECT_EQ(cache.arrays[GATHERED_FOG_COORD][5], -2.5f);
   for (const int unused : {0, 12, 24, 36, 48, 60, 75}) EXPECT_EQ(__glZOXTCLSaveProcTable[unused], nullptr);
   __glim_TavikTCLVcacheVertex2s(1, 2);
   EXPECT_EQ(std::vector(cache.own.vectors[GATHERED_POSITION][5], cache.own.vectors[GATHERED_POSITION][6]),

@@ -128,7 +128,7 @@ void __glZOXTCLSaveMaterials2SL(ContextRecord* ctx, const CurrentAttributes* cur
 // Without its sign: the distance to the viewer.
 void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
-  cache.arrays[GATHERED_FOG_COORD][cache.count] = coordinate < 0 ? -coordinate : coordinate;
+  cache.arrays[GATHERED_FOG_COORD][cache.count] = coordinate;
 }
 
 const SaveVertexProc __glZOXTCLSaveMaterialsProcTable[2] = {__glZOXTCLSaveMaterials, __glZOXTCLSaveMaterials2SL};

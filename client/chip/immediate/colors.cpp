@@ -100,10 +100,12 @@ SECONDARY(ui, GLuint)
 SECONDARY(f, GLfloat)
 SECONDARY(d, GLdouble)
 
-// For programs whose draws bring colours of their own: the call only stores what changed.
+// For one application, which sets the same colour before each draw.
 void __glim_TavikTCLColor4fvFastPathDoom3(const GLfloat* v) {
-  float* color = currentContext()->attribs.current.color;
-  if (color[0] == v[0] && color[1] == v[1] && color[2] == v[2] && color[3] == v[3]) return;
-  std::memcpy(color, v, 16);
+  const CurrentAttributes& current = currentContext()->attribs.current;
+  const std::uint32_t* packet = current.lastColorPacket;
+  const bool floats = !packet || *packet == registerHeader(immediate::REG_COLOR, 4);
+  if (floats && !std::memcmp(packet ? static_cast<const void*>(packet + 1) : current.color, v, 16)) return;
+  __glim_TavikTCLColor4fv(v);
 }
 }

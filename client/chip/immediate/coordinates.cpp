@@ -104,11 +104,10 @@ void __glim_TavikTCLFogCoordfvEXT(const GLfloat* coordinate) { setFogCoord(*coor
 void __glim_TavikTCLFogCoorddEXT(GLdouble coordinate) { setFogCoord(static_cast<float>(coordinate)); }
 void __glim_TavikTCLFogCoorddvEXT(const GLdouble* coordinate) { setFogCoord(static_cast<float>(*coordinate)); }
 
-// The fog unit measures distances: the sign goes.
+// With its sign, which programs may read; fog takes the distance by itself.
 void __TavikTCLWriteFogCoord(ContextRecord* ctx, float coordinate) {
   CommandBuffer& commands = ctx->chipContext.commands;
-  const float distance = coordinate < 0 ? -coordinate : coordinate;
-  commands.write = writeRegister(commands.write, immediate::REG_FOG_COORD, std::bit_cast<std::uint32_t>(distance));
+  commands.write = writeRegister(commands.write, immediate::REG_FOG_COORD, std::bit_cast<std::uint32_t>(coordinate));
   if (commands.write > commands.hardEnd) __TavikHandleBrokenPrimitive(ctx);
 }
 }

@@ -5,12 +5,10 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
-#include "client/core/optional.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 
 extern "C" void __TavikUpdateLightingState(ContextRecord* ctx);
-OPTIONAL(__TavikUpdateLightingState)
 
 namespace {
 
@@ -157,7 +155,7 @@ void __TavikTCLUpdateLighting(ContextRecord* ctx) {
     __ZOXTCLFFXValidateLighting(ctx);
     __ZOXTCLFFXValidateffxKeyLighting(ctx);
   }
-  callOptional(__TavikUpdateLightingState, ctx);
+  __TavikUpdateLightingState(ctx);
 }
 
 void __TavikTCLUpdateLightingModelView(ContextRecord* ctx) {

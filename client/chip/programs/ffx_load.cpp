@@ -5,14 +5,12 @@
 
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
-#include "client/core/optional.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__glValidateLightingModelView)
+#include "client/state/validation_steps.h"
 
 namespace {
 
@@ -127,20 +125,9 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
     markChanged(ctx);
     return 0;
   }
-  TransformState& transform = ctx->vertex.transform;
-  const Matrix* projection = &transform.projection->matrix;
-  Matrix corrected;
-  if (transform.viewportCorrected) {
-    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
-    projection = &corrected;
-  }
-  for (int unit = 0; unit < maxVertexUnits; ++unit) {
-    if (unit && !(transform.vertexUnitMask >> unit & 1)) continue;
-    TransformRecord* modelview = transform.modelview[unit];
-    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
-    ctx->procs.pickMatrixProcs(ctx, &modelview->mvp);
-  }
-  const bool identity = transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
+  multiplyModelviews(
+      ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
+  const bool identity = ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY;
   std::uint8_t& flags = ctx->vertexPrograms.ffxKey.flags[0];
   if (identity != ((flags & FFX_MVP_IDENTITY) != 0)) {  // which has a program of its own
     setFfxBit(flags, FFX_MVP_IDENTITY, identity);
@@ -150,7 +137,7 @@ int __TavikLoadMatrixFast(ContextRecord* ctx) {
   }
   if (ctx->chipContext.path.eyeNeeded) {
     __glValidateTexGenModelView(ctx);
-    callOptional(__glValidateLightingModelView, ctx);
+    __glValidateLightingModelView(ctx);
   }
   if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __TavikTCLUpdateLightingModelView(ctx);
 

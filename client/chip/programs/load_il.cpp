@@ -7,14 +7,9 @@
 #include "client/context/chip/packets.h"
 #include "client/context/chip/stream_control.h"
 #include "client/context/context.h"
-#include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
 #include "client/state/stages.h"
-
-OPTIONAL(__TavikLoadProgram_StubPreTCL)
-OPTIONAL(__TavikTCLConfigureVAP_CNTL)
-OPTIONAL(__TavikValidateProgStreamControl)
 
 namespace {
 
@@ -125,8 +120,7 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   shadow[regCodeControl1] = compiled.codeControl1;
   shadow[regConstantControl] = compiled.constantControl;
   shadow[regFlowKinds] = compiled.flowControlOpcodes;
-  callOptional(__TavikTCLConfigureVAP_CNTL, context, vertexInputs, compiled.outputVectorCount,
-               compiled.temporariesCount);
+  __TavikTCLConfigureVAP_CNTL(context, vertexInputs, compiled.outputVectorCount, compiled.temporariesCount);
   shadow[REG_VERTEX_OUTPUT_0] = compiled.outputFormat0;
   shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
 
@@ -140,7 +134,7 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   compiled.savedControl[1] = shadow[REG_VERTEX_OUTPUT_1];
   if (!chip.passThrough && !programmed) {
     if (context->chip.updateVertexFormat) context->chip.updateVertexFormat(context);
-    callOptional(__TavikValidateProgStreamControl, context);
+    __TavikValidateProgStreamControl(context);
   }
   return __TavikLoadILVS(context, program);
 }
@@ -154,7 +148,7 @@ void __TavikILVSLoadExternalConstantFloat(ContextRecord* context, CompiledVertex
 }
 
 int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram*) {
-  callOptional(__TavikLoadProgram_StubPreTCL, context, nullptr);
+  __TavikLoadProgram_StubPreTCL(context, nullptr);
   return 0;
 }
 int __TavikActivateILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram* program, std::uint32_t) {

@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "client/chip/samples/samples.h"
-#include "client/chip/unbound_list.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
 #include "client/context/entry/drawable.h"
+#include "client/entry/unbound_list.h"
 
 namespace {
 

@@ -1,28 +1,14 @@
 // What a multisampled buffer shows: the average of each pixel's samples, drawn into a plain buffer.
-#include <bit>
-
 #include "client/chip/samples/samples.h"
 #include "client/chip/surface_words.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/packets.h"
+#include "client/context/chip/two_gpus.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/internal_shaders.h"
 
 namespace {
-
-std::uint32_t* drawPoint(const GLDrawable* drawable, std::uint32_t* out, const SurfaceRectangle& part) {
-  const std::uint32_t half = drawable->chip.subpixelGrid / 2;
-  const auto width = static_cast<std::uint32_t>(part.x1 - part.x0),
-             height = static_cast<std::uint32_t>(part.y1 - part.y0);
-  constexpr std::uint32_t onePoint = 0x00010031;
-  out = writeRegister(out, REG_POINT_SIZE, (half * height & 0xFFFF) | half * width << 16);
-  *out++ = operationHeader(OP_DRAW_IMMEDIATE, 6);
-  *out++ = onePoint;
-  for (const float value : {float(part.x0 + part.x1) / 2, float(part.y0 + part.y1) / 2, 0.0f, 0.0f, 0.0f})
-    *out++ = std::bit_cast<std::uint32_t>(value);
-  return out;
-}
 
 ColorMaskWords masksOf(const GLDrawable* drawable, const BltSurface& surface) {
   if (!surface.multisampled || !surface.maskWidth || surface.maskState != MASK_FAST_CLEARED ||
@@ -35,6 +21,8 @@ ColorMaskWords masksOf(const GLDrawable* drawable, const BltSurface& surface) {
 std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request,
                                     ProgramPrivateData* shader) {
   const BltSurface& to = *request->destination;
+  SurfaceRectangle whole;
+  __TavikCalcFullRect(request, &to, &whole);
   // The samples are the colour buffer of this draw. Its tiling bits speak of the target.
   BltSurface samples = *request->source;
   samples.tileFlags = to.tileFlags;
@@ -51,7 +39,7 @@ std::uint32_t* __TavikCommonResolve(GLDrawable* drawable, std::uint32_t* out, Bl
   out = __TavikHWBlt_SetupPitchAndOffset(drawable, out, &draw, 1);
   out = __TavikUpdateMultisampleRegsForBlt(drawable, out, &draw);
   out = writeRegisters(out, REG_RESOLVE_OFFSET, {to.chipAddress & ~31u, to.pitchPixels & colorPitchBits, 3});
-  out = drawPoint(drawable, out, to.rectangle);
+  out = __TavikNoGCDrawRectangle(drawable, out, float(whole.y0), float(whole.x0), float(whole.y1), float(whole.x1));
   out = writeRegister(out, REG_COLOR_CACHE, 10);
   out = writeRegister(out, REG_DEPTH_CACHE, 3);
   return __TavikUpdateMultisampleRegs(out, drawable, 1, {});
@@ -75,6 +63,7 @@ std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::
   ProgramPrivateData* shader = internalShader(drawable, INTERNAL_SOLID_COLOR);  // its colour goes nowhere
   if (!shader || part.x0 >= part.x1 || part.y0 >= part.y1) return out;
   request->tileConfig = drawable->chip.tileConfig;
-  return __TavikCommonResolve(drawable, out, request, shader);
+  SharedCopy shared(drawable, request);
+  return __TavikCommonResolve(drawable, out, &shared.request, shader);
 }
 }

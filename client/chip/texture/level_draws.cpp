@@ -7,6 +7,7 @@
 #include "client/chip/texture/level_memory.h"
 #include "client/chip/texture/level_surfaces.h"
 #include "client/chip/texture_chip_state.h"
+#include "client/chip/texture_units.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/context.h"
@@ -148,6 +149,7 @@ int copyRegion(ContextRecord* ctx, TextureObject* texture, int index, const Copy
   texture->surface->residency = TEXTURE_CHIP_MIPMAPS;
   level.averageColorValid = false;
   if (hasMipmaps && !makeLevels(ctx, texture, index)) texture->mipmapsPending = true;
+  noteTextureUse(ctx, texture);
   return 1;
 }
 
@@ -170,6 +172,7 @@ int __TavikGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, TextureLe
     made = makeLevels(ctx, texture, first);
   }
   texture->levels = levels;
+  noteTextureUse(ctx, texture);
   return made;
 }
 

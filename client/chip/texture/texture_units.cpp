@@ -15,6 +15,8 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/pixel_shader.h"
+#include "client/context/state/shared_objects.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
 #include "client/shaders/fragment/program.h"
 #include "client/state/stages.h"
@@ -59,6 +61,37 @@ bool enterUnit(ContextRecord* ctx, int unit) {
   if (texture && texture->targetIndex == TEXTURE_RECTANGLE) shadow.rectangleUnits |= bit;
   if (!texture) shadow.texEnable &= ~bit;
   return texture;
+}
+
+bool isOnChip(const TextureObject* texture) {
+  return texture && texture->surface && texture->surface->residency != TEXTURE_NOT_RESIDENT;
+}
+
+// Do the unit's registers say where the texture lies now, and what it is?
+bool describes(RegisterShadow& shadow, int unit, const TextureChipState& chip) {
+  constexpr std::uint32_t format = 0x07FFFFFF;  // the rest is the unit's part of the cache
+  return unitRegister(shadow, REG_TEXTURE_OFFSET, unit) == chip.offset &&
+         unitRegister(shadow, REG_TEXTURE_FORMAT_0, unit) == chip.format0 &&
+         !((unitRegister(shadow, REG_TEXTURE_FORMAT_1, unit) ^ chip.format1) & format) &&
+         unitRegister(shadow, REG_TEXTURE_FORMAT_2, unit) == chip.format2;
+}
+
+// The registers must not name what was a texture's memory: other contexts may have given the texture new images, which
+// need not show here before it is bound again. Answers which units have no texture on the chip. They stay off, so that
+// it reads nothing, until the next validation finds them still to be written.
+std::uint32_t followTextures(ContextRecord* ctx, std::uint32_t units) {
+  std::uint32_t missing = 0;
+  for (std::uint32_t left = units; left; left &= left - 1) {
+    const int unit = std::countr_zero(left);
+    const TextureObject* texture = sampledTexture(ctx, unit);
+    if (!isOnChip(texture))
+      missing |= 1u << unit;
+    else if (!describes(ctx->chipContext.shadow, unit, *texture->chip))
+      __TavikSetupTexUnit(ctx, unit);
+    if (texture && missing >> unit & 1 && ctx->misc.sharing && ctx->chipContext.commands.loadingContext)
+      markUnitTexture(ctx, unit);
+  }
+  return missing;
 }
 
 // How much one sample costs.
@@ -114,6 +147,16 @@ void updatePixelShader(ContextRecord* ctx) {
 
 }  // namespace
 
+void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
+  TimeStampTracker* tracker = ctx->chipContext.commands.tracker;
+  if (!tracker || !texture || !texture->surface) return;
+  // Nobody else changes the list while the texture is bound, so the usual case needs no lock.
+  const LocalSurface* local = __TNXTexMgrLocalSurface(texture->surface);
+  for (const TrackerNode* node = local ? local->trackers : nullptr; node; node = node->next)
+    if (node->tracker == tracker) return;
+  ctx->imports.stampSurface(ctx, texture->surface, tracker);
+}
+
 extern "C" {
 
 void __TavikSetupTexUnit(ContextRecord* ctx, int unit) {
@@ -158,8 +201,11 @@ void __TavikCheckForTexCachePartitioning(ContextRecord* ctx) {
 }
 
 void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
+  const SharedObjects shared(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
-  const std::uint32_t units = mask & shadow.texEnable, base = shadow.texRegBase;
+  const std::uint32_t missing = followTextures(ctx, (mask | shadow.texDirty) & shadow.texEnable);
+  const std::uint32_t enabled = shadow.texEnable & ~missing, units = mask & enabled, base = shadow.texRegBase;
+  shadow.texDirty = (shadow.texDirty & ~mask) | missing;
   if (units) {
     const bool hooked = ctx->entry.draw && ctx->entry.draw->chip.hooks.packetHook;
     PacketWriter out(ctx, std::uint32_t(std::popcount(units)) * (16 + (hooked ? packetHookRoom : 0)));
@@ -174,13 +220,15 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
         out.reg(address + 4 * (std::uint32_t(unit) + base), unitRegister(shadow, address, unit));
     }
   }
+  for (std::uint32_t left = units; left; left &= left - 1)
+    noteTextureUse(ctx, sampledTexture(ctx, std::countr_zero(left)));
   PacketWriter out(ctx, 4);
   if (!out) return;
   // A program that discards fragments runs only with a slot on. Without textures it is one for a unit that the program
   // does not sample.
   const ProgramPrivateData* program = programInUse(ctx);
-  const bool needsSlot = !shadow.texEnable && program && program->scan.usesKill;
-  out.reg(REG_TEXTURE_ENABLE, (shadow.texEnable | (needsSlot ? 1 : 0)) << base);
+  const bool needsSlot = !enabled && program && program->scan.usesKill;
+  out.reg(REG_TEXTURE_ENABLE, (enabled | (needsSlot ? 1 : 0)) << base);
   if (!needsSlot) return;
   std::uint32_t unit = 0;
   while (unit < chipTextureUnits - 1 && program->scan.sampler[unit].declared) ++unit;

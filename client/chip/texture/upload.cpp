@@ -242,7 +242,9 @@ int __TavikLoadTexture(ContextRecord* ctx, TextureObject* texture, TextureLevel*
   if (reachable && (pool == POOL_AGP || ctx->chipContext.options.cpuUploads || upload.width > widestBlit))
     return __TavikLoadTextureDirect(ctx, texture, level, &upload);
   const auto load = upload.pitch > std::uint32_t{widestBlit} ? __TavikLoadTextureStaged : __TavikLoadTextureHostBlt;
-  return load(ctx, texture, level, &upload) || (reachable && __TavikLoadTextureDirect(ctx, texture, level, &upload));
+  const int loaded = load(ctx, texture, level, &upload);
+  noteTextureUse(ctx, texture);
+  return loaded || (reachable && __TavikLoadTextureDirect(ctx, texture, level, &upload));
 }
 
 int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, TextureLevel* level,

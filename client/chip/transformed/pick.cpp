@@ -13,10 +13,11 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/shaders/ffx_state.h"
+#include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
+#include "client/context/shaders/varying_sets.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/core/optional.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -44,6 +45,10 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
+  if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
+    __glZOXSubmitBM(ctx);
+    drawable->chip.hooks.mergeZStencil(drawable);
+  }
 }
 
 // --- What a vertex brings ---
@@ -65,8 +70,16 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   std::uint32_t sets = fragmentTextureSets(ctx);
   if (fragmentStageProgrammed(ctx)) {
+    if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) {
+      const auto add = [&](int set) { sets |= set < 0 ? 0 : 1u << set; };
+      add(linked->fog);
+      add(linked->position);
+      std::ranges::for_each(linked->generic, add);
+      return sets;
+    }
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
+    if (routing.position) sets |= 1u << routing.positionSet;
     return sets;
   }
   if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))

@@ -13,9 +13,14 @@ std::uint32_t* __TavikZBltFunc(GLDrawable* drawable, std::uint32_t* out, BlitReq
 // In parts that one texture can address.
 std::uint32_t* __TavikTiledBltSplit(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request,
                                     std::uint32_t flags);
+// From or to a drawable that is wider than the chip draws.
+std::uint32_t* __TavikBltBeyondLimit(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request);
 void __TavikComputeTiledAlignment(std::uint32_t bytes, std::uint32_t tileFlags, std::uint32_t* width,
                                   std::uint32_t* height);
 
+// As one point, whatever the registers make of it.
+std::uint32_t* __TavikNoGCDrawRectangle(const GLDrawable* drawable, std::uint32_t* out, float y0, float x0, float y1,
+                                        float x1);
 std::uint32_t* __TavikNoGCSetOverrideRendering(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request);
 std::uint32_t* __TavikUpdateMultisampleRegsForBlt(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
 std::uint32_t* __TavikHWBlt_SetupPitchAndOffset(GLDrawable* drawable, std::uint32_t* out, const BlitRequest* request,

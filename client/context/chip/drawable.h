@@ -9,21 +9,30 @@ struct SamplePositionTable {
   std::uint32_t otherFirst[3], otherSecond[3];
 };
 
-struct TwoGpuState {
-  std::uint32_t mode;        // 2: each GPU draws a part of every frame
-  std::uint32_t secondMode;  // 2 and a split of 6: both draw all of it, with sample positions of their own
-  std::uint32_t split;       // 0 and 1: one above the other, 2 and 3 side by side, 4 to 6 both draw everything
-  float fraction;            // the first GPU's share
-  bool resetBalance;
-  std::uint32_t frame;
-  std::uint32_t* markers;
-  SurfaceRectangle rectangle[2];
-  std::uint32_t state;
-  std::uint32_t semaphoreBase;
+// What the GPU that is through with a frame leaves in the frame's marker.
+enum TwoGpuMark : std::uint32_t { FIRST_GPU_MARK = 0xFF, SECOND_GPU_MARK = 0xFF00 };
+constexpr std::uint32_t twoGpuMarkers = 16;
 
+// Two GPUs of one board that draw together. Both read the same packets but for those that name one of them.
+struct TwoGpuState {
+  std::uint32_t mode;        // 0: nothing of it; 1: they take turns with frames; 2: both work on every frame
+  std::uint32_t secondMode;  // 2: they differ in more than their scissors
+  std::uint32_t split;  // the first one has 0 the top, 1 the bottom, 2 the left, 3 the right; 4: they take turns with
+                        // tiles; 5: both draw everything; 6: so they do, with sample positions of their own
+  float fraction;       // the first GPU's share
+  bool resetBalance;    // the share starts anew
+  std::uint32_t frame;
+  std::uint32_t* markers;  // of the last frames; whose mark is left was the slower one
+  std::uint32_t markersAddress;
+  VmmSurface* markersMemory;
+  SurfaceRectangle rectangle[2];
+  bool bothHaveFrame;
+  std::uint32_t semaphoreBase;  // where the first GPU sees the second one's registers
+
+  bool hasLine() const { return mode == 2 && split < 4; }
   bool ownSamplePositions() const { return secondMode == 2 && split == 6; }
   bool ownTileConfigs() const { return secondMode == 2 && split == 4; }
-  bool ownScissors() const { return mode == 2 && secondMode != 4; }
+  bool ownScissors() const { return mode == 2 && split != 4; }
 };
 
 // The next page flip.

@@ -9,6 +9,8 @@ void deriveVertexInputs(ContextRecord* ctx);
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);
 void __TavikTCLVSValidate(ContextRecord* ctx);
+void __TavikTCLValidateFastPathDoom3(ContextRecord* ctx);  // these two for the entries of fast_path.h
+void __TavikTCLVSValidateFastPathDoom3(ContextRecord* ctx);
 int __TavikTCLPunt(ContextRecord* ctx);  // 1: the processor transforms
 void __TavikTCLPickProcTable(ContextRecord* ctx);
 void __TavikTCLPickProcTableForVcache(ContextRecord* ctx);  // while vertices wait for glEnd

@@ -18,6 +18,7 @@ struct BltSurface {
   PixelFormat format;
   std::uint32_t tileFlags;
   SurfaceRectangle rectangle;
+  SurfaceRectangle secondRectangle;  // the second GPU's part, with BLIT_BOTH_GPUS
   std::uint32_t writeMask;
   bool masked;          // writeMask applies
   bool screenRelative;  // the window's position is added
@@ -66,6 +67,7 @@ enum BlitFlags : std::uint32_t {
   BLIT_BY_CLIP = 0x1000000,  // may be done one clip rectangle at a time
   BLIT_SLICE = 0x4000000,
   BLIT_FIRST_GPU = 0x20000000,
+  BLIT_BOTH_GPUS = 0x40000000,    // each of them copies a part
   BLIT_WHOLE_WIDTH = 0x80000000,  // no split for surfaces wider than the chip's coordinates
 };
 
@@ -87,7 +89,7 @@ struct BlitRequest {
   Stamp* stamp;         // out: of the submission; may be null
 
   // The chip's.
-  std::uint32_t gpuMode;
+  std::uint32_t gpuMode;  // 1: two GPUs take turns with tiles
   std::uint32_t targetMask;
   std::uint32_t tileConfig;
   PacketHook hook;

@@ -45,6 +45,10 @@ struct DepthBufferRecord : BufferRecord {
   GLenum func;
   void (*pick)(ContextRecord* ctx, DepthBufferRecord* record, int index);
   int (*test)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);  // and write
+  // The same for up to 32 pixels side by side in memory, with depths that grow by `step`. Bit 31 of a mask is the first
+  // one: takes those to be tested, and gives those that pass.
+  std::uint32_t (*testRow)(const DepthBufferRecord* record, void* pixels, std::int64_t z, std::int64_t step, int count,
+                           std::uint32_t mask);
   void (*clear)(ContextRecord* ctx, DepthBufferRecord* record);
   int (*store)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, std::uint32_t z);
   std::uint32_t (*fetch)(ContextRecord* ctx, DepthBufferRecord* record, int x, int y);

@@ -7,7 +7,7 @@
 #include "client/core/forward.h"
 
 struct TimeStampTracker {
-  Stamp stamp;  // of the submission; means nothing while pending
+  Stamp stamp;  // of the submission; while pending, of the owner's last one
   ContextRecord* owner;
   std::uint32_t refCount;
   bool pending;  // the work is still in the owner's command buffer

@@ -7,6 +7,7 @@
 #include "client/context/chip/stream_control.h"
 
 struct ProgramPrivateData;
+struct VaryingSets;
 
 struct CompiledVertexProgram;
 struct GLSLLinkInterface;
@@ -56,6 +57,7 @@ class InputLatches {
 ProgramInputs __TavikGLSLConfigureVapRegisters(const GLSLLinkInterface& link);
 const ProgramInputs& linkedInputsInUse(const ContextRecord* ctx);  // of the program of the shading language in use
 const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx);  // null: it has no fragment stage
+const VaryingSets* linkedVaryingsInUse(const ContextRecord* ctx);         // null: nor does the chip run it
 // Of the program or shader that the vertices go through now; none without one. The caller holds the lock.
 ProgramInputs inputsInUse(ContextRecord* ctx);
 // What the chip must know of a vertex of glBegin's road, and of what the program makes of it.

@@ -21,7 +21,7 @@ struct AsNumber {
     return static_cast<float>(value);
   }
 };
-// Generic attributes that are normalised, also where the program gives them as floats.
+// Symbols of vertex shaders that are normalised, also where the program gives them as floats.
 struct AsClampedFraction {
   template <class T>
   static float of(T value) {

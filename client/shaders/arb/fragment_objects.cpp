@@ -9,7 +9,6 @@
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/fragment_key.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/arb/stored_programs.h"
 #include "client/shaders/fragment/arb_program.h"
@@ -105,7 +104,7 @@ bool loadStoredProgram(ContextRecord* ctx, std::string_view stored) {
 extern "C" {
 
 void __glEarlyInitFragmentProgramObjects(ContextRecord* ctx) {
-  callOptional(ctx->chip.fragment.initProgramState, ctx);
+  if (ctx->chip.fragment.initProgramState) ctx->chip.fragment.initProgramState(ctx);
   ProgramNameTable* table = ctx->arbPrograms.programTable;
   table->defaultFragment = newProgram(ctx, GL_FRAGMENT_PROGRAM_ARB, 0);
   table->emptyFragment = newProgram(ctx, GL_FRAGMENT_PROGRAM_ARB, 0);
@@ -124,7 +123,9 @@ void __glInitFragmentProgramObjects(ContextRecord* ctx) {
   ctx->arbPrograms.programChanged = true;
 }
 
-void __glFreeFragmentProgramObjects(ContextRecord* ctx) { callOptional(ctx->chip.fragment.freeProgramState, ctx); }
+void __glFreeFragmentProgramObjects(ContextRecord* ctx) {
+  if (ctx->chip.fragment.freeProgramState) ctx->chip.fragment.freeProgramState(ctx);
+}
 
 void __glInitFragmentProgramObject(ContextRecord* ctx, FragmentProgramObject* object) {
   *object = {};

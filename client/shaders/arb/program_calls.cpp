@@ -288,9 +288,11 @@ void __glim_GetProgramStringARB(GLenum target, GLenum pname, void* string) {
   std::ranges::copy(text, static_cast<char*>(string));
 }
 
-// For one application, which never calls it between glBegin and glEnd.
+// For one application.
 void __glim_ProgramEnvParameter4fvARBFastPathDoom3(GLenum target, GLuint index, const GLfloat* v) {
-  if (target == GL_VERTEX_PROGRAM_ARB || target == GL_FRAGMENT_PROGRAM_ARB)
+  if (currentContext()->dirty.inBeginEnd || (target != GL_VERTEX_PROGRAM_ARB && target != GL_FRAGMENT_PROGRAM_ARB))
+    __glim_ProgramEnvParameter4fvARB(target, index, v);
+  else
     routinesOf(target, ENV).set(currentContext(), index, {v[0], v[1], v[2], v[3]});
 }
 

@@ -1,5 +1,6 @@
 // Instructions with their operands.
 #include <algorithm>
+#include <ranges>
 
 #include "client/shaders/arb/text_grammar.h"
 
@@ -69,6 +70,34 @@ std::uint32_t element(PPParser& parser, const PPParserIdentifier& array) {
   return REGISTER(array.base + below(n, array.size, PP_ERROR_INDEX));
 }
 
+// The register of what was bound last. A long text names the same things again and again, and there are not registers
+// enough for each time: what was bound before keeps the one that it has.
+std::uint32_t boundRegister(PPParser& parser, PPChunkType type, std::uint32_t& count) {
+  PPStream& stream = *currentScope(parser).stream;
+  PPStreamChunkList &list = *stream.lists[type], &constants = *stream.lists[PP_CHUNK_CONSTANT];
+  PPStreamChunk* const last = list.chunks.back();
+  const auto isConstant = [type](std::uint32_t word) {
+    return type == PP_CHUNK_PARAMETER && PARAMETER_KIND.of(word) == PARAMETER_CONSTANT;
+  };
+  const auto isSame = [&](const PPStreamChunk* other) {
+    const std::uint32_t a = last->words[0], b = other->words[0];
+    if (!isConstant(a) || !isConstant(b)) return PPStreamParamBindingIsEqual(a, b);
+    return PPStreamChunkCompare(*constants.chunks[PARAMETER_INDEX.of(a)], *constants.chunks[PARAMETER_INDEX.of(b)]);
+  };
+  // What an option has bound is no use that the text makes.
+  const auto uses = list.chunks | std::views::drop(type == PP_CHUNK_ATTRIBUTE ? parser.optionAttributes : 0);
+  const PPStreamChunk* const first = *std::ranges::find_if(uses, isSame);
+  const std::uint32_t word = REGISTER(BOUND_SLOT.of(first->words[0]));
+  if (first == last) return word;
+  if (isConstant(last->words[0])) {
+    PPStreamChunkListRemoveChunk(constants, constants.chunks.back());
+    --parser.counts.constants;
+  }
+  PPStreamChunkListRemoveChunk(list, last);
+  --count;
+  return word;
+}
+
 }  // namespace
 
 void PPParserParseOperation(PPParser& parser, std::uint32_t opcode, bool updatesCondition, bool saturates) {
@@ -104,8 +133,8 @@ std::uint32_t PPParserParseDestination(PPParser& parser) {
   } else {
     if (part != "result") throw PP_ERROR_NO_DESTINATION;
     PPParserReturnPart(parser);
-    word = REGISTER(parser.counts.outputs) | DESTINATION_FILE(PP_FILE_OUTPUT);
     PPParserParseOutputBinding(parser);
+    word = boundRegister(parser, PP_CHUNK_OUTPUT, parser.counts.outputs) | DESTINATION_FILE(PP_FILE_OUTPUT);
   }
   word |= take(parser, ".") ? PPParserParseDestinationMask(parser) : WRITE_MASK(15);
   return word | PPParserParseBranchCondition(parser);
@@ -185,18 +214,18 @@ std::uint32_t PPParserParseSourceVar(PPParser& parser, bool& scalar) {
   }
   if (part == (parser.fragment ? "fragment" : "vertex")) {
     PPParserReturnPart(parser);
-    const std::uint32_t word = REGISTER(parser.counts.attributes);
     PPParserParseAttributeBinding(parser);
-    return word | SOURCE_FILE(PP_FILE_ATTRIBUTE) | SOURCE_SELECT(identitySelect);
+    return boundRegister(parser, PP_CHUNK_ATTRIBUTE, parser.counts.attributes) | SOURCE_FILE(PP_FILE_ATTRIBUTE) |
+           SOURCE_SELECT(identitySelect);
   }
   const bool number = wholeNumber(part).has_value();
   if (!number && part != "{" && part != "program" && part != "state") throw PP_ERROR_NO_SOURCE;
   PPParserReturnPart(parser);
   scalar = number;
-  const std::uint32_t word = REGISTER(parser.counts.parameters);
   std::int64_t size = 1;
   PPParserParseParamBinding(parser, false, size);
-  return word | SOURCE_FILE(PP_FILE_PARAMETER) | SOURCE_SELECT(number ? 0 : identitySelect);
+  return boundRegister(parser, PP_CHUNK_PARAMETER, parser.counts.parameters) | SOURCE_FILE(PP_FILE_PARAMETER) |
+         SOURCE_SELECT(number ? 0 : identitySelect);
 }
 
 // Behind the bracket: a number, or an address register and how far from there.

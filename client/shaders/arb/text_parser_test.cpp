@@ -35,6 +35,13 @@ std::string repeat(const std::string& text, int times) {
   return all;
 }
 
+// Names n0, n1 ... for the same thing.
+std::string declared(const std::string& kind, const std::string& thing, int times) {
+  std::string all;
+  for (int i = 0; i < times; ++i) all += kind + " n" + std::to_string(i) + " = " + thing + ";";
+  return all;
+}
+
 void readFrom(PPParser& parser, std::string_view text) {
   std::string normal;
   for (const TextCharacter& c : PPParserPreprocessString(text, false)) normal += c.value;
@@ -140,8 +147,8 @@ TEST(VertexText, SaysWhatIsWrongAndWhere) {
       {"TEMP a[2147483647], b[2147483647], c[4];", 48, ";"},
       {"PARAM p[] = { program.env[0..127], program.local[0..127], 1 };", 49, "1"},
       {"ALIAS a = 1, a; PARAM p[] = { a };", 49, "1"},
-      {t + repeat("MOV R0, vertex.position;", 257), 50, "position"},
-      {t + repeat("MOV result.position, R0;", 257), 51, "position"},
+      {t + declared("ATTRIB", "vertex.position", 257), 50, "position"},
+      {t + declared("OUTPUT", "result.position", 257), 51, "position"},
       {"ADDRESS a, b;", 52, ";"},
       {"OUTPUT o = result.texcoord[32];", 53, "]"},
       {"PARAM p = state.matrix.texture[8].row[0];", 53, "]"},
@@ -200,8 +207,7 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(move.destination, WRITE_MASK(0b1010) | DESTINATION_FILE(3) | REGISTER(0));
   EXPECT_EQ(move.source[0], RELATIVE(1) | RELATIVE_OFFSET(0x1FE) | NEGATE(1) | SOURCE_FILE(2) | SOURCE_SELECT(0x1B));
   EXPECT_EQ(operations[2].source[1], EXTENDED_SELECT(0xA984));
-  EXPECT_EQ(attributes.size(), 5u);  // one for each use
-  EXPECT_TRUE(PPStreamAttribBindingIsEqual(attributes[1], attributes[2]));
+  EXPECT_EQ(attributes.size(), 2u);  // one for each thing
   EXPECT_FALSE(PPStreamAttribBindingIsEqual(attributes[0], attributes[1]));
 
   EXPECT_EQ(block[PP_TEMPORARIES], 0x10u);
@@ -218,6 +224,18 @@ TEST(VertexText, BecomesWords) {
   EXPECT_EQ(PPStreamGetStream(*again), block);
   again->lists[PP_CHUNK_OPERATION]->chunks[1]->words[2] ^= 1;
   EXPECT_FALSE(PPStreamCompare(*stream, *again));
+}
+
+// What a text names over and over takes one register.
+TEST(VertexText, MayNameThingsOften) {
+  std::string text = "!!ARBvp1.0 OPTION ARB_position_invariant; PARAM c[] = { program.env[0..7] }; TEMP t;";
+  for (int i = 0; i < 300; ++i) text += "MAD t, vertex.color, program.local[3], 0.5; MOV result.color, {1, 2, 3};";
+  const Stream stream(PPStreamCreate(), PPStreamFree);
+  ASSERT_EQ(parse(text + " END", stream.get()).message, "");
+  const PPStreamBlock block = PPStreamGetStream(*stream);
+  EXPECT_EQ(sectionCount(block, PP_PARAMETERS), 4u + 8 + 3);
+  EXPECT_EQ(constantsOf(block), (std::vector<std::array<float, 4>>{{0.5f, 0.5f, 0.5f, 0.5f}, {1, 2, 3, 1}}));
+  EXPECT_EQ(operationsOf(block)[599].source[0], operationsOf(block)[1].source[0]);
 }
 
 TEST(ParsedStreams, HaveListsThatCanBeRearranged) {
@@ -342,7 +360,8 @@ TEST(FragmentText, HasAGrammarOfItsOwn) {
 
 TEST(VertexText, HasNumbersOfAnyForm) {
   const Stream stream(PPStreamCreate(), PPStreamFree);
-  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2}, 1.e-1, 2.E3 }; END", stream.get()).message,
+  ASSERT_EQ(parse("!!ARBvp1.0 PARAM p[] = { 1.5, -.5, 1e1000, 0x10, -2e-1, {+1,- 2}, 1.e-1, 2.E3 }; END", stream.get())
+                .message,
             "");
   const float expected[] = {1.5f, -0.5f, std::numeric_limits<float>::infinity(), 16, -0.2f, 1, 0.1f, 2000};
   const auto constants = constantsOf(PPStreamGetStream(*stream));

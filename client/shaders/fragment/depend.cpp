@@ -267,13 +267,15 @@ void classifyCopy(DependHalf& half) {
   if (half.flags & DEPEND_PRODUCT && half.flags & DEPEND_SUM) half.flags |= DEPEND_COPY;
 }
 
+// An operand of which one component counts names only the channel where that comes from.
+void readOneChannel(std::uint32_t& o, unsigned component) {
+  if (!isConstantOperand(o) && (operandChannels(o) & 6) == 6)
+    o = operandOf(operandSource(o), 1u << rotations[operandRotation(o)][component]) | (o & OPERAND_MODIFIERS);
+}
 void readOneChannel(DependHalf& half) {
   const unsigned written = resultChannels(half);
   if (written != 1 && written != 2 && written != 4) return;
-  const unsigned component = written / 2;  // 1, 2, 4 are x, y, z
-  for (std::uint32_t& o : half.operand)
-    if (!isConstantOperand(o) && (operandChannels(o) & 6) == 6)
-      o = operandOf(operandSource(o), 1u << rotations[operandRotation(o)][component]) | (o & OPERAND_MODIFIERS);
+  for (std::uint32_t& o : half.operand) readOneChannel(o, written / 2);  // 1, 2, 4 are x, y, z
 }
 
 // `result`: the other half takes this one's result before its scale.
@@ -285,6 +287,7 @@ void arrange(DependHalf& half, bool resultTaken) {
     makeAbsolute(half);
   if (half.op == DEPEND_MAD) arrangeMultiplyAdd(half, !resultTaken);
   if (isChannelWise(half.op) && !resultTaken) readOneChannel(half);
+  if (half.op == DEPEND_D2A) readOneChannel(half.operand[2], 2);
   for (std::uint32_t& o : half.operand) {
     if (!isConstantOperand(o)) continue;
     o &= ~OPERAND_ABSOLUTE;

@@ -117,7 +117,8 @@ int InputsClobberedInRange(const DependGraph* graph, std::uint32_t first, std::u
 
 // Moves a half that nothing is tied to, from one pair to another whose same half is free.
 int MergeCoissue(DependRecord* into, DependRecord* from, unsigned half);
-// Operands that read these channels of the register read others of it, through a free slot of the alpha set.
+// Operands that read these channels of the register read others of it, through a free slot of the alpha set. All of
+// them do, or none.
 int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChannels, int alphaSlot, std::uint16_t reg);
 // Where the half reads these channels of the old register, it reads what a move into them has read: `newOperand` of the
 // new one.

@@ -69,6 +69,7 @@ int ReplaceOperand(DependRecord* record, unsigned oldChannels, unsigned newChann
         o = operandOf(static_cast<unsigned>(alphaSlot), newChannels) | (o & OPERAND_MODIFIERS);
   changed.sourceReg[3 + alphaSlot] = reg;
   refreshDepend(changed);
+  if (UsesRegister(&changed, reg, oldChannels)) return 0;  // among others
   *record = changed;
   return 1;
 }

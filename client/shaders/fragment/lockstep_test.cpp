@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "client/shaders/fragment/random_fragments.h"
 #include "client/shaders/il/text.h"
 #include "client/testing/test_context.h"
@@ -67,9 +69,12 @@ const Case cases[] = {
     {"dp3 r0.w, t0, c7|mov out0, r0.w"},
     {"dp4 out0, t0, c7"},
     {"dp2add out0, t0, t3, c2"},
+    {"rcp r4, t0.w|dp2add out0, t1, t2, r4"},
     {"dst out0, t0, c7"},
     {"crs out0.xyz1, t0, t3"},
     {"crs out0.xyz0, t0.x, t3"},
+    {"crs out0.xyz1, t0.wzyx, t3"},
+    {"crs out0.xyz1, t0.zxyw, -t3.wzyx"},
     {"lrp out0, c6, t0, t3"},
     {"lrp out0, c6.x, t0, -t3"},
     {"lrp out0, c6, t0.w, t1^abs"},
@@ -116,6 +121,7 @@ const Case cases[] = {
     {"mmul out0, t0, c0"},
     {"mov r0, t0|mmul r0, r0, c0|mov out0, r0"},
     {"det out0, c0"},
+    {"det out0, c0.wzyx"},
     {"mov r0, t0|mov r1, t1|mov r2, t2|mov r3, t3|det out0, r0"},
     {"transpose r0, c0|mov out0, r3|mov out1, r2"},
     {"mov r1, t0|mov r2, t1|transpose r0, r1|mov out0, r1|mov out1, r2"},
@@ -312,9 +318,13 @@ FragmentInputs moved(FragmentInputs in) {
   return in;
 }
 
+// More of them: SEEDS=20000
 TEST_F(Lockstep, RandomPrograms) {
+  const char* const wanted = std::getenv("SEEDS");
+  const int runs = wanted ? std::atoi(wanted) : 600;
   std::mt19937 seeds(17);
-  for (int run = 0; run < 600; ++run) {
+  int tooLarge = 0;
+  for (int run = 0; run < runs; ++run) {
     const std::uint32_t seed = static_cast<std::uint32_t>(seeds());
     auto lines = RandomFragment(seed).make();
     const std::uint32_t flags = run % 3 ? run % 3 == 1 ? 0x3FF : 0x7FF : 1u << run / 3 % 11;
@@ -324,14 +334,18 @@ TEST_F(Lockstep, RandomPrograms) {
       const FragmentResult truth = interpret(context.get(), program, inputs);
       // A result that follows the last bits of its inputs says nothing about the roads.
       if (difference(truth, interpret(context.get(), program, moved(inputs)), 1.0 / (1 << 14)) != "") return {};
-      const std::string found = compare(program, truth, 1.0 / 2048);
-      return found.find("refused") != std::string::npos ? "" : found;
+      return compare(program, truth, 1.0 / 2048);
     };
-    if (fails(lines).empty()) continue;
+    const std::string found = fails(lines);
+    const auto isLimit = [&](FSResult limit) { return found.ends_with("refused with " + std::to_string(limit)); };
+    const bool isTooLarge = isLimit(FS_INDIRECTIONS) || isLimit(FS_ALU_INSTRUCTIONS);
+    tooLarge += isTooLarge;
+    if (found.empty() || isTooLarge) continue;
     shorten(lines, [&](const auto& fewer) { return !fails(fewer).empty(); });
     ADD_FAILURE() << "seed " << seed << ", optimiser flags " << std::hex << flags << ": " << fails(lines) << "\n"
                   << ilDisassemble(joined(lines));
   }
+  EXPECT_LE(tooLarge, 1 + runs / 1000);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <span>
 #include <tuple>
 #include <utility>
 
@@ -76,7 +77,8 @@ NeutralInstruction* chooseProgram(std::uint32_t flags, const PSOptContext& conte
   const auto test = [&](const NeutralInstruction* program, TesterResult& result) {
     return PSO2TesterRunShader(program, constants, 0, &result, context.workArea, context.workAreaSize);
   };
-  bool useSecond = flags & PSOPT_SECOND;
+  const std::span written(classic + 1, classic->header.count);
+  bool useSecond = flags & PSOPT_SECOND && std::ranges::count_if(written, &NeutralInstruction::isAlu) > 1;
   if (useSecond) {
     const bool checks = flags & PSOPT_SELF_TEST;
     TesterResult expected, found;

@@ -295,7 +295,7 @@ TEST_F(Optimiser, SecondOptimiserComputesTheSame) {
     ++failures;
   }
   // Some patterns are beyond it, and then the first optimiser's program stays; they must be rare.
-  EXPECT_LT(refusals, 100);
+  EXPECT_LT(refusals, 50);
 }
 
 int allocationsLeft;

@@ -9,6 +9,7 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/psopt.h"
 
 namespace {
 
@@ -206,6 +207,8 @@ void __TavikFPInitProgramState(ContextRecord* ctx) {
                                            .nativeTexInstructions = 32,
                                            .nativeTexIndirections = 4};
   ctx->fragmentPrograms.limits = extended ? large : small;
+  // It saves a third of the pairs of an ordinary shader.
+  ctx->fragmentPrograms.optimiserFlags = PSOPT_DEFAULT | PSOPT_SECOND;
 }
 
 void __TavikFPFreeProgramState(ContextRecord*) {}

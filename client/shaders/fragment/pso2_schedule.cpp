@@ -200,21 +200,78 @@ class Scheduler {
   // Sources become registers, and a gather is made of them. A number may have landed in another channel than the one it
   // was written for.
   bool PSO2PrepareForPlacement(PSO2Instruction& i) {
+    if (isPso2Alu(i) && !alignPresubInputs(i)) return false;
     for (unsigned slot = 0; slot < 4; ++slot) {
       if (!pso2Has(i, slot)) continue;
-      const PSO2Instruction& p = *i.source[slot];
-      i.constantRef[slot] = p.reg;
-      if (!(p.target & pso2Packed)) continue;
-      const auto channel = static_cast<unsigned>(std::countr_zero(unsigned{pso2Channels(p)}));
-      if (isPso2Texture(i) && pso2ChannelsOf(i.select[0]) != 1u << channel) return fail(0x80003);
-      for (unsigned s = 0; s < 4; ++s)
-        if (PSO2ISrcInput(&i, s) == static_cast<int>(slot) && !isPso2Texture(i))
-          i.select[s] = (i.select[s] & ~pso2ReadMask) | pso2Replicate(channel);
+      i.constantRef[slot] = i.source[slot]->reg;
+      const int channel = numberIn(i, slot);
+      if (channel < 0) continue;
+      if (!isPso2Texture(i))
+        readNumber(i, slot);
+      else if (pso2ChannelsOf(i.select[0]) != 1u << channel)
+        return fail(0x80003);
     }
-    return i.opcode == PSO2_GATHER ? makeGather(i) : !PSO2ISrcp(&i) || preparePresub(i);
+    if (i.opcode == PSO2_GATHER) return makeGather(i);
+    return (!PSO2ISrcp(&i) || preparePresub(i)) && (!isPso2Alu(i) || spreadInputs(i));
+  }
+  // What reads the slot reads the number that is there.
+  static void readNumber(PSO2Instruction& i, unsigned slot) {
+    i.constantRef[slot] = i.source[slot]->reg;
+    for (std::uint32_t& select : i.select)
+      if (pso2SlotOf(select) == static_cast<int>(slot))
+        select = (select & ~pso2ReadMask) | pso2Replicate(static_cast<unsigned>(numberIn(i, slot)));
   }
 
-  // Both inputs must have their number in the same channel, since the unit computes channel by channel.
+  // The channel of the number that an input is; -1: it is a vector.
+  static int numberIn(const PSO2Instruction& i, unsigned slot) {
+    return pso2Has(i, slot) && i.source[slot]->target & pso2Packed
+               ? std::countr_zero(unsigned{pso2Channels(*i.source[slot])})
+               : -1;
+  }
+  // Lets the instruction read a placed copy of that number in another channel.
+  bool moveNumber(PSO2Instruction& i, unsigned slot, unsigned channel) {
+    PSO2Instruction* move = PSO2GetNewInstruction(&c_);
+    if (!move) return false;
+    pso2MakeMove(*move, pso2Replicate(static_cast<unsigned>(numberIn(i, slot))));
+    pso2SetSource(*move, 0, i.source[slot]);
+    move->constantRef[0] = i.source[slot]->reg;
+    pso2SetWriteMask(*move, 1u << channel);
+    move->phaseLow = i.phaseLow;
+    move->channelHint = static_cast<std::uint8_t>(channel);
+    if (!placeAlu(*move, PSO2EarliestSlot(*move))) return false;
+    pso2SetSource(i, slot, move);
+    return true;
+  }
+
+  // The presubtract unit computes channel by channel, so a number has to be where the other input is.
+  bool alignPresubInputs(PSO2Instruction& i) {
+    if (!PSO2ISrcpSrcinput(&i, 1)) return true;
+    const int a = numberIn(i, 0), b = numberIn(i, 1);
+    if (a == b) return true;
+    int wanted = a < 0 ? b : a;
+    if (a < 0 || b < 0)  // the vector has it where the operands read it
+      for (unsigned s = 0; s < 3; ++s)
+        if (PSO2ISrcpOperand(&i, s)) wanted = std::countr_zero(pso2ChannelsOf(i.select[s]));
+    for (const unsigned slot : {0u, 1u})
+      if (const int channel = numberIn(i, slot); channel >= 0 && channel != wanted)
+        if (!moveNumber(i, slot, static_cast<unsigned>(wanted))) return false;
+    return true;
+  }
+
+  // Numbers may all have landed in alpha channels, of which a pair reads three.
+  bool spreadInputs(PSO2Instruction& i) {
+    std::uint16_t ports[2][3];
+    for (unsigned slot = 0; slot < 4; ++slot) {
+      if (PSO2IAllocateSources(&i, nullptr, ports[0], ports[1])) return true;
+      const int channel = numberIn(i, slot);
+      if (channel < 0 || PSO2ISrcpSrcinput(&i, slot)) continue;
+      if (!moveNumber(i, slot, channel == 3 ? 0 : 3)) return false;
+      readNumber(i, slot);
+    }
+    return true;
+  }
+
+  // The operands read what the unit computes in the channel of its inputs.
   bool preparePresub(PSO2Instruction& i) {
     int channel = -1;
     bool hasVector = false;

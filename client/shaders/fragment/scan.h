@@ -29,8 +29,11 @@ FSSource fsCoordinate(const FSScanState& scan, bool exact);
 bool fsIsProjected(const FSScanState& scan);  // the texture unit divides by w
 // The texture unit can read the coordinate where it is.
 bool fsCoordinateIsDirect(const FSScanState& scan, bool exact);
+// It reads x, y and z of its sources in other orders as well.
+bool fsTurnsSources(std::uint32_t opcode);
 // An ALU pair can read the source as it stands, as far as `channels` are concerned; `source` may change in others.
-bool fsMakeReadable(FSSource& source, std::uint8_t channels);
+// Turned once more, an order with w among x, y and z is none that the chip knows.
+bool fsMakeReadable(FSSource& source, std::uint8_t channels, bool isTurned = false);
 
 // The texture that a unit samples now; null for programs that have their own.
 const TextureObject* fsBoundTexture(const FSScanState& scan, unsigned sampler);

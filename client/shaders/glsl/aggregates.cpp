@@ -10,8 +10,6 @@ namespace glsl {
 
 namespace {
 
-constexpr std::size_t maxCalls = 0x10000;  // the instruction has 16 bits for its entry
-
 bool isOut(TStorageQualifier qualifier) { return qualifier == EvqOut || qualifier == EvqInOut; }
 
 }  // namespace
@@ -123,7 +121,6 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
     const Operand value = pop();
     push(qualifiers[i] == EvqOut ? constantOperand(SWIZ_ZERO) : ReadOperand(value));
   }
-  if (caller.calls.size() == maxCalls) giveUp("too many instructions");
   if (stopped) {
     operandStack.resize(operandStack.size() - arguments.size());
     return push(constantOperand(SWIZ_ZERO));
@@ -134,23 +131,21 @@ void TZOXCompiler::callFunction(TIntermAggregate* node) {
   if (guarded) addReturnFlagTest(IL_LE);
   caller.argumentRegisters = 0;
   StackReverse(arguments.size());
+  std::vector<Operand> samplers;
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const Operand value = pop();
     const SymbolType type = typeOf(i);
-    if (isSampler(type.dimension)) {
-      if (value.indexSymbol) internalError("indirection on samplers not supported");
-      if (type.isArray) value.symbol->useAllElements();
-      caller.samplerArguments.push_back(value.symbol);
-      continue;
-    }
+    if (type.samplers() && value.symbol) samplers.push_back(value);
+    if (isSampler(type.dimension)) continue;
     const Operand argument = operandOn(GetArgTemp(type));
-    if (qualifiers[i] != EvqOut) vectorOp(IL_MOV, argument, {value});
+    if (qualifiers[i] != EvqOut) moveValue(argument, value);
   }
-  AddCallOp(caller.calls.size());
   const bool hasResult = node->getBasicType() != EbtVoid;
+  const std::int32_t resultRegisters = hasResult ? GetTypeFromNode(node).GetRegisterUsed() : 0;
+  std::vector<std::uint32_t> passed;
+  callWith({originalNames(node->getName().c_str()), 0, resultRegisters}, samplers, passed);
   caller.argumentRegisters = 0;
   Symbol* const result = hasResult ? GetArgTemp(GetTypeFromNode(node)) : nullptr;
-  caller.calls.push_back({originalNames(node->getName().c_str()), 0, hasResult ? result->GetRegisterUsed() : 0});
   if (hasResult) push(vectorOp(IL_MOV, nodeTemp(node), {operandOn(result)}));
   for (std::size_t i = 0; i < arguments.size(); ++i)
     if (isOut(qualifiers[i])) vectorOp(IL_MOV, targets[i], {operandOn(GetArgTemp(typeOf(i)))});

@@ -39,20 +39,21 @@ const Source sources[] = {
      true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
      "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
-    {F,
-     "struct S { sampler2D t; }; vec4 f(S s) { return texture2D(s.t, vec2(0.0)); } uniform S s; void main() { "
-     "gl_FragColor = f(s); }",
-     false, "Internal compiler error:samplers in structures are not supported\n"},
-    {F,
-     "struct S { sampler2D t; }; uniform S s[2]; uniform int i; void main() { gl_FragColor = texture2D(s[i].t, "
-     "vec2(0.0)); }",
-     false, "Internal compiler error:indirection on samplers not supported\n"},
     // Later versions have other ideas of these.
     {F,
      "/* \\\n \\ */ // \\\nstruct common { float active, length; }; uniform float filter[2]; float case(common "
      "partition) "
      "{ return partition.active + partition.length; } void main() { gl_FragColor = vec4(filter[1] + "
      "length(vec2(1.0))); }",
+     true, ""},
+    {F,
+     "#define TWICE(x) \\\n  ((x) + \\\n  (x))\nvoid main() { gl_FragColor = vec4(TWICE(0.25)); }\n#define ONE \\\n  "
+     "1.0\n"
+     "float b = c;",
+     false, "ERROR: 0:7: 'c' : undeclared identifier \n" ERRORS(1)},
+    {F,
+     "#ifndef __VERSION__\n#error no\n#endif\n#if defined(__VERSION__) && __VERSION__ == 110\nvoid main() { "
+     "gl_FragColor = vec4(1.0f, .5F, 1e0f, 0.0); }\n#endif",
      true, ""},
     {F, "void main() { float filter = 1; }", false,
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},

@@ -31,6 +31,7 @@ bool TZOXCompiler::compile(TIntermNode* root) {
   symbols.reset();
   symbols.emplace(getNewCompilationAllocator());
   structures.clear();
+  samplerPlaces.clear();
   structureTypes.clear();
   texts.clear();
   operandStack.clear();
@@ -153,7 +154,7 @@ Symbol* TZOXCompiler::bindOutput(Symbol* output) {
 void TZOXCompiler::bindParameter(Symbol& symbol, TStorageQualifier qualifier) {
   symbol.SetIsOutOrInOut(qualifier == EvqOut || qualifier == EvqInOut);
   Symbol* const argument = GetArgTemp(symbol.GetType());
-  if (qualifier != EvqOut) vectorOp(IL_MOV, operandOn(&symbol), {operandOn(argument)});
+  if (qualifier != EvqOut) moveValue(operandOn(&symbol), operandOn(argument));
 }
 
 void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
@@ -193,6 +194,9 @@ void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
         symbol = make(FREQ_UNIFORM, SAMPLER_ARG_MASK | reserve(function.samplerParameterCount, registers, 128));
       } else {
         symbol = make(FREQ_VARIABLE, GetFreeTemp(type));
+        if (type.samplers())
+          symbol->samplerPlace = {
+              symbol, 0, static_cast<std::int32_t>(reserve(function.samplerParameterCount, type.samplers(), 128))};
         bindParameter(*symbol, qualifier);
       }
       break;
@@ -203,6 +207,7 @@ void TZOXCompiler::TraverseSymbolNode(TIntermSymbol* node) {
         symbol = listed(function.uniforms, FREQ_UNIFORM,
                         UNIFORM_MASK | reserve(function.uniformRegisters, registers, UNIFORM_MASK));
         if (type.structure && !stopped) buildUniformInfo(symbol->uniformInfo, *type.structure, texts);
+        if (type.samplers()) symbol->samplerPlace = {symbol};
       }
       break;
     case EvqVaryingIn:

@@ -6,6 +6,7 @@
 // it that those who wait keep what they have (KeepValues).
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <optional>
@@ -41,7 +42,6 @@ class TZOXCompiler : public TCompiler {
   Symbol* GetNewTemp(SymbolDimension dimension) { return GetNewTemp(SymbolType{dimension}); }
   Symbol* GetArgTemp(const SymbolType& type);
   std::uint32_t GetFreeTemp(const SymbolType& type);
-  void FreeTemp(const Symbol*) {}  // the linker finds out which registers can be used again
   std::uint32_t GetFreeGlobalTemp(const SymbolType& type);
   Operand another(const Operand& temporary) { return operandOn(GetNewTemp(temporary.symbol->GetType())); }
   Operand nodeTemp(const glslang::TIntermTyped* node) { return operandOn(GetNewTemp(GetTypeFromNode(node))); }
@@ -103,10 +103,16 @@ class TZOXCompiler : public TCompiler {
   // ---- Parts of values (selection.cpp) ----
   Operand GetSubElement(const Operand& base, int index);
   Operand member(const Operand& structure, std::size_t index);
-  Operand memberSampler(const Operand& structure, std::size_t index);
   void indexDirect(int index);
   void indexIndirect(glslang::TIntermBinary* node);
   void swizzle(glslang::TIntermBinary* node);
+
+  // ---- Samplers (samplers.cpp) ----
+  std::uint32_t samplerAt(const Symbol& symbol, std::int32_t registers);  // the function's number of it
+  Operand indexSamplers(const Operand& base, const Operand& index, std::int32_t step, std::int32_t count);
+  void forEachPlace(const Operand& samplers, const std::function<void(std::int32_t registers)>& use);
+  void callWith(const CallEntry& call, std::span<const Operand> samplers, std::vector<std::uint32_t>& passed);
+  void moveValue(const Operand& to, const Operand& from);
 
   // ---- Constructors (constructors.cpp) ----
   static void FoldConstants(glslang::TIntermSequence& arguments);
@@ -148,6 +154,7 @@ class TZOXCompiler : public TCompiler {
   std::vector<Operand> operandStack;
   std::optional<std::pmr::deque<Symbol>> symbols;  // of all functions
   std::deque<StructMembers> structures;
+  std::deque<std::vector<std::int32_t>> samplerPlaces;  // that run-time indices can mean
   std::map<const glslang::TTypeList*, SymbolType> structureTypes;
   Texts texts;                   // of the members of uniform structures
   std::size_t finishedCode = 0;  // tokens of the functions before the current one

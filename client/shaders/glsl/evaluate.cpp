@@ -10,6 +10,7 @@
 #include <optional>
 #include <utility>
 
+#include "client/context/shaders/comparisons.h"
 #include "client/shaders/glsl/known_values.h"
 
 namespace glsl {
@@ -115,7 +116,7 @@ class Evaluator {
           const LinkedInstruction test = resolved(i);
           const KnownLane a = known(test.sources[0]), b = known(test.sources[1]);
           if (a && b) {
-            at = holds(ilControlOf(i.token), *a, *b) ? at + 1 : other ? other + 1 : close + 1;
+            at = ilHolds(i.token, *a, *b) ? at + 1 : other ? other + 1 : close + 1;
             break;
           }
           branch(result, test, at + 1, other, close);

@@ -36,8 +36,8 @@ struct ZOXFunction {
   Tokens code, constantCode;
   std::vector<CallEntry> calls;  // an instruction has the index of its entry
   std::vector<Symbol*> uniforms, varyings, attributes, globals, samplers, outputs;
-  std::vector<Symbol*> samplerArguments;       // what its calls pass, in the order of the calls
-  std::vector<const Symbol*> addressedArrays;  // temporaries that only a run-time index reaches: they stay in a row
+  std::vector<std::uint32_t> samplerArguments;  // what its calls pass, in the order of the calls
+  std::vector<const Symbol*> addressedArrays;   // temporaries that only a run-time index reaches: they stay in a row
 
   std::int32_t floatConstantCount = 0, attributeRegisters = 0, uniformRegisters = 0, varyingRegisters = 0,
                globalTempRegisters = 0, samplerCount = 0, tempRegisters = 0, samplerParameterCount = 0;

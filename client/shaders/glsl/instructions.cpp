@@ -44,8 +44,11 @@ void TZOXCompiler::StackReverse(std::size_t count) {
 
 Operand TZOXCompiler::kept(const Operand& operand) {
   const SymbolType& type = operand.symbol->GetType();
-  const Operand copy =
-      operandOn(GetNewTemp(type.isVector() ? SymbolType{vectorOf(operand.GetVectorDimension())} : type));
+  Operand copy = operandOn(GetNewTemp(type.isVector() ? SymbolType{vectorOf(operand.GetVectorDimension())} : type));
+  if (type.samplers()) {
+    copy.symbol->samplerPlace = operand.symbol->samplerPlace;
+    copy.takeIndex(operand);
+  }
   if (!stopped) appendSimpleOpCode(currentFunction->code, IL_MOV, copy, {&operand, 1});
   return copy;
 }
@@ -57,7 +60,7 @@ void TZOXCompiler::KeepValues(std::size_t consumed) {
 }
 
 Operand TZOXCompiler::ReadOperand(const Operand& operand) {
-  if (!operand.indexSymbol || (operand.symbol && isSampler(operand.symbol->GetType().dimension))) return operand;
+  if (!operand.indexSymbol || (operand.symbol && !operand.symbol->GetType().isVector())) return operand;
   Operand index = operandOn(operand.indexSymbol), vector = operand;
   index.swizzle = operand.indexSwizzle;
   vector.indexSymbol = nullptr;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "client/context/shaders/comparisons.h"
+
 namespace glsl {
 
 namespace {
@@ -56,23 +58,6 @@ KnownLane product(KnownLane a, KnownLane b) {
 
 }  // namespace
 
-bool holds(std::uint32_t relation, double a, double b) {
-  switch (relation & 7) {
-    case IL_NE:
-      return a != b;
-    case IL_EQ:
-      return a == b;
-    case IL_GE:
-      return a >= b;
-    case IL_GT:
-      return a > b;
-    case IL_LE:
-      return a <= b;
-    default:
-      return a < b;
-  }
-}
-
 KnownLane knownSource(const LinkedOperand& source, unsigned lane, const ReadComponent& component) {
   constexpr std::uint32_t others = 0x00FE0000;  // modifiers that the compiler leaves to lookups
   if (source.modifier & others) return std::nullopt;
@@ -110,10 +95,9 @@ KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent
       }
       return number(opcode == IL_DP4 ? sum : std::sqrt(sum));
     }
-    if (opcode == IL_SET) return a && b ? KnownLane(holds(ilControlOf(instruction.token), *a, *b)) : std::nullopt;
+    if (opcode == IL_SET) return a && b ? KnownLane(ilHolds(instruction.token, *a, *b)) : std::nullopt;
     if (opcode == IL_SELECT) {
-      constexpr double references[8] = {0.0, 0.5, 1.0, -0.5, -1.0};
-      if (a) return holds(ilControlOf(instruction.token), *a, references[instruction.token >> 22 & 7]) ? b : c;
+      if (a) return ilHolds(instruction.token, *a, ilReference(instruction.token)) ? b : c;
       return b == c ? b : std::nullopt;
     }
     // Nothing times something is nothing: with that, a condition can be known though a part of it is not.

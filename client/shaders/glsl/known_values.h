@@ -18,6 +18,5 @@ using ReadComponent = std::function<KnownLane(const LinkedOperand& source, std::
 KnownLane knownSource(const LinkedOperand& source, unsigned lane, const ReadComponent& component);
 // What the instruction writes to each component; nothing where it writes nothing.
 KnownLanes knownResult(const LinkedInstruction& instruction, const ReadComponent& component);
-bool holds(std::uint32_t relation, double a, double b);
 
 }  // namespace glsl

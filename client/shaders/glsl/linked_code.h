@@ -81,6 +81,9 @@ bool patchCode(const LinkedStage& stage, StageCode& result);
 // Computes what is known before the program runs, and with it conditions, indices and loops. False: a loop may go on
 // for ever, or becomes too much code; nothing has changed.
 bool evaluate(StageCode& stage);
+// For the chip's fragment stage, which has no addresses: all elements of small arrays that an index can mean are read
+// or written. Only without loops.
+void selectElements(StageCode& stage, const SymbolMap& uniforms);
 // Which elements of uniform arrays the code reads: an index that was computed has been said to mean all of them.
 void findUsedElements(const StageCode& stage, SymbolMap& uniforms);
 // Gives uniforms the places that their used elements leave.

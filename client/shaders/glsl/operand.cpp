@@ -20,6 +20,12 @@ void Operand::SetScalarMask(int component) {
   if (component >= 0 && component < 4) swizzle &= ~0xFFFu | 7u << 3 * component;
 }
 
+void Operand::takeIndex(const Operand& whole) {
+  indexSymbol = whole.indexSymbol;
+  indexSwizzle = whole.indexSwizzle;
+  indexPlaces = whole.indexPlaces;
+}
+
 Operand operandOn(Symbol* symbol) {
   Operand operand;
   operand.symbol = symbol;

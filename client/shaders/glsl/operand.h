@@ -26,6 +26,8 @@ struct Operand {
   // v[i]: which of the selected components is meant, is known only at run time. ReadOperand resolves it.
   std::uint32_t indexSwizzle = swizzleAll;
   Symbol* indexSymbol = nullptr;
+  // For samplers, and structures that have some, it says how many registers further they stand: one of these numbers.
+  const std::vector<std::int32_t>* indexPlaces = nullptr;
 
   Swiz select(int component) const { return static_cast<Swiz>(swizzle >> 3 * component & 7); }
   void setSelect(int component, Swiz s) {
@@ -36,6 +38,7 @@ struct Operand {
   int GetVectorDimension() const;  // how many components are selected
   void SetMask();                  // all that the symbol has
   void SetScalarMask(int component);
+  void takeIndex(const Operand& whole);  // of which it is a part
 };
 
 Operand operandOn(Symbol* symbol);

@@ -129,12 +129,9 @@ class Patcher {
   void emitCall(ZOXFunction& caller, std::uint32_t site) {
     const std::size_t f = static_cast<std::size_t>(caller.calls[site].index) + stage_.globalCount;
     ZOXFunction& callee = *stage_.functions[f];
-    while (callee.boundSamplers.size() < static_cast<std::size_t>(callee.samplerParameterCount)) {
-      const Symbol& argument = *caller.samplerArguments[caller.samplerArgumentCursor++];
-      for (std::int32_t r = 0; r < argument.GetRegisterUsed(); ++r)
-        callee.boundSamplers.push_back(
-            static_cast<int>(sampler(caller, argument.GetILID() + static_cast<std::uint32_t>(r))));
-    }
+    while (callee.boundSamplers.size() < static_cast<std::size_t>(callee.samplerParameterCount))
+      callee.boundSamplers.push_back(
+          static_cast<int>(sampler(caller, caller.samplerArguments[caller.samplerArgumentCursor++])));
     if (++depth_ > maxCallDepth) tooLong_ = true;
     patchCode(f);
     --depth_;

@@ -8,49 +8,12 @@ using namespace glslang;
 
 namespace glsl {
 
-namespace {
-
-// How a part of a value is named behind it, by the register where it starts.
-std::string pathTo(const SymbolType& type, std::int32_t offset) {
-  if (type.dimension != DIMENSION_STRUCT) return {};
-  std::string path;
-  if (type.isArray) path = elementName({}, offset / type.structRegisters);
-  offset %= type.structRegisters;
-  for (const StructMember& member : *type.structure) {
-    const std::int32_t registers = member.type.GetRegisterUsed();
-    if (offset < registers) return path + "." + member.name + pathTo(member.type, offset);
-    offset -= registers;
-  }
-  return path;
-}
-
-}  // namespace
-
 Operand TZOXCompiler::GetSubElement(const Operand& base, int index) {
   Operand result = operandOn(&symbols->emplace_back(base.symbol->element(index)));
   result.relativeAddress = base.relativeAddress;
   result.swizzle |= base.swizzle & (swizzleNegate | swizzleInvert);
+  result.takeIndex(base);
   return result;
-}
-
-// Samplers take no room in a structure. Each is a sampler of its own, whose name says where it stands.
-Operand TZOXCompiler::memberSampler(const Operand& structure, std::size_t index) {
-  ZOXFunction& function = *currentFunction;
-  const Symbol& whole = *structure.symbol;
-  const SymbolType& type = (*whole.GetType().structure)[index].type;
-  const auto root = std::ranges::find(function.uniforms, whole.GetName(), &Symbol::GetName);
-  if (whole.GetFreq() != FREQ_UNIFORM || structure.relativeAddress || root == function.uniforms.end()) {
-    internalError(structure.relativeAddress ? "indirection on samplers not supported"
-                                            : "samplers in structures are not supported");
-    return operandOn(GetNewTemp(DIMENSION_SCALAR));
-  }
-  const std::string name =
-      whole.GetName() + pathTo((*root)->GetType(), static_cast<std::int32_t>(whole.GetILID() - (*root)->GetILID()) +
-                                                       GetStructRegisterUsed(*whole.GetType().structure, index));
-  const auto known = std::ranges::find(function.samplers, name, &Symbol::GetName);
-  if (known != function.samplers.end()) return operandOn(*known);
-  return operandOn(function.samplers.emplace_back(
-      newSymbol(FREQ_UNIFORM, type, reserve(function.samplerCount, type.GetRegisterUsed(), 128), name)));
 }
 
 Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
@@ -58,13 +21,15 @@ Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
   const Symbol& whole = *structure.symbol;
   const StructMembers& members = *whole.GetType().structure;
   const SymbolType& type = members[index].type;
-  if (isSampler(type.dimension)) return memberSampler(structure, index);
-  Symbol* const part =
-      newSymbol(whole.GetFreq(), type,
-                whole.GetILID() + static_cast<std::uint32_t>(GetStructRegisterUsed(members, index)), whole.GetName());
+  const std::int32_t registers = GetStructRegisterUsed(members, index);
+  Symbol* const part = newSymbol(isSampler(type.dimension) ? FREQ_UNIFORM : whole.GetFreq(), type,
+                                 whole.GetILID() + static_cast<std::uint32_t>(registers), whole.GetName());
   part->SetIsOutOrInOut(whole.GetIsOutOrInOut());
+  part->samplerPlace = whole.samplerPlace;
+  part->samplerPlace.registers += registers;
   Operand result = operandOn(part);
   result.relativeAddress = structure.relativeAddress;
+  if (type.samplers()) result.takeIndex(structure);
   return result;
 }
 
@@ -94,12 +59,7 @@ void TZOXCompiler::indexIndirect(TIntermBinary* node) {
     base.indexSwizzle = index.swizzle;
     return push(base);
   }
-  if (isSampler(type.dimension)) {
-    index = kept(index);  // for the lookup, whose coordinates may change it
-    base.indexSymbol = index.symbol;
-    base.indexSwizzle = index.swizzle;
-    return push(base);
-  }
+  if (isSampler(type.dimension)) return push(indexSamplers(GetSubElement(base, 0), index, 1, type.count));
   // Literals do not keep their places, and inputs are addressed by the vector only.
   const bool isVariable = freq == FREQ_VARIABLE || freq == FREQ_TEMPORARY;
   const bool isInput = freq != FREQ_LITERAL && freq != FREQ_UNIFORM && !isVariable;
@@ -121,7 +81,7 @@ void TZOXCompiler::indexIndirect(TIntermBinary* node) {
   else
     vectorOp(IL_MOV, address, {index});
   element.relativeAddress = address.symbol;
-  push(element);
+  push(type.samplers() ? indexSamplers(element, index, one.GetRegisterUsed(), type.count) : element);
 }
 
 void TZOXCompiler::swizzle(TIntermBinary* node) {

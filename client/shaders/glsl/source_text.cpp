@@ -42,10 +42,7 @@ std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::stri
     const char c = source[at];
     const std::string_view rest = source.substr(at);
     const std::size_t start = at;
-    if (rest.starts_with("\\\n")) {
-      at += 2;
-      ++line;
-    } else if (c == '\n') {
+    if (c == '\n') {
       tokens.push_back({{}, line++, false, false});
       startsLine = true;
       ++at;
@@ -72,6 +69,46 @@ std::vector<SourceToken> tokenize(std::string_view source, std::vector<std::stri
   }
   tokens.push_back({{}, line, false, false});
   return tokens;
+}
+
+// A line that ends with a backslash goes on. Its end then stands behind the whole one, so that those that follow keep
+// their numbers.
+bool joinLines(std::string& source) {
+  if (source.find("\\\n") == std::string::npos) return false;
+  std::size_t length = 0, joined = 0;
+  const auto endLines = [&] {
+    for (; joined; --joined) source[length++] = ' ', source[length++] = '\n';
+  };
+  for (std::size_t at = 0; at < source.size(); ++at) {
+    if (source[at] == '\\' && source[at + 1] == '\n') {  // behind the last character is a zero
+      ++joined;
+      ++at;
+      continue;
+    }
+    if (source[at] == '\n') endLines();
+    source[length++] = source[at];
+  }
+  endLines();
+  return true;
+}
+
+// What the front end refuses in this version, and people write all the same: 1.0f, and questions whether __VERSION__ is
+// defined. `writable` is the source; nothing changes its place.
+void allowCommonForms(std::span<const SourceToken> tokens, std::size_t i, const auto& writable) {
+  const std::string_view text = tokens[i].text;
+  const auto replace = [&](std::string_view part, std::string_view with) {
+    const std::span<char> place = writable(part);
+    std::ranges::fill(std::ranges::copy(with, place.begin()).out, place.end(), ' ');
+  };
+  const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
+  if (!tokens[i].isName && !isHexadecimal && (text.ends_with('f') || text.ends_with('F')) &&
+      text.find_first_of(".eE") != std::string_view::npos)
+    return replace(text.substr(text.size() - 1), " ");
+  if (text != "__VERSION__" || !i) return;
+  const std::string_view before = tokens[i - 1].text, question = before == "(" && i > 1 ? tokens[i - 2].text : before;
+  if (question != "defined" && question != "ifdef" && question != "ifndef") return;
+  replace(text, question == "ifndef" ? "0" : "1");
+  replace(question, question == "defined" ? "" : "if");
 }
 
 // What has to follow the token so that the front end takes it as it is meant.
@@ -102,10 +139,11 @@ int prepareSource(std::vector<std::string>& strings) {
     ends.push_back(all.size());
   }
   std::vector<std::string_view> comments;
-  const std::vector<SourceToken> tokens = tokenize(all, comments);
+  std::vector<SourceToken> tokens = tokenize(all, comments);
   const auto offsetOf = [&](std::string_view part) { return static_cast<std::size_t>(part.data() - all.data()); };
   for (const std::string_view comment : comments)
     std::ranges::replace(std::span(all).subspan(offsetOf(comment), comment.size()), '\\', ' ');
+  if (joinLines(all)) tokens = tokenize(all, comments);
 
   auto string = strings.begin();
   auto end = ends.begin();
@@ -123,6 +161,8 @@ int prepareSource(std::vector<std::string>& strings) {
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     const SourceToken& token = tokens[i];
     if (token.startsLine) inDirective = token.text == "#";
+    allowCommonForms(tokens, i,
+                     [&](std::string_view part) { return std::span(all).subspan(offsetOf(part), part.size()); });
     const std::string_view ending = endingOf(tokens, i, inDirective);
     if (ending.empty()) continue;
     copyTo(offsetOf(token.text) + token.text.size());

@@ -36,6 +36,11 @@ std::int32_t SymbolType::GetPackedRegisterUsed() const {
   return isSampler(dimension) ? 0 : registersOf(*this, structPackedRegisters);
 }
 
+std::int32_t SymbolType::samplers() const {
+  const std::int32_t each = isSampler(dimension) ? 1 : structSamplers;
+  return limited(std::int64_t{each} * count);
+}
+
 int SymbolType::parts() const {
   return isArray                         ? count
          : dimension == DIMENSION_STRUCT ? static_cast<int>(structure->size())
@@ -114,6 +119,8 @@ Symbol Symbol::element(int index) const {
   one.freq_ = freq_;
   one.ilId_ = ilId_ + static_cast<std::uint32_t>(index * one.GetRegisterUsed());
   one.isOutOrInOut_ = isOutOrInOut_;
+  one.samplerPlace = samplerPlace;
+  one.samplerPlace.registers += index * one.GetRegisterUsed();
   return one;
 }
 

@@ -52,10 +52,12 @@ struct SymbolType {
   bool isArray = false;
   // One structure: all members in registers of their own, and with scalars sharing registers, as uniforms are stored.
   std::int32_t structRegisters = 0, structPackedRegisters = 0;
+  std::int32_t structSamplers = 0;           // in one structure
   const StructMembers* structure = nullptr;  // the compiler's
 
   std::int32_t GetRegisterUsed() const;
   std::int32_t GetPackedRegisterUsed() const;
+  std::int32_t samplers() const;                                             // in all elements
   bool isVector() const { return !isArray && dimension <= DIMENSION_VEC4; }  // or a scalar
   int parts() const;                                                         // elements, columns or members
   SymbolType element() const;                                                // of an array, or a matrix's column
@@ -160,6 +162,15 @@ void buildStructUniforms(std::vector<ShUniformInfo>& list, const std::string& pr
                          const std::vector<ShUniformInfo>& members, std::int32_t vertexBase, std::int32_t fragmentBase,
                          Texts& texts);
 
+class Symbol;
+
+// A structure with samplers, or a part of one: which variable it belongs to, and where it stands there.
+struct SamplerPlace {
+  const Symbol* structure = nullptr;
+  std::int32_t registers = 0;
+  std::int32_t parameter = -1;  // the first of the function's sampler parameters that are the structure's
+};
+
 class Symbol {
  public:
   void SetName(std::string name) { name_ = std::move(name); }
@@ -199,6 +210,7 @@ class Symbol {
 
   std::int32_t arbType = 0;                // GL type
   std::vector<ShUniformInfo> uniformInfo;  // of a uniform structure: its members
+  SamplerPlace samplerPlace;
   // Of a global: what its declaration computes before main begins.
   bool isInitialized = false;
   std::optional<std::vector<float>> initialValue;  // nothing: it is no constant

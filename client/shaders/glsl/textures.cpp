@@ -11,35 +11,21 @@ void TZOXCompiler::AddSamplerTextureOp(TIntermAggregate* node, bool hasThirdArgu
   const bool explicitLevel = node->getOp() == EOpTextureLod || node->getOp() == EOpTextureProjLod;
   StackReverse(node->getSequence().size());
   const Operand sampler = pop();
-  const std::uint32_t id = sampler.symbol ? sampler.symbol->GetILID() & 0xFF : 0;
   const Operand result = operandOn(GetNewTemp(DIMENSION_VEC4));
-  const auto lookUp = [&](std::uint32_t number) {
-    push(result);
-    AddNewStyleTextureOp(ilOpcodeToken(hasThirdArgument ? IL_TEXLOD : IL_TEX,
-                                       number | (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0)),
-                         projective);
-  };
-  if (!sampler.indexSymbol) return lookUp(id);
-
-  // An instruction names its sampler, so each element has its own. An index beyond them means the last.
-  Operand index = operandOn(sampler.indexSymbol);
-  index.swizzle = sampler.indexSwizzle;
   const std::size_t arguments = hasThirdArgument ? 2 : 1;
   const std::vector<Operand> waiting(operandStack.end() - static_cast<std::ptrdiff_t>(arguments), operandStack.end());
-  const int last = sampler.symbol->GetType().count - 1;
-  for (int e = 0; e <= last; ++e) {
-    if (e < last) {
-      const Operand compared[] = {index, replicated(operandOn(AddFloatConstantDef({static_cast<float>(e)})), 0)};
-      appendSimpleOpCode(currentFunction->code, ilOpcodeToken(IL_IFC, IL_EQ), {}, compared, nullptr, false);
-    }
-    if (e) operandStack.insert(operandStack.end(), waiting.begin(), waiting.end());
-    lookUp(id + static_cast<std::uint32_t>(e));
-    if (e < last) {
+  operandStack.resize(operandStack.size() - arguments);
+  if (sampler.symbol)
+    forEachPlace(sampler, [&](std::int32_t registers) {
+      operandStack.insert(operandStack.end(), waiting.begin(), waiting.end());
+      push(result);
+      const std::uint32_t number = samplerAt(*sampler.symbol, registers) & 0xFF;
+      AddNewStyleTextureOp(ilOpcodeToken(hasThirdArgument ? IL_TEXLOD : IL_TEX,
+                                         number | (explicitLevel ? levelControl : 0) | (shadow ? alwaysCompare : 0)),
+                           projective);
       pop();
-      flow(IL_ELSE);
-    }
-  }
-  for (int e = 0; e < last; ++e) flow(IL_ENDIF);
+    });
+  push(result);
 }
 
 // [bias or level, coordinates, result]

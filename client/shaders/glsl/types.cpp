@@ -61,6 +61,8 @@ SymbolType TZOXCompiler::GetTypeFromTType(const TType& type) {
       result.dimension = DIMENSION_STRUCT;
       result.structRegisters = GetStructRegisterUsed(members, members.size());
       result.structPackedRegisters = GetPackedStructRegisterUsed(members, members.size());
+      for (const StructMember& member : members)
+        result.structSamplers = std::min(result.structSamplers + member.type.samplers(), registerLimit);
       result.structure = &structures.emplace_back(std::move(members));
       structureTypes[type.getStruct()] = result;
     }

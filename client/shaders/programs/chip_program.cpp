@@ -12,7 +12,6 @@
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/shaders/fragment/constants.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/programs/built_ins.h"
@@ -44,7 +43,7 @@ struct GLSLChipProgramData {
   std::uint64_t generation;
   static constexpr int untranslated = 14;
   int vertexResult = untranslated, fragmentResult = untranslated;  // 0: it runs on the chip
-  VaryingSets varyings;
+  VaryingSets varyings;                                            // what the fragment stage reads
   std::vector<std::uint32_t> vertexTokens;
   OutputSwitches switches = {};
   ProgramInputs inputs;
@@ -148,7 +147,9 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
   record.shader.owner = &record;
   for (const std::uint32_t token : tokens) ilAppend(record.stream, ctx, token);
   record.options = targetOption(ctx);
-  if (program.runs(SH_VERTEX)) record.scan.vertexSets = varyingUse(program.link.stage[SH_VERTEX].tokens).named;
+  const VaryingUse vertex = program.runs(SH_VERTEX) ? varyingUse(program.link.stage[SH_VERTEX].tokens) : VaryingUse{};
+  record.scan.vertexSets = vertex.named;
+  data.varyings = assignVaryingSets(linkedVaryings(vertex, varyingUse(tokens)));
   const PixelShaderState* const state = ctx->chipContext.pixelShader;
   data.fragmentResult =
       translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, state && state->stippled);
@@ -180,11 +181,7 @@ void prepareVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChi
     data.vertexResult = VS_CONSTANTS;
     return;
   }
-  if (program.runs(SH_FRAGMENT)) {
-    data.varyings =
-        assignVaryingSets(linkedVaryings(varyingUse(stage.tokens), varyingUse(program.link.stage[SH_FRAGMENT].tokens)));
-    data.vertex.varyings = &data.varyings;
-  }
+  if (program.runs(SH_FRAGMENT)) data.vertex.varyings = &data.varyings;
   data.vertex.stream.tokens = data.vertexTokens.data();
   data.vertex.stream.count = static_cast<std::uint32_t>(data.vertexTokens.size());
   translateVertex(ctx, data);
@@ -339,6 +336,11 @@ bool vertexStageRunsOnChip(const ContextRecord* ctx) {
 bool fragmentStageRunsOnChip(const ContextRecord* ctx) {
   const GLSLChipProgramData* const data = currentData(ctx);
   return data && !data->fragmentResult;
+}
+
+const VaryingSets* linkedVaryingsInUse(const ContextRecord* ctx) {
+  const GLSLChipProgramData* const data = currentData(ctx);
+  return data && fragmentStage(ctx) == FragmentStage::glsl && !data->fragmentResult ? &data->varyings : nullptr;
 }
 
 const ProgramPrivateData* linkedFragmentInUse(const ContextRecord* ctx) {

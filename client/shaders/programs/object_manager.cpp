@@ -5,7 +5,6 @@
 #include "client/context/state/errors.h"
 #include "client/context/state/fragment_key.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/shaders/programs/objects.h"
 #include "client/state/program_enables.h"
 
@@ -108,7 +107,7 @@ void takeUpProgram(ContextRecord* ctx, GLSLProgramObject* program) {
   ctx->chip.glsl.useProgramObject(ctx, program);
   __glslZOXSetupFragmentShaderDerivedState(ctx);
   if (program->runs(SH_FRAGMENT) && ctx->options.forcedCompressionEndsWithPrograms)
-    callOptional(__glDisableForcedTextureCompression, ctx);
+    __glDisableForcedTextureCompression(ctx);
 }
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/shaders/arb/vertex_text.h"
 #include "client/shaders/vertex/shader_variant.h"
 #include "client/state/stages.h"
@@ -355,8 +354,8 @@ void storeParameter(ContextRecord* ctx, const ProgramSymbolMap& readers, GLuint 
   if (!parameter || std::memcmp(parameter, &value, sizeof value) == 0) return;
   *parameter = value;
   VertexShaderSymbol* symbol = index < readers.size() ? readers[index] : nullptr;
-  if (symbol && vertexStage(ctx) == VertexStage::arb)
-    callOptional(ctx->chip.vertexShader.setConstantVector, ctx, ctx->vertexPrograms.current, symbol);
+  if (symbol && vertexStage(ctx) == VertexStage::arb && ctx->chip.vertexShader.setConstantVector)
+    ctx->chip.vertexShader.setConstantVector(ctx, ctx->vertexPrograms.current, symbol);
 }
 ProgramParameter* envParameter(ContextRecord* ctx, GLuint index) {
   return parameterAt(ctx->arbPrograms.vertexEnvParameters, ctx->arbPrograms.vertexLimits.envParameters, index);
@@ -459,7 +458,7 @@ void __glEarlyInitVertexProgramObjects(ContextRecord* ctx) {
 void __glInitVertexProgramObjects(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   __glBindVertexProgramObject(ctx, ctx->arbPrograms.programTable->defaultVertex);
-  callOptional(ctx->chip.initVertexProgramState, ctx);
+  if (ctx->chip.initVertexProgramState) ctx->chip.initVertexProgramState(ctx);
 }
 
 void __glFreeVertexProgramObjects(ContextRecord* ctx) {

@@ -2,7 +2,6 @@
 // the temporaries in an instruction; a second one goes through a temporary first.
 #include <algorithm>
 
-#include "client/core/optional.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/optimizer.h"
 #include "client/shaders/vertex_programs/shader_registers.h"

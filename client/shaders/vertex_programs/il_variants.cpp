@@ -8,7 +8,6 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
-#include "client/core/optional.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -227,8 +226,10 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
   const auto& arrays = shaderState(ctx).arrays;
   for (ProgramInput& input : std::span(inputs.inputs, inputs.count)) {
     const auto array = arrays.find(input.variant);
-    if (input.variant && array != arrays.end() && array->second.slot >= 0)
-      input.array = ARRAY_VARIANT + array->second.slot;
+    if (!input.variant || array == arrays.end() || array->second.slot < 0) continue;
+    input.array = ARRAY_VARIANT + array->second.slot;
+    // A matrix has an input for each row: its elements go through GL's calls.
+    if (std::ranges::count(inputs, input.variant, &ProgramInput::variant) > 1) inputs.complete = false;
   }
   return inputs;
 }
@@ -259,7 +260,9 @@ bool vertexShaderRefused(ContextRecord* ctx) {
 
 extern "C" {
 
-void __glZOXTCLVSInitShaderState(ContextRecord* ctx) { callOptional(ctx->chip.vertexShader.initShaderLimits, ctx); }
+void __glZOXTCLVSInitShaderState(ContextRecord* ctx) {
+  if (ctx->chip.vertexShader.initShaderLimits) ctx->chip.vertexShader.initShaderLimits(ctx);
+}
 
 void __glZOXTCLVSFreeShaderState(ContextRecord* ctx) {
   for (VertexShaderObject* object : shaderState(ctx).table->everyObject)

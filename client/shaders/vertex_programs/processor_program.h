@@ -46,6 +46,7 @@ struct VertexShaderSwPrivate {
   std::int32_t addressRegister = 0;
   std::vector<Input> inputs;
   std::vector<Constant> constants, variants;  // the latter have values of their own for each vertex
+  float normalW = 0;                          // what programs find behind a normal, and shaders do not
   // As the present state wants the outputs
   bool writesPointSize = false;
   std::uint32_t rectangles = 0;  // sets that are passed as fractions

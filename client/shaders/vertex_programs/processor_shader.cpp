@@ -124,6 +124,7 @@ Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
   if (made) return made.get();
   Compiler compiler(object);
   made = compiler.run();
+  made->normalW = object.fromProgram ? 1 : 0;
   object.counts = compiler.counts;
   object.counts.instructions = static_cast<std::int32_t>(object.instructions.size());
   object.optimized = true;  // there is no better way for it
@@ -155,14 +156,14 @@ void loadConstant(ContextRecord* ctx, Program& program, const Program::Constant&
   load(&program.registers[constant.place], symbol, value, symbol.dataType != GL_MATRIX_EXT);
 }
 
-SwRegister attributeOf(const SoftwareVertex& vertex, const Program::Input& input) {
+SwRegister attributeOf(const SoftwareVertex& vertex, const Program& program, const Program::Input& input) {
   const auto from = [](const float(&v)[4]) { return std::to_array(v); };
   if (input.own) return input.index < std::size(vertex.attrib) ? from(vertex.attrib[input.index]) : SwRegister{};
   switch (input.code) {
     case VARIANT_VERTEX:
       return from(vertex.obj);
     case VARIANT_NORMAL:
-      return {vertex.normal[0], vertex.normal[1], vertex.normal[2], 0};
+      return {vertex.normal[0], vertex.normal[1], vertex.normal[2], program.normalW};
     case VARIANT_TEXCOORD:
       return from(vertex.texture[input.index]);
     case VARIANT_COLOR:
@@ -248,7 +249,8 @@ void __glVertexShaderRunProgram(ContextRecord* ctx, SoftwareVertex* vertex) {
     std::ranges::copy(outside, vertex->clip);
     return;
   }
-  for (const Program::Input& input : program->inputs) program->registers[input.place] = attributeOf(*vertex, input);
+  for (const Program::Input& input : program->inputs)
+    program->registers[input.place] = attributeOf(*vertex, *program, input);
   std::fill_n(program->registers.begin(), swOutputs, unwritten);
   program->registers[SHADER_OUT_FOG] = program->registers[SHADER_OUT_POINT_SIZE] = {};
   for (const VertexShaderSwInstruction& instruction : program->code) instruction.executor(*program, instruction);

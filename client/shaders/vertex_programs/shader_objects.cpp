@@ -9,7 +9,6 @@
 #include "client/context/state/fragment_key.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/vertex/shader_variant.h"
@@ -74,9 +73,9 @@ void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, UPDATE_VERTEX_SHADER, reinterpret_cast<std::uintptr_t>(&object));
   __glVertexShaderGenericOptimizeProgram(ctx, object);
   VertexShaderHooks& chip = ctx->chip.vertexShader;
-  callOptional(chip.preOptimizeProgram, ctx, &object);
+  if (chip.preOptimizeProgram) chip.preOptimizeProgram(ctx, &object);
   if (chip.compileProgram) chip.compileProgram(ctx, &object);
-  callOptional(chip.postOptimizeProgram, ctx, &object);
+  if (chip.postOptimizeProgram) chip.postOptimizeProgram(ctx, &object);
   followCurrentShader(ctx);
   if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
@@ -99,24 +98,26 @@ void __glFreeVertexShaderTable(VertexShaderTable* table) {
   delete table;
 }
 
+void unbind(VertexShaderObject* object) {
+  if (object && !--object->bindings && object->isDeleted) object->table->objects.erase(object->name);
+}
+
 // The context frees what it has compiled, and the last one the table.
 void leaveTable(ContextRecord* ctx) {
   VertexShaderState& state = shaderState(ctx);
-  callOptional(ctx->chip.vertexShader.freeShaderState, ctx);
-  if (state.bound) state.bound->bindings--;
-  state.bound = nullptr;
+  if (ctx->chip.vertexShader.freeShaderState) ctx->chip.vertexShader.freeShaderState(ctx);
   ctx->vertexPrograms.current = nullptr;
+  unbind(std::exchange(state.bound, nullptr));
   VertexShaderTable* const table = std::exchange(state.table, nullptr);
   table->slots[state.slot].context = nullptr;
   if (std::ranges::none_of(table->slots, &VertexShaderTable::Slot::context)) __glFreeVertexShaderTable(table);
 }
 
 void bind(ContextRecord* ctx, VertexShaderObject* object) {
-  VertexShaderState& state = shaderState(ctx);
-  if (state.bound) state.bound->bindings--;
-  state.bound = object;
+  VertexShaderObject* const before = std::exchange(shaderState(ctx).bound, object);
   object->bindings++;
   followCurrentShader(ctx);
+  unbind(before);
 }
 
 }  // namespace
@@ -151,7 +152,7 @@ int __glEarlyInitVertexShaderState(ContextRecord* ctx) {
     return 0;
   }
   ctx->vertexPrograms.shaders = state.release();
-  callOptional(ctx->chip.vertexShader.initShaderState, ctx);
+  if (ctx->chip.vertexShader.initShaderState) ctx->chip.vertexShader.initShaderState(ctx);
   bind(ctx, shaderState(ctx).table->objects.at(0).get());
   return 1;
 }
@@ -215,12 +216,16 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
 
-// What another context has bound stays.
+// What another context has bound stays until that binds something else.
 void __glDeleteVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   const SharedObjects shared(ctx);
-  if (shaderState(ctx).bound->name == name) __glBindVertexShaderEXT(ctx, 0);
-  const VertexShaderObject* object = __glLookupVertexShader(ctx, name);
+  if (shaderState(ctx).bound->name == name) {
+    if (shaderState(ctx).defined) return __glSetError(GL_INVALID_OPERATION);
+    __glBindVertexShaderEXT(ctx, 0);
+  }
+  VertexShaderObject* object = __glLookupVertexShader(ctx, name);
   if (!object) return __glSetError(GL_INVALID_OPERATION);
+  object->isDeleted = true;
   if (!object->bindings) shaderState(ctx).table->objects.erase(name);
 }
 
@@ -259,7 +264,9 @@ void __glim_EndVertexShaderEXT() {
   VertexShaderState& state = shaderState(ctx);
   if (!state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  finishDefinition(ctx, *std::exchange(state.defined, nullptr));
+  VertexShaderObject& object = *std::exchange(state.defined, nullptr);
+  if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // it draws nothing
+  finishDefinition(ctx, object);
 }
 }
 

@@ -281,7 +281,7 @@ std::uint32_t ShaderRegisters::select(const VertexShaderSource& source) const {
     else if (symbol->dataType == GL_SCALAR_EXT)
       replaced = place->component;
     else if (normal && component == 3)
-      replaced = 4;
+      replaced = object_.fromProgram ? 5 : 4;  // a direction for shaders; programs have a one behind what is short
     result |= ((nibble & 7) < 4 ? replaced | (nibble & 8) : nibble) << shift;
   }
   return result;

@@ -7,7 +7,6 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/attribute_elements.h"
 #include "client/context/vertex/conversions.h"
-#include "client/core/optional.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/shader_types.h"
 #include "client/shaders/vertex_programs/variant_types.h"
@@ -49,7 +48,7 @@ void store(VertexShaderSymbol& symbol, GLenum type, const void* address) {
 using Setter = VertexShaderSetter VertexShaderHooks::*;
 void tellChip(ContextRecord* ctx, VertexShaderSymbol& symbol, Setter scalar, Setter vector, Setter matrix) {
   const Setter setter = symbol.dataType == GL_SCALAR_EXT ? scalar : symbol.dataType == GL_VECTOR_EXT ? vector : matrix;
-  callOptional(ctx->chip.vertexShader.*setter, ctx, ctx->vertexPrograms.current, &symbol);
+  if (const auto set = ctx->chip.vertexShader.*setter) set(ctx, ctx->vertexPrograms.current, &symbol);
 }
 
 void setConstant(ContextRecord* ctx, VertexShaderSymbol& symbol, GLenum type, const void* address) {

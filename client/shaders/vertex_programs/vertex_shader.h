@@ -112,6 +112,7 @@ struct VertexShaderObject {
   VertexShaderTable* table = nullptr;  // null once the table is gone
   GLuint name = 0;
   int bindings = 0;          // contexts that have it bound
+  bool isDeleted = false;    // and goes with the last of them
   bool fromProgram = false;  // an ARB program
   bool optimized = false;    // the chip runs it
   bool positionInvariant = false;

@@ -1,0 +1,23 @@
+// Long work on what belongs to the calling thread alone, in the middle of a call that holds the hardware lock: others
+// go on drawing meanwhile. They may change any shared object, but free none that this context has bound.
+#pragma once
+
+#include "client/context/entry/locks.h"
+
+// Does nobody but the running call count on the lock? Else a pause does nothing.
+bool mayPauseLock(const ContextRecord* ctx);
+
+class LockPause {
+ public:
+  explicit LockPause(ContextRecord* ctx) : ctx_(mayPauseLock(ctx) ? ctx : nullptr) {
+    if (ctx_) tnxX11GLDRMUnlock(ctx_);
+  }
+  ~LockPause() {
+    if (ctx_) tnxX11GLDRMLock(ctx_);
+  }
+  LockPause(const LockPause&) = delete;
+  LockPause& operator=(const LockPause&) = delete;
+
+ private:
+  ContextRecord* ctx_;
+};

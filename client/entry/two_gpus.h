@@ -1,0 +1,8 @@
+// The window system's part of drawing with two GPUs (TwoGpuState in client/context/chip/drawable.h).
+#pragma once
+
+#include "client/core/forward.h"
+
+void chooseGpus(GLDrawable* drawable, int setting);
+void startNextFrame(GLDrawable* drawable);  // after a swap
+void freeGpuMarkers(GLDrawable* drawable);

@@ -1,0 +1,91 @@
+#include "client/state/validation_steps.h"
+
+#include <algorithm>
+
+#include "client/entry/managed_surface.h"
+
+void runGroups(ContextRecord* ctx) {
+  // The routines may queue more.
+  for (std::uint32_t i = 0; i < ctx->groups.pendingCount; i++) ctx->groups.pending[i](ctx);
+  ctx->groups.clear();
+}
+
+void clearMasks(ContextRecord* ctx) {
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.dirtyA = dirty.dirtyB = dirty.dirtyMatrix = 0;
+  dirty.stateChanged = 0;
+  ctx->groups.clear();
+}
+
+void clearChanges(ContextRecord* ctx) {
+  clearMasks(ctx);
+  DirtyMasks& dirty = ctx->dirty;
+  dirty.changedTextureUnits = dirty.dirtyTextureUnits = 0;
+  dirty.dirtyVertexProgramParts = dirty.dirtyFragmentProgramParts = 0;
+}
+
+void deferChanges(ContextRecord* ctx) {
+  ctx->dirty.deferredA |= ctx->dirty.dirtyA;
+  ctx->dirty.deferredB |= ctx->dirty.dirtyB;
+}
+
+void takeDeferredChanges(ContextRecord* ctx) {
+  ctx->dirty.dirtyA |= ctx->dirty.deferredA;
+  ctx->dirty.dirtyB |= ctx->dirty.deferredB;
+}
+
+void applyProcsRule(ContextRecord* ctx) {
+  constexpr std::uint32_t reasonsA = DIRTY_FOG | DIRTY_TEXTURE | DIRTY_VIEWPORT | DIRTY_VERTEX_BLEND |
+                                     DIRTY_VERTEX_PROGRAM | DIRTY_FRAGMENT_PROGRAM | DIRTY_CULL;
+  constexpr std::uint32_t reasonsB = DIRTY_TEXTURE_IMAGE | DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_STENCIL;
+  if (ctx->dirty.dirtyA & reasonsA || ctx->dirty.dirtyB & reasonsB) ctx->dirty.set(DIRTY_PROCS);
+}
+
+// The chip clamps colours itself.
+void leaveColorsUnclamped(ContextRecord* ctx) {
+  if (ctx->procs.applyColor == __glClampAndScaleColor) ctx->procs.applyColor = __glZOXApplyColor;
+  if (ctx->procs.applySecondary == __glClampAndScaleSecondary) ctx->procs.applySecondary = __glZOXApplySecondary;
+}
+
+void multiplyModelviews(ContextRecord* ctx, void (*pick)(ContextRecord* ctx, TransformRecord* modelview)) {
+  const TransformState& transform = ctx->vertex.transform;
+  const Matrix* projection = &transform.projection->matrix;
+  Matrix corrected;
+  if (transform.viewportCorrected) {
+    __glMultMatrix(&corrected, projection, &transform.viewportCorrection);
+    projection = &corrected;
+  }
+  for (int unit = 0; unit < maxVertexUnits; unit++) {
+    if (unit && !(transform.vertexUnitMask >> unit & 1)) continue;
+    TransformRecord* modelview = transform.modelview[unit];
+    __glMultMatrix(&modelview->mvp, &modelview->matrix, projection);
+    pick(ctx, modelview);
+  }
+}
+
+void makeTexturesResident(ContextRecord* ctx) {
+  const auto& units = ctx->texture.unit;
+  ctx->texture.resident = ctx->chip.makeTexturesResident ? ctx->chip.makeTexturesResident(ctx)
+                                                         : std::none_of(std::begin(units), std::end(units),
+                                                                        [](auto& unit) { return unit.enabled; });
+  if (ctx->chip.stippleMakeResident) ctx->texture.resident &= ctx->chip.stippleMakeResident(ctx) != 0;
+}
+
+bool loadTextureImages(ContextRecord* ctx) {
+  bool onChip = true;
+  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureImageUnits);
+  for (int unit = 0; unit < units; unit++) {
+    TextureObject* texture = ctx->texture.unit[unit].current;
+    if (!texture) continue;
+    __glZOXLazyMipmapRemoval(ctx, texture);
+    if (texture->surface && texture->surface->residency == TEXTURE_DIRTY && ctx->texture.manager.makeResident)
+      ctx->texture.manager.makeResident(ctx, texture);
+    if (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT) {
+      ctx->dirty.set(DIRTY_FULL_PICK);
+      onChip = false;
+    } else if (ctx->chip.flushTexelCache) {
+      ctx->chip.flushTexelCache(ctx);
+    }
+  }
+  return onChip;
+}

@@ -1,0 +1,21 @@
+// What validation does whether the chip transforms vertices (chip/arrays/validate.cpp) or the processor (validate.cpp).
+#pragma once
+#include "client/context/context.h"
+
+void runGroups(ContextRecord* ctx);  // the routines of the groups that the setters have marked
+void clearMasks(ContextRecord* ctx);
+void clearChanges(ContextRecord* ctx);  // the masks, and what texture units and programs have noted besides
+
+// The chip's passes leave the software procedures as they are. What they have seen waits for the next full pick.
+void deferChanges(ContextRecord* ctx);
+void takeDeferredChanges(ContextRecord* ctx);
+void applyProcsRule(ContextRecord* ctx);  // do the changes ask for other software procedures?
+void leaveColorsUnclamped(ContextRecord* ctx);
+
+// Object space to clip space, for the first vertex unit and all others in use; pick chooses what multiplies by the new
+// matrix.
+void multiplyModelviews(ContextRecord* ctx, void (*pick)(ContextRecord* ctx, TransformRecord* modelview));
+
+void makeTexturesResident(ContextRecord* ctx);
+// Textures have new images. False: not all of them are on the chip, and a full pick is due.
+bool loadTextureImages(ContextRecord* ctx);

@@ -1,0 +1,30 @@
+#include "client/texture/fill_aside.h"
+
+#include <algorithm>
+#include <utility>
+
+AsideLevel::AsideLevel(ContextRecord* context, const TextureObject* texture, int level, std::size_t bytes)
+    : ctx(context), index(level), copy(*texture) {
+  std::copy_n(texture->levels, ctx->limits.textureLevels, levels);
+  copy.levels = levels;
+  levels[index].image = ctx->imports.malloc(bytes);
+  levels[index].savedImage = nullptr;
+}
+
+AsideLevel::~AsideLevel() { ctx->imports.free(levels[index].image); }
+
+void AsideLevel::cutTo(const TexelRegion& region) {
+  level().width = region.width;
+  level().height = region.height;
+  level().depth = region.depth;
+  level().border = 0;
+}
+
+void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled) {
+  if (level.image != before.image || level.imageSize != before.imageSize || level.format != before.format ||
+      level.width != before.width || level.height != before.height || level.border != before.border)
+    return;
+  std::swap(level.image, filled.image);
+  std::copy_n(filled.averageColor, 4, level.averageColor);
+  level.averageColorValid = filled.averageColorValid;
+}

@@ -1,0 +1,45 @@
+// Texels are converted and compressed aside, in memory that no other context knows, so that none has to wait.
+#pragma once
+
+#include "client/context/context.h"
+#include "client/context/entry/lock_pause.h"
+#include "client/texture/image_checks.h"
+
+constexpr std::size_t quicklyDone = 16384;  // bytes; with so few, nobody waits long
+
+// A description of the texture, for one thread; its level has memory of its own.
+struct AsideLevel {
+  AsideLevel(ContextRecord* ctx, const TextureObject* texture, int index, std::size_t bytes);
+  ~AsideLevel();
+  AsideLevel(const AsideLevel&) = delete;
+  AsideLevel& operator=(const AsideLevel&) = delete;
+  explicit operator bool() const { return level().image; }
+  TextureLevel& level() const { return copy.levels[index]; }
+  void cutTo(const TexelRegion& region);
+
+  ContextRecord* ctx;
+  int index;
+  TextureObject copy;
+  TextureLevel levels[maxTextureLevels];
+};
+
+// Texels that were filled aside take the place of the level's, unless another context has made something else of that
+// meanwhile. What `filled` has afterwards is nobody's.
+void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
+
+// fill(texture) writes the whole of a new level.
+template <class Fill>
+void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill) {
+  const TextureLevel before = texture->levels[index];
+  if (!ctx->misc.sharing || !before.image || before.savedImage || before.imageSize < quicklyDone) return fill(texture);
+  AsideLevel aside(ctx, texture, index, before.imageSize);
+  if (!aside) return fill(texture);
+  TextureLevel* const face = texture->levels;
+  {
+    const LockPause pause(ctx);
+    fill(&aside.copy);
+  }
+  texture->levels = face;
+  texture->compression = aside.copy.compression;
+  takeOver(face[index], before, aside.level());
+}

@@ -84,7 +84,9 @@ bool cornersRefused(const ContextRecord* ctx) {
 }
 
 // A program that the chip could run keeps the vertex engine for itself.
-bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }
+bool engineTaken(const ContextRecord* ctx) {
+  return ctx->options.hardwareTransform && cornersRefused(ctx) && vertexStageProgrammed(ctx);
+}
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 

@@ -282,7 +282,7 @@ const struct {
      [] {
        lightRoof(0);
        glEnable(GL_COLOR_MATERIAL);
-       drawRoof(GL_TRIANGLES, nullptr, true);
+       drawRoof(GL_TRIANGLES);
      }},
     {"materials that change inside of a primitive",
      [] {

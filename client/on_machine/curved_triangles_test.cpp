@@ -273,6 +273,11 @@ const struct {
 } scenes[] = {
     {"colours", [] { drawRoof(GL_TRIANGLE_STRIP); }},
     {"a fan", [] { drawRoof(GL_TRIANGLE_FAN); }},
+    {"flat colours",
+     [] {
+       glShadeModel(GL_FLAT);
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
     {"light",
      [] {
        lightRoof();

@@ -179,9 +179,12 @@ void __glPNTriangleSubdivide(int level, SoftwareVertex* corners[3], SoftwareVert
   std::uint32_t* index = outIndices;
   for (int row = 0; row < segments; ++row) {
     auto upper = static_cast<std::uint32_t>(rowStart(row)), lower = static_cast<std::uint32_t>(rowStart(row + 1));
+    // The last vertex has the colour of a flat triangle, and is the same when the chip's vertex engine draws.
     for (int k = 0; k < 2 * row + 1; ++k) {
-      *index++ = lower, *index++ = upper;
-      *index++ = k % 2 ? ++upper : ++lower;
+      if (k % 2)
+        *index++ = upper, *index++ = ++upper, *index++ = lower;
+      else
+        *index++ = lower, *index++ = upper, *index++ = ++lower;
     }
   }
   *outVertexCount = static_cast<int>(out - outVertices);

@@ -212,6 +212,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
       return __glSetError(GL_OUT_OF_MEMORY);
     }
   }
+  object->isDeleted = false;  // its name is in use again
   bind(ctx, object);
   if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }

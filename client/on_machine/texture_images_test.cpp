@@ -48,6 +48,13 @@ TEST_F(TextureImages, takeWhatWasDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+TEST_F(TextureImages, showNothingOldWithoutTexels) {
+  const std::vector<GLubyte> noise(64 * 64 * 3, 77);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, noise.data());
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+  EXPECT_EQ(image(64), std::vector<GLubyte>(noise.size()));
+}
+
 TEST_F(TextureImages, areSharedByContexts) {
   glBindTexture(GL_TEXTURE_2D, 7);
   const GLubyte grey[] = {1, 2, 3};

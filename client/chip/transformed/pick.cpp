@@ -12,6 +12,7 @@
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/locks.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
@@ -47,6 +48,7 @@ void takeOver(ContextRecord* ctx) {
   ctx->procs.flush(ctx);
   if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
     __glZOXSubmitBM(ctx);
+    const HardwareLockGuard lock(ctx);
     drawable->chip.hooks.mergeZStencil(drawable);
   }
 }

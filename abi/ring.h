@@ -30,7 +30,7 @@ constexpr std::uint32_t engineBusy = 0x80000000;
 constexpr std::uint32_t packetFiller = 0x80000000;
 constexpr std::uint32_t packetNop = 0xC0001000;
 constexpr std::uint32_t packetWaitIdle[2] = {0x000005C8, 0x00070000};  // until the engine idles with clean caches
-constexpr std::uint32_t longestNop = 0x3FFF;  // dwords, with its header
+constexpr std::uint32_t longestNop = 0x3FFF;                           // dwords, with its header
 
 // The chip writes a stamp one half at a time, so the high half must read the same before and after the low one.
 template <class High, class Low>
@@ -211,12 +211,21 @@ template <class Host>
 IndirectBuffer* ringClaimBuffer(Host& host, std::uint32_t client) {
   if (!client) return nullptr;  // it would seem to own every free buffer
   const DRMConnection& connection = host.connection;
+  const auto isRead = [&](const IndirectBuffer& buffer) {
+    return ringConsumedStamp(host, connection.state->flags & ringNoStampWriteBack) >= *buffer.age;
+  };
   for (bool busy = true; busy;) {
     busy = false;
     for (std::uint32_t i = connection.buffers->count; i-- > 0;) {
       IndirectBuffer& buffer = connection.buffers->buffers[i];
+      // A look first: whoever waits would else write to all the words that others need.
+      if (__atomic_load_n(buffer.owner, __ATOMIC_RELAXED)) continue;
+      if (!isRead(buffer)) {
+        busy = true;
+        continue;
+      }
       if (!exchangeWord(buffer.owner, 0, client)) continue;
-      if (ringConsumedStamp(host, connection.state->flags & ringNoStampWriteBack) >= *buffer.age) return &buffer;
+      if (isRead(buffer)) return &buffer;
       exchangeWord(buffer.owner, client, 0);
       busy = true;
     }

@@ -1,11 +1,18 @@
-// What the processor can do, as the client drivers are told.
+// What the processor can do, as the client drivers are told, and how fast it is.
 #include <cpuid.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <memory>
 
 #include "display/pieces.h"
 
-extern "C" std::uint32_t TNX_get_cpuflags() {
+std::uint32_t gulCPUSpeedMHz = 0;
+
+extern "C" {
+
+std::uint32_t TNX_get_cpuflags() {
   enum Feature : std::uint32_t { mmx = 1, threeDNow = 2, sse = 4, conditionalMoves = 8, sse2 = 16 };
   constexpr std::uint32_t amd = 0x40000000, intel = 0x80000000, firstExtended = 0x80000000;
   std::uint32_t a, b, c, d, flags = 0;
@@ -22,4 +29,25 @@ extern "C" std::uint32_t TNX_get_cpuflags() {
   }
   if (__get_cpuid(firstExtended + 1, &a, &b, &c, &d) && d >> 31) flags |= threeDNow;
   return flags;
+}
+
+std::uint64_t TNXQueryTickCount() { return __builtin_ia32_rdtsc(); }
+
+std::uint32_t TNXCalculateCPUSpeed() {
+  constexpr unsigned long sample = 1 << 20;  // microseconds
+  char line[1024];
+  std::uint32_t speed = 0;
+  using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+  if (const File info{std::fopen("/proc/cpuinfo", "r"), std::fclose}) {
+    while (std::fgets(line, sizeof line, info.get())) {
+      if (!std::strstr(line, "cpu MHz")) continue;
+      speed = static_cast<std::uint32_t>(std::strtoul(line + std::strcspn(line, "0123456789"), nullptr, 10));
+      break;
+    }
+  }
+  if (speed) return speed;
+  const std::uint64_t start = TNXQueryTickCount();
+  xf86usleep(sample);
+  return static_cast<std::uint32_t>((TNXQueryTickCount() - start) >> 20);
+}
 }

@@ -124,33 +124,4 @@ void chipRev2string(std::uint32_t deviceId, std::uint32_t revCode, char* buffer)
     if (names.code == revCode) text = names.name;
   std::strcpy(buffer, text);  // the longest has 15 characters
 }
-
-// One bridge lets its levels drift at eight times the AGP clock: its calibration starts anew when bit 9 rises.
-int MolenCalibrateAGPLevels(XScreen* screen) {
-  constexpr int regControl = 0x70;
-  constexpr std::uint32_t calibrates = 1 << 9, drifting = 0x25528086;
-  MolenScreenPrivate* record = screenRecord(screen);
-  const XPciTag bridge = pciTag(0, 1, 0);
-  if (record->AGPCalibrationState == 1) {
-    const std::uint16_t control = pciReadWord(bridge, regControl);
-    pciWriteWord(bridge, regControl, static_cast<std::uint16_t>(control & ~calibrates));
-    TNXMDelay(5000);
-    pciWriteWord(bridge, regControl, static_cast<std::uint16_t>(control | calibrates));
-    return 0;
-  }
-  record->AGPCalibrationState = 0;
-  if (entityRecord(screen)->AGPv3Mask & 2) return 0;
-  XPciTag host;
-  const std::uint8_t agp = MolenGetAGPCapsLocation(&host);
-  if (!agp || (pciReadLong(host, agp) >> 20 & 15) < 3 || !(pciReadLong(host, agp + 4) & 8)) return 0;
-  if (pciReadLong(bridge, 0) != drifting) return 0;
-  const std::uint32_t control = pciReadLong(bridge, regControl);
-  if (record->AGP8XDisableFix) {
-    pciWriteLong(bridge, regControl, control & ~calibrates);
-  } else {
-    pciWriteLong(bridge, regControl, control | calibrates);
-    record->AGPCalibrationState = 1;
-  }
-  return 0;
-}
 }

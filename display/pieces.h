@@ -28,7 +28,7 @@ const XOption* MolenAvailableOptions(int chip, int bus);
 extern const XChipset MolenChipsets[];
 extern const XPciChipset MolenPciChipsets[];
 
-// Molen_misc: the server's files, time, the AGP bridge.
+// server_files, Molen_cpu, delay, agp_bridge.
 extern std::uint32_t gulCPUSpeedMHz;
 extern int gXServerMajor, gXServerMinor, gXServerPatch;
 int checkXF86Version();
@@ -38,6 +38,7 @@ std::uint32_t TNXCalculateCPUSpeed();
 std::uint64_t TNXQueryTickCount();
 void TNXMDelay(std::uint32_t microseconds);  // busy
 std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge);
+int MolenCalibrateAGPLevels(XScreen* screen);
 int MolenAGPCalibrationCallback(XScreen* screen, std::uint32_t milliseconds);
 
 // Pre-initialisation.
@@ -56,7 +57,6 @@ int MolenGetPLLParameters(XScreen* screen);
 void MolenGetTmdsPllParameters(XScreen* screen);
 std::uint32_t asicHwRevID2chipRev(std::uint32_t deviceId, std::uint32_t extRev, std::uint32_t intRev);
 void chipRev2string(std::uint32_t deviceId, std::uint32_t revCode, char* buffer);
-int MolenCalibrateAGPLevels(XScreen* screen);
 
 // Displays and modes.
 extern MolenCrtcState gCRTC1, gCRTC2;
@@ -135,8 +135,8 @@ void Tavik_Multiplex(XScreen* screen, int toTv);
 // Molen_cursor: by screen initialisation, once there is off-screen memory.
 int MolenCursorInit(XServerScreen* screen);
 
-// Molen_cp: set-up of the ring, given the control block's page; the command processor's program; its start and stop, on
-// every change of the terminal.
+// Molen_command_processor: set-up of the ring, given the control block's page; the command processor's program; its
+// start and stop, on every change of the terminal.
 int TNXInitCP(XScreen* screen, void* controlPage);
 void TNXEnableCP(MolenScreenPrivate* record);
 void TNXStartCP(MolenScreenPrivate* record, int start);
@@ -195,7 +195,7 @@ void TARNEX_HideOverlay(XScreen* screen);
 void TARNEX_OverlayChangeCRTC(XWindow* window);
 void TARNEX_MakeTrans(XServerScreen* screen, int count, const XBox* boxes);
 
-// Molen_qbs.
+// Molen_stereo.
 void QBS_EnableStereo(XScreen* screen, int on);
 void QBS_EnableOverlay(XScreen* screen, int on);
 void QBS_FinishInit(XServerScreen* screen);

@@ -100,9 +100,9 @@ void noteBuffers(const Starting& to) {
   xf86DrvMsg(index, X_INFO, "video overlay:  0x%08x\n", record->videoOverlayOffset);
 }
 
-// X keeps its front buffer and 2 MiB behind it, in whole pages; the kernel gives the rest to the clients.
+// X keeps its front buffer and more than 2 MiB behind it, in whole pages; the kernel gives the rest to the clients.
 void placeWithClients(const Starting& to) {
-  constexpr std::uint32_t pixmaps = 2 << 20, page = 4096;
+  constexpr std::uint32_t page = 4096, pixmaps = (2 << 20) + page;
   MolenScreenPrivate* record = to.record;
   MolenEntityPrivate* card = to.card;
   const int index = to.screen->index;

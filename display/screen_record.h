@@ -191,7 +191,7 @@ struct MolenScreenPrivate {
   std::uint32_t AGPLastCalibration;  // ms
   int AGP8XDisableFix;
 
-  // Quad-buffer stereo (Molen_qbs).
+  // Quad-buffer stereo (Molen_stereo).
   int QBS, QBSDisableOvScaler, QBSSyncMode;
   struct StereoBuffer {
     std::uint32_t offset, pitchOffset;

@@ -33,7 +33,8 @@ extern "C" {
 void __TavikUpdatePolygonState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool filled = polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL;
+  // The processor has seen the faces of what it transforms, and made lines and points of them itself.
+  const bool filled = ctx->path.softwareTransform || (polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL);
   const bool changed = filled ? shadow.change(REG_POLYGON_MODE, 3, 0)
                               : shadow.change(REG_POLYGON_MODE, 0x3F3,
                                               1 | modeCode(polygon.frontMode) << 4 | modeCode(polygon.backMode) << 7);

@@ -1,5 +1,7 @@
 // Array draws in a list: it gets the elements as the arrays hold them now, each as the calls that a program would make
 // itself.
+#include <algorithm>
+
 #include "client/context/dlist/compile.h"
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/dispatch/gl_routines.h"
@@ -30,7 +32,7 @@ namespace {
 
 void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, GLuint which, GLint i) {
   const VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
-  const ArrayCallProc record = table[arrayFormat(array.type, array.size)];
+  const ArrayCallProc record = table[arrayFormat(array.type, std::min(array.size, 4))];
   const std::uint8_t* const element = arrayElement(array, i);
   if (element && record) record(which, element);
 }

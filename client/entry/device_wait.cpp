@@ -11,12 +11,19 @@
 bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN || error == -EBUSY; }
 
 void DeviceWait::round() {
-  constexpr unsigned spins = 1000, roundsPerQuestion = 64;
-  rounds++;
-  if (rounds < spins) {
-    __builtin_ia32_pause();
-    return;
+  constexpr long spinning = 20000;  // nanoseconds: some waits are over at once
+  constexpr unsigned roundsPerQuestion = 64;
+  if (!slept) {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    const long time = now.tv_sec * 1000000000 + now.tv_nsec;
+    if (!start) start = time;
+    if (time - start < spinning) {
+      __builtin_ia32_pause();
+      return;
+    }
   }
+  rounds++;
   if (rounds % roundsPerQuestion == 0) {
     const int error = tarnex_FlushCache(fd);
     if (error && !isWorthRepeating(error)) exit(error);

@@ -13,5 +13,5 @@ class DeviceWait {
  private:
   int fd;
   unsigned rounds = 0;
-  long slept = 0;  // nanoseconds
+  long start = 0, slept = 0;  // nanoseconds
 };

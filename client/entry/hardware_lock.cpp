@@ -55,13 +55,11 @@ void clipToWhole(DrawablePrivate* drawable) {
 
 }  // namespace
 
-bool releaseLockOfCall(ContextRecord* ctx) {
+bool mayPauseLock(const ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
   if (!node) return false;
   const HardwareLock& lock = node->util->screen->driverPrivate()->lock;
-  if (lock.thread.load(std::memory_order_relaxed) != thisThread() || lock.count != 1) return false;
-  tnxX11GLDRMUnlock(ctx);
-  return true;
+  return lock.thread.load(std::memory_order_relaxed) == thisThread() && lock.count == 1;
 }
 
 extern "C" {

@@ -9,11 +9,15 @@
 #include <cstdlib>
 
 #include "client/context/chip/hook_routines.h"
+#include "client/context/context.h"
+#include "client/context/current_context.h"
 #include "client/context/entry/draw_buf.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
 #include "client/context/entry/pbuffer.h"
 #include "client/entry/drm_ring.h"
+#include "client/entry/hash_entries.h"
+#include "client/entry/managed_surface.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
 
@@ -194,6 +198,34 @@ void freePbuffer(ScreenPrivate* screen, Pbuffer* pbuffer) {
   std::free(pbuffer);
 }
 
+// By a unit of some context, or by commands that some context has not submitted yet.
+bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
+  for (int i = 0; i < pbufferBufferCount; ++i) {
+    const TextureObject* texture = pbuffer->textures[i];
+    if (pbuffer->savedTextures[i] ||
+        (texture && texture->surface && !__TNXTexMgrWaitForSurface(&screen->surfaces, texture->surface)))
+      return true;
+  }
+  return false;
+}
+
+// Contexts may still draw to it or sample it when the program has destroyed it.
+void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
+  if (!pbuffer->destroyed || pbuffer->drawable) return;
+  tnxX11DRMLockScreen(screen, nullptr);
+  const bool sampled = isSampled(screen, pbuffer);
+  if (!sampled) tarnex_PM4WaitForIdle(screen->connection);
+  tnxX11DRMUnlockScreen(screen);
+  if (sampled) return;
+  tnxX11PBufferReleaseAllTexImages(pbuffer);
+  drmHashDelete(screen->pbuffers, pbuffer->window);
+  freePbuffer(screen, pbuffer);
+}
+
+void freeUnused(ScreenPrivate* screen) {
+  for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) freeIfUnused(screen, pbuffer);
+}
+
 }  // namespace
 
 extern "C" {
@@ -215,6 +247,7 @@ unsigned long tnxX11CreatePbuffer(void* screenHandle, const GlxVisualConfig* con
   const ProcessLockGuard lock;
   DRIUtilScreen* screen = screenOf(screenHandle);
   ScreenPrivate* driver = screen->driverPrivate();
+  freeUnused(driver);
   auto* pbuffer = static_cast<Pbuffer*>(std::calloc(1, sizeof(Pbuffer)));
   if (!pbuffer) return 0;
   bool done = describe(*pbuffer, config, attributes);
@@ -233,35 +266,33 @@ unsigned long tnxX11CreatePbuffer(void* screenHandle, const GlxVisualConfig* con
 void tnxX11DestroyPbuffer(void* screenHandle, unsigned long id) {
   const ProcessLockGuard lock;
   Pbuffer* pbuffer = findPbuffer(screenHandle, id);
-  if (!pbuffer) return;
+  if (!pbuffer || pbuffer->destroyed) return;
   DRIUtilScreen* screen = screenOf(screenHandle);
-  tnxX11PBufferReleaseAllTexImages(pbuffer);
-  drmHashDelete(screen->driverPrivate()->pbuffers, id);
+  ContextRecord* ctx = currentContext();
+  for (int i = 0; i < pbufferBufferCount; ++i) PBufferReleaseFromTexture(ctx, pbuffer, i);
+  if (ctx->imports.node) __glZOXSubmitBM(ctx);
   if (windowExists(screen->display, id)) XDestroyWindow(screen->display, id);
   pbuffer->destroyed = true;
-  if (!pbuffer->drawable) tnxX11ForgetPbuffer(screen->driverPrivate(), pbuffer);
+  freeUnused(screen->driverPrivate());
 }
 
-// The last one who knew it: the program, or the drawable that contexts may still draw to.
 void tnxX11ForgetPbuffer(ScreenPrivate* screen, Pbuffer* pbuffer) {
   pbuffer->drawable = nullptr;
-  if (!pbuffer->destroyed) return;
-  tnxX11DRMLockScreen(screen, nullptr);
-  tarnex_PM4WaitForIdle(screen->connection);
-  tnxX11DRMUnlockScreen(screen);
-  freePbuffer(screen, pbuffer);
+  freeIfUnused(screen, pbuffer);
 }
 
 int tnxX11BindTexImage(void* screen, unsigned long id, int buffer) {
   const ProcessLockGuard lock;
   Pbuffer* pbuffer = findPbuffer(screen, id);
-  return pbuffer ? tnxX11PBufferBindTexImage(pbuffer, buffer) : 0;
+  return pbuffer && !pbuffer->destroyed ? tnxX11PBufferBindTexImage(pbuffer, buffer) : 0;
 }
 
 int tnxX11ReleaseTexImage(void* screen, unsigned long id, int buffer) {
   const ProcessLockGuard lock;
   Pbuffer* pbuffer = findPbuffer(screen, id);
-  return pbuffer ? tnxX11PBufferReleaseTexImage(pbuffer, buffer) : 0;
+  const int done = pbuffer ? tnxX11PBufferReleaseTexImage(pbuffer, buffer) : 0;
+  freeUnused(screenOf(screen)->driverPrivate());
+  return done;
 }
 
 void tnxX11PbufferAttrib(void* screen, unsigned long id, const int* attributes) {

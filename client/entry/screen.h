@@ -56,6 +56,12 @@ struct ScreenPrivate : DriverScreenHead {
   void* frameBuffer;
   void* maps[screenBufferCount];  // null: not mapped
   volatile std::uint8_t hostReads[2];
+  // How far the ring was filled when a context that draws by the processor last saw the chip idle.
+  struct {
+    bool valid;
+    std::uint32_t writeIndex;
+    Stamp issued;
+  } idle;
   std::uint32_t clientId;  // owner word of indirect buffers, and of the drawable lock
   std::uint32_t mutexId;   // what the screen itself takes the hardware lock with
   struct {

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <map>
+#include <thread>
 #include <vector>
 
 #include "abi/ioctl_numbers.h"
@@ -175,6 +176,25 @@ TEST_F(TextureManager, WaitsForTheChipBeforeMemoryGoes) {
   EXPECT_EQ(room, 16 * page);
   EXPECT_EQ(headerOf(ours.manager.segments).newest & noOffset, noOffset);
   __glZOXReleaseTimeStampTracker(tracker);
+}
+
+// A program draws with a texture, submits that, and gives the texture new images while the chip is still busy.
+TEST_F(TextureManager, LeavesMemoryToTheChipThatIsBehind) {
+  Owner owner;
+  give(ours, owner, page);
+  ctx->chipContext.commands.lastSubmitted = 5;
+  ours.control.completed = 4;
+  TimeStampTracker* nextBuffer = __glZOXAllocTimeStampTracker(ctx.get());
+  __TNXTexMgrSurfaceTimeStampUpdate(owner.surface, nextBuffer);
+  __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface);
+  EXPECT_EQ(owner.surface, nullptr);
+  EXPECT_EQ(room, 15 * page);
+  std::thread chip([this] { __atomic_store_n(&ours.control.completed, 5, __ATOMIC_RELEASE); });
+  EXPECT_TRUE(freeAbandonedSurfaces(ctx.get(), &ours.manager, true));
+  EXPECT_EQ(ours.control.completed, 5);
+  EXPECT_EQ(room, 16 * page);
+  chip.join();
+  __glZOXReleaseTimeStampTracker(nextBuffer);
 }
 
 TEST_F(TextureManager, SurvivesNonsenseInSharedMemory) {

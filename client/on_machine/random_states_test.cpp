@@ -1,5 +1,5 @@
 // Lights, materials, fog, textures and matrices in random company: what the chip's vertex engine, its older programs
-// and the processor make of them must be one picture. SEEDS=N tries N of them.
+// and the processor make of them must be one picture. SEEDS=N tries N of them, from FIRST_SEED on.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
@@ -219,16 +219,19 @@ TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 16, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
   }
-  const char* const wanted = std::getenv("SEEDS");
-  const unsigned seeds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 60;
+  const auto asked = [](const char* name, int usual) {
+    const char* const wanted = std::getenv(name);
+    return static_cast<unsigned>(wanted ? std::atoi(wanted) : usual);
+  };
+  const unsigned seeds = asked("SEEDS", 60), first = asked("FIRST_SEED", 0);
   std::string names;
-  for (unsigned seed = 0; seed < seeds; ++seed) {
-    Picture first;
+  for (unsigned seed = first; seed < first + seeds; ++seed) {
+    Picture expected;
     for (std::size_t i = 0; i < std::size(roads); ++i) {
       ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
       const Picture picture = draw(seed, names);
-      if (i == 0) first = picture;
-      EXPECT_LE(differences(first, picture), 60)
+      if (i == 0) expected = picture;
+      EXPECT_LE(differences(expected, picture), 60)
           << "seed " << seed << " with " << roads[i].first << ' ' << roads[i].second << ": " << names;
     }
   }

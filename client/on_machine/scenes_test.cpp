@@ -140,9 +140,15 @@ class Scenes : public testing::Test {
     return picture;
   }
 
+  // Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
+  // wherever the scene lies.
   bool differ(const Scene& scene, int road) const {
-    const Picture expected = draw(scene, PROCESSOR), other = draw(scene, road);
-    return expected.error != other.error || compare(expected, other).matter();
+    return std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float aside) {
+      Scene moved = scene;
+      moved.insert(moved.begin(), GL_STEP(glTranslatef, aside, aside / 2, 0.0f));
+      const Picture expected = draw(moved, PROCESSOR), other = draw(moved, road);
+      return expected.error != other.error || compare(expected, other).matter();
+    });
   }
 
   // The fewest steps that still make a difference.

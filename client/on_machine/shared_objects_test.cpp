@@ -214,6 +214,7 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
   const auto texels = [&](GLXContext context, GLenum target, GLint format, int border) {
     glXMakeCurrent(program.display, window, context);
     const int outer = 64 + 2 * border;
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
     if (target == GL_TEXTURE_1D) {
       glTexImage1D(target, 0, format, 2048 + 2 * border, border, GL_RGBA, GL_FLOAT, pixels.data());
       glTexSubImage1D(target, 0, 3, 2000, GL_RGBA, GL_FLOAT, part.data());
@@ -225,8 +226,9 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
               pixels.data());
       subImage3D(target, 0, 1, 1, 2, 31, 15, 5, GL_RGBA, GL_FLOAT, part.data());
     }
-    std::vector<float> all(128 * 128 * 4);
+    std::vector<float> all(2 * 128 * 128 * 4);
     glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, all.data());
+    glGetTexImage(target, 1, GL_RGBA, GL_FLOAT, all.data() + 128 * 128 * 4);
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     return all;
   };
@@ -236,6 +238,41 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
       for (const int border : {0, 1})
         EXPECT_EQ(texels(alone, target, format, border), texels(sharing, target, format, border))
             << std::hex << target << ' ' << format << ' ' << border;
+}
+
+// The same texture is bound again, and all of it is as the other context has left it.
+TEST(SharedObjects, showChangesFromTheNextBindOn) {
+  const Program program;
+  const GLXContext first = program.createContext(), second = program.createContext(first);
+  const Window window = program.createWindow(size, size);
+  const auto image = [](GLubyte left, GLubyte right, int width, GLint filter) {
+    std::vector<GLubyte> texels;
+    for (int i = 0; i < width * width; i++) texels.push_back(i % width < width / 2 ? left : right);
+    glBindTexture(GL_TEXTURE_2D, 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_LUMINANCE8, width, width, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());
+  };
+  const auto draw = [](float s) {
+    glEnable(GL_TEXTURE_2D);
+    glTexCoord2f(s, 0.5f);
+    glRectf(-1, -1, 1, 1);
+    GLubyte pixel = 0;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &pixel);
+    return int{pixel};
+  };
+  glXMakeCurrent(program.display, window, first);
+  image(10, 30, 64, GL_NEAREST);
+  EXPECT_EQ(draw(0.45f), 10);
+  std::thread([&] {
+    glXMakeCurrent(program.display, program.createWindow(size, size, 2 * size), second);
+    image(100, 200, 2, GL_LINEAR);
+    draw(0.5f);  // the chip has it
+    glXMakeCurrent(program.display, None, nullptr);
+  }).join();
+  glBindTexture(GL_TEXTURE_2D, 1);
+  EXPECT_NEAR(draw(0.5f), 150, 2);
 }
 
 }  // namespace

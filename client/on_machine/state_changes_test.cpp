@@ -159,6 +159,7 @@ const Change changes[] = {
     CHANGE("depth function", glDepthFunc(GL_GEQUAL), glDepthFunc(GL_LESS)),
     CHANGE("alpha function", glAlphaFunc(GL_LESS, 0.5f), glAlphaFunc(GL_GREATER, 0.55f)),
     CHANGE("stencil function", glStencilFunc(GL_ALWAYS, 1, 1), glStencilFunc(GL_EQUAL, 1, 1)),
+    CHANGE("stencil operations", glStencilOp(GL_INCR, GL_INVERT, GL_REPLACE), glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP)),
     CHANGE("blend function", glBlendFunc(GL_ONE, GL_ONE), glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA)),
     CHANGE("logic operation", glLogicOp(GL_INVERT), glLogicOp(GL_XOR)),
     CHANGE("viewport", glViewport(5, 5, 15, 20), glViewport(0, 0, size, size)),
@@ -245,9 +246,14 @@ void drawScene(unsigned kind) {
 
 void clear() { glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT); }
 
+// Colours, depths and stencils, so that a small difference matters in each.
 Picture read() {
-  Picture picture(size * size * 4);
+  constexpr std::size_t pixels = size * size;
+  Picture picture(6 * pixels);
   glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, picture.data());
+  glReadPixels(0, 0, size, size, GL_DEPTH_COMPONENT, GL_UNSIGNED_BYTE, picture.data() + 4 * pixels);
+  glReadPixels(0, 0, size, size, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, picture.data() + 5 * pixels);
+  for (std::size_t i = 5 * pixels; i < picture.size(); ++i) picture[i] = static_cast<std::uint8_t>(picture[i] * 17);
   return picture;
 }
 

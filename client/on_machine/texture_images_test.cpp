@@ -48,6 +48,13 @@ TEST_F(TextureImages, takeWhatWasDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+TEST_F(TextureImages, showNothingOldWithoutTexels) {
+  const std::vector<GLubyte> noise(64 * 64 * 3, 77);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, noise.data());
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+  EXPECT_EQ(image(64), std::vector<GLubyte>(noise.size()));
+}
+
 TEST_F(TextureImages, areSharedByContexts) {
   glBindTexture(GL_TEXTURE_2D, 7);
   const GLubyte grey[] = {1, 2, 3};
@@ -286,6 +293,43 @@ TEST(PbufferTextures, showWhatIsDrawnIntoThem) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
   glXMakeCurrent(program.display, None, nullptr);
   glXDestroyPbuffer(program.display, pbuffer);
+}
+
+// Another thread destroys the pbuffer and gives its memory, if that were free, another colour.
+TEST(PbufferTextures, outliveTheirPbuffer) {
+  XInitThreads();
+  const Program program;
+  int count = 0;
+  const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DOUBLEBUFFER, True, None};
+  GLXFBConfig* configs = glXChooseFBConfig(program.display, 0, wanted, &count);
+  ASSERT_GT(count, 0);
+  enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A, backLeft = 0x9815 };
+  const int attributes[] = {GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, flat, None};
+  const auto fill = [&](GLXContext context, float red, float green) {
+    const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, configs[0], attributes);
+    glXMakeContextCurrent(program.display, pbuffer, pbuffer, context);
+    glClearColor(red, green, 1, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glFinish();
+    return pbuffer;
+  };
+  const GLXContext context = glXCreateNewContext(program.display, configs[0], GLX_RGBA_TYPE, nullptr, True);
+  const GLXContext other = glXCreateNewContext(program.display, configs[0], GLX_RGBA_TYPE, nullptr, True);
+  const GLXPbuffer pbuffer = fill(context, 1, 0);
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(64, 64), context));
+  sampleNearest();
+  using Routine = Bool (*)(Display*, GLXPbuffer, int);
+  const auto bind =
+      reinterpret_cast<Routine>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXBindTexImageZOX")));
+  ASSERT_TRUE(bind(program.display, pbuffer, backLeft));
+  EXPECT_EQ(shown(), (Color{255, 0, 255}));
+  std::thread([&] {
+    glXDestroyPbuffer(program.display, pbuffer);
+    for (int i = 0; i < 4; i++) fill(other, 0, 1);
+    glXMakeCurrent(program.display, None, nullptr);
+  }).join();
+  EXPECT_EQ(shown(), (Color{255, 0, 255}));
+  XFree(configs);
 }
 
 }  // namespace

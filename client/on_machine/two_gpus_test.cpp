@@ -76,25 +76,24 @@ void draw(int width, int height, float turn, GLuint query) {
 }
 
 // Two frames, another size, two more. What a swap shows is read from the front buffer.
-std::vector<Frame> film(const char* setting, const std::vector<int>& visual, int secondWidth, int secondHeight) {
-  setenv("lnx_TwoGpu", setting, 1);
+std::vector<Frame> film(const char* setting, const std::vector<int>& visual) {
   std::vector<Frame> frames;
   {
     const Program program(visual);
     if (!program.visual) return {};  // not on every card
     const Window window = program.createWindow(200, 230, 40, 30);
     const GLXContext context = program.createContext();
+    setenv("lnx_TwoGpu", setting, 1);
     glXMakeCurrent(program.display, window, context);
+    unsetenv("lnx_TwoGpu");
     GLuint query;
     glGenQueries(1, &query);
-    for (const auto& [width, height, turn] : {std::tuple{200, 230, 10.0f},
-                                              {200, 230, 30.0f},
-                                              {secondWidth, secondHeight, 50.0f},
-                                              {secondWidth, secondHeight, 70.0f}}) {
+    for (const auto& [width, height, turn] :
+         {std::tuple{200, 230, 10.0f}, {200, 230, 30.0f}, {310, 170, 50.0f}, {310, 170, 70.0f}}) {
       XResizeWindow(program.display, window, static_cast<unsigned>(width), static_cast<unsigned>(height));
       XSync(program.display, False);
-      draw(width, height, turn, query);
       glReadBuffer(GL_BACK);
+      draw(width, height, turn, query);
       frames.push_back(Frame::read(width, height));
       glGetQueryObjectuiv(query, GL_QUERY_RESULT, &frames.back().samples);
       glXSwapBuffers(program.display, window);
@@ -106,7 +105,6 @@ std::vector<Frame> film(const char* setting, const std::vector<int>& visual, int
     glXDestroyContext(program.display, context);
     XDestroyWindow(program.display, window);
   }
-  unsetenv("lnx_TwoGpu");
   return frames;
 }
 
@@ -114,12 +112,12 @@ TEST(TwoGpus, DrawTheFrameOfOne) {
   const std::vector<int> plain{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8};
   std::vector<int> samples = plain;
   samples.insert(samples.end(), {GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4});
-  for (const auto& [visual, width, height] : {std::tuple{plain, 310, 170}, {samples, 200, 230}}) {
-    const std::vector<Frame> alone = film("0", visual, width, height);
+  for (const std::vector<int>& visual : {plain, samples}) {
+    const std::vector<Frame> alone = film("0", visual);
     if (alone.empty()) continue;
     EXPECT_GT(alone[0].samples, 1000u);
     for (const char* setting : {"1", "2", "3", "4", "5", "6", "7", "8"}) {
-      const std::vector<Frame> together = film(setting, visual, width, height);
+      const std::vector<Frame> together = film(setting, visual);
       for (std::size_t i = 0; i < alone.size(); ++i) {
         EXPECT_EQ(together[i].samples, alone[i].samples) << setting << " " << i;
         EXPECT_TRUE(together[i].color == alone[i].color) << "colours of frame " << i << ", setting " << setting;

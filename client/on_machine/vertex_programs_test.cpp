@@ -722,6 +722,15 @@ TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   glDrawArrays(GL_QUADS, 0, 4);
   EXPECT_EQ(middle(), (Pixel{153, 51, 102}));
 
+  GLdouble matrices[4][16] = {};
+  for (auto& one : matrices) one[0] = one[5] = one[10] = one[15] = 1;
+  glVariantPointerEXT(rows, GL_DOUBLE, 0, matrices);
+  glEnableVariantClientStateEXT(rows);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{51, 102, 153}));
+  glDisableVariantClientStateEXT(rows);
+
   GLfloat values[16];
   glFeedbackBuffer(16, GL_3D_COLOR, values);
   glRenderMode(GL_FEEDBACK);
@@ -760,6 +769,10 @@ TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   expect(GL_INVALID_ENUM, "no selector");
   glBindVertexShaderEXT(77);
   expect(GL_INVALID_OPERATION, "another shader in a definition");
+  GLint name = 0;
+  glGetIntegerv(GL_VERTEX_SHADER_BINDING_EXT, &name);
+  glDeleteVertexShaderEXT(static_cast<GLuint>(name));
+  expect(GL_INVALID_OPERATION, "an end before that of the definition");
   glEndVertexShaderEXT();
   expect(GL_INVALID_OPERATION, "an empty shader");
   EXPECT_EQ(drawn(), (Pixel{0, 0, 255}));
@@ -769,6 +782,12 @@ TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   EXPECT_EQ(glBindParameterEXT(GL_POINT_SIZE), 0u);
   expect(GL_INVALID_ENUM, "state that cannot be bound");
   EXPECT_EQ(glBindParameterEXT(GL_MVP_MATRIX_EXT), matrix);
+  constexpr GLenum olderName = 0x83C6;
+  EXPECT_EQ(glBindTextureUnitParameterEXT(olderName + 1, GL_TEXTURE_MATRIX),
+            glBindTextureUnitParameterEXT(GL_TEXTURE1, GL_TEXTURE_MATRIX));
+  glBindVertexShaderEXT(0);
+  glDeleteVertexShaderEXT(static_cast<GLuint>(name));
+  expect(GL_NO_ERROR, "the end of a shader that stayed");
 }
 
 INSTANTIATE_TEST_SUITE_P(, VertexPrograms, testing::ValuesIn(roads));

@@ -79,6 +79,24 @@ void placeInWindow(const ContextRecord* ctx, SoftwareVertex* vertex) {
   }
 }
 
+// A narrow triangle of a cut polygon may have turned round by rounding; the whole one has not.
+class CutArea {
+ public:
+  CutArea(ContextRecord* ctx, const VertexList& list) : area_(ctx->misc.raster.cutArea) {
+    const float* const first = list.vertices[0]->window;
+    for (int i = 1; i + 1 < list.count; ++i) {
+      const float *b = list.vertices[i]->window, *c = list.vertices[i + 1]->window;
+      area_ += (b[0] - first[0]) * (c[1] - first[1]) - (c[0] - first[0]) * (b[1] - first[1]);
+    }
+  }
+  ~CutArea() { area_ = 0; }
+  CutArea(const CutArea&) = delete;
+  CutArea& operator=(const CutArea&) = delete;
+
+ private:
+  float& area_;
+};
+
 // The edges between the triangles are nobody's outline.
 void drawFan(ContextRecord* ctx, const VertexList& list) {
   SoftwareVertex* const first = list.vertices[0];
@@ -112,8 +130,11 @@ void __glDoPolygonClip(ContextRecord* ctx, SoftwareVertex** vertices, int count,
         return;
     for (int i = 0; i < 6; ++i)
       if (codes >> (clipCodeShift + i) & 1 && !clipToPlane<false>(ctx, list, __gl_frustumClipPlanes[i])) return;
-    if (ctx->procs.needs.vertex & VERTEX_WINDOW)
+    if (ctx->procs.needs.vertex & VERTEX_WINDOW) {
       for (int i = 0; i < list.count; ++i) placeInWindow(ctx, list.vertices[i]);
+      const CutArea area(ctx, list);
+      return drawFan(ctx, list);
+    }
   }
   drawFan(ctx, list);
 }

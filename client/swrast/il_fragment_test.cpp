@@ -197,6 +197,28 @@ TEST_F(FragmentProgram, LevelsOfDetail) {
   EXPECT_FLOAT_EQ(run(at(8)).outputColour[0][0], 0);
 }
 
+void sampleFace(ContextRecord*, TextureObject* texture, float, float, float, float, float texel[4]) {
+  texel[0] = texture->levels->innerWidthF / 255;
+}
+
+// Row 7 looks at the fifth face, and the next one at the third.
+TEST_F(FragmentProgram, FacesOfCubeMaps) {
+  TextureObject texture = {};
+  TextureLevel faces[6] = {};
+  for (int i = 0; i < 6; ++i) {
+    faces[i].innerWidthF = static_cast<float>(i + 1);
+    texture.faces[i + 1] = &faces[i];
+  }
+  texture.levels = faces;
+  texture.targetIndex = TEXTURE_CUBE_MAP;
+  texture.dimension = 2;
+  texture.minFilter = texture.magFilter = sampleFace;
+  context->texture.unit[3].current = &texture;
+  bind("fragment|dclsampler#3|def c1, 0, 0, 0.23, 1|mov r0, c1|mov r0.y, t0|tex#3 out0, r0|end");
+  EXPECT_FLOAT_EQ(run(at(3, 7)).outputColour[0][0], 5);
+  EXPECT_FLOAT_EQ(run(at(3, 8)).outputColour[0][0], 3);
+}
+
 TEST_F(FragmentProgram, FindsWhatIsUsedInEveryBranch) {
   bind("fragment|dclsampler#1205|dcl t1|ifc.lt c0.1, c0.0|mov r0, t3|mov depth0, wpos0.z|endif|end");
   __glTestRunILFragmentShaderProgram(context.get());

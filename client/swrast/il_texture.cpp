@@ -239,15 +239,6 @@ ILValue __glILSampleTexture(ILVirtualMachine* m, const ILStep& step, unsigned un
   const SamplingState state(context, texture, unit, how.shadow);
   const ILSampler& sampler = m->samplers[unit];
 
-  const ILValue at = __glFetchILSource(m, step.src[0]);
-  float s = static_cast<float>(at.x), t = static_cast<float>(at.y);
-  const float r = static_cast<float>(at.z);
-  if (sampler.dimension == 4) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
-  if (sampler.coordinateKind == 2) {
-    s /= texture->levels[0].innerWidthF;
-    t /= texture->levels[0].innerHeightF;
-  }
-
   const TexParameters& parameters = texture->parameters;
   const double most = context->limits.textureLodBias;
   const double bias = how.bias + context->attribs.texture.unit[unit].env.lodBias + parameters.lodBias;
@@ -259,6 +250,16 @@ ILValue __glILSampleTexture(ILVirtualMachine* m, const ILStep& step, unsigned un
   else if (level > parameters.maxLod)
     level = parameters.maxLod;
   if (how.levelOnly) return ilReplicated(level);
+
+  const ILValue at = __glFetchILSource(m, step.src[0]);
+  float s = static_cast<float>(at.x), t = static_cast<float>(at.y);
+  const float r = static_cast<float>(at.z);
+  // Only now: the neighbours choose a face of the same texture.
+  if (sampler.dimension == 4) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
+  if (sampler.coordinateKind == 2) {
+    s /= texture->levels[0].innerWidthF;
+    t /= texture->levels[0].innerHeightF;
+  }
 
   float texel[4] = {0, 0, 0, 1};
   const auto lambda = static_cast<float>(level);

@@ -171,12 +171,15 @@ void __glDrawPointSprite(ContextRecord* ctx, SoftwareVertex* vertex, int size) {
   if (!isNearWindow(vertex)) return;
   Point point(ctx, vertex);
   const int x = firstPixel(vertex->window[0], size), y = firstPixel(vertex->window[1], size);
-  const float step = 1 / static_cast<float>(size + 1);
   const bool upwards = (ctx->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx->entry.yInverted;
+  const auto across = [&](int pixel, int axis) {
+    const float fromCentre = static_cast<float>(pixel) + 0.5f - vertex->window[axis];
+    return std::clamp(0.5f + fromCentre / static_cast<float>(size), 0.0f, 1.0f);
+  };
   for (int row = 0; row < size; ++row) {
     for (int column = 0; column < size; ++column) {
-      const float up = static_cast<float>(row + 1) * step;
-      const float coordinates[] = {static_cast<float>(column + 1) * step, upwards ? up : 1 - up};
+      const float up = across(y + row, 1);
+      const float coordinates[] = {across(x + column, 0), upwards ? up : 1 - up};
       point.texture(coordinates);
       point.store(x + column, y + row);
     }

@@ -20,14 +20,11 @@ void AsideLevel::cutTo(const TexelRegion& region) {
   level().border = 0;
 }
 
-void takeOver(TextureObject* texture, TextureLevel* const face, const TextureLevel& before, AsideLevel& aside) {
-  texture->levels = face;
-  TextureLevel &now = face[aside.index], &filled = aside.level();
-  if (now.image != before.image || now.imageSize != before.imageSize || now.format != before.format ||
-      now.width != before.width || now.height != before.height || now.border != before.border)
+void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled) {
+  if (level.image != before.image || level.imageSize != before.imageSize || level.format != before.format ||
+      level.width != before.width || level.height != before.height || level.border != before.border)
     return;
-  std::swap(now.image, filled.image);
-  std::copy_n(filled.averageColor, 4, now.averageColor);
-  now.averageColorValid = filled.averageColorValid;
-  texture->compression = aside.copy.compression;
+  std::swap(level.image, filled.image);
+  std::copy_n(filled.averageColor, 4, level.averageColor);
+  level.averageColorValid = filled.averageColorValid;
 }

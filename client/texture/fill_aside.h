@@ -23,8 +23,9 @@ struct AsideLevel {
   TextureLevel levels[maxTextureLevels];
 };
 
-// The filled level takes the place of the texture's, unless another context has made something else of that meanwhile.
-void takeOver(TextureObject* texture, TextureLevel* const face, const TextureLevel& before, AsideLevel& aside);
+// Texels that were filled aside take the place of the level's, unless another context has made something else of that
+// meanwhile. What `filled` has afterwards is nobody's.
+void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& filled);
 
 // fill(texture) writes the whole of a new level.
 template <class Fill>
@@ -38,5 +39,7 @@ void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill)
     const LockPause pause(ctx);
     fill(&aside.copy);
   }
-  takeOver(texture, face, before, aside);
+  texture->levels = face;
+  texture->compression = aside.copy.compression;
+  takeOver(face[index], before, aside.level());
 }

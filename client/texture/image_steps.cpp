@@ -1,6 +1,7 @@
 #include "client/texture/image_steps.h"
 
 #include <cmath>
+#include <utility>
 
 #include "client/context/entry/drawable.h"
 #include "client/context/texture/texture_levels.h"
@@ -83,9 +84,14 @@ TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const Imag
   return texture;
 }
 
-void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face) {
+void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, bool hasTexels) {
   const TextureLevel& image = texture->levels[level];
   ctx->texture.manager.updateRegion(ctx, texture, level, face, 0, 0, 0, image.width, image.height, image.depth);
+  // Whoever loads textures for others makes the smaller levels, too: the first draw would keep all of them waiting.
+  const GLenum filter = texture->parameters.minFilter;
+  if (hasTexels && ctx->misc.sharing && texture->faceCount == 1 && filter != GL_NEAREST && filter != GL_LINEAR &&
+      std::exchange(texture->mipmapsPending, false))
+    __glGenerateMipMaps(ctx, texture, level);
   markLevels(ctx, texture);
   flushGeneratedMipmaps(ctx, texture, level);
 }

@@ -26,8 +26,8 @@ void shrinkByConvolution(const ContextRecord* ctx, int dimension, GLenum format,
   if (dimension == 2) shrink(size.height, pixel.convolution2DHeightChange);
 }
 
-// A whole level is new.
-void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face);
+// A whole level is new, and its texels are in system memory, or still to come.
+void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, bool hasTexels = false);
 
 // Some texels are.
 void endRegion(ContextRecord* ctx, TextureObject* texture, int level, int face, const TexelRegion& region);

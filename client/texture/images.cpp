@@ -1,5 +1,6 @@
 // glTexImage: a level gets its size, its format and its texels.
 #include <algorithm>
+#include <cstring>
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
@@ -38,11 +39,17 @@ ImageCall transferred(const ContextRecord* ctx, ImageCall call) {
 }
 
 // False: the level is empty now, as asked for or for lack of memory.
-bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size) {
+bool createLevel(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size,
+                 const Pixels& pixels) {
   const int flat = 2 * size.border + 1;  // dimensions that the texture lacks hold borders too
-  return texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
-                              size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
-                              size.border, size.dimension) != nullptr;
+  if (!texture->createLevel(ctx, texture, call.level, call.internalFormat, size.width,
+                            size.dimension > 1 ? size.height : flat, size.dimension > 2 ? size.depth : flat,
+                            size.border, size.dimension))
+    return false;
+  // Many programs fill only a part of an image that they have made without texels, and show all of it.
+  const TextureLevel& level = texture->levels[call.level];
+  if (!pixels.data && level.image) std::memset(level.image, 0, level.imageSize);
+  return true;
 }
 
 // One and three dimensions.
@@ -53,9 +60,9 @@ void plainImage(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   TextureObject* texture = checkImage(ctx, size);
   if (!texture) return;
   texture = beginImage(ctx, texture, call);
-  if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+  if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
   if (textureTargets[texture->targetIndex].proxy) return;
-  endImage(ctx, texture, call.level, 0);
+  endImage(ctx, texture, call.level, 0, pixels.data);
 }
 
 // An image that cannot be cut into blocks makes the whole texture a plain one, and keeps it so.
@@ -105,7 +112,7 @@ bool isStoredInBlocks(const ContextRecord* ctx, GLint internalFormat) {
 // False: the compressor's work is not good enough, and the image has to be given again as it is.
 bool compressedImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, const ImageCall& size,
                      const Pixels& pixels, int quality) {
-  const bool created = createLevel(ctx, texture, call, size) && texture->levels[call.level].image;
+  const bool created = createLevel(ctx, texture, call, size, pixels) && texture->levels[call.level].image;
   if (pixels.data && created)
     fillAside(ctx, texture, call.level, [&](TextureObject* to) {
       __glTextureUnpackAndCompress(ctx, to, call.level, call.width, call.height, 1, call.internalFormat, call.format,
@@ -124,7 +131,7 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   if (!texture) return;
   if (textureTargets[texture->targetIndex].proxy) {
     beginImage(ctx, texture, call);
-    createLevel(ctx, texture, call, size);
+    createLevel(ctx, texture, call, size, pixels);
     return;
   }
 
@@ -147,12 +154,12 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
   if (!done) {
     restoreUncompressed(ctx, texture);
     call.internalFormat = wanted;
-    if (createLevel(ctx, texture, call, size)) unpackInto(ctx, texture, call, pixels);
+    if (createLevel(ctx, texture, call, size, pixels)) unpackInto(ctx, texture, call, pixels);
     noteAverageColor(ctx, texture, call.level, pixels.data);
   }
   analyseImage(ctx, texture, call.level);
   keepNormals(ctx, texture, call.level, face);
-  endImage(ctx, texture, call.level, face);
+  endImage(ctx, texture, call.level, face, pixels.data);
 }
 
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);

@@ -1,9 +1,11 @@
 // The smaller levels of a texture, made from its base level.
 #include <algorithm>
+#include <cstring>
 
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_procs.h"
 #include "client/texture/compressor.h"
+#include "client/texture/fill_aside.h"
 #include "client/texture/texel_fetch.h"
 
 namespace {
@@ -117,6 +119,45 @@ void averageBytes(const TextureLevel& larger, const TextureLevel& level) {
   return level.texelBytes == 2 ? averageBytes<2>(larger, level) : averageBytes<1>(larger, level);
 }
 
+// Of the current face, from the level before `first` on.
+void makeLevels(ContextRecord* ctx, TextureObject* texture, int first, int last, float* texels) {
+  const PlainSampling plain(texture);
+  for (int i = first; i <= last && isHalf(texture->levels[i - 1], texture->levels[i]); i++) {
+    if (averagesBytes(texture, texture->levels[i])) {
+      averageBytes(texture->levels[i - 1], texture->levels[i]);
+      continue;
+    }
+    filterLevel(ctx, texture, i, texels);
+    storeLevel(ctx, texture, i, texels);
+  }
+}
+
+// Other contexts may change all levels meanwhile: what is read and written is copies. False: no memory for them.
+bool makeLevelsAside(ContextRecord* ctx, TextureObject* texture, int first, int last, float* texels) {
+  TextureObject copy = *texture;
+  TextureLevel* const face = texture->levels;
+  TextureLevel levels[maxTextureLevels], before[maxTextureLevels];
+  std::copy_n(face, ctx->limits.textureLevels, levels);
+  std::copy_n(face, ctx->limits.textureLevels, before);
+  copy.levels = levels;
+  bool ready = true;
+  for (int i = first - 1; i <= last; i++) {
+    levels[i].image = before[i].image ? ctx->imports.malloc(before[i].imageSize) : nullptr;
+    ready = ready && !levels[i].image == !before[i].image;
+  }
+  if (ready) {
+    std::memcpy(levels[first - 1].image, before[first - 1].image, before[first - 1].imageSize);
+    {
+      const LockPause pause(ctx);
+      makeLevels(ctx, &copy, first, last, texels);
+    }
+    texture->levels = face;
+    for (int i = first; i <= last; i++) takeOver(face[i], before[i], levels[i]);
+  }
+  for (int i = first - 1; i <= last; i++) ctx->imports.free(levels[i].image);
+  return ready;
+}
+
 void makePlain(ContextRecord* ctx, TextureObject* texture) {
   if (texture->forceCompressed)
     restoreUncompressed(ctx, texture);
@@ -155,17 +196,11 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
     const std::size_t size = texelCount(texture, texture->levels[level + 1]) * 4 * sizeof(float);
     auto* texels = static_cast<float*>(ctx->imports.malloc(size));
     if (!texels) __glSetError(GL_OUT_OF_MEMORY);
-    const PlainSampling plain(texture);
     for (int face = firstFace; face < texture->faceCount && texels; face++) {
       makeFaceCurrent(texture, face);
-      for (int i = level + 1; i <= last && isHalf(texture->levels[i - 1], texture->levels[i]); i++) {
-        if (averagesBytes(texture, texture->levels[i])) {
-          averageBytes(texture->levels[i - 1], texture->levels[i]);
-          continue;
-        }
-        filterLevel(ctx, texture, i, texels);
-        storeLevel(ctx, texture, i, texels);
-      }
+      const bool aside = mayPauseLock(ctx) && texture->levels[level].imageSize >= quicklyDone;
+      if (!aside || !makeLevelsAside(ctx, texture, level + 1, last, texels))
+        makeLevels(ctx, texture, level + 1, last, texels);
     }
     ctx->imports.free(texels);
   }

@@ -15,12 +15,12 @@
 // other, and each difference reaches the upper half of their sum.
 [[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, const std::uint32_t* words,
                                                          std::uint32_t count) {
-  constexpr std::uint64_t factors[] = {0x9E3779B97F4A7C15, 0xC2B2AE3D27D4EB4F, 0xD6E8FEB86659FD93};
+  constexpr std::uint64_t factors[] = {0x9E3779B97F4A7C15, 0xC2B2AE3D27D4EB4F};
   const auto pair = [=](std::uint32_t first) -> std::uint64_t {
     if (first >= count) return 0;
     return words[first] | (first + 1 < count ? std::uint64_t{words[first + 1]} << 32 : 0);
   };
-  return callWord(static_cast<std::uint32_t>((pair(0) * factors[0] + pair(2) * factors[1] + seed * factors[2]) >> 32));
+  return callWord(static_cast<std::uint32_t>((pair(0) * factors[0] + pair(2) * factors[1]) >> 32) + seed);
 }
 
 struct TimmoCall {

@@ -44,13 +44,13 @@ inline bool matchVertex(ContextRecord* ctx, const std::array<float, size>& posit
     return matchWord(ctx, word);
 }
 
-// Nearly all calls match at once. What else there is to do stays outside of them, so that they keep nothing in memory.
+// Nearly all calls are in a primitive and match at once. What else there is to do stays outside of them, so that they
+// keep nothing in memory.
 [[gnu::always_inline]] inline bool passAttribute(ContextRecord* ctx, const TimmoCall& call) {
   TimmoState& timmo = *ctx->timmo;
-  const bool inside = timmo.openPrimitive;
-  if (*timmo.checksumCursor != call.word(inside)) return false;
+  if (!timmo.openPrimitive || *timmo.checksumCursor != call.word(true)) return false;
   timmo.checksumCursor++;
-  if (inside) timmo.latchesStale = true;
+  timmo.latchesStale = true;
   call.makeCurrent(ctx->attribs.current);
   return true;
 }

@@ -81,7 +81,9 @@ class ArrayCalls {
     const VertexArrayDescriptor& array = arrays_.arrays[index];
     if (!array.callProc) return;
     const std::size_t component = __vaTypeSize[array.type - GL_BYTE];
-    calls_[count_++] = {&array, selectorOf(ctx, index), component,
+    // Variants are read byte by byte; they may be whole matrices.
+    const bool variant = index >= ARRAY_VARIANT && index < ARRAY_GENERIC;
+    calls_[count_++] = {&array, selectorOf(ctx, index), variant ? 1 : component,
                         component * static_cast<std::size_t>(array.size)};
   }
   const VertexArrayState& arrays_;
@@ -173,12 +175,9 @@ void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
 template <class Test>
 static bool anyBuffer(const ContextRecord* ctx, Test test) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  for (int i = 0; i < ARRAY_COUNT; i++) {
-    const VertexArrayDescriptor& array = arrays.arrays[i];
-    const bool enabled = i < ARRAY_VARIANT ? arrays.enableMask >> i & 1
-                                           : i >= ARRAY_GENERIC && arrays.genericMask >> (i - ARRAY_GENERIC) & 1;
-    if (enabled && array.buffer && test(*array.buffer)) return true;
-  }
+  for (int i = 0; i < ARRAY_COUNT; i++)
+    if (const ObjectBuffer* buffer = arrays.arrays[i].buffer; isArrayOn(arrays, i) && buffer && test(*buffer))
+      return true;
   return false;
 }
 

@@ -12,12 +12,8 @@ namespace {
 template <class Visit>
 void forEnabledBuffers(ContextRecord* ctx, Visit visit) {
   VertexArrayState& arrays = ctx->vertex.arrays;
-  for (int i = 0; i < ARRAY_COUNT; i++) {
-    const bool enabled = i < ARRAY_VARIANT    ? arrays.enableMask >> i & 1
-                         : i >= ARRAY_GENERIC ? arrays.genericMask >> (i - ARRAY_GENERIC) & 1
-                                              : arrays.variantMask >> (i - ARRAY_VARIANT) & 1;
-    if (enabled && arrays.arrays[i].buffer) visit(arrays.arrays[i]);
-  }
+  for (int i = 0; i < ARRAY_COUNT; i++)
+    if (isArrayOn(arrays, i) && arrays.arrays[i].buffer) visit(arrays.arrays[i]);
 }
 
 // The program's own kind of access is left alone; reading gives the chip nothing new to load.

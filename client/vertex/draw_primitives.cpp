@@ -183,7 +183,7 @@ void quadStrip(const Batch& batch, auto v) {
       draw.triangle(a, b, d, 0);
     }
     const EdgeFlag diagonal(a, INSIDE), third(c, SHOWN), last(d, SHOWN);
-    draw.triangle(c, a, d, 1);
+    draw.triangle(d, c, a, 1);  // so that the outline goes on where it was
   }
 }
 

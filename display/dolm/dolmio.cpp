@@ -27,7 +27,7 @@ constexpr std::uint32_t pllWrite = 0x80, pllKept = 0xFFFFFF40, pllNumber = 0x3F;
 // Some chips lose the next access to the window without this.
 void readNothing(const DolmRegisters& io) {
   const std::uint32_t index = io.read(regPllIndex);
-  io.write(regPllIndex, index & 0x40);
+  io.write(regPllIndex, index & pllKept);
   io.read(regPllData);
   io.write(regPllIndex, index);
 }

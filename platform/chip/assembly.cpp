@@ -193,12 +193,17 @@ void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, co
   std::vector<double> runs;
   if (setup.stippleRunsOn && (assembly.code == codeLineStrip || assembly.code == codeLineLoop)) {
     runs.reserve(end - first);
+    Clipper clipper(view, values);
     for (std::uint32_t i = first; i < end; ++i) {
       const auto at = [&](std::uint32_t k) -> const Vertex& {
         return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
       };
       runs.push_back(assembly.run);
-      assembly.run += lineLength(setup, at(i), at(i + 1 == assembly.count ? 0 : i + 1));
+      // What is cut away takes nothing of the pattern.
+      const Vertex *a = &at(i), *b = &at(i + 1 == assembly.count ? 0 : i + 1);
+      const bool seen = !(a->outside & b->outside & ~outside::clipMask) &&
+                        (!((a->outside | b->outside) & outside::clipMask) || clipper.line(a, b));
+      if (seen) assembly.run += lineLength(setup, *a, *b);
     }
   }
 

@@ -57,6 +57,8 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
       chip.registers.store(address, data.back());
       return port(chip, data);
     }
+  } else if (takeAttribute(chip, address, data)) {
+    return;
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch && (drawingIsDue(chip) || !command.heldStamps.empty()))

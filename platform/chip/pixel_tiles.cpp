@@ -170,9 +170,11 @@ class TileDrawing {
           break;
         }
         if (corner - change >= 0) continue;
-        const auto stepX = static_cast<std::int32_t>(a), stepY = static_cast<std::int32_t>(b);
+        // Only of shapes many thousand pixels wide is this more than the lanes hold; they lose what nobody can see.
+        const int shift = std::max(0, 35 - std::countl_zero(static_cast<std::uint64_t>(change)));
+        const auto stepX = static_cast<std::int32_t>(a >> shift), stepY = static_cast<std::int32_t>(b >> shift);
         Side& side = sides[s][sideCount[s]++];
-        side.row = static_cast<std::int32_t>(corner) + laneX * stepX + laneY * stepY;
+        side.row = static_cast<std::int32_t>(corner >> shift) + laneX * stepX + laneY * stepY;
         side.right = IntLanes{} + 4 * stepX;
         side.down = IntLanes{} + 2 * stepY;
       }

@@ -1,4 +1,6 @@
 // Vertices by register writes: attributes are latched, and the last word of a position takes a vertex.
+#include <emmintrin.h>
+
 #include <algorithm>
 
 #include "platform/chip/units.h"
@@ -158,6 +160,33 @@ void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last) {
   const VertexState::Open& primitive = chip.vertex->primitive;
   if (!primitive.open || primitive.taken == 0 || (first >= regLatches && last <= regClose) || first == regOpen) return;
   drawTaken(chip, true);
+}
+
+bool takeAttribute(Chip& chip, std::uint32_t address, std::span<const std::uint32_t> words) {
+  const bool position = address == regPosition3 && words.size() == 3;
+  const bool attribute =
+      address >= regLatches + 16 && address <= regLastLatch && address % 16 == 0 && words.size() <= 4;
+  if (!position && !attribute) return false;
+  const unsigned latch = position ? 0 : (address - regLatches) / 16;
+  Vector& to = chip.vertex->latches[latch];
+  const __m128 before = position || fillsUp(latch) ? _mm_setr_ps(0, 0, 0, 1) : _mm_loadu_ps(to.data());
+  for (std::size_t i = 0; i < words.size(); ++i)
+    chip.registers.store(address + 4 * static_cast<std::uint32_t>(i), words[i]);
+  // A vertex takes whole latches, at once: what was stored in parts would keep it waiting.
+  const auto word = [&](std::size_t i) { return _mm_castsi128_ps(_mm_cvtsi32_si128(static_cast<int>(words[i]))); };
+  __m128 value;
+  if (words.size() == 3) {
+    const __m128 rest = _mm_shuffle_ps(word(2), before, _MM_SHUFFLE(3, 3, 0, 0));
+    value = _mm_shuffle_ps(_mm_unpacklo_ps(word(0), word(1)), rest, _MM_SHUFFLE(2, 0, 1, 0));
+  } else {
+    float lanes[4];
+    _mm_storeu_ps(lanes, before);
+    std::memcpy(lanes, words.data(), 4 * words.size());
+    value = _mm_loadu_ps(lanes);
+  }
+  _mm_storeu_ps(to.data(), value);
+  if (position) takeVertex(chip);
+  return true;
 }
 
 void endOfBuffer(Chip& chip) {

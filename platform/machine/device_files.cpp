@@ -162,7 +162,7 @@ Answer callDevice(OpenDevice& device, Call call, std::uint64_t a, std::uint64_t 
   slot->arguments[1] = b;
   slot->arguments[2] = c;
   slot->task.kind = ProcessTask::none;
-  passTurn(*slot, kernelsTurn, slot->kernelSleeps);
+  passTurn(*slot, kernelsTurn);
   if (!slot->served.exchange(1)) {
     const auto index = static_cast<std::uint32_t>(slot - device.mailbox->slots);
     sendRecord(device.socket, DeviceRequest{Request::serve, thisProcess, 0, index});
@@ -170,12 +170,12 @@ Answer callDevice(OpenDevice& device, Call call, std::uint64_t a, std::uint64_t 
   for (;;) {
     while (!spinForTurn(*slot, kernelsTurn)) {
       const timespec moment = {0, 200'000'000};
-      sleepForTurn(*slot, kernelsTurn, slot->programSleeps, &moment);
-      if (slot->turn.load() == kernelsTurn && deviceIsGone(device)) return {-ENODEV, {}};
+      sleepForTurn(*slot, kernelsTurn, &moment);
+      if (turnOf(*slot) == kernelsTurn && deviceIsGone(device)) return {-ENODEV, {}};
     }
     if (slot->task.kind == ProcessTask::none) break;
     slot->result = performTask(device, slot->task);
-    passTurn(*slot, kernelsTurn, slot->kernelSleeps);
+    passTurn(*slot, kernelsTurn);
   }
   const Answer answer = {slot->result, slot->place};
   slot->caller.store(0);

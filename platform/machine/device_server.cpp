@@ -44,11 +44,9 @@ int bellFile = -1;
 bool waitForProgram(CallSlot& slot, const KeFile& file) {
   while (!spinForTurn(slot, programsTurn)) {
     if (file.closing) return false;
-    // Under load a wake-up has been seen to get lost, and the program then waited for good.
-    const timespec moment = {0, 200'000'000};
-    sleepForTurn(slot, programsTurn, slot.kernelSleeps, &moment);
+    sleepForTurn(slot, programsTurn, nullptr);
   }
-  return slot.turn.load() == kernelsTurn;
+  return turnOf(slot) == kernelsTurn;
 }
 
 struct SlotOfCall {
@@ -59,7 +57,7 @@ struct SlotOfCall {
 long performInProgram(void* context, const ProcessTask& task) {
   const auto& call = *static_cast<SlotOfCall*>(context);
   call.slot.task = task;
-  passTurn(call.slot, programsTurn, call.slot.programSleeps);
+  passTurn(call.slot, programsTurn);
   return waitForProgram(call.slot, call.file) ? static_cast<long>(call.slot.result) : -ESRCH;
 }
 
@@ -140,7 +138,7 @@ void serveSlot(Client& client, CallSlot& slot) {
     const std::int64_t result = answer(client, slot);
     slot.task.kind = ProcessTask::none;
     slot.result = result;
-    passTurn(slot, programsTurn, slot.programSleeps);
+    passTurn(slot, programsTurn);
     if (client.file.closing) return;
   }
 }
@@ -153,7 +151,7 @@ void startSlot(Client& client, std::uint32_t index) {
   } catch (const std::system_error&) {
     slot.result = -EAGAIN;
     slot.served = 0;
-    passTurn(slot, programsTurn, slot.programSleeps);
+    passTurn(slot, programsTurn);
   }
 }
 
@@ -176,8 +174,8 @@ void closeFile(Client& client) {
   if (client.mailbox) {
     client.file.closing = true;
     for (CallSlot& slot : client.mailbox->slots) {
-      std::uint32_t waiting = programsTurn;
-      slot.turn.compare_exchange_strong(waiting, slotClosed);
+      for (std::uint32_t waiting : {std::uint32_t{programsTurn}, programsTurn | otherSleeps})
+        if (slot.turn.compare_exchange_strong(waiting, slotClosed)) break;
       futex(slot.turn, FUTEX_WAKE, INT_MAX);  // a program can die between its call and the wake-up for it
     }
     interruptLockWaiters();

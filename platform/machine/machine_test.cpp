@@ -179,7 +179,7 @@ TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
     void* place = mmap(nullptr, sizeof(Mailbox), PROT_READ | PROT_WRITE, MAP_SHARED, files[0], 0);
     CallSlot& slot = static_cast<Mailbox*>(place)->slots[0];
     sendRecord(device, DeviceRequest{Request::serve, getpid(), 0, 0});
-    while (!slot.kernelSleeps) usleep(100);
+    while (!(slot.turn & otherSleeps)) usleep(100);
     usleep(1000);
     slot.turn = kernelsTurn;
     _exit(0);

@@ -33,12 +33,14 @@ enum class Call : std::uint32_t {
 };
 
 enum Turn : std::uint32_t { programsTurn = 0, kernelsTurn = 1, slotClosed = 2 };
+// Beside the turn in its word: the other side sleeps until it changes. In a word of its own a late wake-up for one turn
+// would use up the sleep before the next.
+constexpr std::uint32_t otherSleeps = 4;
 
 struct alignas(64) CallSlot {
   std::atomic<std::uint32_t> caller;  // 0: free, else the thread that uses the slot
   std::atomic<std::uint32_t> served;  // a thread of the device waits here
   alignas(64) std::atomic<std::uint32_t> turn;
-  std::atomic<std::uint32_t> programSleeps, kernelSleeps;
   Call call;
   std::int32_t process;  // whose memory the addresses in the call mean
   std::uint64_t arguments[3];
@@ -60,16 +62,17 @@ inline long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t
   return syscall(SYS_futex, &word, operation, value, limit, nullptr, 0);
 }
 
-inline void passTurn(CallSlot& slot, Turn to, std::atomic<std::uint32_t>& otherSleeps) {
-  slot.turn.store(to);
-  if (otherSleeps.exchange(0)) futex(slot.turn, FUTEX_WAKE, INT_MAX);
+inline Turn turnOf(const CallSlot& slot) { return Turn{slot.turn.load(std::memory_order_acquire) & ~otherSleeps}; }
+
+inline void passTurn(CallSlot& slot, Turn to) {
+  if (slot.turn.exchange(to) & otherSleeps) futex(slot.turn, FUTEX_WAKE, INT_MAX);
 }
 
 // Spins for some microseconds while it is the other side's turn. True when the turn came back.
-inline bool spinForTurn(CallSlot& slot, Turn others) {
+inline bool spinForTurn(const CallSlot& slot, Turn others) {
   constexpr std::uint64_t limit = 60'000;  // cycles
   const std::uint64_t start = __rdtsc();
-  while (slot.turn.load(std::memory_order_acquire) == others) {
+  while (turnOf(slot) == others) {
     if (__rdtsc() - start > limit) return false;
     _mm_pause();
   }
@@ -77,10 +80,10 @@ inline bool spinForTurn(CallSlot& slot, Turn others) {
 }
 
 // Sleeps until the turn may have changed or the time is over.
-inline void sleepForTurn(CallSlot& slot, Turn others, std::atomic<std::uint32_t>& iSleep, const timespec* limit) {
-  iSleep.store(1);
-  if (slot.turn.load() == others) futex(slot.turn, FUTEX_WAIT, others, limit);
-  iSleep.store(0);
+inline void sleepForTurn(CallSlot& slot, Turn others, const timespec* limit) {
+  std::uint32_t word = others;
+  if (slot.turn.compare_exchange_strong(word, others | otherSleeps) || word == (others | otherSleeps))
+    futex(slot.turn, FUTEX_WAIT, others | otherSleeps, limit);
 }
 
 }  // namespace machine

@@ -138,9 +138,15 @@ bool drawLinesOnCard(const std::vector<CardLine>& lines, uint32_t pixel, uint8_t
   const XAccel* draw = host ? display()->accel : nullptr;
   if (!draw || !draw->SetupForSolidLine || away) return false;
   draw->SetupForSolidLine(&driverScreen(), int(pixel), function, planes);
-  for (const CardLine& line : lines)
-    draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
-                                      line.withoutLast ? X_OMIT_LAST : 0);
+  for (const CardLine& line : lines) {
+    const bool across = line.y1 == line.y2, down = line.x1 == line.x2;
+    const int steps = across ? line.x2 - line.x1 : line.y2 - line.y1;
+    if ((across || down) && steps > 0 && draw->SubsequentSolidHorVertLine)
+      draw->SubsequentSolidHorVertLine(&driverScreen(), line.x1, line.y1, steps + !line.withoutLast, down);
+    else
+      draw->SubsequentSolidTwoPointLine(&driverScreen(), line.x1, line.y1, line.x2, line.y2,
+                                        line.withoutLast ? X_OMIT_LAST : 0);
+  }
   noteChipDrawing();
   return true;
 }

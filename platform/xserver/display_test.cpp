@@ -101,6 +101,7 @@ void drawAnything(const Screen& to, std::mt19937& dice) {
     case 2: {
       XPoint points[4];
       for (XPoint& point : points) point = {short(x + pick(160) - 40), short(y + pick(120) - 40)};
+      if (pick(3) == 0) points[1].x = points[0].x, points[2].y = points[1].y;
       XDrawLines(to.display, to.window, to.gc, points, 2 + pick(3), CoordModeOrigin);
       break;
     }

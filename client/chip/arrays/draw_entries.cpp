@@ -149,7 +149,7 @@ void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,
     part = std::min(part, rest);
     const void* const indices = read(done);
     if (!indices) return;
-    const auto [first, last] = rangeOf(indices, type, part);
+    const auto [first, last] = __TavikTCLGetIndexRange(indices, type, part);
     if (!settleStreams(ctx, last) || (overlap == wholeOnly && part < rest))
       return replayElements(ctx, mode, rest, type, indices);
 
@@ -189,7 +189,7 @@ void drawCurvedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum t
   if (buffer && __TavikTCLProcessIndexBufferHosPrimitive(ctx, mode, vertices, type, buffer, offset)) return;
   const void* const indices = read(0);
   if (!indices) return;
-  if (!settleStreams(ctx, rangeOf(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
+  if (!settleStreams(ctx, __TavikTCLGetIndexRange(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
   __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, vertices, type, indices);
 }
 

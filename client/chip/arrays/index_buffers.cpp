@@ -18,13 +18,13 @@ IndexRange rangeIn(ContextRecord* ctx, ObjectBuffer* buffer, std::uint64_t offse
     return entry.range;
   std::vector<std::uint8_t> indices(static_cast<std::size_t>(count) * static_cast<std::size_t>(indexSize(type)));
   readBuffer(ctx, buffer, indices.data(), static_cast<std::int32_t>(indices.size()), static_cast<std::int32_t>(offset));
-  entry = {buffer->contents, offset, count, type, rangeOf(indices.data(), type, count)};
+  entry = {buffer->contents, offset, count, type, __TavikTCLGetIndexRange(indices.data(), type, count)};
   return entry.range;
 }
 
 }  // namespace
 
-IndexRange rangeOf(const void* indices, GLenum type, GLsizei count) {
+IndexRange __TavikTCLGetIndexRange(const void* indices, GLenum type, GLsizei count) {
   IndexRange range{};
   withIndices(type, indices, [&](const auto* index) {
     auto least = index[0], most = index[0];

@@ -129,7 +129,7 @@ int __TavikTCLProcessIndexBufferHosPrimitive(ContextRecord* ctx, GLenum mode, st
   if (!elements->storage.video || elements->mapped || offset > size || bytes > size - offset) return 0;
   std::vector<std::uint32_t> indices(static_cast<std::size_t>(bytes + 3) / 4);
   readBuffer(ctx, elements, indices.data(), static_cast<std::int32_t>(bytes), static_cast<std::int32_t>(offset));
-  const auto [first, last] = rangeOf(indices.data(), type, static_cast<GLsizei>(count));
+  const auto [first, last] = __TavikTCLGetIndexRange(indices.data(), type, static_cast<GLsizei>(count));
   if (!settleStreams(ctx, last)) return 0;
   __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, count, type, indices.data());
   return 1;

@@ -7,6 +7,7 @@
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/timmo/hooks.h"
+#include "client/context/vertex/buffer_mapping.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
 
@@ -17,9 +18,7 @@ void append(ContextRecord* ctx, const StreamSource& from) {
   if (state.sourceCount < maxStreams) state.sources[state.sourceCount++] = from;
   VertexArrayState& arrays = ctx->vertex.arrays;
   VertexArrayDescriptor& array = arrays.arrays[from.array];
-  const bool on = from.array >= ARRAY_GENERIC   ? arrays.genericMask >> (from.array - ARRAY_GENERIC) & 1
-                  : from.array >= ARRAY_VARIANT ? arrays.variantMask >> (from.array - ARRAY_VARIANT) & 1
-                                                : arrays.enableMask >> from.array & 1;
+  const bool on = isArrayOn(arrays, from.array);
   const GLenum type = on ? array.type : GL_FLOAT;
   const int size = on ? std::min(array.size, from.most) : from.currentSize;
   const AttributeCopy copy =

@@ -9,10 +9,11 @@
 
 namespace {
 
-// Whoever transforms cuts as well.
-void markClipPlanes(ContextRecord* ctx) {
+// Whoever transforms cuts as well, and makes lines and points of polygons.
+void markGeometry(ContextRecord* ctx) {
   ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
   queueGroup(ctx, DIRTY_CLIP_PLANES);
+  queueGroup(ctx, DIRTY_POLYGON);
 }
 
 }  // namespace
@@ -30,13 +31,13 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
     ctx->vertex.cache.count = 0;
     chip.path.vertexCacheMode = false;
     software = true;
-    markClipPlanes(ctx);
+    markGeometry(ctx);
     return 1;
   }
   if (!software) return 0;
   chip.path.validatingFromDraw = false;
   software = false;
-  markClipPlanes(ctx);
+  markGeometry(ctx);
   chip.passThrough = false;
   chip.path.formatChanged = true;
   if (!vertexStageProgrammed(ctx)) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/chip/coverage.h"
+#include "client/chip/register_rows.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/pixel_shader_state.h"
@@ -366,8 +367,10 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   state->primitiveClass = type;
   ctx->chip.adjustPixelShaderInput(ctx, 1);
   RegisterShadow& shadow = chip.shadow;
-  PacketWriter out(ctx, 14);
+  PacketWriter out(ctx, 14 + 1 + interpolatorCount);
   if (!out) return;
+  // Sets behind one that is made have moved.
+  out.at(writeRow(shadow, out.position(), chip.rsBlockRegister, interpolatorCount));
   for (const std::uint32_t address : {REG_POINT_VERTEX_CONTROL, REG_VERTEX_OUTPUT_1, REG_RASTER_SELECT,
                                       REG_LINE_STIPPLE, REG_LINE_4260, REG_RASTER_COUNT})
     out.reg(address, shadow[address]);

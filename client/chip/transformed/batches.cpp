@@ -138,12 +138,26 @@ void points(const Batch& batch) {
   }
 }
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
-void lineStrip(const Batch& batch) { drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch); }
+
+// False: one packet has the whole strip or loop, or there is no pattern.
+bool drawWithPattern(const Batch& batch, bool loop) {
+  const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
+  if (!patternRuns(batch.ctx) || (!continues && !goesOn && batch.count < batch.most())) return false;
+  if (!continues) batch.ctx->soft.line.stippleStarted = 0;
+  for (int i = loop && continues; i + 1 < batch.count; ++i) __TavikRenderLine(batch.ctx, batch[i], batch[i + 1]);
+  if (loop && !goesOn && batch.count > 1) __TavikRenderLine(batch.ctx, batch[batch.count - 1], batch[0]);
+  return true;
+}
+
+void lineStrip(const Batch& batch) {
+  if (!drawWithPattern(batch, false)) drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch);
+}
 void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
 void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
 
 // As a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
 void lineLoop(const Batch& batch) {
+  if (drawWithPattern(batch, true)) return;
   const int start = batch.flags & BATCH_CONTINUES ? 1 : 0, most = batch.most();
   const bool closes = !(batch.flags & BATCH_GOES_ON);
   if (batch.count < 2 + start) return;
@@ -197,7 +211,8 @@ void quadStrip(const Batch& batch) {
 
 bool drawsSprites(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]; }
 void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors) {
-  writeSprites(ctx, 1, [vertex](int) { return vertex; }, [colors](int) { return colors; });
+  writeSprites(
+      ctx, 1, [vertex](int) { return vertex; }, [colors](int) { return colors; });
 }
 
 extern "C" {

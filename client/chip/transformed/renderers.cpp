@@ -1,5 +1,12 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/transformed/transformed.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
 #include "client/vertex/triangle_faces.h"
 
 namespace {
@@ -28,7 +35,47 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
   (mode == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }
 
+// The lines of a strip that come one by one go on with the pattern where the last one has left it.
+class PatternStart {
+ public:
+  PatternStart(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) : ctx_(ctx), on_(patternRuns(ctx)) {
+    if (!on_) return;
+    LineRecord& line = ctx->soft.line;
+    if (!line.stippleStarted) line.patternStart = 0;
+    line.stippleStarted = 1;
+    // Between the two writes no new buffer may begin: it would do so with the state of everybody else.
+    ready_ = reserve(ctx, 2 * 2 + packetHeaderDwords + 2 * vertexDwords(ctx));
+    if (!ready_) return;
+    write(line.patternStart);
+    for (SoftwareVertex* end : {a, b}) completeVertex(ctx, end, VERTEX_WINDOW);
+    const float x = std::fabs(b->window[0] - a->window[0]), y = std::fabs(b->window[1] - a->window[1]);
+    const StippleRecord& record = *stippleInForce(ctx);
+    const float pixels = record.needs.smoothLines ? std::hypot(x, y) : std::max(x, y);
+    const float start = line.patternStart + pixels / (16 * static_cast<float>(ctx->attribs.line.stippleRepeat));
+    line.patternStart = start - std::floor(start);
+  }
+  ~PatternStart() {
+    if (on_ && ready_) write(0);
+  }
+  PatternStart(const PatternStart&) = delete;
+  PatternStart& operator=(const PatternStart&) = delete;
+  explicit operator bool() const { return ready_; }
+
+ private:
+  void write(float start) const {
+    if (PacketWriter out(ctx_, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(start));
+  }
+
+  ContextRecord* ctx_;
+  bool on_, ready_ = true;
+};
+
 }  // namespace
+
+bool patternRuns(const ContextRecord* ctx) {
+  const StippleRecord* const record = stippleInForce(ctx);
+  return record && record->needs.stippledLines;
+}
 
 extern "C" {
 
@@ -38,7 +85,8 @@ void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
 }
 
 void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
-  if (!openVertices(ctx, CHIP_LINES, 2)) return;
+  const PatternStart pattern(ctx, a, b);
+  if (!pattern || !openVertices(ctx, CHIP_LINES, 2)) return;
   loadVertex(ctx, a, a->color);
   loadVertex(ctx, b, b->color);
 }

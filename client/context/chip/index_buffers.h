@@ -12,7 +12,7 @@ struct ObjectBuffer;
 struct IndexRange {
   std::uint32_t first, last;
 };
-IndexRange rangeOf(const void* indices, GLenum type, GLsizei count);
+IndexRange __TavikTCLGetIndexRange(const void* indices, GLenum type, GLsizei count);
 
 struct IndexRangeCache {
   struct Entry {

@@ -4,12 +4,14 @@
 
 #include "client/context/entry/locks.h"
 
-// False, and the lock stays: a caller further out counts on it, too, or there is none.
-bool releaseLockOfCall(ContextRecord* ctx);
+// Does nobody but the running call count on the lock? Else a pause does nothing.
+bool mayPauseLock(const ContextRecord* ctx);
 
 class LockPause {
  public:
-  explicit LockPause(ContextRecord* ctx) : ctx_(releaseLockOfCall(ctx) ? ctx : nullptr) {}
+  explicit LockPause(ContextRecord* ctx) : ctx_(mayPauseLock(ctx) ? ctx : nullptr) {
+    if (ctx_) tnxX11GLDRMUnlock(ctx_);
+  }
   ~LockPause() {
     if (ctx_) tnxX11GLDRMLock(ctx_);
   }

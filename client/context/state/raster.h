@@ -60,7 +60,9 @@ struct RasterState {
   bool stippleHasHoles;
 
   // Selectors for the software triangles.
-  std::uint8_t culledFace;        // 0 front, 1 back, 2 none
+  std::uint8_t culledFace;  // 0 front, 1 back, 2 none
+  float
+      cutArea;  // of the polygon that the next triangles are cut from, which says their face; 0: they say it themselves
   std::uint8_t negativeAreaFace;  // the face, 0 front or 1 back, that a triangle of negative area shows
   std::uint8_t positiveAreaFace;
   std::uint8_t faceMode[2];  // 0 point, 1 line, 2 fill

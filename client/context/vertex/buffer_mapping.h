@@ -29,6 +29,12 @@ void __glMapVertexBufferObjects(ContextRecord* ctx);
 void __glUnmapVertexBufferObjects(ContextRecord* ctx);
 }
 
+inline bool isArrayOn(const VertexArrayState& arrays, int index) {
+  return index >= ARRAY_GENERIC   ? arrays.genericMask >> (index - ARRAY_GENERIC) & 1
+         : index >= ARRAY_VARIANT ? arrays.variantMask >> (index - ARRAY_VARIANT) & 1
+                                  : arrays.enableMask >> index & 1;
+}
+
 // Of an array that is mapped; null when the buffer ends before them.
 const std::uint8_t* arrayBytes(const VertexArrayDescriptor& array, std::int64_t offset, std::int64_t count);
 const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);

@@ -157,6 +157,7 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
     if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
     state->record = record;
     record->loaded = true;
+    state->primitiveClass = -1;  // it may have drawn others last
     layout.configurationLoaded = layout.output.routingLoaded = false;
     shader->constantsCopied = false;
   }

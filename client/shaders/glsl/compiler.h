@@ -42,7 +42,6 @@ class TZOXCompiler : public TCompiler {
   Symbol* GetNewTemp(SymbolDimension dimension) { return GetNewTemp(SymbolType{dimension}); }
   Symbol* GetArgTemp(const SymbolType& type);
   std::uint32_t GetFreeTemp(const SymbolType& type);
-  void FreeTemp(const Symbol*) {}  // the linker finds out which registers can be used again
   std::uint32_t GetFreeGlobalTemp(const SymbolType& type);
   Operand another(const Operand& temporary) { return operandOn(GetNewTemp(temporary.symbol->GetType())); }
   Operand nodeTemp(const glslang::TIntermTyped* node) { return operandOn(GetNewTemp(GetTypeFromNode(node))); }

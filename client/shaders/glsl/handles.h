@@ -16,7 +16,6 @@ class TUniformMap;
 
 struct TInfoSink {
   std::string info;
-  std::string debug;  // the interface tells it too; nobody writes it
 };
 
 class TShHandleBase {
@@ -25,10 +24,6 @@ class TShHandleBase {
   virtual TCompiler* getAsCompiler() { return nullptr; }
   virtual TLinker* getAsLinker() { return nullptr; }
   virtual TUniformMap* getAsUniformMap() { return nullptr; }
-  // Kinds that the interface knows and nobody makes.
-  virtual TShHandleBase* getAsNewLinker() { return nullptr; }
-  virtual TShHandleBase* getAsBindingList() { return nullptr; }
-  virtual TShHandleBase* getAsLibrary() { return nullptr; }
 
   TInfoSink& getInfoSink() { return infoSink; }
 
@@ -78,8 +73,6 @@ class TLinker : public TShHandleBase {
   virtual int GetUniformType(const char* name, int language) const = 0;
   virtual int GetAttributeOffset(const char* name, int language) const = 0;
   virtual int GetAttributeType(const char* name, int language) const = 0;
-  int GetVaryingOffset(const char*, int) const { return -1; }  // the list alone tells of varyings
-  int GetVaryingType(const char*, int) const { return -1; }
   virtual int GetUniformStoreSize(int language) const = 0;
   virtual void GetUniformList(unsigned& count, const ShUniformInfo** list) const = 0;
   virtual void GetAttributeList(unsigned& count, const ShAttributeInfo** list) const = 0;
@@ -95,12 +88,9 @@ class TLinker : public TShHandleBase {
     excludedAttributes = attributes;
     excludedAttributeCount = count;
   }
-  // Parts of the interface that nobody asks.
-  void getAttributeBindings(const void**) const {}
-  const void* getUniformBindings() const { return uniformBindings; }
 
  protected:
-  const void *appAttributeBindings = nullptr, *fixedAttributeBindings = nullptr, *uniformBindings = nullptr;
+  const void *appAttributeBindings = nullptr, *fixedAttributeBindings = nullptr;
   const int* excludedAttributes = nullptr;
   int excludedAttributeCount = 0;
 };

@@ -116,10 +116,7 @@ int ShLink(ShHandle handle, const ShHandle* handles, int count) {
 }
 
 const char* ShGetInfoLog(ShHandle handle) {
-  if (!handle) return nullptr;
-  TInfoSink& sink = base(handle)->getInfoSink();
-  sink.info += sink.debug;
-  return sink.info.c_str();
+  return handle ? base(handle)->getInfoSink().info.c_str() : nullptr;
 }
 
 const std::uint32_t* ShGetExecutable(ShHandle handle, int language) {

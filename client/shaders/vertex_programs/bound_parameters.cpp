@@ -72,7 +72,7 @@ GLuint bindRow(const BoundRow (&rows)[count], GLenum name, std::uint32_t index, 
 GLuint bindUnit(std::uint32_t code, GLuint unit, GLenum dataType, GLenum storage) {
   ContextRecord* ctx = currentContext();
   const GLuint number = textureUnitOf(unit);
-  if (unit < GL_TEXTURE0 || number >= static_cast<GLuint>(ctx->limits.textureCoords)) return refuse();
+  if (unit < textureUnitEnumTable[2] || number >= static_cast<GLuint>(ctx->limits.textureCoords)) return refuse();
   const VertexShaderSymbol* symbol = __glBindParameterSymbol(ctx, code, number, dataType, storage);
   return symbol ? symbol->id : 0;
 }

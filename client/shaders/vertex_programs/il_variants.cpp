@@ -226,8 +226,10 @@ ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
   const auto& arrays = shaderState(ctx).arrays;
   for (ProgramInput& input : std::span(inputs.inputs, inputs.count)) {
     const auto array = arrays.find(input.variant);
-    if (input.variant && array != arrays.end() && array->second.slot >= 0)
-      input.array = ARRAY_VARIANT + array->second.slot;
+    if (!input.variant || array == arrays.end() || array->second.slot < 0) continue;
+    input.array = ARRAY_VARIANT + array->second.slot;
+    // A matrix has an input for each row: its elements go through GL's calls.
+    if (std::ranges::count(inputs, input.variant, &ProgramInput::variant) > 1) inputs.complete = false;
   }
   return inputs;
 }

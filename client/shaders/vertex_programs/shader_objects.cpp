@@ -219,7 +219,10 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
 // What another context has bound stays until that binds something else.
 void __glDeleteVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   const SharedObjects shared(ctx);
-  if (shaderState(ctx).bound->name == name) __glBindVertexShaderEXT(ctx, 0);
+  if (shaderState(ctx).bound->name == name) {
+    if (shaderState(ctx).defined) return __glSetError(GL_INVALID_OPERATION);
+    __glBindVertexShaderEXT(ctx, 0);
+  }
   VertexShaderObject* object = __glLookupVertexShader(ctx, name);
   if (!object) return __glSetError(GL_INVALID_OPERATION);
   object->isDeleted = true;

@@ -46,13 +46,13 @@ void fillDescriptor(ContextRecord* ctx, const VertexShaderSymbol& symbol, const 
   if (from.slot < 0) return;
   VertexArrayDescriptor& array = descriptorOf(ctx, from);
   const int components = symbol.components();
-  array.size = components > 4 ? 4 : components;
+  array.size = std::min(components, 4);  // there are no formats for matrices
   array.type = from.type;
   array.userStride = from.stride;
   array.stride = from.stride ? from.stride : components * __vaTypeSize[from.type - GL_BYTE];
   array.normalized = symbol.normalized;
   array.attribIndex = static_cast<std::int32_t>(symbol.id);
-  array.callProc = components > 4 ? nullptr : calls[from.type - GL_BYTE];  // nobody draws with arrays of matrices
+  array.callProc = calls[from.type - GL_BYTE];
   array.count = 0;
   const SharedBuffersLock lock(ctx);
   if (from.buffer) {
@@ -64,6 +64,7 @@ void fillDescriptor(ContextRecord* ctx, const VertexShaderSymbol& symbol, const 
     array.directFetch = false;
     ctx->path.arrayAddressChanged = true;
   }
+  array.size = components;
   markArrays(ctx);
 }
 

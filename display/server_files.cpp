@@ -1,5 +1,4 @@
-// Small services that belong to no screen: the server's log and configuration file, the processor's clock, the AGP
-// bridge.
+// The server's log, and the configuration file that it names.
 #include <unistd.h>
 
 #include <cctype>
@@ -9,10 +8,8 @@
 #include <memory>
 #include <string>
 
-#include "client/entry/drm_ring.h"
 #include "display/pieces.h"
 
-std::uint32_t gulCPUSpeedMHz = 0;
 int gXServerMajor = 0, gXServerMinor = 0, gXServerPatch = 0;
 
 namespace {
@@ -106,66 +103,5 @@ int UpdateFile(const char* path, const char* key, const char* line) {
       ftruncate(fileno(file.get()), static_cast<off_t>(text.size())))
     return -3;
   return replaced ? 0 : -4;
-}
-
-std::uint64_t TNXQueryTickCount() { return __builtin_ia32_rdtsc(); }
-
-std::uint32_t TNXCalculateCPUSpeed() {
-  constexpr unsigned long sample = 1 << 20;  // microseconds
-  char line[1024];
-  std::uint32_t speed = 0;
-  if (const File info = openFile("/proc/cpuinfo", "r")) {
-    while (std::fgets(line, sizeof line, info.get())) {
-      if (!std::strstr(line, "cpu MHz")) continue;
-      speed = static_cast<std::uint32_t>(std::strtoul(line + std::strcspn(line, "0123456789"), nullptr, 10));
-      break;
-    }
-  }
-  if (speed) return speed;
-  const std::uint64_t start = TNXQueryTickCount();
-  xf86usleep(sample);
-  return static_cast<std::uint32_t>((TNXQueryTickCount() - start) >> 20);
-}
-
-// Where the AGP registers of the machine's bridge begin in its configuration space; 0: none that may be used.
-std::uint8_t MolenGetAGPCapsLocation(XPciTag* bridge) {
-  constexpr int mostDevices = 64, mostCapabilities = 48;
-  constexpr std::uint32_t bridgeClass = 6, agp = 2;
-  *bridge = xNoPciTag;
-  XPciTag tag = pciFirst();
-  const auto isBridge = [](XPciTag one) {
-    return pciReadLong(one, 8) >> 24 == bridgeClass && pciReadWord(one, 6) & 0x10;
-  };
-  for (int seen = 0; tag != xNoPciTag && !isBridge(tag); tag = pciNext(tag))
-    if (++seen == mostDevices) return 0;
-  if (tag == xNoPciTag) return 0;
-
-  std::uint8_t place = pciReadByte(tag, 0x34);
-  for (int seen = 0; place && seen < mostCapabilities; seen++, place = pciReadByte(tag, place + 1)) {
-    const std::uint8_t id = pciReadByte(tag, place);
-    if (!id) return 0;
-    if (id != agp) continue;
-    *bridge = tag;
-    const bool off = !(pciReadLong(tag, place + 8) & 0x100);
-    const bool version3 = pciReadLong(tag, place + 4) & 8;
-    return off && version3 && pciReadWord(tag, 0) == 0x8086 ? 0 : place;
-  }
-  return 0;
-}
-
-int MolenAGPCalibrationCallback(XScreen* screen, std::uint32_t milliseconds) {
-  constexpr std::uint32_t period = 5000;
-  MolenScreenPrivate* record = screenRecord(screen);
-  if (milliseconds - record->AGPLastCalibration <= period) return 1;
-  DRMConnection* ring = record->drmConnection;
-  if (!ring || !ring->state->flags) return 1;
-  // The levels change between two packets.
-  std::uint32_t* packet = reserveRing(ring, 1);
-  if (!packet) return 0;
-  *packet = 0x80000000;
-  MolenCalibrateAGPLevels(screen);
-  if (__tnxDRMPM4Queue(ring, packet + 1)) startRing(ring);
-  record->AGPLastCalibration = milliseconds;
-  return tarnex_PM4WaitForIdle(ring) == 0;
 }
 }

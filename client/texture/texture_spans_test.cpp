@@ -1,0 +1,86 @@
+// Spans get the very colours that their fragments would get one by one.
+#include "client/texture/texture_spans.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "client/testing/test_context.h"
+
+namespace {
+
+constexpr int length = 40, side = 16;
+
+struct Spans : testing::Test {
+  WholeContext ctx;
+  const SpanArrays own = ctx->soft.span;
+  ColorBufferRecord buffer{};
+  std::uint32_t mask[2] = {0xF7FFFFF1, 0xFFFFFFFF};
+  float in[length][4], one[length][4], all[length][4];
+
+  Spans() {
+    ctx->options.textureOptimisation = true;
+    ctx->procs.copyMemory = std::memcpy;
+    std::fill_n(buffer.scale, 4, 255.0f);
+    ctx->procs.drawBufferRecord[0] = &buffer;
+    glEnable(GL_TEXTURE_2D);
+    for (int i = 0; i < length; ++i)
+      for (int c = 0; c < 4; ++c) in[i][c] = static_cast<float>((37 * i + 91 * c) % 256);
+    SpanRecord& span = ctx->soft.span;
+    span.maskWords = mask;
+    span.colorArray = span.secondaryArray = in;
+    span.length = length;
+  }
+  ~Spans() override { static_cast<SpanArrays&>(ctx->soft.span) = own; }
+  void images(GLint internalFormat) {
+    for (int level = 0, size = side; size; ++level, size /= 2) {
+      GLubyte texels[side * side * 4];
+      for (int i = 0; i < size * size * 4; ++i) texels[i] = static_cast<GLubyte>(i * 77 + i / 5 * 13 + level);
+      glTexImage2D(GL_TEXTURE_2D, level, internalFormat, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    }
+  }
+  void fragmentByFragment(SpanRecord& span) {
+    for (int i = 0; i < length; ++i) {
+      std::copy_n(in[i], 4, one[i]);
+      if (!(span.maskWords[i / 32] << (i % 32) >> 31)) continue;
+      float v[4];
+      for (int c = 0; c < 4; ++c) {
+        v[c] = span.texStart[c][0];
+        for (int step = 0; step < i; ++step) v[c] += span.texXStep[c][0];
+      }
+      span.textured = {i, in[i], in[i]};
+      const float inverse = 1 / v[3], rho = ctx->procs.polygonRho[0](ctx.get(), 0, v[0], v[1], v[2], v[3]);
+      ctx->procs.textureFragment[0](ctx.get(), &buffer, one[i], v[0] * inverse, v[1] * inverse, v[2] * inverse, rho);
+    }
+  }
+};
+
+TEST_F(Spans, haveTheColoursOfTheirFragments) {
+  SpanRecord& span = ctx->soft.span;
+  const GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_CLAMP_TO_BORDER, GL_MIRRORED_REPEAT};
+  const GLint filters[] = {GL_NEAREST, GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR};
+  const float border[] = {0.2f, 0.4f, 0.6f, 0.8f};
+  glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
+  for (const GLint format : {GL_RGBA, GL_RGB, GL_LUMINANCE_ALPHA, GL_ALPHA}) {
+    images(format);
+    for (const GLint wrap : wraps)
+      for (const GLint filter : filters)
+        for (const GLint mode : {GL_MODULATE, GL_BLEND})
+          for (const float step : {0.01f, 0.2f}) {
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wraps[(format + filter) % 5]);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, mode);
+            __glGenericPickTextureUnitEnables(ctx.get(), 0);
+            __glGenericPickTextureProcs(ctx.get());
+            const float start[] = {-0.3f, 1.4f, 0.1f, 0.7f}, x[] = {step, -step / 3, 0, 0.003f};
+            for (int c = 0; c < 4; ++c)
+              span.texStart[c][0] = start[c], span.texXStep[c][0] = x[c], span.texYStep[c][0] = x[c ^ 1] / 2;
+            fragmentByFragment(span);
+            ASSERT_TRUE(textureSpan(ctx.get(), 0, ctx->procs.polygonRho[0], in, all, true));
+            ASSERT_EQ(std::memcmp(one, all, sizeof all), 0) << std::hex << format << ' ' << wrap << ' ' << filter;
+          }
+  }
+}
+
+}  // namespace

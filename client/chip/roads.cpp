@@ -90,12 +90,8 @@ bool engineTaken(const ContextRecord* ctx) {
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
-// Programs leave their vertices' position in a texture set too, the fixed stage does not. Nor do linked programs leave
-// room for the coverage.
-bool varyingsRefused(const ContextRecord* ctx) {
-  if (linkedVaryingsInUse(ctx) && coverageOf(ctx).any()) return true;
-  return !vertexStageProgrammed(ctx) && fragmentStageProgrammed(ctx) && varyingRouting(ctx).position;
-}
+// Linked programs leave no room for the coverage.
+bool varyingsRefused(const ContextRecord* ctx) { return linkedVaryingsInUse(ctx) && coverageOf(ctx).any(); }
 
 bool offsetRefused(const ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;

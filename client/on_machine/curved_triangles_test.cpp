@@ -273,6 +273,11 @@ const struct {
 } scenes[] = {
     {"colours", [] { drawRoof(GL_TRIANGLE_STRIP); }},
     {"a fan", [] { drawRoof(GL_TRIANGLE_FAN); }},
+    {"flat colours",
+     [] {
+       glShadeModel(GL_FLAT);
+       drawRoof(GL_TRIANGLE_STRIP);
+     }},
     {"light",
      [] {
        lightRoof();
@@ -282,7 +287,7 @@ const struct {
      [] {
        lightRoof(0);
        glEnable(GL_COLOR_MATERIAL);
-       drawRoof(GL_TRIANGLES, nullptr, true);
+       drawRoof(GL_TRIANGLES);
      }},
     {"materials that change inside of a primitive",
      [] {

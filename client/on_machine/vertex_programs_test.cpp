@@ -750,6 +750,30 @@ TEST_P(VertexShaders, haveVariablesOfTheirOwn) {
   EXPECT_EQ(drawn(), (Pixel{153, 51, 102}));
 }
 
+// The chip has sixteen inputs, and a vertex 32.
+TEST_P(VertexShaders, mayHaveMoreVariablesThanTheChipTakes) {
+  constexpr GLuint vectors = 20;
+  const GLuint first = symbol(GL_VARIANT_EXT, GL_VECTOR_EXT, vectors),
+               matrices = symbol(GL_VARIANT_EXT, GL_MATRIX_EXT, 8);
+  const GLfloat part[] = {0.2f / vectors, 0.4f / vectors, 1.0f / vectors, 1};
+  const GLfloat turned[] = {0, 1, 0, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 1};  // x to y, y to z, z to x
+  for (GLuint i = 0; i < vectors; ++i) glVariantfvEXT(first + i, part);
+  for (GLuint i = 0; i < 8; ++i) glVariantfvEXT(matrices + i, turned);
+  const auto compute = [&](GLuint turns) {
+    const GLuint local = symbol(GL_LOCAL_EXT);
+    glShaderOp1EXT(GL_OP_MOV_EXT, local, first);
+    for (GLuint i = 1; i < vectors; ++i) glShaderOp2EXT(GL_OP_ADD_EXT, local, local, first + i);
+    for (GLuint i = 0; i < turns; ++i) glShaderOp2EXT(GL_OP_MULTIPLY_MATRIX_EXT, local, matrices + i, local);
+    glShaderOp1EXT(GL_OP_MOV_EXT, GL_OUTPUT_COLOR0_EXT, local);
+  };
+  define([&] { compute(2); });
+  EXPECT_EQ(drawn(), (Pixel{102, 255, 51}));
+  glBeginVertexShaderEXT();
+  compute(8);
+  glEndVertexShaderEXT();
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+}
+
 TEST_P(VertexShaders, refuseWhatDoesNotFit) {
   const GLuint variant = symbol(GL_VARIANT_EXT), scalar = symbol(GL_INVARIANT_EXT, GL_SCALAR_EXT);
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };

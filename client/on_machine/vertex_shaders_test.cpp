@@ -461,6 +461,16 @@ TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
   glBindVertexShaderEXT(0);
   glDeleteVertexShaderEXT(name);
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  // One that is bound again meanwhile stays.
+  glBindVertexShaderEXT(name);
+  glXMakeCurrent(program.display, window, first);
+  glDeleteVertexShaderEXT(name);
+  glBindVertexShaderEXT(name);
+  glBindVertexShaderEXT(0);
+  glXMakeCurrent(program.display, window, second);
+  glBindVertexShaderEXT(0);
+  glDeleteVertexShaderEXT(name);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
   glXMakeCurrent(program.display, window, first);
   glXDestroyContext(program.display, second);
 }

@@ -53,6 +53,14 @@ void finishPendingVertices(ContextRecord* ctx) {
   if (ctx->dirty.inBeginEnd && ctx->vertex.cache.count && __glMatValidateVcache) __glMatValidateVcache(ctx);
 }
 
+void followCurrent(ContextRecord* ctx) {
+  const ContextProcTable& procs = ctx->procs;
+  if (procs.colorMaterialTarget)
+    return procs.changeMaterialColor(ctx, procs.colorMaterialTarget, procs.colorMaterialDerived);
+  procs.changeMaterialColor(ctx, &ctx->attribs.lighting.front, &ctx->vertex.lighting.front);
+  procs.changeMaterialColor(ctx, &ctx->attribs.lighting.back, &ctx->vertex.lighting.back);
+}
+
 // A program reads colours as they are set.
 void applyToVertexToo(ContextRecord* ctx) {
   if (vertexStageProgrammed(ctx))
@@ -83,16 +91,11 @@ void __glColorMaterialAmbientAndDiffuse(ContextRecord* ctx, MaterialRecord* mate
 
 void __glChangeOneMaterialColor(ContextRecord* ctx) {
   finishPendingVertices(ctx);
-  ctx->procs.changeMaterialColor(ctx, ctx->procs.colorMaterialTarget, ctx->procs.colorMaterialDerived);
+  followCurrent(ctx);
   applyToVertexToo(ctx);
 }
 
-void __glChangeBothMaterialColors(ContextRecord* ctx) {
-  finishPendingVertices(ctx);
-  ctx->procs.changeMaterialColor(ctx, &ctx->attribs.lighting.front, &ctx->vertex.lighting.front);
-  ctx->procs.changeMaterialColor(ctx, &ctx->attribs.lighting.back, &ctx->vertex.lighting.back);
-  applyToVertexToo(ctx);
-}
+void __glChangeBothMaterialColors(ContextRecord* ctx) { __glChangeOneMaterialColor(ctx); }
 
 void __glGenericPickColorMaterialProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
@@ -134,3 +137,28 @@ void __glGenericPickColorMaterialProcs(ContextRecord* ctx) {
 }
 
 }  // extern "C"
+
+void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVertex* vertex, std::uint32_t needs) {
+  float(&current)[4] = ctx->attribs.current.color;
+  const auto kept = std::to_array(current);
+  std::ranges::copy(color, current);
+  followCurrent(ctx);
+  completeVertex(ctx, vertex, needs);
+  std::ranges::copy(kept, current);
+  followCurrent(ctx);
+}
+
+const float* followedColor(const ContextRecord* ctx) {
+  const LightingAttribs& lighting = ctx->attribs.lighting;
+  const MaterialRecord& face = lighting.colorMaterialFace == GL_BACK ? lighting.back : lighting.front;
+  switch (lighting.colorMaterialMode) {
+    case GL_AMBIENT:
+      return face.ambient;
+    case GL_SPECULAR:
+      return face.specular;
+    case GL_EMISSION:
+      return face.emission;
+    default:
+      return face.diffuse;
+  }
+}

@@ -82,8 +82,15 @@ struct Patch {
   }
 };
 
-// Where a vertex that is lit already keeps its normal: only programs have attributes there.
+// Where a vertex that is lit already keeps its normal, and the colour that its material had: only programs have
+// attributes there.
 float* savedNormal(SoftwareVertex* vertex) { return vertex->attrib[0]; }
+float (&savedColor(SoftwareVertex* vertex))[4] { return vertex->attrib[1]; }
+
+bool colorsAreMaterials(const ContextRecord* ctx) {
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  return enabled[ENABLE_COLOR_MATERIAL] && enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
+}
 
 void __glPNTriangleEvaluate(const Patch& patch, const Weights& at, SoftwareVertex* out, GLenum pointMode,
                             GLenum normalMode) {
@@ -118,16 +125,23 @@ void blendAttributes(const ContextRecord* ctx, SoftwareVertex* const corners[3],
   blend([](SoftwareVertex* v) { return v->obj1; }, 4);
   blend([](SoftwareVertex* v) { return &v->fog; }, 1);
   blend([](SoftwareVertex* v) { return &v->fogCoord; }, 1);
+  if (colorsAreMaterials(ctx)) blend([](SoftwareVertex* v) { return +savedColor(v); }, 4);
 }
 
 // Material that changes inside of a primitive has lit some corners already; then all are, and their colours blend.
+// Where it is the vertices' colour, that one does, and the new vertices are lit with it.
 std::uint32_t finishColors(ContextRecord* ctx, SoftwareVertex* const corners[3]) {
   constexpr std::uint32_t colors = VERTEX_FRONT_COLOR | VERTEX_BACK_COLOR;
+  if (colorsAreMaterials(ctx)) {
+    for (int i = 0; i < 3; ++i)
+      if (!(corners[i]->flags & colors)) std::copy_n(followedColor(ctx), 4, savedColor(corners[i]));
+    return 0;
+  }
   const std::uint32_t lit = (corners[0]->flags | corners[1]->flags | corners[2]->flags) & colors;
   if (!lit) return 0;
   for (int i = 0; i < 3; ++i) {
     if ((corners[i]->flags & lit) == lit) continue;
-    keepObjectNormal(corners[i]);
+    keepForPatch(ctx, corners[i]);
     completeVertex(ctx, corners[i], lit);
   }
   return lit;
@@ -135,8 +149,9 @@ std::uint32_t finishColors(ContextRecord* ctx, SoftwareVertex* const corners[3])
 
 }  // namespace
 
-void keepObjectNormal(SoftwareVertex* vertex) {
+void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex) {
   if (!(vertex->flags & VERTEX_NORMAL)) std::copy_n(vertex->normal, 3, savedNormal(vertex));
+  if (!(vertex->flags & VERTEX_FRONT_COLOR)) std::copy_n(followedColor(ctx), 4, savedColor(vertex));
 }
 
 extern "C" {
@@ -164,9 +179,12 @@ void __glPNTriangleSubdivide(int level, SoftwareVertex* corners[3], SoftwareVert
   std::uint32_t* index = outIndices;
   for (int row = 0; row < segments; ++row) {
     auto upper = static_cast<std::uint32_t>(rowStart(row)), lower = static_cast<std::uint32_t>(rowStart(row + 1));
+    // The last vertex has the colour of a flat triangle, and is the same when the chip's vertex engine draws.
     for (int k = 0; k < 2 * row + 1; ++k) {
-      *index++ = lower, *index++ = upper;
-      *index++ = k % 2 ? ++upper : ++lower;
+      if (k % 2)
+        *index++ = upper, *index++ = ++upper, *index++ = lower;
+      else
+        *index++ = lower, *index++ = upper, *index++ = ++lower;
     }
   }
   *outVertexCount = static_cast<int>(out - outVertices);
@@ -195,7 +213,11 @@ void __glPNTriangleXformVertices(ContextRecord* ctx, SoftwareVertex* vertices, i
   for (int i = 0; i < count; ++i) vertices[i].flags |= computed | VERTEX_SIZE;
   *clipOr = batch.clipOr;
   *clipAnd = batch.clipAnd;
-  if (batch.clipAnd & VERTEX_CLIP_CODES || !ctx->procs.needs.vertex) return;
+  if (batch.clipAnd & VERTEX_CLIP_CODES) return;
+  if (colorsAreMaterials(ctx))
+    for (int i = 0; i < count; ++i)
+      lightWithMaterial(ctx, savedColor(vertices + i), vertices + i, ctx->procs.needs.material);
+  if (!ctx->procs.needs.vertex) return;
   __glValidateVCacheProcs[fourComponents](ctx, &batch);
   *clipOr |= batch.userClipOr;
   *clipAnd |= batch.userClipAnd;

@@ -125,8 +125,12 @@ inline bool curvesTriangles(ContextRecord* ctx) {
 }
 // Draws the patch that a triangle stands for.
 void drawCurvedTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
-// Before a waiting vertex is lit, which takes its normal into eye space.
-void keepObjectNormal(SoftwareVertex* vertex);
+// Before a waiting vertex is lit, which takes its normal into eye space and leaves nothing of its material.
+void keepForPatch(const ContextRecord* ctx, SoftwareVertex* vertex);
+
+// While the material follows the current colour: the colour that it has now, and a vertex's light with another one.
+const float* followedColor(const ContextRecord* ctx);
+void lightWithMaterial(ContextRecord* ctx, const float (&color)[4], SoftwareVertex* vertex, std::uint32_t needs);
 
 // How far outside each plane of the view volume: strictly.
 inline std::uint32_t frustumCodes(const float clip[4]) {

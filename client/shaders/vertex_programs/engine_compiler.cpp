@@ -471,7 +471,7 @@ bool __TavikTCLVSCompileProgram(ContextRecord* ctx, const VertexShaderObject& ob
   auto* const program = static_cast<CompiledVertexProgram*>(ctx->imports.calloc(1, sizeof(CompiledVertexProgram)));
   if (!program) return false;
   Compiler compiler(ctx, object, variant);
-  if (!compiler.run(*program)) {
+  if (!variant.inputs.complete || !compiler.run(*program)) {
     ctx->imports.free(program);
     return false;
   }

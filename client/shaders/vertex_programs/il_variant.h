@@ -44,15 +44,23 @@ struct ConstantSpan {
   explicit operator bool() const { return end; }
 };
 
+// An input register that no attribute of GL's own fills.
+struct ShaderVariable {
+  std::uint32_t input;
+  const float* value;
+  int components;
+};
+
 struct ILVertexShaderVariant {
   std::uint32_t key = 0;
   ILVertexProgram program = {};
-  ChangingConstants constants;    // all that it has,
-  std::vector<PvsVector> values;  // and what they are worth; the chip has no more than the program's
-  std::vector<PvsVector> latest;  // what they are worth next
-  ConstantSpan unsent;            // those that the chip has not heard of
-  std::uint32_t stateGroups = 0;  // DIRTY_ bits of the state that they follow
-  ProgramInputs inputs;
+  ChangingConstants constants;            // all that it has,
+  std::vector<PvsVector> values;          // and what they are worth; the chip has no more than the program's
+  std::vector<PvsVector> latest;          // what they are worth next
+  ConstantSpan unsent;                    // those that the chip has not heard of
+  std::uint32_t stateGroups = 0;          // DIRTY_ bits of the state that they follow
+  ProgramInputs inputs;                   // those that the chip has a place for
+  std::vector<ShaderVariable> variables;  // all, for the processor
   ProgramCounts counts;
   std::unique_ptr<EngineProgram> engine;
 };

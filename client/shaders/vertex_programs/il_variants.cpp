@@ -358,9 +358,9 @@ void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
   const SharedObjects shared(ctx);
   const ILVertexShaderVariant* variant = settledVariant(ctx);
   if (!variant) return;
-  for (const ProgramInput& input : variant->inputs)
-    if (input.value && input.input < std::size(vertex->attrib))
-      std::copy_n(input.value, input.components, vertex->attrib[input.input]);
+  for (const ShaderVariable& variable : variant->variables)
+    if (variable.input < std::size(vertex->attrib))
+      std::copy_n(variable.value, variable.components, vertex->attrib[variable.input]);
 }
 
 // ---- New values -----------------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // The names of vertex shaders, which one is in use, and the life of their definitions.
 #include <algorithm>
 #include <new>
+#include <set>
 #include <utility>
 
 #include "client/context/chip/program_routines.h"
@@ -9,6 +10,7 @@
 #include "client/context/state/fragment_key.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/vertex/software_vertex.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/shaders/vertex/shader_variant.h"
@@ -120,6 +122,18 @@ void bind(ContextRecord* ctx, VertexShaderObject* object) {
   unbind(before);
 }
 
+// The vertex's position is the first one, read or not.
+std::size_t inputRegisters(const VertexShaderObject& object) {
+  std::set<const VertexShaderSymbol*> variants;
+  std::size_t registers = 1;
+  for (const VertexShaderInstruction& instruction : object.instructions)
+    for (const VertexShaderSource& source : instruction.source)
+      if (source.symbol && source.symbol->storage == GL_VARIANT_EXT && variants.insert(source.symbol).second &&
+          !(source.symbol->bound && source.symbol->code == VARIANT_VERTEX))
+        registers += static_cast<std::size_t>(source.symbol->registers());
+  return registers;
+}
+
 }  // namespace
 
 std::optional<std::int32_t> vertexShaderValue(const ContextRecord* ctx, GLenum name) {
@@ -212,6 +226,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
       return __glSetError(GL_OUT_OF_MEMORY);
     }
   }
+  object->isDeleted = false;  // its name is in use again
   bind(ctx, object);
   if (ctx->vertexPrograms.current == object && vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_ALL);
 }
@@ -265,6 +280,8 @@ void __glim_EndVertexShaderEXT() {
   if (!state.defined) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
   VertexShaderObject& object = *std::exchange(state.defined, nullptr);
+  if (inputRegisters(object) > std::extent_v<decltype(SoftwareVertex::attrib)>)
+    __glVertexShaderFreeProgram(ctx, object);
   if (object.instructions.empty()) __glSetError(GL_INVALID_OPERATION);  // it draws nothing
   finishDefinition(ctx, object);
 }

@@ -50,9 +50,14 @@ void ShaderRegisters::__TavikTCLVSAssignInputRegisters() {
   for (const VertexShaderSymbol* symbol : others) addOther(latches, *symbol, places_[symbol].number);
   variant_.inputs = latches.finish();
   variant_.program.inputCount = std::max(next, 2u);
+  variant_.variables.clear();
   for (const auto& [symbol, place] : places_)
-    for (int row = 0; row < symbol->registers(); ++row)
-      noteKind(*symbol, place.number + static_cast<std::uint32_t>(row));
+    for (int row = 0; row < symbol->registers(); ++row) {
+      const std::uint32_t input = place.number + static_cast<std::uint32_t>(row);
+      noteKind(*symbol, input);
+      if (const float* value = valueOf(*symbol))
+        variant_.variables.push_back({input, value + 4 * row, std::min(symbol->components(), 4)});
+    }
   variant_.program.inputKinds[0] = IL_INPUT_POSITION;
 }
 
@@ -82,6 +87,7 @@ bool ShaderRegisters::ownLatch(InputLatches& latches, const VertexShaderSymbol& 
 
 const float* ShaderRegisters::valueOf(const VertexShaderSymbol& symbol) const {
   if (!symbol.bound) return symbol.value;
+  if (symbol.code < VARIANT_MATERIAL || symbol.code > VARIANT_SHININESS + 1) return nullptr;
   const LightingAttribs& lighting = ctx_->attribs.lighting;
   if (symbol.code >= VARIANT_SHININESS)
     return symbol.code == VARIANT_SHININESS ? &lighting.front.shininess : &lighting.back.shininess;

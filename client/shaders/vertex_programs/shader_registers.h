@@ -41,7 +41,7 @@ class ShaderRegisters {
   void forEachRead(Do run) const;
   void __TavikTCLVSAssignInputRegisters();
   bool ownLatch(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
-  const float* valueOf(const VertexShaderSymbol& symbol) const;
+  const float* valueOf(const VertexShaderSymbol& symbol) const;  // null: it comes with the vertex
   void addOther(InputLatches& latches, const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void noteKind(const VertexShaderSymbol& symbol, std::uint32_t input) const;
   void __TavikTCLVSAllocateOperandConstants(GLenum storage);

@@ -121,6 +121,7 @@ class RandomPairs {
         p.rgbSrc[1] = p.alphaSrc[1] = source();
         p.rgbArg[1 + below(2)] = 4;
         p.alphaArg[1 + below(2)] = NEUTRAL_ALPHA_W + 1;
+        if (!below(3)) p.rgbArg[1] = 5 + small(3), p.alphaArg[1] = 3 + small(3);
         return p;
       case 3:  // a number for everybody
         p.alphaOp = NEUTRAL_ALPHA_EX2 + small(4);
@@ -480,6 +481,8 @@ TEST(OptimiserPasses, SavePairs) {
       {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},
       {"sub r0.x, r0.1, t0.w|mul out0, t1, r0.x", PSOPT_SECOND, 2, 1},
       {"sub r0, r0.1, t0|mul out0, t1, r0", PSOPT_SECOND, 2, 1},
+      {"def c9, 0.5, 0.5, 0.5, 0.5|add r0, t0, t1|mul out0, r0, c9", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
+      {"mul r0, t0, c0.xxxx|mul r0, r0, c1.xxxx|add out0, r0, t1", PSOPT_SECOND, 3, 2},
       {"mul r0.xyz, t0, t1|sub r1.xyz, r1.1, r0|mul r1.xyz, r1, t2|add out0.xyz, r0, r1", PSOPT_SECOND, 4, 2},
       {"add r0.xyz, t0, t0|mul r1.xyz, t1, t2|mad out0.xyz, r0, r1, t2", PSOPT_SECOND, 3, 2},
       {"dp3 r0.xyz, t0, t1|add r1.xyz, r0, r0|add r2.xyz, r0, t2|mul out0.xyz, r1, r2", PSOPT_SECOND, 4, 3},

@@ -13,9 +13,9 @@ bool isFolded(const PSO2Instruction* i) {
   return i && isPso2Alu(*i) && !PSO2IIsALUOutputInstruction(i) && PSO2IUsedOnce(i);
 }
 
-// Whether factor `k` is a power of two other than one itself, and negative with its modifier.
+// Whether factor `k` is a power of two, and negative with its modifier.
 bool isPowerFactor(const PSO2Context* c, const PSO2Instruction& i, unsigned k, int& shift, bool& negative) {
-  if (i.select[k] == pso2One || i.modifier[k] & NEUTRAL_ABSOLUTE) return false;
+  if (i.modifier[k] & NEUTRAL_ABSOLUTE) return false;
   const int sign = PSO2IConstantShifts(c, &i, k, &shift);
   negative = (sign < 0) != (i.modifier[k] == NEUTRAL_NEGATE);
   return sign;
@@ -109,7 +109,7 @@ bool PSO2MatchConstantShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatc
   if (!isPlainMad(*i)) return false;
   for (unsigned k = 0; k < 2; ++k) {
     PSO2Instruction* x = pso2ProducerOf(*i, 1 - k);
-    if (!x || !isPowerFactor(c, *i, k, m.shift, m.negates)) continue;
+    if (!x || i->select[k] == pso2One || !isPowerFactor(c, *i, k, m.shift, m.negates)) continue;
     m.order[0][0] = static_cast<std::uint8_t>(k);
     if (i->select[2] == pso2Zero) {
       m.shift += PSO2IOutputShifts(i);

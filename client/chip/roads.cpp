@@ -84,16 +84,14 @@ bool cornersRefused(const ContextRecord* ctx) {
 }
 
 // A program that the chip could run keeps the vertex engine for itself.
-bool engineTaken(const ContextRecord* ctx) { return cornersRefused(ctx) && vertexStageProgrammed(ctx); }
+bool engineTaken(const ContextRecord* ctx) {
+  return ctx->options.hardwareTransform && cornersRefused(ctx) && vertexStageProgrammed(ctx);
+}
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
-// Programs leave their vertices' position in a texture set too, the fixed stage does not. Nor do linked programs leave
-// room for the coverage.
-bool varyingsRefused(const ContextRecord* ctx) {
-  if (linkedVaryingsInUse(ctx) && coverageOf(ctx).any()) return true;
-  return !vertexStageProgrammed(ctx) && fragmentStageProgrammed(ctx) && varyingRouting(ctx).position;
-}
+// Linked programs leave no room for the coverage.
+bool varyingsRefused(const ContextRecord* ctx) { return linkedVaryingsInUse(ctx) && coverageOf(ctx).any(); }
 
 bool offsetRefused(const ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;

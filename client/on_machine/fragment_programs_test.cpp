@@ -2,6 +2,7 @@
 // with each other and with fixed function.
 #include <cmath>
 #include <cstring>
+#include <memory>
 #include <random>
 #include <string>
 
@@ -226,6 +227,44 @@ TEST_F(FragmentPrograms, sampleKillAndWriteDepth) {
     show();
     expect(10, 10, depth < 0.25f ? std::array<float, 3>{1, 1, 1} : std::array<float, 3>{1, 0, 0}, "nearer or not");
     expect(50, 10, {1, 1, 1}, "where nothing was");
+  }
+}
+
+// Into memory of whole pages the chip writes by itself, with a program of the driver's own.
+TEST_F(FragmentPrograms, goOnAfterPixelsWereRead) {
+  make("MUL result.color, fragment.color, {0.5, 1, 0.25, 1};\n");
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  struct alignas(4096) Pages {
+    std::uint8_t pixels[size][size][4];
+  };
+  const auto memory = std::make_unique<Pages>();
+  for (int round = 0; round < 2; ++round) {
+    quad();
+    glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, memory->pixels);
+    EXPECT_NEAR(memory->pixels[9][9][0], 128, 1) << round;
+    EXPECT_NEAR(memory->pixels[9][9][2], 64, 1) << round;
+  }
+}
+
+// The points' own coordinates are fewer than the vertices' were, and the other sets move up.
+TEST_F(FragmentPrograms, findTheSetsBehindASprite) {
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glMultiTexCoord4f(GL_TEXTURE0, 0.1f, 0.1f, 0.1f, 0.1f);
+  glMultiTexCoord4f(GL_TEXTURE1, 0.25f, 0.5f, 0.75f, 1);
+  make(
+      "TEMP both; MUL both, fragment.texcoord[0], 0.0001;\n"
+      "ADD result.color, fragment.texcoord[1], both;\n");
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glEnable(GL_POINT_SPRITE);
+  glPointSize(16);
+  for (int round = 0; round < 2; ++round) {
+    quad();
+    glBegin(GL_POINTS);
+    glVertex2i(32, 32);
+    glEnd();
+    show();
+    expect(5, 5, {0.25f, 0.5f, 0.75f}, "quad");
+    expect(32, 32, {0.25f, 0.5f, 0.75f}, "sprite");
   }
 }
 

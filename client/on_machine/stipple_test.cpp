@@ -72,6 +72,22 @@ TEST_F(Stipples, ofLinesCountTheirPixels) {
   }
 }
 
+// Of a strip that is long, or leaves the view, only what is seen takes from the pattern.
+TEST_F(Stipples, runOnThroughWholeStrips) {
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(2, 0x00FF);
+  for (const float start : {0.0f, -21.0f}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_LINE_STRIP);
+    for (int i = 0; i <= 200; ++i) glVertex2f(start + (size - start) * float(i) / 200, 8.5f);
+    glEnd();
+    show();
+    int wrong = 0;
+    for (int i = 0; i < size; ++i) wrong += drawn(i, 8) != (i / 16 % 2 == 0);
+    EXPECT_LE(wrong, 2) << start;  // where dashes end
+  }
+}
+
 TEST_F(Stipples, makePointsRound) {
   glEnable(GL_POINT_SMOOTH);
   for (const bool blended : {false, true})

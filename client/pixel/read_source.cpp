@@ -1,11 +1,14 @@
 #include "client/context/pixel/read_source.h"
 
+#include "client/context/entry/locks.h"
+
 void gatherFromSecondGpu(ContextRecord* ctx, GLenum format, int x, int y, int width, int height) {
   GLDrawable* drawable = readWindow(ctx).drawable;
   if (!drawable || drawable->chip.twoGpu.mode != 2 || drawable->chip.twoGpu.split == 5 ||
       drawable->chip.twoGpu.split == 6)
     return;
   __glZOXSubmitBM(ctx);
+  const HardwareLockGuard lock(ctx);
   const DrawableHookTable& hooks = drawable->chip.hooks;
   const int bottom = drawable->height - y;
   const SurfaceRectangle rectangle{x, bottom - height, x + width, bottom};

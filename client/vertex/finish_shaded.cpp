@@ -37,13 +37,11 @@ void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
   const float fog[4] = {vertex.fogCoord, 0, 0, 1};
   if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) {
     fill(linked->fog, fog);
-    fill(linked->position, vertex.clip);
     for (unsigned i = 0; i < maxGenericVaryings; ++i) fill(linked->generic[i], vertex.texture[softwareVertexSets + i]);
     return;
   }
   const VaryingRouting routing = varyingRouting(ctx);
   if (routing.fog && !routing.fogInSecondary()) fill(routing.fogSet, fog);
-  if (routing.position) fill(routing.positionSet, vertex.clip);
 }
 
 }  // namespace

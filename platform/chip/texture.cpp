@@ -360,15 +360,19 @@ Coordinates onFace(int face, float x, float y, float z) {
 
 float square(float value) { return value * value; }
 
-// From the differences over a quad, which all its pixels share.
-float levelOfDetail(const Texture& texture, const Coordinates (&quad)[4]) {
+// The square of how many texels go by from pixel to pixel: from the differences over a quad, which all its pixels
+// share.
+float squaredStep(const Texture& texture, const Coordinates (&quad)[4]) {
   const auto width = static_cast<float>(texture.levels[0].width), height = static_cast<float>(texture.levels[0].height);
   const float depth = texture.volume ? static_cast<float>(texture.levels[0].depth) : 0;
   const auto length = [&](const Coordinates& a, const Coordinates& b) {
     return square((b.s - a.s) * width) + square((b.t - a.t) * height) + square((b.r - a.r) * depth);
   };
-  const float squared = std::max(length(quad[0], quad[1]), length(quad[0], quad[2]));
-  return squared > 0 ? 0.5f * std::log2(squared) : -126.0f;
+  return std::max(length(quad[0], quad[1]), length(quad[0], quad[2]));
+}
+float levelOfDetail(float squared) { return squared > 0 ? 0.5f * std::log2(squared) : -126.0f; }
+float levelOfDetail(const Texture& texture, const Coordinates (&quad)[4]) {
+  return levelOfDetail(squaredStep(texture, quad));
 }
 
 void sampleQuad(const Texture& texture, unsigned first, const Row* coordinates, const Row* bias, Row* texel) {
@@ -460,6 +464,14 @@ void decodeRow(const Component& part, const IntLanes* words, Lanes& value) {
 // Each lane has a level of its own: its quad's.
 using LevelLanes = const Texture::Level* [laneCount];
 
+// Nearly always they have the same.
+LANES_INLINE bool areOne(const LevelLanes& levels) {
+  std::uintptr_t differences = 0;
+  for (const Texture::Level* level : levels)
+    differences |= reinterpret_cast<std::uintptr_t>(level) ^ reinterpret_cast<std::uintptr_t>(levels[0]);
+  return differences == 0;
+}
+
 // The texels around eight samples: two columns and two rows.
 struct Footprint {
   IntLanes x[2], y[2];
@@ -472,7 +484,7 @@ void placesOf(const LevelLanes& levels, const Footprint& print, IntLanes (&place
   constexpr unsigned both = texels > 1 ? 2 : 1;
   IntLanes column[2], row[2], inside, offset;
   const Texture::Level* const first = levels[0];
-  if (std::all_of(levels + 1, levels + laneCount, [first](const Texture::Level* level) { return level == first; })) {
+  if (areOne(levels)) {
     for (unsigned i = 0; i < both; ++i) {
       gather<4>(column[i], first->map->columns(), print.x[i]);
       gather<4>(row[i], first->map->rows(), print.y[i]);
@@ -576,9 +588,14 @@ void fetchFootprint(const Texture& texture, const LevelLanes& levels, const Foot
 bool sampleLevels(const Texture& texture, const LevelLanes& levels, const Row* coordinates, const Lanes& half,
                   Row* stored) {
   Lanes width, height, partX, partY;
-  for (unsigned i = 0; i < laneCount; ++i) {
-    width[i] = static_cast<float>(levels[i]->width);
-    height[i] = static_cast<float>(levels[i]->height);
+  if (areOne(levels)) {
+    broadcast(width, static_cast<float>(levels[0]->width));
+    broadcast(height, static_cast<float>(levels[0]->height));
+  } else {
+    for (unsigned i = 0; i < laneCount; ++i) {
+      width[i] = static_cast<float>(levels[i]->width);
+      height[i] = static_cast<float>(levels[i]->height);
+    }
   }
   Footprint print;
   if (!texelsOf(coordinates[0].lanes, width, half, texture.wrap[0], print.x[0], print.x[1], partX) ||
@@ -604,7 +621,9 @@ bool sampleRow(const Texture& texture, const Row* coordinates, const Row* bias, 
       Coordinates quad[4] = {};
       for (unsigned i = 0; i < 3; ++i)
         quad[i] = {coordinates[0].lanes[first + i], coordinates[1].lanes[first + i], 0, 0};
-      const float lod = levelOfDetail(texture, quad);
+      const float squared = squaredStep(texture, quad);
+      if (!bias && texture.bias == 0 && squared <= 1) continue;  // magnified: the first level, as it stands there
+      const float lod = levelOfDetail(squared);
       LevelChoice choice{};
       for (unsigned i = first; i < first + 4; ++i) {
         if (bias || i == first) choice = chooseLevel(texture, lod + texture.bias + (bias ? bias->lanes[i] : 0));

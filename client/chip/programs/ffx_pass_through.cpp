@@ -16,25 +16,22 @@ enum : std::uint32_t { WITH_SECONDARY = 1, WITH_POINT_SIZE = 2, WITH_FOG = 4, WI
 
 struct Vertex {
   explicit Vertex(const ContextRecord* ctx)
-      : parts(ctx->vertex.cache.loaderForm & 15),
-        sets(ctx->vertex.cache.loaderSets,
-             static_cast<std::size_t>(std::clamp(ctx->vertex.cache.loaderSetCount, 0, 8))) {
-    const VaryingRouting routing = varyingRouting(ctx);
-    if (routing.position) positionSet = routing.positionSet;
+      : parts(ctx->vertex.cache.loaderForm & 15), setCount(std::clamp(ctx->vertex.cache.loaderSetCount, 0, 8)) {
+    std::ranges::transform(ctx->vertex.cache.loaderSets, all, [](int set) { return set < 0 ? ~set : set; });
   }
+  std::span<const int> sets() const { return {all, static_cast<std::size_t>(setCount)}; }
 
   std::uint32_t parts;
-  std::span<const int> sets;
-  int positionSet = -1;  // the fragment stage reads the window position from there
+  int setCount;
+  int all[8];
 };
 
 // The set of a key that no state has.
 FfxProgramKey keyOf(const Vertex& vertex) {
   FfxProgramKey key = {};
   key.flags[3] = FFX_PASS_THROUGH;
-  key.layout = static_cast<std::uint16_t>(vertex.positionSet + 1);
   key.texture[0] = static_cast<std::uint16_t>(vertex.parts);
-  for (const int set : vertex.sets) key.textureUnits |= static_cast<std::uint8_t>(1u << set);
+  for (const int set : vertex.sets()) key.textureUnits |= static_cast<std::uint8_t>(1u << set);
   return key;
 }
 
@@ -49,7 +46,7 @@ std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
   take(FFX_IN_COLOR);
   if (vertex.parts & WITH_SECONDARY) take(FFX_IN_COLOR + 1);
   if (vertex.parts & WITH_BACK) take(FFX_IN_COLOR + 2), take(FFX_IN_COLOR + 3);
-  for (const int set : vertex.sets) take(FFX_IN_TEXTURE + set);
+  for (const int set : vertex.sets()) take(FFX_IN_TEXTURE + set);
   if (vertex.parts & WITH_FOG) {
     program->inputs[FFX_IN_FOG] = program->inputs[FFX_IN_COLOR + 1];
     program->inputs[FFX_IN_FOG_COMPONENT] = 3;
@@ -58,7 +55,7 @@ std::uint32_t takeInputs(FfxProgram* program, const Vertex& vertex) {
 }
 
 void copyAll(FfxProgram* program, const Vertex& vertex) {
-  FFX_CopyPosition(program, vertex.positionSet >= 0, vertex.positionSet);
+  FFX_CopyPosition(program, false, 0);
   if (vertex.parts & WITH_POINT_SIZE) FFX_CopyPsSize(program);
   FFX_CopyColor(program, primaryColor, 0, 0);
   if (vertex.parts & WITH_SECONDARY) FFX_CopyColor(program, secondaryColor, 1, 0);
@@ -66,8 +63,7 @@ void copyAll(FfxProgram* program, const Vertex& vertex) {
     FFX_CopyColor(program, primaryColor, 2, 1);
     FFX_CopyColor(program, secondaryColor, 3, 1);
   }
-  for (const int set : vertex.sets)
-    if (set != vertex.positionSet) FFX_CopyTexture(program, set);
+  for (const int set : vertex.sets()) FFX_CopyTexture(program, set);
 }
 
 // Outputs are numbered as the rasteriser counts them. The fog comes along in the w of the secondary colour.
@@ -84,8 +80,7 @@ FfxProgram* ffxBuildPassthroughProgram(ContextRecord* ctx, const Vertex& vertex,
   if (vertex.parts & WITH_SECONDARY) add(FFX_OUT_SECONDARY);
   if (vertex.parts & WITH_BACK) add(FFX_OUT_PRIMARY + 1), add(FFX_OUT_SECONDARY + 1);
   for (int set = 0; set < 8; ++set)
-    if (set == vertex.positionSet || std::ranges::find(vertex.sets, set) != vertex.sets.end())
-      add(FFX_OUT_TEXTURE + set);
+    if (std::ranges::find(vertex.sets(), set) != vertex.sets().end()) add(FFX_OUT_TEXTURE + set);
   outputCount = static_cast<std::uint32_t>(next);
   copyAll(program, vertex);
   FFX_EndProgram(program);
@@ -151,11 +146,10 @@ void setUpStreams(ContextRecord* ctx, bool program) {
     add(threeFloats, 0x20, 5);
     colors |= 0x18;
   }
-  for (const int set : vertex.sets) {
+  for (const int set : vertex.sets()) {
     add(fourFloats, 0x400u << set, 6 + set);
     sets |= 4u << 3 * set;
   }
-  if (vertex.positionSet >= 0) sets |= 4u << 3 * vertex.positionSet;
 
   const int last = count - 1;
   shadow[REG_STREAM_CONTROL + 4 * (static_cast<std::uint32_t>(last) / 2)] |= 1u << (last & 1 ? 29 : 13);

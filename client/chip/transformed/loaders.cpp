@@ -37,7 +37,8 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
     put<3>(out, colors + 12);
   }
   const int* const sets = ctx->vertex.cache.loaderSets;
-  for (std::uint32_t i = 0; i < form >> 4; ++i) put<4>(out, vertex->texture[sets[i]]);
+  // The inverted number is the set that carries the position, from which fragments work out where they are.
+  for (std::uint32_t i = 0; i < form >> 4; ++i) put<4>(out, sets[i] < 0 ? vertex->clip : vertex->texture[sets[i]]);
   write = out;
 }
 

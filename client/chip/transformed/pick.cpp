@@ -12,6 +12,7 @@
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/locks.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
@@ -47,6 +48,7 @@ void takeOver(ContextRecord* ctx) {
   ctx->procs.flush(ctx);
   if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
     __glZOXSubmitBM(ctx);
+    const HardwareLockGuard lock(ctx);
     drawable->chip.hooks.mergeZStencil(drawable);
   }
 }
@@ -73,18 +75,24 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
     if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) {
       const auto add = [&](int set) { sets |= set < 0 ? 0 : 1u << set; };
       add(linked->fog);
-      add(linked->position);
       std::ranges::for_each(linked->generic, add);
       return sets;
     }
     const VaryingRouting routing = varyingRouting(ctx);
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
-    if (routing.position) sets |= 1u << routing.positionSet;
     return sets;
   }
   if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
+}
+
+// The set that carries the position; -1: nobody reads it.
+int positionSet(const ContextRecord* ctx) {
+  if (!fragmentStageProgrammed(ctx)) return -1;
+  if (const VaryingSets* linked = linkedVaryingsInUse(ctx)) return linked->position;
+  const VaryingRouting routing = varyingRouting(ctx);
+  return routing.position ? routing.positionSet : -1;
 }
 
 void pickForm(ContextRecord* ctx) {
@@ -101,9 +109,10 @@ void pickForm(ContextRecord* ctx) {
     needs.vertex |= needs.face[0] | needs.face[1];
   }
   const std::uint32_t sets = setsWanted(ctx);
+  const int position = positionSet(ctx);
   cache.loaderSetCount = 0;
   for (int set = 0; set < maxTextureCoords; ++set)
-    if (sets >> set & 1) cache.loaderSets[cache.loaderSetCount++] = set;
+    if (set == position || sets >> set & 1) cache.loaderSets[cache.loaderSetCount++] = set == position ? ~set : set;
   cache.loaderForm = form | static_cast<std::uint32_t>(cache.loaderSetCount) << 4;
 }
 

@@ -14,11 +14,13 @@ class ShaderKeeper {
       : ctx_(ctx),
         state_(*ctx->chipContext.pixelShader),
         current_(state_.current),
+        currentProgram_(state_.currentProgram),
         record_(state_.record),
         stippled_(std::exchange(state_.stippled, false)),
         softwareRaster_(std::exchange(ctx->path.softwareRaster, false)) {}
   ~ShaderKeeper() {
     state_.current = current_;
+    state_.currentProgram = currentProgram_;
     state_.record = record_;
     state_.stippled = stippled_;
     __TavikReloadCurrentPixelShader(ctx_);
@@ -31,7 +33,7 @@ class ShaderKeeper {
  private:
   ContextRecord* ctx_;
   PixelShaderState& state_;
-  CompiledPixelShader* current_;
+  CompiledPixelShader *current_, *currentProgram_;
   ProgramPrivateData* record_;
   bool stippled_, softwareRaster_;
 };

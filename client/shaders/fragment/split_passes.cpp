@@ -1,5 +1,5 @@
 // Cuts a long program into passes that the caller's judge accepts. Every pass but the last writes one value into a
-// buffer, and later passes sample it at their own position.
+// buffer, and later passes sample it at their own position. Nothing in the driver calls it.
 #include <algorithm>
 #include <bitset>
 #include <cassert>

@@ -9,10 +9,12 @@
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/chip/program_routines.h"
 #include "client/context/chip/stream_control.h"
+#include "client/context/entry/device.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/constants.h"
+#include "client/shaders/fragment/ilmp.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/programs/built_ins.h"
 #include "client/shaders/programs/objects.h"
@@ -55,6 +57,7 @@ struct GLSLChipProgramData {
 };
 
 struct GLSLChipPrograms {
+  const bool straightCode = ReadRegistry(nullptr, "StraightShaders", 0) != 0;
   std::vector<std::unique_ptr<GLSLChipProgramData>> made;
   GLSLChipProgramData* current = nullptr;
 };
@@ -115,6 +118,19 @@ std::string unsupportedElements(std::span<const std::uint32_t> program) {
 
 constexpr int hardwareAttributes = 16;
 
+// The compiler's code, or, where a setting asks for it, the same without branches and calls.
+std::vector<std::uint32_t> codeOf(const ContextRecord* ctx, const GLSLProgramObject& program, ShLanguage language) {
+  const std::span<const std::uint32_t> tokens = program.link.stage[language].tokens;
+  std::uint32_t count = 0;
+  if (ctx->glsl.chipPrograms->straightCode && !(program.link.loopBits >> language & 1))
+    if (std::uint32_t* const straight = MPLineariseILStream(tokens.data(), &count)) {
+      std::vector<std::uint32_t> code(straight, straight + count);
+      std::free(straight);
+      return code;
+    }
+  return {tokens.begin(), tokens.end()};
+}
+
 void releaseFragment(ContextRecord* ctx, GLSLChipProgramData& data) {
   if (!data.fragment) return;
   if (ILVirtualMachine* const machine = ctx->soft.il.fragment;
@@ -135,7 +151,7 @@ void release(ContextRecord* ctx, GLSLChipProgramData& data) {
 
 void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObject& program,
                                         GLSLChipProgramData& data) {
-  const auto& tokens = program.link.stage[SH_FRAGMENT].tokens;
+  const std::vector<std::uint32_t> tokens = codeOf(ctx, program, SH_FRAGMENT);
   releaseFragment(ctx, data);
   data.samplers = program.link.samplersInTokens;
   data.fragment = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
@@ -173,7 +189,7 @@ void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
 
 void prepareVertex(ContextRecord* ctx, const GLSLProgramObject& program, GLSLChipProgramData& data) {
   const GLSLLinkInterface::Stage& stage = program.link.stage[SH_VERTEX];
-  data.vertexTokens.assign(stage.tokens.begin(), stage.tokens.end());
+  data.vertexTokens = codeOf(ctx, program, SH_VERTEX);
   data.inputs = __TavikGLSLConfigureVapRegisters(program.link);
   if (!ctx->options.hardwareTransform) return;
   if (program.link.attributes.size() > hardwareAttributes) return;

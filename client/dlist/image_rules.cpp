@@ -14,7 +14,7 @@ constexpr bool isS3tcOld(GLenum format) { return within(format, 0x83A0, 0x83A3);
 constexpr bool isS3tc(GLenum format) {
   return within(format, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT);
 }
-constexpr bool isBump(GLenum format) { return format == GL_DUDV_ZOX || format == 0x877A; }
+constexpr bool isBump(GLenum format) { return format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX; }
 
 GLenum formatError(ImageCommand command, GLenum format, GLenum internalFormat, bool luminanceAlpha) {
   const bool whole = command == ImageCommand::TexImage || command == ImageCommand::TexImage3D;

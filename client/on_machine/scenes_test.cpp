@@ -10,13 +10,14 @@
 
 #include "client/on_machine/program.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
 namespace {
 
 using namespace scenes;
 
-constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps};
+constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps};
 
 using Scene = std::vector<Step>;
 
@@ -108,8 +109,10 @@ class Scenes : public testing::Test {
         std::ranges::copy(std::array{GLubyte(30 * x), GLubyte(30 * y), GLubyte(90), GLubyte(255 - 10 * x)},
                           texels[y][x]);
       }
-      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
-      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+      for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {  // the same on every unit
+        glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+      }
     }
   }
 

@@ -481,6 +481,23 @@ TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
   }
 }
 
+// Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
+// material has to come along.
+TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
+  glEnable(GL_LIGHTING);
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 4> pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  const auto before = drawn();
+  glDisable(GL_LIGHTING);
+  glFlush();
+  glEnable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), before);
+}
+
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);

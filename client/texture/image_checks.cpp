@@ -12,11 +12,10 @@ constexpr bool between(GLenum value, GLenum first, GLenum last) { return value >
 
 constexpr GLenum RED_GREEN = 0x883C;  // and its two internal formats
 constexpr GLint RED_GREEN_FLOAT32 = 0x8839, RED_GREEN_FLOAT16 = 0x883B;
-constexpr GLenum DU8DV8 = 0x877A;
 
 bool isColorFormat(GLenum format) {
   return format == GL_COLOR_INDEX || between(format, GL_RED, GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
-         format == GL_BGR || format == GL_BGRA || format == GL_DUDV_ZOX || format == DU8DV8;
+         format == GL_BGR || format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX;
 }
 
 GLenum checkImageFormat(GLenum format, GLint internalFormat) {
@@ -146,7 +145,7 @@ bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat) {
                 {0x83A0, 0x83A3},
                 {GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT},
                 {GL_COMPRESSED_ALPHA, GL_COMPRESSED_RGBA},
-                {GL_DUDV_ZOX, DU8DV8},
+                {GL_DUDV_ZOX, GL_DU8DV8_ZOX},
                 {GL_RGBA32F_ARB, GL_LUMINANCE_ALPHA16F_ARB},
                 {0x8838, 0x883B}};
   if (format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX) return ctx->texture.twoChannelFormat;

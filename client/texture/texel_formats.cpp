@@ -274,7 +274,7 @@ int chooseFormat(const Wish& wish, GLint internalFormat, GLenum* base) {
     case GL_DEPTH_COMPONENT32:
       return always(GL_DEPTH_COMPONENT, chooseDepth(wish));
     case GL_DUDV_ZOX:
-    case 0x877A:
+    case GL_DU8DV8_ZOX:
       return always(GL_DUDV_ZOX, TEXEL_DUDV8);
     case 0x8838:
       return always(GL_RED, TEXEL_R32F);

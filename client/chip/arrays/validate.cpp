@@ -429,6 +429,8 @@ void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   refreshProgramInUse(ctx);
   prepareVertexShader(ctx);
   if (changeVertexProcessing(ctx)) return;
+  // A command buffer that began while lighting was off for a moment has none.
+  if (ctx->chipContext.path.materialMissing && latchesMaterial(ctx)) queueGroup(ctx, DIRTY_MATERIAL);
   if (mayBeLittle && changesLittle(ctx)) return passLittle(ctx);
   // Each further round follows from something that the one before has settled, so there are few.
   for (int round = 0; round < 4; round++)

@@ -164,11 +164,6 @@ void keepExtra(ContextRecord* ctx, GatheredExtra extra) {
   cache.extras |= extra;
 }
 
-bool lit(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
-}
-
 }  // namespace
 
 #define VERTEX(suffix, type)                                                       \
@@ -191,7 +186,7 @@ bool lit(const ContextRecord* ctx) {
 #define MATERIAL(name, type)                                                        \
   void __glim_TavikTCLVcacheMaterial##name(GLenum face, GLenum pname, type value) { \
     ContextRecord* ctx = currentContext();                                          \
-    if (lit(ctx)) keepExtra(ctx, EXTRA_MATERIAL);                                   \
+    if (latchesMaterial(ctx)) keepExtra(ctx, EXTRA_MATERIAL);                       \
     __glim_TavikTCLMaterial##name(face, pname, value);                              \
   }
 

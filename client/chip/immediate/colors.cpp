@@ -47,8 +47,7 @@ inline void writeSecondaryColor(const Type* c) {
     copy[3] = 1;
   }
   // While vertices are lit the material's ambient colour lies there.
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  if (enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx)) return;
+  if (latchesMaterial(ctx)) return;
   if constexpr (std::is_same_v<Type, GLubyte>) {
     writeRegister(ctx->chipContext.commands.write, immediate::REG_SECONDARY_BYTES, c[0] | c[1] << 8 | c[2] << 16);
     immediate::advance(ctx, 2);

@@ -40,6 +40,10 @@ void __TavikTCLWriteFirstVertex(ContextRecord* ctx);
 void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 }
 
+// Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When lighting
+// comes on, it gets the whole block.
+bool latchesMaterial(const ContextRecord* ctx);
+
 namespace immediate {
 
 constexpr std::uint32_t REG_PRIMITIVE = 0x2084, REG_PAD = 0x24A0, REG_PRIMITIVE_END = 0x24AC, REG_COLOR = 0x2460,

@@ -44,11 +44,6 @@ void tellPrograms(ContextRecord* ctx) {
     __TavikTCLVSUpdateCurrentState(ctx);
 }
 
-// For all others these latches are other attributes. When lighting comes on, it gets the whole block.
-bool latchesMaterial(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
-}
-
 // False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off: it may come
 // on again before anybody has seen that.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
@@ -122,6 +117,10 @@ void setMaterial(GLenum face, GLenum name, const Type* params) {
 
 }  // namespace
 
+bool latchesMaterial(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
+}
+
 extern "C" {
 
 void __glim_TavikTCLMaterialfv(GLenum face, GLenum name, const GLfloat* params) { setMaterial(face, name, params); }
@@ -135,6 +134,7 @@ void __glim_TavikTCLMateriali(GLenum face, GLenum name, GLint param) {
 
 // The whole block, for the fixed-function programs.
 void __TavikTCLWriteMaterialData(ContextRecord* ctx) {
+  ctx->chipContext.path.materialMissing = !latchesMaterial(ctx);
   if (!latchesMaterial(ctx)) {
     if (vertexStage(ctx) == VertexStage::shader) __TavikTCLVSUpdateCurrentState(ctx);
     return;

@@ -21,7 +21,8 @@ struct TransformPath {
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
   bool pnTessellation;
-  bool patchesRefused;  // the vertex engine has no room to curve triangles in the present state
+  bool materialMissing;  // the command buffer has none, since vertices were not lit when it was to be written
+  bool patchesRefused;   // the vertex engine has no room to curve triangles in the present state
   std::uint32_t pnOutputCount;
   bool eyeNeeded;                                      // some stage wants positions in eye space
   bool meshMode;                                       // gathered vertices are handed to the chip as streams

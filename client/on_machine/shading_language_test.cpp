@@ -87,13 +87,21 @@ TEST_F(ShadingLanguage, HasItsConstantsAtEveryDraw) {
   const GLint shift = glGetUniformLocationARB(program, "shift");
   glClear(GL_COLOR_BUFFER_BIT);
   glUseProgramObjectARB(program);
-  for (const auto& [red, expected] : {std::pair{0.0f, 0.3}, {0.4f, 0.7}}) {
-    glUniform4fARB(shift, red, 0, 0, 0);
-    glRecti(-1, -1, 1, 1);
-    const Pixel drawn = pixel(50, 50);
-    EXPECT_NEAR(drawn[0], 255 * expected, 2);
-    EXPECT_NEAR(drawn[1], 255 * 0.2, 2);
-    EXPECT_NEAR(drawn[2], 255 * 0.1, 2);
+  constexpr GLfloat corners[] = {-1, -1, 1, -1, 1, 1, -1, 1};
+  glVertexPointer(2, GL_FLOAT, 0, corners);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  for (const bool arrays : {false, true}) {
+    for (const auto& [red, expected] : {std::pair{0.0f, 0.3}, {0.4f, 0.7}}) {
+      glUniform4fARB(shift, red, 0, 0, 0);
+      if (arrays)
+        glDrawArrays(GL_QUADS, 0, 4);
+      else
+        glRecti(-1, -1, 1, 1);
+      const Pixel drawn = pixel(50, 50);
+      EXPECT_NEAR(drawn[0], 255 * expected, 2) << arrays;
+      EXPECT_NEAR(drawn[1], 255 * 0.2, 2);
+      EXPECT_NEAR(drawn[2], 255 * 0.1, 2);
+    }
   }
   glUseProgramObjectARB(0);
 }

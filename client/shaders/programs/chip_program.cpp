@@ -405,7 +405,7 @@ void refreshProgramInUse(ContextRecord* ctx) {
   const PixelShaderState* const pixel = ctx->chipContext.pixelShader;
   if (!pixel || !data->fragment || pixel->current != &data->fragment->shader) return;
   __TavikLoadPixelShaderProgram(ctx, pixel->current);
-  sendPixelShader(ctx, 0);  // no draw looks for them where the processor transforms
+  sendPixelShader(ctx, 0);  // a draw that finds nothing but new arrays sends no state
 }
 
 extern "C" {

@@ -52,7 +52,7 @@ float luminance(const float* color, const float* scale) {
   void name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) { action; }
 #define EXPAND_TO(name, components, scale, ...) \
   SPAN(name, (expand<components>(info, in, out, scale, [](const float* c) { return Color{__VA_ARGS__}; })))
-#define EXPAND(name, components, ...)                   \
+#define EXPAND(name, components, ...)                        \
   EXPAND_TO(name, components, bufferScale(ctx), __VA_ARGS__) \
   EXPAND_TO(name##NS, components, ones, __VA_ARGS__)
 #define REDUCE(name, ...)                                     \

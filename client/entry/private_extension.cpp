@@ -1,45 +1,67 @@
 // The display driver's X extension, as the client speaks it.
 #include <cstdlib>
+#include <mutex>
+#include <vector>
 
 #include "client/entry/screen.h"
+#include "client/entry/window_probe.h"
 
 // Last: its macros spoil the standard library's headers.
 #include <X11/Xlibint.h>
 #include <X11/extensions/Xext.h>
-extern "C" {  // this header does not say so itself
-#include <X11/extensions/extutil.h>
-}
 
 namespace {
 
 namespace wire = vavedarivuv;
 
 char extensionName[] = "VAVEDARIVUV";
-XExtensionInfo extensionInfo;
 
-int closeDisplay(Display* display, XExtCodes*) { return XextRemoveDisplay(&extensionInfo, display); }
+// Xlib keeps such lists too, but takes their lock down at exit(), when threads may still draw.
+struct KnownDisplay {
+  Display* display;
+  XExtCodes* codes;
+};
+std::mutex mutex;
+std::vector<KnownDisplay> known;
+
+int closeDisplay(Display* display, XExtCodes*) {
+  const std::lock_guard lock(mutex);
+  std::erase_if(known, [display](const KnownDisplay& entry) { return entry.display == display; });
+  return 1;
+}
 
 // A window may have gone before the program stops drawing to it. That is no error of the program's.
 int handleError(Display*, xError* error, XExtCodes* codes, int* result) {
-  if (error->majorCode != codes->major_opcode || error->minorCode != wire::getDrawableInfo) return 0;
+  const bool drawableInfo = error->majorCode == codes->major_opcode && error->minorCode == wire::getDrawableInfo;
+  if (!drawableInfo && !belongsToProbe(error->majorCode, error->resourceID)) return 0;
   *result = 0;
   return 1;
 }
 
-XExtensionHooks hooks = {.close_display = closeDisplay, .error = handleError};
-
-XExtDisplayInfo* findExtension(Display* display) {
-  XExtDisplayInfo* info = XextFindDisplay(&extensionInfo, display);
-  if (!info) info = XextAddDisplay(&extensionInfo, display, extensionName, &hooks, 0, nullptr);
-  return info && XextHasExtension(info) ? info : nullptr;
+XExtCodes* findExtension(Display* display) {
+  const auto find = [display]() -> XExtCodes* {
+    for (const KnownDisplay& entry : known)
+      if (entry.display == display) return entry.codes;
+    return nullptr;
+  };
+  std::unique_lock lock(mutex);
+  if (XExtCodes* const codes = find()) return codes;
+  lock.unlock();  // the server is asked under the display's own lock
+  XExtCodes* const codes = XInitExtension(display, extensionName);
+  if (!codes) return nullptr;
+  XESetCloseDisplay(display, codes->extension, closeDisplay);
+  XESetError(display, codes->extension, handleError);
+  lock.lock();
+  if (!find()) known.push_back({display, codes});
+  return codes;
 }
 
 // One request with its reply. `read` gets the reply and takes what follows it, all under the display's lock.
 template <class Request, class Reply>
-bool roundTrip(Display* display, const XExtDisplayInfo* extension, std::uint8_t minor, Request body, auto read) {
+bool roundTrip(Display* display, const XExtCodes* extension, std::uint8_t minor, Request body, auto read) {
   static_assert(sizeof(Reply) == sizeof(xReply));
   LockDisplay(display);
-  auto* request = static_cast<Request*>(_XGetRequest(display, extension->codes->major_opcode, sizeof(Request)));
+  auto* request = static_cast<Request*>(_XGetRequest(display, extension->major_opcode, sizeof(Request)));
   body.head = request->head;
   body.head.minor = minor;
   *request = body;
@@ -79,7 +101,7 @@ struct PlainRequest {
 extern "C" {
 
 int tnxX11DRICheckExtension(DRIUtilScreen* screen) {
-  const XExtDisplayInfo* extension = findExtension(screen->display);
+  const XExtCodes* extension = findExtension(screen->display);
   if (!extension) return 2;
   bool matches = false;
   const bool answered = roundTrip<PlainRequest, wire::QueryVersionReply>(
@@ -92,7 +114,7 @@ int tnxX11DRICheckExtension(DRIUtilScreen* screen) {
 
 int tnxX11GetVisualConfigPrivates(ScreenPrivate* screen) {
   Display* display = screen->util->display;
-  const XExtDisplayInfo* extension = findExtension(display);
+  const XExtCodes* extension = findExtension(display);
   if (!extension) {
     XMissingExtension(display, extensionName);
     return 0;
@@ -111,7 +133,7 @@ int tnxX11DRIGetDrawableInfo(_XDisplay* display, int screen, unsigned long drawa
                              ClipRect** clips) {
   *clips = nullptr;
   *clipCount = 0;
-  const XExtDisplayInfo* extension = findExtension(display);
+  const XExtCodes* extension = findExtension(display);
   if (!extension) {
     XMissingExtension(display, extensionName);
     return 0;

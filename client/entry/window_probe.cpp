@@ -1,30 +1,20 @@
 #include "client/entry/window_probe.h"
 
 #include <X11/Xlib.h>
+#include <X11/Xproto.h>
 
-namespace {
+static thread_local unsigned long asked;  // the window whose probe this thread waits for
 
-struct Probe {
-  Display* display;
-  unsigned long window;
-  unsigned long firstRequest;
-  XErrorHandler previous;
-} probe;
-
-// Every error of the process comes here meanwhile; only those of the probe may be kept from the program.
-int __driUtilWindowErrorHandler(Display* display, XErrorEvent* error) {
-  const bool own = display == probe.display && error->resourceid == probe.window && error->serial >= probe.firstRequest;
-  return own ? 0 : probe.previous(display, error);
-}
-
-}  // namespace
-
+// The program's error handler stays where it is. It belongs to all threads, and Xlib guards it with a lock that it
+// takes down at exit(), when some of them may still draw.
 bool windowExists(Display* display, unsigned long window) {
-  probe = {display, window, NextRequest(display), nullptr};
-  probe.previous = XSetErrorHandler(nullptr);  // the default one, for the moment until ours is in place
-  XSetErrorHandler(__driUtilWindowErrorHandler);
-  XWindowAttributes attributes;
-  const bool exists = XGetWindowAttributes(display, window, &attributes);
-  XSetErrorHandler(probe.previous);
+  Window root;
+  int x, y;
+  unsigned width, height, border, depth;
+  asked = window;
+  const bool exists = XGetGeometry(display, window, &root, &x, &y, &width, &height, &border, &depth);
+  asked = 0;
   return exists;
 }
+
+bool belongsToProbe(int request, unsigned long resource) { return request == X_GetGeometry && resource == asked; }

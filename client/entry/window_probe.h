@@ -4,3 +4,6 @@
 struct _XDisplay;
 
 bool windowExists(_XDisplay* display, unsigned long window);
+
+// For the hook that sees a display's errors before the program does: is this one the answer to a probe?
+bool belongsToProbe(int request, unsigned long resource);

@@ -608,4 +608,21 @@ TEST_F(Arrays, endWithTheirBuffers) {
   glDeleteBuffersARB(3, buffers);
 }
 
+// An array that is on but has no address yet brings nothing, and the current value counts.
+TEST_F(Arrays, mayLackAnAddress) {
+  const GLfloat positions[] = {0, 0, 0, 2 * size, 0, 0, 0, 2 * size, 0};
+  glVertexPointer(3, GL_FLOAT, 0, positions);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glEnableClientState(GL_COLOR_ARRAY);
+  glColor3f(1, 1, 0);
+  const Picture byDraw = pictureOf([] { glDrawArrays(GL_TRIANGLES, 0, 3); });
+  const Picture byElement = pictureOf([] {
+    glBegin(GL_TRIANGLES);
+    for (int i = 0; i < 3; ++i) glArrayElement(i);
+    glEnd();
+  });
+  EXPECT_EQ(byDraw, byElement);
+  EXPECT_EQ(byElement[0], 255);
+}
+
 }  // namespace

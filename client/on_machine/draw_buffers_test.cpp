@@ -57,6 +57,13 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0xFFFF00) << buffer;
 }
 
+TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {
+  clear(1, 0, 1);
+  glDrawBuffer(GL_NONE);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  EXPECT_EQ(pixelOf(GL_BACK), 0xFF00FF);
+}
+
 TEST_P(DrawBuffers, AreNotReachedByInvalidPrograms) {
   clear(0, 0, 1);
   const GLubyte indices[] = {0, 1, 2};

@@ -134,6 +134,27 @@ TEST(Threads, drawOnWhileTheProgramEnds) {
   }
 }
 
+// The first thing that goes at exit() is the lock that the X library has for the whole process.
+TEST(Threads, drawWithoutTheLockOfTheXLibrary) {
+  const pid_t child = fork();
+  if (!child) {
+    const Program program;
+    const Window window = program.createWindow(50, 50);
+    for (int time = 0; time < 3; time++) {
+      const GLXContext context = program.createContext();
+      glXMakeCurrent(program.display, window, context);
+      drawFrame(program, window);
+      glXMakeCurrent(program.display, None, nullptr);
+      glXDestroyContext(program.display, context);
+      if (!time) XFreeThreads();
+    }
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 TEST(Contexts, leaveNoMemoryBehind) {
   const Program program;
   const Window window = program.createWindow(64, 64);

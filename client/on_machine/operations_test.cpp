@@ -254,6 +254,29 @@ TEST_F(Operations, followWhatChanges) {
   expectColor(draw(), {0, 255, 102}, "the first again");
 }
 
+// A constant may be all that changes between two draws, or come while other arrays wait for the next one.
+TEST_F(Operations, haveTheConstantsOfTheirDraw) {
+  const Calls& gl = calls();
+  define([&] { gl.ColorFragmentOp1(SHADER_MOV, reg(0), 0, 0, con(1), GL_NONE, 0); });
+  glEnable(0x8920);
+  glClear(GL_COLOR_BUFFER_BIT);
+  const GLfloat corners[12] = {};
+  for (int i = 0; i < 4; ++i) {
+    const GLfloat value[4] = {static_cast<GLfloat>(i & 1), 0, 0, 0};
+    gl.SetFragmentShaderConstant(con(1), value);
+    glVertexPointer(3, GL_FLOAT, 0, corners);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glRectf(-1 + 0.5f * static_cast<GLfloat>(i), -1, -0.5f + 0.5f * static_cast<GLfloat>(i), 1);
+    glDisableClientState(GL_VERTEX_ARRAY);
+  }
+  glDisable(0x8920);
+  for (int i = 0; i < 4; ++i) {
+    GLubyte pixel[4];
+    glReadPixels(4 + 8 * i, 16, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[0], 255 * (i & 1)) << i;
+  }
+}
+
 TEST_F(Operations, areRefused) {
   const Calls& gl = calls();
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };

@@ -101,6 +101,7 @@ TEST_F(Programs, withoutValidTextDrawNothing) {
   glEndList();
   void (*const draws[])() = {
       [] { glDrawArrays(GL_TRIANGLES, 0, 3); },
+      [] { glDrawArrays(GL_TRIANGLES, 0, 0); },
       [] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_BYTE, indices); },
       [] { glRectf(-1, -1, 1, 1); },
       [] { glCallList(1); },
@@ -113,7 +114,7 @@ TEST_F(Programs, withoutValidTextDrawNothing) {
   glClearColor(0, 0, 1, 1);
   for (const GLenum stage : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})
     for (const auto& draw : draws) {
-      if (stage == GL_VERTEX_PROGRAM_ARB && &draw - draws > 3) continue;
+      if (stage == GL_VERTEX_PROGRAM_ARB && &draw - draws > 4) continue;
       glClear(GL_COLOR_BUFFER_BIT);
       glEnable(stage);
       draw();

@@ -80,20 +80,30 @@ constexpr const char* passThrough = "void main() { gl_FragColor = gl_Color; }";
 
 }  // namespace
 
-// A clear loads all constants again; most programs draw several things between two of them.
+// A clear loads all constants again; most programs draw several things between two of them, and each from other arrays.
 TEST_F(ShadingLanguage, HasItsConstantsAtEveryDraw) {
   const GLhandleARB program =
       link(nullptr, "uniform vec4 shift; void main() { gl_FragColor = gl_Color * vec4(0.3, 0.2, 0.1, 1.0) + shift; }");
   const GLint shift = glGetUniformLocationARB(program, "shift");
+  constexpr GLfloat corners[] = {-1, -1, 1, -1, 1, 1, -1, 1};
   glClear(GL_COLOR_BUFFER_BIT);
   glUseProgramObjectARB(program);
-  for (const auto& [red, expected] : {std::pair{0.0f, 0.3}, {0.4f, 0.7}}) {
-    glUniform4fARB(shift, red, 0, 0, 0);
-    glRecti(-1, -1, 1, 1);
-    const Pixel drawn = pixel(50, 50);
-    EXPECT_NEAR(drawn[0], 255 * expected, 2);
-    EXPECT_NEAR(drawn[1], 255 * 0.2, 2);
-    EXPECT_NEAR(drawn[2], 255 * 0.1, 2);
+  for (const bool arrays : {false, true}) {
+    for (const auto& [red, expected] : {std::pair{0.0f, 0.3}, {0.4f, 0.7}}) {
+      glUniform4fARB(shift, red, 0, 0, 0);
+      if (arrays) {
+        glVertexPointer(2, GL_FLOAT, 0, corners);
+        glEnableClientState(GL_VERTEX_ARRAY);
+        glDrawArrays(GL_QUADS, 0, 4);
+        glDisableClientState(GL_VERTEX_ARRAY);
+      } else {
+        glRecti(-1, -1, 1, 1);
+      }
+      const Pixel drawn = pixel(50, 50);
+      EXPECT_NEAR(drawn[0], 255 * expected, 2) << arrays;
+      EXPECT_NEAR(drawn[1], 255 * 0.2, 2);
+      EXPECT_NEAR(drawn[2], 255 * 0.1, 2);
+    }
   }
   glUseProgramObjectARB(0);
 }

@@ -5,17 +5,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/context/context.h"
+#include "client/pixel/buffer_scale.h"
 #include "client/pixel/span_procs.h"
 
 namespace {
-
-constexpr float ones[4] = {1, 1, 1, 1};
-
-const float* bufferScale(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record && record->scale[0] ? record->scale : ones;
-}
 
 const PixelMap& colorMap(const ContextRecord* ctx, int channel) {
   return ctx->pixel.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + channel];

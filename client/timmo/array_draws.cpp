@@ -219,10 +219,7 @@ void matchElement(GLint index) {
 // Do the format's arrays have addresses?
 bool arraysRecordable(const ContextRecord* ctx, std::uint32_t format) {
   const VertexArrayState& state = ctx->vertex.arrays;
-  if (format >= noVertexFormat || state.lockFlags & ARRAYS_LOCKED || !state.arrays[ARRAY_VERTEX].address) return false;
-  return (!(format & 8) || state.arrays[ARRAY_NORMAL].address) &&
-         (!(format & 6) || state.arrays[ARRAY_COLOR].address) &&
-         (!(format & 16) || state.arrays[ARRAY_TEX_COORD].address);
+  return format < noVertexFormat && !(state.lockFlags & ARRAYS_LOCKED) && hasElements(state, format);
 }
 
 GLsizei wholeElements(GLenum mode, GLsizei count) {

@@ -1,5 +1,6 @@
 // glBegin and the draws while frames are recorded, from the table that knows nothing of it. The first one of a frame,
 // and the first one after other calls, puts the recording's own table in effect.
+#include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/context/timmo/routines.h"
 
@@ -69,7 +70,7 @@ void __glim_TavikTCLArrayElementCompareTIMMOGeneral(GLint index) {
   ContextRecord* ctx = currentContext();
   const std::uint32_t format = ctx->chipContext.arrays.elementForm;
   const TimmoElementEntry entry = format < noVertexFormat ? ctx->timmo->routines.arrayElementCompare[format] : nullptr;
-  if (entry && ctx->timmo->openPrimitive) return entry(index);
+  if (entry && ctx->timmo->openPrimitive && hasElements(ctx->vertex.arrays, format)) return entry(index);
   __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
   ctx->dispatch.immediateDispatch.ArrayElement(index);
 }

@@ -11,6 +11,7 @@
 #include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/state/stages.h"
 #include "client/vertex/replay.h"
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
@@ -134,10 +135,10 @@ bool validateFirst(ContextRecord* ctx) {
   return true;
 }
 
-bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+bool mayDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (count < 0) return refuse(GL_INVALID_VALUE);
   if (mode > GL_POLYGON) return refuse(GL_INVALID_ENUM);
-  if (readsMappedBuffer(ctx)) return refuse(GL_INVALID_OPERATION);
+  if (!__glCurrentProgramsValid(ctx) || readsMappedBuffer(ctx)) return refuse(GL_INVALID_OPERATION);
   return count > 0;
 }
 

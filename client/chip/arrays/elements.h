@@ -14,6 +14,13 @@ struct ElementSource {
   const std::uint8_t* operator[](std::int64_t element) const { return address + element * stride; }
 };
 
+// Whether each array of this format (format_emitters.h has their numbers) has an address at all.
+inline bool hasElements(const VertexArrayState& state, std::uint32_t format) {
+  return state.arrays[ARRAY_VERTEX].address && (!(format & 8) || state.arrays[ARRAY_NORMAL].address) &&
+         (!(format & 6) || state.arrays[ARRAY_COLOR].address) &&
+         (!(format & 16) || state.arrays[ARRAY_TEX_COORD].address);
+}
+
 inline std::uint32_t* copyWords(std::uint32_t* out, const void* words, int count) {
   std::memcpy(out, words, 4 * static_cast<std::size_t>(count));
   return out + count;

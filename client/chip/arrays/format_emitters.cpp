@@ -12,6 +12,7 @@ using namespace immediate;
 
 template <unsigned number>
 struct Format {
+  static constexpr std::uint32_t form = number;
   static constexpr bool doubles = number & 1, normals = number & 8, coordinates = number & 16;
   static constexpr unsigned color = number >> 1 & 3;  // 1 bytes; 2, 3 so many floats and one more
   static constexpr std::uint32_t colorDwords = color == 0 ? 0 : color == 1 ? 2 : color + 2;
@@ -107,7 +108,7 @@ void drawElements(ContextRecord* ctx, DrawElementsEmitter self, GLenum mode, GLs
 template <class F>
 void arrayElement(ContextRecord* ctx, GLint i) {
   // The arrays may be others by now; glBegin would have found out.
-  if (ctx->dirty.validateNeeded) [[unlikely]]
+  if (ctx->dirty.validateNeeded || !hasElements(ctx->vertex.arrays, F::form)) [[unlikely]]
     return __glim_ArrayElement(i);
   const Sources from(ctx->vertex.arrays);
   CurrentAttributes& current = ctx->attribs.current;

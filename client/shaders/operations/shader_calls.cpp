@@ -136,7 +136,8 @@ void __glim_SetFragmentShaderConstantZOX(GLuint name, const GLfloat* value) {
   if (!drawsWithFragmentShader(ctx)) return;
   const bool drawsAtOnce = !state.draft && !ctx->dirty.validateNeeded && !ctx->fragmentPrograms.softwareShader;
   if (drawsAtOnce && ctx->chip.setGlobalFSConstants) return ctx->chip.setGlobalFSConstants(ctx);
-  markGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
   ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
+  markChanged(ctx);
 }
 }

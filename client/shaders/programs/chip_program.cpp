@@ -403,8 +403,9 @@ void refreshProgramInUse(ContextRecord* ctx) {
   loadFragmentConstants(ctx, *data);
   // Where the shader is not loaded yet, whoever loads it brings them along.
   const PixelShaderState* const pixel = ctx->chipContext.pixelShader;
-  if (pixel && data->fragment && pixel->current == &data->fragment->shader)
-    __TavikLoadPixelShaderProgram(ctx, pixel->current);
+  if (!pixel || !data->fragment || pixel->current != &data->fragment->shader) return;
+  __TavikLoadPixelShaderProgram(ctx, pixel->current);
+  sendPixelShader(ctx, 0);  // a draw that finds nothing but new arrays sends no state
 }
 
 extern "C" {

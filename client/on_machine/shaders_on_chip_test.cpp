@@ -381,7 +381,8 @@ TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
   }
 }
 
-TEST_F(ShadersOnChip, DrawTheSameWithoutBranches) {
+// The compiler makes straight code of them by itself, so the setting that asks for it takes another way to the same.
+TEST_F(ShadersOnChip, DrawTheSameAsStraightShaders) {
   std::vector<std::pair<const Shader*, Picture>> branching;
   for (const Shader& shader : shaders)
     if (shader.outcome == ON_CHIP && std::strstr(shader.fragment, "if ("))

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "client/context/context.h"
+#include "client/pixel/color_range.h"
 #include "client/pixel/span_procs.h"
 
 namespace {
@@ -11,16 +12,6 @@ namespace {
 struct Color {
   float channel[4];
 };
-
-constexpr float ones[4] = {1, 1, 1, 1};
-const float* scales(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record && record->scale[0] ? record->scale : ones;
-}
-const float* inverseScales(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record && record->scale[0] ? record->inverseScale : ones;
-}
 
 // convert(group) gives the colour of one pixel.
 template <int components>
@@ -37,7 +28,7 @@ void expand(const PixelSpanInfo* info, const void* in, void* out, const float* s
 // twins must pass on as it is.
 template <bool scaled, int... channels>
 void reduce(const ContextRecord* ctx, const PixelSpanInfo* info, const void* in, void* out) {
-  const float* scale = scaled ? inverseScales(ctx) : ones;
+  const float* scale = scaled ? inverseBufferScale(ctx) : colorsToOne;
   const float* __restrict from = static_cast<const float*>(in);
   float* __restrict to = static_cast<float*>(out);
   for (int i = 0; i < info->rowWidth; ++i, from += 4) {
@@ -62,9 +53,9 @@ float luminance(const float* color, const float* scale) {
   void name(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) { action; }
 #define EXPAND_TO(name, components, scale, ...) \
   SPAN(name, (expand<components>(info, in, out, scale, [](const float* c) { return Color{__VA_ARGS__}; })))
-#define EXPAND(name, components, ...)                   \
-  EXPAND_TO(name, components, scales(ctx), __VA_ARGS__) \
-  EXPAND_TO(name##NS, components, ones, __VA_ARGS__)
+#define EXPAND(name, components, ...)                        \
+  EXPAND_TO(name, components, bufferScale(ctx), __VA_ARGS__) \
+  EXPAND_TO(name##NS, components, colorsToOne, __VA_ARGS__)
 #define REDUCE(name, ...)                                     \
   SPAN(name, (reduce<true, __VA_ARGS__>(ctx, info, in, out))) \
   SPAN(name##NS, (reduce<false, __VA_ARGS__>(ctx, info, in, out)))
@@ -80,17 +71,17 @@ EXPAND(__glSpanExpandLuminance, 1, c[0], c[0], c[0], 1)
 EXPAND(__glSpanExpandLuminanceAlpha, 2, c[0], c[0], c[0], c[1])
 EXPAND(__glSpanExpandRedAlpha, 2, c[0], 0, 0, c[1])
 EXPAND(__glSpanExpandIntensity, 1, c[0], c[0], c[0], c[0])
-EXPAND_TO(__glSpanExpandRedGreen, 2, scales(ctx), c[0], c[1], 0, 0)  // alpha is 0 here only
-EXPAND_TO(__glSpanExpandRedGreenNS, 2, ones, c[0], c[1], 0, 1)
+EXPAND_TO(__glSpanExpandRedGreen, 2, bufferScale(ctx), c[0], c[1], 0, 0)  // alpha is 0 here only
+EXPAND_TO(__glSpanExpandRedGreenNS, 2, colorsToOne, c[0], c[1], 0, 1)
 
-EXPAND_TO(__glSpanScaleRGBA, 4, scales(ctx), c[0], c[1], c[2], c[3])
-EXPAND_TO(__glSpanScaleABGR, 4, scales(ctx), c[3], c[2], c[1], c[0])
-EXPAND_TO(__glSpanScaleBGRA, 4, scales(ctx), c[2], c[1], c[0], c[3])
-EXPAND_TO(__glSpanZeroFillAlpha, 4, ones, c[0], c[1], c[2], 0)
+EXPAND_TO(__glSpanScaleRGBA, 4, bufferScale(ctx), c[0], c[1], c[2], c[3])
+EXPAND_TO(__glSpanScaleABGR, 4, bufferScale(ctx), c[3], c[2], c[1], c[0])
+EXPAND_TO(__glSpanScaleBGRA, 4, bufferScale(ctx), c[2], c[1], c[0], c[3])
+EXPAND_TO(__glSpanZeroFillAlpha, 4, colorsToOne, c[0], c[1], c[2], 0)
 SPAN(__glSpanPreReorderABGR, (reduce<false, 3, 2, 1, 0>(ctx, info, in, out)))
 SPAN(__glSpanPreReorderBGRA, (reduce<false, 2, 1, 0, 3>(ctx, info, in, out)))
-SPAN(__glSpanPreUnscaleRGBA, scaleChannels(info, in, out, inverseScales(ctx)))
-SPAN(__glSpanPostUnscaleRGBA, scaleChannels(info, in, out, inverseScales(ctx)))
+SPAN(__glSpanPreUnscaleRGBA, scaleChannels(info, in, out, inverseBufferScale(ctx)))
+SPAN(__glSpanPostUnscaleRGBA, scaleChannels(info, in, out, inverseBufferScale(ctx)))
 
 REDUCE(__glSpanReduceRed, 0)
 REDUCE(__glSpanReduceGreen, 1)
@@ -104,14 +95,14 @@ REDUCE(__glSpanReorderABGR, 3, 2, 1, 0)
 REDUCE(__glSpanReorderBGRA, 2, 1, 0, 3)
 
 void __glSpanReduceLuminance(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  const float* scale = inverseScales(ctx);
+  const float* scale = inverseBufferScale(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
   for (int i = 0; i < info->rowWidth; ++i) to[i] = luminance(from + 4 * i, scale);
 }
 
 void __glSpanReduceLuminanceAlpha(ContextRecord* ctx, PixelSpanInfo* info, const void* in, void* out) {
-  const float* scale = inverseScales(ctx);
+  const float* scale = inverseBufferScale(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
   for (int i = 0; i < info->rowWidth; ++i, from += 4) {

@@ -5,17 +5,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "client/context/context.h"
+#include "client/pixel/color_range.h"
 #include "client/pixel/span_procs.h"
 
 namespace {
-
-constexpr float ones[4] = {1, 1, 1, 1};
-
-const float* bufferScale(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record && record->scale[0] ? record->scale : ones;
-}
 
 const PixelMap& colorMap(const ContextRecord* ctx, int channel) {
   return ctx->pixel.maps[GL_PIXEL_MAP_R_TO_R - GL_PIXEL_MAP_I_TO_I + channel];
@@ -145,7 +138,7 @@ void __glSpanModifyCI(ContextRecord* ctx, PixelSpanInfo* info, const void* in, v
                          modes.mapColor ? &indexMap(ctx, GL_PIXEL_MAP_I_TO_I) : nullptr);
   }
   const IndexChange change{modes.indexShift, offset};
-  const float* range = info->imagingStages ? ones : bufferScale(ctx);
+  const float* range = info->imagingStages ? colorsToOne : bufferScale(ctx);
   const auto* from = static_cast<const float*>(in);
   auto* to = static_cast<float*>(out);
   for (int i = 0; i < info->rowWidth; ++i)

@@ -4,17 +4,11 @@
 
 #include "client/context/context.h"
 #include "client/context/swrast/fragment_record.h"
+#include "client/pixel/color_range.h"
 #include "client/pixel/span_framebuffer.h"
 #include "client/pixel/span_procs.h"
 
 namespace {
-
-constexpr float ones[4] = {1, 1, 1, 1};
-
-const float* bufferScale(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record ? record->scale : ones;
-}
 
 // Calls begin(group) once for each group of a row and store(x, y) for each pixel that it covers.
 template <bool zoomed>

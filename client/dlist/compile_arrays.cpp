@@ -9,6 +9,7 @@
 #include "client/dlist/execute.h"
 #include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
+#include "client/vertex/replay.h"
 
 using namespace array_calls;
 
@@ -30,12 +31,10 @@ constinit const ArrayCallTable __vaListGenericCallTable[2] = {
 namespace {
 
 void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, GLuint which, GLint i) {
-  VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
-  __glMapVertexBufferObject(ctx, &array);
+  const VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
   const ArrayCallProc record = table[arrayFormat(array.type, std::min(array.size, 4))];
   const std::uint8_t* const element = arrayElement(array, i);
   if (element && record) record(which, element);
-  __glUnmapVertexBufferObject(ctx, &array);
 }
 
 void recordShaderInputs(ContextRecord* ctx, GLint i) {
@@ -53,7 +52,7 @@ void recordShaderInputs(ContextRecord* ctx, GLint i) {
                     static_cast<GLuint>(arrays.arrays[ARRAY_VARIANT + v].attribIndex), i);
 }
 
-// The position last: it makes the vertex.
+// Of arrays that are mapped. The position last: it makes the vertex.
 void recordElements(ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const auto record = [&](int index, const ArrayCallTable& table, GLuint which = 0) {
@@ -64,12 +63,8 @@ void recordElements(ContextRecord* ctx, GLint i) {
   record(ARRAY_COLOR, __vaListPrimaryCallTable);
   for (int unit = 0; unit < maxTextureCoords; ++unit)
     record(ARRAY_TEX_COORD + unit, __vaListTexCoordCallTable, GL_TEXTURE0 + static_cast<GLuint>(unit));
-  if (arrays.enableMask >> ARRAY_EDGE_FLAG & 1) {
-    VertexArrayDescriptor& flags = ctx->vertex.arrays.arrays[ARRAY_EDGE_FLAG];
-    __glMapVertexBufferObject(ctx, &flags);
-    if (const std::uint8_t* const flag = arrayElement(flags, i)) __gllc_EdgeFlagv(flag);
-    __glUnmapVertexBufferObject(ctx, &flags);
-  }
+  if (arrays.enableMask >> ARRAY_EDGE_FLAG & 1)
+    if (const std::uint8_t* const flag = arrayElement(arrays.arrays[ARRAY_EDGE_FLAG], i)) __gllc_EdgeFlagv(flag);
   record(ARRAY_FOG_COORD, __vaListFogCoordCallTable);
   record(ARRAY_SECONDARY_COLOR, __vaListSecondaryCallTable);
   record(ARRAY_WEIGHT, __vaListWeightCallTable, static_cast<GLuint>(arrays.arrays[ARRAY_WEIGHT].size));
@@ -112,15 +107,17 @@ class RefusedInPrimitive {
 // the middle, for want of memory.
 template <class Element>
 void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element element) {
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
   const VertexArrayState& arrays = ctx->vertex.arrays;
   const RefusedInPrimitive refused(ctx);
   compileRecord<LIST_Begin, &DispatchTable::Begin>(drawBeginBytes, [mode](std::uint8_t* payload) {
     const GLenum words[] = {mode, 0};
     std::memcpy(payload, words, sizeof words);
   });
-  if (arrays.enableMask || arrays.genericMask || arrays.variantMask)
+  if (arrays.enableMask || arrays.genericMask || arrays.variantMask) {
+    __glMapVertexBufferObjects(ctx);
     for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
+    __glUnmapVertexBufferObjects(ctx);
+  }
   if (ctx->lists.compiling) __gllc_End();
 }
 
@@ -139,13 +136,14 @@ bool isIndexType(GLenum type) {
   return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
 }
 
-// What is wrong with a draw of these, or 0.
-GLenum errorOf(GLenum mode, GLsizei count) {
-  return mode > GL_POLYGON ? GL_INVALID_ENUM : count < 0 ? GL_INVALID_VALUE : GL_NO_ERROR;
+// What is wrong with a draw of these, or 0. A buffer that the program has mapped isn't read, and stays mapped.
+GLenum errorOf(const ContextRecord* ctx, GLenum mode, GLsizei count) {
+  if (mode > GL_POLYGON) return GL_INVALID_ENUM;
+  if (count < 0) return GL_INVALID_VALUE;
+  return readsMappedBuffer(ctx) ? GL_INVALID_OPERATION : GL_NO_ERROR;
 }
 
 void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
   const void* const read = elementIndices(ctx, indices, count, type);
   if (read || count <= 0) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return indexAt(type, read, i); });
   __glUnmapVboElementArrayIndices(ctx);
@@ -158,19 +156,24 @@ extern "C" {
 void __gllc_ArrayElement(GLint i) {
   ContextRecord* const ctx = currentContext();
   const BuffersInUse lock(ctx, ctx->misc.sharing);
+  if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
+  __glMapVertexBufferObjects(ctx);
   recordElements(ctx, i);
+  __glUnmapVertexBufferObjects(ctx);
 }
 
 void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* const ctx = currentContext();
-  if (const GLenum error = errorOf(mode, first < 0 ? -1 : count)) return __gllc_Error(error);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  if (const GLenum error = errorOf(ctx, mode, first < 0 ? -1 : count)) return __gllc_Error(error);
   const KeepCurrent keep(ctx);
   if (count) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return first + i; });
 }
 
 void __gllc_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* const ctx = currentContext();
-  if (const GLenum error = errorOf(mode, count)) return __gllc_Error(error);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
   const KeepCurrent keep(ctx);
@@ -189,11 +192,11 @@ void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   ContextRecord* const ctx = currentContext();
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __gllc_DrawArrays(mode, 0, count);
-  if (const GLenum error = errorOf(mode, count)) return __gllc_Error(error);
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
   const KeepCurrent keep(ctx);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (const void* const indices = __glMapVertexBufferObject(ctx, &elements))
     recordPrimitive(ctx, mode, count, [&](GLsizei i) { return indexAt(elements.type, indices, i); });
   __glUnmapVertexBufferObject(ctx, &elements);
@@ -204,10 +207,11 @@ void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsi
 
 void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   const KeepCurrent keep(ctx);
   for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) {
     if (first[p] < 0 || count[p] < 0) return __gllc_Error(GL_INVALID_VALUE);
-    if (mode > GL_POLYGON) return __gllc_Error(GL_INVALID_ENUM);
+    if (const GLenum error = errorOf(ctx, mode, count[p])) return __gllc_Error(error);
     recordPrimitive(ctx, mode, count[p], [=](GLsizei i) { return first[p] + i; });
   }
 }
@@ -215,7 +219,9 @@ void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* c
 void __gllc_MultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
                                  GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
+  const BuffersInUse lock(ctx, ctx->misc.sharing);
   if (mode > GL_POLYGON || !isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
+  if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
   const KeepCurrent keep(ctx);
   for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) recordIndexed(ctx, mode, count[p], type, indices[p]);
 }

@@ -249,6 +249,40 @@ TEST_F(Lists, areDrawnThoughTheyAreDeleted) {
   }
 }
 
+// One buffer may hold the vertices and their indices. One that the program has mapped is neither read nor taken away.
+TEST_F(Lists, takeVerticesAndIndicesFromOneBuffer) {
+  const struct {
+    GLshort corners[4][2] = {{0, 0}, {size, 0}, {size, size}, {0, size}};
+    GLubyte indices[4] = {0, 1, 2, 3};
+  } data;
+  glBindBuffer(GL_ARRAY_BUFFER, 1);
+  glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, 1);
+  glBufferData(GL_ARRAY_BUFFER, sizeof data, &data, GL_STATIC_DRAW);
+  glVertexPointer(2, GL_SHORT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  const auto draw = [&] {
+    glDrawElements(GL_QUADS, 4, GL_UNSIGNED_BYTE, reinterpret_cast<void*>(sizeof data.corners));
+  };
+  glClear(GL_COLOR_BUFFER_BIT);
+  glNewList(1, GL_COMPILE);
+  draw();
+  glEndList();
+  glCallList(1);
+  show();
+  expect(size / 2, size / 4, {1, 1, 1}, "from the buffer");
+
+  auto* const mapped = static_cast<GLshort*>(glMapBuffer(GL_ARRAY_BUFFER, GL_READ_WRITE));
+  ASSERT_NE(mapped, nullptr);
+  glNewList(2, GL_COMPILE_AND_EXECUTE);
+  draw();
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glArrayElement(0);
+  EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION});
+  glEndList();
+  mapped[0] = 7;
+  EXPECT_TRUE(glUnmapBuffer(GL_ARRAY_BUFFER));
+}
+
 // Two threads run them for the first time, and a third makes them anew.
 TEST(SharedLists, areDrawnWhileTheyMoveToTheCard) {
   XInitThreads();

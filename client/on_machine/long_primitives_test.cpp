@@ -69,4 +69,23 @@ TEST_F(LongPrimitives, keepTheirColors) {
   }
 }
 
+// Far more attributes than a buffer holds may come before a vertex, which takes the last ones.
+TEST_F(LongPrimitives, mayHaveManyAttributesBetweenTheirVertices) {
+  constexpr GLint corners[][2] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
+  for (const GLenum mode : {GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_POLYGON}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(mode);
+    for (const GLint* const corner : corners) {
+      for (int i = 0; i < 20000; ++i) {
+        glColor3f(0, i % 2 ? 1.f : 0.f, 1);
+        glNormal3f(0, 0, 1);
+      }
+      glVertex2iv(corner);
+    }
+    glEnd();
+    show();
+    expect(size / 2, size / 4, {0, 1, 1}, ("mode " + std::to_string(mode)).c_str());
+  }
+}
+
 }  // namespace

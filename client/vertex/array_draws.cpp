@@ -196,6 +196,7 @@ extern "C" {
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
   const BuffersInUse lock(ctx, ctx->misc.sharing);
+  if (readsMappedBuffer(ctx)) return __glSetError(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   const ArrayCalls call(ctx);
   call(i);

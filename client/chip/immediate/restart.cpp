@@ -15,6 +15,7 @@ constexpr std::ptrdiff_t shortPrimitive = 256;  // dwords
 bool isPosition(std::uint32_t word) {
   return word == positionHeader(2) || word == positionHeader(3) || word == positionHeader(4);
 }
+const std::uint32_t* behind(const std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
 std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
 
 // Keeps `count` words beside the buffer. False: there is no memory for them.
@@ -29,6 +30,29 @@ bool keep(ContextRecord* ctx, std::uint32_t*& memory, std::uint32_t& capacity, c
   }
   std::copy_n(words, count, memory);
   return true;
+}
+
+// The same vertices without what was written in vain: a program may set attributes for as long as it likes before the
+// next vertex, and the next buffer must have room for what goes there.
+std::vector<std::uint32_t> withoutOverwritten(const std::uint32_t* from, const std::uint32_t* end) {
+  std::vector<std::uint32_t> words;
+  std::vector<const std::uint32_t*> vertex;
+  const auto finish = [&] {
+    for (const std::uint32_t* const packet : vertex) words.insert(words.end(), packet, behind(packet));
+    vertex.clear();
+  };
+  for (const std::uint32_t* packet = from; packet < end;) {
+    if (*packet == packetFiller) {
+      ++packet;
+      continue;
+    }
+    std::erase_if(vertex, [packet](const std::uint32_t* earlier) { return *earlier == *packet; });
+    vertex.push_back(packet);
+    if (isPosition(*packet)) finish();
+    packet = behind(packet);
+  }
+  finish();
+  return words;
 }
 
 void submitOpen(ContextRecord* ctx) {
@@ -112,12 +136,20 @@ class Latches {
   std::vector<std::uint32_t> words_;
 };
 
+// For the next buffer. `dwords` becomes what they take there.
+bool keepVertices(ContextRecord* ctx, const std::uint32_t* start, std::uint32_t& dwords) {
+  TransformPath& path = ctx->chipContext.path;
+  if (dwords <= shortPrimitive) return keep(ctx, path.restart, path.restartCapacity, start, dwords);
+  const std::vector<std::uint32_t> words = withoutOverwritten(start, start + dwords);
+  dwords = static_cast<std::uint32_t>(words.size());
+  return keep(ctx, path.restart, path.restartCapacity, words.data(), dwords);
+}
+
 void moveWhole(ContextRecord* ctx, std::uint32_t* start, std::uint32_t dwords) {
   ChipContext& chip = ctx->chipContext;
   Latches before;
   before.findFor(chip.commands, start, start + dwords);
-  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, start, dwords))
-    return cutHere(ctx, ctx->vertex.cache.primitive);
+  if (!keepVertices(ctx, start, dwords)) return cutHere(ctx, ctx->vertex.cache.primitive);
   chip.commands.write = start;
   submitOpen(ctx);
   // A context without a buffer drops the primitive.
@@ -208,7 +240,8 @@ bool saveFirstVertex(ContextRecord* ctx, const VertexEnds& found) {
   Latches before;
   before.findAt(ctx->chipContext.commands, found.first);
   std::vector<std::uint32_t>& words = before.words();
-  words.insert(words.end(), found.first, found.first + found.firstDwords);
+  const std::vector<std::uint32_t> vertex = withoutOverwritten(found.first, found.first + found.firstDwords);
+  words.insert(words.end(), vertex.begin(), vertex.end());
   const auto count = static_cast<std::uint32_t>(words.size());
   if (!keep(ctx, path.firstVertex, path.firstVertexCapacity, words.data(), count)) return false;
   path.firstVertexDwords = count;
@@ -242,8 +275,8 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
     return __TavikTCLUseVertexCounter(ctx, 1);
   }
   std::uint32_t* const carried = found.after(found.count - rule.keep);
-  const auto carriedDwords = static_cast<std::uint32_t>(end - carried);
-  if (!keep(ctx, chip.path.restart, chip.path.restartCapacity, carried, carriedDwords)) return cutHere(ctx, rule.mode);
+  auto carriedDwords = static_cast<std::uint32_t>(end - carried);
+  if (!keepVertices(ctx, carried, carriedDwords)) return cutHere(ctx, rule.mode);
   const bool returns = cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON;  // to its first vertex
   Latches before;
   returns ? before.findAt(commands, carried) : before.findFor(commands, carried, end);

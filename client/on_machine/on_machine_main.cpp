@@ -27,7 +27,7 @@ int main(int count, char** arguments) {
         {"express", "0x5B60", "", "", ""},
         {"integrated", "0x5A41", "", "",
          "--gtest_filter=Picture*:Roads*:Scenes*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:"
-         "*VertexShaders*:ShadingLanguage*:Operations*:StateChanges*:FirstDraws*:ShadersOnChip*"},
+         "*VertexShaders*:ShadingLanguage*:Operations*:StateChanges*:FirstDraws*:ShadersOnChip*:Arrays*:Lists*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;

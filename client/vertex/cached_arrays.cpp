@@ -25,6 +25,12 @@ ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
 
 bool isColor(int index) { return index == ARRAY_COLOR || index == ARRAY_SECONDARY_COLOR; }
 
+// The formats that most programs use.
+bool isUsual(const VertexArrayDescriptor& array, int index) {
+  return index == ARRAY_COLOR ? array.type == GL_UNSIGNED_BYTE && array.size == 4
+                              : array.type == GL_FLOAT && array.size == (index == ARRAY_VERTEX ? 3 : 2);
+}
+
 void fetch(ContextRecord* ctx, int index) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   VertexArrayDescriptor& array = arrays.arrays[index];
@@ -32,6 +38,7 @@ void fetch(ContextRecord* ctx, int index) {
   if (!array.fetchProc) arrays.lockFlags |= ARRAYS_NO_CACHE;
   arrays.fetchList[arrays.fetchCount++] = index;
   arrays.fetchMask |= 1u << index;
+  if (isUsual(array, index)) arrays.fastFormatMask |= 1u << index;
 }
 
 // Every element of the range, in every array that is read.
@@ -80,8 +87,13 @@ bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw dr
   return readable;
 }
 
+bool drawsOutlines(const ContextRecord* ctx) {
+  return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
+}
+
 template <class Index>
 bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
+  if (drawsOutlines(ctx)) return false;  // a vertex says of one edge whether it is shown
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
   constexpr std::uint32_t largest = 4096;  // more would not stay near the processor
@@ -140,9 +152,7 @@ extern "C" {
 void __glGenericPickVertexArrayProcs(ContextRecord* ctx) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool edges =
-      (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL) && isArrayOn(arrays, ARRAY_EDGE_FLAG);
+  const bool edges = drawsOutlines(ctx) && isArrayOn(arrays, ARRAY_EDGE_FLAG);
   arrays.lockFlags &= ~std::uint32_t{ARRAYS_NO_CACHE | ARRAYS_NO_VERTEX};
   if (enabled[ENABLE_COLOR_MATERIAL] || edges || curvesTriangles(ctx)) arrays.lockFlags |= ARRAYS_NO_CACHE;
   if (!isArrayOn(arrays, ARRAY_VERTEX)) arrays.lockFlags |= ARRAYS_NO_VERTEX;
@@ -150,7 +160,7 @@ void __glGenericPickVertexArrayProcs(ContextRecord* ctx) {
   const VertexCacheRecord& cache = ctx->vertex.cache;
   const int saved = cache.saveForm % saveForms;
   arrays.fetchCount = 0;
-  arrays.fetchMask = 0;
+  arrays.fetchMask = arrays.fastFormatMask = 0;
   fetch(ctx, ARRAY_VERTEX);
   if (saved & SAVED_NORMAL) fetch(ctx, ARRAY_NORMAL);
   if (saved & (SAVED_COLOR | SAVED_BOTH_COLORS)) fetch(ctx, ARRAY_COLOR);

@@ -63,13 +63,16 @@ void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first,
   cache->start = start;
 }
 
+// Whoever else takes single vertices knows what is to be done with them.
+bool takesRanges(const ContextRecord* ctx) {
+  return ctx->path.softwareTransform && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
+         ctx->misc.visual.colorIndexMode <= 0 && ctx->dispatch.immediateDispatch.Vertex3fv == __glim_VertexCache3fv_c;
+}
+
 // Draws between glBegin and glEnd, if the arrays allow it.
 template <class Draw>
 bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw draw) {
-  // Whoever takes single vertices knows what else is to be done with them.
-  if (!ctx->path.softwareTransform || ctx->dirty.validateNeeded || ctx->misc.renderMode != GL_RENDER ||
-      ctx->dispatch.immediateDispatch.Vertex3fv != __glim_VertexCache3fv_c)
-    return false;
+  if (!takesRanges(ctx)) return false;
   if (ctx->chip.updateDeferredState) ctx->chip.updateDeferredState(ctx);
   __glGenericPickVertexArrayProcs(ctx);
   const VertexArrayState& arrays = ctx->vertex.arrays;
@@ -93,7 +96,7 @@ bool drawsOutlines(const ContextRecord* ctx) {
 
 template <class Index>
 bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
-  if (drawsOutlines(ctx)) return false;  // a vertex says of one edge whether it is shown
+  if (!takesRanges(ctx) || drawsOutlines(ctx)) return false;  // a vertex says of one edge whether it is shown
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
   constexpr std::uint32_t largest = 4096;  // more would not stay near the processor

@@ -8,6 +8,9 @@ bool isWorthRepeating(int error);
 class DeviceWait {
  public:
   explicit DeviceWait(int fd) : fd(fd) {}
+  ~DeviceWait();
+  DeviceWait(const DeviceWait&) = delete;
+  DeviceWait& operator=(const DeviceWait&) = delete;
   void round();
 
  private:

@@ -56,7 +56,7 @@ void detach(DRIContextNode* node) {
 }
 
 void leaveThreadWithoutContext() {
-  tnx_glapi.setContext(&tnxX11NoContext);
+  setCurrentContext(&tnxX11NoContext);
   tnxX11UpdateDispatcher(nullptr);
 }
 
@@ -98,7 +98,7 @@ extern "C" {
 int tnxX11SwitchContext(DRIContextNode* node, DrawablePrivate* drawable) {
   if (DRIContextNode* old = currentNode()) release(old);
   ContextRecord* ctx = node->context;
-  tnx_glapi.setContext(ctx);
+  setCurrentContext(ctx);
   if (tnxX11CompareGLModes(&node->modes, &drawable->modes)) {
     leaveThreadWithoutContext();
     return 0;

@@ -6,6 +6,13 @@
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 
+constinit thread_local ContextRecord* contextOfThread = &tnxX11NoContext;
+
+void setCurrentContext(ContextRecord* ctx) {
+  contextOfThread = ctx;
+  tnx_glapi.setContext(ctx);
+}
+
 extern "C" {
 
 // Until the library says otherwise, its exported functions.

@@ -494,6 +494,14 @@ TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
 }
 
 // The size and the back colour that a shader writes count only while GL's switches for them are on.
+TEST_F(ShadingLanguage, HandsOnAlphasOfBothColors) {
+  glUseProgramObjectARB(
+      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4); }",
+           "void main() { gl_FragColor = vec4(gl_Color.a, gl_SecondaryColor.a, 0.0, 1.0); }"));
+  drawLeft();
+  EXPECT_EQ(pixel(10, 50), (Pixel{51, 102, 0}));
+}
+
 TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
   const GLhandleARB handle = link(
       "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"

@@ -203,7 +203,7 @@ TEST_F(SharedBuffers, ServeTwoThreads) {
       glGenBuffersARB(3, names);
       glDeleteBuffersARB(3, names);
     }
-    tnx_glapi.setContext(&tnxX11NoContext);
+    setCurrentContext(&tnxX11NoContext);
   };
   std::thread first(work, std::ref(ctx), 1), second(work, std::ref(other), 2);
   first.join();

@@ -98,14 +98,14 @@ TestContext::TestContext()
 
 TestContext::~TestContext() {
   if (currentContext() == record_) {
-    _glapi_set_context(&tnxX11NoContext);
+    setCurrentContext(&tnxX11NoContext);
     _glapi_set_dispatch(nullptr);
   }
   delete record_;
 }
 
 void TestContext::makeCurrent() const {
-  _glapi_set_context(record_);
+  setCurrentContext(record_);
   __glSetCurrentDispatch(record_, record_->dispatch.baseDispatch);
 }
 

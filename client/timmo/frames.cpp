@@ -148,7 +148,7 @@ void startFrame(ContextRecord* ctx) {
 }
 
 // The tables of another context may be in effect: this one is being destroyed, or has never been current.
-bool isCurrent(const ContextRecord* ctx) { return tnx_glapi.getContext() == ctx; }
+bool isCurrent(const ContextRecord* ctx) { return currentContext() == ctx; }
 
 }  // namespace
 

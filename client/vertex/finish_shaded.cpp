@@ -52,6 +52,9 @@ extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* verte
   if (!ctx->path.softwareRaster) fillSets(ctx, *vertex);
   const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
   vertex->fog = fixed && !computesFog(ctx) ? factorOf(ctx->attribs.fog, vertex->fogCoord) : vertex->fogCoord;
+  // Where the chip goes on, the fog travels with the secondary colour, in the place of its alpha.
+  if (!ctx->path.softwareRaster && fragmentStageReplaced(ctx) && !varyingRouting(ctx).fogInSecondary())
+    vertex->fog = vertex->secondaryColor[3];
   vertex->flags |= VERTEX_FOG;
   return 0;
 }

@@ -102,10 +102,8 @@ SECONDARY(d, GLdouble)
 
 // For one application, which sets the same colour before each draw.
 void __glim_TavikTCLColor4fvFastPathDoom3(const GLfloat* v) {
-  const CurrentAttributes& current = currentContext()->attribs.current;
-  const std::uint32_t* packet = current.lastColorPacket;
-  const bool floats = !packet || *packet == registerHeader(immediate::REG_COLOR, 4);
-  if (floats && !std::memcmp(packet ? static_cast<const void*>(packet + 1) : current.color, v, 16)) return;
+  const std::uint32_t* packet = currentContext()->attribs.current.lastColorPacket;
+  if (packet && *packet == registerHeader(immediate::REG_COLOR, 4) && !std::memcmp(packet + 1, v, 16)) return;
   __glim_TavikTCLColor4fv(v);
 }
 }

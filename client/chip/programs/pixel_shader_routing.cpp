@@ -102,7 +102,8 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
   InputAdjustState vertex = {
       .format = {shadow[REG_VERTEX_OUTPUT_0], shadow[REG_VERTEX_OUTPUT_1]},
       .auxiliary = shadow[REG_QUISK_411C],
-      .secondaryColour = !fragmentStageReplaced(ctx) || vertexStage(ctx) == VertexStage::arb,
+      .secondaryColour =
+          !fragmentStageReplaced(ctx) || vertexStage(ctx) == VertexStage::arb || vertexStage(ctx) == VertexStage::glsl,
       .stippleFree = stippleFree,
       .vertexShaderData = written != nullptr,
       .stippleRecord = state->stipple != nullptr,

@@ -64,7 +64,9 @@ bool secondaryWanted(const ContextRecord* ctx) {
 }
 
 bool fogWanted(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
+  // A program's secondary alpha travels in the fog's place (finish_shaded.cpp).
+  const bool alpha = vertexStageProgrammed(ctx) && fragmentStageReplaced(ctx) && secondaryWanted(ctx);
+  return alpha || ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] || varyingRouting(ctx).fogInSecondary();
 }
 
 // In which sets the fragment stage finds coordinates, and the fog where it is worked out for each fragment.

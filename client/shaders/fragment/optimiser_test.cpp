@@ -103,7 +103,7 @@ class RandomPairs {
     switch (below(8)) {
       case 0:
         return p;
-      case 1:  // 2a - 1
+      case 1:  // 2a - 1, and 1 - 2a and 1 - a of any channel
         p.rgbSrc[1] = p.alphaSrc[1] = neutralConstant + (below(4) ? 0 : 2);
         p.rgbArg[1] = 4;
         p.alphaArg[1] = NEUTRAL_ALPHA_W + 1;
@@ -111,11 +111,17 @@ class RandomPairs {
         p.alphaArg[2] = NEUTRAL_ALPHA_ONE;
         p.rgbMod[2] = p.alphaMod[2] = NEUTRAL_NEGATE;
         p.rgbScale = p.alphaScale = p.rgbClamp = p.alphaClamp = 0;
+        if (below(2)) return p;
+        p.rgbMod[0] = p.alphaMod[0] = NEUTRAL_NEGATE;
+        p.rgbMod[2] = p.alphaMod[2] = 0;
+        if (below(2)) p.rgbArg[1] = NEUTRAL_RGB_ONE, p.alphaArg[1] = NEUTRAL_ALPHA_ONE;
+        if (below(2)) p.rgbArg[0] = small(4), p.alphaArg[0] = small(3);
         return p;
       case 2:  // sums and products
         p.rgbSrc[1] = p.alphaSrc[1] = source();
         p.rgbArg[1 + below(2)] = 4;
         p.alphaArg[1 + below(2)] = NEUTRAL_ALPHA_W + 1;
+        if (!below(3)) p.rgbArg[1] = 5 + small(3), p.alphaArg[1] = 3 + small(3);
         return p;
       case 3:  // a number for everybody
         p.alphaOp = NEUTRAL_ALPHA_EX2 + small(4);
@@ -473,6 +479,10 @@ TEST(OptimiserPasses, SavePairs) {
       {"mul r0, t0, t1|mul r1, t0, t1|rsq r2.w, t2.x|mad out0.xyz, r0, r1, r2.wwww", PSOPT_SECOND, 4, 2},
       {"def c9, 4, 4, 4, 4|mul r0, t0, c9|add out0.xyz, r0, t1", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
       {"sub r0.xyz, r0.1, t0|mul r1.xyz, r0, t1|mad out0.xyz, r1, r0, t2", PSOPT_SECOND, 3, 2},
+      {"sub r0.x, r0.1, t0.w|mul out0, t1, r0.x", PSOPT_SECOND, 2, 1},
+      {"sub r0, r0.1, t0|mul out0, t1, r0", PSOPT_SECOND, 2, 1},
+      {"def c9, 0.5, 0.5, 0.5, 0.5|add r0, t0, t1|mul out0, r0, c9", PSOPT_SECOND | PSOPT_KNOWN_CONSTANTS, 2, 1},
+      {"mul r0, t0, c0.xxxx|mul r0, r0, c1.xxxx|add out0, r0, t1", PSOPT_SECOND, 3, 2},
       {"mul r0.xyz, t0, t1|sub r1.xyz, r1.1, r0|mul r1.xyz, r1, t2|add out0.xyz, r0, r1", PSOPT_SECOND, 4, 2},
       {"add r0.xyz, t0, t0|mul r1.xyz, t1, t2|mad out0.xyz, r0, r1, t2", PSOPT_SECOND, 3, 2},
       {"dp3 r0.xyz, t0, t1|add r1.xyz, r0, r0|add r2.xyz, r0, t2|mul out0.xyz, r1, r2", PSOPT_SECOND, 4, 3},

@@ -7,14 +7,15 @@
 namespace {
 
 bool isPlainMad(const PSO2Instruction& i) { return i.opcode == PSO2_MAD && !PSO2ISrcp(&i); }
+bool isDirect(std::uint32_t select) { return pso2Direct >> pso2ArrangementOf(select) & 1; }
 // Can be changed for the sake of its only reader.
 bool isFolded(const PSO2Instruction* i) {
   return i && isPso2Alu(*i) && !PSO2IIsALUOutputInstruction(i) && PSO2IUsedOnce(i);
 }
 
-// Whether factor `k` is a power of two other than one itself, and negative with its modifier.
+// Whether factor `k` is a power of two, and negative with its modifier.
 bool isPowerFactor(const PSO2Context* c, const PSO2Instruction& i, unsigned k, int& shift, bool& negative) {
-  if (i.select[k] == pso2One || i.modifier[k] & NEUTRAL_ABSOLUTE) return false;
+  if (i.modifier[k] & NEUTRAL_ABSOLUTE) return false;
   const int sign = PSO2IConstantShifts(c, &i, k, &shift);
   negative = (sign < 0) != (i.modifier[k] == NEUTRAL_NEGATE);
   return sign;
@@ -69,6 +70,7 @@ void PSO2ApplyConsumerShift(PSO2Context* c, const PSO2TemplateMatch& m) {
 void applyNegatedScale(PSO2Context*, const PSO2TemplateMatch& m) {
   const PSO2Instruction& v0 = *m.bound[0];
   const auto x = static_cast<unsigned>(PSO2ISrcInput(&v0, m.order[0][0]));
+  const std::uint32_t read = v0.select[m.order[0][0]];
   pso2ForReaders(v0, [&](PSO2Instruction& reader) {
     // The unit reads slot 0: that becomes the one slot of the old result, and then x is put into it.
     int slot = -1;
@@ -81,13 +83,17 @@ void applyNegatedScale(PSO2Context*, const PSO2TemplateMatch& m) {
         PSO2ISelRemap(&reader, static_cast<unsigned>(found), static_cast<unsigned>(slot));
     }
     PSO2ISrcSwap(&reader, static_cast<unsigned>(slot), 0);
-    for (unsigned s = 0; s < 3; ++s)
-      if (PSO2ISrcInput(&reader, s) == 0) reader.select[s] = (reader.select[s] & ~15u) | pso2Presub;
+    for (unsigned s = 0; s < 3; ++s) {
+      if (PSO2ISrcInput(&reader, s) != 0) continue;
+      const std::uint32_t part = pso2ArrangementOf(read) == PSO2_REPLICATE ? read : reader.select[s];
+      reader.select[s] = (reader.select[s] & ~(15u | pso2ReadMask)) | (part & pso2ReadMask) | pso2Presub;
+    }
     if (pso2Has(v0, x))
       pso2SetSource(reader, 0, v0.source[x]);
     else
       pso2SetConstant(reader, 0, v0.constantRef[x]);
-    reader.flags |= static_cast<std::uint8_t>(pso2RgbPresub | m.shift << 4);
+    reader.flags |=
+        static_cast<std::uint8_t>((pso2ChannelsOf(read) & 8 ? pso2AlphaPresub : pso2RgbPresub) | m.shift << 4);
   });
 }
 
@@ -103,7 +109,7 @@ bool PSO2MatchConstantShift(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatc
   if (!isPlainMad(*i)) return false;
   for (unsigned k = 0; k < 2; ++k) {
     PSO2Instruction* x = pso2ProducerOf(*i, 1 - k);
-    if (!x || !isPowerFactor(c, *i, k, m.shift, m.negates)) continue;
+    if (!x || i->select[k] == pso2One || !isPowerFactor(c, *i, k, m.shift, m.negates)) continue;
     m.order[0][0] = static_cast<std::uint8_t>(k);
     if (i->select[2] == pso2Zero) {
       m.shift += PSO2IOutputShifts(i);
@@ -152,7 +158,7 @@ bool PSO2MatchNegatedScale(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch
     const int k = PSO2IFindConstantValue(c, i, scale);
     if (k < 0 || k > 1 || (i->modifier[0] | i->modifier[1]) & NEUTRAL_ABSOLUTE) continue;
     const auto x = static_cast<unsigned>(1 - k);
-    if (PSO2ISrcInput(i, x) < 0 || pso2ArrangementOf(i->select[x]) != PSO2_XYZ) continue;
+    if (PSO2ISrcInput(i, x) < 0 || !isDirect(i->select[x])) continue;
     if ((scale < 0) == (i->modifier[0] != i->modifier[1])) continue;  // 1 + x
     m.readersOf = i;
     m.order[0][0] = static_cast<std::uint8_t>(x);
@@ -163,7 +169,7 @@ bool PSO2MatchNegatedScale(PSO2Context* c, PSO2Instruction* i, PSO2TemplateMatch
     return pso2AllReaders(*i, [&](const PSO2Instruction& reader) {
       if (!isPso2Alu(reader) || PSO2ISrcp(&reader)) return false;
       for (unsigned s = 0; s < 3; ++s)
-        if (pso2ProducerOf(reader, s) == i && pso2ArrangementOf(reader.select[s]) != PSO2_XYZ) return false;
+        if (pso2ProducerOf(reader, s) == i && !isDirect(reader.select[s])) return false;
       return true;
     });
   }

@@ -311,8 +311,8 @@ const PSO2TemplateTable pso2Templates[10] = {
      .check = PSO2CheckGatherRotation,
      .rewrite = PSO2ApplyGatherRotation,
      .score = 500},
-    {.anchor = any(inPlace(1, pso2Signed, PSO2_IS_RESULT), number, anything),
-     .conditions = {folded(1, scaled({PSO2_IS_RESULT, pso2AnyModifier, pso2InPlace}, number, zero))},
+    {.anchor = any({PSO2_IS_RESULT, pso2Signed, pso2Direct, 1}, number, anything),
+     .conditions = {folded(1, scaled({PSO2_IS_RESULT, pso2AnyModifier, pso2Direct}, number, zero))},
      .rewrite = PSO2ApplyConstantProduct,
      .score = 300},
 };

@@ -6,6 +6,7 @@
 #include "client/context/vertex/evaluator.h"
 #include "client/dlist/execute.h"
 #include "client/dlist/image_packing.h"
+#include "client/texture/listed_images.h"
 
 namespace {
 
@@ -68,7 +69,7 @@ REPLAY(TexImage1D) {
   const GLint level = f.integer(), internalFormat = f.integer(), width = f.integer(), border = f.integer();
   const GLenum format = f.name(), type = f.name();
   const void* const image = f.imageUnlessNone();
-  ctx->dispatch.immediateDispatch.TexImage1D(target, level, internalFormat, width, border, format, type, image);
+  __gllei_TexImage1D(ctx, target, level, internalFormat, width, border, format, type, image);
 }
 
 REPLAY(TexImage2D) {
@@ -79,7 +80,7 @@ REPLAY(TexImage2D) {
               border = f.integer();
   const GLenum format = f.name(), type = f.name();
   const void* const image = f.imageUnlessNone();
-  ctx->dispatch.immediateDispatch.TexImage2D(target, level, internalFormat, width, height, border, format, type, image);
+  __gllei_TexImage2D(ctx, target, level, internalFormat, width, height, border, format, type, image);
 }
 
 REPLAY(TexImage3D) {
@@ -90,8 +91,7 @@ REPLAY(TexImage3D) {
               depth = f.integer(), border = f.integer();
   const GLenum format = f.name(), type = f.name();
   const void* const image = f.imageUnlessNone();
-  ctx->dispatch.immediateDispatch.TexImage3D(target, level, internalFormat, width, height, depth, border, format, type,
-                                             image);
+  __gllei_TexImage3DEXT(ctx, target, level, internalFormat, width, height, depth, border, format, type, image);
 }
 
 REPLAY(TexSubImage1D) {
@@ -100,7 +100,7 @@ REPLAY(TexSubImage1D) {
   const GLenum target = f.name();
   const GLint level = f.integer(), x = f.integer(), width = f.integer();
   const GLenum format = f.name(), type = f.name();
-  ctx->dispatch.immediateDispatch.TexSubImage1D(target, level, x, width, format, type, f.image());
+  __gllei_TexSubImage1D(ctx, target, level, x, width, format, type, f.image());
 }
 
 REPLAY(TexSubImage2D) {
@@ -109,7 +109,7 @@ REPLAY(TexSubImage2D) {
   const GLenum target = f.name();
   const GLint level = f.integer(), x = f.integer(), y = f.integer(), width = f.integer(), height = f.integer();
   const GLenum format = f.name(), type = f.name();
-  ctx->dispatch.immediateDispatch.TexSubImage2D(target, level, x, y, width, height, format, type, f.image());
+  __gllei_TexSubImage2D(ctx, target, level, x, y, width, height, format, type, f.image());
 }
 
 REPLAY(TexSubImage3D) {
@@ -119,7 +119,7 @@ REPLAY(TexSubImage3D) {
   const GLint level = f.integer(), x = f.integer(), y = f.integer(), z = f.integer(), width = f.integer(),
               height = f.integer(), depth = f.integer();
   const GLenum format = f.name(), type = f.name();
-  ctx->dispatch.immediateDispatch.TexSubImage3D(target, level, x, y, z, width, height, depth, format, type, f.image());
+  __gllei_TexSubImage3D(ctx, target, level, x, y, z, width, height, depth, format, type, f.image());
 }
 
 REPLAY(DrawPixels) {

@@ -1,3 +1,4 @@
+// Records of one size out of large blocks. Exported for tools: the driver does not call it.
 #include <algorithm>
 #include <bit>
 

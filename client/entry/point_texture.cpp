@@ -1,4 +1,5 @@
-// Smooth points are drawn as squares under a disc of 64 by 64 alpha values.
+// A disc of 64 by 64 alpha values, to draw smooth points with. Contexts free theirs, but nothing in the driver makes
+// one: smooth points take their coverage from chip/programs/aa_stipple.cpp.
 #include <algorithm>
 
 #include "client/context/context.h"

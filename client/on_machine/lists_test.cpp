@@ -181,6 +181,47 @@ TEST_F(Lists, drawTheSameWhenTheyArePacked) {
   }
 }
 
+// GL has one set of rules for images, whether they come at once or by a list.
+TEST_F(Lists, TakeTheImagesThatGLTakes) {
+  constexpr GLenum formats[] = {GL_COLOR_INDEX,
+                                GL_STENCIL_INDEX,
+                                GL_DEPTH_COMPONENT,
+                                GL_RED,
+                                GL_RGB,
+                                GL_RGBA,
+                                GL_LUMINANCE,
+                                GL_LUMINANCE_ALPHA,
+                                GL_ABGR_EXT,
+                                GL_BGR,
+                                GL_BGRA,
+                                0x8779,
+                                0x883C,
+                                GL_TEXTURE_2D,
+                                0x83F1};
+  constexpr GLenum types[] = {GL_BITMAP, GL_BYTE, GL_FLOAT, GL_UNSIGNED_SHORT_5_6_5, GL_UNSIGNED_INT_8_8_8_8_REV};
+  constexpr GLint internalFormats[] = {3, 5, GL_RGBA8, GL_DEPTH_COMPONENT24, 0x8779, 0x8814, 0x8837, 0x8838, 0x883B};
+  const std::vector<std::uint8_t> pixels(4 * 4 * 4 * 4);
+  const auto compare = [](const auto& call) {
+    call();
+    const GLenum atOnce = glGetError();
+    glNewList(1, GL_COMPILE);
+    call();
+    glEndList();
+    glCallList(1);
+    EXPECT_EQ(glGetError(), atOnce);
+  };
+  for (const GLenum format : formats)
+    for (const GLenum type : types) {
+      SCOPED_TRACE(testing::Message() << std::hex << "format " << format << ", type " << type);
+      compare([&] { glDrawPixels(4, 4, format, type, pixels.data()); });
+      for (const GLint internal : internalFormats) {
+        SCOPED_TRACE(testing::Message() << std::hex << "internal format " << internal);
+        compare([&] { glTexImage2D(GL_TEXTURE_2D, 0, internal, 4, 4, 0, format, type, pixels.data()); });
+        compare([&] { glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 4, 4, format, type, pixels.data()); });
+      }
+    }
+}
+
 void stripes(GLuint list, GLfloat red, GLfloat green, int from, int to) {
   glNewList(list, GL_COMPILE);
   for (int x = from; x < to; x += 2) {

@@ -4,7 +4,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
+#include <cstring>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "client/on_machine/program.h"
 
@@ -272,7 +276,9 @@ const Shader shaders[] = {
 struct ShadersOnChip : testing::Test {
   static constexpr int size = 8;
 
-  ShadersOnChip() {
+  ShadersOnChip() { useNewContext(); }
+
+  void useNewContext() const {
     glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext());
     for (int unit = 0; unit < 2; ++unit) {
       std::array<GLubyte, 8 * 8 * 4> texels;
@@ -376,4 +382,24 @@ TEST_F(ShadersOnChip, RunWhereTheLinkLogSays) {
     glUseProgramObjectARB(0);
     for (const GLhandleARB made : {handle, reference}) glDeleteObjectARB(made);
   }
+}
+
+// The compiler makes straight code of them by itself, so the setting that asks for it takes another way to the same.
+TEST_F(ShadersOnChip, DrawTheSameAsStraightShaders) {
+  std::vector<std::pair<const Shader*, Picture>> branching;
+  for (const Shader& shader : shaders)
+    if (shader.outcome == ON_CHIP && std::strstr(shader.fragment, "if ("))
+      branching.emplace_back(&shader, draw(link(shader, false)));
+  ASSERT_GT(branching.size(), 3u);
+  setenv("lnx_StraightShaders", "1", 1);
+  useNewContext();
+  for (const auto& [shader, wanted] : branching) {
+    SCOPED_TRACE(shader->name);
+    const GLhandleARB handle = link(*shader, false);
+    EXPECT_NE(log(handle).find("fragment shader will run in hardware."), std::string::npos) << log(handle);
+    const Picture drawn = draw(handle);
+    for (std::size_t i = 0; i < drawn.size(); ++i)
+      ASSERT_NEAR(drawn[i], wanted[i], 1) << i / 4 % size << ", " << i / 4 / size;
+  }
+  unsetenv("lnx_StraightShaders");
 }

@@ -493,6 +493,7 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   };
   const auto before = drawn();
   glDisable(GL_LIGHTING);
+  glEnable(GL_LIGHT3);  // which is black
   glFlush();
   glEnable(GL_LIGHTING);
   EXPECT_EQ(drawn(), before);

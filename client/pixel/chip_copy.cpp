@@ -18,11 +18,6 @@
 
 namespace {
 
-// Copies of the engines do nothing else to a pixel, and write the whole of it.
-constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RASTER_POLYGON_STIPPLE |
-                                       RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK |
-                                       RASTER_ALPHA_TEST;
-
 // Words of depth and stencil, copied as colours.
 constexpr std::uint32_t asWords = BLIT_DEPTH_SOURCE | 0x4000, asDepths = BLIT_DEPTH_SOURCE | BLIT_DEPTH;
 
@@ -36,7 +31,7 @@ bool isReachable(const DrawBuf* buffer) {
 }
 
 bool takesColors(const ContextRecord* ctx, const DrawBuf* from) {
-  return !(ctx->procs.raster.unit[0] & perPixelWork) && ctx->procs.drawPixelsStore == ctx->procs.store &&
+  return storesPixelsAsTheyAre(ctx) && !ctx->procs.raster[RASTER_ALPHA_TEST] &&
          std::ranges::all_of(ctx->procs.drawSurface, [from](const DrawBuf* to) {
            return !to || (isReachable(to) && to->format == from->format);
          });

@@ -2,6 +2,7 @@
 
 #include "client/context/context.h"
 #include "client/context/pixel/read_source.h"
+#include "client/texture/image_checks.h"
 
 namespace {
 
@@ -56,13 +57,7 @@ GLenum imagingBaseFormat(GLenum internalFormat) {
 GLenum imagingImageError(GLenum format, GLenum type) {
   if (!within(format, GL_RED, GL_LUMINANCE_ALPHA) && format != GL_ABGR_EXT && !within(format, GL_BGR, GL_BGRA))
     return GL_INVALID_ENUM;
-  if (within(type, GL_BYTE, GL_FLOAT)) return GL_NO_ERROR;
-  if (type == GL_UNSIGNED_BYTE_3_3_2 || within(type, GL_UNSIGNED_BYTE_2_3_3_REV, GL_UNSIGNED_SHORT_5_6_5_REV))
-    return format == GL_RGB ? GL_NO_ERROR : GL_INVALID_OPERATION;
-  if (within(type, GL_UNSIGNED_SHORT_4_4_4_4, GL_UNSIGNED_INT_10_10_10_2) ||
-      within(type, GL_UNSIGNED_SHORT_4_4_4_4_REV, GL_UNSIGNED_INT_2_10_10_10_REV))
-    return format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT ? GL_NO_ERROR : GL_INVALID_OPERATION;
-  return GL_INVALID_ENUM;
+  return checkPixelType(format, type);
 }
 
 void scaleAndBias(float* values, int count, GLenum baseFormat, const float (&scale)[4], const float (&bias)[4]) {

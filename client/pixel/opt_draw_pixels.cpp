@@ -12,9 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RASTER_POLYGON_STIPPLE |
-                                       RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK;
-
 bool isUnit(float zoom) { return zoom == 1 || zoom == -1; }
 
 // Does every pixel land in one buffer, as it is?
@@ -23,8 +20,7 @@ bool isPlain(const ContextRecord* ctx, GLenum type) {
   const PixelModifyState& modify = ctx->pixel.modify;
   const DrawBuf* surface = ctx->procs.drawBufferRecord[0] ? ctx->procs.drawBufferRecord[0]->surface : nullptr;
   return type == GL_UNSIGNED_BYTE && surface && !surface->multisampled && ctx->procs.drawSurfaceCount == 1 &&
-         (!surface->tileFlags || surface->screenBuffer) && !surface->mapped &&
-         !(ctx->procs.raster.unit[0] & perPixelWork) && ctx->procs.drawPixelsStore == ctx->procs.store &&
+         (!surface->tileFlags || surface->screenBuffer) && !surface->mapped && storesPixelsAsTheyAre(ctx) &&
          isUnit(modes.zoomX) && isUnit(modes.zoomY) && !modify.modifyRGBA && !modes.indexShift && !modes.indexOffset;
 }
 
@@ -50,6 +46,12 @@ DirectDraw chooseDirect(const ContextRecord* ctx, GLenum format) {
 }
 
 }  // namespace
+
+bool storesPixelsAsTheyAre(const ContextRecord* ctx) {
+  constexpr std::uint32_t perPixelWork = RASTER_DEPTH_TEST | RASTER_TEXTURED | RASTER_POLYGON_STIPPLE |
+                                         RASTER_STENCIL_TEST | RASTER_LOGIC_OP | RASTER_BLEND | RASTER_COLOR_MASK;
+  return !(ctx->procs.raster.unit[0] & perPixelWork) && ctx->procs.drawPixelsStore == ctx->procs.store;
+}
 
 bool fillsMemoryDirectly(const ContextRecord* ctx, GLenum format, GLenum type) {
   return isPlain(ctx, type) && !ctx->procs.drawBufferRecord[0]->surface->tileFlags && chooseDirect(ctx, format);

@@ -4,6 +4,7 @@
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/pixel/pixel_rectangles.h"
+#include "client/texture/image_checks.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
@@ -42,28 +43,10 @@ FormatKind kindOf(GLenum format) {
   }
 }
 
-// Types that hold a whole pixel go with formats of as many channels.
 bool checkType(GLenum format, GLenum type, GLenum bitmapError) {
   if (type == GL_BITMAP) return kindOf(format) == FormatKind::index || refuse(bitmapError);
-  if (type >= GL_BYTE && type <= GL_FLOAT) return true;
-  switch (type) {
-    case GL_UNSIGNED_BYTE_3_3_2:
-    case GL_UNSIGNED_BYTE_2_3_3_REV:
-    case GL_UNSIGNED_SHORT_5_6_5:
-    case GL_UNSIGNED_SHORT_5_6_5_REV:
-      return format == GL_RGB || refuse(GL_INVALID_OPERATION);
-    case GL_UNSIGNED_SHORT_4_4_4_4:
-    case GL_UNSIGNED_SHORT_4_4_4_4_REV:
-    case GL_UNSIGNED_SHORT_5_5_5_1:
-    case GL_UNSIGNED_SHORT_1_5_5_5_REV:
-    case GL_UNSIGNED_INT_8_8_8_8:
-    case GL_UNSIGNED_INT_8_8_8_8_REV:
-    case GL_UNSIGNED_INT_10_10_10_2:
-    case GL_UNSIGNED_INT_2_10_10_10_REV:
-      return format == GL_RGBA || format == GL_BGRA || format == GL_ABGR_EXT || refuse(GL_INVALID_OPERATION);
-    default:
-      return refuse(GL_INVALID_ENUM);
-  }
+  const GLenum error = checkPixelType(format, type);
+  return !error || refuse(error);
 }
 
 bool hasBufferFor(const ContextRecord* ctx, GLenum format) {

@@ -4,6 +4,9 @@
 
 #include "client/context/pixel/pixel_span.h"
 
+// Does a pixel that is drawn replace what is there, unless the alpha test refuses it?
+bool storesPixelsAsTheyAre(const ContextRecord* ctx);
+
 extern "C" {
 void __glInitDrawPixelsInfo(ContextRecord* ctx, PixelSpanInfo* info, int width, int height, GLenum format, GLenum type,
                             const void* pixels);

@@ -1,4 +1,4 @@
-// Memory that is given back all at once.
+// Memory that is given back all at once. Exported for tools: the driver does not call it.
 #include <algorithm>
 #include <cstdint>
 

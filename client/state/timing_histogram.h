@@ -1,4 +1,4 @@
-// How long something took, counted in bins of one clock.
+// How long something took, counted in bins of one clock. Exported for tools that measure: the driver does not call it.
 #pragma once
 
 #include <cstdio>

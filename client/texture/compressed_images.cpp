@@ -10,6 +10,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/texture/compressor.h"
 #include "client/texture/image_steps.h"
+#include "client/texture/listed_images.h"
 
 namespace {
 

@@ -13,21 +13,6 @@ constexpr bool between(GLenum value, GLenum first, GLenum last) { return value >
 constexpr GLenum RED_GREEN = 0x883C;  // and its two internal formats
 constexpr GLint RED_GREEN_FLOAT32 = 0x8839, RED_GREEN_FLOAT16 = 0x883B;
 
-bool isColorFormat(GLenum format) {
-  return format == GL_COLOR_INDEX || between(format, GL_RED, GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
-         format == GL_BGR || format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX;
-}
-
-GLenum checkImageFormat(GLenum format, GLint internalFormat) {
-  if (format == GL_DEPTH_COMPONENT)
-    return isDepthFormat(static_cast<GLenum>(internalFormat)) ? 0 : GL_INVALID_OPERATION;
-  if (format == RED_GREEN) {
-    const bool fits = internalFormat == RED_GREEN_FLOAT32 || internalFormat == RED_GREEN_FLOAT16;
-    return fits ? 0 : GL_INVALID_OPERATION;
-  }
-  return isColorFormat(format) || between(format, 0x83A0, 0x83A3) ? 0 : GL_INVALID_ENUM;
-}
-
 // Depth lies in textures of one and two dimensions, but not in cube maps.
 GLenum checkInternalFormat(const ContextRecord* ctx, const ImageCall& call) {
   if (!isDepthFormat(static_cast<GLenum>(call.internalFormat)))
@@ -42,12 +27,11 @@ GLenum checkSubImageFormat(const ContextRecord* ctx, GLenum format, const Textur
     const bool depth = texture->format && texture->format->depthBits;
     return depth ? 0 : GL_INVALID_OPERATION;
   }
-  const bool nolt = format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX && ctx->texture.twoChannelFormat;
-  if (nolt || between(format, 0x83F0, 0x83F3)) {
+  if (isBlockFormat(ctx, format)) {
     const bool same = texture->format && texture->format->storageFormat == format && !texture->forceCompressed;
     return same ? 0 : GL_INVALID_OPERATION;
   }
-  return isColorFormat(format) ? 0 : GL_INVALID_ENUM;
+  return isImageFormat(format) ? 0 : GL_INVALID_ENUM;
 }
 
 // The first three questions of both kinds of calls.
@@ -107,6 +91,26 @@ bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call) {
   const int sizes[] = {call.width, call.height, call.depth};
   return std::any_of(sizes, sizes + call.dimension,
                      [&](int size) { return (std::int64_t{size - 2 * call.border} << call.level) > limit; });
+}
+
+bool isImageFormat(GLenum format) {
+  return format == GL_COLOR_INDEX || between(format, GL_RED, GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
+         format == GL_BGR || format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX;
+}
+
+bool isBlockFormat(const ContextRecord* ctx, GLenum format) {
+  return (format == GL_COMPRESSED_LUMINANCE_ALPHA_NOLT_ZOX && ctx->texture.twoChannelFormat) ||
+         between(format, GL_COMPRESSED_RGB_S3TC_DXT1_EXT, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT);
+}
+
+GLenum checkImageFormat(GLenum format, GLint internalFormat) {
+  if (format == GL_DEPTH_COMPONENT)
+    return isDepthFormat(static_cast<GLenum>(internalFormat)) ? 0 : GL_INVALID_OPERATION;
+  if (format == RED_GREEN) {
+    const bool fits = internalFormat == RED_GREEN_FLOAT32 || internalFormat == RED_GREEN_FLOAT16;
+    return fits ? 0 : GL_INVALID_OPERATION;
+  }
+  return isImageFormat(format) || between(format, 0x83A0, 0x83A3) ? 0 : GL_INVALID_ENUM;
 }
 
 GLenum checkPixelType(GLenum format, GLenum type) {

@@ -13,8 +13,13 @@ struct ImageCall {
   int dimension;
 };
 
+// What texels can be given in; blocks are compressed already.
+bool isImageFormat(GLenum format);
+bool isBlockFormat(const ContextRecord* ctx, GLenum format);
+
 // GL's error, or 0.
 GLenum checkPixelType(GLenum format, GLenum type);
+GLenum checkImageFormat(GLenum format, GLint internalFormat);
 bool isInternalFormat(const ContextRecord* ctx, GLint internalFormat);
 
 // Never true for proxies: they are asked just that, and answer otherwise.

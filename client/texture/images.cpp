@@ -11,6 +11,7 @@
 #include "client/texture/fill_aside.h"
 #include "client/texture/image_checks.h"
 #include "client/texture/image_steps.h"
+#include "client/texture/listed_images.h"
 #include "client/texture/texel_copies.h"
 
 namespace {
@@ -164,17 +165,18 @@ void image2D(ContextRecord* ctx, ImageCall call, const Pixels& pixels) {
 
 using ImageRoutine = void (*)(ContextRecord* ctx, ImageCall call, const Pixels& pixels);
 
-void immediate(ImageRoutine routine, const ImageCall& call, const void* pixels) {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx) return;
+void specify(ImageRoutine routine, ContextRecord* ctx, const ImageCall& call, const Pixels& pixels) {
+  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
   const SharedObjects shared(ctx);
-  routine(ctx, call, {pixels, false});
+  routine(ctx, call, pixels);
 }
 
-// From a display list.
+void immediate(ImageRoutine routine, const ImageCall& call, const void* pixels) {
+  specify(routine, currentContext(), call, {pixels, false});
+}
+
 void listed(ImageRoutine routine, ContextRecord* ctx, const ImageCall& call, const void* pixels) {
-  if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
-  routine(ctx, call, {pixels, true});
+  specify(routine, ctx, call, {pixels, true});
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "client/texture/compressor.h"
 #include "client/texture/fill_aside.h"
 #include "client/texture/image_steps.h"
+#include "client/texture/listed_images.h"
 #include "client/texture/texel_copies.h"
 
 namespace {
@@ -118,8 +119,8 @@ bool uploadDirectly(ContextRecord* ctx, TextureObject* texture, const SubImage& 
   const auto before = info.dst.rowIncrement * image.region.y;
   void* const stored = std::exchange(level.image, const_cast<std::uint8_t*>(info.src.current) - before);
   const std::uint32_t residency = std::exchange(texture->surface->residency, TEXTURE_DIRTY);  // the chip may be reading
-  const bool done = level.upload(ctx, texture, &level, image.level, 0, image.region.y, image.region.width,
-                                 image.region.height);
+  const bool done =
+      level.upload(ctx, texture, &level, image.level, 0, image.region.y, image.region.width, image.region.height);
   level.image = stored;
   texture->surface->residency = done ? std::uint32_t{TEXTURE_CHIP_MIPMAPS} : residency;
   return done;
@@ -173,15 +174,9 @@ void subImage(ContextRecord* ctx, SubImage image) {
   endRegion(ctx, texture, image.level, face, stored);
 }
 
-void immediate(const SubImage& image) {
-  ContextRecord* ctx = contextOutsideBegin();
-  if (!ctx) return;
-  const SharedObjects shared(ctx);
-  subImage(ctx, image);
-}
-
-void listed(ContextRecord* ctx, const SubImage& image) {
+void change(ContextRecord* ctx, const SubImage& image) {
   if (ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_OPERATION);
+  const SharedObjects shared(ctx);
   subImage(ctx, image);
 }
 
@@ -191,29 +186,30 @@ extern "C" {
 
 void __glim_TexSubImage1D(GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format, GLenum type,
                           const void* pixels) {
-  immediate({target, level, {xoffset, 0, 0, width, 1, 1}, format, type, pixels, 1, false});
+  change(currentContext(), {target, level, {xoffset, 0, 0, width, 1, 1}, format, type, pixels, 1, false});
 }
 void __glim_TexSubImage2D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width, GLsizei height,
                           GLenum format, GLenum type, const void* pixels) {
-  immediate({target, level, {xoffset, yoffset, 0, width, height, 1}, format, type, pixels, 2, false});
+  change(currentContext(), {target, level, {xoffset, yoffset, 0, width, height, 1}, format, type, pixels, 2, false});
 }
 void __glim_TexSubImage3D(GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset, GLsizei width,
                           GLsizei height, GLsizei depth, GLenum format, GLenum type, const void* pixels) {
-  immediate({target, level, {xoffset, yoffset, zoffset, width, height, depth}, format, type, pixels, 3, false});
+  change(currentContext(),
+         {target, level, {xoffset, yoffset, zoffset, width, height, depth}, format, type, pixels, 3, false});
 }
 
 void __gllei_TexSubImage1D(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLsizei width, GLenum format,
                            GLenum type, const void* pixels) {
-  listed(ctx, {target, level, {xoffset, 0, 0, width, 1, 1}, format, type, pixels, 1, true});
+  change(ctx, {target, level, {xoffset, 0, 0, width, 1, 1}, format, type, pixels, 1, true});
 }
 void __gllei_TexSubImage2D(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLint yoffset, GLsizei width,
                            GLsizei height, GLenum format, GLenum type, const void* pixels) {
-  listed(ctx, {target, level, {xoffset, yoffset, 0, width, height, 1}, format, type, pixels, 2, true});
+  change(ctx, {target, level, {xoffset, yoffset, 0, width, height, 1}, format, type, pixels, 2, true});
 }
 void __gllei_TexSubImage3D(ContextRecord* ctx, GLenum target, GLint level, GLint xoffset, GLint yoffset, GLint zoffset,
                            GLsizei width, GLsizei height, GLsizei depth, GLenum format, GLenum type,
                            const void* pixels) {
-  listed(ctx, {target, level, {xoffset, yoffset, zoffset, width, height, depth}, format, type, pixels, 3, true});
+  change(ctx, {target, level, {xoffset, yoffset, zoffset, width, height, depth}, format, type, pixels, 3, true});
 }
 
 }  // extern "C"

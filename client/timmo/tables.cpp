@@ -2,15 +2,11 @@
 #include <algorithm>
 
 #include "client/context/timmo/routines.h"
+#include "client/dispatch/linked_entries.h"
 
 extern "C" void installStateCalls(DispatchTable* insert, DispatchTable* compare);
 
 namespace {
-
-template <class Entry>
-void put(Entry& slot, std::type_identity_t<Entry> routine) {
-  if (routine) slot = routine;
-}
 
 template <class Routine>
 void copyTable(Routine (&routines)[timmoFormatCount], const Routine* table) {
@@ -23,9 +19,9 @@ extern "C" {
 
 void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
-#define GL_ENTRY(slot, name, ...)                       \
-  put(insert.name, __glim_TavikTCL##name##InsertTIMMO); \
-  put(compare.name, __glim_TavikTCL##name##CompareTIMMO);
+#define GL_ENTRY(slot, name, ...)                             \
+  putLinked(insert.name, __glim_TavikTCL##name##InsertTIMMO); \
+  putLinked(compare.name, __glim_TavikTCL##name##CompareTIMMO);
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
   compare.ArrayElement = __glim_TavikTCLArrayElementCompareTIMMOGeneral;
@@ -42,9 +38,9 @@ void __TavikTCLInitializeTIMMO(ContextRecord* ctx) {
 // Over the entries that know only values.
 void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx) {
   DispatchTable &insert = *recordingTable(ctx), &compare = *replayTable(ctx);
-#define GL_ENTRY(slot, name, ...)                              \
-  put(insert.name, __glim_TavikTCL##name##InsertTIMMOEXTREME); \
-  put(compare.name, __glim_TavikTCL##name##CompareTIMMOEXTREME);
+#define GL_ENTRY(slot, name, ...)                                    \
+  putLinked(insert.name, __glim_TavikTCL##name##InsertTIMMOEXTREME); \
+  putLinked(compare.name, __glim_TavikTCL##name##CompareTIMMOEXTREME);
 #include "client/core/gl_entries.def"
 #undef GL_ENTRY
   TimmoFormatRoutines& routines = ctx->timmo->routines;

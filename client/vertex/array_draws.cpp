@@ -10,6 +10,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/shaders/vertex_programs/kept_variants.h"
 #include "client/state/stages.h"
+#include "client/vertex/cached_arrays.h"
 #include "client/vertex/replay.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -214,7 +215,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
   const BuffersInUse lock(ctx, ctx->misc.sharing);
-  if (mayDraw(ctx, mode, count)) replayArrays(ctx, mode, first, count);
+  if (mayDraw(ctx, mode, count) && !drawCachedArrays(ctx, mode, first, count)) replayArrays(ctx, mode, first, count);
 }
 
 void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
@@ -226,7 +227,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
-  if (read) replayElements(ctx, mode, count, type, read);
+  if (read && !drawCachedElements(ctx, mode, count, type, read)) replayElements(ctx, mode, count, type, read);
   __glUnmapVboElementArrayIndices(ctx);
 }
 

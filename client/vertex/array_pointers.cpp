@@ -16,15 +16,6 @@ struct PointerRule {
 };
 
 // The formats that the software pipeline compiles without looking.
-void updateFastFormats(VertexArrayState& arrays, int index) {
-  const VertexArrayDescriptor& array = arrays.arrays[index];
-  const bool fast = index < ARRAY_NORMAL      ? array.type == GL_FLOAT && array.size == 3
-                    : index == ARRAY_COLOR    ? array.type == GL_UNSIGNED_BYTE && array.size == 4
-                    : index < ARRAY_TEX_COORD ? false
-                                              : array.type == GL_FLOAT && array.size == 2;
-  arrays.fastFormatMask = (arrays.fastFormatMask & ~(1u << index)) | static_cast<std::uint32_t>(fast) << index;
-}
-
 // A new address alone is no change of state while the chip transforms: each draw reads it.
 void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
@@ -35,7 +26,6 @@ void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   ctx->path.arrayAddressChanged = true;
   if (index < ARRAY_NORMAL) ctx->path.vertexArrayAddressChanged = true;
   if (!ctx->path.softwareTransform) return;
-  if (index < ARRAY_GENERIC) updateFastFormats(ctx->vertex.arrays, index);
   markArrays(ctx);
 }
 

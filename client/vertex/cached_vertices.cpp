@@ -27,20 +27,6 @@ void runStages(ContextRecord* ctx, VertexCacheRecord* cache) {
   stages[cache->sizeMask & 7](ctx, cache);
 }
 
-// True: nothing of the batch can be seen.
-bool drawFixed(ContextRecord* ctx, VertexCacheRecord* cache) {
-  if (cache->clipAnd & VERTEX_CLIP_CODES) return true;
-  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
-  std::uint32_t codes = cache->clipOr;
-  if (ctx->procs.needs.vertex) {
-    runStages(ctx, cache);
-    if (cache->userClipAnd & VERTEX_CLIP_CODES) return true;
-    codes |= cache->userClipOr;
-  }
-  (codes & VERTEX_CLIP_CODES ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);
-  return false;
-}
-
 void drawProgrammed(ContextRecord* ctx, VertexCacheRecord* cache) {
   const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
   if (isCurved(ctx, cache)) return procs.draw[cache->primitive](ctx, cache);
@@ -164,6 +150,23 @@ void vertex(const GLfloat* v) {
 
 }  // namespace
 
+bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count, const std::uint32_t* indices) {
+  if (cache->clipAnd & VERTEX_CLIP_CODES) return false;
+  const VertexCacheProcs& procs = ctx->vertex.cacheProcs;
+  std::uint32_t codes = cache->clipOr;
+  if (ctx->procs.needs.vertex) {
+    runStages(ctx, cache);
+    if (cache->userClipAnd & VERTEX_CLIP_CODES) return false;
+    codes |= cache->userClipOr;
+  }
+  const bool clipped = codes & VERTEX_CLIP_CODES;
+  if (indices)
+    (clipped ? procs.drawIndexedClipped : procs.drawIndexed)[cache->primitive](ctx, cache, count, indices);
+  else
+    (clipped ? procs.drawClipped : procs.draw)[cache->primitive](ctx, cache);
+  return true;
+}
+
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
   const SharedObjects shared(ctx);
   cache->batchFlags |= BATCH_GOES_ON;
@@ -171,7 +174,7 @@ void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache) {
   cache->processCount = cache->count - cache->start;
   if (vertexStageProgrammed(ctx))
     drawProgrammed(ctx, cache);
-  else if (drawFixed(ctx, cache))
+  else if (!drawTransformed(ctx, cache))
     completeKeptVertices(ctx, cache);
   ctx->vertex.cacheProcs.flush[cache->primitive](ctx, cache);
   cache->batchFlags = (cache->batchFlags & ~BATCH_GOES_ON) | BATCH_CONTINUES;
@@ -196,7 +199,7 @@ int __glCurrentFragmentProgramValid(ContextRecord* ctx) {
 void __glim_VertexCacheBegin(GLenum mode) { begin<Transform::fixed>(mode); }
 void __glim_VertexCacheBegin_NoXForm(GLenum mode) { begin<Transform::programmed>(mode); }
 void __glim_VertexCacheEnd() {
-  end([](ContextRecord* ctx, VertexCacheRecord* cache) { drawFixed(ctx, cache); });
+  end([](ContextRecord* ctx, VertexCacheRecord* cache) { drawTransformed(ctx, cache); });
 }
 void __glim_VertexCacheEnd_NoXForm() { end(drawProgrammed); }
 

@@ -75,7 +75,7 @@ void pick(ContextRecord* ctx, const EntryPoints& entries, bool blended) {
   __glPickVCacheSaveProc(ctx, &ctx->vertex.cache);
 }
 
-constexpr int setZero = 12, bothSets = 24;  // added to a form: which texture sets it copies too
+constexpr int setZero = saveForms, bothSets = 2 * saveForms;  // added to a form: which texture sets it copies too
 
 void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
   // Whatever the program may read.

@@ -1,4 +1,5 @@
 // Vertex entries that make a square of each point: four corners in the vertex cache, as large as the point is drawn.
+// Exported, but in no table: the driver does not call them.
 #include <algorithm>
 
 #include "client/context/current_context.h"

@@ -7,15 +7,13 @@
 
 namespace {
 
-enum Saved : int { NORMAL = 1, FOG = 2, COLOR = 4, BOTH_COLORS = 8 };
-
 template <int form, int sets>
 void save(ContextRecord* ctx, SoftwareVertex* vertex) {
   const CurrentAttributes& current = ctx->attribs.current;
-  if constexpr (form & NORMAL) std::copy_n(current.streamNormal[0], 3, vertex->normal);
-  if constexpr (form & FOG) vertex->fogCoord = current.fogCoord;
-  if constexpr (form & (COLOR | BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
-  if constexpr (form & BOTH_COLORS) {
+  if constexpr (form & SAVED_NORMAL) std::copy_n(current.streamNormal[0], 3, vertex->normal);
+  if constexpr (form & SAVED_FOG) vertex->fogCoord = current.fogCoord;
+  if constexpr (form & (SAVED_COLOR | SAVED_BOTH_COLORS)) std::copy_n(current.appliedColor, 4, vertex->frontColor);
+  if constexpr (form & SAVED_BOTH_COLORS) {
     std::copy_n(current.appliedSecondaryColor, 3, vertex->secondaryColor);
     vertex->secondaryColor[3] = 1;  // as on every road
   }

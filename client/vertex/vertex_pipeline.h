@@ -17,6 +17,10 @@
   DRAWER(QuadStrip)            \
   DRAWER(Polygon)
 
+// What a vertex takes, in VertexCacheRecord::saveForm; how many texture sets go along is counted in steps of saveForms.
+enum : int { SAVED_NORMAL = 1, SAVED_FOG = 2, SAVED_COLOR = 4, SAVED_BOTH_COLORS = 8 };
+constexpr int saveForms = 12;
+
 extern "C" {
 // By size mask
 extern const VertexStageProc __glValidateVCacheProcs[8], __glValidateVCacheEyeOnlyProcs[8];
@@ -113,6 +117,10 @@ bool prepareVertexProgram(ContextRecord* ctx);
 void runVertexProgram(ContextRecord* ctx, SoftwareVertex* vertex);
 void takeCurrentAttributes(ContextRecord* ctx, SoftwareVertex* vertex);
 
+// Draws vertices that have clip coordinates: all that lie in the cache, or those that the indices name. False: nothing
+// of them can be seen.
+bool drawTransformed(ContextRecord* ctx, VertexCacheRecord* cache, int count = 0,
+                     const std::uint32_t* indices = nullptr);
 // Draws what waits, and keeps what the primitive needs again.
 void flushVertexBatch(ContextRecord* ctx, VertexCacheRecord* cache);
 

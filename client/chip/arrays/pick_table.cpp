@@ -9,6 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/timmo/routines.h"
 #include "client/dispatch/gl_routines.h"
+#include "client/dispatch/linked_entries.h"
 #include "client/shaders/vertex_programs/vertex_shader.h"
 #include "client/state/stages.h"
 
@@ -100,11 +101,6 @@ void install(ContextRecord* ctx) {
   table->pickState = 0;
 }
 
-template <class Entry>
-void put(Entry& slot, std::type_identity_t<Entry> routine) {
-  if (routine) slot = routine;
-}
-
 // Each polygon by itself?
 bool drawsSlowly(const ContextRecord* ctx) {
   return ctx->chipContext.path.pnTessellation || ctx->chipContext.path.polygonNotFilled;
@@ -129,7 +125,7 @@ void pickValidator(ContextRecord* ctx) {
     validate = fast ? __TavikTCLVSValidateFastPathDoom3 : __TavikTCLVSValidate;
     return;
   }
-  put(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
+  putLinked(ctx->chip.updateVertexFormat, __TavikTCLUpdateVertexFormat);
   const ContextProc wanted = ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate;
   if (validate == wanted) return;
   validate = wanted;
@@ -154,8 +150,8 @@ decltype(DispatchTable::DrawElements) elementsEntry(const ContextRecord* ctx) {
 
 void pickDraws(ContextRecord* ctx, DispatchTable& table) {
   const bool slow = drawsSlowly(ctx);
-  put(table.DrawElements, elementsEntry(ctx));
-  put(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
+  putLinked(table.DrawElements, elementsEntry(ctx));
+  putLinked(table.DrawArrays, slow ? __glim_TavikTCLDrawArrays_Slow : __glim_TavikTCLDrawArrays);
   table.DrawElementArrayZOX = slow ? __glim_TavikTCLDrawElementArrayZOX_Slow : __glim_TavikTCLDrawElementArrayZOX;
   table.DrawRangeElementArrayZOX =
       slow ? __glim_TavikTCLDrawRangeElementArrayZOX_Slow : __glim_TavikTCLDrawRangeElementArrayZOX;
@@ -208,7 +204,7 @@ void __TavikTCLPickProcTableForVcache(ContextRecord* ctx) {
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
   pickDraws(ctx, table);
-#define NAME(name) put(table.name, __glim_TavikTCL##name);
+#define NAME(name) putLinked(table.name, __glim_TavikTCL##name);
   DRAW_NAMES(NAME)
   ARRAY_ELEMENT_NAMES(NAME)
 #undef NAME
@@ -237,7 +233,7 @@ void __TavikTCLPickProcTable(ContextRecord* ctx) {
   ctx->procs.pickVertexProcs = nop;
   ctx->procs.pickVcacheProcs = __TavikTCLPickProcs;
   pickDraws(ctx, table);
-#define NAME(name) put(table.name, __glim_TavikTCL##name);
+#define NAME(name) putLinked(table.name, __glim_TavikTCL##name);
   DRAW_NAMES(NAME)
   ARRAY_ELEMENT_NAMES(NAME)
   ATTRIBUTE_NAMES(NAME)
@@ -284,7 +280,7 @@ void __TavikTCLResetProcTable(ContextRecord* ctx) {
   table.drawArraysNonTIMMO = table.DrawArrays;
   if (ctx->timmo) ctx->timmo->stateAllows = false;
   installListDraws(ctx, false);
-  put(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
+  putLinked(ctx->procs.pickVcacheProcs, __glGenericPickVcacheProcs);
   ctx->procs.validate = __glZOXValidate;
   ctx->procs.pickVertexProcs = __glGenericPickVertexProcs;
 }

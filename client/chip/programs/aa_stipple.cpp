@@ -103,7 +103,7 @@ std::uint32_t unitsTaken(ContextRecord* ctx) {
 
 // The lookup is an instruction of either kind more.
 bool programHasRoom(ContextRecord* ctx) {
-  const FragmentProgramLimits& limits = ctx->fragmentPrograms.limits;
+  const ArbProgramLimits& limits = ctx->fragmentPrograms.limits;
   const auto fits = [&limits](std::uint32_t alu, std::uint32_t textures) {
     return static_cast<int>(alu) < limits.nativeAluInstructions &&
            static_cast<int>(textures) < limits.nativeTexInstructions;

@@ -16,7 +16,7 @@ struct ArbProgramState {
   ProgramNameTable* programTable;  // of all contexts that share it; null only while a context is made or freed
   std::uint32_t contextSlot;       // in the table
   ProgramEntry *currentVertex, *currentFragment;  // the bound programs; the context holds a reference on each
-  FragmentProgramLimits vertexLimits;             // what vertex programs may use
+  ArbProgramLimits vertexLimits;                  // what vertex programs may use
   ProgramParameter vertexEnvParameters[maxVertexEnvParameters];
   ProgramParameter fragmentEnvParameters[maxFragmentEnvParameters];
 

@@ -167,8 +167,8 @@ struct ProgramTextReport {
 constexpr std::size_t programReportSize = 160;
 
 // Replaces `parsed` by what the text says; `parsed.valid` tells whether it was accepted. Throws std::bad_alloc.
-ProgramTextReport __glParseFragmentProgram(std::string_view text, const FragmentProgramLimits& program,
-                                           const Limits& limits, ParsedFragmentProgram& parsed);
+ProgramTextReport __glParseFragmentProgram(std::string_view text, const ArbProgramLimits& program, const Limits& limits,
+                                           ParsedFragmentProgram& parsed);
 
 // Brings the rest of the context in line with the fragment program that draws: texture targets, routing, depth, fog.
 // `on`: there is one.

@@ -4,7 +4,7 @@
 #include "client/core/forward.h"
 
 // What programs may use, and what of it the chip itself has.
-struct FragmentProgramLimits {
+struct ArbProgramLimits {
   int instructions, nativeInstructions;
   int temporaries, nativeTemporaries;
   int parameters, nativeParameters;
@@ -20,11 +20,11 @@ struct FragmentShaderTable;
 
 // Shaders that the application gives operation by operation.
 struct FragmentShaderState {
-  FragmentShaderTable* table;      // of all contexts that share it
-  std::uint32_t slot;              // in the table
-  FragmentShaderProgram* bound;    // the context holds a reference on it
+  FragmentShaderTable* table;       // of all contexts that share it
+  std::uint32_t slot;               // in the table
+  FragmentShaderProgram* bound;     // the context holds a reference on it
   FragmentShaderDefinition* draft;  // between begin and end, else null
-  bool operationInPass;            // routing that follows begins the next pass
+  bool operationInPass;             // routing that follows begins the next pass
 };
 
 // Of the maker's fragment shaders: what all of them see unless they have a constant of their own in its place.
@@ -35,10 +35,10 @@ struct FragmentShaderConstant {
 
 struct FragmentProgramState {
   const FragmentShaderConstant* globalConstants;  // 8 of them; null: no such shader was ever made
-  std::uint32_t shaderUnits;  // what the current fragment shader samples
-  bool optimise = true;       // what the translator makes
+  std::uint32_t shaderUnits;                      // what the current fragment shader samples
+  bool optimise = true;                           // what the translator makes
   std::uint32_t optimiserFlags = 0x3FF;
-  FragmentProgramLimits limits;
+  ArbProgramLimits limits;
   FragmentShaderState shader;
   bool softwareShader;  // software rasterisation runs the chip's programs through the interpreter
 };

@@ -58,7 +58,7 @@ FragmentProgramObject& fragmentProgramInUse(const ContextRecord* ctx);
 
 void setProgramErrorString(ContextRecord* ctx, const char* text);
 
-inline const FragmentProgramLimits& programLimits(const ContextRecord* ctx, GLenum target) {
+inline const ArbProgramLimits& programLimits(const ContextRecord* ctx, GLenum target) {
   return target == GL_FRAGMENT_PROGRAM_ARB ? ctx->fragmentPrograms.limits : ctx->arbPrograms.vertexLimits;
 }
 // The place of a parameter; null after GL's error.

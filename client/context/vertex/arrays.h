@@ -119,8 +119,6 @@ void __glInitVertexArrayState(ContextRecord* ctx);
 void __glFreeVertexArrayState(ContextRecord* ctx);
 void __glUpdateLockedVertexArray(ContextRecord* ctx);
 void __glGenericPickVertexArrayProcs(ContextRecord* ctx);
-void __glGenericPickVertexArrayEnables(ContextRecord* ctx);
-void __glGenericPickMultiVertexArrayEnables(ContextRecord* ctx);
 
 void BatchCopyGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first, int count);
 void BatchCopyVertexGeneric(ContextRecord* ctx, VertexArrayDescriptor* array, SoftwareVertex* vertices, int first,

@@ -139,7 +139,6 @@ void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record);
 void __glMultiModelXForm4MV(ContextRecord* ctx, float result[4], const float v[4]);
 void __glMultiModelXForm4ITMV(ContextRecord* ctx, float result[4], const float v[4]);
 
-int __glEarlyInitTransformState(ContextRecord* ctx);  // 0: out of memory
 void __glInitTransformState(ContextRecord* ctx);
 void freeTransformState(ContextRecord* ctx);
 void __glUpdateViewport(ContextRecord* ctx);

@@ -15,7 +15,7 @@ std::uint32_t share(std::vector<ProgramBinding>& table, ProgramBinding binding, 
 }
 
 // Fog takes one temporary, one attribute and two parameters of the program's own, and some instructions.
-void assignRegister(const FragmentProgramLimits& limits, bool fog, ParseSymbol& symbol, ParsedFragmentProgram& parsed) {
+void assignRegister(const ArbProgramLimits& limits, bool fog, ParseSymbol& symbol, ParsedFragmentProgram& parsed) {
   switch (symbol.binding.file) {
     case FILE_TEMPORARY:
       if (static_cast<int>(parsed.temporaryCount) >= limits.temporaries - fog)

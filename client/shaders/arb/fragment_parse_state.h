@@ -29,7 +29,7 @@ struct ParseInstruction {
 };
 
 struct FragmentParseState {
-  const FragmentProgramLimits& program;
+  const ArbProgramLimits& program;
   const Limits& limits;
   std::bitset<fragmentOptionCount> options{};
   std::deque<ParseSymbol> variables{}, anonymous{};            // the latter for bindings written inside instructions

@@ -621,8 +621,8 @@ void ProgramTextReport::format(char* out, std::size_t size) const {
     std::snprintf(out, size, "%s", message);
 }
 
-ProgramTextReport __glParseFragmentProgram(std::string_view text, const FragmentProgramLimits& program,
-                                           const Limits& limits, ParsedFragmentProgram& parsed) {
+ProgramTextReport __glParseFragmentProgram(std::string_view text, const ArbProgramLimits& program, const Limits& limits,
+                                           ParsedFragmentProgram& parsed) {
   parsed = {};
   ProgramTextReport report;
   FragmentLexer lexer{.text = text};

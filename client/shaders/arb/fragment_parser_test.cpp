@@ -7,15 +7,15 @@
 
 namespace {
 
-constexpr FragmentProgramLimits small = {.instructions = 160,
-                                         .temporaries = 46,
-                                         .parameters = 32,
-                                         .attributes = 10,
-                                         .localParameters = 32,
-                                         .envParameters = 32,
-                                         .aluInstructions = 128,
-                                         .texInstructions = 32,
-                                         .texIndirections = 31};
+constexpr ArbProgramLimits small = {.instructions = 160,
+                                    .temporaries = 46,
+                                    .parameters = 32,
+                                    .attributes = 10,
+                                    .localParameters = 32,
+                                    .envParameters = 32,
+                                    .aluInstructions = 128,
+                                    .texInstructions = 32,
+                                    .texIndirections = 31};
 constexpr Limits limits = {.textureUnits = 4, .textureCoords = 8, .textureImageUnits = 16, .drawBuffers = 4};
 
 ProgramTextReport parse(const std::string& text, ParsedFragmentProgram& parsed) {

@@ -68,7 +68,7 @@ ProgramParameter gathered(Value x, Value y, Value z, Value w) {
 }
 
 // -1: the name is not known.
-std::int64_t fragmentQuery(const ProgramEntry& entry, const FragmentProgramLimits& limits, GLenum pname) {
+std::int64_t fragmentQuery(const ProgramEntry& entry, const ArbProgramLimits& limits, GLenum pname) {
   const FragmentProgramObject& object = *entry.fragment;
   const ParsedFragmentProgram& parsed = object.parsed;
   const NativeProgramCounts& native = object.native;
@@ -123,7 +123,7 @@ std::int64_t fragmentQuery(const ProgramEntry& entry, const FragmentProgramLimit
 std::int64_t query(ContextRecord* ctx, GLenum target, GLenum pname) {
   const ProgramEntry& entry = *current(ctx, target);
   const bool fragment = target == GL_FRAGMENT_PROGRAM_ARB;
-  const FragmentProgramLimits& limits = programLimits(ctx, target);
+  const ArbProgramLimits& limits = programLimits(ctx, target);
   const int addressRegisters = !fragment;
   switch (pname) {
     case GL_PROGRAM_FORMAT_ARB:

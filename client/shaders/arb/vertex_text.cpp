@@ -6,7 +6,7 @@
 
 PPStreamBlock __glParseVertexProgramString(ContextRecord* ctx, std::string_view text) {
   const Limits& limits = ctx->limits;
-  const FragmentProgramLimits& program = ctx->arbPrograms.vertexLimits;
+  const ArbProgramLimits& program = ctx->arbPrograms.vertexLimits;
   const PPHeld<PPParser> parser(PPParserCreate(PP_VERTEX), PPParserFree);
   const PPHeld<PPStream> stream(PPStreamCreate(), PPStreamFree);
   parser->transposeRows = ctx->vertexPrograms.ffx.columns;

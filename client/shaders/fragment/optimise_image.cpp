@@ -1,4 +1,5 @@
-// The optimiser for programs that are in the chip's words already.
+// The optimiser for programs that are in the chip's words already. The driver has none such to optimise: this entry is
+// exported for tools.
 #include <algorithm>
 #include <new>
 #include <vector>

@@ -1,3 +1,4 @@
+// Exported for tools, as the optimiser for such programs is (optimise_image.cpp): nothing in the driver calls it.
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>

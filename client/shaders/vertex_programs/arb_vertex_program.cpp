@@ -466,7 +466,7 @@ void __glFreeVertexProgramObjects(ContextRecord* ctx) {
 }
 
 void __TavikTCLVPInitState(ContextRecord* ctx) {
-  FragmentProgramLimits& limits = ctx->arbPrograms.vertexLimits;
+  ArbProgramLimits& limits = ctx->arbPrograms.vertexLimits;
   limits.nativeInstructions = limits.nativeParameters = 256;
   limits.nativeTemporaries = 32;
   limits.nativeAttributes = 16;

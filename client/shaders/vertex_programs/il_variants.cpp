@@ -365,30 +365,17 @@ void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 // ---- New values -----------------------------------------------------------------------------------------------------
 
-// Constants are compared and sent with the next draw.
-static void constantChanged(ContextRecord* ctx) {
-  if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);
-}
-void __glZOXTCLVSSetConstantScalarFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {
-  constantChanged(ctx);
-}
-void __glZOXTCLVSSetConstantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {
-  constantChanged(ctx);
-}
-void __glZOXTCLVSSetConstantMatrixFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {
-  constantChanged(ctx);
-}
-
 void __glZOXTCLVSSetSymbolNoop(ContextRecord*, VertexShaderObject*, VertexShaderSymbol*) {}
 
-// Variants are those of the next vertex.
-void __TavikTCLVSSetVariantScalarFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
-  __TavikWriteVariant(ctx, symbol->id);
-}
-void __TavikTCLVSSetVariantVectorFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
-  __TavikWriteVariant(ctx, symbol->id);
-}
-void __TavikTCLVSSetVariantMatrixFast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) {
-  __TavikWriteVariant(ctx, symbol->id);
-}
+// Constants are compared and sent with the next draw; variants are those of the next vertex.
+#define SETTERS(kind)                                                                                            \
+  void __glZOXTCLVSSetConstant##kind##Fast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol*) {       \
+    if (vertexShaderInUse(ctx)) markVertexShader(ctx, VERTEX_PROGRAM_CONSTANTS);                                 \
+  }                                                                                                              \
+  void __TavikTCLVSSetVariant##kind##Fast(ContextRecord* ctx, VertexShaderObject*, VertexShaderSymbol* symbol) { \
+    __TavikWriteVariant(ctx, symbol->id);                                                                        \
+  }
+SETTERS(Scalar)
+SETTERS(Vector)
+SETTERS(Matrix)
 }

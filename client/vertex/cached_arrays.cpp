@@ -1,0 +1,184 @@
+// Ranges of the client arrays go into the vertex cache as a whole. Vertices that a draw names by index are transformed
+// once, however many triangles they belong to.
+#include "client/vertex/cached_arrays.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "client/context/state/shared_objects.h"
+#include "client/context/timmo/hooks.h"
+#include "client/context/vertex/array_formats.h"
+#include "client/context/vertex/buffer_mapping.h"
+#include "client/dispatch/gl_routines.h"
+#include "client/vertex/vertex_pipeline.h"
+
+namespace {
+
+// glColor leaves these as they are until a fragment is made of them. Other signed numbers are rare.
+ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
+  if (array.type == GL_SHORT || array.type == GL_INT) return nullptr;
+  const bool real = array.type == GL_FLOAT || array.type == GL_DOUBLE;
+  return real ? __vaGenericCopyTable[static_cast<std::size_t>(arrayFormat(array.type, array.size))] : array.copyProc;
+}
+
+bool isColor(int index) { return index == ARRAY_COLOR || index == ARRAY_SECONDARY_COLOR; }
+
+// The formats that most programs use.
+bool isUsual(const VertexArrayDescriptor& array, int index) {
+  return index == ARRAY_COLOR ? array.type == GL_UNSIGNED_BYTE && array.size == 4
+                              : array.type == GL_FLOAT && array.size == (index == ARRAY_VERTEX ? 3 : 2);
+}
+
+void fetch(ContextRecord* ctx, int index) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  VertexArrayDescriptor& array = arrays.arrays[index];
+  array.fetchProc = !isArrayOn(arrays, index) ? array.currentProc : isColor(index) ? colorProc(array) : array.copyProc;
+  if (!array.fetchProc) arrays.lockFlags |= ARRAYS_NO_CACHE;
+  arrays.fetchList[arrays.fetchCount++] = index;
+  arrays.fetchMask |= 1u << index;
+  if (isUsual(array, index)) arrays.fastFormatMask |= 1u << index;
+}
+
+// Every element of the range, in every array that is read.
+bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
+  return std::all_of(arrays.fetchList, arrays.fetchList + arrays.fetchCount, [&](int index) {
+    const VertexArrayDescriptor& array = arrays.arrays[index];
+    return !isArrayOn(arrays, index) || (arrayElement(array, first) && arrayElement(array, last));
+  });
+}
+
+// Elements into the cache from `slot` on, as far as glVertex brings them.
+void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first, int count) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  SoftwareVertex* const own = std::exchange(arrays.arrayCache.vertices, cache->vertices);
+  arrays.compileElementsProc(ctx, slot, first, count);
+  arrays.arrayCache.vertices = own;
+  const std::uint32_t size = 1u << (arrays.arrays[ARRAY_VERTEX].size - 2);
+  cache->sizeMask |= size;
+  const int start = std::exchange(cache->start, slot);
+  cache->processCount = count;
+  ctx->vertex.cacheProcs.transform[size](ctx, cache);
+  cache->start = start;
+}
+
+// Whoever else takes single vertices knows what is to be done with them.
+bool takesRanges(const ContextRecord* ctx) {
+  return ctx->path.softwareTransform && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
+         ctx->misc.visual.colorIndexMode <= 0 && ctx->dispatch.immediateDispatch.Vertex3fv == __glim_VertexCache3fv_c;
+}
+
+// Draws between glBegin and glEnd, if the arrays allow it.
+template <class Draw>
+bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw draw) {
+  if (!takesRanges(ctx)) return false;
+  if (ctx->chip.updateDeferredState) ctx->chip.updateDeferredState(ctx);
+  __glGenericPickVertexArrayProcs(ctx);
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  if (arrays.lockFlags & (ARRAYS_NO_CACHE | ARRAYS_NO_VERTEX)) return false;
+  __glMapVertexBufferObjects(ctx);
+  const bool readable = canRead(arrays, first, last);
+  if (readable) {
+    __glZOXBeginNonTIMMO(ctx, mode);
+    if (ctx->dirty.inBeginEnd) {
+      draw();
+      ctx->dispatch.immediateDispatch.End();
+    }
+  }
+  __glUnmapVertexBufferObjects(ctx);
+  return readable;
+}
+
+bool drawsOutlines(const ContextRecord* ctx) {
+  return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
+}
+
+template <class Index>
+bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
+  if (!takesRanges(ctx) || drawsOutlines(ctx)) return false;  // a vertex says of one edge whether it is shown
+  const auto [least, most] = std::minmax_element(indices, indices + count);
+  const std::uint32_t first = *least, range = *most - first;
+  constexpr std::uint32_t largest = 4096;  // more would not stay near the processor
+  if (range >= largest || range >= static_cast<std::uint32_t>(count) || *most > INT32_MAX) return false;
+  const std::unique_ptr<std::uint32_t[]> places(new (std::nothrow) std::uint32_t[static_cast<std::size_t>(count)]);
+  VertexCacheRecord& cache = ctx->vertex.arrays.arrayCache;
+  if (!places || !__glAllocVertexCache(ctx, &cache, range + 1)) return false;
+  std::transform(indices, indices + count, places.get(), [first](Index i) { return i - first; });
+
+  return drawRange(ctx, mode, static_cast<GLint>(first), static_cast<GLint>(*most), [&] {
+    cache.primitive = mode;
+    cache.base = cache.start = 0;
+    cache.total = static_cast<int>(range + 1);
+    cache.sizeMask = cache.batchFlags = 0;
+    cache.clipOr = cache.userClipOr = 0;
+    cache.clipAnd = cache.userClipAnd = ~0u;
+    append(ctx, &cache, 0, static_cast<GLint>(first), cache.total);
+    const SharedObjects shared(ctx);
+    const std::int32_t locked = std::exchange(ctx->vertex.arrays.lockFirst, 0);  // the drawers count from there
+    drawTransformed(ctx, &cache, count, places.get());
+    ctx->vertex.arrays.lockFirst = locked;
+  });
+}
+
+}  // namespace
+
+bool drawCachedArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
+  if (count > INT32_MAX - first) return false;
+  return drawRange(ctx, mode, first, first + count - 1, [&] {
+    VertexCacheRecord* const cache = &ctx->vertex.cache;
+    if (cache->capacity < vertexBatch) return;  // there was no memory for it
+    for (GLsizei done = 0; done < count;) {
+      if (cache->count >= vertexBatch) flushVertexBatch(ctx, cache);
+      const int part = std::min(vertexBatch - cache->count, count - done);
+      append(ctx, cache, cache->count, first + done, part);
+      cache->count += part;
+      done += part;
+    }
+  });
+}
+
+bool drawCachedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      return drawIndexed(ctx, mode, count, static_cast<const GLubyte*>(indices));
+    case GL_UNSIGNED_SHORT:
+      return drawIndexed(ctx, mode, count, static_cast<const GLushort*>(indices));
+    default:
+      return drawIndexed(ctx, mode, count, static_cast<const GLuint*>(indices));
+  }
+}
+
+extern "C" {
+
+// What a vertex takes from the arrays and from the current values: the same as glVertex does.
+void __glGenericPickVertexArrayProcs(ContextRecord* ctx) {
+  VertexArrayState& arrays = ctx->vertex.arrays;
+  const EnableFlags& enabled = ctx->attribs.enables.flags;
+  const bool edges = drawsOutlines(ctx) && isArrayOn(arrays, ARRAY_EDGE_FLAG);
+  arrays.lockFlags &= ~std::uint32_t{ARRAYS_NO_CACHE | ARRAYS_NO_VERTEX};
+  if (enabled[ENABLE_COLOR_MATERIAL] || edges || curvesTriangles(ctx)) arrays.lockFlags |= ARRAYS_NO_CACHE;
+  if (!isArrayOn(arrays, ARRAY_VERTEX)) arrays.lockFlags |= ARRAYS_NO_VERTEX;
+
+  const VertexCacheRecord& cache = ctx->vertex.cache;
+  const int saved = cache.saveForm % saveForms;
+  arrays.fetchCount = 0;
+  arrays.fetchMask = arrays.fastFormatMask = 0;
+  fetch(ctx, ARRAY_VERTEX);
+  if (saved & SAVED_NORMAL) fetch(ctx, ARRAY_NORMAL);
+  if (saved & (SAVED_COLOR | SAVED_BOTH_COLORS)) fetch(ctx, ARRAY_COLOR);
+  if (saved & SAVED_BOTH_COLORS) fetch(ctx, ARRAY_SECONDARY_COLOR);
+  if (saved & SAVED_FOG) fetch(ctx, ARRAY_FOG_COORD);
+  for (int i = 0; i < cache.unitCount; ++i) fetch(ctx, ARRAY_TEX_COORD + cache.units[i]);
+
+  constexpr std::uint32_t one = 1u << ARRAY_VERTEX | 1u << ARRAY_COLOR | 1u << ARRAY_TEX_COORD,
+                          two = one | 1u << (ARRAY_TEX_COORD + 1);
+  const auto areAll = [&](std::uint32_t mask) {
+    return arrays.fetchMask == mask && (arrays.enableMask & arrays.fastFormatMask & mask) == mask;
+  };
+  arrays.compileElementsProc = areAll(one)   ? arrays.compileT0CVProc
+                               : areAll(two) ? arrays.compileT0T1CVProc
+                                             : CompileElements;
+}
+
+}  // extern "C"

@@ -484,7 +484,9 @@ TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
 // Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
 // material has to come along.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
+  glXMakeCurrent(program.display, window, program.createContext());
   glEnable(GL_LIGHTING);
+  glEnable(GL_LIGHT0);
   const auto drawn = [] {
     glRectf(-1, -1, 1, 1);
     std::array<GLubyte, 4> pixel;

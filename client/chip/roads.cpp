@@ -90,9 +90,6 @@ bool engineTaken(const ContextRecord* ctx) {
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
-// Linked programs leave no room for the coverage.
-bool varyingsRefused(const ContextRecord* ctx) { return linkedVaryingsInUse(ctx) && coverageOf(ctx).any(); }
-
 bool offsetRefused(const ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -112,9 +109,8 @@ Roads chooseRoads(ContextRecord* ctx) {
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
-  return {
-      .processorTransforms = transforms,
-      .processorDraws = (transforms || ctx->path.softwareTransform) && (varyingsRefused(ctx) || offsetRefused(ctx))};
+  return {.processorTransforms = transforms,
+          .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};
 }
 
 bool limitsLevels(const TextureObject* texture) {

@@ -39,6 +39,11 @@ Vector middle(const Vector (&normals)[3]) {
   return 1 / 27.0 * (sum + 3 * edges + 6 * center);
 }
 
+// Of the integrated chip's driver they are no part.
+bool curvesOffered() {
+  return std::strstr(reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS)), "GL_ZOX_pn_triangles");
+}
+
 struct Road {
   const char *option, *value;
   bool arrays;
@@ -51,8 +56,7 @@ class CurvedTriangles : public testing::TestWithParam<Road> {
     context = program.createContext();
     unsetenv(GetParam().option);
     EXPECT_TRUE(glXMakeCurrent(program.display, window, context));
-    const auto* names = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
-    offered = std::strstr(names, "GL_ZOX_pn_triangles");
+    offered = curvesOffered();
     seti = reinterpret_cast<decltype(seti)>(address("glPNTrianglesiZOX"));
     setf = reinterpret_cast<decltype(setf)>(address("glPNTrianglesfZOX"));
     glEnable(GL_DEPTH_TEST);
@@ -419,6 +423,7 @@ TEST_P(CurvedRoof, looksTheSameWhoeverMakesIt) {
   const GLXContext context = program.createContext();
   unsetenv("lnx_ILVertexShader");
   ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+  if (!curvesOffered()) return;
   glDisable(GL_DITHER);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_PN_TRIANGLES_ZOX);

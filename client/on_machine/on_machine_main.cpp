@@ -25,9 +25,9 @@ int main(int count, char** arguments) {
   for (const auto& [name, card, options, driverOption, filter] :
        {std::tuple{"agp", "0x4E44", "", "", ""},
         {"express", "0x5B60", "", "", ""},
-        {"integrated", "0x5A41", "", "",
-         "--gtest_filter=Picture*:Roads*:Scenes*:Contexts*:ReadWindow*:Stipples*:Fragments*:*VertexPrograms*:"
-         "*VertexShaders*:ShadingLanguage*:Operations*:StateChanges*:FirstDraws*:ShadersOnChip*"},
+        {"integrated", "0x5A41", "", "",  // but what takes long, or that card lacks
+         "--gtest_filter=-Arrays.draw*:Arrays.may*:Accumulation.reaches*:DepthPrePass*:FastPath*:TwoGpus*:Samples*:"
+         "Imaging*:Curved*"},
         {"planes", "0x5A41", "", "PseudoColorVisuals=on", "--gtest_filter=Picture*"},
         {"workstation", "0x4E44", "caps=16", "", "--gtest_filter=Imaging*:*Clears*"}}) {
     if (!only.empty() && only != name) continue;

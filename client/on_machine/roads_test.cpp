@@ -544,6 +544,26 @@ const State states[] = {
          texturedQuad(20, 10, left, left + 0.2f);
        }
      }},
+    {"the edges of a cube",
+     [] {
+       for (GLenum face = 0; face < 6; ++face) {
+         const GLubyte texel[] = {GLubyte(40 * face), GLubyte(255 - 30 * face), 128, 255};
+         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+       }
+       glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glEnable(GL_TEXTURE_CUBE_MAP);
+       for (const int along : {0, 1, 2}) {
+         const float top = 0.9f - 0.6f * static_cast<float>(along);
+         glBegin(GL_QUADS);
+         for (const auto& [x, y] : {std::pair{-0.9f, top}, {0.9f, top}, {0.9f, top - 0.5f}, {-0.9f, top - 0.5f}}) {
+           float direction[3] = {1, 1, 1};
+           direction[along] = x;
+           glTexCoord3fv(direction);
+           vertex(x, y, 0, 1, 1, 1);
+         }
+         glEnd();
+       }
+     }},
     {"a bump map",
      [] {
        constexpr GLint dudv = 0x8779, bumpEnvmap = 0x877B;

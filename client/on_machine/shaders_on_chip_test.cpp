@@ -264,6 +264,9 @@ const Shader shaders[] = {
      "length(p - "
      "vec3(0.5)) - 0.3; if (d < 0.01) break; p.z += d; s += 0.02; } gl_FragColor = vec4(s); }",
      INSTRUCTIONS},
+    {"names with two underscores", nullptr,
+     "float my__luma(vec3 c) { return dot(c, vec3(0.3, 0.6, 0.1)); } void main() { float __l = "
+     "my__luma(gl_Color.rgb); gl_FragColor = vec4(__l); }"},
 };
 
 struct ShadersOnChip : testing::Test {

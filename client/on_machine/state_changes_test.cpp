@@ -10,6 +10,7 @@
 #include <cstring>
 #include <random>
 #include <string>
+#include <string_view>
 
 #include "client/context/shaders/shader_table.h"
 #include "client/on_machine/program.h"
@@ -462,6 +463,22 @@ class StateChanges : public testing::Test {
 unsigned long setting(const char* name, unsigned long otherwise) {
   const char* const value = std::getenv(name);
   return value ? std::strtoul(value, nullptr, 0) : otherwise;
+}
+
+// Only the polygons have changed, but lines and points go the other road too.
+TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
+  const auto step = [](std::string_view name, unsigned scene) {
+    const auto* found = std::ranges::find(changes, name, &Change::name);
+    return Step{static_cast<std::size_t>(found - changes), scene, true};
+  };
+  for (unsigned scene = 0; scene < 8; ++scene) {
+    std::size_t wrong;
+    EXPECT_EQ(run({step("GLSL whole", scene), step("lines of polygons", scene), step("GL_POLYGON_STIPPLE", scene),
+                   step("lines of polygons", scene)},
+                  &wrong),
+              0)
+        << "scene " << scene;
+  }
 }
 
 TEST_F(StateChanges, areInTheNextPicture) {

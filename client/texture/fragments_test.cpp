@@ -115,4 +115,21 @@ TEST_F(Fragments, findTheFacesOfCubes) {
   }
 }
 
+TEST_F(Fragments, stepShortlyOverTheEdgesOfCubes) {
+  TextureObject* cube = __glLookUpTexture(ctx.get(), GL_TEXTURE_CUBE_MAP);
+  for (int from = 0; from < 6; ++from)
+    for (int to = 0; to < 6; ++to) {
+      if (from / 2 == to / 2) continue;
+      float ends[2][3] = {{0.3f, 0.3f, 0.3f}, {0.3f, 0.3f, 0.3f}}, s[2], t[2], step[2];
+      for (int end = 0; end < 2; ++end) {
+        ends[end][from / 2] = (from % 2 ? -1.0f : 1.0f) * (end ? 0.99f : 1.01f);
+        ends[end][to / 2] = (to % 2 ? -1.0f : 1.0f) * (end ? 1.01f : 0.99f);
+        ASSERT_EQ(__glSetCubeMapCoords(cube, ends[end][0], ends[end][1], ends[end][2], &s[end], &t[end]),
+                  end ? to : from);
+      }
+      __glTweakCubeMapCoords(s[0], t[0], from, s[1], t[1], to, step);
+      EXPECT_NEAR(std::hypot(step[0], step[1]), 0.02f, 0.005f) << from << " to " << to;
+    }
+}
+
 }  // namespace

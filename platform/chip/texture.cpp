@@ -339,11 +339,11 @@ Texel sampleAt(const Texture& texture, const Coordinates& at, float lod) {
 
 // --- Cubes ---
 
-// The face that the direction points at, +x, -x, +y, -y, +z, -z.
+// The face that the direction points at, +x, -x, +y, -y, +z, -z. On an edge the drivers take z before x before y.
 int faceOf(float x, float y, float z) {
   const float ax = std::fabs(x), ay = std::fabs(y), az = std::fabs(z);
-  if (ax >= ay && ax >= az) return x < 0;
-  return ay >= az ? 2 + (y < 0) : 4 + (z < 0);
+  if (az >= ax && az >= ay) return 4 + (z < 0);
+  return ax >= ay ? x < 0 : 2 + (y < 0);
 }
 
 Coordinates onFace(int face, float x, float y, float z) {

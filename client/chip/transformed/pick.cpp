@@ -47,6 +47,8 @@ void takeOver(ContextRecord* ctx) {
   if (ctx->chip.uncompressColor) ctx->chip.uncompressColor(ctx);
   if (vertexStage(ctx) == VertexStage::glsl) prepareVertexProgram(ctx);
   ctx->procs.flush(ctx);
+  // Those of all primitives, whatever change it was that the chip refused.
+  ctx->dirty.set(DIRTY_PROCS);
   if (GLDrawable* drawable = ctx->entry.draw; drawable && drawable->chip.twoGpu.mode == 2) {
     __glZOXSubmitBM(ctx);
     const HardwareLockGuard lock(ctx);

@@ -172,15 +172,19 @@ void modify(ILOperand& operand, std::uint32_t clear, std::uint32_t set) {
   operand.token |= ilHasModifier;
 }
 
-// Moves the source into a scratch register, where a base below 0 counts as 0.
+// Moves the source into a scratch register, where a base below 0 counts as 0. The chip's power of nothing is 0 whatever
+// the exponent, that of programs is 1 when the exponent is 0: then the base may as well be 1.
 ILOperand __glZOXFPEmitLitSource(ContextRecord* ctx, ILTokenStream& stream, const ILOperand& from,
                                  const ILOperand& temporary) {
-  const std::uint32_t number = temporary.number();
+  const auto all = [number = temporary.number()](ILSelect place) {
+    return ilSource(IL_REG_TEMP, number, ilReplicate(place));
+  };
+  const ILOperand base = ilDestination(IL_REG_TEMP, temporary.number(), ilWriteMask(2));
+  ILOperand exponent = all(IL_W);
+  modify(exponent, 0, ilAbsolute | ilNegateAll);
   emit(ctx, stream, IL_MOV, {temporary, from});
-  emit(ctx, stream, IL_SELECT,
-       {ilDestination(IL_REG_TEMP, number, ilWriteMask(2)), temporary, temporary,
-        ilSource(IL_REG_TEMP, number, ilReplicate(IL_0))},
-       IL_GE);
+  emit(ctx, stream, IL_SELECT, {base, temporary, temporary, all(IL_0)}, IL_GE);
+  emit(ctx, stream, IL_SELECT, {base, exponent, all(IL_1), temporary}, IL_GE);
   return temporary;
 }
 

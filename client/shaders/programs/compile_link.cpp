@@ -176,9 +176,9 @@ void __glslZOXCompileShader(ContextRecord* ctx, GLSLShaderObject* shader) {
   __glslZOXFreeCompilerInterfaceData(shader);
   shader->compiler = ShConstructCompiler(shader->language, 0);
   const char* const source = shader->source.c_str();
-  // The chip has no loops that the translators could use.
+  // The chip has no loops that the translators could use. Names with two underscores are reserved, and common.
   const ShCompileOptions options = {
-      .generateCode = 1, .allowDoubleUnderscore = 0, .unrollLoops = 1, .ftransformUsesMvpMatrix = 1};
+      .generateCode = 1, .allowDoubleUnderscore = 1, .unrollLoops = 1, .ftransformUsesMvpMatrix = 1};
   setCompilerLimits(ctx);
   shader->compiled = ShCompile(shader->compiler, &source, 1, &options);
   const char* const log = ShGetInfoLog(shader->compiler);

@@ -1,4 +1,5 @@
 // Polygons, lines and points: modes, offsets and sizes, in steps of the chip's sub-pixel grid.
+#include <array>
 #include <bit>
 
 #include "client/chip/geometry_state.h"
@@ -98,10 +99,15 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
   shadow[REG_CLIP_CONTROL] &= ~0xC000u;
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
-  const float coordinates[] = {0, lowerLeft ? 1.0f : 0.0f, smooth ? emulation->pointScale[0] : 1,
-                               smooth      ? emulation->pointScale[1]
-                               : lowerLeft ? 0.0f
-                                           : 1.0f};
+  std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
+  if (smooth) {
+    // Sizes that vertices bring have no edge added. Its outer half is cut off then, or the discs would be too small.
+    const float cut = varies && emulation->needs.smoothEdge ? 1 / (emulation->needs.pointSize + 2) : 0;
+    for (std::size_t i = 0; i < 2; ++i) {
+      coordinates[i] = cut * emulation->pointScale[i];
+      coordinates[i + 2] = (1 - cut) * emulation->pointScale[i];
+    }
+  }
   for (std::uint32_t i = 0; i < 4; i++) shadow[REG_SPRITE_COORDS + 4 * i] = wordOf(coordinates[i]);
   if (!sprite) endPointSprites(ctx);
   if (!sprite && !emulation) {

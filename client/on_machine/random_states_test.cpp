@@ -8,11 +8,12 @@
 #include <random>
 #include <string>
 
+#include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
 
 namespace {
 
-constexpr int size = 64;
+using namespace scenes;
 
 struct Random {
   std::mt19937 numbers;
@@ -158,14 +159,15 @@ const Feature features[] = {
     {"edges", [](Random&) { glPolygonMode(GL_FRONT_AND_BACK, GL_LINE); }},
 };
 
-using Picture = std::vector<GLubyte>;
-
 Picture draw(unsigned seed, std::string& names) {
   Random r{std::mt19937(seed)};
   names.clear();
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   for (const GLenum matrix : {GL_TEXTURE, GL_PROJECTION, GL_MODELVIEW}) glMatrixMode(matrix), glLoadIdentity();
-  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glEnable(GL_DEPTH_TEST);
+  glEnable(GL_STENCIL_TEST);
+  glStencilOp(GL_KEEP, GL_INVERT, GL_INCR);
   for (const Feature& feature : features) {
     if (r.below(&feature == features ? 2 : 4)) continue;
     feature.turnOn(r);
@@ -182,26 +184,14 @@ Picture draw(unsigned seed, std::string& names) {
     }
     glEnd();
   }
-  Picture picture(size * size * 4);
-  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, picture.data());
+  const Picture picture = readPicture();
   glPopAttrib();
-  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR}) << names;
+  EXPECT_EQ(picture.error, GLenum{GL_NO_ERROR}) << names;
   return picture;
 }
 
-// Pixels at edges may fall to either side.
-int differences(const Picture& a, const Picture& b) {
-  int count = 0;
-  for (std::size_t i = 0; i < a.size(); i += 4) {
-    bool same = true;
-    for (std::size_t c = i; c < i + 4; ++c) same = same && std::abs(a[c] - b[c]) <= 6;
-    count += !same;
-  }
-  return count;
-}
-
 TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
-  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24});
+  const Program program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = program.createWindow(size, size);
   constexpr std::pair<const char*, const char*> roads[] = {
       {"lnx_HardwareTransform", "1"}, {"lnx_ILVertexShader", "0"}, {"lnx_SoftwareRendering", "1"}};
@@ -231,8 +221,10 @@ TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
       ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
       const Picture picture = draw(seed, names);
       if (i == 0) expected = picture;
-      EXPECT_LE(differences(expected, picture), 60)
-          << "seed " << seed << " with " << roads[i].first << ' ' << roads[i].second << ": " << names;
+      const Differences differences = compare(expected, picture);
+      EXPECT_FALSE(differences.matter()) << differences.areas.size() << " pixels differ, " << differences.edges.size()
+                                         << " at edges: seed " << seed << " with " << roads[i].first << ' '
+                                         << roads[i].second << ": " << names;
     }
   }
 }

@@ -17,8 +17,6 @@
 
 namespace scenes {
 
-constexpr int size = 64;  // of the window
-
 class Dice {
  public:
   explicit Dice(unsigned seed) : random_(seed) {}

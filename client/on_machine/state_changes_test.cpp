@@ -517,4 +517,21 @@ TEST_F(StateChanges, areInTheNextPicture) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// The chip draws edges, but no polygons with holes while a shader reads every set: all drawers change with the mode.
+TEST_F(StateChanges, takeAllDrawersToTheProcessor) {
+  Steps steps;
+  for (const auto& [name, scene] : {std::pair{"GL_POLYGON_STIPPLE", 2u},
+                                    {"lines of polygons", 6u},
+                                    {"GLSL whole", 5u},
+                                    {"attenuation", 4u},
+                                    {"GL_NORMALIZE", 3u},
+                                    {"lines of polygons", 1u}}) {
+    const Change* const change = std::ranges::find(changes, std::string_view(name), &Change::name);
+    ASSERT_NE(change, std::end(changes)) << name;
+    steps.push_back({static_cast<std::size_t>(change - changes), scene, true});
+  }
+  std::size_t wrong = 0;
+  EXPECT_EQ(run(steps, &wrong), 0) << "step " << wrong;
+}
+
 }  // namespace

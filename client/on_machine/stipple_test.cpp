@@ -109,6 +109,23 @@ TEST_F(Stipples, makePointsRound) {
     }
 }
 
+TEST_F(Stipples, keepTheSizesThatVerticesBring) {
+  glEnable(GL_POINT_SMOOTH);
+  blend();
+  constexpr float quarter[] = {0.25f, 0, 0};
+  find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, quarter);
+  for (const float diameter : {10.0f, 20.0f}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glPointSize(diameter / 2);
+    glBegin(GL_POINTS);
+    glVertex2f(32.25f, 32.25f);
+    glEnd();
+    show();
+    const double disc = std::numbers::pi * diameter * diameter / 4;
+    EXPECT_NEAR(coverage(), disc, 0.02 * disc) << diameter;
+  }
+}
+
 TEST_F(Stipples, makeLinesSmooth) {
   glEnable(GL_LINE_SMOOTH);
   blend();

@@ -111,12 +111,7 @@ void __glValidateLightingModelView(ContextRecord* ctx) {
   const TransformState& transform = ctx->vertex.transform;
   for (int unit = 0; unit < maxVertexUnits; ++unit) {
     TransformRecord* const modelview = transform.modelview[unit];
-    if (!modelview) continue;
-    if (modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
-    if (!enabled[ENABLE_RESCALE_NORMAL]) continue;
-    const float* it = modelview->inverseTranspose.m;
-    const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
-    modelview->rescaleFactor = length != 0 ? 1 / length : 1;
+    if (modelview && modelview->updateInverse) __glComputeEyeInObject(ctx, modelview);
   }
   if (enabled[ENABLE_VERTEX_BLEND]) return;
   const Matrix* inverse = &transform.modelview[0]->inverseTranspose;

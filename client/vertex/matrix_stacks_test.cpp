@@ -90,6 +90,14 @@ TEST_F(MatrixStacks, OverflowAndUnderflow) {
   EXPECT_EQ(error(), GLenum(GL_INVALID_OPERATION));
 }
 
+// The capability may be switched on after the matrix was last looked at.
+TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
+  glScalef(0.5f, 3, 0.25f);
+  TransformRecord* const modelview = test->vertex.transform.modelview[0];
+  __glComputeEyeInObject(test.get(), modelview);
+  EXPECT_FLOAT_EQ(modelview->rescaleFactor, 0.25f);
+}
+
 TEST_F(MatrixStacks, LightsAreKeptInEyeSpace) {
   glRotatef(90, 0, 0, 1);
   const float position[4] = {1, 0, 0, 1}, direction[3] = {1, 0, 0};

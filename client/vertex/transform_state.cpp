@@ -153,10 +153,9 @@ void __glComputeEyeInObject(ContextRecord* ctx, TransformRecord* record) {
   const float* it = record->inverseTranspose.m;
   if (record->updateInverse) {
     __glInvertTransposeMatrix(&record->inverseTranspose, &record->matrix);
-    if (ctx->attribs.enables.flags[ENABLE_RESCALE_NORMAL]) {
-      const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
-      record->rescaleFactor = length != 0 ? 1 / length : 1;
-    }
+    // Whatever is enabled: GL_RESCALE_NORMAL may come later, with the same matrix.
+    const float length = std::sqrt(it[2] * it[2] + it[6] * it[6] + it[10] * it[10]);
+    record->rescaleFactor = length != 0 ? 1 / length : 1;
     ctx->procs.pickInvTransposeProcs(ctx, &record->inverseTranspose);
     record->updateInverse = 0;
   }

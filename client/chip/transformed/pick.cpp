@@ -36,6 +36,7 @@ void useInterpreter(ContextRecord* ctx, bool on) {
 
 // The processor goes on in buffers that it can read.
 void takeOver(ContextRecord* ctx) {
+  ctx->dirty.set(DIRTY_PROCS);  // all drawers are the processor's from now on, not only those of what has changed
   if (PixelShaderState* const pixel = ctx->chipContext.pixelShader) pixel->current = nullptr;
   if (ctx->chip.disableZHierarchy) ctx->chip.disableZHierarchy(ctx);
   if (GLDrawable* drawable = ctx->entry.draw) {

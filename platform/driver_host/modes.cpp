@@ -9,24 +9,25 @@
 #include "platform/driver_host/monitor_modes.h"
 #include "platform/mainboard/timings.h"
 
+XMode modeOf(const DisplayTiming& timing) {
+  const auto &h = timing.horizontal, &v = timing.vertical;
+  return {.name = const_cast<char*>(timing.name),
+          .Clock = timing.clock,
+          .HDisplay = h[0],
+          .HSyncStart = h[1],
+          .HSyncEnd = h[2],
+          .HTotal = h[3],
+          .VDisplay = v[0],
+          .VSyncStart = v[1],
+          .VSyncEnd = v[2],
+          .VTotal = v[3],
+          .Flags = timing.positiveSync ? X_MODE_POSITIVE_HSYNC | X_MODE_POSITIVE_VSYNC
+                                       : X_MODE_NEGATIVE_HSYNC | X_MODE_NEGATIVE_VSYNC};
+}
+
 std::deque<XMode> standardModes() {
   std::deque<XMode> modes;
-  for (const DisplayTiming& timing : standardTimings) {
-    const auto& h = timing.horizontal;
-    const auto& v = timing.vertical;
-    modes.push_back({.name = const_cast<char*>(timing.name),
-                     .Clock = timing.clock,
-                     .HDisplay = h[0],
-                     .HSyncStart = h[1],
-                     .HSyncEnd = h[2],
-                     .HTotal = h[3],
-                     .VDisplay = v[0],
-                     .VSyncStart = v[1],
-                     .VSyncEnd = v[2],
-                     .VTotal = v[3],
-                     .Flags = timing.positiveSync ? X_MODE_POSITIVE_HSYNC | X_MODE_POSITIVE_VSYNC
-                                                  : X_MODE_NEGATIVE_HSYNC | X_MODE_NEGATIVE_VSYNC});
-  }
+  for (const DisplayTiming& timing : standardTimings) modes.push_back(modeOf(timing));
   return modes;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/driver_host/monitor_modes.h"
 #include "platform/mainboard/timings.h"
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
@@ -22,19 +23,8 @@ bool panning = false;
 const XMode* onlyMode() {
   static char name[] = "default";
   static XMode mode;
-  const DisplayTiming timing = timingFor(largest.x2, largest.y2);
-  const auto &h = timing.horizontal, &v = timing.vertical;
-  mode = {.name = name,
-          .Clock = timing.clock,
-          .HDisplay = h[0],
-          .HSyncStart = h[1],
-          .HSyncEnd = h[2],
-          .HTotal = h[3],
-          .VDisplay = v[0],
-          .VSyncStart = v[1],
-          .VSyncEnd = v[2],
-          .VTotal = v[3],
-          .Flags = X_MODE_POSITIVE_HSYNC | X_MODE_POSITIVE_VSYNC};
+  mode = modeOf(timingFor(largest.x2, largest.y2));
+  mode.name = name;
   return &mode;
 }
 

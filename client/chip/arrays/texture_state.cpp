@@ -4,6 +4,7 @@
 #include "client/context/context.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
+#include "client/texture/coordinates.h"
 
 namespace {
 
@@ -15,11 +16,6 @@ std::uint32_t modeCode(GLenum mode) {
 }
 
 bool isReflected(GLenum mode) { return mode == GL_NORMAL_MAP || mode == GL_REFLECTION_MAP; }
-
-bool isRectangle(const ContextRecord* ctx, int unit) {
-  const TextureObject* texture = ctx->texture.unit[unit].current;
-  return texture && texture->targetIndex == TEXTURE_RECTANGLE;
-}
 
 void deriveGeneration(ContextRecord* ctx, int unit, std::uint32_t enables, std::uint16_t& word) {
   word &= ~FFX_TEXTURE_MODES;
@@ -68,7 +64,8 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
       word &= ~(FFX_TEXTURE_MATRIX | FFX_TEXTURE_MODES);
       continue;
     }
-    const bool matrix = ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || isRectangle(ctx, unit);
+    const bool matrix =
+        ctx->vertex.transform.texture[unit]->matrix.type != MATRIX_IDENTITY || vertexStageScales(ctx, unit);
     setFfxBit(word, FFX_TEXTURE_MATRIX, matrix);
     state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
     deriveGeneration(ctx, unit, enables, word);

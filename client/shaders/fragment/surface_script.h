@@ -4,7 +4,8 @@
 //   texture[0].source = s; k.constant[3] = {1, 2.5, -3, x};
 //   if width < 64 apply k; else { destination s; }
 //
-// The parser hands every construct to the action routines, operands first, as to a machine with a stack.
+// The parser hands every construct to the action routines, operands first, as to a machine with a stack. Exported for
+// tools: the driver does not call it.
 #pragma once
 
 #include <cstdio>

@@ -10,6 +10,7 @@
 #include <memory>
 #include <thread>
 
+#include "platform/gl/errors.h"
 #include "platform/gl/testing/noting_driver.h"
 #include "platform/machine/machine.h"
 
@@ -83,13 +84,53 @@ TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(lastError, 0);
 }
 
-TEST_F(Contexts, aRefusedOneLeavesNoneCurrent) {
+TEST_F(Contexts, aRefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
-  notes->refuseBinding = true;
+  notes->refused = second;
   EXPECT_FALSE(glXMakeCurrent(display, window, second));
-  notes->refuseBinding = false;
-  EXPECT_EQ(glXGetCurrentContext(), nullptr);
+  EXPECT_EQ(lastError, BadMatch);
+  EXPECT_EQ(glXGetCurrentContext(), first);
+  EXPECT_EQ(glXGetCurrentDrawable(), window);
+  notes->refused = nullptr;
   EXPECT_TRUE(glXMakeCurrent(display, window, second));
+}
+
+TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
+  int firstError = 0, event = 0;
+  ASSERT_TRUE(glXQueryExtension(display, &firstError, &event));
+  const Window gone = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
+  int wanted[] = {GLX_DOUBLEBUFFER, True, 0}, count = 0;
+  GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
+  ASSERT_GT(count, 0);
+  ASSERT_EQ(glXCreateWindow(display, configs[0], gone, nullptr), gone);
+  XFree(configs);
+  XDestroyWindow(display, gone);
+  const struct {
+    const char* name;
+    GLXDrawable drawable;
+    int error;
+  } cases[] = {
+      {"nothing", 0x12345678, firstError + GlxBadDrawable},
+      {"a pixmap", XCreatePixmap(display, window, 10, 10, 24), firstError + GlxBadDrawable},
+      {"a window that was destroyed", gone, firstError + GlxBadWindow},
+  };
+  XSync(display, False);
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  for (const auto& one : cases)
+    for (const GLXContext context : {first, second}) {
+      lastError = 0;
+      EXPECT_FALSE(glXMakeContextCurrent(display, window, one.drawable, context)) << one.name;
+      EXPECT_EQ(lastError, one.error) << one.name;
+      EXPECT_EQ(glXGetCurrentContext(), first) << one.name;
+    }
+
+  const int floats[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
+  configs = glXChooseFBConfig(display, 0, floats, &count);
+  ASSERT_EQ(count, 1);
+  const Window fresh = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
+  EXPECT_FALSE(glXMakeCurrent(display, fresh, glXCreateNewContext(display, configs[0], GLX_RGBA_TYPE, nullptr, True)));
+  EXPECT_EQ(lastError, BadMatch);
+  XFree(configs);
 }
 
 TEST_F(Contexts, belongToOneThreadAtATime) {

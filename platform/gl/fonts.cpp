@@ -37,8 +37,7 @@ const XCharStruct* ownMetrics(const XFontStruct& font, unsigned character) {
     return nullptr;
   if (!font.per_char) return &font.min_bounds;  // all are alike
   const unsigned columns = font.max_char_or_byte2 - font.min_char_or_byte2 + 1;
-  const XCharStruct* metrics =
-      &font.per_char[(row - font.min_byte1) * columns + column - font.min_char_or_byte2];
+  const XCharStruct* metrics = &font.per_char[(row - font.min_byte1) * columns + column - font.min_char_or_byte2];
   const bool there = metrics->width || metrics->lbearing || metrics->rbearing || metrics->ascent || metrics->descent;
   return there ? metrics : nullptr;
 }

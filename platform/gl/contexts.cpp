@@ -183,8 +183,8 @@ GLXContext glXCreateContext(Display* display, XVisualInfo* visual, GLXContext sh
 
 GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderType, GLXContext share, Bool) {
   int type = 0;
-  if (config) configAttribute(*config, GLX_RENDER_TYPE, &type);
-  if (!config || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
+  if (isConfig(config)) configAttribute(*config, GLX_RENDER_TYPE, &type);
+  if (!type || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
     reportGlxError(display, GlxBadFBConfig, GlxCreateNewContext, 0);
     return nullptr;
   }

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "client/chip/geometry_state.h"
+#include "client/chip/line_pattern.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
@@ -72,10 +73,9 @@ void __TavikUpdateLineState(ContextRecord* ctx) {
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * line.width) >> 1);
   else
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 2 << 16 | halfOf(ctx, line.aliasedWidth));
-  // A trace longer, or the centres of pixels would fall between two bits of the pattern where lines begin in a centre.
-  constexpr float longer = 1 + 1.0f / 16384;
-  const float stippleStep = longer / (steps * static_cast<float>(line.stippleRepeat) * 16);
+  const float stippleStep = 1 / (steps * static_cast<float>(line.stippleRepeat) * 16);
   shadow.change(REG_LINE_STIPPLE, ~3u, wordOf(stippleStep));
+  shadow[REG_LINE_4260] = wordOf(patternBegin(ctx));
   shadow.hwDirty |= HW_LINE;
   __TavikUpdatePolygonOffsetState(ctx);
 }

@@ -276,7 +276,6 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   shadow[REG_QUISK_4120] = code;
   // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
   shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
-  shadow[REG_LINE_4260] = 0;
   shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
   makeForSprites(ctx, 0);
   __TavikUpdateUSProgForAAStippleVL(ctx, components);

@@ -6,6 +6,7 @@
 
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
@@ -195,9 +196,8 @@ void glXDestroyContext(Display* display, GLXContext context) {
   if (!context) return;
   {
     std::lock_guard lock(mutex);
-    if (all.contains(context) && !context->destroyed) {
-      context->destroyed = true;
-      if (context->bound) return;
+    if (all.contains(context)) {
+      if (std::exchange(context->destroyed, true) || context->bound) return;  // it goes when its thread lets go of it
       display = nullptr;
     }
   }

@@ -78,7 +78,7 @@ TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(taken(), "bind 1\nunbind 1 for another\nbind 2\nswap\nunbind 2\n");
 
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
-  glXDestroyContext(display, first);
+  for (int i = 0; i < 2; ++i) glXDestroyContext(display, first);
   EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
   XCloseDisplay(std::exchange(display, nullptr));
   EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");

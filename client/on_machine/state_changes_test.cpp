@@ -501,6 +501,34 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   EXPECT_EQ(drawn(), before);
 }
 
+// The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
+// one.
+TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 4> pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
+  glEnable(GL_COLOR_SUM);
+  glColor3f(0, 0, 0);
+  glSecondaryColor3f(1, 0, 0);
+  const auto unlit = drawn();
+  glEnable(GL_LIGHTING);
+  glMaterialfv(GL_FRONT, GL_AMBIENT, blue);
+  glDisable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), unlit);
+  glEnable(GL_LIGHTING);
+  glLightModelfv(GL_LIGHT_MODEL_AMBIENT, blue);
+  const auto lit = drawn();
+  glRectf(-1, -1, 0, 0);  // in the command buffer that the change comes into
+  glDisable(GL_LIGHTING);
+  glSecondaryColor3fv(green);
+  glEnable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), lit);
+}
+
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "client/chip/coverage.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
@@ -11,6 +10,7 @@
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 

@@ -1,9 +1,5 @@
 // Every change of state is in the very next picture: after each one a scene is drawn, then everything is validated anew
 // and the scene drawn again. STATE_CHANGES asks for more changes than the short run has, STATE_CHANGES_SEED for others.
-#define GL_GLEXT_PROTOTYPES
-#include <GL/gl.h>
-#include <GL/glext.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -13,6 +9,7 @@
 #include <string_view>
 
 #include "client/context/shaders/shader_table.h"
+#include "client/core/gl_zox.h"
 #include "client/on_machine/program.h"
 
 namespace {
@@ -47,6 +44,28 @@ void setMatrix(GLenum mode, float angle, float scale) {
 void setAttenuation(float linear) {
   const float factors[] = {1, linear, 0};
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, factors);
+}
+
+template <class... Arguments>
+void call(const char* name, Arguments... arguments) {
+  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
+}
+
+template <class Change>
+void onUnit(GLenum unit, Change change) {
+  glActiveTexture(GL_TEXTURE0 + unit);
+  change();
+  glActiveTexture(GL_TEXTURE0);
+}
+
+// The third unit's texture moves the coordinates of others.
+constexpr GLenum mapping = 2;
+void setBumps(float turned) {
+  const float matrix[] = {0.3f, turned, -turned, 0.3f};
+  onUnit(mapping, [&] { call("glTexBumpParameterfvZOX", GLenum{GL_BUMP_ROT_MATRIX_ZOX}, &matrix[0]); });
+}
+void moveUnit(GLenum unit) {
+  onUnit(mapping, [unit] { glTexEnvi(GL_TEXTURE_ENV, GL_BUMP_TARGET_ZOX, static_cast<GLint>(GL_TEXTURE0 + unit)); });
 }
 
 void setStipple(GLubyte pattern) {
@@ -174,8 +193,13 @@ const Change changes[] = {
     CHANGE("modelview", setMatrix(GL_MODELVIEW, 30, 1), setMatrix(GL_MODELVIEW, 0, 1)),
     CHANGE("projection", setMatrix(GL_PROJECTION, 0, 0.6f), setMatrix(GL_PROJECTION, 0, 1)),
     CHANGE("texture matrix", setMatrix(GL_TEXTURE, 50, 2), setMatrix(GL_TEXTURE, 0, 1)),
-    CHANGE("second texture", (glActiveTexture(GL_TEXTURE1), glEnable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0)),
-           (glActiveTexture(GL_TEXTURE1), glDisable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0))),
+    CHANGE("second texture", onUnit(1, [] { glEnable(GL_TEXTURE_2D); }), onUnit(1, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("fourth texture", onUnit(3, [] { glEnable(GL_TEXTURE_2D); }), onUnit(3, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps", onUnit(mapping, [] { glEnable(GL_TEXTURE_2D); }),
+           onUnit(mapping, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps of the first unit", moveUnit(0), moveUnit(1)),
+    CHANGE("bumps of the fourth unit", moveUnit(3), moveUnit(0)),
+    CHANGE("turned bumps", setBumps(0.7f), setBumps(0)),
     CHANGE("environment", glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_DECAL),
            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE)),
     CHANGE("sprite coordinates", glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 1),
@@ -269,7 +293,11 @@ int differences(const Picture& a, const Picture& b) {
 struct Step {
   std::size_t change;
   unsigned scene;
-  bool compared;  // which validates everything anew; without it the next change comes on top
+  enum {
+    NOT_DRAWN,
+    DRAWN,
+    COMPARED
+  } picture;  // comparing validates everything anew; else the next change comes on top
 };
 using Steps = std::vector<Step>;
 
@@ -288,11 +316,6 @@ GLhandleARB link(const char* vertex, const char* fragment) {
   glGetObjectParameterivARB(program, GL_OBJECT_LINK_STATUS_ARB, &linked);
   EXPECT_TRUE(linked);
   return program;
-}
-
-template <class... Arguments>
-void call(const char* name, Arguments... arguments) {
-  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
 }
 
 class StateChanges : public testing::Test {
@@ -330,7 +353,7 @@ class StateChanges : public testing::Test {
   }
 
   static void makeTextures() {
-    for (GLenum unit = 0; unit < 2; ++unit) {
+    for (GLenum unit = 0; unit < 4; ++unit) {
       glActiveTexture(GL_TEXTURE0 + unit);
       GLuint name;
       glGenTextures(1, &name);
@@ -341,7 +364,14 @@ class StateChanges : public testing::Test {
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
     }
-    glActiveTexture(GL_TEXTURE0);
+    onUnit(mapping, [] {
+      GLbyte offsets[32];
+      for (int i = 0; i < 32; ++i) offsets[i] = static_cast<GLbyte>(i * 23);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 4, 4, 0, GL_DUDV_ZOX, GL_BYTE, offsets);
+      glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+      glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_BUMP_ENVMAP_ZOX);
+      glMultiTexCoord2f(GL_TEXTURE0 + mapping, 0.4f, 0.7f);
+    });
   }
 
   void makePrograms() {
@@ -417,19 +447,21 @@ class StateChanges : public testing::Test {
     start();
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
-      clear();
       on[step.change] = !on[step.change];
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      if (step.picture == Step::NOT_DRAWN) continue;
       drawScene(step.scene);
-      if (!step.compared) continue;
-      const Picture picture = read();
-      validateAnew();
-      clear();
-      drawScene(step.scene);
-      if (const int different = differences(picture, read())) {
-        *wrong = static_cast<std::size_t>(&step - steps.data());
-        return different;
+      if (step.picture == Step::COMPARED) {
+        const Picture picture = read();
+        validateAnew();
+        clear();
+        drawScene(step.scene);
+        if (const int different = differences(picture, read())) {
+          *wrong = static_cast<std::size_t>(&step - steps.data());
+          return different;
+        }
       }
+      clear();  // which validates too
     }
     return 0;
   }
@@ -453,8 +485,9 @@ class StateChanges : public testing::Test {
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
-      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off") + ", scene " +
-              std::to_string(step.scene) + (step.compared ? ", compared" : "");
+      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off");
+      if (step.picture != Step::NOT_DRAWN) text += ", scene " + std::to_string(step.scene);
+      if (step.picture == Step::COMPARED) text += ", compared";
     }
     return text;
   }
@@ -469,7 +502,7 @@ unsigned long setting(const char* name, unsigned long otherwise) {
 TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
   const auto step = [](std::string_view name, unsigned scene) {
     const auto* found = std::ranges::find(changes, name, &Change::name);
-    return Step{static_cast<std::size_t>(found - changes), scene, true};
+    return Step{static_cast<std::size_t>(found - changes), scene, Step::COMPARED};
   };
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
@@ -508,13 +541,33 @@ TEST_F(StateChanges, areInTheNextPicture) {
     std::mt19937 random(static_cast<std::uint32_t>(seed));
     Steps steps(together);
     for (Step& step : steps)
-      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8), random() % 3 != 0};
+      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
+              random() % 3 ? Step::COMPARED : Step::DRAWN};
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);
       ADD_FAILURE() << "seed " << seed << ": " << different << " values are late after" << describe(shrink(steps));
     }
   }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A capability that is off for no draw at all has not changed, but what was set meanwhile has. A run of all pairs takes
+// STATE_CHANGES=3000.
+TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
+  const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
+      changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));
+  const std::size_t pairs = capabilities * std::size(changes);
+  const unsigned long first = setting("STATE_CHANGES_SEED", 1);
+  for (unsigned long i = 0; i < std::min<std::size_t>(setting("STATE_CHANGES", 300), pairs); ++i) {
+    const std::size_t pair = (first + i * 1009) % pairs, capability = pair % capabilities, change = pair / capabilities;
+    const auto scene = static_cast<unsigned>(i % 8);
+    const Steps steps = {{capability, scene, Step::COMPARED},
+                         {capability, scene, Step::NOT_DRAWN},
+                         {change, scene, Step::NOT_DRAWN},
+                         {capability, scene, Step::COMPARED}};
+    std::size_t wrong;
+    EXPECT_EQ(run(steps, &wrong), 0) << "values are late after" << describe(steps);
+  }
 }
 
 // The chip draws edges, but no polygons with holes while a shader reads every set: all drawers change with the mode.
@@ -528,7 +581,7 @@ TEST_F(StateChanges, takeAllDrawersToTheProcessor) {
                                     {"lines of polygons", 1u}}) {
     const Change* const change = std::ranges::find(changes, std::string_view(name), &Change::name);
     ASSERT_NE(change, std::end(changes)) << name;
-    steps.push_back({static_cast<std::size_t>(change - changes), scene, true});
+    steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
   }
   std::size_t wrong = 0;
   EXPECT_EQ(run(steps, &wrong), 0) << "step " << wrong;

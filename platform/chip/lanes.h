@@ -1,4 +1,4 @@
-// Eight vertices are worked on side by side: each scalar of the vertex engine is a row of eight.
+// Eight vertices or pixels are worked on side by side: each scalar of the engines is a row of eight.
 #pragma once
 
 #include <immintrin.h>
@@ -16,6 +16,18 @@ typedef std::int32_t IntLanes __attribute__((vector_size(4 * laneCount), may_ali
 struct alignas(4 * laneCount) Row {
   Lanes lanes;
 };
+
+// Pixels are worked on in blocks of eight, and in several blocks before anybody asks what to do next.
+constexpr unsigned mostBlocks = 16;
+using BlockRow = std::array<Row, mostBlocks>;
+
+// A row for each block, or one that stands for all of them.
+struct Rows {
+  const Row* first;
+  unsigned step = 1;
+  const Lanes& operator[](unsigned block) const { return first[block * step].lanes; }
+};
+using ColourRows = std::array<BlockRow, 4>;  // red, green, blue, alpha
 
 // The functions take results by reference: how rows travel by value depends on the processor compiled for.
 #define LANES_INLINE [[gnu::always_inline]] inline
@@ -41,21 +53,35 @@ LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
 #endif
 }
 
-// The words at `base` + `at` * step bytes.
+// A bit for each lane, set where the lane's highest one is.
+LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
+  __m128 halves[2];
+  std::memcpy(halves, &mask, sizeof halves);
+  return static_cast<unsigned>(_mm_movemask_ps(halves[0]) | _mm_movemask_ps(halves[1]) << 4);
+}
+LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
+  constexpr IntLanes each = {1, 2, 4, 8, 16, 32, 64, 128};
+  mask = (each & static_cast<std::int32_t>(bits)) != 0;
+}
+
+// The words at `base` + `at` * step bytes, where no place is negative. The processors' own instruction for this takes
+// longer than eight reads.
 template <int step>
 LANES_INLINE void gather(IntLanes& to, const void* base, const IntLanes& at) {
-#ifdef __AVX2__
-  __m256i places;
-  std::memcpy(&places, &at, sizeof places);
-  places = _mm256_i32gather_epi32(static_cast<const int*>(base), places, step);
-  std::memcpy(&to, &places, sizeof places);
-#else
-  for (unsigned i = 0; i < laneCount; ++i) {
-    std::int32_t word;
-    std::memcpy(&word, static_cast<const char*>(base) + std::int64_t{step} * at[i], sizeof word);
-    to[i] = word;
+  std::uint64_t pairs[laneCount / 2];
+  __m128i halves[2];
+  std::memcpy(halves, &at, sizeof halves);
+  for (int half = 0; half < 2; ++half) {
+    pairs[2 * half] = static_cast<std::uint64_t>(_mm_cvtsi128_si64(halves[half]));
+    pairs[2 * half + 1] = static_cast<std::uint64_t>(_mm_cvtsi128_si64(_mm_unpackhi_epi64(halves[half], halves[half])));
   }
-#endif
+  const auto word = [base](std::uint64_t place) {
+    std::int32_t found;
+    std::memcpy(&found, static_cast<const char*>(base) + step * (place & 0xFFFFFFFF), sizeof found);
+    return found;
+  };
+  to = IntLanes{word(pairs[0]), word(pairs[0] >> 32), word(pairs[1]), word(pairs[1] >> 32),
+                word(pairs[2]), word(pairs[2] >> 32), word(pairs[3]), word(pairs[3] >> 32)};
 }
 
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal

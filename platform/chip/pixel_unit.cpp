@@ -149,17 +149,20 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     if (clear == pixel.colourClears.end()) continue;
     finishPixels(chip);
     const std::uint32_t height = std::min(std::uint32_t{16} * clear->units / pitch, surfaceLimit);
-    OpenTarget open{target, {}, nullptr, reachOf(target, target.pitch, height)};
+    OpenTarget open;
+    open.target = target;
+    open.size = reachOf(target, target.pitch, height);
     const MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
     if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
     open.findRuns();
-    Row colour[4];
+    ColourRows colour;
     constexpr int shifts[4] = {16, 8, 0, 24};
-    for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
+    for (int c = 0; c < 4; ++c) broadcast(colour[c][0].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
     PixelWords words;
-    packPixels(state.outputs[t].format, colour, Lanes{} + 0.5f, words);
+    const Row threshold{Lanes{} + 0.5f};
+    packPixels(state.outputs[t].format, 1, colour, {&threshold}, &words);
     chip.workers.forEach(height / 2, [&](std::uint32_t row) {
       for (std::uint32_t x = 0; x < target.pitch; x += 4)
         for (unsigned s = 0; s < target.samples; ++s) open.store(x, 2 * row, s, 255, words);

@@ -1,7 +1,5 @@
 #include "platform/chip/target.h"
 
-#include <immintrin.h>
-
 namespace chip {
 
 std::uint64_t samplePlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned s) {
@@ -95,30 +93,9 @@ void storePair(std::byte* to, unsigned lane, unsigned lanes, const PixelWords& w
   }
 }
 
-#ifdef __AVX2__
-// All bits of each pixel of a block's row that is among the lanes; `first` is the row's first lane.
-__m128i rowMask(unsigned lanes, unsigned first) {
-  const __m128i bits = _mm_setr_epi32(1, 2, 16, 32);
-  return _mm_cmpeq_epi32(_mm_and_si128(_mm_set1_epi32(static_cast<int>(lanes >> first)), bits), bits);
-}
-#endif
-
 }  // namespace
 
-void OpenTarget::load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
-#ifdef __AVX2__
-  if (fours) {
-    const auto row = [&](unsigned number) {
-      const auto* from = reinterpret_cast<const int*>(memory + map->at(x, y + number));
-      return lanes == 255 ? _mm_loadu_si128(reinterpret_cast<const __m128i*>(from))
-                          : _mm_maskload_epi32(from, rowMask(lanes, 2 * number));
-    };
-    const __m128i upper = row(0), lower = row(1);
-    const __m256i block = _mm256_set_m128i(_mm_unpackhi_epi64(upper, lower), _mm_unpacklo_epi64(upper, lower));
-    std::memcpy(&words.word[0], &block, sizeof block);
-    return;
-  }
-#endif
+void OpenTarget::loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {
     if (!(lanes >> lane & 3)) continue;
     const std::byte* from = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);
@@ -141,24 +118,8 @@ void OpenTarget::load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigne
   }
 }
 
-void OpenTarget::store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes,
-                       const PixelWords& words) const {
-#ifdef __AVX2__
-  if (fours) {
-    __m128i halves[2];
-    std::memcpy(halves, &words.word[0], sizeof halves);
-    const auto row = [&](unsigned number, const __m128i& pixels) {
-      auto* to = reinterpret_cast<int*>(memory + map->at(x, y + number));
-      if (lanes == 255)
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), pixels);
-      else
-        _mm_maskstore_epi32(to, rowMask(lanes, 2 * number), pixels);
-    };
-    row(0, _mm_unpacklo_epi64(halves[0], halves[1]));
-    row(1, _mm_unpackhi_epi64(halves[0], halves[1]));
-    return;
-  }
-#endif
+void OpenTarget::storePairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes,
+                            const PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {
     if (!(lanes >> lane & 3)) continue;
     std::byte* to = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);

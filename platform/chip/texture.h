@@ -29,6 +29,8 @@ struct Texture {
   std::uint8_t texelBytes, partCount;  // of a block for block codes
   std::array<Component, 4> parts;
   std::array<std::uint8_t, 4> selector;  // red, green, blue, alpha
+  std::uint8_t wanted;                   // a bit for each part that they name
+  bool bordered;                         // samples can lie outside
   bool cube, volume;
 
   struct Level {
@@ -43,6 +45,8 @@ struct Texture {
 
   // Where the levels are while samples run; null: the address leads nowhere.
   mutable const std::byte* memory = nullptr;
+
+  bool block() const { return code >= dxt1 && code <= twoChannel; }
 };
 
 // A complaint in place of a texture: words that no chip understands.
@@ -55,6 +59,7 @@ TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps);
 // By unit; null where no slot carries it.
 using TextureUnits = std::array<const Texture*, 16>;
 // A SampleProcedure over TextureUnits.
-void sampleTexture(const void* units, unsigned unit, const Row* coordinates, const Row* bias, Row* texel);
+void sampleTexture(const void* units, unsigned unit, unsigned blocks, const Row* const (&coordinates)[3],
+                   const Row* bias, Row* const (&texel)[4]);
 
 }  // namespace chip

@@ -1,0 +1,99 @@
+// Draws in one tile of the screen all that touches it, in order.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "platform/chip/pixel_state.h"
+
+namespace chip {
+
+constexpr std::int32_t tileSide = 32;
+
+// The buffers, for as long as they are drawn to.
+struct Pass {
+  PixelState& pixel;
+  std::array<OpenTarget, 4> colour;
+  OpenTarget depth, resolved;
+};
+
+// A block of 4 by 2 pixels, two quads side by side, with the samples that a shape covers in it.
+struct Covered {
+  const Primitive* shape;
+  std::int32_t x, y;
+  std::uint8_t lanes[6];  // of each sample
+  std::uint8_t chips;     // that count it
+  std::uint8_t block;     // of the program's run that has its colour
+};
+
+// What waits until the program runs for all of it. A shape of one colour takes one block of the run however large it
+// is.
+struct WaitingBlocks {
+  static constexpr unsigned most = 64;
+  unsigned count = 0, run = 0;  // run: blocks that the program runs for
+  std::array<Covered, most> covered;
+  std::array<std::array<std::int32_t, 2>, mostBlocks> places;  // of the run's blocks
+  BlockRow fog;                                                // their amounts
+  std::uint64_t taken[2] = {};  // a bit for each block of the tile that something waits for
+};
+
+// Whoever draws keeps this from tile to tile.
+struct PixelState::Worker {
+  FragmentFile file;
+  FragmentOutputs outputs;
+  WaitingBlocks waiting;
+  const DrawState* state = nullptr;  // that the file is prepared for
+  TextureUnits units{};
+  std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
+};
+
+class TileDrawing {
+ public:
+  TileDrawing(Pass& pass, PixelState::Worker& worker, ScreenRect tile) : pass(pass), worker(worker), tile(tile) {}
+  ~TileDrawing() { finish(); }
+  void draw(const PendingDraw& next, const Primitive& shape);
+
+ private:
+  void prepare(const DrawState& next);
+  void fillCleared(const ScreenRect& rect);
+  void clipTile();
+  std::uint32_t columnsIn(const ScreenRect& rect) const;
+  template <bool several>
+  void scan(const ScreenRect& rect);
+
+  bool isUniform() const;
+  bool fills() const;
+  template <class ColumnsOf>
+  void fill(const ScreenRect& rect, ColumnsOf columnsOf);
+
+  void take(Covered& covered);
+  void resolve(const Covered& covered) const;
+  void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
+  void programDepth(unsigned block, IntLanes& depth) const;
+  bool test(Covered& covered);
+  void reject(Covered& covered) const;
+
+  void interpolate();
+  void runProgram();
+  void finish();
+  void pack(unsigned t, const ColourRows& colour, PixelWords* words) const;
+  void write(unsigned t);
+
+  Pass& pass;
+  PixelState::Worker& worker;
+  const ScreenRect tile;
+  const PendingDraw* call = nullptr;
+  const DrawState* state = nullptr;
+  const Primitive* primitive = nullptr;
+  const Plane* planes = nullptr;
+  std::array<std::uint32_t, tileSide> allowed;  // columns of each row that the clip rectangles let in
+  std::uint8_t sampleLanes[6];                  // that the sample mask lets in
+  bool reads = false;                           // some buffer's old pixels count
+  bool plain = false;                           // colours reach the buffers without a look at anything
+  bool uniform = false;                         // the shape's pixels all have one colour
+  bool ready = false;                           // and the run's last block stands for it
+  unsigned interpolated = 0;                    // blocks of the run that have their inputs
+};
+
+}  // namespace chip

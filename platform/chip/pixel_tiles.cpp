@@ -35,7 +35,7 @@ void drawPending(Chip& chip) {
   const std::array<std::uint64_t, 6> sizes = std::exchange(pixel.pendingReach, {});
 
   Pass pass{pixel, {}, {}, {}};
-  const Targets& targets = draws[0].state->targets;
+  const Targets targets = std::exchange(pixel.pendingTargets, {});
   std::vector<MemoryView> views;
   bool reached = true;
   OpenTarget* const places[6] = {&pass.colour[0], &pass.colour[1], &pass.colour[2],

@@ -199,17 +199,27 @@ void resetEngine(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.pixel = std::make_shared<PixelState>();
 }
 
-bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_t bSize) {
-  return a < b + bSize && b < a + aSize;
+// Whether pending draws write to some of these bytes.
+bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    const std::uint64_t first = pixel.pendingTargets.at(i).address;
+    if (first < address + size && address < first + pixel.pendingReach[i]) return true;
+  }
+  return false;
 }
 
-// A picture that is being drawn must be whole before it is sampled.
-bool samplesPending(const PixelState& pixel, const DrawState& state) {
-  const Targets& targets = pixel.pending[0].state->targets;
+// Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass, though
+// they need not write to all of its buffers. In two ways into the same memory the tiles would get in each other's way,
+// and a picture that is being drawn must be whole before it is sampled.
+bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
+    if (!target) continue;
+    if (pending ? target != pending : reachesPending(pixel, target.address, reach[i])) return false;
+  }
   for (const auto& texture : state.textures)
-    for (unsigned i = 0; texture && i < Targets::count; ++i)
-      if (overlap(targets.at(i).address, pixel.pendingReach[i], texture->address, texture->size)) return true;
-  return false;
+    if (texture && reachesPending(pixel, texture->address, texture->size)) return false;
+  return true;
 }
 
 // How far into a buffer the pixels of `bounds` reach.
@@ -294,9 +304,9 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   }
 
   constexpr std::size_t enough = 1 << 17;
-  if (!pixel.pending.empty() &&
-      (pixel.pending[0].state->targets != targets || pixel.pendingPrimitives > enough || samplesPending(pixel, *state)))
-    finishPixels(chip);
+  if (!pixel.pending.empty() && (pixel.pendingPrimitives > enough || !goesOn(pixel, *state, reach))) finishPixels(chip);
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (targets.at(i)) pixel.pendingTargets.at(i) = targets.at(i);
   pixel.pendingPrimitives += batch->primitives.size();
   pixel.pendingBounds = around(pixel.pendingBounds, bounds);
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
@@ -313,10 +323,7 @@ bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.
 
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
   if (!drawingIsDue(chip)) return;
-  const PixelState& pixel = *chip.pixel;
-  const Targets& targets = pixel.pending[0].state->targets;
-  for (unsigned i = 0; i < Targets::count; ++i)
-    if (overlap(targets.at(i).address, pixel.pendingReach[i], address, size)) return finishPixels(chip);
+  if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishPixels(Chip& chip) {

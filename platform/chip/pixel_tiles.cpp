@@ -34,17 +34,14 @@ void drawPending(Chip& chip) {
   const ScreenRect all = std::exchange(pixel.pendingBounds, noBounds);
   const std::array<std::uint64_t, 6> sizes = std::exchange(pixel.pendingReach, {});
 
-  Pass pass{pixel, {}, {}, {}};
+  Pass pass{pixel, draws[0].state->clip.offset, {}};
   const Targets targets = std::exchange(pixel.pendingTargets, {});
   std::vector<MemoryView> views;
   bool reached = true;
-  OpenTarget* const places[6] = {&pass.colour[0], &pass.colour[1], &pass.colour[2],
-                                 &pass.colour[3], &pass.depth,     &pass.resolved};
-  for (unsigned i = 0; i < 6; ++i) {
-    const Target& target = targets.at(i);
-    if (!target) continue;
-    views.push_back(openTarget(chip, target, sizes[i], *places[i]));
-    reached &= places[i]->memory != nullptr;
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    if (!targets.at(i)) continue;
+    views.push_back(openTarget(chip, targets.at(i), sizes[i], pass.buffers[i]));
+    reached &= pass.buffers[i].memory != nullptr;
   }
   if (!reached) return chip.note("a buffer left the memory before it was drawn to", targets.colour[0].address);
   std::vector<const Texture*> opened;
@@ -88,7 +85,7 @@ void drawPending(Chip& chip) {
     if (ends[tile] == ends[tile + 1]) return;
     const auto column = static_cast<std::int32_t>(tile) % columns, row = static_cast<std::int32_t>(tile) / columns;
     const std::int32_t left = (firstX + column) * tileSide, top = (firstY + row) * tileSide;
-    TileDrawing drawing(pass, *pixel.workers[worker], {left, top, left + tileSide, top + tileSide});
+    TileDrawing drawing(pass, *pixel.workers[worker], left, top);
     for (std::uint32_t i = ends[tile]; i < ends[tile + 1]; ++i)
       drawing.draw(draws[items[i].draw], draws[items[i].draw].batch->primitives[items[i].primitive]);
   };

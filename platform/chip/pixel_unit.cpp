@@ -159,7 +159,8 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     open.findRuns();
     ColourRows colour;
     constexpr int shifts[4] = {16, 8, 0, 24};
-    for (int c = 0; c < 4; ++c) broadcast(colour[c][0].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
+    for (int c = 0; c < 4; ++c)
+      broadcast(colour[c][0].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
     PixelWords words;
     const Row threshold{Lanes{} + 0.5f};
     packPixels(state.outputs[t].format, 1, colour, {&threshold}, &words);
@@ -208,13 +209,14 @@ bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_
   return false;
 }
 
-// Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass, though
-// they need not write to all of its buffers. In two ways into the same memory the tiles would get in each other's way,
-// and a picture that is being drawn must be whole before it is sampled.
+// Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass,
+// though they need not write to all of its buffers. In two ways into the same memory the tiles would get in each
+// other's way, and a picture that is being drawn must be whole before it is sampled.
 bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
   for (unsigned i = 0; i < Targets::count; ++i) {
     const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
     if (!target) continue;
+    if (pixel.pending[0].state->clip.offset != state.clip.offset) return false;
     if (pending ? target != pending : reachesPending(pixel, target.address, reach[i])) return false;
   }
   for (const auto& texture : state.textures)

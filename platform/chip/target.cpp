@@ -142,14 +142,4 @@ void OpenTarget::storePairs(std::uint32_t x, std::uint32_t y, unsigned sample, u
   }
 }
 
-void OpenTarget::fillRow(std::uint32_t x, std::uint32_t y, int count, std::uint32_t word, std::uint32_t kept) const {
-  std::byte* to = memory + map->at(x, y);
-  for (int i = 0; i < count; ++i, to += 4) {
-    std::uint32_t pixel = 0;
-    if (kept) std::memcpy(&pixel, to, 4);
-    pixel = (pixel & kept) | word;
-    std::memcpy(to, &pixel, 4);
-  }
-}
-
 }  // namespace chip

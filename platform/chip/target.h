@@ -36,11 +36,9 @@ struct OpenTarget {
   std::byte* memory = nullptr;
   std::uint64_t size = 0;
   bool fours = false;  // four pixels beside each other are 16 bytes in one piece
-  bool rows = false;   // and so is a whole row
 
   void findRuns() {
     fours = map && target.bytes == 4 && target.tiling != Tiling::byteMicro && target.tiling != Tiling::byteBoth;
-    rows = fours && target.tiling == Tiling::linear;
   }
   std::uint64_t place(std::uint32_t x, std::uint32_t y, unsigned sample) const {
     if (target.mapped()) return mappedPlace(target, x, y, sample);
@@ -84,8 +82,6 @@ struct OpenTarget {
 #endif
     storePairs(x, y, sample, lanes, words);
   }
-  // Where there are `rows`: each pixel keeps its bits of `kept` and gets `word` for the others.
-  void fillRow(std::uint32_t x, std::uint32_t y, int count, std::uint32_t word, std::uint32_t kept) const;
 
  private:
 #ifdef __AVX2__

@@ -5,17 +5,16 @@
 #include <memory>
 #include <vector>
 
+#include "platform/chip/held_tile.h"
 #include "platform/chip/pixel_state.h"
 
 namespace chip {
 
-constexpr std::int32_t tileSide = 32;
-
 // The buffers, for as long as they are drawn to.
 struct Pass {
   PixelState& pixel;
-  std::array<OpenTarget, 4> colour;
-  OpenTarget depth, resolved;
+  std::int32_t offset;  // columns that memory lies further on
+  std::array<OpenTarget, Targets::count> buffers;
 };
 
 // A block of 4 by 2 pixels, two quads side by side, with the samples that a shape covers in it.
@@ -24,6 +23,7 @@ struct Covered {
   std::int32_t x, y;
   std::uint8_t lanes[6];  // of each sample
   std::uint8_t chips;     // that count it
+  std::uint8_t place;     // in the tile
   std::uint8_t block;     // of the program's run that has its colour
 };
 
@@ -43,6 +43,7 @@ struct PixelState::Worker {
   FragmentFile file;
   FragmentOutputs outputs;
   WaitingBlocks waiting;
+  std::array<HeldTile, Targets::count> tiles;
   const DrawState* state = nullptr;  // that the file is prepared for
   TextureUnits units{};
   std::array<std::uint32_t, 4> samplesPassed{};  // by the chips that draw
@@ -50,14 +51,17 @@ struct PixelState::Worker {
 
 class TileDrawing {
  public:
-  TileDrawing(Pass& pass, PixelState::Worker& worker, ScreenRect tile) : pass(pass), worker(worker), tile(tile) {}
-  ~TileDrawing() { finish(); }
+  TileDrawing(Pass& pass, PixelState::Worker& worker, std::int32_t left, std::int32_t top);
+  ~TileDrawing();
   void draw(const PendingDraw& next, const Primitive& shape);
 
  private:
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
   void clipTile();
+  std::uint8_t placeOf(std::int32_t x, std::int32_t y) const {
+    return static_cast<std::uint8_t>((y - tile.top) / 2 * (tileSide / 4) + (x - tile.left) / 4);
+  }
   std::uint32_t columnsIn(const ScreenRect& rect) const;
   template <bool several>
   void scan(const ScreenRect& rect);
@@ -68,7 +72,7 @@ class TileDrawing {
   void fill(const ScreenRect& rect, ColumnsOf columnsOf);
 
   void take(Covered& covered);
-  void resolve(const Covered& covered) const;
+  void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
   bool test(Covered& covered);

@@ -9,8 +9,9 @@
 
 namespace chip {
 
-constexpr std::int32_t tileSide = 32;
-constexpr unsigned tileBlocks = tileSide * tileSide / laneCount;
+constexpr std::int32_t tileWidth = 64, tileHeight = 16;
+constexpr unsigned blocksAcross = tileWidth / 4;
+constexpr unsigned tileBlocks = tileWidth * tileHeight / laneCount;
 
 // The lanes of a block whose pixels are set in its two rows.
 inline unsigned blockLanes(std::uint32_t upper, std::uint32_t lower) {
@@ -46,11 +47,14 @@ class HeldTile {
     for (unsigned w = 0; w < wordCount; ++w) to[w] = mask ? given.word[w] : to[w];
     wrote(block, sample, lanes);
   }
+  // Gives them these words, but for the `kept` bits of the first: some lanes, or all of a row of blocks.
+  void fill(unsigned block, unsigned lanes, const PixelWords& given, std::int32_t kept);
+  void fillRow(unsigned firstBlock, const PixelWords& given, std::int32_t kept);
 
  private:
   void read(unsigned block, unsigned sample, unsigned lanes);
-  std::uint32_t x(unsigned block) const { return static_cast<std::uint32_t>(left) + block % (tileSide / 4) * 4; }
-  std::uint32_t y(unsigned block) const { return static_cast<std::uint32_t>(top) + block / (tileSide / 4) * 2; }
+  std::uint32_t x(unsigned block) const { return static_cast<std::uint32_t>(left) + block % blocksAcross * 4; }
+  std::uint32_t y(unsigned block) const { return static_cast<std::uint32_t>(top) + block / blocksAcross * 2; }
 
   const OpenTarget* buffer = nullptr;
   std::int32_t left = 0, top = 0;

@@ -55,9 +55,9 @@ void drawPending(Chip& chip) {
   }
 
   // Which primitives touch which tile, in drawing order.
-  const std::int32_t firstX = all.left / tileSide, firstY = all.top / tileSide;
-  const std::int32_t columns = (all.right - 1) / tileSide - firstX + 1,
-                     tileRows = (all.bottom - 1) / tileSide - firstY + 1;
+  const std::int32_t firstX = all.left / tileWidth, firstY = all.top / tileHeight;
+  const std::int32_t columns = (all.right - 1) / tileWidth - firstX + 1,
+                     tileRows = (all.bottom - 1) / tileHeight - firstY + 1;
   std::vector<std::uint32_t> ends(static_cast<std::size_t>(columns * tileRows) + 1);
   const auto forTouched = [&](auto&& visit) {
     for (std::uint32_t d = 0; d < draws.size(); ++d) {
@@ -66,8 +66,8 @@ void drawPending(Chip& chip) {
         const Primitive& shape = primitives[p];
         const ScreenRect rect = common(draws[d].bounds, {shape.left, shape.top, shape.right, shape.bottom});
         if (rect.empty()) continue;
-        for (std::int32_t y = rect.top / tileSide; y <= (rect.bottom - 1) / tileSide; ++y)
-          for (std::int32_t x = rect.left / tileSide; x <= (rect.right - 1) / tileSide; ++x)
+        for (std::int32_t y = rect.top / tileHeight; y <= (rect.bottom - 1) / tileHeight; ++y)
+          for (std::int32_t x = rect.left / tileWidth; x <= (rect.right - 1) / tileWidth; ++x)
             visit(static_cast<std::size_t>((y - firstY) * columns + x - firstX), Item{d, p});
       }
     }
@@ -84,7 +84,7 @@ void drawPending(Chip& chip) {
   const auto drawTile = [&](std::uint32_t tile, unsigned worker) {
     if (ends[tile] == ends[tile + 1]) return;
     const auto column = static_cast<std::int32_t>(tile) % columns, row = static_cast<std::int32_t>(tile) / columns;
-    const std::int32_t left = (firstX + column) * tileSide, top = (firstY + row) * tileSide;
+    const std::int32_t left = (firstX + column) * tileWidth, top = (firstY + row) * tileHeight;
     TileDrawing drawing(pass, *pixel.workers[worker], left, top);
     for (std::uint32_t i = ends[tile]; i < ends[tile + 1]; ++i)
       drawing.draw(draws[items[i].draw], draws[items[i].draw].batch->primitives[items[i].primitive]);

@@ -93,7 +93,48 @@ void storePair(std::byte* to, unsigned lane, unsigned lanes, const PixelWords& w
   }
 }
 
+// Four pixels of a row as words, and back.
+template <unsigned bytes>
+__m128i loadFour(const std::byte* from) {
+  if (bytes == 4) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+  return _mm_unpacklo_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(from)), _mm_setzero_si128());
+}
+template <unsigned bytes>
+void storeFour(std::byte* to, __m128i pixels) {
+  if (bytes == 4) return _mm_storeu_si128(reinterpret_cast<__m128i*>(to), pixels);
+  const __m128i extended = _mm_srai_epi32(_mm_slli_epi32(pixels, 16), 16);  // so that the next step cuts nothing off
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packs_epi32(extended, extended));
+}
+
+template <unsigned bytes>
+void loadRows(const std::byte* upper, const std::byte* lower, unsigned count, IntLanes* blocks) {
+  for (unsigned i = 0; i < count; ++i) {
+    const __m128i above = loadFour<bytes>(upper + 4 * bytes * i), below = loadFour<bytes>(lower + 4 * bytes * i);
+    const __m128i halves[2] = {_mm_unpacklo_epi64(above, below), _mm_unpackhi_epi64(above, below)};
+    std::memcpy(&blocks[i], halves, sizeof halves);
+  }
+}
+template <unsigned bytes>
+void storeRows(std::byte* upper, std::byte* lower, unsigned count, const IntLanes* blocks) {
+  for (unsigned i = 0; i < count; ++i) {
+    __m128i halves[2];
+    std::memcpy(halves, &blocks[i], sizeof halves);
+    storeFour<bytes>(upper + 4 * bytes * i, _mm_unpacklo_epi64(halves[0], halves[1]));
+    storeFour<bytes>(lower + 4 * bytes * i, _mm_unpackhi_epi64(halves[0], halves[1]));
+  }
+}
+
 }  // namespace
+
+void OpenTarget::loadBlocks(std::uint32_t x, std::uint32_t y, unsigned count, IntLanes* blocks) const {
+  const auto load = target.bytes == 4 ? loadRows<4> : loadRows<2>;
+  load(memory + map->at(x, y), memory + map->at(x, y + 1), count, blocks);
+}
+
+void OpenTarget::storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const {
+  const auto store = target.bytes == 4 ? storeRows<4> : storeRows<2>;
+  store(memory + map->at(x, y), memory + map->at(x, y + 1), count, blocks);
+}
 
 void OpenTarget::loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {

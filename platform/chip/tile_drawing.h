@@ -56,13 +56,15 @@ class TileDrawing {
   void draw(const PendingDraw& next, const Primitive& shape);
 
  private:
+  using Columns = std::uint64_t;  // of the tile, a bit each
+
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
   void clipTile();
   std::uint8_t placeOf(std::int32_t x, std::int32_t y) const {
-    return static_cast<std::uint8_t>((y - tile.top) / 2 * (tileSide / 4) + (x - tile.left) / 4);
+    return static_cast<std::uint8_t>((y - tile.top) / 2 * (tileWidth / 4) + (x - tile.left) / 4);
   }
-  std::uint32_t columnsIn(const ScreenRect& rect) const;
+  Columns columnsIn(const ScreenRect& rect) const;
   template <bool several>
   void scan(const ScreenRect& rect);
 
@@ -91,13 +93,13 @@ class TileDrawing {
   const DrawState* state = nullptr;
   const Primitive* primitive = nullptr;
   const Plane* planes = nullptr;
-  std::array<std::uint32_t, tileSide> allowed;  // columns of each row that the clip rectangles let in
-  std::uint8_t sampleLanes[6];                  // that the sample mask lets in
-  bool reads = false;                           // some buffer's old pixels count
-  bool plain = false;                           // colours reach the buffers without a look at anything
-  bool uniform = false;                         // the shape's pixels all have one colour
-  bool ready = false;                           // and the run's last block stands for it
-  unsigned interpolated = 0;                    // blocks of the run that have their inputs
+  std::array<Columns, tileHeight> allowed;  // columns of each row that the clip rectangles let in
+  std::uint8_t sampleLanes[6];              // that the sample mask lets in
+  bool reads = false;                       // some buffer's old pixels count
+  bool plain = false;                       // colours reach the buffers without a look at anything
+  bool uniform = false;                     // the shape's pixels all have one colour
+  bool ready = false;                       // and the run's last block stands for it
+  unsigned interpolated = 0;                // blocks of the run that have their inputs
 };
 
 }  // namespace chip

@@ -235,8 +235,7 @@ void placeTexture(const Registers& registers, Texture& texture, PixelMaps& maps)
   const SurfacePlace place = placeInMemory(registers, texture.address, level.layout);
   if (texture.levels.size() > 1 || place.tiling == level.layout.tiling) return;
   texture.address = place.address;
-  level.layout.tiling = place.tiling;
-  level.map = maps.get(level.layout, texture.texelBytes);
+  placeLevel(texture, level, {place.tiling, level.layout.pitch}, maps);
 }
 
 std::string readTextures(Chip& chip, DrawState& state) {

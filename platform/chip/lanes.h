@@ -64,24 +64,48 @@ LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
   mask = (each & static_cast<std::int32_t>(bits)) != 0;
 }
 
-// The words at `base` + `at` * step bytes, where no place is negative. The processors' own instruction for this takes
-// longer than eight reads.
-template <int step>
-LANES_INLINE void gather(IntLanes& to, const void* base, const IntLanes& at) {
-  std::uint64_t pairs[laneCount / 2];
+// The lanes as numbers that are not negative.
+LANES_INLINE void numbersOf(const IntLanes& lanes, std::uint64_t (&numbers)[laneCount]) {
   __m128i halves[2];
-  std::memcpy(halves, &at, sizeof halves);
-  for (int half = 0; half < 2; ++half) {
-    pairs[2 * half] = static_cast<std::uint64_t>(_mm_cvtsi128_si64(halves[half]));
-    pairs[2 * half + 1] = static_cast<std::uint64_t>(_mm_cvtsi128_si64(_mm_unpackhi_epi64(halves[half], halves[half])));
-  }
-  const auto word = [base](std::uint64_t place) {
+  std::memcpy(halves, &lanes, sizeof halves);
+  for (unsigned half = 0; half < 2; ++half)
+    for (unsigned i = 0; i < 2; ++i) {
+      const __m128i pair = i ? _mm_unpackhi_epi64(halves[half], halves[half]) : halves[half];
+      const auto both = static_cast<std::uint64_t>(_mm_cvtsi128_si64(pair));
+      numbers[4 * half + 2 * i] = both & 0xFFFFFFFF;
+      numbers[4 * half + 2 * i + 1] = both >> 32;
+    }
+}
+
+// The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
+LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at) {
+  std::uint64_t places[laneCount];
+  numbersOf(at, places);
+  const auto word = [&](unsigned lane) {
     std::int32_t found;
-    std::memcpy(&found, static_cast<const char*>(base) + step * (place & 0xFFFFFFFF), sizeof found);
+    std::memcpy(&found, base + places[lane], sizeof found);
     return found;
   };
-  to = IntLanes{word(pairs[0]), word(pairs[0] >> 32), word(pairs[1]), word(pairs[1] >> 32),
-                word(pairs[2]), word(pairs[2] >> 32), word(pairs[3]), word(pairs[3] >> 32)};
+  to = IntLanes{word(0), word(1), word(2), word(3), word(4), word(5), word(6), word(7)};
+}
+
+// The pairs with these numbers.
+LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::array<std::uint32_t, 2>* pairs,
+                              const IntLanes& at) {
+  std::uint64_t numbers[laneCount];
+  numbersOf(at, numbers);
+  __m128 halves[2][2];
+  for (unsigned half = 0; half < 2; ++half) {
+    const auto two = [&](unsigned lane) {
+      const __m128d one = _mm_load_sd(reinterpret_cast<const double*>(&pairs[numbers[lane]]));
+      return _mm_castpd_ps(_mm_loadh_pd(one, reinterpret_cast<const double*>(&pairs[numbers[lane + 1]])));
+    };
+    const __m128 low = two(4 * half), high = two(4 * half + 2);
+    halves[0][half] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
+    halves[1][half] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+  }
+  std::memcpy(&first, halves[0], sizeof first);
+  std::memcpy(&second, halves[1], sizeof second);
 }
 
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal

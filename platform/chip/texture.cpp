@@ -81,14 +81,14 @@ void readBorder(Texture& texture) {
       byteAt(0, 8);
       break;
     case Texture::depth24:
-      texture.border[0] = static_cast<float>(word >> 8) / 16777216.0f;
+      texture.borderColour[0] = static_cast<float>(word >> 8) / 16777216.0f;
       return;
     default:
       break;
   }
   // The register holds one word; what does not fit it is written as 0.
   const std::uint32_t words[4] = {word, 0, 0, 0};
-  for (unsigned i = 0; i < texture.partCount; ++i) texture.border[i] = componentValue(parts[i], words);
+  for (unsigned i = 0; i < texture.partCount; ++i) texture.borderColour[i] = componentValue(parts[i], words);
 }
 
 struct Size {
@@ -127,8 +127,6 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
         ownPitch ? (block ? (field(words.pitch, 0, 14) + 1) / 4 * blockPixels : field(words.pitch, 0, 14) + 1)
                  : stored.width;
     const std::uint32_t pitchPixels = roundUp(std::max(pitch, 1u), tile.width);
-    level.layout = {tiled ? big : small, pitchPixels * pixelBytes};
-    level.map = maps.get(level.layout, pixelBytes);
     level.offset = offset;
     level.slice = (ownPitch ? pitchPixels : std::max(stored.width, smallTile.width)) *
                   std::max(stored.height, smallTile.height) * pixelBytes;
@@ -137,11 +135,36 @@ void placeLevels(Texture& texture, PixelMaps& maps) {
     const std::uint32_t reach = pitchPixels * roundUp(stored.height, tile.height) * pixelBytes;
     texture.size = std::max(texture.size, offset + (slices - 1) * level.slice + reach);
     offset += slices * level.slice;
+    placeLevel(texture, level, {tiled ? big : small, pitchPixels * pixelBytes}, maps);
     texture.levels.push_back(std::move(level));
   }
 }
 
 }  // namespace
+
+void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, PixelMaps& maps) {
+  const bool block = texture.block();
+  level.layout = layout;
+  level.map = maps.get(layout, block ? 2 : texture.texelBytes);
+  const std::uint32_t *const columns = level.map->columns(), *const rows = level.map->rows();
+  const auto list = [&](unsigned axis, std::uint32_t size, auto placeOf) {
+    const auto last = static_cast<std::int32_t>(size) - 1;
+    const bool repeats = texture.wrap[axis] == Texture::repeat;
+    const auto place = [&](std::int32_t number) {
+      const std::int32_t inside = number < 0 ? (repeats ? last : 0) : number > last ? (repeats ? 0 : last) : number;
+      return placeOf(static_cast<std::uint32_t>(inside));
+    };
+    level.places[axis].clear();
+    for (std::int32_t number = -1; number <= last + 1; ++number)
+      level.places[axis].push_back({place(number), place(number + 1)});
+  };
+  list(0, level.width, [&](std::uint32_t x) {
+    return block ? columns[x / 4 * (texture.texelBytes / 2)] | (x & 3) << Texture::blockTexelBit : columns[x];
+  });
+  list(1, level.height,
+       [&](std::uint32_t y) { return block ? rows[y / 4] | (y & 3) << (Texture::blockTexelBit + 2) : rows[y]; });
+  if (texture.volume) list(2, level.depth, [&](std::uint32_t z) { return z * level.slice; });
+}
 
 TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps) {
   const TexelCode& code = texelCodes[field(words.format, 0, 5)];

@@ -60,8 +60,8 @@ void readBlocks(const Texture& texture, const IntLanes& places, const IntLanes& 
   }
   const int colours = texture.code == Texture::dxt1 ? 0 : 8;
   IntLanes ends, codes;
-  gather<1>(ends, texture.memory + colours, places);
-  gather<1>(codes, texture.memory + colours + 4, places);
+  gather(ends, texture.memory + colours, places);
+  gather(codes, texture.memory + colours + 4, places);
   colourOf(ends, codes, texel, colours, word);
   if (!colours) return;
   IntLanes alpha;
@@ -91,7 +91,7 @@ void decode(const Component& part, const IntLanes* words, Lanes& value) {
   }
 }
 
-enum Wrap : std::uint8_t { repeat, mirror, edge, mirrorOnceEdge, clamp, mirrorOnceClamp, border, mirrorOnceBorder };
+using enum Texture::Wrap;
 
 // Brings coordinates near 0 ... 1, so that their texel numbers are small; what is no number becomes 0.
 void narrow(Lanes& s, std::uint8_t wrap) {
@@ -128,9 +128,9 @@ void narrow(Lanes& s, std::uint8_t wrap) {
   }
 }
 
-// Along one axis: the first texel of each lane, the next one, and how much of that.
+// Along one axis: what the first texel of each lane and the next one add to their places, and how much of the next.
 struct Axis {
-  IntLanes texel[2];
+  IntLanes place[2];
   IntLanes outside[2];  // where the border's colour takes the texel's place
   Lanes part;
 };
@@ -145,20 +145,26 @@ Borders bordersOf(std::uint8_t wrap, bool linear) {
 }
 
 template <bool linear>
-LANES_INLINE void findTexels(const Lanes& s, std::uint32_t size, std::uint8_t wrap, Axis& axis) {
-  const Lanes place = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);
+void findTexels(const Texture& texture, const Texture::Level& level, unsigned number, const Lanes& s, Axis& axis) {
+  const Texture::Level::Places& places = level.places[number];
+  const auto size = static_cast<std::int32_t>(places.size()) - 2;
+  const Lanes at = linear ? s * static_cast<float>(size) - 0.5f : s * static_cast<float>(size);
   Lanes start;
-  floorOf(start, place);
-  axis.part = place - start;
-  const auto last = static_cast<std::int32_t>(size) - 1;
-  const Borders borders = bordersOf(wrap, linear);
-  IntLanes number = __builtin_convertvector(start, IntLanes);
-  for (unsigned i = 0; i < (linear ? 2 : 1); ++i, number += 1) {
-    const IntLanes before = number<0, after = number> last;
-    const IntLanes low = before ? IntLanes{} + (wrap == repeat ? last : 0) : number;
-    axis.texel[i] = after ? IntLanes{} + (wrap == repeat ? 0 : last) : low;
-    axis.outside[i] = (borders.before ? before : IntLanes{}) | (borders.after ? after : IntLanes{});
+  floorOf(start, at);
+  axis.part = at - start;
+  IntLanes texel = __builtin_convertvector(start, IntLanes);
+  const std::uint8_t wrap = texture.wrap[number];
+  if (texture.bordered) {
+    const Borders borders = bordersOf(wrap, linear);
+    for (unsigned i = 0; i < 2; ++i)
+      axis.outside[i] = (texel + i < 0 ? IntLanes{} - borders.before : IntLanes{}) |
+                        (texel + i >= size ? IntLanes{} - borders.after : IntLanes{});
   }
+  if (wrap != repeat) {
+    texel = texel > -1 ? texel : IntLanes{} - 1;
+    texel = texel < size ? texel : IntLanes{} + size;
+  }
+  gatherPairs(axis.place[0], axis.place[1], places.data(), texel + 1);
 }
 
 // At a texel's centre only that one counts: copies stay exact, and floats without a number do not spread. Where all are
@@ -170,35 +176,32 @@ LANES_INLINE void mixInto(Lanes& a, const Lanes& b, const Lanes& part) {
 }
 
 struct Slice {
-  IntLanes offset;   // bytes
-  IntLanes outside;  // beyond the last one
+  IntLanes place;
+  IntLanes outside;
 };
 
 // The stored components of the texels that lie around eight places in one level, or of the nearest ones.
 template <bool linear>
 void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
                  Row* stored) {
-  constexpr unsigned texels = linear ? 4 : 1, both = linear ? 2 : 1;
+  constexpr unsigned texels = linear ? 4 : 1;
   const bool block = texture.block();
-  IntLanes column[2], row[2], words[texels][4];
-  for (unsigned i = 0; i < both; ++i) {
-    gather<4>(column[i], level.map->columns(), block ? (x.texel[i] >> 2) * (texture.texelBytes / 2) : x.texel[i]);
-    gather<4>(row[i], level.map->rows(), block ? y.texel[i] >> 2 : y.texel[i]);
-  }
   const IntLanes inside = IntLanes{} + static_cast<std::int32_t>(level.map->insideBits());
-  IntLanes start = IntLanes{} + static_cast<std::int32_t>(level.offset);
-  if (slice) start += slice->offset;
+  IntLanes start = IntLanes{} + static_cast<std::int32_t>(level.offset), words[texels][4];
+  if (slice) start += slice->place;
   for (unsigned i = 0; i < texels; ++i) {
     IntLanes place;
-    PixelMap::join(place, column[i & 1], row[i >> 1], inside);
-    place += start;
+    PixelMap::join(place, x.place[i & 1], y.place[i >> 1], inside);
     if (block) {
-      readBlocks(texture, place, (x.texel[i & 1] & 3) + 4 * (y.texel[i >> 1] & 3), words[i][0]);
+      constexpr int bit = Texture::blockTexelBit;
+      readBlocks(texture, (place & ((1 << bit) - 1)) + start, (place >> bit) & 15, words[i][0]);
     } else if (texture.texelBytes < 4) {  // small ones come with their neighbours in the word
-      gather<1>(words[i][0], texture.memory, place & ~3);
+      place += start;
+      gather(words[i][0], texture.memory, place & ~3);
       words[i][0] = (words[i][0] >> ((place & 3) << 3)) & ((1 << 8 * texture.texelBytes) - 1);
     } else {
-      for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather<1>(words[i][w], texture.memory + 4 * w, place);
+      place += start;
+      for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather(words[i][w], texture.memory + 4 * w, place);
     }
   }
   const auto component = [&](unsigned number, auto decodeWords, auto numbers) {
@@ -207,7 +210,7 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
       decodeWords(words[i], corner[i]);
       if (!texture.bordered) continue;
       const IntLanes outside = x.outside[i & 1] | y.outside[i >> 1] | (slice ? slice->outside : IntLanes{});
-      corner[i] = outside ? Lanes{} + texture.border[number] : corner[i];
+      corner[i] = outside ? Lanes{} + texture.borderColour[number] : corner[i];
     }
     if (linear) {
       mixInto<numbers>(corner[0], corner[1], x.part);
@@ -250,18 +253,17 @@ void mixRows(const Texture& texture, Row* into, const Row* other, const Lanes& p
 template <bool linear>
 void sampleLevel(const Texture& texture, const Texture::Level& level, const Coordinates& at, Row* stored) {
   Axis x, y, z;
-  findTexels<linear>(at.s, level.width, texture.wrap[0], x);
-  findTexels<linear>(at.t, level.height, texture.wrap[1], y);
+  findTexels<linear>(texture, level, 0, at.s, x);
+  findTexels<linear>(texture, level, 1, at.t, y);
   if (!texture.cube && !texture.volume) return sampleSlice<linear>(texture, level, x, y, nullptr, stored);
-  const auto bytes = static_cast<std::int32_t>(level.slice);
-  Slice slice{at.face * bytes, {}};
+  Slice slice{at.face * static_cast<std::int32_t>(level.slice), {}};
   if (texture.cube) return sampleSlice<linear>(texture, level, x, y, &slice, stored);
-  findTexels<linear>(at.r, level.depth, texture.wrap[2], z);
-  slice = {z.texel[0] * bytes, z.outside[0]};
+  findTexels<linear>(texture, level, 2, at.r, z);
+  slice = {z.place[0], z.outside[0]};
   sampleSlice<linear>(texture, level, x, y, &slice, stored);
   if (!linear) return;
   Row next[4];
-  slice = {z.texel[1] * bytes, z.outside[1]};
+  slice = {z.place[1], z.outside[1]};
   sampleSlice<linear>(texture, level, x, y, &slice, next);
   mixRows(texture, stored, next, z.part);
 }

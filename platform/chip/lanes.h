@@ -53,6 +53,12 @@ LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
 #endif
 }
 
+// Joined in registers: a long read of two short stores has to wait for both.
+LANES_INLINE void joinHalves(IntLanes& to, __m128i low, __m128i high) {
+  typedef std::int32_t Half __attribute__((vector_size(2 * laneCount)));
+  to = __builtin_shufflevector(reinterpret_cast<Half>(low), reinterpret_cast<Half>(high), 0, 1, 2, 3, 4, 5, 6, 7);
+}
+
 // A bit for each lane, set where the lane's highest one is.
 LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
   __m128 halves[2];
@@ -94,18 +100,18 @@ LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::arra
                               const IntLanes& at) {
   std::uint64_t numbers[laneCount];
   numbersOf(at, numbers);
-  __m128 halves[2][2];
+  __m128i halves[2][2];
   for (unsigned half = 0; half < 2; ++half) {
     const auto two = [&](unsigned lane) {
       const __m128d one = _mm_load_sd(reinterpret_cast<const double*>(&pairs[numbers[lane]]));
       return _mm_castpd_ps(_mm_loadh_pd(one, reinterpret_cast<const double*>(&pairs[numbers[lane + 1]])));
     };
     const __m128 low = two(4 * half), high = two(4 * half + 2);
-    halves[0][half] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0));
-    halves[1][half] = _mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1));
+    halves[0][half] = _mm_castps_si128(_mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0)));
+    halves[1][half] = _mm_castps_si128(_mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1)));
   }
-  std::memcpy(&first, halves[0], sizeof first);
-  std::memcpy(&second, halves[1], sizeof second);
+  joinHalves(first, halves[0][0], halves[0][1]);
+  joinHalves(second, halves[1][0], halves[1][1]);
 }
 
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal

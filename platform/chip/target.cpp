@@ -110,8 +110,7 @@ template <unsigned bytes>
 void loadRows(const std::byte* upper, const std::byte* lower, unsigned count, IntLanes* blocks) {
   for (unsigned i = 0; i < count; ++i) {
     const __m128i above = loadFour<bytes>(upper + 4 * bytes * i), below = loadFour<bytes>(lower + 4 * bytes * i);
-    const __m128i halves[2] = {_mm_unpacklo_epi64(above, below), _mm_unpackhi_epi64(above, below)};
-    std::memcpy(&blocks[i], halves, sizeof halves);
+    joinHalves(blocks[i], _mm_unpacklo_epi64(above, below), _mm_unpackhi_epi64(above, below));
   }
 }
 template <unsigned bytes>

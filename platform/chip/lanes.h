@@ -61,6 +61,9 @@ LANES_INLINE void joinHalves(IntLanes& to, __m128i low, __m128i high) {
 
 // A bit for each lane, set where the lane's highest one is.
 LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
+#ifdef __AVX__
+  return static_cast<unsigned>(_mm256_movemask_ps(reinterpret_cast<const __m256&>(mask)));
+#endif
   __m128 halves[2];
   std::memcpy(halves, &mask, sizeof halves);
   return static_cast<unsigned>(_mm_movemask_ps(halves[0]) | _mm_movemask_ps(halves[1]) << 4);

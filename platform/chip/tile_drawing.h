@@ -73,7 +73,7 @@ class TileDrawing {
   template <class ColumnsOf>
   void fill(const ScreenRect& rect, ColumnsOf columnsOf);
 
-  void take(Covered& covered);
+  void take(Covered& covered, std::int32_t x, std::int32_t y);
   void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;

@@ -11,11 +11,6 @@ Blending::Half readHalf(std::uint32_t word) {
           static_cast<std::uint8_t>(word >> 24 & 63)};
 }
 
-LANES_INLINE void limit(Lanes& value) {
-  value = value > 0.0f ? value : Lanes{};
-  value = value < 1.0f ? value : Lanes{} + 1.0f;
-}
-
 void scale(unsigned factor, int c, unsigned blocks, const ColourRows& source, const ColourRows& destination,
            const Blending& blending, Row* value) {
   const auto byOne = [&](float same) {
@@ -76,7 +71,7 @@ Blending readBlending(std::uint32_t colourWord, std::uint32_t alphaWord, std::ar
 
 void blend(const Blending& blending, bool limited, unsigned blocks, ColourRows& source, const ColourRows& destination) {
   const auto limitAll = [&](BlockRow& row) {
-    for (unsigned i = 0; limited && i < blocks; ++i) limit(row[i].lanes);
+    for (unsigned i = 0; limited && i < blocks; ++i) limit(row[i].lanes, 0, 1);
   };
   for (BlockRow& row : source) limitAll(row);
   ColourRows result;

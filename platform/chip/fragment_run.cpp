@@ -52,9 +52,9 @@ void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, 
     case FragmentStep::multiplyAdd:
       return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = a[i] * b[i] + c[i]; });
     case FragmentStep::least:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = a[i] < b[i] ? a[i] : b[i]; });
+      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { lesserOf(value, a[i], b[i]); });
     case FragmentStep::most:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = a[i] > b[i] ? a[i] : b[i]; });
+      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { greaterOf(value, a[i], b[i]); });
     case FragmentStep::aboveHalf:
       return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
     case FragmentStep::notBelowZero:
@@ -93,15 +93,14 @@ void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, 
 void finish(const Row* result, float scale, bool clamp, unsigned blocks, Row* to) {
   if (clamp)
     forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
-      const Lanes scaled = result[i].lanes * scale;
-      const Lanes positive = scaled > 0.0f ? scaled : Lanes{};
-      value = positive < 1.0f ? positive : Lanes{} + 1.0f;
+      value = result[i].lanes * scale;
+      limit(value, 0, 1);
     });
   else
     forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
-      const Lanes scaled = result[i].lanes * scale;
-      const Lanes low = Lanes{} + largest < scaled ? Lanes{} + largest : scaled;
-      value = Lanes{} - largest > low ? Lanes{} - largest : low;
+      value = result[i].lanes * scale;
+      lesserOf(value, Lanes{} + largest, value);  // what is no number stays so
+      greaterOf(value, Lanes{} - largest, value);
     });
 }
 

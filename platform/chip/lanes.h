@@ -36,6 +36,29 @@ LANES_INLINE void broadcast(Lanes& to, float value) {
   to = Lanes{value, value, value, value, value, value, value, value};
 }
 
+// `a` where it is less, or greater, and otherwise `b`, also where one of them is no number. The compiler would compare
+// and choose, but processors have this in one piece.
+typedef double Doubles __attribute__((vector_size(4 * laneCount), may_alias));  // of half the lanes
+#ifdef __AVX__
+#define LANES_CHOICE(name, relation, type, wide, instruction)                                                      \
+  LANES_INLINE void name(type& to, const type& a, const type& b) {                                                 \
+    reinterpret_cast<wide&>(to) = instruction(reinterpret_cast<const wide&>(a), reinterpret_cast<const wide&>(b)); \
+  }
+#else
+#define LANES_CHOICE(name, relation, type, wide, instruction) \
+  LANES_INLINE void name(type& to, const type& a, const type& b) { to = a relation b ? a : b; }
+#endif
+LANES_CHOICE(lesserOf, <, Lanes, __m256, _mm256_min_ps)
+LANES_CHOICE(greaterOf, >, Lanes, __m256, _mm256_max_ps)
+LANES_CHOICE(lesserOf, <, Doubles, __m256d, _mm256_min_pd)
+LANES_CHOICE(greaterOf, >, Doubles, __m256d, _mm256_max_pd)
+#undef LANES_CHOICE
+// Brings what is no number to `low`.
+LANES_INLINE void limit(Lanes& value, float low, float high) {
+  greaterOf(value, value, Lanes{} + low);
+  lesserOf(value, value, Lanes{} + high);
+}
+
 LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
 #ifdef __AVX2__
   __m256 whole;

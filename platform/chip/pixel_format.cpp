@@ -134,8 +134,8 @@ void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& co
       const Lanes& value = from[i].lanes;
       IntLanes made;
       if (part.kind == Component::unsignedPart) {
-        Lanes limited = value > 0.0f ? value : Lanes{};
-        limited = limited < 1.0f ? limited : Lanes{} + 1.0f;
+        Lanes limited = value;
+        limit(limited, 0, 1);
         made = __builtin_convertvector(limited * static_cast<float>((1 << part.width) - 1) + threshold[i], IntLanes);
       } else if (part.kind == Component::signedPart) {
         const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));

@@ -95,21 +95,17 @@ using enum Texture::Wrap;
 
 // Brings coordinates near 0 ... 1, so that their texel numbers are small; what is no number becomes 0.
 void narrow(Lanes& s, std::uint8_t wrap) {
-  const auto limit = [&s](float low, float high) {
-    s = s > low ? s : Lanes{} + low;
-    s = s < high ? s : Lanes{} + high;
-  };
   constexpr float huge = 1e9f;  // has no fraction
   Lanes whole;
   if (wrap != repeat) s = s == s ? s : Lanes{};
   switch (wrap) {
     case repeat:
-      limit(-huge, huge);
+      limit(s, -huge, huge);
       floorOf(whole, s);
       s -= whole;
       break;
     case mirror:
-      limit(-huge, huge);
+      limit(s, -huge, huge);
       floorOf(whole, s / 2);
       s -= 2 * whole;
       s = s > 1.0f ? 2 - s : s;
@@ -118,13 +114,13 @@ void narrow(Lanes& s, std::uint8_t wrap) {
     case mirrorOnceBorder:
     case mirrorOnceClamp:
       s = s < 0.0f ? -s : s;
-      limit(0, wrap == mirrorOnceClamp ? 1 : 2);
+      limit(s, 0, wrap == mirrorOnceClamp ? 1 : 2);
       break;
     case clamp:
-      limit(0, 1);
+      limit(s, 0, 1);
       break;
     default:
-      limit(-1, 2);
+      limit(s, -1, 2);
   }
 }
 

@@ -7,7 +7,6 @@ namespace chip {
 
 namespace {
 
-typedef double HalfLanes __attribute__((vector_size(4 * laneCount)));  // double numbers need twice the room
 typedef std::int32_t HalfInts __attribute__((vector_size(2 * laneCount)));
 
 constexpr IntLanes laneX = {0, 1, 0, 1, 2, 3, 2, 3}, laneY = {0, 0, 1, 1, 0, 0, 1, 1};
@@ -55,6 +54,8 @@ void TileDrawing::prepare(const DrawState& next) {
   state = &next;
   clipTile();
   for (unsigned s = 0; s < 6; ++s) {
+    sampleX[s] = state->positions[s][0] / 12.0;
+    sampleY[s] = state->positions[s][1] / 12.0;
     sampleLanes[s] = 0;
     for (unsigned place = 0; place < 4; ++place)
       if (state->samples == 1 || state->sampleMask >> (6 * place + s) & 1) sampleLanes[s] |= 0x11u << place;
@@ -275,14 +276,14 @@ LANES_INLINE void TileDrawing::interpolatedDepth(const Covered& covered, unsigne
     return;
   }
   // Computed from the place alone: the same in every tile, and for a neighbour's shared vertices.
-  const double x = covered.x + state->positions[sample][0] / 12.0 - double{shape.originX};
-  const double y = covered.y + state->positions[sample][1] / 12.0 - double{shape.originY};
-  constexpr HalfLanes acrossOf[2] = {{0, 1, 0, 1}, {2, 3, 2, 3}}, down = {0, 0, 1, 1};
+  const double x = covered.x + sampleX[sample] - double{shape.originX};
+  const double y = covered.y + sampleY[sample] - double{shape.originY};
+  constexpr Doubles acrossOf[2] = {{0, 1, 0, 1}, {2, 3, 2, 3}}, down = {0, 0, 1, 1};
   HalfInts halves[2];  // joined in registers, for two short stores before a long read would be slow
   for (unsigned half = 0; half < 2; ++half) {
-    HalfLanes z = shape.depth + shape.depthDx * (x + acrossOf[half]) + shape.depthDy * (y + down);
-    z = z > 0.0 ? z : HalfLanes{};
-    z = z < most ? z : HalfLanes{} + most;
+    Doubles z = shape.depth + shape.depthDx * (x + acrossOf[half]) + shape.depthDy * (y + down);
+    greaterOf(z, z, Doubles{});
+    lesserOf(z, z, Doubles{} + most);
     halves[half] = __builtin_convertvector(z, HalfInts);
   }
   depth = __builtin_shufflevector(halves[0], halves[1], 0, 1, 2, 3, 4, 5, 6, 7);
@@ -334,8 +335,8 @@ void TileDrawing::reject(Covered& covered) const {
   if (test.on) {
     Lanes value = alpha;
     if (test.scale != 0) {
-      value = value > 0.0f ? value : Lanes{};
-      value = (value < 1.0f ? value : Lanes{} + 1.0f) * test.scale + 0.5f;
+      limit(value, 0, 1);
+      value = value * test.scale + 0.5f;
       floorOf(value, value);
     }
     const auto allows = [&test](unsigned relation) { return test.function & relation ? -1 : 0; };
@@ -415,9 +416,7 @@ void TileDrawing::interpolate() {
   if (state->fog.source == Fog::vertex && components.fog) {
     fillFrom(components.fogIndex(), waiting.fog);
     for (unsigned i = first; i < end; ++i) {
-      Lanes& amount = waiting.fog[i].lanes;
-      amount = amount > 0.0f ? amount : Lanes{};
-      amount = amount < 1.0f ? amount : Lanes{} + 1.0f;
+      limit(waiting.fog[i].lanes, 0, 1);
     }
   } else {
     for (unsigned i = first; i < end; ++i) broadcast(waiting.fog[i].lanes, state->fog.amount);

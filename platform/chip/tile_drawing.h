@@ -94,6 +94,7 @@ class TileDrawing {
   const Primitive* primitive = nullptr;
   const Plane* planes = nullptr;
   std::array<Columns, tileHeight> allowed;  // columns of each row that the clip rectangles let in
+  double sampleX[6], sampleY[6];            // in the pixel
   std::uint8_t sampleLanes[6];              // that the sample mask lets in
   bool reads = false;                       // some buffer's old pixels count
   bool plain = false;                       // colours reach the buffers without a look at anything

@@ -146,8 +146,7 @@ int recordElement(ContextRecord* ctx, GLint index) {
   }
   elements.eachAttribute(index, [&](const TimmoCall& call) {
     call.makeCurrent(ctx->attribs.current);
-    timmo.vertexAttribs |= call.flag;
-    return timmo.latchesStale = true;
+    return timmo.vertexAttribs |= call.flag;
   });
   const std::array<float, 3> position = elements.position(index);
   if (!recordVertex(ctx, position, callWord(elements.fold(format, position, index)))) return 0;
@@ -176,10 +175,7 @@ void matchElement(GLint index) {
     result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, timmo.extreme ? placeWord(elements.place(index)) : 0);
   if (result == TIMMO_GATHER) result = !gatherElement<format>(ctx, index, word);
   if (result) return ctx->dispatch.immediateDispatch.ArrayElement(index);
-  elements.eachAttribute(index, [&](const TimmoCall& call) {
-    call.makeCurrent(ctx->attribs.current);
-    return timmo.latchesStale = true;
-  });
+  elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
 }
 
 // --- The entries ---

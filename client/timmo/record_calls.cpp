@@ -23,9 +23,7 @@ inline bool recordAttribute(ContextRecord* ctx, const TimmoCall& call) {
   if (inside && !fitsRecorded(timmo, call)) return leave(ctx);
   const std::uint32_t dwords = inside ? 0 : call.count + 1;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, dwords + 1)) return false;
-  if (inside) {
-    timmo.latchesStale = true;
-  } else {
+  if (!inside) {
     timmo.dataCursor[0] = call.header;
     std::memcpy(timmo.dataCursor + 1, &call.words, 4 * call.count);
     timmo.dataCursor += dwords;

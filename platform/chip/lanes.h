@@ -24,8 +24,8 @@ using BlockRow = std::array<Row, mostBlocks>;
 // A row for each block, or one that stands for all of them.
 struct Rows {
   const Row* first;
-  unsigned step = 1;
-  const Lanes& operator[](unsigned block) const { return first[block * step].lanes; }
+  std::size_t step = 1;
+  const Lanes& operator[](std::size_t block) const { return first[block * step].lanes; }
 };
 using ColourRows = std::array<BlockRow, 4>;  // red, green, blue, alpha
 

@@ -67,7 +67,7 @@ void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, 
     case FragmentStep::power:
       return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
         value = a[i];
-        forLanes(value, [](float x) { return std::exp2(x); });
+        forLanes(value, [](float x) { return x < -150 ? 0 : std::exp2(x); });  // where nothing is left it would be slow
       });
     case FragmentStep::logarithm:
       return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {

@@ -123,7 +123,7 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
   }
 }
 
-void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const Rows& threshold,
+void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
@@ -137,13 +137,18 @@ void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& co
         words[i].word[part.word] |= made << part.shift;
       }
     };
-    if (part.kind == Component::unsignedPart)
-      addParts([most = static_cast<float>((1 << part.width) - 1), threshold](const Lanes& value, std::size_t i,
-                                                                             IntLanes& made) {
+    const auto addFixed = [&](auto thresholdOf) {
+      addParts([thresholdOf, most = static_cast<float>((1 << part.width) - 1)](const Lanes& value, std::size_t i,
+                                                                               IntLanes& made) {
         Lanes limited = value;
         limit(limited, 0, 1);
-        made = __builtin_convertvector(limited * most + threshold[i], IntLanes);
+        made = __builtin_convertvector(limited * most + thresholdOf(i), IntLanes);
       });
+    };
+    if (part.kind == Component::unsignedPart && thresholds)
+      addFixed([thresholds](std::size_t i) -> const Lanes& { return (*thresholds)[i].lanes; });
+    else if (part.kind == Component::unsignedPart)
+      addFixed([](std::size_t) { return 0.5f; });
     else if (part.kind == Component::signedPart)
       addParts([width = part.width](const Lanes& value, std::size_t, IntLanes& made) {
         const auto most = static_cast<float>(std::max((1 << (width - 1)) - 1, 1));

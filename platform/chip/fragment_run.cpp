@@ -21,8 +21,8 @@ LANES_INLINE void forLanes(Lanes& value, Function function) {
 
 // Calls back with each block's place for the result.
 template <class Function>
-LANES_INLINE void forBlocks(unsigned blocks, Row* to, Function function) {
-  for (unsigned i = 0; i < blocks; ++i) function(i, to[i].lanes);
+LANES_INLINE void forBlocks(std::size_t blocks, Row* to, Function function) {
+  for (std::size_t i = 0; i < blocks; ++i) function(i, to[i].lanes);
 }
 
 void presubtract(const FragmentStep& step, unsigned blocks, FragmentFile& file) {
@@ -31,16 +31,16 @@ void presubtract(const FragmentStep& step, unsigned blocks, FragmentFile& file) 
     Row* const to = file.row[rows::presubtract + c].data();
     switch (step.presubtract[c == 3]) {
       case 0:
-        forBlocks(blocks, to, [&](unsigned i, Lanes& p) { p = 1.0f - 2.0f * a[i]; });
+        forBlocks(blocks, to, [&](std::size_t i, Lanes& p) { p = 1.0f - 2.0f * a[i]; });
         break;
       case 1:
-        forBlocks(blocks, to, [&](unsigned i, Lanes& p) { p = b[i] - a[i]; });
+        forBlocks(blocks, to, [&](std::size_t i, Lanes& p) { p = b[i] - a[i]; });
         break;
       case 2:
-        forBlocks(blocks, to, [&](unsigned i, Lanes& p) { p = b[i] + a[i]; });
+        forBlocks(blocks, to, [&](std::size_t i, Lanes& p) { p = b[i] + a[i]; });
         break;
       case 3:
-        forBlocks(blocks, to, [&](unsigned i, Lanes& p) { p = 1.0f - a[i]; });
+        forBlocks(blocks, to, [&](std::size_t i, Lanes& p) { p = 1.0f - a[i]; });
         break;
     }
   }
@@ -50,54 +50,54 @@ void presubtract(const FragmentStep& step, unsigned blocks, FragmentFile& file) 
 void compute(FragmentStep::Operation operation, unsigned blocks, const Rows& a, const Rows& b, const Rows& c, Row* to) {
   switch (operation) {
     case FragmentStep::multiplyAdd:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = a[i] * b[i] + c[i]; });
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = a[i] * b[i] + c[i]; });
     case FragmentStep::least:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { lesserOf(value, a[i], b[i]); });
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { lesserOf(value, a[i], b[i]); });
     case FragmentStep::most:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { greaterOf(value, a[i], b[i]); });
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { greaterOf(value, a[i], b[i]); });
     case FragmentStep::aboveHalf:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = c[i] > 0.5f ? a[i] : b[i]; });
     case FragmentStep::notBelowZero:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) { value = c[i] >= 0.0f ? a[i] : b[i]; });
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) { value = c[i] >= 0.0f ? a[i] : b[i]; });
     case FragmentStep::fraction:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
         floorOf(value, a[i]);
         value = a[i] - value;
       });
     case FragmentStep::power:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
         value = a[i];
-        forLanes(value, [](float x) { return std::exp2(x); });
+        forLanes(value, [](float x) { return x < -150 ? 0 : std::exp2(x); });  // where nothing is left it would be slow
       });
     case FragmentStep::logarithm:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
         value = a[i];
         forLanes(value, [](float x) { return x > 0 ? std::log2(x) : -largest; });
       });
     case FragmentStep::reciprocal:
       return forBlocks(blocks, to,
-                       [&](unsigned i, Lanes& value) { value = a[i] == 0.0f ? Lanes{} + largest : 1.0f / a[i]; });
+                       [&](std::size_t i, Lanes& value) { value = a[i] == 0.0f ? Lanes{} + largest : 1.0f / a[i]; });
     case FragmentStep::reciprocalRoot:
-      return forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+      return forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
         const IntLanes bits = reinterpret_cast<const IntLanes&>(a[i]) & 0x7FFFFFFF;
         const Lanes magnitude = reinterpret_cast<const Lanes&>(bits);
         squareRootOf(value, magnitude);
         value = magnitude == 0.0f ? Lanes{} + largest : 1.0f / value;
       });
     default:
-      return forBlocks(blocks, to, [&](unsigned, Lanes& value) { value = Lanes{}; });
+      return forBlocks(blocks, to, [&](std::size_t, Lanes& value) { value = Lanes{}; });
   }
 }
 
 // Scales the results and keeps them within what the chip's floats hold, or within 0 ... 1.
 void finish(const Row* result, float scale, bool clamp, unsigned blocks, Row* to) {
   if (clamp)
-    forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
       value = result[i].lanes * scale;
       limit(value, 0, 1);
     });
   else
-    forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
       value = result[i].lanes * scale;
       lesserOf(value, Lanes{} + largest, value);  // what is no number stays so
       greaterOf(value, Lanes{} - largest, value);
@@ -113,7 +113,7 @@ void runPair(const FragmentStep& step, unsigned blocks, FragmentFile& file, Frag
     if (!modifier) return rows;
     const std::int32_t kept = modifier & 2 ? 0x7FFFFFFF : -1, turned = modifier & 1 ? std::int32_t(0x80000000) : 0;
     Row* const to = modified[number][c].data();
-    forBlocks(blocks, to, [&](unsigned i, Lanes& value) {
+    forBlocks(blocks, to, [&](std::size_t i, Lanes& value) {
       reinterpret_cast<IntLanes&>(value) = (reinterpret_cast<const IntLanes&>(rows[i]) & kept) ^ turned;
     });
     return Rows{to};
@@ -127,10 +127,10 @@ void runPair(const FragmentStep& step, unsigned blocks, FragmentFile& file, Frag
     const bool two = colour == FragmentStep::dot2;
     const Rows a2 = argument(two ? 2 : 0, 2), b2 = two ? rowsOf(file, rows::one) : argument(1, 2);
     forBlocks(blocks, dot.data(),
-              [&](unsigned i, Lanes& value) { value = a0[i] * b0[i] + a1[i] * b1[i] + a2[i] * b2[i]; });
+              [&](std::size_t i, Lanes& value) { value = a0[i] * b0[i] + a1[i] * b1[i] + a2[i] * b2[i]; });
     if (colour == FragmentStep::dot4) {
       const Rows a3 = argument(0, 3), b3 = argument(1, 3);
-      forBlocks(blocks, dot.data(), [&](unsigned i, Lanes& value) { value += a3[i] * b3[i]; });
+      forBlocks(blocks, dot.data(), [&](std::size_t i, Lanes& value) { value += a3[i] * b3[i]; });
     }
   }
   const Row* found[4] = {};
@@ -168,7 +168,7 @@ void runSample(const FragmentStep& step, unsigned blocks, FragmentFile& file, co
   if (step.textureOperation == 3)
     for (int c = 0; c < 3; ++c) {
       forBlocks(blocks, divided[c].data(),
-                [&](unsigned i, Lanes& value) { value = coordinates[c][i].lanes / last[i].lanes; });
+                [&](std::size_t i, Lanes& value) { value = coordinates[c][i].lanes / last[i].lanes; });
       coordinates[c] = divided[c].data();
     }
   Row* texel[4];

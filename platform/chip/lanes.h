@@ -24,8 +24,8 @@ using BlockRow = std::array<Row, mostBlocks>;
 // A row for each block, or one that stands for all of them.
 struct Rows {
   const Row* first;
-  unsigned step = 1;
-  const Lanes& operator[](unsigned block) const { return first[block * step].lanes; }
+  std::size_t step = 1;
+  const Lanes& operator[](std::size_t block) const { return first[block * step].lanes; }
 };
 using ColourRows = std::array<BlockRow, 4>;  // red, green, blue, alpha
 
@@ -96,23 +96,10 @@ LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
   mask = (each & static_cast<std::int32_t>(bits)) != 0;
 }
 
-// The lanes as numbers that are not negative.
-LANES_INLINE void numbersOf(const IntLanes& lanes, std::uint64_t (&numbers)[laneCount]) {
-  __m128i halves[2];
-  std::memcpy(halves, &lanes, sizeof halves);
-  for (unsigned half = 0; half < 2; ++half)
-    for (unsigned i = 0; i < 2; ++i) {
-      const __m128i pair = i ? _mm_unpackhi_epi64(halves[half], halves[half]) : halves[half];
-      const auto both = static_cast<std::uint64_t>(_mm_cvtsi128_si64(pair));
-      numbers[4 * half + 2 * i] = both & 0xFFFFFFFF;
-      numbers[4 * half + 2 * i + 1] = both >> 32;
-    }
-}
-
 // The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
 LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at) {
-  std::uint64_t places[laneCount];
-  numbersOf(at, places);
+  std::uint32_t places[laneCount];
+  std::memcpy(places, &at, sizeof places);
   const auto word = [&](unsigned lane) {
     std::int32_t found;
     std::memcpy(&found, base + places[lane], sizeof found);
@@ -124,8 +111,8 @@ LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at
 // The pairs with these numbers.
 LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::array<std::uint32_t, 2>* pairs,
                               const IntLanes& at) {
-  std::uint64_t numbers[laneCount];
-  numbersOf(at, numbers);
+  std::uint32_t numbers[laneCount];
+  std::memcpy(numbers, &at, sizeof numbers);
   __m128i halves[2][2];
   for (unsigned half = 0; half < 2; ++half) {
     const auto two = [&](unsigned lane) {
@@ -158,7 +145,14 @@ constexpr std::array<Share, 17> makeShares() {
 constexpr std::array<Share, 17> shares = makeShares();
 LANES_INLINE void shareOf(Lanes& to, const IntLanes& number, unsigned width) {
   const Lanes value = __builtin_convertvector(number, Lanes);
+#ifdef __FMA__  // the same sum, for the first product is exact
+  const Lanes first = Lanes{} + shares[width].first, rest = value * shares[width].rest;
+  reinterpret_cast<__m256&>(to) =
+      _mm256_fmadd_ps(reinterpret_cast<const __m256&>(value), reinterpret_cast<const __m256&>(first),
+                      reinterpret_cast<const __m256&>(rest));
+#else
   to = value * shares[width].first + value * shares[width].rest;
+#endif
 }
 
 LANES_INLINE void squareRootOf(Lanes& to, const Lanes& value) {

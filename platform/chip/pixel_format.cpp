@@ -123,33 +123,46 @@ void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* 
   }
 }
 
-void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const Rows& threshold,
+void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words) {
   for (unsigned i = 0; i < blocks; ++i)
     for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
   for (unsigned number = 0; number < format.partCount; ++number) {
     const Component part = format.parts[number];
-    const BlockRow& from = colour[colourIndex[format.channel[number]]];
-    for (unsigned i = 0; i < blocks; ++i) {
-      const Lanes& value = from[i].lanes;
-      IntLanes made;
-      if (part.kind == Component::unsignedPart) {
+    const Row* const from = colour[colourIndex[format.channel[number]]].data();
+    const auto addParts = [&](auto pack) {
+      for (std::size_t i = 0; i < blocks; ++i) {
+        IntLanes made;
+        pack(from[i].lanes, i, made);
+        words[i].word[part.word] |= made << part.shift;
+      }
+    };
+    const auto addFixed = [&](auto thresholdOf) {
+      addParts([thresholdOf, most = static_cast<float>((1 << part.width) - 1)](const Lanes& value, std::size_t i,
+                                                                               IntLanes& made) {
         Lanes limited = value;
         limit(limited, 0, 1);
-        made = __builtin_convertvector(limited * static_cast<float>((1 << part.width) - 1) + threshold[i], IntLanes);
-      } else if (part.kind == Component::signedPart) {
-        const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
+        made = __builtin_convertvector(limited * most + thresholdOf(i), IntLanes);
+      });
+    };
+    if (part.kind == Component::unsignedPart && thresholds)
+      addFixed([thresholds](std::size_t i) -> const Lanes& { return (*thresholds)[i].lanes; });
+    else if (part.kind == Component::unsignedPart)
+      addFixed([](std::size_t) { return 0.5f; });
+    else if (part.kind == Component::signedPart)
+      addParts([width = part.width](const Lanes& value, std::size_t, IntLanes& made) {
+        const auto most = static_cast<float>(std::max((1 << (width - 1)) - 1, 1));
         Lanes limited = value > -1.0f ? value : value <= -1.0f ? Lanes{} - 1.0f : Lanes{};
         limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * most;
         limited += limited < 0.0f ? Lanes{} - 0.5f : Lanes{} + 0.5f;
-        made = __builtin_convertvector(limited, IntLanes) & ((1 << part.width) - 1);
-      } else {
+        made = __builtin_convertvector(limited, IntLanes) & ((1 << width) - 1);
+      });
+    else
+      addParts([whole = part.kind == Component::whole](const Lanes& value, std::size_t, IntLanes& made) {
         for (unsigned lane = 0; lane < laneCount; ++lane)
-          made[lane] = static_cast<std::int32_t>(
-              part.kind == Component::whole ? std::bit_cast<std::uint32_t>(value[lane]) : toHalf(value[lane]));
-      }
-      words[i].word[part.word] |= made << part.shift;
-    }
+          made[lane] =
+              static_cast<std::int32_t>(whole ? std::bit_cast<std::uint32_t>(value[lane]) : toHalf(value[lane]));
+      });
   }
 }
 

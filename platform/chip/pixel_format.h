@@ -25,8 +25,8 @@ struct PixelFormat {
 PixelFormat readPixelFormat(std::uint32_t code, std::uint32_t output);
 
 void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* words, ColourRows& colour);
-// `threshold`: what is added before a fixed part is cut to whole steps, 0.5 to round.
-void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const Rows& threshold,
+// `thresholds`: what is added before a fixed part is cut to whole steps; null to round.
+void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
                 PixelWords* words);
 // The bits of each word that the channel mask lets through; its bits are blue, green, red, alpha from the lowest.
 std::array<std::uint32_t, 4> writtenBits(const PixelFormat& format, std::uint32_t channels);

@@ -162,8 +162,7 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     for (int c = 0; c < 4; ++c)
       broadcast(colour[c][0].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
     PixelWords words;
-    const Row threshold{Lanes{} + 0.5f};
-    packPixels(state.outputs[t].format, 1, colour, {&threshold}, &words);
+    packPixels(state.outputs[t].format, 1, colour, nullptr, &words);
     chip.workers.forEach(height / 2, [&](std::uint32_t row) {
       for (std::uint32_t x = 0; x < target.pitch; x += 4)
         for (unsigned s = 0; s < target.samples; ++s) open.store(x, 2 * row, s, 255, words);

@@ -163,6 +163,10 @@ void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, P
   });
   list(1, level.height,
        [&](std::uint32_t y) { return block ? rows[y / 4] | (y & 3) << (Texture::blockTexelBit + 2) : rows[y]; });
+  std::uint32_t ofColumns = 0, ofRows = 0;
+  for (const auto& place : level.places[0]) ofColumns |= place[0];
+  for (const auto& place : level.places[1]) ofRows |= place[0];
+  level.apart = !(ofColumns & ofRows & ~level.map->insideBits());
   if (texture.volume) list(2, level.depth, [&](std::uint32_t z) { return z * level.slice; });
 }
 

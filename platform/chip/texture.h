@@ -43,6 +43,7 @@ struct Texture {
     // the wrap mode's way over the edges.
     using Places = std::vector<std::array<std::uint32_t, 2>>;
     std::array<Places, 3> places;
+    bool apart;  // columns and rows never add the same bits
   };
   std::vector<Level> levels;
   std::uint32_t address, size;        // bytes that the levels take
@@ -51,6 +52,7 @@ struct Texture {
   // Where the levels are while samples run; null: the address leads nowhere.
   mutable const std::byte* memory = nullptr;
 
+  bool usual() const { return code == bytes8888 && !bordered && !cube && !volume; }
   bool block() const { return code >= dxt1 && code <= twoChannel; }
   // A block's texel stands above its place: the number of its column, and four times that of its row.
   static constexpr unsigned blockTexelBit = 28;

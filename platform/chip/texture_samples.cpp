@@ -43,10 +43,11 @@ void interpolated(const std::uint64_t (&blocks)[laneCount], const IntLanes& texe
   value = k == 0 ? a : k == 1 ? b : between;
 }
 
-void readBlocks(const Texture& texture, const IntLanes& places, const IntLanes& texel, IntLanes& word) {
+void readBlocks(const Texture& texture, const std::byte* memory, const IntLanes& places, const IntLanes& texel,
+                IntLanes& word) {
   const auto halves = [&](int from, std::uint64_t(&blocks)[laneCount]) {
     for (unsigned i = 0; i < laneCount; ++i)
-      std::memcpy(&blocks[i], texture.memory + static_cast<std::uint32_t>(places[i]) + from, 8);
+      std::memcpy(&blocks[i], memory + static_cast<std::uint32_t>(places[i]) + from, 8);
   };
   std::uint64_t low[laneCount], high[laneCount];
   if (texture.code == Texture::twoChannel) {
@@ -60,8 +61,8 @@ void readBlocks(const Texture& texture, const IntLanes& places, const IntLanes& 
   }
   const int colours = texture.code == Texture::dxt1 ? 0 : 8;
   IntLanes ends, codes;
-  gather(ends, texture.memory + colours, places);
-  gather(codes, texture.memory + colours + 4, places);
+  gather(ends, memory + colours, places);
+  gather(codes, memory + colours + 4, places);
   colourOf(ends, codes, texel, colours, word);
   if (!colours) return;
   IntLanes alpha;
@@ -176,52 +177,77 @@ struct Slice {
   IntLanes outside;
 };
 
-// The stored components of the texels that lie around eight places in one level, or of the nearest ones.
-template <bool linear>
+void readTexel(const Texture& texture, const std::byte* memory, const IntLanes& inSlice, const Slice* slice,
+               IntLanes (&words)[4]) {
+  IntLanes place = inSlice;
+  if (texture.block()) {
+    constexpr int bit = Texture::blockTexelBit;
+    place &= (1 << bit) - 1;
+    if (slice) place += slice->place;
+    return readBlocks(texture, memory, place, (inSlice >> bit) & 15, words[0]);
+  }
+  if (slice) place += slice->place;
+  if (texture.texelBytes < 4) {  // small ones come with their neighbours in the word
+    gather(words[0], memory, place & ~3);
+    words[0] = (words[0] >> ((place & 3) << 3)) & ((1 << 8 * texture.texelBytes) - 1);
+  } else {
+    for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather(words[w], memory + 4 * w, place);
+  }
+}
+
+// The stored components of the texels that lie around eight places in one level, or of the nearest ones. `plain`: of a
+// flat picture of four bytes a texel without a border, as most are.
+template <bool linear, bool plain>
 void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis& x, const Axis& y, const Slice* slice,
                  Row* stored) {
   constexpr unsigned texels = linear ? 4 : 1;
-  const bool block = texture.block();
-  const IntLanes inside = IntLanes{} + static_cast<std::int32_t>(level.map->insideBits());
-  IntLanes start = IntLanes{} + static_cast<std::int32_t>(level.offset), words[texels][4];
-  if (slice) start += slice->place;
+  const std::byte* const memory = texture.memory + level.offset;
+  IntLanes places[texels], words[texels][plain ? 1 : 4];
+  if (level.apart) {
+#pragma GCC unroll 4
+    for (unsigned i = 0; i < texels; ++i) places[i] = x.place[i & 1] ^ y.place[i >> 1];
+  } else {
+    const IntLanes inside = IntLanes{} + static_cast<std::int32_t>(level.map->insideBits());
+    for (unsigned i = 0; i < texels; ++i) PixelMap::join(places[i], x.place[i & 1], y.place[i >> 1], inside);
+  }
+#pragma GCC unroll 4
   for (unsigned i = 0; i < texels; ++i) {
-    IntLanes place;
-    PixelMap::join(place, x.place[i & 1], y.place[i >> 1], inside);
-    if (block) {
-      constexpr int bit = Texture::blockTexelBit;
-      readBlocks(texture, (place & ((1 << bit) - 1)) + start, (place >> bit) & 15, words[i][0]);
-    } else if (texture.texelBytes < 4) {  // small ones come with their neighbours in the word
-      place += start;
-      gather(words[i][0], texture.memory, place & ~3);
-      words[i][0] = (words[i][0] >> ((place & 3) << 3)) & ((1 << 8 * texture.texelBytes) - 1);
-    } else {
-      place += start;
-      for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather(words[i][w], texture.memory + 4 * w, place);
-    }
+    if constexpr (plain)
+      gather(words[i][0], memory, places[i]);
+    else
+      readTexel(texture, memory, places[i], slice, words[i]);
   }
   const auto component = [&](unsigned number, auto decodeWords, auto numbers) {
-    Lanes corner[4];
+    Lanes corner[texels];
+#pragma GCC unroll 4
     for (unsigned i = 0; i < texels; ++i) {
       decodeWords(words[i], corner[i]);
-      if (!texture.bordered) continue;
+      if (plain || !texture.bordered) continue;
       const IntLanes outside = x.outside[i & 1] | y.outside[i >> 1] | (slice ? slice->outside : IntLanes{});
       corner[i] = outside ? Lanes{} + texture.borderColour[number] : corner[i];
     }
-    if (linear) {
+    if constexpr (linear) {
       mixInto<numbers>(corner[0], corner[1], x.part);
       mixInto<numbers>(corner[2], corner[3], x.part);
       mixInto<numbers>(corner[0], corner[2], y.part);
     }
     stored[number].lanes = corner[0];
   };
+  const auto byte = [&](unsigned number) {
+    component(
+        number, [number](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> 8 * number) & 255, 8); },
+        std::true_type{});
+  };
+  if constexpr (plain) {
+#pragma GCC unroll 4
+    for (unsigned number = 0; number < 4; ++number)
+      if (texture.wanted >> number & 1) byte(number);
+    return;
+  }
   for (unsigned number = 0; number < texture.partCount; ++number) {
     if (!(texture.wanted >> number & 1)) continue;
-    const Component part = texture.parts[number];
-    if (texture.code == Texture::bytes8888 || block)
-      component(
-          number, [part](const IntLanes* word, Lanes& value) { shareOf(value, (word[0] >> part.shift) & 255, 8); },
-          std::true_type{});
+    if (texture.code == Texture::bytes8888 || texture.block())
+      byte(number);
     else if (texture.code == Texture::depth24)
       component(
           number,
@@ -231,7 +257,8 @@ void sampleSlice(const Texture& texture, const Texture::Level& level, const Axis
           std::true_type{});
     else
       component(
-          number, [part](const IntLanes* word, Lanes& value) { decode(part, word, value); }, std::false_type{});
+          number, [part = texture.parts[number]](const IntLanes* word, Lanes& value) { decode(part, word, value); },
+          std::false_type{});
   }
 }
 
@@ -251,16 +278,17 @@ void sampleLevel(const Texture& texture, const Texture::Level& level, const Coor
   Axis x, y, z;
   findTexels<linear>(texture, level, 0, at.s, x);
   findTexels<linear>(texture, level, 1, at.t, y);
-  if (!texture.cube && !texture.volume) return sampleSlice<linear>(texture, level, x, y, nullptr, stored);
+  if (texture.usual()) return sampleSlice<linear, true>(texture, level, x, y, nullptr, stored);
+  if (!texture.cube && !texture.volume) return sampleSlice<linear, false>(texture, level, x, y, nullptr, stored);
   Slice slice{at.face * static_cast<std::int32_t>(level.slice), {}};
-  if (texture.cube) return sampleSlice<linear>(texture, level, x, y, &slice, stored);
+  if (texture.cube) return sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
   findTexels<linear>(texture, level, 2, at.r, z);
   slice = {z.place[0], z.outside[0]};
-  sampleSlice<linear>(texture, level, x, y, &slice, stored);
+  sampleSlice<linear, false>(texture, level, x, y, &slice, stored);
   if (!linear) return;
   Row next[4];
   slice = {z.place[1], z.outside[1]};
-  sampleSlice<linear>(texture, level, x, y, &slice, next);
+  sampleSlice<linear, false>(texture, level, x, y, &slice, next);
   mixRows(texture, stored, next, z.part);
 }
 

@@ -58,7 +58,7 @@ void TileDrawing::prepare(const DrawState& next) {
     sampleY[s] = state->positions[s][1] / 12.0;
     sampleLanes[s] = 0;
     for (unsigned place = 0; place < 4; ++place)
-      if (state->samples == 1 || state->sampleMask >> (6 * place + s) & 1) sampleLanes[s] |= 0x11u << place;
+      if (state->targets.resolved || state->sampleMask >> (6 * place + s) & 1) sampleLanes[s] |= 0x11u << place;
   }
   reads = state->blending.on || state->logic != 16;
   bool dithers = false;
@@ -67,6 +67,7 @@ void TileDrawing::prepare(const DrawState& next) {
     reads |= !output.whole;
     dithers |= state->dither && output.format.dithers;
   }
+  tests = state->early && (state->depthStencil.on() || state->counts);
   plain = state->early && !reads && !dithers && !state->targets.resolved;
   if (worker.state == state) return;
   worker.state = state;
@@ -183,17 +184,27 @@ void TileDrawing::scan(const ScreenRect& rect) {
         at[s][i] = sides[s][i].row;
         sides[s][i].row += sides[s][i].down;
       }
-    for (std::int32_t x = left; upper | lower; x += 4, upper >>= 4, lower >>= 4) {
+    unsigned place = placeOf(left, y);
+    for (std::int32_t x = left; upper | lower; x += 4, ++place, upper >>= 4, lower >>= 4) {
       Covered& covered = worker.waiting.covered[worker.waiting.count];
       const unsigned inside = blockLanes(upper & 15, lower & 15);
       unsigned any = 0;
       for (unsigned s = 0; s < samples; ++s) {
-        const unsigned lanes = inside & ~bitsOf(at[s][0] | at[s][1] | at[s][2] | at[s][3]);
+        unsigned lanes = inside & ~bitsOf(at[s][0] | at[s][1] | at[s][2] | at[s][3]);
+        if (several) lanes &= sampleLanes[s];
         for (unsigned i = 0; i < 4; ++i) at[s][i] += sides[s][i].right;
         covered.lanes[s] = static_cast<std::uint8_t>(lanes);
         any |= lanes;
       }
-      if (any) take(covered, x, y);
+      if (!any) continue;
+      covered.shape = primitive;
+      covered.x = x, covered.y = y;
+      covered.chips = call->chips;
+      covered.place = static_cast<std::uint8_t>(place);
+      if (several && state->targets.resolved)
+        resolve(covered);
+      else if ((!tests || test(covered)) && state->shades)
+        wait(covered);
     }
   }
 }
@@ -353,17 +364,9 @@ void TileDrawing::reject(Covered& covered) const {
 
 // --- Colours ---
 
-// `covered` is the next to wait, if anything of it is left.
-void TileDrawing::take(Covered& covered, std::int32_t x, std::int32_t y) {
+// `covered` lies where the next one is to wait.
+void TileDrawing::wait(const Covered& covered) {
   WaitingBlocks& waiting = worker.waiting;
-  covered.shape = primitive;
-  covered.x = x, covered.y = y;
-  covered.chips = call->chips;
-  covered.place = placeOf(x, y);
-  if (state->targets.resolved) return resolve(covered);
-  for (unsigned s = 0; s < state->samples; ++s) covered.lanes[s] &= sampleLanes[s];
-  if (state->early && !test(covered)) return;
-  if (!state->shades) return;
   if (reads) {
     std::uint64_t& taken = waiting.taken[covered.place / 64];
     const std::uint64_t bit = std::uint64_t{1} << covered.place % 64;
@@ -374,7 +377,7 @@ void TileDrawing::take(Covered& covered, std::int32_t x, std::int32_t y) {
     }
     taken |= bit;
   }
-  if (!ready) waiting.places[waiting.run++] = {x, y};
+  if (!ready) waiting.places[waiting.run++] = {covered.x, covered.y};
   ready = uniform;
   waiting.covered[waiting.count++].block = static_cast<std::uint8_t>(waiting.run - 1);
   if (waiting.count == WaitingBlocks::most || (waiting.run == mostBlocks && !ready)) finish();
@@ -461,16 +464,15 @@ void TileDrawing::finish() {
 void TileDrawing::pack(unsigned t, const ColourRows& colour, PixelWords* words) const {
   static constexpr float cut = 1.0f / 16;
   // Any exact value stays itself; the others are rounded up at as many places as they lie above.
-  static constexpr Row thresholds[3] = {
+  static constexpr Row thresholds[2] = {
       {{0.5f * cut, 8.5f * cut, 12.5f * cut, 4.5f * cut, 2.5f * cut, 10.5f * cut, 14.5f * cut, 6.5f * cut}},
-      {{3.5f * cut, 11.5f * cut, 15.5f * cut, 7.5f * cut, 1.5f * cut, 9.5f * cut, 13.5f * cut, 5.5f * cut}},
-      {{0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f}}};
+      {{3.5f * cut, 11.5f * cut, 15.5f * cut, 7.5f * cut, 1.5f * cut, 9.5f * cut, 13.5f * cut, 5.5f * cut}}};
   const PixelFormat& format = state->outputs[t].format;
   const WaitingBlocks& waiting = worker.waiting;
-  if (!state->dither || !format.dithers) return packPixels(format, waiting.run, colour, {&thresholds[2], 0}, words);
+  if (!state->dither || !format.dithers) return packPixels(format, waiting.run, colour, nullptr, words);
   BlockRow threshold;
   for (unsigned i = 0; i < waiting.run; ++i) threshold[i] = thresholds[waiting.places[i][1] >> 1 & 1];
-  packPixels(format, waiting.run, colour, {threshold.data()}, words);
+  packPixels(format, waiting.run, colour, &threshold, words);
 }
 
 void TileDrawing::write(unsigned t) {
@@ -538,9 +540,8 @@ void TileDrawing::resolve(const Covered& covered) {
     for (unsigned c = 0; c < 4; ++c) sum[c][0].lanes += colour[c][0].lanes;
   }
   for (BlockRow& row : sum) row[0].lanes /= static_cast<float>(state->samples);
-  const Row half{Lanes{} + 0.5f};
   PixelWords words{};
-  packPixels(format, 1, sum, {&half}, &words);
+  packPixels(format, 1, sum, nullptr, &words);
   worker.tiles[resolvedBuffer].put(covered.place, 0, lanes, words);
 }
 

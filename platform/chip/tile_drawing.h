@@ -61,8 +61,8 @@ class TileDrawing {
   void prepare(const DrawState& next);
   void fillCleared(const ScreenRect& rect);
   void clipTile();
-  std::uint8_t placeOf(std::int32_t x, std::int32_t y) const {
-    return static_cast<std::uint8_t>((y - tile.top) / 2 * (tileWidth / 4) + (x - tile.left) / 4);
+  unsigned placeOf(std::int32_t x, std::int32_t y) const {
+    return static_cast<unsigned>(y - tile.top) / 2 * blocksAcross + static_cast<unsigned>(x - tile.left) / 4;
   }
   Columns columnsIn(const ScreenRect& rect) const;
   template <bool several>
@@ -73,7 +73,7 @@ class TileDrawing {
   template <class ColumnsOf>
   void fill(const ScreenRect& rect, ColumnsOf columnsOf);
 
-  void take(Covered& covered, std::int32_t x, std::int32_t y);
+  void wait(const Covered& covered);
   void resolve(const Covered& covered);
   void interpolatedDepth(const Covered& covered, unsigned sample, IntLanes& depth) const;
   void programDepth(unsigned block, IntLanes& depth) const;
@@ -96,6 +96,7 @@ class TileDrawing {
   std::array<Columns, tileHeight> allowed;  // columns of each row that the clip rectangles let in
   double sampleX[6], sampleY[6];            // in the pixel
   std::uint8_t sampleLanes[6];              // that the sample mask lets in
+  bool tests = false;                       // blocks are tested before the program runs
   bool reads = false;                       // some buffer's old pixels count
   bool plain = false;                       // colours reach the buffers without a look at anything
   bool uniform = false;                     // the shape's pixels all have one colour

@@ -667,21 +667,37 @@ TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
   }
 }
 
-// The chip draws edges, but no polygons with holes while a shader reads every set: all drawers change with the mode.
-TEST_F(StateChanges, takeAllDrawersToTheProcessor) {
-  Steps steps;
-  for (const auto& [name, scene] : {std::pair{"GL_POLYGON_STIPPLE", 2u},
-                                    {"lines of polygons", 6u},
-                                    {"GLSL whole", 5u},
-                                    {"attenuation", 4u},
-                                    {"GL_NORMALIZE", 3u},
-                                    {"lines of polygons", 1u}}) {
-    const Change* const change = std::ranges::find(changes, std::string_view(name), &Change::name);
-    ASSERT_NE(change, std::end(changes)) << name;
-    steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
+TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
+  using Named = std::vector<std::pair<std::string_view, unsigned>>;
+  const Named sequences[] = {// The chip draws edges, but no polygons with holes while a shader reads every set: all
+                             // drawers change with the mode.
+                             {{"GL_POLYGON_STIPPLE", 2},
+                              {"lines of polygons", 6},
+                              {"GLSL whole", 5},
+                              {"attenuation", 4},
+                              {"GL_NORMALIZE", 3},
+                              {"lines of polygons", 1}},
+                             // A texture that the chip has, but that the processor samples now.
+                             {{"another texture", 6},
+                              {"a texture for the processor", 6},
+                              {"another texture", 6},
+                              {"GL_TEXTURE_2D", 6},
+                              {"another texture", 2}},
+                             // Points are as large as the program wants.
+                             {{"least point", 5}, {"attenuation", 0}, {"GL_VERTEX_PROGRAM_ARB", 2}},
+                             {{"least point", 5}, {"attenuation", 0}, {"GLSL vertex", 2}}};
+  for (const Named& sequence : sequences) {
+    Steps steps;
+    for (const auto& [name, scene] : sequence) {
+      const Change* const change = std::ranges::find(changes, name, &Change::name);
+      ASSERT_NE(change, std::end(changes)) << name;
+      steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
+    }
+    for (int round = 0; round < 2; ++round) {
+      std::size_t wrong = 0;
+      EXPECT_EQ(run(steps, &wrong), 0) << sequence[wrong].first << ", round " << round;
+    }
   }
-  std::size_t wrong = 0;
-  EXPECT_EQ(run(steps, &wrong), 0) << "step " << wrong;
 }
 
 }  // namespace

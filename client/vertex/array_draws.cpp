@@ -228,7 +228,8 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
   if (read && !drawCachedElements(ctx, mode, count, type, read)) {
-    read = elementIndices(ctx, indices, count, type);  // what cannot be drawn has been unmapped again
+    __glUnmapVboElementArrayIndices(ctx);  // if that has not happened yet
+    read = elementIndices(ctx, indices, count, type);
     if (read) replayElements(ctx, mode, count, type, read);
   }
   __glUnmapVboElementArrayIndices(ctx);

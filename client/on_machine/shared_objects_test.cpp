@@ -3,6 +3,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <random>
@@ -249,6 +250,38 @@ TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
     EXPECT_EQ(pixel[2], 0);
     image(1, 256, 255, 0, 0);
   }
+}
+
+// The processor reads the vertices, and has the buffer mapped for that.
+TEST(SharedObjects, takeNewDataWhileOthersReadThem) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  const Routines gl;
+  const Window beside = program.createWindow(size, size, 2 * size);
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext(common)));
+  const std::vector<double> places(3000);
+  constexpr GLsizeiptrARB bytes = 3000 * sizeof(double);
+  gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+  gl.bufferData(GL_ARRAY_BUFFER_ARB, bytes, places.data(), GL_STATIC_DRAW_ARB);
+  std::atomic<bool> done = false;
+  std::thread reader([&] {
+    glXMakeCurrent(program.display, beside, program.createContext(common));
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    glVertexPointer(2, GL_DOUBLE, 0, nullptr);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    while (!done) glDrawArrays(GL_POINTS, 0, 300);
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  int refused = 0;
+  for (int i = 0; i < 300; i++) {
+    gl.bufferSubData(GL_ARRAY_BUFFER_ARB, 0, 80, places.data());
+    refused += glGetError() != GL_NO_ERROR;
+    std::this_thread::yield();
+  }
+  done = true;
+  reader.join();
+  EXPECT_EQ(refused, 0);
 }
 
 // Where nobody else can change a texture, texels go straight to their place; here they are converted aside.

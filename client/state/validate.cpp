@@ -267,8 +267,11 @@ void __glZOXValidate(ContextRecord* ctx) {
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
-  if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
-  if (ctx->misc.sharing) markForeignChanges(ctx);
+  if (ctx->misc.sharing) {
+    const SharedObjects shared(ctx);
+    if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
+    markForeignChanges(ctx);
+  }
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;

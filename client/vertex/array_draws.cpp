@@ -228,8 +228,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
   if (read && !drawCachedElements(ctx, mode, count, type, read)) {
-    // The attempt may have unmapped them.
-    __glUnmapVboElementArrayIndices(ctx);
+    __glUnmapVboElementArrayIndices(ctx);  // if that has not happened yet
     read = elementIndices(ctx, indices, count, type);
     if (read) replayElements(ctx, mode, count, type, read);
   }

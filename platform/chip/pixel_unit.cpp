@@ -200,12 +200,14 @@ void resetEngine(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.pixel = std::make_shared<PixelState>();
 }
 
+bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_t bSize) {
+  return a < b + bSize && b < a + aSize;
+}
+
 // Whether pending draws write to some of these bytes.
 bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
-  for (unsigned i = 0; i < Targets::count; ++i) {
-    const std::uint64_t first = pixel.pendingTargets.at(i).address;
-    if (first < address + size && address < first + pixel.pendingReach[i]) return true;
-  }
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (overlap(pixel.pendingTargets.at(i).address, pixel.pendingReach[i], address, size)) return true;
   return false;
 }
 

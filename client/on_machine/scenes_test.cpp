@@ -10,6 +10,7 @@
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
@@ -17,7 +18,7 @@ namespace {
 
 using namespace scenes;
 
-constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps};
+constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
 
 using Scene = std::vector<Step>;
 
@@ -65,6 +66,13 @@ class Scenes : public testing::Test {
         glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
         glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
       }
+      std::vector<GLbyte> offsets;
+      for (int texel = 0; texel < 64; ++texel)
+        offsets.insert(offsets.end(), {static_cast<GLbyte>(texel % 8 * 8), static_cast<GLbyte>(-texel)});
+      glBindTexture(GL_TEXTURE_2D, bumps);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 8, 8, 0, GL_DUDV_ZOX, GL_BYTE, offsets.data());
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+      glBindTexture(GL_TEXTURE_2D, 0);
     }
   }
 

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "platform/chip/chip.h"
+#include "platform/chip/late_draws.h"
 #include "platform/chip/pixel_state.h"
 #include "platform/chip/units.h"
 
@@ -199,12 +200,14 @@ void resetEngine(Chip& chip, std::uint32_t, std::uint32_t) {
   chip.pixel = std::make_shared<PixelState>();
 }
 
+bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_t bSize) {
+  return a < b + bSize && b < a + aSize;
+}
+
 // Whether pending draws write to some of these bytes.
 bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
-  for (unsigned i = 0; i < Targets::count; ++i) {
-    const std::uint64_t first = pixel.pendingTargets.at(i).address;
-    if (first < address + size && address < first + pixel.pendingReach[i]) return true;
-  }
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (overlap(pixel.pendingTargets.at(i).address, pixel.pendingReach[i], address, size)) return true;
   return false;
 }
 
@@ -279,16 +282,34 @@ std::shared_ptr<PixelState> makePixelState(Chip& chip) {
   return std::make_shared<PixelState>();
 }
 
-void drawBatch(Chip& chip, BatchPointer batch) {
+std::shared_ptr<const DrawState> currentDrawState(Chip& chip) {
   PixelState& pixel = *chip.pixel;
-  if (batch->primitives.empty()) return;
   if (const std::uint64_t changed = chip.registers.lastChange(regFirst, regLast);
       !pixel.state || changed > pixel.stateRead) {
-    pixel.state = readDrawState(chip);
+    const std::shared_ptr<const DrawState> state = readDrawState(chip);
+    if (state) fillColourClears(chip, *state);
+    pixel.state = state;
     pixel.stateRead = changed;
-    if (!pixel.state) return;
-    fillColourClears(chip, *pixel.state);
   }
+  return pixel.state;
+}
+
+void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state) {
+  chip.pixel->stateRead = state ? ~std::uint64_t{} : 0;
+  chip.pixel->state = std::move(state);
+}
+
+bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size) {
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    const Target& target = state.targets.at(i);
+    if (target && overlap(target.address, reachOf(target, surfaceLimit, surfaceLimit), address, size)) return true;
+  }
+  return false;
+}
+
+void drawBatch(Chip& chip, BatchPointer batch) {
+  PixelState& pixel = *chip.pixel;
+  if (batch->primitives.empty() || !currentDrawState(chip)) return;
   const std::shared_ptr<const DrawState>& state = pixel.state;
 
   ScreenRect bounds = noBounds;
@@ -323,11 +344,13 @@ void drawBatch(Chip& chip, BatchPointer batch) {
 bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
 
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
+  if (lateDrawsReach(chip, address, size)) drawLate(chip);
   if (!drawingIsDue(chip)) return;
   if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishPixels(Chip& chip) {
+  drawLate(chip);
   if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);
 }
 

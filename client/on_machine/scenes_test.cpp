@@ -69,6 +69,13 @@ class Scenes : public testing::Test {
         glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
         glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
       }
+      std::vector<GLbyte> offsets;
+      for (int texel = 0; texel < 64; ++texel)
+        offsets.insert(offsets.end(), {static_cast<GLbyte>(texel % 8 * 8), static_cast<GLbyte>(-texel)});
+      glBindTexture(GL_TEXTURE_2D, bumps);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 8, 8, 0, GL_DUDV_ZOX, GL_BYTE, offsets.data());
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+      glBindTexture(GL_TEXTURE_2D, 0);
     }
   }
 

@@ -1,9 +1,5 @@
 // Every change of state is in the very next picture: after each one a scene is drawn, then everything is validated anew
 // and the scene drawn again. STATE_CHANGES asks for more changes than the short run has, STATE_CHANGES_SEED for others.
-#define GL_GLEXT_PROTOTYPES
-#include <GL/gl.h>
-#include <GL/glext.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -13,6 +9,7 @@
 #include <string_view>
 
 #include "client/context/shaders/shader_table.h"
+#include "client/core/gl_zox.h"
 #include "client/on_machine/program.h"
 
 namespace {
@@ -49,6 +46,28 @@ void setAttenuation(float linear) {
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, factors);
 }
 
+template <class... Arguments>
+void call(const char* name, Arguments... arguments) {
+  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
+}
+
+template <class Change>
+void onUnit(GLenum unit, Change change) {
+  glActiveTexture(GL_TEXTURE0 + unit);
+  change();
+  glActiveTexture(GL_TEXTURE0);
+}
+
+// The third unit's texture moves the coordinates of others.
+constexpr GLenum mapping = 2;
+void setBumps(float turned) {
+  const float matrix[] = {0.3f, turned, -turned, 0.3f};
+  onUnit(mapping, [&] { call("glTexBumpParameterfvZOX", GLenum{GL_BUMP_ROT_MATRIX_ZOX}, &matrix[0]); });
+}
+void moveUnit(GLenum unit) {
+  onUnit(mapping, [unit] { glTexEnvi(GL_TEXTURE_ENV, GL_BUMP_TARGET_ZOX, static_cast<GLint>(GL_TEXTURE0 + unit)); });
+}
+
 void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenum name, float x, float y, float z) {
   const float values[] = {x, y, z, 1};
   set(target, name, values);
@@ -57,12 +76,6 @@ void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenu
 void setPlane(double x, double y) {
   const double plane[] = {x, y, 0, 0.1};
   glClipPlane(GL_CLIP_PLANE0, plane);
-}
-
-void onSecondUnit(auto set) {
-  glActiveTexture(GL_TEXTURE1);
-  set();
-  glActiveTexture(GL_TEXTURE0);
 }
 
 void setStipple(GLubyte pattern) {
@@ -197,8 +210,13 @@ const Change changes[] = {
     CHANGE("modelview", setMatrix(GL_MODELVIEW, 30, 1), setMatrix(GL_MODELVIEW, 0, 1)),
     CHANGE("projection", setMatrix(GL_PROJECTION, 0, 0.6f), setMatrix(GL_PROJECTION, 0, 1)),
     CHANGE("texture matrix", setMatrix(GL_TEXTURE, 50, 2), setMatrix(GL_TEXTURE, 0, 1)),
-    CHANGE("second texture", (glActiveTexture(GL_TEXTURE1), glEnable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0)),
-           (glActiveTexture(GL_TEXTURE1), glDisable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0))),
+    CHANGE("second texture", onUnit(1, [] { glEnable(GL_TEXTURE_2D); }), onUnit(1, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("fourth texture", onUnit(3, [] { glEnable(GL_TEXTURE_2D); }), onUnit(3, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps", onUnit(mapping, [] { glEnable(GL_TEXTURE_2D); }),
+           onUnit(mapping, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps of the first unit", moveUnit(0), moveUnit(1)),
+    CHANGE("bumps of the fourth unit", moveUnit(3), moveUnit(0)),
+    CHANGE("turned bumps", setBumps(0.7f), setBumps(0)),
     CHANGE("environment", glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_DECAL),
            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE)),
     CHANGE("sprite coordinates", glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 1),
@@ -210,10 +228,10 @@ const Change changes[] = {
     CHANGE("border", setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 1, 0, 0.5f),
            setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 0, 0.7f, 0)),
     CHANGE("another texture", glBindTexture(GL_TEXTURE_2D, 2), glBindTexture(GL_TEXTURE_2D, 1)),
-    CHANGE("combiner", onSecondUnit([] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE); }),
-           onSecondUnit([] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); })),
-    CHANGE("combined", onSecondUnit([] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_CONSTANT); }),
-           onSecondUnit([] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_PREVIOUS); })),
+    CHANGE("combiner", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); })),
+    CHANGE("combined", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_CONSTANT); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_PREVIOUS); })),
     CHANGE("environment's color", setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 1, 0.5f, 0),
            setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 0, 0.5f, 1)),
     CHANGE("coordinates of the eye", glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR),
@@ -336,7 +354,11 @@ int differences(const Picture& a, const Picture& b) {
 struct Step {
   std::size_t change;
   unsigned scene;
-  bool compared;  // which validates everything anew; without it the next change comes on top
+  enum {
+    NOT_DRAWN,
+    DRAWN,
+    COMPARED
+  } picture;  // comparing validates everything anew; else the next change comes on top
 };
 using Steps = std::vector<Step>;
 
@@ -355,11 +377,6 @@ GLhandleARB link(const char* vertex, const char* fragment) {
   glGetObjectParameterivARB(program, GL_OBJECT_LINK_STATUS_ARB, &linked);
   EXPECT_TRUE(linked);
   return program;
-}
-
-template <class... Arguments>
-void call(const char* name, Arguments... arguments) {
-  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
 }
 
 class StateChanges : public testing::Test {
@@ -397,7 +414,7 @@ class StateChanges : public testing::Test {
   }
 
   static void makeTextures() {
-    for (GLenum unit = 0; unit < 2; ++unit) {
+    for (GLenum unit = 0; unit < 4; ++unit) {
       glActiveTexture(GL_TEXTURE0 + unit);
       GLuint name;
       glGenTextures(1, &name);
@@ -416,7 +433,14 @@ class StateChanges : public testing::Test {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      texels + 8 * face);
     }
-    glActiveTexture(GL_TEXTURE0);
+    onUnit(mapping, [] {
+      GLbyte offsets[32];
+      for (int i = 0; i < 32; ++i) offsets[i] = static_cast<GLbyte>(i * 23);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 4, 4, 0, GL_DUDV_ZOX, GL_BYTE, offsets);
+      glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+      glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_BUMP_ENVMAP_ZOX);
+      glMultiTexCoord2f(GL_TEXTURE0 + mapping, 0.4f, 0.7f);
+    });
   }
 
   void makePrograms() {
@@ -492,19 +516,21 @@ class StateChanges : public testing::Test {
     start();
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
-      clear();
       on[step.change] = !on[step.change];
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      if (step.picture == Step::NOT_DRAWN) continue;
       drawScene(step.scene);
-      if (!step.compared) continue;
-      const Picture picture = read();
-      validateAnew();
-      clear();
-      drawScene(step.scene);
-      if (const int different = differences(picture, read())) {
-        *wrong = static_cast<std::size_t>(&step - steps.data());
-        return different;
+      if (step.picture == Step::COMPARED) {
+        const Picture picture = read();
+        validateAnew();
+        clear();
+        drawScene(step.scene);
+        if (const int different = differences(picture, read())) {
+          *wrong = static_cast<std::size_t>(&step - steps.data());
+          return different;
+        }
       }
+      clear();  // which validates too
     }
     return 0;
   }
@@ -528,8 +554,9 @@ class StateChanges : public testing::Test {
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
-      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off") + ", scene " +
-              std::to_string(step.scene) + (step.compared ? ", compared" : "");
+      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off");
+      if (step.picture != Step::NOT_DRAWN) text += ", scene " + std::to_string(step.scene);
+      if (step.picture == Step::COMPARED) text += ", compared";
     }
     return text;
   }
@@ -544,7 +571,7 @@ unsigned long setting(const char* name, unsigned long otherwise) {
 TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
   const auto step = [](std::string_view name, unsigned scene) {
     const auto* found = std::ranges::find(changes, name, &Change::name);
-    return Step{static_cast<std::size_t>(found - changes), scene, true};
+    return Step{static_cast<std::size_t>(found - changes), scene, Step::COMPARED};
   };
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
@@ -611,13 +638,33 @@ TEST_F(StateChanges, areInTheNextPicture) {
     std::mt19937 random(static_cast<std::uint32_t>(seed));
     Steps steps(together);
     for (Step& step : steps)
-      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8), random() % 3 != 0};
+      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
+              random() % 3 ? Step::COMPARED : Step::DRAWN};
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);
       ADD_FAILURE() << "seed " << seed << ": " << different << " values are late after" << describe(shrink(steps));
     }
   }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A capability that is off for no draw at all has not changed, but what was set meanwhile has. A run of all pairs takes
+// STATE_CHANGES=3000.
+TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
+  const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
+      changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));
+  const std::size_t pairs = capabilities * std::size(changes);
+  const unsigned long first = setting("STATE_CHANGES_SEED", 1);
+  for (unsigned long i = 0; i < std::min<std::size_t>(setting("STATE_CHANGES", 300), pairs); ++i) {
+    const std::size_t pair = (first + i * 1009) % pairs, capability = pair % capabilities, change = pair / capabilities;
+    const auto scene = static_cast<unsigned>(i % 8);
+    const Steps steps = {{capability, scene, Step::COMPARED},
+                         {capability, scene, Step::NOT_DRAWN},
+                         {change, scene, Step::NOT_DRAWN},
+                         {capability, scene, Step::COMPARED}};
+    std::size_t wrong;
+    EXPECT_EQ(run(steps, &wrong), 0) << "values are late after" << describe(steps);
+  }
 }
 
 TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
@@ -644,7 +691,7 @@ TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
     for (const auto& [name, scene] : sequence) {
       const Change* const change = std::ranges::find(changes, name, &Change::name);
       ASSERT_NE(change, std::end(changes)) << name;
-      steps.push_back({static_cast<std::size_t>(change - changes), scene, true});
+      steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
     }
     for (int round = 0; round < 2; ++round) {
       std::size_t wrong = 0;

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr double oneStep = 2147483648.0;
+constexpr float leastCover = 1.0f / 512;  // below that nothing is seen, and the pixel keeps its depth too
 
 float clampCover(float cover) { return cover > 0 ? cover : 0; }
 
@@ -75,7 +76,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
       else
         color[3] *= cover;
     }
-    return cover != 0;
+    return cover > leastCover;
   });
 }
 

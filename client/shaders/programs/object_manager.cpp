@@ -30,7 +30,6 @@ GLSLProgramObject* __glslAddProgramObject(ContextRecord* ctx) {
 }
 
 void __glslDeleteProgramObject(ContextRecord* ctx, GLSLProgramObject* program) {
-  if (ctx->chip.glsl.freePrivateProgramObjectData) ctx->chip.glsl.freePrivateProgramObjectData(ctx, program);
   for (auto& shaders : program->shaders)
     for (GLSLShaderObject* shader : std::exchange(shaders, {})) letGo(ctx, shader);
   __glslZOXFreeLinkerInterfaceData(&program->link);
@@ -177,7 +176,6 @@ GLuint __glslCreateProgramObject(ContextRecord* ctx) {
   GLSLProgramObject* const program = __glslAddProgramObject(ctx);
   if (!program) return 0;
   __glslZOXInitLinkerInterfaceData(&program->link);
-  if (ctx->chip.glsl.initPrivateProgramObjectData) ctx->chip.glsl.initPrivateProgramObjectData(ctx, program);
   return program->handle;
 }
 

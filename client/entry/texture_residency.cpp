@@ -258,6 +258,14 @@ void makePendingMipmaps(ContextRecord* ctx) {
     }
 }
 
+bool limitsLevels(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
+}
+bool needsProcessor(ContextRecord* ctx, TextureObject* texture) {
+  return limitsLevels(texture) || isForProcessor(ctx, texture);
+}
+
 extern "C" {
 
 ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {

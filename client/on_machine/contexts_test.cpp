@@ -41,8 +41,12 @@ TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
   const GLXContext context = plain.createContext();
   ASSERT_TRUE(glXMakeCurrent(plain.display, window, context));
   const GLXContext other = glXCreateContext(plain.display, single.visual, nullptr, True);
+  static int lastError;
+  const auto handler = XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
   EXPECT_FALSE(glXMakeCurrent(plain.display, window, other));
-  EXPECT_TRUE(glXMakeCurrent(plain.display, window, context));
+  XSetErrorHandler(handler);
+  EXPECT_EQ(lastError, BadMatch);
+  EXPECT_EQ(glXGetCurrentContext(), context);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

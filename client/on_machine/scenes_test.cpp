@@ -10,6 +10,7 @@
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
@@ -17,7 +18,7 @@ namespace {
 
 using namespace scenes;
 
-constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps};
+constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
 
 using Scene = std::vector<Step>;
 

@@ -66,7 +66,7 @@ Answer levelParameter(const TextureObject* texture, const TextureLevel& level, G
     case GL_TEXTURE_BLUE_SIZE:
       return Answer::integer(format.blueBits);
     case GL_TEXTURE_ALPHA_SIZE:
-      return Answer::integer(format.alphaBits);
+      return Answer::integer(level.baseFormat == GL_RGB ? 0 : format.alphaBits);  // what is stored may be padding
     case GL_TEXTURE_LUMINANCE_SIZE:
       return Answer::integer(format.luminanceBits);
     case GL_TEXTURE_INTENSITY_SIZE:
@@ -106,10 +106,13 @@ GLenum checkRequest(GLenum target, int level, GLenum format, GLenum type) {
 float* decompressed(ContextRecord* ctx, const TextureLevel& level) {
   auto* texels = static_cast<float*>(
       ctx->imports.malloc(std::size_t(level.width) * std::size_t(level.height) * 4 * sizeof(float)));
-  if (texels)
-    __glGenericUncompressDXTCtoRGBA(level.format->id, level.width, level.height, level.image, texels);
-  else
+  if (!texels) {
     __glSetError(GL_OUT_OF_MEMORY);
+    return nullptr;
+  }
+  __glGenericUncompressDXTCtoRGBA(level.format->id, level.width, level.height, level.image, texels);
+  if (level.baseFormat == GL_RGB)  // the blocks may have holes all the same
+    for (int i = 0; i < level.width * level.height; ++i) texels[4 * i + 3] = 1;
   return texels;
 }
 

@@ -14,6 +14,7 @@ namespace chip {
 
 struct Bell {
   std::atomic<std::uint32_t> rings{0}, sleeps{0};
+  std::atomic<std::uint32_t> suffices{0};  // no call to the kernel is needed besides: the chip runs and will hear
 
   void ring() {
     rings.fetch_add(1);

@@ -153,7 +153,7 @@ struct HostScreen {
   std::vector<XOffscreenArea*> areas;
   XLoadPalette* loadPalette = nullptr;  // null: the driver keeps the colours by itself
   int paletteBits = 8;                  // of each part, as the driver takes it
-  std::vector<XColor> ramp;             // what every level becomes, at 16 bits a part
+  std::vector<XColor> ramp;             // see colourRamp
   XPowerSet* setPower = nullptr;
   std::vector<XPictureFormat> formats;
   bool hasVga = false;
@@ -170,7 +170,9 @@ struct HostScreen {
   HostDirect dri;
 };
 
-// False: the screen's driver takes no colours from the server, or another number of them.
+// What every level becomes, at 16 bits a part. Empty: the screen's driver takes no colours from the server.
+std::vector<XColor> colourRamp(const HostScreen& host);
+// False: the driver takes none, another number of them, or only curves of exponents.
 bool setColourRamp(HostScreen& host, const std::vector<XColor>& ramp);
 void reloadColours(HostScreen& host);
 

@@ -11,6 +11,18 @@ HostScreen& hostOf(int index) { return *DriverHost::now().screens.at(static_cast
 HostScreen& hostOf(const XServerScreen* screen) { return hostOf(screen->index); }
 HostScreen& hostOf(const XScreen* screen) { return hostOf(screen->index); }
 
+std::vector<XColor> curve(std::size_t size, const float (&exponents)[3]) {
+  std::vector<XColor> ramp(size);
+  for (std::size_t i = 0; i < size; i++) {
+    const double place = static_cast<double>(i) / static_cast<double>(size - 1);
+    const auto level = [=](double exponent) {
+      return static_cast<std::uint16_t>(std::pow(place, 1 / exponent) * 65535 + 0.5);
+    };
+    ramp[i] = {level(exponents[0]), level(exponents[1]), level(exponents[2])};
+  }
+  return ramp;
+}
+
 int changeGamma(int index, XGamma gamma) {
   constexpr int outOfRange = 2;
   const float exponents[] = {gamma.red, gamma.green, gamma.blue};
@@ -18,16 +30,29 @@ int changeGamma(int index, XGamma gamma) {
     if (!(exponent >= 0.1F && exponent <= 10)) return outOfRange;
   HostScreen& host = hostOf(index);
   std::copy_n(exponents, 3, host.monitor.gamma);
-  const double last = static_cast<double>(host.ramp.size() - 1);
-  std::vector<XColor> ramp(host.ramp.size());
-  for (std::size_t i = 0; i < ramp.size(); i++) {
-    const auto level = [&](double exponent) {
-      return static_cast<std::uint16_t>(std::pow(static_cast<double>(i) / last, 1 / exponent) * 65535 + 0.5);
-    };
-    ramp[i] = {level(gamma.red), level(gamma.green), level(gamma.blue)};
-  }
-  setColourRamp(host, ramp);
+  setColourRamp(host, curve(host.ramp.size(), exponents));
   return 0;
+}
+
+// A driver that keeps the colours by itself takes exponents only.
+bool takesExponents(const HostScreen& host) { return !host.loadPalette && host.screen.ChangeGamma; }
+constexpr std::size_t curveSize = 256;
+
+// False: the ramp is no curve of exponents.
+bool setCurve(const HostScreen& host, const std::vector<XColor>& ramp) {
+  if (ramp.size() != curveSize) return false;
+  constexpr std::size_t middle = curveSize / 2;
+  const auto exponent = [](std::uint16_t level) {
+    const double exact = std::log(middle / (curveSize - 1.0)) / std::log(std::clamp(level / 65535.0, 1e-5, 0.99999));
+    return static_cast<float>(std::round(exact * 1000) / 1000);
+  };
+  const float exponents[] = {exponent(ramp[middle].red), exponent(ramp[middle].green), exponent(ramp[middle].blue)};
+  const std::vector<XColor> exact = curve(curveSize, exponents);
+  const auto near = [](std::uint16_t a, std::uint16_t b) { return std::abs(a - b) < 256; };
+  for (std::size_t i = 0; i < curveSize; i++)
+    if (!near(ramp[i].red, exact[i].red) || !near(ramp[i].green, exact[i].green) || !near(ramp[i].blue, exact[i].blue))
+      return false;
+  return host.screen.ChangeGamma(host.screen.index, {exponents[0], exponents[1], exponents[2]}) == 0;
 }
 
 struct VisualType {
@@ -37,7 +62,12 @@ std::vector<VisualType> visualTypes;
 
 }  // namespace
 
+std::vector<XColor> colourRamp(const HostScreen& host) {
+  return takesExponents(host) ? curve(curveSize, host.monitor.gamma) : host.ramp;
+}
+
 bool setColourRamp(HostScreen& host, const std::vector<XColor>& ramp) {
+  if (takesExponents(host)) return setCurve(host, ramp);
   if (!host.loadPalette || ramp.size() != host.ramp.size()) return false;
   host.ramp = ramp;
   std::vector<int> indices;

@@ -6,8 +6,10 @@
 
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "platform/gl/displays.h"
+#include "platform/gl/drawables.h"
 #include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
 
@@ -84,6 +86,15 @@ bool bind(GLXContext context, GLXDrawable draw, GLXDrawable read) {
   return bindDrawables && bindDrawables(context->display, screen, draw, read, context);
 }
 
+// What a failed attempt to make another context current has taken from the thread.
+void restore(const Current& old) {
+  if (!old.context || claim(old.context) != Claim::Taken) return;
+  if (bind(old.context, old.draw, old.read))
+    current = old;
+  else
+    giveBack(old.context);
+}
+
 Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContext context, GlxCommand command) {
   if (!context != !draw || !context != !read) {
     reportXError(display, BadMatch, command, draw);
@@ -96,16 +107,27 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return True;
   }
 
-  // A context that cannot be had leaves the thread as it is. The thread's own one has to be let go of first.
-  const bool own = current.context == context;
+  // What cannot be had leaves the thread as it is. The thread's own context has to be let go of first.
+  const Current old = current;
+  const bool own = old.context == context;
   if (own) release(true);
   const Claim result = claim(context);
   if (result == Claim::Unknown) reportGlxError(display, GlxBadContext, command, 0);
   if (result == Claim::InUse) reportXError(display, BadAccess, command, 0);
   if (result != Claim::Taken) return False;
+  const __GLXFBConfigRec& config = *context->config;
+  for (GLXDrawable drawable : {draw, read}) {
+    if (driverKnows(display, drawable) || checkDrawable(display, drawable, config, command)) continue;
+    giveBack(context);
+    if (own) restore(old);
+    return False;
+  }
   if (!own) release(true);
   if (!bind(context, draw, read)) {
     giveBack(context);
+    restore(old);
+    if (checkDrawable(display, draw, config, command) && checkDrawable(display, read, config, command))
+      reportXError(display, BadMatch, command, draw);
     return False;
   }
   current = {context, display, draw, read};
@@ -162,8 +184,8 @@ GLXContext glXCreateContext(Display* display, XVisualInfo* visual, GLXContext sh
 
 GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderType, GLXContext share, Bool) {
   int type = 0;
-  if (config) configAttribute(*config, GLX_RENDER_TYPE, &type);
-  if (!config || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
+  if (isConfig(config)) configAttribute(*config, GLX_RENDER_TYPE, &type);
+  if (!type || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
     reportGlxError(display, GlxBadFBConfig, GlxCreateNewContext, 0);
     return nullptr;
   }
@@ -174,9 +196,8 @@ void glXDestroyContext(Display* display, GLXContext context) {
   if (!context) return;
   {
     std::lock_guard lock(mutex);
-    if (all.contains(context) && !context->destroyed) {
-      context->destroyed = true;
-      if (context->bound) return;
+    if (all.contains(context)) {
+      if (std::exchange(context->destroyed, true) || context->bound) return;  // it goes when its thread lets go of it
       display = nullptr;
     }
   }

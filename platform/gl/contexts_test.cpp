@@ -6,10 +6,12 @@
 #include <dlfcn.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <thread>
 
+#include "platform/gl/errors.h"
 #include "platform/gl/testing/noting_driver.h"
 #include "platform/machine/machine.h"
 
@@ -76,20 +78,60 @@ TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(taken(), "bind 1\nunbind 1 for another\nbind 2\nswap\nunbind 2\n");
 
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
-  glXDestroyContext(display, first);
+  for (int i = 0; i < 2; ++i) glXDestroyContext(display, first);
   EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
   XCloseDisplay(std::exchange(display, nullptr));
   EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");
   EXPECT_EQ(lastError, 0);
 }
 
-TEST_F(Contexts, aRefusedOneLeavesNoneCurrent) {
+TEST_F(Contexts, aRefusedOneLeavesTheThreadAsItWas) {
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
-  notes->refuseBinding = true;
+  notes->refused = second;
   EXPECT_FALSE(glXMakeCurrent(display, window, second));
-  notes->refuseBinding = false;
-  EXPECT_EQ(glXGetCurrentContext(), nullptr);
+  EXPECT_EQ(lastError, BadMatch);
+  EXPECT_EQ(glXGetCurrentContext(), first);
+  EXPECT_EQ(glXGetCurrentDrawable(), window);
+  notes->refused = nullptr;
   EXPECT_TRUE(glXMakeCurrent(display, window, second));
+}
+
+TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
+  int firstError = 0, event = 0;
+  ASSERT_TRUE(glXQueryExtension(display, &firstError, &event));
+  const Window gone = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
+  int wanted[] = {GLX_DOUBLEBUFFER, True, 0}, count = 0;
+  GLXFBConfig* configs = glXChooseFBConfig(display, 0, wanted, &count);
+  ASSERT_GT(count, 0);
+  ASSERT_EQ(glXCreateWindow(display, configs[0], gone, nullptr), gone);
+  XFree(configs);
+  XDestroyWindow(display, gone);
+  const struct {
+    const char* name;
+    GLXDrawable drawable;
+    int error;
+  } cases[] = {
+      {"nothing", 0x12345678, firstError + GlxBadDrawable},
+      {"a pixmap", XCreatePixmap(display, window, 10, 10, 24), firstError + GlxBadDrawable},
+      {"a window that was destroyed", gone, firstError + GlxBadWindow},
+  };
+  XSync(display, False);
+  EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  for (const auto& one : cases)
+    for (const GLXContext context : {first, second}) {
+      lastError = 0;
+      EXPECT_FALSE(glXMakeContextCurrent(display, window, one.drawable, context)) << one.name;
+      EXPECT_EQ(lastError, one.error) << one.name;
+      EXPECT_EQ(glXGetCurrentContext(), first) << one.name;
+    }
+
+  const int floats[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
+  configs = glXChooseFBConfig(display, 0, floats, &count);
+  ASSERT_EQ(count, 1);
+  const Window fresh = XCreateSimpleWindow(display, window, 0, 0, 10, 10, 0, 0, 0);
+  EXPECT_FALSE(glXMakeCurrent(display, fresh, glXCreateNewContext(display, configs[0], GLX_RGBA_TYPE, nullptr, True)));
+  EXPECT_EQ(lastError, BadMatch);
+  XFree(configs);
 }
 
 TEST_F(Contexts, belongToOneThreadAtATime) {
@@ -132,6 +174,21 @@ TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
   XFree(configs);
 }
 
+TEST_F(Contexts, areNotMadeOfConfigurationsThatAreNone) {
+  alignas(void*) char anything[64];
+  std::memset(anything, 0x5A, sizeof anything);
+  const auto config = reinterpret_cast<GLXFBConfig>(anything);
+  int value = 0;
+  EXPECT_EQ(glXCreateNewContext(display, config, GLX_RGBA_TYPE, nullptr, True), nullptr);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXCreateWindow(display, config, window, nullptr), 0u);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXCreatePbuffer(display, config, nullptr), 0u);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXGetVisualFromFBConfig(display, config), nullptr);
+  EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
+}
+
 TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {
   EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
 }
@@ -144,6 +201,7 @@ TEST_F(Contexts, areChosenByWhatProgramsAsk) {
   const Case cases[] = {
       {{GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 16, 0}, {GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 24}},
       {{GLX_DOUBLEBUFFER, False, 0}, {GLX_DOUBLEBUFFER, False, GLX_STENCIL_SIZE, 0, GLX_ACCUM_RED_SIZE, 0}},
+      {{GLX_BUFFER_SIZE, 32, 0}, {GLX_ALPHA_SIZE, 8}},
       {{GLX_STENCIL_SIZE, 1, 0}, {GLX_STENCIL_SIZE, 8, GLX_SAMPLES, 0}},
       {{GLX_ACCUM_RED_SIZE, 1, 0}, {GLX_ACCUM_RED_SIZE, 16}},
       {{GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4, 0}, {GLX_SAMPLES, 4}},

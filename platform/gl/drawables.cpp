@@ -81,6 +81,23 @@ void forgetDrawables(Display* display) {
   std::erase_if(made, [&](const auto& entry) { return entry.first.first == display; });
 }
 
+bool driverKnows(Display* display, GLXDrawable id) { return driverRecord(display, id); }
+
+bool checkDrawable(Display* display, GLXDrawable id, const __GLXFBConfigRec& config, GlxCommand command) {
+  const std::optional<MadeDrawable> drawable = find(display, id);
+  if (drawable && drawable->pbuffer) return true;
+  unsigned int width, height;
+  const __GLXFBConfigRec* own = windowConfig(display, id, &width, &height);
+  if (!own) {
+    reportGlxError(display, drawable ? GlxBadWindow : GlxBadDrawable, command, id);
+    return false;
+  }
+  // Windows of a similar visual serve too: which buffers a window has is decided when a context first draws there.
+  if (own->screen == config.screen && own->visual->bufferSize == config.visual->bufferSize) return true;
+  reportXError(display, BadMatch, command, id);
+  return false;
+}
+
 extern "C" {
 
 void glXSwapBuffers(Display* display, GLXDrawable drawable) {
@@ -89,7 +106,7 @@ void glXSwapBuffers(Display* display, GLXDrawable drawable) {
 }
 
 GLXWindow glXCreateWindow(Display* display, GLXFBConfig config, Window window, const int*) {
-  if (!config || !config->window) {
+  if (!isConfig(config) || !config->window) {
     reportGlxError(display, GlxBadFBConfig, GlxCreateWindow, window);
     return 0;
   }
@@ -106,7 +123,7 @@ void glXDestroyWindow(Display* display, GLXWindow window) {
 }
 
 GLXPbuffer glXCreatePbuffer(Display* display, GLXFBConfig config, const int* attributes) {
-  ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
+  ScreenRecord* screen = isConfig(config) ? startScreen(display, config->screen) : nullptr;
   if (!screen || !screen->pbuffers) {
     reportGlxError(display, GlxBadFBConfig, GlxCreatePbuffer, 0);
     return 0;

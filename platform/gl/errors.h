@@ -7,6 +7,7 @@ struct _XDisplay;
 
 enum GlxError {
   GlxBadContext = 0,
+  GlxBadContextState = 1,
   GlxBadDrawable = 2,
   GlxBadPixmap = 3,
   GlxBadFBConfig = 9,

@@ -89,11 +89,6 @@ void glXWaitX() {
   if (Display* display = glXGetCurrentDisplay()) XSync(display, False);
 }
 
-// Programs draw their text in other ways by now.
-void glXUseXFont(Font font, int, int, int) {
-  if (Display* display = glXGetCurrentDisplay()) reportXError(display, BadImplementation, GlxUseXFont, font);
-}
-
 __GLXextFuncPtr glXGetProcAddressARB(const GLubyte* name) {
 #define GLX_FUNCTION(function) \
   { #function, reinterpret_cast < GlFunction>(function) }

@@ -17,6 +17,7 @@ using namespace machine;
 namespace {
 
 KeFile* initialisedBy;
+bool stopped;  // whoever ran the command processor is gone, and nothing moves any more
 
 std::uint32_t readRegister(std::uint32_t reg) { return card.registers[reg / 4]; }
 
@@ -74,6 +75,8 @@ void machine::releaseCommandProcessor(KernelDevice* device, KeFile* file) {
   std::free(device->ring.buffers);
   device->ring = {};
   initialisedBy = nullptr;
+  stopped = true;
+  card.openBell(false);
 }
 
 extern "C" {
@@ -122,10 +125,14 @@ int tarnex_cp_init(KeInode*, KeFile* file, std::uint32_t, Word argument) {
   device->ring.device = device;
   initialisedBy = file;
   device->cpInitialised = 1;
+  stopped = false;
+  card.openBell(true);
   return 0;
 }
 
+// Who waits for the chip asks this now and then, and gives up when there is nothing to wait for.
 int tarnex_flush_cache(KeInode*, KeFile*, std::uint32_t, Word) {
+  if (stopped) return fail(keNoDevice);
   __ke_flush_cache();
   card.wake();
   return 0;

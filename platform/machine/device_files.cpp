@@ -324,7 +324,7 @@ void doneWithDevice(OpenDevice* device) {
 int controlDevice(OpenDevice* device, unsigned long command, void* record) {
   // Every submission rings twice, and the kernel has nothing to do for it but to say whether this file may.
   const bool rings = (command & 0xFF) == (ioctls::flushCache & 0xFF);
-  if (rings && device->rings && !deviceIsGone(*device)) {
+  if (rings && device->rings && device->bell->suffices && !deviceIsGone(*device)) {
     device->bell->ring();
     return 0;
   }

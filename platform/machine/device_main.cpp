@@ -41,7 +41,7 @@ static int run(int count, char** arguments) {
   }
   if (!createBus(videoMebibytes << 20)) throw std::runtime_error("there is no memory for the machine");
 
-  chip::Bell* const bell = makeBell();
+  static chip::Bell* const bell = makeBell();
   if (!bell) throw std::runtime_error("there is no memory for the chip's bell");
   const auto deviceId = static_cast<std::uint16_t>(cardId);
   Mainboard board(deviceId,
@@ -61,7 +61,7 @@ static int run(int count, char** arguments) {
   chip.attachMemory(ramStart, onBus(ramStart, ramSize));
   chip.attachMemory(gartStart, onBus(gartStart, gartLimit));
   card = {deviceId, chip.pciExpress, reinterpret_cast<std::uint32_t*>(busMemory(registersStart)),
-          [] { theChip->doorbell(); }, usePageTable};
+          [] { theChip->doorbell(); }, [](bool open) { bell->suffices = open; }, usePageTable};
 
   if (loadModule(options) != 0) throw std::runtime_error("the kernel module does not know the card");
   chip.start();

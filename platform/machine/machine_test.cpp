@@ -386,6 +386,18 @@ TEST_P(AnyDevice, TellsOfDeadTextureClients) {
   close(third);
 }
 
+// Clients wait for the chip without a limit, but not for one that nobody runs any more.
+TEST_P(AnyDevice, TellsWhoWaitsThatTheServerIsGone) {
+  const int file = openClient();
+  for (int i = 0; i < 3; i++) EXPECT_EQ(ioctl(file, ioctls::flushCache), 0);
+  close(std::exchange(server, -1));
+  close(open("/dev/dri/card0", O_RDWR));  // the kernel is through with the server by then
+  errno = 0;
+  EXPECT_NE(ioctl(file, ioctls::flushCache), 0);
+  EXPECT_EQ(errno, ENODEV);
+  close(file);
+}
+
 INSTANTIATE_TEST_SUITE_P(Agp, AnyDevice, testing::Values("0x4E44"));
 INSTANTIATE_TEST_SUITE_P(Boards, Device, testing::Values("0x4E44", "0x5B60"),
                          [](const auto& board) { return board.index == 0 ? "Agp" : "PciExpress"; });

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -275,19 +276,25 @@ uint32_t now() {
 int listenAt(int number) {
   mkdir(folder, 01777);
   chmod(folder, 01777);  // mkdir goes through the umask; others' servers live here too
+  // One server at a time: between its name and its readiness a socket looks like one left over.
+  const int turn = open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  flock(turn, LOCK_EX);
+  int found = -1;
   for (int tried = number < 0 ? firstDisplay : number; tried < 1000; ++tried) {
     socketPath = std::string(folder) + "/X" + std::to_string(tried);
     listener = bindTo(socketPath);
-    if (listener >= 0) return tried;
-    if (number >= 0) break;
+    if (listener >= 0) found = tried;
+    if (found >= 0 || number >= 0) break;
   }
-  socketPath.clear();
-  return -1;
+  if (found < 0) socketPath.clear();
+  close(turn);
+  return found;
 }
 
 void stopListening() {
-  if (listener >= 0) close(listener);
+  // In this order: a name that nobody listens at may be another server's by now.
   if (!socketPath.empty()) unlink(socketPath.c_str());
+  if (listener >= 0) close(listener);
   listener = -1;
   socketPath.clear();
 }

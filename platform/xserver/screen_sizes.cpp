@@ -307,12 +307,12 @@ void setController(const Request& request) {
 
 // ---- gamma
 
-size_t rampSize() { return display() ? display()->ramp.size() : 0; }
+std::vector<XColor> ramp() { return display() ? colourRamp(*display()) : std::vector<XColor>(); }
 
 void getGammaSize(const Request& request) {
   ofController<xRRGetCrtcGammaSizeReq>(request);
   xRRGetCrtcGammaSizeReply answer{};
-  answer.size = uint16_t(rampSize());
+  answer.size = uint16_t(ramp().size());
   reply(request, answer);
 }
 
@@ -320,23 +320,24 @@ constexpr uint16_t XColor::*parts[] = {&XColor::red, &XColor::green, &XColor::bl
 
 void getGamma(const Request& request) {
   ofController<xRRGetCrtcGammaReq>(request);
+  const std::vector<XColor> colours = ramp();
   std::vector<uint16_t> levels;
   for (auto part : parts)
-    for (size_t i = 0; i < rampSize(); ++i) levels.push_back(display()->ramp[i].*part);
+    for (const XColor& colour : colours) levels.push_back(colour.*part);
   xRRGetCrtcGammaReply answer{};
-  answer.size = uint16_t(rampSize());
+  answer.size = uint16_t(colours.size());
   reply(request, answer, bytesOf(levels));
 }
 
 void setGamma(const Request& request) {
   auto& wire = ofController<xRRSetCrtcGammaReq>(request);
-  check(wire.size && wire.size == rampSize(), BadMatch, wire.size);
+  check(wire.size && wire.size == ramp().size(), BadMatch, wire.size);
   request.after(sizeof(wire), size_t{6} * wire.size);
   const auto levels = request.rows<uint16_t>(sizeof(wire));
-  std::vector<XColor> ramp(wire.size);
-  for (size_t i = 0; i < ramp.size(); ++i)
-    for (size_t part = 0; part < 3; ++part) ramp[i].*parts[part] = levels[part * ramp.size() + i];
-  setColourRamp(*display(), ramp);
+  std::vector<XColor> colours(wire.size);
+  for (size_t i = 0; i < colours.size(); ++i)
+    for (size_t part = 0; part < 3; ++part) colours[i].*parts[part] = levels[part * colours.size() + i];
+  check(setColourRamp(*display(), colours), BadMatch);
 }
 
 // ---- panning

@@ -129,7 +129,7 @@ void setRamp(const Request& request) {
 
 void getRamp(const Request& request) {
   auto& wire = request.as<xXF86VidModeGetGammaRampReq>();
-  const std::vector<XColor> none, &ramp = display() ? display()->ramp : none;
+  const std::vector<XColor> ramp = display() ? colourRamp(*display()) : std::vector<XColor>();
   check(wire.size == ramp.size(), BadValue, wire.size);
   std::vector<uint16_t> levels;
   for (uint16_t XColor::*part : {&XColor::red, &XColor::green, &XColor::blue}) {
@@ -193,7 +193,7 @@ void handle(const Request& request) {
       return getRamp(request);
     case X_XF86VidModeGetGammaRampSize: {
       xXF86VidModeGetGammaRampSizeReply answer{};
-      answer.size = uint16_t(display() ? display()->ramp.size() : 0);
+      answer.size = uint16_t(display() ? colourRamp(*display()).size() : 0);
       return reply(request, answer);
     }
     case X_XF86VidModeGetPermissions: {

@@ -95,15 +95,18 @@ TEST(XPrograms, PanOverALargerDesktop) {
 }
 
 TEST(XPrograms, BrightenTheScreen) {
-  Desktop desktop;
-  desktop.run("xgamma -quiet -gamma 2");
-  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
-  desktop.run("xrandr -s 640x480");
-  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
-  desktop.run("xgamma -quiet -gamma 1");
-  EXPECT_EQ(desktop.picture().pixel(100, 100), grey);
-  desktop.run("xrandr --output VGA-0 --gamma 0.5:1:1");
-  EXPECT_EQ(desktop.picture().pixel(100, 100), 0x104040u);
+  using Options = std::vector<std::string>;
+  for (const Options& options : {Options{}, Options{"PseudoColorVisuals=on", "BufferTiling=off"}}) {
+    Desktop desktop(options);
+    desktop.run("xgamma -quiet -gamma 2");
+    EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
+    desktop.run("xrandr -s 640x480");
+    EXPECT_EQ(desktop.picture().pixel(100, 100), 0x808080u);
+    desktop.run("xgamma -quiet -gamma 1");
+    EXPECT_EQ(desktop.picture().pixel(100, 100), grey);
+    desktop.run("xrandr --output VGA-0 --gamma 0.5:1:1");
+    EXPECT_EQ(desktop.picture().pixel(100, 100), 0x104040u);
+  }
 }
 
 TEST(XPrograms, DarkenTheScreen) {

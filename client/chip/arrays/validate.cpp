@@ -10,6 +10,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/pending_mipmaps.h"
+#include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/current_color.h"

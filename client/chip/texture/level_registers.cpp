@@ -108,9 +108,9 @@ void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel
                                  [&](const TexelCode& code) { return code.id == level.format->id; });
   if (row == std::end(texelCodes)) return;
   constexpr std::uint32_t codeAndChannels = 0x1FFE1F;
-  // Texels may have an alpha of their own where the texture has none.
-  const std::uint16_t channels = level.baseFormat == GL_RGB ? 0x5000 | (row->channels & 0x0FFF) : row->channels;
-  format = (format & ~codeAndChannels) | row->code | channelWord(channels);
+  // Blocks, the border and two spare bits can be transparent, textures without alpha cannot.
+  const int channels = level.baseFormat == GL_RGB ? 0x5000 | (row->channels & 0xFFF) : row->channels;
+  format = (format & ~codeAndChannels) | row->code | channelWord(static_cast<std::uint16_t>(channels));
   if (row->flags & SIGNED) format |= signedComponents;
   if (row->flags & BLOCKS) chip.filter1 |= filterOfBlocks;
   chip.noFiltering = bool(row->flags & UNFILTERED);

@@ -37,6 +37,7 @@ const Source sources[] = {
      "#extension GL_ARB_texture_rectangle : enable\nuniform sampler2DRect r; void main() { gl_FragColor = "
      "texture2DRect(r, vec2(1.0)); }",
      true, ""},
+    {F, "uniform sampler2DRect r; void main() { gl_FragColor = texture2DRect(r, vec2(1.0)); }", true, ""},
     {V, "void main() { gl_TexCoord[8] = gl_Position = gl_Vertex; }", false,
      "ERROR: 0:0: 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (8)\n" ERRORS(1)},
     // Later versions have other ideas of these.

@@ -97,11 +97,11 @@ bool parseShader(const ParseRequest& request, std::string& log, const std::funct
   const bool fragment = request.language == SH_FRAGMENT;
   TShader shader(fragment ? EShLangFragment : EShLangVertex);
   shader.setStrings(strings.data(), request.count);
-  // Structures may hold arrays and are values all the same. Lookups with a level of their own belong to the vertex
-  // language.
-  shader.setPreamble(fragment ? "#extension GL_3DL_array_objects : enable\n"
-                              : "#extension GL_3DL_array_objects : enable\n"
-                                "#extension GL_ARB_shader_texture_lod : enable\n");
+  // Structures may hold arrays and are values all the same. Rectangle textures are there without a word. Lookups with a
+  // level of their own belong to the vertex language.
+#define EVERYWHERE "#extension GL_3DL_array_objects : enable\n#extension GL_ARB_texture_rectangle : enable\n"
+  shader.setPreamble(fragment ? EVERYWHERE : EVERYWHERE "#extension GL_ARB_shader_texture_lod : enable\n");
+#undef EVERYWHERE
   const bool parsed = shader.parse(&resources, languageVersion, ENoProfile, true, false, EShMsgDefault);
   std::string messages = originalNames(shader.getInfoLog());
   const int reserved = request.allowDoubleUnderscore ? 0 : refuseDoubleUnderscores(messages);

@@ -52,7 +52,7 @@ void destroyContext(_XDisplay*, int, void* context) {
 }
 
 int bindContext(_XDisplay*, int, unsigned long drawable, GlxContextRecord* context) {
-  if (notes.refuseBinding) return 0;
+  if (context == notes.refused) return 0;
   note("bind %d", numberOf(context->driverContext));
   drawables[drawable] = {[](_XDisplay*, void*) { note("destroy drawable"); }, [](_XDisplay*, void*) { note("swap"); },
                          nullptr};

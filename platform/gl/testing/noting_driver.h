@@ -4,7 +4,7 @@
 
 struct DriverNotes {
   std::string log;  // a line for each call
-  bool refuseBinding;
+  const void* refused;  // a context that cannot be bound
 };
 
 // Exported by the driver.

@@ -1,7 +1,8 @@
-#include "client/chip/coverage.h"
+#include "client/state/coverage.h"
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/stages.h"
 
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -13,4 +14,12 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .smoothLines = enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled,
           .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
+}
+
+bool pointsGrow(const ContextRecord* ctx) {
+  const Coverage coverage = coverageOf(ctx);
+  // With a picture for lines or polygons beside it, the texture has no levels and with them no picture for each size.
+  return coverage.points && !coverage.lines() && !coverage.polygons &&
+         !ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && pointSizesVary(ctx) && !vertexStageProgrammed(ctx) &&
+         !ctx->entry.draw->multisampled();
 }

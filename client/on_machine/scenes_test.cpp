@@ -10,6 +10,7 @@
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/program.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
@@ -18,7 +19,7 @@ namespace {
 
 using namespace scenes;
 
-constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
+constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps};
 
 using Scene = std::vector<Step>;
 
@@ -62,6 +63,8 @@ class Scenes : public testing::Test {
         std::ranges::copy(std::array{GLubyte(30 * x), GLubyte(30 * y), GLubyte(90), GLubyte(255 - 10 * x)},
                           texels[y][x]);
       }
+      for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})
+        glBindProgramARB(target, 1 + (target == GL_FRAGMENT_PROGRAM_ARB));
       for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {  // the same on every unit
         glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
         glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
@@ -94,6 +97,7 @@ class Scenes : public testing::Test {
       glLoadIdentity();
     }
     glVertexBlendARB(1);
+    glUseProgramObjectARB(0);
     glPopClientAttrib();
     glPopAttrib();
     return picture;

@@ -9,12 +9,13 @@
 // Behind the test library, as all of X.
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
 
 using Scene = std::vector<Step>;
 

@@ -126,6 +126,15 @@ struct State {
 
 const State states[] = {
     {"smooth", [] { triangle(); }},
+    {"an edge through the middles of pixels",
+     [] {
+       glScalef(2.0f / size, 2.0f / size, 1);
+       glBegin(GL_TRIANGLES);
+       vertex(-29.5f, -29.5f, 0, 1, 0, 0);
+       vertex(29.5f, -29.5f, 0, 1, 0, 0);
+       vertex(29.5f, 29.5f, 0, 1, 0, 0);
+       glEnd();
+     }},
     {"flat",
      [] {
        glShadeModel(GL_FLAT);

@@ -144,6 +144,33 @@ TEST_F(Stipples, makeLinesSmooth) {
     }
 }
 
+// Pixels that a line does not touch keep their depth.
+TEST(SmoothLines, hideNothingBesideThem) {
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const Program program;
+    ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(40, 20), program.createContext()));
+    unsetenv("lnx_SoftwareRendering");
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glOrtho(0, 40, 0, 20, -1, 1);
+    glEnable(GL_DEPTH_TEST);
+    glEnable(GL_LINE_SMOOTH);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glBegin(GL_LINES);
+    glVertex2f(5, 10.5f);
+    glVertex2f(35, 10.5f);
+    glEnd();
+    glTranslatef(0, 0, -0.5f);  // behind it
+    glRectf(0, 0, 40, 20);
+    for (const int y : {8, 9, 11, 12}) {
+      GLubyte red = 0;
+      glReadPixels(20, y, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &red);
+      EXPECT_EQ(red, 255) << software << ", " << y;
+    }
+  }
+}
+
 TEST_F(Stipples, coverTexturedPolygons) {
   constexpr std::uint8_t texel[] = {200, 100, 50, 255};
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);

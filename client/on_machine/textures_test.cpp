@@ -267,6 +267,7 @@ TEST_F(Textures, makeThemBesideOneThatOnlyTheProcessorDraws) {
   glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, bright.data());
   glActiveTexture(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, 1);
   glEnable(GL_TEXTURE_2D);
   glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);

@@ -83,7 +83,6 @@ void installProgramHooks(const Options& options, ChipHookTable& chip) {
 
   FfxBackendProcs& ffx = chip.ffx;
   if (options.ilVertexShader) {
-    chip.il.initVertexFormat = __TavikTCLILVSInitVertexFormat;
     ffx.dump = __glZOXTCLFFXDumpProgram;
     ffx.setupOutputMap = __glZOXTCLFFXSetupOVM;
     ffx.loadConstants = __glZOXTCLFFXLoadConstants;

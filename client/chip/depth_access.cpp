@@ -14,8 +14,8 @@ bool hasSamples(const ContextRecord* ctx, const DrawBuf* buffer) {
 }
 
 template <auto replicate>
-void storeInAllSamples(ContextRecord* ctx, const DepthBufferRecord* record, int x, int y, auto* pixel) {
-  if (hasSamples(ctx, record->surface))
+void storeInAllSamples(ContextRecord* ctx, const DrawBuf* buffer, int x, int y, auto* pixel) {
+  if (hasSamples(ctx, buffer))
     replicate(ctx->entry.draw, x - int(ctx->entry.originX), y - int(ctx->entry.originY), pixel);
 }
 
@@ -24,7 +24,7 @@ struct Depth16 {
   static std::uint32_t depthOf(const DepthBufferRecord*, Word word) { return word; }
   static Word put(const DepthBufferRecord*, Word, std::uint32_t depth) { return Word(depth); }
   static void afterStore(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, void* pixel) {
-    storeInAllSamples<__TavikReplicateDepthSample16>(ctx, record, x, y, static_cast<Word*>(pixel));
+    storeInAllSamples<__TavikReplicateDepthSample16>(ctx, record->surface, x, y, static_cast<Word*>(pixel));
   }
 };
 
@@ -37,7 +37,7 @@ struct Depth24 {
     return record->bits == 24 ? depth << 8 | (word & 0xFF) : depth;
   }
   static void afterStore(ContextRecord* ctx, DepthBufferRecord* record, int x, int y, void* pixel) {
-    storeInAllSamples<__TavikReplicateDepthSample32>(ctx, record, x, y, static_cast<Word*>(pixel));
+    storeInAllSamples<__TavikReplicateDepthSample32>(ctx, record->surface, x, y, static_cast<Word*>(pixel));
   }
 };
 
@@ -128,6 +128,7 @@ void __TavikStencilStore(ContextRecord* ctx, StencilBufferRecord* record, int x,
   std::uint8_t* const place = stencilByte(ctx, record, x, y);
   const std::uint32_t mask = ctx->attribs.stencil.writeMask[facing ? 0 : 1];
   *place = std::uint8_t((*place & ~mask) | (value & mask));
+  storeInAllSamples<replicateStencilSample>(ctx, record->surface, x, y, place);
 }
 
 }  // extern "C"

@@ -42,12 +42,6 @@ std::uint32_t* __TavikRecordRectangleInDoublePumpBuf(ContextRecord* ctx, std::ui
   return position;
 }
 
-std::uint32_t* __TavikWriteMaskCorrectRectAbort(ContextRecord* ctx, std::uint32_t* position, float value) {
-  if (ctx->chipContext.pump.bandReplay)
-    recordWord(ctx, position, PUMP_MASK_CORRECTION, std::bit_cast<std::uint32_t>(value));
-  return position;
-}
-
 void __TavikResetDoublePumpBuf(ContextRecord* ctx) {
   DoublePumpBuf& pump = ctx->chipContext.pump;
   if (!pump.begin) {

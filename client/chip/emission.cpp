@@ -113,7 +113,7 @@ constexpr Step steps[] = {
     {HW_POINT, REG_SPRITE_COORDS, 4},
     {HW_POINT, REG_POINT_LIMITS, 1},
     {HW_LINE, REG_LINE_CONTROL, 2},
-    {HW_LINE, REG_LINE_SMOOTH, 1},
+    {HW_LINE, REG_LINE_4260, 3},
     writer(HW_COLOR_WRITE, __TavikZFillPassSendColorMask, 4),
     {HW_COLOR_WRITE, REG_SHADE_MODEL, 1},
     {HW_TARGET_FORMATS, REG_OUTPUT_FORMAT, 4},

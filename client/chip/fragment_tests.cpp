@@ -3,12 +3,12 @@
 #include <bit>
 #include <cmath>
 
-#include "client/chip/coverage.h"
 #include "client/chip/pixel_state.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/counted_samples.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -185,11 +185,23 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   const DrawBuf* depth = drawable->depth;
   const bool ownBuffer = (depth && depth->windowSized) || drawable->chip.privateDrawing[0];
   const bool less = function == GL_NEVER || function == GL_LESS || function == GL_EQUAL || function == GL_LEQUAL;
-  const bool refused = less ? !chip.hiZLessDirection && !valid : chip.hiZLessDirection && !valid;
+  const bool writesOnly = function == GL_ALWAYS && depth && depth->hiZ.secondSize;
+  const bool refused = !writesOnly && chip.hiZLessDirection != less && !valid;
   if (disabled || !enabled[ENABLE_DEPTH_TEST] || !ownBuffer || !depth || !depth->hasHiZ ||
-      fragmentProgramWritesDepth(ctx) || refused ||
-      (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
+      fragmentProgramWritesDepth(ctx)) {
     turnOff();
+  } else if (chip.reversedDepth) {
+    if (chip.reversedHiZ && chip.hiZLessDirection)
+      set(3, 3);
+    else
+      turnOff();
+  } else if (refused || (enabled[ENABLE_STENCIL_TEST] && hasStencilOperations(ctx->attribs.stencil, 0, 1))) {
+    turnOff();
+  } else if (writesOnly) {
+    shadow.change(REG_HIZ_ENABLE, 1, 0);
+    shadow.change(REG_HIZ_CONTROL, 1, 1);
+    chip.hiZLessDirection = !(shadow[REG_HIZ_ENABLE] & 2);
+    valid = false;
   } else {
     set(3, less ? 1 : 3);
     chip.hiZLessDirection = less;

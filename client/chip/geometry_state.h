@@ -16,8 +16,4 @@ void __TavikUpdateScissorState(ContextRecord* ctx);
 void __TavikComputeViewportRegs(ContextRecord* ctx);
 int __TavikComputeScissorRect(ContextRecord* ctx);  // did the words change?
 int __TavikSetScissorStateFromRect(ContextRecord* ctx, GLDrawable* drawable, const SurfaceRectangle* rectangle);
-void __TavikTemporarilyDisableGuardBandClipping(ContextRecord* ctx);
-void __TavikReenableGuardBandClipping(ContextRecord* ctx);
-void __TavikSetHWClipping(ContextRecord* ctx, int on);
-void __TavikSetStereoEnable(ContextRecord* ctx, int on);
 }

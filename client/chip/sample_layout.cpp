@@ -25,15 +25,16 @@ std::uint64_t blockOf(const Place& p) { return p.x >> 2 << 1 | (p.y >> 2 & 1); }
 std::uint64_t quadOf(const Place& p) { return (p.y & 2) | (p.x >> 1 & 1); }
 std::uint64_t inQuad(const Place& p) { return (p.y & 1) << 1 | (p.x & 1); }
 
-// The elements of the other samples, counted from the first one.
-template <class Value>
-void replicateDepth(GLDrawable* drawable, int x, int y, Value* pixel) {
+// The elements of the other samples are counted from the first one. Of each, a part as large as `Value` is set.
+template <class Element, class Value = Element>
+void replicateDepth(GLDrawable* drawable, int x, int y, Value* first) {
   constexpr int lastOfSix[4] = {64, 56, 48, 40};
+  constexpr int step = sizeof(Element) / sizeof(Value);
   const int samples = int(drawable->samples), quad = (y & 2) | (x >> 1 & 1);
-  pixel[4] = *pixel;
+  first[4 * step] = *first;
   if (samples == 2) return;
-  pixel[8] = pixel[12] = *pixel;
-  if (samples == 6) pixel[lastOfSix[quad]] = pixel[lastOfSix[quad] + 4] = *pixel;
+  first[8 * step] = first[12 * step] = *first;
+  if (samples == 6) first[lastOfSix[quad] * step] = first[(lastOfSix[quad] + 4) * step] = *first;
 }
 
 }  // namespace
@@ -67,10 +68,13 @@ int __TavikReplicateColorSample(GLDrawable* drawable, DrawBuf*, int x, int, void
 }
 
 void __TavikReplicateDepthSample16(GLDrawable* drawable, int x, int y, std::uint16_t* pixel) {
-  replicateDepth(drawable, x, y, pixel);
+  replicateDepth<std::uint16_t>(drawable, x, y, pixel);
 }
 void __TavikReplicateDepthSample32(GLDrawable* drawable, int x, int y, std::uint32_t* pixel) {
-  replicateDepth(drawable, x, y, pixel);
+  replicateDepth<std::uint32_t>(drawable, x, y, pixel);
+}
+void replicateStencilSample(GLDrawable* drawable, int x, int y, std::uint8_t* value) {
+  replicateDepth<std::uint32_t>(drawable, x, y, value);
 }
 
 }  // extern "C"

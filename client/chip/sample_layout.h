@@ -9,4 +9,5 @@ void* __TavikGetColorSample0Addr(GLDrawable* drawable, DrawBuf* buffer, int x, i
 void* __TavikGetDepthSample0Addr(GLDrawable* drawable, DrawBuf* buffer, int x, int y);
 void __TavikReplicateDepthSample16(GLDrawable* drawable, int x, int y, std::uint16_t* pixel);
 void __TavikReplicateDepthSample32(GLDrawable* drawable, int x, int y, std::uint32_t* pixel);
+void replicateStencilSample(GLDrawable* drawable, int x, int y, std::uint8_t* value);  // a byte of a word's
 }

@@ -25,6 +25,8 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
   CompiledPixelShader* shader = program ? &program->shader : programShaderInUse(ctx);
   if (!shader) shader = state->current;
   if (!shader) return;
+  // The processor runs the application's program alone: the driver's own shaders must not touch its constants.
+  ILVirtualMachine* const machine = shader == programShaderInUse(ctx) ? ctx->soft.il.fragment : nullptr;
   const FSScanState* scan = remap && shader->owner ? &shader->owner->scan : nullptr;
   for (int i = 0; i < count; i++) {
     const auto number = static_cast<unsigned>(first + i);
@@ -33,8 +35,8 @@ void __TavikSetPixelShaderConstant(ContextRecord* ctx, ProgramPrivateData* progr
     const float* v = values[i];
     if (slot >= fragmentConstants || !(shader->usedConstants >> slot & 1)) continue;
     __TavikFSSetConstantSlot(shader, slot, v[0], v[1], v[2], v[3], usesFloats(ctx));
-    if (ctx->soft.il.fragment)
-      __glSetILConstFloat(ctx, ctx->soft.il.fragment, first + i, std::bit_cast<std::uint32_t>(v[0]),
+    if (machine)
+      __glSetILConstFloat(ctx, machine, first + i, std::bit_cast<std::uint32_t>(v[0]),
                           std::bit_cast<std::uint32_t>(v[1]), std::bit_cast<std::uint32_t>(v[2]),
                           std::bit_cast<std::uint32_t>(v[3]));
   }

@@ -39,13 +39,11 @@
   GROUP(11, __TavikUpdateCullState)    \
   GROUP(17, __TavikTCLUpdateUserClipPlanes)
 
-#define PROGRAM_ROUTINES(GROUP)                  \
-  GROUP(13, __glZOXTCLVSUpdateShaderState)       \
-  GROUP(13, __TavikTCLVSUpdateShaderState)       \
-  GROUP(13, __TavikGLSLVertexShaderUpdateState)  \
-  GROUP(13, __TavikTCLILVSUpdateShaderStatePunt) \
-  GROUP(26, __glVertexShaderUpdateCurrentState)  \
-  GROUP(26, __TavikTCLILVSUpdateCurrentStatePunt)
+#define PROGRAM_ROUTINES(GROUP)                 \
+  GROUP(13, __glZOXTCLVSUpdateShaderState)      \
+  GROUP(13, __TavikTCLVSUpdateShaderState)      \
+  GROUP(13, __TavikGLSLVertexShaderUpdateState) \
+  GROUP(13, __TavikTCLILVSUpdateShaderStatePunt)
 
 extern "C" {
 #define GROUP(number, routine) [[gnu::weak]] void routine(ContextRecord* ctx);
@@ -67,14 +65,8 @@ void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx) {
 
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx) {
   SOFTWARE_GROUPS(GROUP)
-  for (int unused : {12, 16, 18}) ctx->groups.groupUpdate[unused] = nullptr;
-  if (ctx->options.hardwareTransform) {
-    ctx->groups.groupUpdate[13] = __TavikTCLILVSUpdateShaderStatePunt;
-    ctx->groups.groupUpdate[26] = __TavikTCLILVSUpdateCurrentStatePunt;
-  } else {
-    ctx->groups.groupUpdate[13] = nullptr;
-    ctx->groups.groupUpdate[26] = __glVertexShaderUpdateCurrentState;
-  }
+  for (int unused : {12, 16, 18, 26}) ctx->groups.groupUpdate[unused] = nullptr;
+  ctx->groups.groupUpdate[13] = ctx->options.hardwareTransform ? __TavikTCLILVSUpdateShaderStatePunt : nullptr;
 }
 
 void __TavikInitHardwareStateMachine(ContextRecord* ctx) {

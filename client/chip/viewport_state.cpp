@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "client/chip/geometry_state.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/entry/drawable.h"
 
@@ -93,17 +94,6 @@ void __TavikUpdateScissorState(ContextRecord* ctx) {
 void __TavikUpdateViewportState(ContextRecord* ctx) {
   __TavikComputeViewportRegs(ctx);
   __TavikUpdateScissorState(ctx);
-}
-
-// Around the driver's own drawing.
-void __TavikTemporarilyDisableGuardBandClipping(ContextRecord* ctx) {
-  __TavikComputeScissorRect(ctx);
-  if (PacketWriter out(ctx, 8); out) out.at(ctx->chipContext.shadow.scissorWriter(ctx, out.position()));
-}
-void __TavikReenableGuardBandClipping(ContextRecord* ctx) {
-  const std::uint32_t dirty = ctx->chipContext.shadow.hwDirty;
-  __TavikTemporarilyDisableGuardBandClipping(ctx);
-  ctx->chipContext.shadow.hwDirty = dirty;
 }
 
 void __TavikSetHWClipping(ContextRecord* ctx, int on) {

@@ -36,16 +36,12 @@ struct Options {
   bool softwareBitmaps;
   bool preTransformStubs;  // vertex programs are not loaded
   bool ilVertexShader;     // vertex programs go through the intermediate language
-  bool ilPixelShader;      // the same for pixel shaders
-  bool remapVertexInputs;
   bool texCachePartitioning;
-  bool fixedFunctionBlend;
   bool overrideVertexUnits;
   bool zFillPass;
   bool pointSprites, smoothLineEmulation;
   bool overlayBlit;  // the flag that overlay copies hand to the blit service
   bool agpTextures;
-  bool optimiseLists;
   bool programMode2;
 
   // Submission
@@ -82,7 +78,8 @@ struct Options {
   float lodBias;
 };
 
-// What the generic code can do; raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the drawable).
+// What the generic code can do; raised or lowered by the chip set-up, fixed from then on (drawBuffers follows the
+// drawable).
 struct Limits {
   int lights = 8, clipPlanes = 6;
   int attribStack = 16, clientAttribStack = 16, nameStack = 128;
@@ -92,7 +89,7 @@ struct Limits {
   int textureUnits = 1;       // fixed function
   int textureCoords = 1;      // coordinate sets
   int textureImageUnits = 1;  // bindings
-  int textureSlots;       // units that the state arrays have room for
+  int textureSlots;           // units that the state arrays have room for
   int textureSize = 2048, texture3DSize, cubeMapSize, rectangleSize = 2048;
   int textureLevels = 12, textureTargets;
   float textureLodBias, textureAnisotropy = 15;
@@ -109,7 +106,7 @@ struct Limits {
 
   int viewportWidth, viewportHeight;
   float viewportWidthF, viewportHeightF;
-  float windowCoordinate;            // the largest that the chip's rasteriser reaches
+  float windowCoordinate;                          // the largest that the chip's rasteriser reaches
   int windowOffsetX = 6144, windowOffsetY = 6144;  // added to every window coordinate, so that none is negative
 
   float pointSizeMin = 1, pointSizeMax = 64, pointSizeGranularity = 0.125f;

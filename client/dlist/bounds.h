@@ -53,6 +53,4 @@ class ViewVolume {
   float reach_[3];
 };
 
-extern "C" {
-int __glTransformBBox(ContextRecord* ctx, const ListBounds* bounds);  // 0 inside, 1 partly, 2 outside
-}
+extern "C" {}

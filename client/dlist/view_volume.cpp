@@ -81,11 +81,6 @@ ListBox ViewVolume::find(const ListBounds& bounds) const {
 
 extern "C" {
 
-int __glTransformBBox(ContextRecord* ctx, const ListBounds* bounds) {
-  const ListBox place = ViewVolume(ctx).find(*bounds);
-  return place == ListBox::INSIDE ? 0 : place == ListBox::OUTSIDE ? 2 : 1;
-}
-
 // Three prisms, each of which holds all that follows; the words behind them say where that ends.
 const std::uint8_t* __glle_GlobalBBox(ContextRecord* ctx, const std::uint8_t* payload, std::uint32_t bytes) {
   const std::uint8_t* const next = payload + bytes;

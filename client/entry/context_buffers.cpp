@@ -167,10 +167,6 @@ void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
     readThrough(ctx, redirection, *redirection.original);
 }
 
-int __glTestOwnership(ContextRecord* ctx, int x, int y) {
-  return drawWindow(ctx).owns(x, y);
-}
-
 void __glim_SampleCoverageARB(GLclampf value, GLboolean invert) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;

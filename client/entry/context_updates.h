@@ -19,10 +19,8 @@ enum ContextUpdate : std::uint32_t {
   VERTEX_SHADERS_MOVED = 0x400,
   PROGRAMS_MOVED = 0x800,
   BUFFER_DELETED = 0x1000,
-  GLSL_OBJECTS_MOVED = 0x2000,
 };
-constexpr std::uint32_t tableMoves =
-    FRAGMENT_SHADERS_MOVED | VERTEX_SHADERS_MOVED | PROGRAMS_MOVED | GLSL_OBJECTS_MOVED;
+constexpr std::uint32_t tableMoves = FRAGMENT_SHADERS_MOVED | VERTEX_SHADERS_MOVED | PROGRAMS_MOVED;
 
 // An area's answer to the changes of its objects. Both run under the hardware lock.
 struct SharedChanges {
@@ -30,7 +28,7 @@ struct SharedChanges {
   void (*follow)(ContextRecord* ctx, ContextUpdate type, std::uintptr_t argument);
 };
 // Each stands in its own area; absent, the changes are nobody's business yet.
-[[gnu::weak]] extern const SharedChanges fragmentShaderChanges, programChanges, vertexShaderChanges, glslObjectChanges;
+[[gnu::weak]] extern const SharedChanges fragmentShaderChanges, programChanges, vertexShaderChanges;
 
 extern "C" {
 // `argument` is a name, an index or an object. For a table that has moved it is the memory that it leaves behind, or 0:

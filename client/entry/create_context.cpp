@@ -8,19 +8,11 @@
 #include "client/context/timmo/pages.h"
 #include "client/entry/screen.h"
 
-#define GLSL_PROCS(PROC)                                                                  \
-  PROC(initPrivateVertexShaderObjectData, __glslZOXInitPrivateVertexShaderObjectData)     \
-  PROC(freePrivateVertexShaderObjectData, __glslZOXFreePrivateVertexShaderObjectData)     \
-  PROC(initPrivateFragmentShaderObjectData, __glslZOXInitPrivateFragmentShaderObjectData) \
-  PROC(freePrivateFragmentShaderObjectData, __glslZOXFreePrivateFragmentShaderObjectData) \
-  PROC(initPrivateProgramObjectData, __glslZOXInitPrivateProgramObjectData)               \
-  PROC(freePrivateProgramObjectData, __glslZOXFreePrivateProgramObjectData)               \
-  PROC(compileVertexShader, __glslZOXCompileVertexShader)                                 \
-  PROC(compileFragmentShader, __glslZOXCompileFragmentShader)                             \
-  PROC(linkProgram, __glslZOXLinkProgram)                                                 \
-  PROC(useProgramObject, __glslZOXUseProgramObject)                                       \
-  PROC(validateProgram, __glslZOXValidateProgram)                                         \
-  PROC(setAttribValues, __glslZOXSetAttribValues)
+#define GLSL_PROCS(PROC)                                      \
+  PROC(compileVertexShader, __glslZOXCompileVertexShader)     \
+  PROC(compileFragmentShader, __glslZOXCompileFragmentShader) \
+  PROC(linkProgram, __glslZOXLinkProgram)                     \
+  PROC(validateProgram, __glslZOXValidateProgram)
 
 extern "C" {
 #define PROC(slot, routine) [[gnu::weak]] std::remove_pointer_t<decltype(GlslProcTable::slot)> routine;

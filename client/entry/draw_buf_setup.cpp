@@ -62,12 +62,10 @@ void takeDepthMasks(DrawBuf* buffer, const CMMSurface& record) {
   if (buffer->hasMask) buffer->mask = {record.depthMask.chipOffset, record.depthMask.size, height, width, MASK_NEW};
   buffer->hasHiZ = record.hiZ.size != 0;
   if (!buffer->hasHiZ) return;
-  buffer->hiZ = {record.hiZ.size, record.hiZ.chipOffset, width, height, 0, 0};
-  if (!buffer->splitHiZ) return;
-  const std::uint32_t first = width * height / 16;
-  buffer->hiZ.size = first;
-  buffer->hiZ.secondSize = record.hiZ.size > first ? record.hiZ.size - first : 0;
-  buffer->hiZ.secondOffset = record.hiZ.chipOffset + first;
+  const std::uint32_t area = width * height / 16;
+  buffer->hiZ = {std::min(area, record.hiZ.size), record.hiZ.chipOffset, width, height, 0, 0};
+  if (record.hiZ.size >= 2 * area)
+    buffer->hiZ.secondSize = area, buffer->hiZ.secondOffset = record.hiZ.chipOffset + area;
 }
 
 bool isDepth(const GLDrawable* drawable, const DrawBuf* buffer) {
@@ -103,7 +101,9 @@ void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record,
   record->hiZWidth = static_cast<std::int32_t>(columns);
   record->hiZHeight = static_cast<std::int32_t>(rows);
   record->depthMask = allocateBlocks(drawable, kernelZMask, columns / 4 * (rows / 4));
-  record->hiZ = allocateBlocks(drawable, kernelHiZ, columns / 4 * (rows / 4));
+  const std::uint32_t area = columns / 4 * (rows / 4);
+  if (drawable->chip.reversibleDepth) record->hiZ = allocateBlocks(drawable, kernelHiZ, 2 * area);
+  if (!record->hiZ.size) record->hiZ = allocateBlocks(drawable, kernelHiZ, area);
   takeDepthMasks(buffer, *record);
 }
 

@@ -21,7 +21,6 @@ constexpr FlagOption plainFlags[] = {
     {"SkipTwoGpu", &DrawableOptions::skipTwoGpu},
     {"FastPath", &DrawableOptions::fastPath},
     {"KnownShaders", &DrawableOptions::knownShaders},
-    {"LoadSampleTable", &DrawableOptions::loadSampleTable},
     {"NormalCubes", &DrawableOptions::normalCubes},
     {"KeepBufferPlacement", &DrawableOptions::keepBufferPlacement},
 };
@@ -74,6 +73,7 @@ extern "C" void tnxX11ReadDrawableOptions(GLDrawable* drawable) {
   // What the masks beside the depth buffers are for.
   drawable->chip.depthCompressible = drawable->chip.fastClears = options.hierarchicalZ;
   drawable->chip.zFillPass = option("ZFillPass");
+  drawable->chip.reversibleDepth = options.hierarchicalZ && option("ReversedDepth");
   chooseMultisampling(drawable);
   chooseGpus(drawable, GetDefaultAndReadRegistry(nullptr, "TwoGpu"));
   // The screen's own buffers serve windows that share them, and have as many samples.

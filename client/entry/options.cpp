@@ -44,11 +44,9 @@ Default defaults[] = {
     {"ReadPixels", 1},
     {"CopyTexSubImage", 1},
     {"ILVertexShader", 1},
-    {"ILPixelShader", 1},
     {"PointSprites", 1},
     {"SmoothLineEmulation", 1},
     {"AGPTextures", 1},
-    {"OptimiseLists", 1},
     {"HoistLists", 1},
     {"PackLists", 1},
     {"MergeLists", 1},
@@ -155,17 +153,13 @@ constexpr FlagOption flagOptions[] = {
     {"SoftwareBitmaps", &Options::softwareBitmaps},
     {"PreTransformStubs", &Options::preTransformStubs},
     {"ILVertexShader", &Options::ilVertexShader},
-    {"ILPixelShader", &Options::ilPixelShader},
-    {"RemapVertexInputs", &Options::remapVertexInputs},
     {"TexCachePartitioning", &Options::texCachePartitioning},
-    {"FixedFunctionBlend", &Options::fixedFunctionBlend},
     {"OverrideVertexUnits", &Options::overrideVertexUnits},
     {"ZFillPass", &Options::zFillPass},
     {"PointSprites", &Options::pointSprites},
     {"SmoothLineEmulation", &Options::smoothLineEmulation},
     {"OverlayBlit", &Options::overlayBlit},
     {"AGPTextures", &Options::agpTextures},
-    {"OptimiseLists", &Options::optimiseLists},
     {"ProgramMode2", &Options::programMode2},
     {"ShadowCommands", &Options::shadowCommands},
     {"CaptureHangs", &Options::captureHangs},
@@ -333,6 +327,7 @@ void LoadEnvironment(ContextRecord* ctx) {
   for (const FlagOption& option : flagOptions)
     options.*option.field = GetDefaultAndReadRegistry(nullptr, option.name) & 1;
   if (options.softwareRendering) options.hardwareTransform = false;
+  if (!options.buffersInVideo && !options.buffersInAgp) options.systemBuffersOnly = true;
   ctx->chipContext.options.earlyDepth = GetDefaultAndReadRegistry(nullptr, "EarlyDepth") & 1;
 
   const bool shortNames = ReadRegistryVEK(nullptr, "VEK", 0) != 0;
@@ -344,7 +339,6 @@ void LoadEnvironment(ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
   const bool known = node && tnxX11GetAsicInfo(node->util->screen, &info);
   settle(__glDevice->asic.workstation, known && info.workstation);
-  if (!__glDevice->asic.workstation) options.optimiseLists = false;
 }
 
 }  // extern "C"

@@ -68,11 +68,8 @@ DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
 }
 
-void markBinding(ContextRecord* ctx, int unit, int target) {
-  if (unitTextures(ctx, unit))
-    markUnitTexture(ctx, unit);
-  else if (target == TEXTURE_2D)
-    handOver2D(ctx, unit);
+void markBinding(ContextRecord* ctx, int unit) {
+  if (unitTextures(ctx, unit)) markUnitTexture(ctx, unit);
 }
 
 TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPbuffers) {
@@ -195,7 +192,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   buffer->changedFaces &= ~bit;
   pbuffer->savedTextures[index] = covered;
   cover(texture, covered, pbuffer, index);
-  markBinding(ctx, unit, target);
+  markBinding(ctx, unit);
   return 1;
 }
 
@@ -215,7 +212,7 @@ int PBufferReleaseFromTexture(ContextRecord* ctx, Pbuffer* pbuffer, int index) {
   ctx->attribs.texture.activeUnit = active;
   copySampling(ctx, covered, texture);
   letGo(ctx, covered);
-  markBinding(ctx, unit, target);
+  markBinding(ctx, unit);
   return 1;
 }
 

@@ -68,8 +68,6 @@ const SharedChanges* changesOf(std::uint32_t type) {
     case VERTEX_SHADER_DELETED:
     case VERTEX_SHADERS_MOVED:
       return &vertexShaderChanges;
-    case GLSL_OBJECTS_MOVED:
-      return &glslObjectChanges;
     default:
       return nullptr;
   }

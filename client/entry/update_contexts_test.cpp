@@ -9,7 +9,7 @@
 static std::vector<ContextRecord*> followers;
 
 // In place of the area that would have such objects.
-const SharedChanges glslObjectChanges = {
+const SharedChanges vertexShaderChanges = {
     [](const ContextRecord* ctx, const ContextRecord* changer) { return ctx->misc.sharing && changer->misc.sharing; },
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t) { followers.push_back(ctx); }};
 
@@ -45,7 +45,7 @@ struct SharingContexts : testing::Test {
 };
 
 TEST_F(SharingContexts, followAtOnceOrInTheirOwnThread) {
-  __glZOXUpdateContexts(changer.get(), GLSL_OBJECTS_MOVED, reinterpret_cast<std::uintptr_t>(tnxx11Malloc(100)));
+  __glZOXUpdateContexts(changer.get(), VERTEX_SHADERS_MOVED, reinterpret_cast<std::uintptr_t>(tnxx11Malloc(100)));
   EXPECT_EQ(followers, std::vector{sleeping.get()});
 
   // With the lock in its hands already, the busy one may be looking at the old objects.

@@ -120,6 +120,12 @@ TEST_F(Answers, keepTheRasterPosition) {
   glNormal3f(0, 0, 1);
   glRasterPos2f(0, 0);
   EXPECT_NEAR(read(GL_CURRENT_RASTER_COLOR)[0], 0.84f, 0.01f);
+  glRectf(-1, -1, 1, 1);  // then the chip alone has seen the new material
+  const float none[4] = {}, blue[] = {0, 0, 0.5f, 1};
+  glMaterialfv(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE, none);
+  glMaterialfv(GL_FRONT_AND_BACK, GL_EMISSION, blue);
+  glRasterPos2f(0, 0);
+  EXPECT_EQ(read(GL_CURRENT_RASTER_COLOR), (std::array<float, 4>{0, 0, 0.5f, 0}));
   glRasterPos2f(3, 0);
   glGetBooleanv(GL_CURRENT_RASTER_POSITION_VALID, &valid);
   EXPECT_FALSE(valid);

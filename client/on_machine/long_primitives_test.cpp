@@ -1,5 +1,8 @@
 // A primitive that outgrows its command buffer goes on in the next one. Its vertices keep the attributes that were
 // given long before them, as if each had brought its own.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <random>
 
 #include "client/on_machine/fragments.h"
@@ -66,6 +69,38 @@ TEST_F(LongPrimitives, keepTheirColors) {
       for (std::size_t i = 0; i < found.size(); ++i) different += std::abs(found[i] - expected[i]) > 2;
       EXPECT_EQ(different, 0) << "mode " << mode << ", " << before;
     }
+  }
+}
+
+// Added colours show what is drawn twice: the edge at which a polygon is cut, or its corners there. A pattern runs on.
+TEST_F(LongPrimitives, showNoBreaks) {
+  glEnable(GL_BLEND);
+  glBlendFunc(GL_ONE, GL_ONE);
+  glLineStipple(2, 0x1F35);
+  for (const auto& [mode, polygons] : {std::pair{GL_POLYGON, GL_LINE},
+                                       {GL_POLYGON, GL_POINT},
+                                       {GL_LINE_STRIP, GL_FILL},
+                                       {GL_LINE_LOOP, GL_FILL}}) {
+    glPolygonMode(GL_FRONT_AND_BACK, GLenum(polygons));
+    (mode == GL_POLYGON ? glDisable : glEnable)(GL_LINE_STIPPLE);
+    const auto drawBehind = [&, mode = GLenum(mode)](int dwords) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glFinish();
+      for (int i = 0; i < dwords / 4; ++i) glNormal3f(0, 0, 1);
+      glBegin(mode);
+      constexpr int corners = 900;
+      for (int i = 0; i < corners; ++i) {
+        const double angle = 2 * std::numbers::pi * i / corners;
+        glColor3f(0.1f, 0, i % 2 ? 0.1f : 0);
+        glEdgeFlag(i / 10 % 3 != 0);
+        glVertex2d(size * (0.5 + 0.4 * std::cos(angle)), size * (0.5 + 0.4 * std::sin(angle)));
+      }
+      glEnd();
+      return picture();
+    };
+    const std::vector<std::uint8_t> whole = drawBehind(0);
+    EXPECT_GT(std::ranges::count_if(whole, [](int value) { return value > 0 && value < 255; }), size);
+    for (const int dwords : {9000, 10000, 11000}) EXPECT_EQ(drawBehind(dwords), whole) << mode << ", " << polygons;
   }
 }
 

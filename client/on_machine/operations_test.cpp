@@ -277,6 +277,25 @@ TEST_F(Operations, haveTheConstantsOfTheirDraw) {
   }
 }
 
+TEST_F(Operations, takeNormalsFromTheAlphaOfSomePrograms) {
+  const GLubyte texel[4] = {170, 255, 51, 204};
+  glActiveTexture(GL_TEXTURE4);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glEnable(GL_TEXTURE_2D);
+  const auto drawIn = [&](const char* setting) {
+    setenv("lnx_KnownShaders", setting, 1);
+    glXMakeCurrent(program.display, program.createWindow(32, 32), context);
+    unsetenv("lnx_KnownShaders");
+    define([&] {
+      calls().SampleMap(reg(4), GL_TEXTURE0, SHADER_SWIZZLE_STR);
+      calls().ColorFragmentOp2(SHADER_MUL, reg(0), 0, 0, reg(4), GL_NONE, 0, GL_ONE, GL_NONE, 0);
+    });
+    return draw();
+  };
+  expectColor(drawIn("0"), {170, 255, 51}, "as the texel is");
+  expectColor(drawIn("1"), {204, 255, 51}, "with its alpha for red");
+}
+
 TEST_F(Operations, areRefused) {
   const Calls& gl = calls();
   const auto expect = [](GLenum error, const char* what) { EXPECT_EQ(glGetError(), error) << what; };

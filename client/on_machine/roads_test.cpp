@@ -105,6 +105,20 @@ void texturedQuad(float s, float t, float left = -0.8f, float right = 0.8f) {
   glEnd();
 }
 
+GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
+  const GLhandleARB program = glCreateProgramObjectARB();
+  for (const auto& [type, text] :
+       {std::pair{GL_VERTEX_SHADER_ARB, vertexText}, {GL_FRAGMENT_SHADER_ARB, fragmentText}}) {
+    const GLhandleARB shader = glCreateShaderObjectARB(GLenum(type));
+    glShaderSourceARB(shader, 1, const_cast<const char**>(&text), nullptr);
+    glCompileShaderARB(shader);
+    glAttachObjectARB(program, shader);
+  }
+  glLinkProgramARB(program);
+  glUseProgramObjectARB(program);
+  return program;
+}
+
 struct State {
   const char* name;
   void (*draw)();
@@ -112,6 +126,15 @@ struct State {
 
 const State states[] = {
     {"smooth", [] { triangle(); }},
+    {"an edge through the middles of pixels",
+     [] {
+       glScalef(2.0f / size, 2.0f / size, 1);
+       glBegin(GL_TRIANGLES);
+       vertex(-29.5f, -29.5f, 0, 1, 0, 0);
+       vertex(29.5f, -29.5f, 0, 1, 0, 0);
+       vertex(29.5f, 29.5f, 0, 1, 0, 0);
+       glEnd();
+     }},
     {"flat",
      [] {
        glShadeModel(GL_FLAT);
@@ -435,22 +458,32 @@ const State states[] = {
      }},
     {"shaders",
      [] {
-       const auto shader = [](GLenum type, const char* text) {
-         const GLhandleARB made = glCreateShaderObjectARB(type);
-         glShaderSourceARB(made, 1, &text, nullptr);
-         glCompileShaderARB(made);
-         return made;
-       };
-       const GLhandleARB program = glCreateProgramObjectARB();
-       glAttachObjectARB(program,
-                         shader(GL_VERTEX_SHADER_ARB,
-                                "varying vec2 place; void main() { gl_Position = gl_Vertex * vec4(0.8, 0.8, 1, 1);"
-                                "gl_FrontColor = gl_Color; place = gl_Vertex.xy; }"));
-       glAttachObjectARB(program, shader(GL_FRAGMENT_SHADER_ARB,
-                                         "varying vec2 place; void main() { gl_FragColor = "
-                                         "vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }"));
-       glLinkProgramARB(program);
-       glUseProgramObjectARB(program);
+       useShaders(
+           "varying vec2 place; void main() { gl_Position = gl_Vertex * vec4(0.8, 0.8, 1, 1);"
+           "gl_FrontColor = gl_Color; place = gl_Vertex.xy; }",
+           "varying vec2 place; void main() { gl_FragColor = vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }");
+       triangle();
+       glUseProgramObjectARB(0);
+     }},
+    {"a fragment's depth, and coordinates of nothing",
+     [] {
+       perspective();
+       useShaders("void main() { gl_Position = ftransform(); gl_TexCoord[1] = vec4(0.0); }",
+                  "void main() { gl_FragColor = vec4(gl_FragCoord.w, gl_TexCoord[1].w, gl_FragCoord.z * 0.5, 1); }");
+       triangle();
+       glUseProgramObjectARB(0);
+     }},
+    {"a program with many constants, and a clear",
+     [] {
+       const GLhandleARB program = useShaders(
+           "void main() { gl_Position = gl_Vertex; }",
+           "uniform vec4 steps[24]; uniform int count; void main() { gl_FragColor = vec4(0.0);"
+           "for (int i = 0; i < count; i++) gl_FragColor += steps[i]; }");
+       std::vector<float> steps;
+       for (int i = 0; i < 24; ++i) steps.insert(steps.end(), {0.04f, 0.02f, 0.01f, 0.04f});
+       glUniform1iARB(glGetUniformLocationARB(program, "count"), 24);
+       glUniform4fvARB(glGetUniformLocationARB(program, "steps"), 24, steps.data());
+       glClear(GL_COLOR_BUFFER_BIT);
        triangle();
        glUseProgramObjectARB(0);
      }},
@@ -487,6 +520,24 @@ const State states[] = {
          glVertex2f(x, y);
        }
        glEnd();
+     }},
+    {"sprites of a texture with levels",
+     [] {
+       texture(GL_TEXTURE_2D, 32, 32);
+       for (int level = 1, side = 16; side; ++level, side /= 2) {
+         const std::vector<GLubyte> texels(static_cast<std::size_t>(4 * side * side), static_cast<GLubyte>(50 * level));
+         glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, side, side, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+       }
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+       glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, GL_TRUE);
+       glEnable(GL_POINT_SPRITE);
+       for (int size = 4; size <= 32; size *= 2) {
+         glPointSize(static_cast<float>(size));
+         glBegin(GL_POINTS);
+         glVertex2f(-1 + static_cast<float>(size) / 21, -0.3f);
+         glEnd();
+       }
      }},
     {"combiners that read other units",
      [] {

@@ -16,8 +16,8 @@ using Pixel = std::array<GLubyte, 4>;
 class Samples : public testing::TestWithParam<int> {
  protected:
   void SetUp() override {
-    program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES,
-                                     GetParam()});
+    program.emplace(std::vector<int>{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+                                     GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, GetParam()});
     if (!program->visual) GTEST_SKIP() << "no such visual";
     window = program->createWindow(size, size, 11, 13);
     ASSERT_TRUE(glXMakeCurrent(program->display, window, program->createContext()));
@@ -209,6 +209,19 @@ TEST_P(Samples, GoIntoTexturesAndOtherPlaces) {
   EXPECT_EQ(shown(size / 2 + 6, 14), (Pixel{255, 0, 0, 0}));
   EXPECT_EQ(shown(size / 2 + 7, 14), (Pixel{0, 0, 255, 0}));
   EXPECT_EQ(shown(size / 2 + 6, 15), (Pixel{0, 0, 255, 0}));
+}
+
+TEST_P(Samples, TakeStencilsThatTheProcessorWrites) {
+  const std::vector<GLubyte> stencils(size * size / 2, 5);
+  glClear(GL_STENCIL_BUFFER_BIT);
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  glWindowPos(0, 0);
+  glDrawPixels(size, size / 2, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, stencils.data());
+  glEnable(GL_STENCIL_TEST);
+  glStencilFunc(GL_EQUAL, 5, 0xFF);
+  fill();
+  EXPECT_EQ(shown(21, 22), (Pixel{255, 0, 0, 0}));
+  EXPECT_EQ(shown(21, size / 2), (Pixel{0, 0, 255, 0}));
 }
 
 // Such a border fits no register, so the chip is not given the texture.

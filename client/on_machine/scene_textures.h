@@ -1,9 +1,13 @@
 // Steps that let several textures meet: combiners on two units, rectangles; and where fragments go.
 #pragma once
 
+#include "client/core/gl_zox.h"
+#include "client/on_machine/scene_vertices.h"
 #include "client/on_machine/scenes.h"
 
 namespace scenes {
+
+constexpr GLuint bumps = 5;  // a texture of offsets, which only bump mapping reads
 
 inline Step onUnit(Dice& dice, const Step& step) {
   return GL_STEP(glActiveTexture, GL_TEXTURE0 + static_cast<GLenum>(dice.below(2))) + step +
@@ -14,7 +18,30 @@ inline Step environment(GLenum name, GLenum value) {
   return GL_STEP(glTexEnvi, GLenum{GL_TEXTURE_ENV}, name, static_cast<GLint>(value));
 }
 
+inline void setBumps(const float* matrix) {
+  static const auto set = reinterpret_cast<void (*)(GLenum, const GLfloat*)>(
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glTexBumpParameterfvZOX")));
+  set(GL_BUMP_ROT_MATRIX_ZOX, matrix);
+}
+
+// Its fragments have the coordinates of the raster position.
+inline Step pixels(Dice& dice) {
+  const bool image = dice.below(2);
+  const auto draw = [image](const std::uint32_t* data) {
+    image ? glDrawPixels(8, 4, GL_RGBA, GL_UNSIGNED_BYTE, data)
+          : glBitmap(32, 32, 0, 0, 0, 0, reinterpret_cast<const GLubyte*>(data));
+  };
+  std::array<std::uint32_t, 32> data;
+  for (std::uint32_t& word : data) word = static_cast<std::uint32_t>(dice.below(256)) * 0x1030501 | 0xFF;
+  return GL_STEP(glMultiTexCoord2fv, GLenum{GL_TEXTURE0}, dice.vector<2>(0, 1)) +
+         GL_STEP(glMultiTexCoord2fv, GLenum{GL_TEXTURE1}, dice.vector<2>(0, 1)) +
+         GL_STEP(glRasterPos3fv, dice.vector<3>(-0.9f, 0.3f)) + call(image ? "glDrawPixels" : "glBitmap", draw, data) +
+         GL_STEP(glMultiTexCoord2fv, GLenum{GL_TEXTURE0}, std::array<float, 2>{}) +
+         GL_STEP(glMultiTexCoord2fv, GLenum{GL_TEXTURE1}, std::array<float, 2>{});
+}
+
 inline const Kind textureSteps[] = {
+    {1, pixels},
     {1, [](Dice& dice) { return onUnit(dice, flip(dice, GL_TEXTURE_2D)); }},
     {1,
      [](Dice& dice) {
@@ -52,6 +79,22 @@ inline const Kind textureSteps[] = {
     {1,
      [](Dice& dice) {
        return GL_STEP(glDrawBuffer, dice.of<GLenum>({GL_BACK, GL_FRONT_AND_BACK}));
+     }},
+    // One unit moves the other's coordinates, for a few draws.
+    {2,
+     [](Dice& dice) {
+       const GLenum mapping = GL_TEXTURE0 + static_cast<GLenum>(dice.below(2)),
+                    moved = GL_TEXTURE1 + GL_TEXTURE0 - mapping;
+       Step step = GL_STEP(glActiveTexture, moved) + GL_STEP(glDisable, GLenum{GL_TEXTURE_RECTANGLE_ARB}) +
+                   GL_STEP(glEnable, GLenum{GL_TEXTURE_2D}) + GL_STEP(glActiveTexture, mapping) +
+                   GL_STEP(glDisable, GLenum{GL_TEXTURE_RECTANGLE_ARB}) + GL_STEP(glEnable, GLenum{GL_TEXTURE_2D}) +
+                   GL_STEP(glBindTexture, GLenum{GL_TEXTURE_2D}, bumps) + environment(GL_TEXTURE_ENV_MODE, GL_COMBINE) +
+                   environment(GL_COMBINE_RGB, GL_BUMP_ENVMAP_ZOX) + environment(GL_BUMP_TARGET_ZOX, moved);
+       for (int draws = dice.from(1, 3); draws; --draws)
+         step = step + call("glTexBumpParameterfvZOX", setBumps, dice.vector(-1, 1)) +
+                (dice.oneIn(4) ? pixels(dice) : drawing(dice));
+       return step + GL_STEP(glBindTexture, GLenum{GL_TEXTURE_2D}, 0u) + environment(GL_TEXTURE_ENV_MODE, GL_MODULATE) +
+              environment(GL_COMBINE_RGB, GL_MODULATE) + GL_STEP(glActiveTexture, GLenum{GL_TEXTURE0});
      }},
 };
 

@@ -1,9 +1,5 @@
 // Every change of state is in the very next picture: after each one a scene is drawn, then everything is validated anew
 // and the scene drawn again. STATE_CHANGES asks for more changes than the short run has, STATE_CHANGES_SEED for others.
-#define GL_GLEXT_PROTOTYPES
-#include <GL/gl.h>
-#include <GL/glext.h>
-
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
@@ -13,6 +9,7 @@
 #include <string_view>
 
 #include "client/context/shaders/shader_table.h"
+#include "client/core/gl_zox.h"
 #include "client/on_machine/program.h"
 
 namespace {
@@ -47,6 +44,38 @@ void setMatrix(GLenum mode, float angle, float scale) {
 void setAttenuation(float linear) {
   const float factors[] = {1, linear, 0};
   glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION_ARB, factors);
+}
+
+template <class... Arguments>
+void call(const char* name, Arguments... arguments) {
+  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
+}
+
+template <class Change>
+void onUnit(GLenum unit, Change change) {
+  glActiveTexture(GL_TEXTURE0 + unit);
+  change();
+  glActiveTexture(GL_TEXTURE0);
+}
+
+// The third unit's texture moves the coordinates of others.
+constexpr GLenum mapping = 2;
+void setBumps(float turned) {
+  const float matrix[] = {0.3f, turned, -turned, 0.3f};
+  onUnit(mapping, [&] { call("glTexBumpParameterfvZOX", GLenum{GL_BUMP_ROT_MATRIX_ZOX}, &matrix[0]); });
+}
+void moveUnit(GLenum unit) {
+  onUnit(mapping, [unit] { glTexEnvi(GL_TEXTURE_ENV, GL_BUMP_TARGET_ZOX, static_cast<GLint>(GL_TEXTURE0 + unit)); });
+}
+
+void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenum name, float x, float y, float z) {
+  const float values[] = {x, y, z, 1};
+  set(target, name, values);
+}
+
+void setPlane(double x, double y) {
+  const double plane[] = {x, y, 0, 0.1};
+  glClipPlane(GL_CLIP_PLANE0, plane);
 }
 
 void setStipple(GLubyte pattern) {
@@ -111,6 +140,8 @@ const Change changes[] = {
     CAPABILITY(GL_NORMALIZE),
     CAPABILITY(GL_RESCALE_NORMAL),
     CAPABILITY(GL_POLYGON_OFFSET_FILL),
+    CAPABILITY(GL_POLYGON_OFFSET_LINE),
+    CAPABILITY(GL_POLYGON_OFFSET_POINT),
     CAPABILITY(GL_CULL_FACE),
     CAPABILITY(GL_LINE_STIPPLE),
     CAPABILITY(GL_POLYGON_STIPPLE),
@@ -121,6 +152,11 @@ const Change changes[] = {
     CAPABILITY(GL_TEXTURE_2D),
     CAPABILITY(GL_TEXTURE_GEN_S),
     CAPABILITY(GL_TEXTURE_GEN_T),
+    CAPABILITY(GL_TEXTURE_1D),
+    CAPABILITY(GL_TEXTURE_3D),
+    CAPABILITY(GL_TEXTURE_CUBE_MAP),
+    CAPABILITY(GL_TEXTURE_RECTANGLE_ARB),
+    CAPABILITY(GL_VERTEX_BLEND_ARB),
     CAPABILITY(GL_POINT_SPRITE_ARB),
     CAPABILITY(GL_DITHER),
     CAPABILITY(GL_VERTEX_PROGRAM_POINT_SIZE_ARB),
@@ -174,14 +210,63 @@ const Change changes[] = {
     CHANGE("modelview", setMatrix(GL_MODELVIEW, 30, 1), setMatrix(GL_MODELVIEW, 0, 1)),
     CHANGE("projection", setMatrix(GL_PROJECTION, 0, 0.6f), setMatrix(GL_PROJECTION, 0, 1)),
     CHANGE("texture matrix", setMatrix(GL_TEXTURE, 50, 2), setMatrix(GL_TEXTURE, 0, 1)),
-    CHANGE("second texture", (glActiveTexture(GL_TEXTURE1), glEnable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0)),
-           (glActiveTexture(GL_TEXTURE1), glDisable(GL_TEXTURE_2D), glActiveTexture(GL_TEXTURE0))),
+    CHANGE("second texture", onUnit(1, [] { glEnable(GL_TEXTURE_2D); }), onUnit(1, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("fourth texture", onUnit(3, [] { glEnable(GL_TEXTURE_2D); }), onUnit(3, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps", onUnit(mapping, [] { glEnable(GL_TEXTURE_2D); }),
+           onUnit(mapping, [] { glDisable(GL_TEXTURE_2D); })),
+    CHANGE("bumps of the first unit", moveUnit(0), moveUnit(1)),
+    CHANGE("bumps of the fourth unit", moveUnit(3), moveUnit(0)),
+    CHANGE("turned bumps", setBumps(0.7f), setBumps(0)),
     CHANGE("environment", glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_DECAL),
            glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE)),
     CHANGE("sprite coordinates", glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 1),
            glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 0)),
     CHANGE("filter", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST)),
+    CHANGE("wrap", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER),
+           glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_REPEAT)),
+    CHANGE("border", setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 1, 0, 0.5f),
+           setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 0, 0.7f, 0)),
+    CHANGE("another texture", glBindTexture(GL_TEXTURE_2D, 2), glBindTexture(GL_TEXTURE_2D, 1)),
+    CHANGE("combiner", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); })),
+    CHANGE("combined", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_CONSTANT); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_PREVIOUS); })),
+    CHANGE("environment's color", setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 1, 0.5f, 0),
+           setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 0, 0.5f, 1)),
+    CHANGE("coordinates of the eye", glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR),
+           glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR)),
+    CHANGE("coordinates of a sphere", glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP),
+           glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR)),
+    CHANGE("coordinates' plane", setVector(glTexGenfv, GL_S, GL_OBJECT_PLANE, 0, 2, 0),
+           setVector(glTexGenfv, GL_S, GL_OBJECT_PLANE, 1, 0, 0)),
+    CHANGE("blend equation", glBlendEquation(GL_FUNC_REVERSE_SUBTRACT), glBlendEquation(GL_FUNC_ADD)),
+    CHANGE("stencil mask", glStencilMask(2), glStencilMask(~0u)),
+    CHANGE("clip plane", setPlane(-0.5, 1), setPlane(1, 0.3)),
+    CHANGE("scissor box", glScissor(8, 0, 9, 30), glScissor(3, 4, 20, 21)),
+    CHANGE("polygon offset", glPolygonOffset(-2, -9000), glPolygonOffset(3, 50)),
+    CHANGE("fine lines", glHint(GL_LINE_SMOOTH_HINT, GL_NICEST), glHint(GL_LINE_SMOOTH_HINT, GL_DONT_CARE)),
+    CHANGE("fine points", glHint(GL_POINT_SMOOTH_HINT, GL_NICEST), glHint(GL_POINT_SMOOTH_HINT, GL_DONT_CARE)),
+    CHANGE("least point", glPointParameterfARB(GL_POINT_SIZE_MIN, 11), glPointParameterfARB(GL_POINT_SIZE_MIN, 0)),
+    CHANGE("largest point", glPointParameterfARB(GL_POINT_SIZE_MAX, 5), glPointParameterfARB(GL_POINT_SIZE_MAX, 60)),
+    CHANGE("fog color", (glFogf(GL_FOG_DENSITY, 3), glFogf(GL_FOG_END, 0.5f)),
+           (glFogf(GL_FOG_DENSITY, 1), glFogf(GL_FOG_END, 1))),
+    CHANGE("light's place", setVector(glLightfv, GL_LIGHT0, GL_POSITION, 1, 0.5f, 0.3f),
+           setVector(glLightfv, GL_LIGHT0, GL_POSITION, 0, 0, 1)),
+    CHANGE("spot", glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 30), glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 180)),
+    CHANGE("fading light", glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 1),
+           glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 0)),
+    CHANGE("near viewer", glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1), glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 0)),
+    CHANGE("light of the model",
+           setVector([](GLenum, GLenum name, const GLfloat* v) { glLightModelfv(name, v); }, 0, GL_LIGHT_MODEL_AMBIENT,
+                     0.8f, 0, 0.4f),
+           setVector([](GLenum, GLenum name, const GLfloat* v) { glLightModelfv(name, v); }, 0, GL_LIGHT_MODEL_AMBIENT,
+                     0.2f, 0.2f, 0.2f)),
+    CHANGE("ambient color", setVector(glMaterialfv, GL_FRONT_AND_BACK, GL_AMBIENT, 1, 0, 1),
+           setVector(glMaterialfv, GL_FRONT_AND_BACK, GL_AMBIENT, 0.2f, 0.4f, 0.2f)),
+    CHANGE("followed color", glColorMaterial(GL_FRONT_AND_BACK, GL_EMISSION),
+           glColorMaterial(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE)),
+    CHANGE("blended matrices", glVertexBlendARB(2), glVertexBlendARB(1)),
     CHANGE("a texture for the processor", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000)),
 };
@@ -269,7 +354,11 @@ int differences(const Picture& a, const Picture& b) {
 struct Step {
   std::size_t change;
   unsigned scene;
-  bool compared;  // which validates everything anew; without it the next change comes on top
+  enum {
+    NOT_DRAWN,
+    DRAWN,
+    COMPARED
+  } picture;  // comparing validates everything anew; else the next change comes on top
 };
 using Steps = std::vector<Step>;
 
@@ -288,11 +377,6 @@ GLhandleARB link(const char* vertex, const char* fragment) {
   glGetObjectParameterivARB(program, GL_OBJECT_LINK_STATUS_ARB, &linked);
   EXPECT_TRUE(linked);
   return program;
-}
-
-template <class... Arguments>
-void call(const char* name, Arguments... arguments) {
-  reinterpret_cast<void (*)(Arguments...)>(glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name)))(arguments...);
 }
 
 class StateChanges : public testing::Test {
@@ -330,7 +414,7 @@ class StateChanges : public testing::Test {
   }
 
   static void makeTextures() {
-    for (GLenum unit = 0; unit < 2; ++unit) {
+    for (GLenum unit = 0; unit < 4; ++unit) {
       glActiveTexture(GL_TEXTURE0 + unit);
       GLuint name;
       glGenTextures(1, &name);
@@ -340,8 +424,23 @@ class StateChanges : public testing::Test {
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_RECTANGLE_ARB})
+        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+      glTexImage1D(GL_TEXTURE_1D, 0, GL_RGBA, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      glTexImage3D(GL_TEXTURE_3D, 0, GL_RGBA, 2, 4, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      glTexImage2D(GL_TEXTURE_RECTANGLE_ARB, 0, GL_RGBA, 3, 5, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      for (GLenum face = 0; face < 6; ++face)
+        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     texels + 8 * face);
     }
-    glActiveTexture(GL_TEXTURE0);
+    onUnit(mapping, [] {
+      GLbyte offsets[32];
+      for (int i = 0; i < 32; ++i) offsets[i] = static_cast<GLbyte>(i * 23);
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 4, 4, 0, GL_DUDV_ZOX, GL_BYTE, offsets);
+      glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
+      glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_BUMP_ENVMAP_ZOX);
+      glMultiTexCoord2f(GL_TEXTURE0 + mapping, 0.4f, 0.7f);
+    });
   }
 
   void makePrograms() {
@@ -417,19 +516,21 @@ class StateChanges : public testing::Test {
     start();
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
-      clear();
       on[step.change] = !on[step.change];
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      if (step.picture == Step::NOT_DRAWN) continue;
       drawScene(step.scene);
-      if (!step.compared) continue;
-      const Picture picture = read();
-      validateAnew();
-      clear();
-      drawScene(step.scene);
-      if (const int different = differences(picture, read())) {
-        *wrong = static_cast<std::size_t>(&step - steps.data());
-        return different;
+      if (step.picture == Step::COMPARED) {
+        const Picture picture = read();
+        validateAnew();
+        clear();
+        drawScene(step.scene);
+        if (const int different = differences(picture, read())) {
+          *wrong = static_cast<std::size_t>(&step - steps.data());
+          return different;
+        }
       }
+      clear();  // which validates too
     }
     return 0;
   }
@@ -453,8 +554,9 @@ class StateChanges : public testing::Test {
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
-      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off") + ", scene " +
-              std::to_string(step.scene) + (step.compared ? ", compared" : "");
+      text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off");
+      if (step.picture != Step::NOT_DRAWN) text += ", scene " + std::to_string(step.scene);
+      if (step.picture == Step::COMPARED) text += ", compared";
     }
     return text;
   }
@@ -469,7 +571,7 @@ unsigned long setting(const char* name, unsigned long otherwise) {
 TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
   const auto step = [](std::string_view name, unsigned scene) {
     const auto* found = std::ranges::find(changes, name, &Change::name);
-    return Step{static_cast<std::size_t>(found - changes), scene, true};
+    return Step{static_cast<std::size_t>(found - changes), scene, Step::COMPARED};
   };
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
@@ -501,6 +603,34 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   EXPECT_EQ(drawn(), before);
 }
 
+// The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
+// one.
+TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 4> pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
+  glEnable(GL_COLOR_SUM);
+  glColor3f(0, 0, 0);
+  glSecondaryColor3f(1, 0, 0);
+  const auto unlit = drawn();
+  glEnable(GL_LIGHTING);
+  glMaterialfv(GL_FRONT, GL_AMBIENT, blue);
+  glDisable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), unlit);
+  glEnable(GL_LIGHTING);
+  glLightModelfv(GL_LIGHT_MODEL_AMBIENT, blue);
+  const auto lit = drawn();
+  glRectf(-1, -1, 0, 0);  // in the command buffer that the change comes into
+  glDisable(GL_LIGHTING);
+  glSecondaryColor3fv(green);
+  glEnable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), lit);
+}
+
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
@@ -508,7 +638,8 @@ TEST_F(StateChanges, areInTheNextPicture) {
     std::mt19937 random(static_cast<std::uint32_t>(seed));
     Steps steps(together);
     for (Step& step : steps)
-      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8), random() % 3 != 0};
+      step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
+              random() % 3 ? Step::COMPARED : Step::DRAWN};
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);
       ADD_FAILURE() << "seed " << seed << ": " << different << " values are late after" << describe(shrink(steps));
@@ -517,21 +648,56 @@ TEST_F(StateChanges, areInTheNextPicture) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// The chip draws edges, but no polygons with holes while a shader reads every set: all drawers change with the mode.
-TEST_F(StateChanges, takeAllDrawersToTheProcessor) {
-  Steps steps;
-  for (const auto& [name, scene] : {std::pair{"GL_POLYGON_STIPPLE", 2u},
-                                    {"lines of polygons", 6u},
-                                    {"GLSL whole", 5u},
-                                    {"attenuation", 4u},
-                                    {"GL_NORMALIZE", 3u},
-                                    {"lines of polygons", 1u}}) {
-    const Change* const change = std::ranges::find(changes, std::string_view(name), &Change::name);
-    ASSERT_NE(change, std::end(changes)) << name;
-    steps.push_back({static_cast<std::size_t>(change - changes), scene, true});
+// A capability that is off for no draw at all has not changed, but what was set meanwhile has. A run of all pairs takes
+// STATE_CHANGES=3000.
+TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
+  const std::size_t capabilities = static_cast<std::size_t>(std::ranges::count_if(
+      changes, [](const Change& change) { return std::string_view(change.name).starts_with("GL_"); }));
+  const std::size_t pairs = capabilities * std::size(changes);
+  const unsigned long first = setting("STATE_CHANGES_SEED", 1);
+  for (unsigned long i = 0; i < std::min<std::size_t>(setting("STATE_CHANGES", 300), pairs); ++i) {
+    const std::size_t pair = (first + i * 1009) % pairs, capability = pair % capabilities, change = pair / capabilities;
+    const auto scene = static_cast<unsigned>(i % 8);
+    const Steps steps = {{capability, scene, Step::COMPARED},
+                         {capability, scene, Step::NOT_DRAWN},
+                         {change, scene, Step::NOT_DRAWN},
+                         {capability, scene, Step::COMPARED}};
+    std::size_t wrong;
+    EXPECT_EQ(run(steps, &wrong), 0) << "values are late after" << describe(steps);
   }
-  std::size_t wrong = 0;
-  EXPECT_EQ(run(steps, &wrong), 0) << "step " << wrong;
+}
+
+TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
+  using Named = std::vector<std::pair<std::string_view, unsigned>>;
+  const Named sequences[] = {// The chip draws edges, but no polygons with holes while a shader reads every set: all
+                             // drawers change with the mode.
+                             {{"GL_POLYGON_STIPPLE", 2},
+                              {"lines of polygons", 6},
+                              {"GLSL whole", 5},
+                              {"attenuation", 4},
+                              {"GL_NORMALIZE", 3},
+                              {"lines of polygons", 1}},
+                             // A texture that the chip has, but that the processor samples now.
+                             {{"another texture", 6},
+                              {"a texture for the processor", 6},
+                              {"another texture", 6},
+                              {"GL_TEXTURE_2D", 6},
+                              {"another texture", 2}},
+                             // Points are as large as the program wants.
+                             {{"least point", 5}, {"attenuation", 0}, {"GL_VERTEX_PROGRAM_ARB", 2}},
+                             {{"least point", 5}, {"attenuation", 0}, {"GLSL vertex", 2}}};
+  for (const Named& sequence : sequences) {
+    Steps steps;
+    for (const auto& [name, scene] : sequence) {
+      const Change* const change = std::ranges::find(changes, name, &Change::name);
+      ASSERT_NE(change, std::end(changes)) << name;
+      steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
+    }
+    for (int round = 0; round < 2; ++round) {
+      std::size_t wrong = 0;
+      EXPECT_EQ(run(steps, &wrong), 0) << sequence[wrong].first << ", round " << round;
+    }
+  }
 }
 
 }  // namespace

@@ -114,16 +114,17 @@ TEST_F(Stipples, keepTheSizesThatVerticesBring) {
   blend();
   constexpr float quarter[] = {0.25f, 0, 0};
   find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, quarter);
-  for (const float diameter : {10.0f, 20.0f}) {
-    glClear(GL_COLOR_BUFFER_BIT);
-    glPointSize(diameter / 2);
-    glBegin(GL_POINTS);
-    glVertex2f(32.25f, 32.25f);
-    glEnd();
-    show();
-    const double disc = std::numbers::pi * diameter * diameter / 4;
-    EXPECT_NEAR(coverage(), disc, 0.02 * disc) << diameter;
-  }
+  for (const float diameter : {1.0f, 2.0f, 3.0f, 4.0f, 10.0f, 20.0f, 45.0f})
+    for (const float place : {32.0f, 32.25f, 32.5f}) {  // wherever its edge cuts the pixels
+      glClear(GL_COLOR_BUFFER_BIT);
+      glPointSize(diameter / 2);
+      glBegin(GL_POINTS);
+      glVertex2f(place, place);
+      glEnd();
+      show();
+      const double disc = std::numbers::pi * diameter * diameter / 4;
+      EXPECT_NEAR(coverage(), disc, 0.08 * disc + 0.05) << diameter << " at " << place;
+    }
 }
 
 TEST_F(Stipples, makeLinesSmooth) {

@@ -690,6 +690,13 @@ TEST_P(VertexShaders, computeEveryOperation) {
     const Pixel found = drawn();
     for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(found[i], c.expected[i], 1) << std::hex << c.op << " channel " << i;
   }
+  define([&] {
+    const GLuint local = symbol(GL_LOCAL_EXT, GL_VECTOR_EXT);
+    glShaderOp1EXT(GL_OP_MOV_EXT, local, a);
+    glShaderOp2EXT(GL_OP_DOT3_EXT, local, a, b);
+    glSwizzleEXT(GL_OUTPUT_COLOR0_EXT, local, GL_X_EXT, GL_Z_EXT, GL_W_EXT, GL_ONE_EXT);
+  });
+  EXPECT_EQ(drawn(), (Pixel{51, 51, 255})) << "a dot product of three components leaves the fourth";
 }
 
 TEST_P(VertexShaders, haveVariablesOfTheirOwn) {

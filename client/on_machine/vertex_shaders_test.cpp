@@ -134,12 +134,13 @@ class Play {
     return numbers_;
   }
 
-  static GLuint symbol(char type, GLenum storage, GLuint count = 1) {
+  static GLuint symbol(char type, GLenum storage, GLuint count = 1, GLenum range = GL_FULL_RANGE_EXT) {
     const GLenum kind = type == 's' ? GL_SCALAR_EXT : type == 'v' ? GL_VECTOR_EXT : GL_MATRIX_EXT;
-    return glGenSymbolsEXT(kind, storage, GL_FULL_RANGE_EXT, count);
+    return glGenSymbolsEXT(kind, storage, range, count);
   }
   Symbol add(char type, GLenum storage) {
-    readable_.push_back({type, symbol(type, storage)});
+    const bool limited = type == 'v' && storage == GL_VARIANT_EXT && random_() % 2;
+    readable_.push_back({type, symbol(type, storage, 1, limited ? GL_NORMALIZED_RANGE_EXT : GL_FULL_RANGE_EXT)});
     return readable_.back();
   }
   static GLuint constant(float value) {

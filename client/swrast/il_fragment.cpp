@@ -88,7 +88,7 @@ void ilLoadFragmentInputs(ContextRecord* context, ILVirtualMachine* m, const Fra
   m->unclampedColors = buffer && buffer->isFloat;
   const std::uint32_t depthScale = context->entry.buffers.depth.scale;
   m->fragmentPosition.registers[0].word[2] = word(depthScale ? static_cast<double>(f.z) / depthScale : 0);
-  m->fragmentPosition.registers[0].word[3] = word(1 / f.w);
+  m->fragmentPosition.registers[0].word[3] = word(f.w);  // this is 1/w already
   for (unsigned c = 0; c < 4; ++c) {
     const float scale = colorFactor * (buffer ? buffer->inverseScale[c] : 1.0f);
     m->colours.registers[0].word[c] = word(f.colour[c] * scale);

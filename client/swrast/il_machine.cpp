@@ -225,10 +225,6 @@ ILFault __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32
   return IL_FAULT_NONE;
 }
 
-void __glInitILConstFloats(ILVirtualMachine* machine) {
-  std::fill_n(machine->floatConstants.registers, machine->floatConstants.count, ILRegister{});
-}
-
 void __glSetILConstFloat(ContextRecord* context, ILVirtualMachine* machine, std::int32_t index, std::uint32_t x,
                          std::uint32_t y, std::uint32_t z, std::uint32_t w) {
   setConstant(context, machine->floatConstants, index, {{x, y, z, w}});

@@ -60,19 +60,16 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
 
   for (std::int32_t i = 0; i < m->bindingCount; ++i)
     loadAttribute(*ilRegisterAt(m, m->inputs, m->bindings[i].inputRegister), *vertex, m->bindings[i].kind);
+  const unsigned sets = std::clamp<int>(context->limits.textureCoords, 0, softwareVertexSets);
+  // A set that the program leaves out reads as one texel, as it does on the chip, and not as nothing.
+  std::fill_n(m->texcoords.registers, sets, ILRegister{{0, 0, 0, std::bit_cast<std::uint32_t>(1.0f)}});
   __glRunILProgram(m, -1, false);
 
   get(vertex->clip, m->position.registers[0]);
   get(vertex->eye, m->clipVertex.registers[0]);
   for (unsigned i = 0; i < softwareVertexGenerics; ++i)
     get(vertex->texture[softwareVertexSets + i], m->varyings.registers[i]);
-  const unsigned sets = std::clamp<int>(context->limits.textureCoords, 0, softwareVertexSets);
-  for (unsigned i = 0; i < sets; ++i) {
-    float(&coordinates)[4] = vertex->texture[i];
-    get(coordinates, m->texcoords.registers[i]);
-    // A set that the program leaves out reads as one texel, as it does on the chip, and not as nothing.
-    if (std::ranges::all_of(coordinates, [](float value) { return value == 0; })) coordinates[3] = 1;
-  }
+  for (unsigned i = 0; i < sets; ++i) get(vertex->texture[i], m->texcoords.registers[i]);
   getColor(vertex->frontColor, m->colours.registers[0]);
   getColor(vertex->backColor, m->colours.registers[1]);
   getColor(vertex->secondaryColor, m->secondaryColours.registers[0]);

@@ -35,8 +35,8 @@ class Point {
     if (program_) takeProgramInputs();
   }
 
-  // Textures cover the whole point with one texel; a sprite gives each fragment its own.
-  void texture(const float* spriteCoordinates = nullptr) {
+  // Textures cover the whole point with one texel; a sprite gives each fragment its own, and shows each texture whole.
+  void texture(const float* spriteCoordinates = nullptr, int spriteSize = 0) {
     std::copy_n(color_, 4, fragment_.colour);
     std::copy_n(secondary_, 4, fragment_.secondaryColour);
     if (program_) {
@@ -67,7 +67,12 @@ class Point {
       float s = v[0][active] * inverse, t = v[1][active] * inverse;
       TextureObject* const texture = ctx_->texture.unit[active].current;
       if (texture && texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, s, t, r, &s, &t);
-      apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, 1);
+      float rho = 1;  // texels across a pixel
+      if (texture && spriteSize && ctx_->attribs.texture.unit[active].env.coordReplace) {
+        const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
+        rho = std::max(base.innerWidthF, base.innerHeightF) / static_cast<float>(spriteSize);
+      }
+      apply(ctx_, ctx_->procs.drawBufferRecord[0], fragment_.colour, s, t, r, rho);
     }
     active = saved;
     if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM)
@@ -180,7 +185,7 @@ void __glDrawPointSprite(ContextRecord* ctx, SoftwareVertex* vertex, int size) {
     for (int column = 0; column < size; ++column) {
       const float up = across(y + row, 1);
       const float coordinates[] = {across(x + column, 0), upwards ? up : 1 - up};
-      point.texture(coordinates);
+      point.texture(coordinates, size);
       point.store(x + column, y + row);
     }
   }

@@ -119,8 +119,8 @@ int test(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int faci
 template <int byte, std::uint8_t* (StencilBufferRecord::*table)[2]>
 void operate(ContextRecord* ctx, StencilBufferRecord* record, int x, int y, int facing) {
   if (isForeignPixel(drawWindow(ctx), x, y)) return;
-  std::uint8_t* const place = valueAt<byte>(ctx, record, x, y);
-  *place = (record->*table)[sideOf(facing)][*place];
+  const std::uint8_t before = *valueAt<byte>(ctx, record, x, y), after = (record->*table)[sideOf(facing)][before];
+  if (after != before) record->store(ctx, record, x, y, after, facing);
 }
 
 constexpr auto __glFetchStencil8 = fetch<0>, __glFetchStencil8High = fetch<3>;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/context/state/setter.h"
+#include "client/context/texture/texture_marks.h"
 #include "client/context/vertex/current.h"
 #include "client/dispatch/gl_routines.h"
 
@@ -28,6 +29,8 @@ void setMatrix(GLenum pname, Read read) {
   if (pname != GL_BUMP_ROT_MATRIX_ZOX) return __glSetError(GL_INVALID_ENUM);
   read(ctx, matrix);
   markProcs(ctx);
+  const int unit = ctx->attribs.texture.activeUnit;
+  if (unitTextures(ctx, unit)) markUnitParameters(ctx, unit);
 }
 
 template <class Number, class Convert>

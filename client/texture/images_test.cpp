@@ -194,6 +194,21 @@ TEST_F(Images, survivingCompression) {
   }
 }
 
+// Blocks may have holes, a format without alpha has none.
+TEST_F(Images, areOpaqueWithoutAlpha) {
+  const std::uint8_t holes[8] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
+  for (const GLenum format : {DXT1, DXT1A}) {
+    std::uint8_t texel[4] = {};
+    glCompressedTexImage2DARB(GL_TEXTURE_2D, 0, format, 1, 1, 0, sizeof holes, holes);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+    EXPECT_EQ(texel[3], format == DXT1 ? 255 : 0);
+  }
+  for (const GLenum format : {GL_RGB8, GL_RGB10, GL_RGB16}) {
+    glTexImage2D(GL_TEXTURE_2D, 0, GLint(format), 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, "abcd");
+    EXPECT_EQ(parameter(GL_TEXTURE_ALPHA_SIZE), 0) << std::hex << format;
+  }
+}
+
 TEST_F(Images, comeInWholeBlocks) {
   const std::vector<std::uint8_t> data(512, 0x55);
   const auto image = [&](GLenum format, int width, int height, int border, int size) {

@@ -10,6 +10,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/texture_limits.h"
 
 namespace {
 
@@ -63,10 +64,7 @@ void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
   TextureObject* const bound = binding.bound[index];
   if (bound->writable) bound->writable(ctx, bound, unit);  // puts the covered texture back
   replaceBinding(ctx, unit, index, ctx->texture.defaults[index]);
-  if (!unitTextures(ctx, unit)) {
-    if (index == TEXTURE_2D) handOver2D(ctx, unit);
-    return;
-  }
+  if (!unitTextures(ctx, unit)) return;
   markUnitTexture(ctx, unit);
   binding.enabled = false;
   ctx->attribs.texture.unit[unit].key[0] &= ~1;
@@ -74,13 +72,13 @@ void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
 
 // Programs change textures between draws more often than anything else: while the chip has both, only the unit's
 // registers have to follow.
-void markBinding(ContextRecord* ctx, int unit, const TextureObject* texture) {
+void markBinding(ContextRecord* ctx, int unit, TextureObject* texture) {
   const TextureUnitBinding& binding = ctx->texture.unit[unit];
   const bool wasEnabled = binding.enabled;
   __glGenericPickTextureUnitEnables(ctx, unit);
   // A rectangle's size is in the vertices' constants.
-  if (binding.enabled != wasEnabled || isRectangle(texture->targetIndex) || !texture->surface ||
-      texture->surface->residency != TEXTURE_CURRENT)
+  if (binding.enabled != wasEnabled || disable2DPending(ctx, unit) || isRectangle(texture->targetIndex) ||
+      !texture->surface || texture->surface->residency != TEXTURE_CURRENT || needsProcessor(ctx, texture))
     return markUnitTexture(ctx, unit);
   markGroup(ctx, DIRTY_TEXTURE);
   ctx->dirty.changedTextureUnits |= 1u << unit;
@@ -166,10 +164,7 @@ void __glim_BindTexture(GLenum target, GLuint name) {
   } else {
     replaceBinding(ctx, unit, index, texture);
   }
-  if (unitTextures(ctx, unit))
-    markBinding(ctx, unit, bound);
-  else if (index == TEXTURE_2D)
-    handOver2D(ctx, unit);
+  if (unitTextures(ctx, unit)) markBinding(ctx, unit, bound);
 }
 
 void __glim_GenTextures(GLsizei n, GLuint* names) {

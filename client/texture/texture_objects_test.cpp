@@ -93,12 +93,17 @@ TEST_F(TextureObjects, tellTheirUnitsOfChanges) {
   glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   EXPECT_EQ(ctx->dirty.dirtyTextureUnits, 2u);
 
-  // Off and on again between two draws: the change in between counts.
+  // Off and on again between two draws: a change in between counts.
   glActiveTextureARB(GL_TEXTURE1);
-  glDisable(GL_TEXTURE_2D);
-  glBindTexture(GL_TEXTURE_2D, 0);
-  glEnable(GL_TEXTURE_2D);
-  EXPECT_EQ(ctx->dirty.delayedEnables.enabled.textureUnits, 2u);
+  for (const auto change :
+       {+[] { glBindTexture(GL_TEXTURE_2D, 0); }, +[] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); },
+        +[] { glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP); }}) {
+    ctx->dirty.changedTextureUnits = ctx->dirty.dirtyTextureUnits = 0;
+    glDisable(GL_TEXTURE_2D);
+    change();
+    glEnable(GL_TEXTURE_2D);
+    EXPECT_EQ(ctx->dirty.changedTextureUnits | ctx->dirty.dirtyTextureUnits, 2u);
+  }
 }
 
 TEST_F(TextureObjects, comeBackWithTheAttributes) {

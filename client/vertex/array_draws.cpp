@@ -227,7 +227,11 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
-  if (read && !drawCachedElements(ctx, mode, count, type, read)) replayElements(ctx, mode, count, type, read);
+  if (read && !drawCachedElements(ctx, mode, count, type, read)) {
+    __glUnmapVboElementArrayIndices(ctx);  // if that has not happened yet
+    read = elementIndices(ctx, indices, count, type);
+    if (read) replayElements(ctx, mode, count, type, read);
+  }
   __glUnmapVboElementArrayIndices(ctx);
 }
 

@@ -28,8 +28,10 @@ void validate(ContextRecord* ctx) {
   }
 }
 
-// The chip's path leaves the pipeline's procedures alone.
+// The chip's path leaves the pipeline's procedures alone, and what its lighting works out from the materials.
 void pickProcedures(ContextRecord* ctx) {
+  constexpr int everything = ~0;
+  if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) __glValidateMaterial(ctx, everything, everything);
   pickVertexValidation(ctx);
   __glPickCalcColorProcs(ctx);
   __glGenericPickCalcTextureProcs(ctx);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/gl/displays.h"
+#include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
 
 namespace {
@@ -77,9 +78,12 @@ GLXFBConfig* glXChooseFBConfig(Display* display, int number, const int* attribut
 }
 
 int glXGetFBConfigAttrib(Display*, GLXFBConfig config, int attribute, int* value) {
+  if (!isConfig(config)) return GlxBadFBConfig;
   return configAttribute(*config, attribute, value) ? Success : GLX_BAD_ATTRIBUTE;
 }
 
-XVisualInfo* glXGetVisualFromFBConfig(Display* display, GLXFBConfig config) { return xVisual(display, *config); }
+XVisualInfo* glXGetVisualFromFBConfig(Display* display, GLXFBConfig config) {
+  return isConfig(config) ? xVisual(display, *config) : nullptr;
+}
 
 }  // extern "C"

@@ -6,6 +6,7 @@
 
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
@@ -183,8 +184,8 @@ GLXContext glXCreateContext(Display* display, XVisualInfo* visual, GLXContext sh
 
 GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderType, GLXContext share, Bool) {
   int type = 0;
-  if (config) configAttribute(*config, GLX_RENDER_TYPE, &type);
-  if (!config || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
+  if (isConfig(config)) configAttribute(*config, GLX_RENDER_TYPE, &type);
+  if (!type || (renderType != GLX_RGBA_TYPE && type == GLX_RGBA_BIT)) {
     reportGlxError(display, GlxBadFBConfig, GlxCreateNewContext, 0);
     return nullptr;
   }
@@ -195,9 +196,8 @@ void glXDestroyContext(Display* display, GLXContext context) {
   if (!context) return;
   {
     std::lock_guard lock(mutex);
-    if (all.contains(context) && !context->destroyed) {
-      context->destroyed = true;
-      if (context->bound) return;
+    if (all.contains(context)) {
+      if (std::exchange(context->destroyed, true) || context->bound) return;  // it goes when its thread lets go of it
       display = nullptr;
     }
   }

@@ -6,6 +6,7 @@
 #include <dlfcn.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <thread>
@@ -77,7 +78,7 @@ TEST_F(Contexts, oneFollowsTheOtherUntilTheDisplayCloses) {
   EXPECT_EQ(taken(), "bind 1\nunbind 1 for another\nbind 2\nswap\nunbind 2\n");
 
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
-  glXDestroyContext(display, first);
+  for (int i = 0; i < 2; ++i) glXDestroyContext(display, first);
   EXPECT_EQ(taken(), "bind 1\n");  // it stays as long as it is in use
   XCloseDisplay(std::exchange(display, nullptr));
   EXPECT_EQ(taken(), "unbind 1\ndestroy 1\ndestroy 2\ndestroy screen\n");
@@ -173,6 +174,21 @@ TEST_F(Contexts, drawIntoPbuffersOfTheDriversOwnConfigurations) {
   XFree(configs);
 }
 
+TEST_F(Contexts, areNotMadeOfConfigurationsThatAreNone) {
+  alignas(void*) char anything[64];
+  std::memset(anything, 0x5A, sizeof anything);
+  const auto config = reinterpret_cast<GLXFBConfig>(anything);
+  int value = 0;
+  EXPECT_EQ(glXCreateNewContext(display, config, GLX_RGBA_TYPE, nullptr, True), nullptr);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXCreateWindow(display, config, window, nullptr), 0u);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXCreatePbuffer(display, config, nullptr), 0u);
+  EXPECT_NE(std::exchange(lastError, 0), 0);
+  EXPECT_EQ(glXGetVisualFromFBConfig(display, config), nullptr);
+  EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
+}
+
 TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {
   EXPECT_EQ(std::system((folder() + "/open_at_run_time " + folder() + "/libGL.so.1").c_str()), 0);
 }
@@ -185,6 +201,7 @@ TEST_F(Contexts, areChosenByWhatProgramsAsk) {
   const Case cases[] = {
       {{GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 16, 0}, {GLX_DOUBLEBUFFER, True, GLX_DEPTH_SIZE, 24}},
       {{GLX_DOUBLEBUFFER, False, 0}, {GLX_DOUBLEBUFFER, False, GLX_STENCIL_SIZE, 0, GLX_ACCUM_RED_SIZE, 0}},
+      {{GLX_BUFFER_SIZE, 32, 0}, {GLX_ALPHA_SIZE, 8}},
       {{GLX_STENCIL_SIZE, 1, 0}, {GLX_STENCIL_SIZE, 8, GLX_SAMPLES, 0}},
       {{GLX_ACCUM_RED_SIZE, 1, 0}, {GLX_ACCUM_RED_SIZE, 16}},
       {{GLX_SAMPLE_BUFFERS, 1, GLX_SAMPLES, 4, 0}, {GLX_SAMPLES, 4}},

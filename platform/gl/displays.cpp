@@ -92,6 +92,15 @@ ScreenRecord* startScreen(Display* display, int number) {
   return &screen;
 }
 
+bool isConfig(const __GLXFBConfigRec* config) {
+  const std::scoped_lock lock(startMutex, listMutex);
+  for (const DisplayRecord& record : displays)
+    for (const ScreenRecord& screen : record.screenRecords)
+      for (const __GLXFBConfigRec& known : screen.configs)
+        if (&known == config) return true;
+  return false;
+}
+
 const __GLXFBConfigRec* ScreenRecord::find(unsigned long visualId) const {
   for (const __GLXFBConfigRec& config : configs)
     if (config.visual->visualId == visualId) return &config;

@@ -38,5 +38,8 @@ struct DisplayRecord : GlxDisplayRecord {
 // Made on first use, gone when the display closes. Null when the server has no GLX.
 DisplayRecord* findDisplay(_XDisplay*);
 
+// Programs may hand in anything as a configuration.
+bool isConfig(const __GLXFBConfigRec*);
+
 // The screen with its driver running, or at least tried. Null when there is no such screen.
 ScreenRecord* startScreen(_XDisplay*, int screen);

@@ -106,7 +106,7 @@ void glXSwapBuffers(Display* display, GLXDrawable drawable) {
 }
 
 GLXWindow glXCreateWindow(Display* display, GLXFBConfig config, Window window, const int*) {
-  if (!config || !config->window) {
+  if (!isConfig(config) || !config->window) {
     reportGlxError(display, GlxBadFBConfig, GlxCreateWindow, window);
     return 0;
   }
@@ -123,7 +123,7 @@ void glXDestroyWindow(Display* display, GLXWindow window) {
 }
 
 GLXPbuffer glXCreatePbuffer(Display* display, GLXFBConfig config, const int* attributes) {
-  ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
+  ScreenRecord* screen = isConfig(config) ? startScreen(display, config->screen) : nullptr;
   if (!screen || !screen->pbuffers) {
     reportGlxError(display, GlxBadFBConfig, GlxCreatePbuffer, 0);
     return 0;

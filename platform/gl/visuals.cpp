@@ -117,7 +117,8 @@ bool configAttribute(const __GLXFBConfigRec& config, int name, int* value) {
       *value = 1;
       break;
     case GLX_BUFFER_SIZE:
-      *value = v.bufferSize;
+      // GLX counts alpha too; what the server says is the depth of the window.
+      *value = rgba ? v.redSize + v.greenSize + v.blueSize + v.alphaSize : v.bufferSize;
       break;
     case GLX_LEVEL:
       *value = v.level;

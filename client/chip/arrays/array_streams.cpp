@@ -100,8 +100,9 @@ bool settleStreams(ContextRecord* ctx, std::uint32_t last) {
       const std::uint64_t start = array.bufferOffset + std::uint64_t{last} * static_cast<std::uint32_t>(array.stride);
       const auto size = static_cast<std::uint64_t>(array.buffer->size);
       if (start + elementSize(array) > size) return false;
-      stream.inPlace = array.directFetch && array.gpuAddress && array.stride <= static_cast<int>(4 * longestStride) &&
-                       start + 4 * stream.dwords <= size;
+      const bool asItIs = stream.copy != clampingCopy(array.type, std::min(array.size, 4));
+      stream.inPlace = asItIs && array.directFetch && array.gpuAddress &&
+                       array.stride <= static_cast<int>(4 * longestStride) && start + 4 * stream.dwords <= size;
     }
     if (!stream.inPlace) state.copiedDwords += stream.dwords;
   }

@@ -1,5 +1,6 @@
 #include "client/context/chip/attribute_copies.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "client/context/entry/vertex_heap.h"
@@ -39,13 +40,15 @@ std::uint32_t* packShorts(std::uint32_t* out, const void* source, std::uint32_t 
   });
 }
 
-enum class Scale { none, full };
+enum class Scale { none, full, clamped };
 
 // Signed numbers are odd multiples of half a step, so that both ends are reached.
 template <class Component, Scale scale>
 float converted(Component c) {
   if constexpr (scale == Scale::none) {
     return static_cast<float>(c);
+  } else if constexpr (scale == Scale::clamped) {
+    return static_cast<float>(std::clamp<Component>(c, -1, 1));
   } else {
     constexpr double step = sizeof(Component) == 1   ? 1.0 / 255
                             : sizeof(Component) == 2 ? static_cast<double>(1.0f / 65535)
@@ -63,7 +66,15 @@ std::uint32_t* toFloats(std::uint32_t* out, const void* source, std::uint32_t co
   });
 }
 
+template <class Component>
+constexpr AttributeCopy clamping[] = {toFloats<Component, 1, Scale::clamped>, toFloats<Component, 2, Scale::clamped>,
+                                      toFloats<Component, 3, Scale::clamped>, toFloats<Component, 4, Scale::clamped>};
+
 }  // namespace
+
+AttributeCopy clampingCopy(GLenum type, int size) {
+  return type == GL_FLOAT ? clamping<float>[size - 1] : type == GL_DOUBLE ? clamping<double>[size - 1] : nullptr;
+}
 
 #define COPY(name, ...)                                                                                   \
   std::uint32_t* name(std::uint32_t* out, const void* source, std::uint32_t count, std::int32_t stride) { \

@@ -21,8 +21,11 @@ void append(ContextRecord* ctx, const StreamSource& from) {
   const bool on = isArrayOn(arrays, from.array);
   const GLenum type = on ? array.type : GL_FLOAT;
   const int size = on ? std::min(array.size, from.most) : from.currentSize;
+  const bool limited = on && from.normalised && from.array >= ARRAY_VARIANT && from.array < ARRAY_GENERIC;
+  const AttributeCopy clamping = limited ? clampingCopy(type, size) : nullptr;
   const AttributeCopy copy =
-      __TavikPscCopyProcTable[static_cast<std::size_t>(attributeCopyIndex(from.normalised, type, size))];
+      clamping ? clamping
+               : __TavikPscCopyProcTable[static_cast<std::size_t>(attributeCopyIndex(from.normalised, type, size))];
   const int dwords = __TavikVarrayAddPSC(ctx, from.input, type, size, from.normalised);
   if (!dwords || !copy || state.count == maxStreams) {
     state.available = false;

@@ -52,15 +52,15 @@ std::uint32_t overrideFlags(const ContextRecord* ctx, Wish wish) {
 // The coarse depths that a clear leaves for the tests to come.
 std::uint32_t* writeHiZClear(ContextRecord* ctx, std::uint32_t* out, const DrawBuf* depth, std::uint32_t value) {
   ChipContext& chip = ctx->chipContext;
-  const std::uint32_t size = chip.reversedDepth && depth->splitHiZ ? depth->hiZ.secondSize : depth->hiZ.size;
+  const std::uint32_t size = chip.reversedDepth ? depth->hiZ.secondSize : depth->hiZ.size;
   out = writeRegister(out, REG_WAIT_UNTIL, 0x20000);
   *out++ = operationHeader(OP_HIZ_FILL, 3);
   recordWord(ctx, out, PUMP_HIZ_OFFSET_2, chip.reversedDepth);
   *out++ = hiZOffset(depth, chip.reversedDepth, false);
   *out++ = size / 4 / chip.pipeCount;
   *out++ = value;
-  chip.hiZValid = true;
-  chip.hiZDisabled = false;
+  chip.hiZValid = chip.frameMark = true;
+  chip.hiZDisabled = chip.reversedHiZ = chip.depthPassSeen = false;
   return out;
 }
 constexpr std::uint32_t hiZClearRoom = 6;

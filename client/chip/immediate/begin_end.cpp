@@ -1,9 +1,11 @@
 // glBegin and glEnd: the packet that opens a primitive and the one that closes it.
+#include <bit>
 #include <utility>
 
 #include "client/chip/arrays/format_emitters.h"
 #include "client/chip/arrays/vertex_route.h"
 #include "client/chip/immediate/entries.h"
+#include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/z_fill_pass.h"
 #include "client/context/entry/device.h"
@@ -90,6 +92,10 @@ void __glim_TavikTCLEnd() {
   for (std::uint32_t i = 0; i < ctx->chipContext.primitivePadCount; i++)
     commands.write = writeRegister(commands.write, REG_PAD, 0);
   commands.write = writeRegister(commands.write, REG_PRIMITIVE_END, 0);
+  if (std::exchange(ctx->soft.line.patternStart, 0.0f) != 0) {
+    const std::uint32_t begin = std::bit_cast<std::uint32_t>(patternBegin(ctx));
+    commands.write = writeRegister(commands.write, REG_LINE_4260, ctx->chipContext.shadow[REG_LINE_4260] = begin);
+  }
   __TavikZFillPassRecordDraw(ctx, start, static_cast<std::uint32_t>(commands.write - start));
   if (commands.write > commands.hardEnd) __glZOXSubmitBM(ctx);
 }

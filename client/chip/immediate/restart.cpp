@@ -1,10 +1,16 @@
 // A primitive that outgrows its buffer goes on in the next one, and nobody sees the break: a short one moves there
 // whole, of a long one the vertices that its next triangle or line needs.
 #include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "client/chip/immediate/entries.h"
+#include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
+#include "client/context/chip/registers.h"
+#include "client/state/stages.h"
 
 using namespace immediate;
 
@@ -15,8 +21,10 @@ constexpr std::ptrdiff_t shortPrimitive = 256;  // dwords
 bool isPosition(std::uint32_t word) {
   return word == positionHeader(2) || word == positionHeader(3) || word == positionHeader(4);
 }
-const std::uint32_t* behind(const std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
-std::uint32_t* behind(std::uint32_t* packet) { return packet + (packet[0] >> 16 & 0x3FFF) + 2; }
+template <class Word>
+Word* behind(Word* packet) {
+  return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
+}
 
 // Keeps `count` words beside the buffer. False: there is no memory for them.
 bool keep(ContextRecord* ctx, std::uint32_t*& memory, std::uint32_t& capacity, const std::uint32_t* words,
@@ -96,7 +104,7 @@ class Latches {
   void findFor(const CommandBuffer& commands, const std::uint32_t* vertices, const std::uint32_t* end) {
     std::uint64_t own[2] = {}, changed[2] = {};
     bool first = true;
-    for (const std::uint32_t* packet = vertices; packet < end; packet = after(packet)) {
+    for (const std::uint32_t* packet = vertices; packet < end; packet = behind(packet)) {
       first &= !isPosition(*packet);
       if (const int latch = latchOf(*packet); latch >= 0) (first ? own : changed)[latch / 64] |= 1ull << latch % 64;
     }
@@ -111,9 +119,6 @@ class Latches {
  private:
   static constexpr std::uint32_t firstLatch = 0x2310, endOfLatches = 0x2490;
 
-  static const std::uint32_t* after(const std::uint32_t* packet) {
-    return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
-  }
   // By their first register; colours have a second one, for bytes.
   static int latchOf(std::uint32_t header) {
     if (header >> 30 || header & 0x8000) return -1;
@@ -124,13 +129,13 @@ class Latches {
   }
   void find(const std::uint32_t* from, const std::uint32_t* to, std::uint64_t low, std::uint64_t high) {
     const std::uint32_t* last[(endOfLatches - firstLatch) / 4] = {};
-    for (; from < to; from = after(from))
+    for (; from < to; from = behind(from))
       if (const int latch = latchOf(*from); latch >= 0 && (latch < 64 ? low : high) >> latch % 64 & 1)
         last[latch] = from;
     // In the order in which they were written: colours and materials share latches, and the later one holds.
     std::ranges::sort(last);
     for (const std::uint32_t* packet : last)
-      if (packet) words_.insert(words_.end(), packet, after(packet));
+      if (packet) words_.insert(words_.end(), packet, behind(packet));
   }
 
   std::vector<std::uint32_t> words_;
@@ -210,6 +215,32 @@ VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uin
   return found;
 }
 
+// Where a polygon is cut it has an edge that nobody may see when polygons are drawn as lines, and its corners there
+// come twice. The flag of a vertex is for itself and for the edge that it begins. Returns the vertex's new end.
+std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
+  std::uint32_t* position = vertex;
+  while (!isPosition(*position)) position = behind(position);
+  std::move_backward(position, end, end + 2);
+  writeRegister(position, REG_EDGE_FLAG, 0);
+  return end + 2;
+}
+
+// The chip begins each primitive with the pattern's start. That of a strip lies so far back.
+void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint32_t* end) {
+  if (!patternRuns(ctx) || vertexStageProgrammed(ctx)) return;
+  PatternRun run(ctx);
+  for (const std::uint32_t* packet = from; packet < end; packet = behind(packet)) {
+    if (!isPosition(*packet)) continue;
+    float place[4] = {0, 0, 0, 1};
+    std::memcpy(place, packet + 1, static_cast<std::size_t>(behind(packet) - packet - 1) * sizeof(float));
+    run.add(place);
+  }
+  std::uint32_t& begin = ctx->chipContext.shadow[REG_LINE_4260];
+  const float start = std::bit_cast<float>(begin) - patternBegin(ctx) + run.taken();
+  ctx->soft.line.patternStart = start - std::floor(start);
+  begin = std::bit_cast<std::uint32_t>(patternBegin(ctx) + ctx->soft.line.patternStart);
+}
+
 struct CarryRule {
   std::uint32_t keep, drop;  // vertices that the next buffer needs, and those that the old one must not have
   GLenum mode;
@@ -241,7 +272,12 @@ bool saveFirstVertex(ContextRecord* ctx, const VertexEnds& found) {
   before.findAt(ctx->chipContext.commands, found.first);
   std::vector<std::uint32_t>& words = before.words();
   const std::vector<std::uint32_t> vertex = withoutOverwritten(found.first, found.first + found.firstDwords);
+  const std::size_t start = words.size();
   words.insert(words.end(), vertex.begin(), vertex.end());
+  if (ctx->vertex.cache.primitive == GL_POLYGON) {
+    words.resize(words.size() + 2);
+    hideEdge(words.data() + start, words.data() + words.size() - 2);
+  }
   const auto count = static_cast<std::uint32_t>(words.size());
   if (!keep(ctx, path.firstVertex, path.firstVertexCapacity, words.data(), count)) return false;
   path.firstVertexDwords = count;
@@ -277,10 +313,13 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
   std::uint32_t* const carried = found.after(found.count - rule.keep);
   auto carriedDwords = static_cast<std::uint32_t>(end - carried);
   if (!keepVertices(ctx, carried, carriedDwords)) return cutHere(ctx, rule.mode);
+  if (cache.primitive == GL_LINE_LOOP || cache.primitive == GL_LINE_STRIP)
+    movePattern(ctx, commands.primitive + 1, end);
   const bool returns = cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON;  // to its first vertex
   Latches before;
   returns ? before.findAt(commands, carried) : before.findFor(commands, carried, end);
   if (rule.drop) commands.write = found.after(found.count - rule.drop);
+  if (cache.primitive == GL_POLYGON) commands.write = hideEdge(carried, found.after(found.count));
   close(ctx, 1);
   submitOpen(ctx);
   if (!commands.buffer) return;

@@ -139,14 +139,6 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
   return __TavikLoadILVS(context, program);
 }
 
-void __TavikILVSLoadExternalConstantFloat(ContextRecord* context, CompiledVertexProgram* program, std::int32_t slot,
-                                          std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w) {
-  __glSetILConstFloat(context, context->soft.il.vertex, slot, x, y, z, w);
-  if (slot < 0 || slot >= static_cast<std::int32_t>(vsConstants)) return;
-  std::uint32_t(&value)[4] = program->constants[slot].value;
-  value[0] = x, value[1] = y, value[2] = z, value[3] = w;
-}
-
 int __TavikLoadILVSProgram_StubPreTCL(ContextRecord* context, ILVertexProgram*) {
   __TavikLoadProgram_StubPreTCL(context, nullptr);
   return 0;

@@ -151,6 +151,4 @@ void __TavikClearUSProgram(ContextRecord* ctx, CompiledPixelShader* shader) {
   for (CompiledLayout& layout : shader->layout) layout.configurationLoaded = layout.placed = false;
   if (ctx && ctx->chipContext.pixelShader) forget(*ctx->chipContext.pixelShader, shader);
 }
-
-void __TavikClearVLProgram(ContextRecord* ctx, CompiledPixelShader* shader) { __TavikClearUSProgram(ctx, shader); }
 }

@@ -108,9 +108,9 @@ void setTexelCode(ContextRecord* ctx, TextureChipState& chip, const TextureLevel
                                  [&](const TexelCode& code) { return code.id == level.format->id; });
   if (row == std::end(texelCodes)) return;
   constexpr std::uint32_t codeAndChannels = 0x1FFE1F;
-  constexpr std::uint16_t opaque = 0x5210;  // blocks can be transparent, textures without alpha cannot
-  const bool hidesAlpha = level.format->id == TEXEL_DXT1 && level.baseFormat == GL_RGB;
-  format = (format & ~codeAndChannels) | row->code | channelWord(hidesAlpha ? opaque : row->channels);
+  // Blocks, the border and two spare bits can be transparent, textures without alpha cannot.
+  const int channels = level.baseFormat == GL_RGB ? 0x5000 | (row->channels & 0xFFF) : row->channels;
+  format = (format & ~codeAndChannels) | row->code | channelWord(static_cast<std::uint16_t>(channels));
   if (row->flags & SIGNED) format |= signedComponents;
   if (row->flags & BLOCKS) chip.filter1 |= filterOfBlocks;
   chip.noFiltering = bool(row->flags & UNFILTERED);

@@ -2,6 +2,7 @@
 // fan goes on with is written again.
 #include <algorithm>
 
+#include "client/chip/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"

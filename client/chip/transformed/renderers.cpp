@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "client/chip/programs/aa_stipple.h"
+#include "client/chip/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
@@ -46,16 +46,13 @@ class PatternStart {
     // Between the two writes no new buffer may begin: it would do so with the state of everybody else.
     ready_ = reserve(ctx, 2 * 2 + packetHeaderDwords + 2 * vertexDwords(ctx));
     if (!ready_) return;
-    write(line.patternStart);
+    write(line.patternStart + patternBegin(ctx));
     for (SoftwareVertex* end : {a, b}) completeVertex(ctx, end, VERTEX_WINDOW);
-    const float x = std::fabs(b->window[0] - a->window[0]), y = std::fabs(b->window[1] - a->window[1]);
-    const StippleRecord& record = *stippleInForce(ctx);
-    const float pixels = record.needs.smoothLines ? std::hypot(x, y) : std::max(x, y);
-    const float start = line.patternStart + pixels / (16 * static_cast<float>(ctx->attribs.line.stippleRepeat));
-    line.patternStart = start - std::floor(start);
+    line.patternStart += patternTaken(ctx, a->window, b->window);
+    line.patternStart -= std::floor(line.patternStart);
   }
   ~PatternStart() {
-    if (on_ && ready_) write(0);
+    if (on_ && ready_) write(patternBegin(ctx_));
   }
   PatternStart(const PatternStart&) = delete;
   PatternStart& operator=(const PatternStart&) = delete;
@@ -71,11 +68,6 @@ class PatternStart {
 };
 
 }  // namespace
-
-bool patternRuns(const ContextRecord* ctx) {
-  const StippleRecord* const record = stippleInForce(ctx);
-  return record && record->needs.stippledLines;
-}
 
 extern "C" {
 

@@ -55,9 +55,6 @@ inline void loadVertex(ContextRecord* ctx, const SoftwareVertex* vertex, const f
 bool drawsSprites(const ContextRecord* ctx);
 void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors);
 
-// Lines with a pattern, which goes on from packet to packet only where they are drawn one by one.
-bool patternRuns(const ContextRecord* ctx);
-
 // The chip's codes of what is drawn this way.
 enum : std::uint32_t {
   CHIP_POINTS = 1,

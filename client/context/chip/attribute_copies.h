@@ -15,6 +15,10 @@ constexpr int attributeCopyIndex(bool normalised, GLenum type, int size) {
   return attributeCopyHalf * normalised + arrayFormat(type, size);
 }
 
+// Variants of vertex shaders with a normalised range take no number beyond 1, not even as a float. Null: no number of
+// the type lies there.
+AttributeCopy clampingCopy(GLenum type, int size);
+
 extern "C" {
 extern const std::array<AttributeCopy, 2 * attributeCopyHalf> __TavikPscCopyProcTable;
 void* Cmemcopy(void* destination, const void* source, std::size_t bytes);

@@ -95,8 +95,11 @@ struct ChipContext {
 
   // Hierarchical Z
   bool hiZValid, hiZDisabled, hiZLessDirection;
-  bool reversedDepth, reversedHiZ, frameMark, depthPassSeen;
-  std::uint32_t reversedPasses[2];
+  bool reversedDepth;                                    // the depth test runs the other way round now
+  bool reversedHiZ;                                      // there are coarse depths for that
+  bool depthPassSeen;                                    // and they are out of date
+  bool frameMark;                                        // depths were cleared and no such pass came yet
+  std::uint32_t reversiblePasses, lastReversiblePasses;  // of this frame and the last
   bool stencilling, stencilWrites;
   std::uint32_t extraTargets;  // colour targets beyond the first
 };

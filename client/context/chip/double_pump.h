@@ -88,7 +88,6 @@ std::uint32_t* __TavikRecordVPortXFormInDoublePumpBuf(ContextRecord* ctx, std::u
 std::uint32_t* __TavikRecordScissorInDoublePumpBuf(ContextRecord* ctx, std::uint32_t* position, int word);
 std::uint32_t* __TavikRecordGAOffsetInDoublePumpBuf(ContextRecord* ctx, std::uint32_t* position, int word);
 std::uint32_t* __TavikRecordRectangleInDoublePumpBuf(ContextRecord* ctx, std::uint32_t* position, float y0, float y1);
-std::uint32_t* __TavikWriteMaskCorrectRectAbort(ContextRecord* ctx, std::uint32_t* position, float value);
 void __TavikResetDoublePumpBuf(ContextRecord* ctx);
 void __TavikSaveDoublePumpBufInIBuf(ContextRecord* ctx, SubmittedBuffer* entry, int detach);
 void __TavikUpdateQueueAtSubmit(ContextRecord* ctx, int one, int x, int y, int width, int height);

@@ -106,6 +106,7 @@ struct ChipHookTable {
   void (*flushZStencil)(ContextRecord* ctx, int x, int y, int width, int height);
   ChipHook uncompressColor;
   void (*setHWClipping)(ContextRecord* ctx, int on);
+  void (*setStereoEnable)(ContextRecord* ctx, int on);
 
   // Textures
   int (*loadTexture)(ContextRecord* ctx, TextureObject* texture, TextureLevel* level, int index, int x, int y,

@@ -99,19 +99,13 @@ using GlslMatrixSetter = void (*)(ContextRecord* ctx, GLint location, GLsizei co
                                   const GLfloat* values);
 
 struct GlslProcTable {
-  void (*initPrivateVertexShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
-  void (*freePrivateVertexShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
-  void (*initPrivateFragmentShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
-  void (*freePrivateFragmentShaderObjectData)(ContextRecord* ctx, GLSLShaderObject* shader);
-  void (*initPrivateProgramObjectData)(ContextRecord* ctx, GLSLProgramObject* program);
-  void (*freePrivateProgramObjectData)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*compileVertexShader)(ContextRecord* ctx, GLSLShaderObject* shader);
   void (*compileFragmentShader)(ContextRecord* ctx, GLSLShaderObject* shader);
   void (*linkProgram)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*useProgramObject)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*validateProgram)(ContextRecord* ctx, GLSLProgramObject* program);
   void (*setAttribValues)(ContextRecord* ctx, GLuint attribute);  // a generic one has a new value
-  const GlslUniformSetter* uniformFloatTable;  // by component count
+  const GlslUniformSetter* uniformFloatTable;                     // by component count
   const GlslUniformSetter* uniformIntTable;
   const GlslMatrixSetter* uniformFloatMatrixTable;
 };
@@ -126,8 +120,6 @@ struct ILProgramHooks {
   int (*loadVertex)(ContextRecord* ctx, ILVertexProgram* program);
   int (*loadVertexCode)(ContextRecord* ctx, ILVertexProgram* program);
   int (*loadVertexConstants)(ContextRecord* ctx, ILVertexProgram* program);
-  std::uint32_t (*vertexToken)(ContextRecord* ctx, int attributeKind, int count);
-  void (*initVertexFormat)(ContextRecord* ctx);
   void (*loadFragmentConstants)(ContextRecord* ctx);
 };
 

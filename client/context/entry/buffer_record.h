@@ -103,7 +103,6 @@ void __glFreeBufData(ContextRecord* ctx);
 int __glUpdateWindowSize(ContextRecord* ctx);
 void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve);
 void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx);
-int __glTestOwnership(ContextRecord* ctx, int x, int y);
 
 // Of the software rasteriser
 void __glInitRGB(ContextRecord* ctx, int redBits, int greenBits, int blueBits, int alphaBits, int bitsPerPixel,

@@ -54,7 +54,7 @@ struct HiZArea {
   std::uint32_t size;
   std::uint32_t chipOffset;
   std::uint32_t width, height;
-  std::uint32_t secondSize, secondOffset;  // for depths that run the other way
+  std::uint32_t secondSize, secondOffset;  // for a depth test that runs the other way; size 0: there is none
 };
 
 enum ResizeFlags : std::uint32_t {  // beside the buffer's bit of BufferMask
@@ -109,7 +109,6 @@ struct DrawBuf {
   bool screenBuffer;  // the processor sees it linear, whatever its tiling
   bool hasMemory;
   bool mapped;       // by `mapping`
-  bool splitHiZ;     // there is a second area
   bool stencilUsed;  // depth: somebody has written or tested the stencil values that lie with the depths
 };
 

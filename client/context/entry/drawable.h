@@ -35,8 +35,7 @@ struct DrawableOptions {
   bool compressedDepth, hierarchicalZ;
   bool blitFlag;
   bool skipTwoGpu;
-  bool fastPath;  // one application's calls have entries of their own
-  bool loadSampleTable;
+  bool fastPath;             // one application's calls have entries of their own
   bool normalCubes;          // small cube maps are kept as normals too
   bool knownShaders;         // fragment programs are compared with those that the driver knows
   bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast

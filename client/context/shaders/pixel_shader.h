@@ -22,7 +22,6 @@ int __TavikDeleteAllUSProgs(ContextRecord* ctx);
 void __TavikPixelShaderDestroy(ContextRecord* ctx);  // the last routine here that a context calls
 // Releases the words of a shader and forgets where they are on the chip. The shader stays its owner's.
 void __TavikClearUSProgram(ContextRecord* ctx, CompiledPixelShader* shader);
-void __TavikClearVLProgram(ContextRecord* ctx, CompiledPixelShader* shader);
 // Chooses the shader for fixed function, and makes it if there is none. `stippled`: makes the current one's second
 // layout.
 void __TavikILProgramPixelShader(ContextRecord* ctx, int stippled);

@@ -131,7 +131,6 @@ int __glFreeILVM(ContextRecord* context, ILVirtualMachine** machine);
 ILFault __glBindILProgram(ILVirtualMachine* machine, std::span<const std::uint32_t> program);
 
 // Constants are words, never floats: floats go through std::bit_cast.
-void __glInitILConstFloats(ILVirtualMachine* machine);
 void __glSetILConstFloat(ContextRecord* context, ILVirtualMachine* machine, std::int32_t index, std::uint32_t x,
                          std::uint32_t y, std::uint32_t z, std::uint32_t w);
 void __glSetILConstInt(ContextRecord* context, ILVirtualMachine* machine, std::int32_t index, std::uint32_t x,

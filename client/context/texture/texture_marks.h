@@ -4,8 +4,15 @@
 
 #include "client/context/context.h"
 
+// The unit's GL_TEXTURE_2D was switched off since the last validation. Switched on again, the two cancel out and nobody
+// would look at the unit.
+inline bool disable2DPending(const ContextRecord* ctx, int unit) {
+  return ctx->dirty.delayedEnables.disabled.textureUnits >> unit & 1;
+}
+
+// Must changes of the unit be marked? Those of one that is off are seen when it comes on.
 inline bool unitTextures(const ContextRecord* ctx, int unit) {
-  return ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS;
+  return ctx->attribs.enables.effectiveTextureEnables[unit] & TEXTURE_ENABLE_TARGETS || disable2DPending(ctx, unit);
 }
 
 // Which texture the unit samples, and all about it.
@@ -28,18 +35,6 @@ inline void markTextureImages(ContextRecord* ctx) {
   markChanged(ctx);
 }
 
-// The unit's GL_TEXTURE_2D was switched off since the last validation. Switched on again, the two cancel out and nobody
-// would look at the unit: a change in between must be noted.
-inline bool disable2DPending(const ContextRecord* ctx, int unit) {
-  return ctx->dirty.delayedEnables.disabled.textureUnits >> unit & 1;
-}
-inline void handOver2D(ContextRecord* ctx, int unit) {
-  auto& delayed = ctx->dirty.delayedEnables;
-  const std::uint32_t bit = delayed.disabled.textureUnits & 1u << unit;
-  delayed.disabled.textureUnits &= ~bit;
-  delayed.enabled.textureUnits |= bit;
-}
-
 template <class Work>
 void forEachUnitOf(ContextRecord* ctx, const TextureObject* texture, Work work) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++)
@@ -49,17 +44,13 @@ void forEachUnitOf(ContextRecord* ctx, const TextureObject* texture, Work work) 
 // After a new level, or another range of levels.
 inline void markLevels(ContextRecord* ctx, const TextureObject* texture) {
   forEachUnitOf(ctx, texture, [&](int unit) {
-    if (unitTextures(ctx, unit))
-      markUnitTexture(ctx, unit);
-    else if (texture->targetIndex == TEXTURE_2D)
-      handOver2D(ctx, unit);
+    if (unitTextures(ctx, unit)) markUnitTexture(ctx, unit);
   });
 }
 
 inline void markParameters(ContextRecord* ctx, const TextureObject* texture) {
   forEachUnitOf(ctx, texture, [&](int unit) {
-    if (unitTextures(ctx, unit) || (texture->targetIndex == TEXTURE_2D && disable2DPending(ctx, unit)))
-      markUnitParameters(ctx, unit);
+    if (unitTextures(ctx, unit)) markUnitParameters(ctx, unit);
   });
 }
 

@@ -430,14 +430,6 @@ int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force) {
   return 1;
 }
 
-void __TavikFPLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object) {
-  const ProgramPrivateData* record = object->compiled[ctx->arbPrograms.contextSlot];
-  if (!record) return;
-  __TavikILFSLoadViewportScaleBias(ctx, &record->scan, &record->work);
-  __TavikILFSLoadFog(ctx, &record->scan, &record->work);
-  loadParameters(ctx, object->parsed, record);
-}
-
 GLenum __glZOXFPGetFogState(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
   return ctx->arbPrograms.currentFragment ? fragmentProgramInUse(ctx).parsed.fogMode : 0;

@@ -22,7 +22,6 @@ extern "C" {
 // parameters up to date and makes it the chip's when fragment programs are on. 0: the chip cannot run it.
 int __glZOXFPCompileCurrentProgram(ContextRecord* ctx, int force);
 // Whatever of a compiled program's constants follows GL's state or is set by the application.
-void __TavikFPLoadParameters(ContextRecord* ctx, const FragmentProgramObject* object);
 
 // For programs that were handed over as tokens of the shader language. 0: they are none. What the chip cannot run of
 // the others is left to the interpreter.

@@ -119,11 +119,4 @@ int __TavikImaging_NeedCopyPixelImmediateSurface(ContextRecord* ctx, int copyNee
 }
 
 void __TavikImaging_MarkShaderDirty(ContextRecord* ctx) { markImagingShaders(ctx); }
-
-std::uint32_t __TavikImaging_DrawTexRectDWords(ContextRecord* ctx) {
-  const ImagingShaderRecord* record = currentImagingShader(ctx);
-  if (!record || !record->key.kernelKind()) return 4;
-  const std::int32_t taps = record->isChunk ? record->chunkTaps : record->taps() - 1;
-  return static_cast<std::uint32_t>(4 * ((std::min((taps + 1) / 2, 7) + 3) / 2));
-}
 }

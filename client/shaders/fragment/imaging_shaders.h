@@ -1,5 +1,5 @@
-// The chip's half of an imaging shader, and transfers through it: each pass draws one rectangle, with the picture as its
-// texture. A pass that is not the last draws into a surface that the next one reads.
+// The chip's half of an imaging shader, and transfers through it: each pass draws one rectangle, with the picture as
+// its texture. A pass that is not the last draws into a surface that the next one reads.
 #pragma once
 
 #include "client/context/pixel/imaging_shader.h"
@@ -7,8 +7,8 @@
 
 struct BlitRequest;
 
-// Where a picture goes, and which of its texels do: s0 to t1 belong to the corners, in shares of the whole texture. GL's
-// rows run upwards, whichever way they lie in memory: rowStep leads from one to the next.
+// Where a picture goes, and which of its texels do: s0 to t1 belong to the corners, in shares of the whole texture.
+// GL's rows run upwards, whichever way they lie in memory: rowStep leads from one to the next.
 struct ImagingRectangle {
   float x0, y0, x1, y1, z;
   float s0, t0, s1, t1;
@@ -36,7 +36,6 @@ extern "C" {
 int __TavikImaging_IsMultiPassShader(ContextRecord* ctx);
 int __TavikImaging_NeedCopyPixelImmediateSurface(ContextRecord* ctx, int copyNeeded);
 void __TavikImaging_MarkShaderDirty(ContextRecord* ctx);
-std::uint32_t __TavikImaging_DrawTexRectDWords(ContextRecord* ctx);
 
 // Copies the request's source to its destination through the current shader. 0: nothing to draw, or no memory. The
 // context's state is on the chip again after the next submission.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "client/context/entry/drawable.h"
 #include "client/context/shaders/shader_table.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
@@ -143,17 +144,30 @@ void route(GLuint destination, GLuint source, GLenum swizzle, bool samples) {
   state.operationInPass = false;
 }
 
+constexpr ShaderArgument none{GL_ZERO, GL_NONE, 0};
+
+// Some programs keep the x of a normal in the alpha of its texel, and expect it in the red of register 4 when their
+// first operation is one of two arguments.
+bool expectsNormalInRed(const ContextRecord* ctx, const ShaderOperation& operation) {
+  const auto isMove = [](const ShaderOperation& other) { return !other.alpha && other.op == SHADER_MOV; };
+  return !operation.alpha && operation.arguments[1].source != none.source &&
+         operation.arguments[2].source == none.source && ctx->entry.draw && ctx->entry.draw->options.knownShaders &&
+         std::ranges::none_of(ctx->fragmentPrograms.shader.draft->operations, isMove);
+}
+
 void addOperation(ShaderOperation operation) {
   ContextRecord* const ctx = definingContext();
   if (!ctx) return;
   FragmentShaderState& state = ctx->fragmentPrograms.shader;
+  if (expectsNormalInRed(ctx, operation)) {
+    constexpr GLuint normal = SHADER_REG_0 + 4, red = 1;
+    addOperation({false, 0, SHADER_MOV, normal, red, 0, {{normal, GL_ALPHA, 0}, none, none}});
+  }
   state.operationInPass = true;
   operation.pass = state.draft->passes - 1;
   (operation.alpha ? __glFragmentShaderProgramAddAlphaInstruction : __glFragmentShaderProgramAddColorInstruction)(
       state.draft, operation);
 }
-
-constexpr ShaderArgument none{GL_ZERO, GL_NONE, 0};
 
 }  // namespace
 

@@ -30,7 +30,6 @@ GLSLProgramObject* __glslAddProgramObject(ContextRecord* ctx) {
 }
 
 void __glslDeleteProgramObject(ContextRecord* ctx, GLSLProgramObject* program) {
-  if (ctx->chip.glsl.freePrivateProgramObjectData) ctx->chip.glsl.freePrivateProgramObjectData(ctx, program);
   for (auto& shaders : program->shaders)
     for (GLSLShaderObject* shader : std::exchange(shaders, {})) letGo(ctx, shader);
   __glslZOXFreeLinkerInterfaceData(&program->link);
@@ -77,6 +76,7 @@ void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
     deferred.fragmentProgram = program;
     deferred.fragmentShader = shader;
   }
+  if (ctx->glsl.vertexShader != vertex) queueGroup(ctx, DIRTY_POINT);  // whose size may be the program's business
   ctx->glsl.vertexShader = vertex;
   ctx->glsl.fragmentShader = fragment;
   if (!vertex) {
@@ -176,7 +176,6 @@ GLuint __glslCreateProgramObject(ContextRecord* ctx) {
   GLSLProgramObject* const program = __glslAddProgramObject(ctx);
   if (!program) return 0;
   __glslZOXInitLinkerInterfaceData(&program->link);
-  if (ctx->chip.glsl.initPrivateProgramObjectData) ctx->chip.glsl.initPrivateProgramObjectData(ctx, program);
   return program->handle;
 }
 

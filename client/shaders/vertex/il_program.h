@@ -26,7 +26,7 @@ struct ILVertexProgram {
   std::uint8_t failed;    // the chip cannot run it; stays so until its maker clears the byte
   std::uint8_t spare;
   std::uint8_t withoutPointSize, withoutBackColors;  // the program may write them, but nobody takes them
-  std::uint8_t computesFog;  // the fog output is the finished fog factor
+  std::uint8_t computesFog;                          // the fog output is the finished fog factor
   ILTokenStream stream;
   CompiledVertexProgram* compiledProgram;  // released with __TavikReleaseILVS
   std::uint32_t constants[256][4];
@@ -51,8 +51,6 @@ int __TavikLoadILVSConstants(ContextRecord* context, ILVertexProgram* program);
 void __TavikLoadVSProgram(ContextRecord* context, ILVertexProgram* program);
 void __TavikWriteILVSConstants(ContextRecord* context, ILVertexProgram* program);
 // For the interpreter too; four floats as words.
-void __TavikILVSLoadExternalConstantFloat(ContextRecord* context, CompiledVertexProgram* program, std::int32_t slot,
-                                          std::uint32_t x, std::uint32_t y, std::uint32_t z, std::uint32_t w);
 void __TavikILVSFFSetupVertexAssembly(ContextRecord* context);
 
 // Where vertex programs are not loaded at all.

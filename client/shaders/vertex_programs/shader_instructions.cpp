@@ -140,9 +140,10 @@ bool append(ContextRecord* ctx, VertexShaderInstruction instruction, GLuint resu
   for (const GLuint id : sources)
     if (!__glVertexShaderResolveOperand(ctx, object, id, *to++)) return false;
   if (!__glVertexShaderCheckInstruction(instruction)) return __glSetError(GL_INVALID_OPERATION), false;
-  if (instruction.op == OP_INSERT &&
-      __glVertexShaderGetDataType(instruction.result.symbol, instruction.result.output) == GL_VECTOR_EXT)
-    instruction.result.mask = 1u << instruction.component;
+  if (__glVertexShaderGetDataType(instruction.result.symbol, instruction.result.output) == GL_VECTOR_EXT) {
+    if (instruction.op == OP_INSERT) instruction.result.mask = 1u << instruction.component;
+    if (instruction.op == GL_OP_DOT3_EXT) instruction.result.mask = 7;  // w stays
+  }
   try {
     __glVertexShaderProgramAddInstruction(object, instruction);
   } catch (const std::bad_alloc&) {

@@ -1,0 +1,22 @@
+// The display's second picture, for the right eye.
+#include "client/context/chip/hook_routines.h"
+#include "client/context/chip/packets.h"
+#include "client/context/context.h"
+#include "client/context/entry/device.h"
+#include "client/context/entry/drawable.h"
+
+extern "C" void __TavikSetStereoEnable(ContextRecord* ctx, int on) {
+  constexpr std::uint32_t offsetControl = 0x228, rightOffset = 0x220;
+  constexpr std::uint32_t output = 1u << 17 | 1u << 20, rightLayout = 0x51C0;
+  GLDrawable* drawable = ctx->entry.draw;
+  std::uint32_t& control = drawable->chip.displayOffsetControl[0];
+  control &= ~output;
+  if (on) {
+    // The right picture is laid out as the left one is: each of its bits stands beside the left one's.
+    const std::uint32_t layout = (control >> 3 & 0x1C0) | (control >> 1 & 0x5000);
+    control = (control & ~(3u << 18 | rightLayout)) | 1u << 18 | output | layout;
+  }
+  const DrawBuf* right = drawable->frontRight ? drawable->frontRight : drawable->front;
+  if (PacketWriter out(ctx, 4); out)
+    out.reg(offsetControl, control).reg(rightOffset, right->chipAddress - __glDevice->asic.frameBufferAddress);
+}

@@ -193,11 +193,11 @@ GLXPixmap glXCreatePixmap(Display* display, GLXFBConfig, Pixmap pixmap, const in
 }
 
 void glXDestroyGLXPixmap(Display* display, GLXPixmap pixmap) {
-  reportGlxError(display, GlxBadPixmap, GlxCreateGLXPixmap, pixmap);
+  reportGlxError(display, GlxBadPixmap, GlxDestroyGLXPixmap, pixmap);
 }
 
 void glXDestroyPixmap(Display* display, GLXPixmap pixmap) {
-  reportGlxError(display, GlxBadPixmap, GlxCreatePixmap, pixmap);
+  reportGlxError(display, GlxBadPixmap, GlxDestroyPixmap, pixmap);
 }
 
 // The maker's render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.

@@ -5,7 +5,6 @@
 
 #include "client/context/chip/packets.h"
 #include "client/context/context.h"
-#include "client/context/timmo/routines.h"
 
 namespace {
 
@@ -35,7 +34,6 @@ void takeTexCoord(float coord[4], const std::uint32_t* packet, std::uint32_t uni
 
 extern "C" int __TavikUpdateDeferredState(ContextRecord* ctx) {
   CurrentAttributes& current = ctx->attribs.current;
-  if (ctx->timmo && ctx->timmo->currentBuffer) __TavikTCLSetCurrentStateTIMMO(ctx);
   if (current.lastColorPacket) takeColor(current.color, current.lastColorPacket);
   if (current.lastNormalPacket) std::memcpy(current.streamNormal[0], current.lastNormalPacket + 1, 12);
   current.lastColorPacket = current.lastNormalPacket = nullptr;

@@ -3,12 +3,12 @@
 #include <bit>
 #include <cmath>
 
-#include "client/chip/coverage.h"
 #include "client/chip/pixel_state.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/state/counted_samples.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 
 namespace {

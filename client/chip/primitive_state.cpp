@@ -93,16 +93,19 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   shadow[REG_POINT_SIZE] = half | half << 16;
   int least = point.aliasedMin, most = point.aliasedMax;
   if (enabled[ENABLE_POINT_SMOOTH]) {
-    least = static_cast<int>(point.effectiveMin) + !varies;
-    most = static_cast<int>(point.effectiveMax) + !varies;
+    const bool grown = !varies || (emulation && emulation->needs.grownPoints);
+    least = static_cast<int>(point.effectiveMin) + grown;
+    most = static_cast<int>(point.effectiveMax) + grown;
   }
   shadow[REG_POINT_LIMITS] = (halfOf(ctx, least) & 0xFFFF) | halfOf(ctx, most) << 16;
   shadow[REG_CLIP_CONTROL] &= ~0xC000u;
   const bool lowerLeft = sprite && point.spriteOrigin == GL_LOWER_LEFT;
   std::array<float, 4> coordinates = {0, lowerLeft ? 1.0f : 0.0f, 1, lowerLeft ? 0.0f : 1.0f};
   if (smooth) {
-    // Sizes that vertices bring have no edge added. Its outer half is cut off then, or the discs would be too small.
-    const float cut = varies && emulation->needs.smoothEdge ? 1 / (emulation->needs.pointSize + 2) : 0;
+    // One picture for all sizes that vertices bring, which have no edge added: its outer half is cut off, or the discs
+    // would be too small.
+    const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes;
+    const float cut = onePicture ? 1 / (emulation->needs.pointSize + 2) : 0;
     for (std::size_t i = 0; i < 2; ++i) {
       coordinates[i] = cut * emulation->pointScale[i];
       coordinates[i + 2] = (1 - cut) * emulation->pointScale[i];

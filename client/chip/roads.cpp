@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "client/chip/coverage.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
-#include "client/context/entry/texture_memory.h"
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
+#include "client/entry/texture_limits.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -49,7 +49,7 @@ bool texturesRefused(ContextRecord* ctx) {
   const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
-    if (texture && (limitsLevels(texture) || __glZOXPuntNPOTtextureToSW(ctx, texture))) return true;
+    if (texture && needsProcessor(ctx, texture)) return true;
   }
   return false;
 }
@@ -111,9 +111,4 @@ Roads chooseRoads(ContextRecord* ctx) {
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
   return {.processorTransforms = transforms,
           .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};
-}
-
-bool limitsLevels(const TextureObject* texture) {
-  const TexParameters& p = texture->parameters;
-  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
 }

@@ -11,6 +11,3 @@ struct Roads {
 
 // Changes nothing. The emulation of coverage (coverage.h) has been validated before, and so have the texture units.
 Roads chooseRoads(ContextRecord* ctx);
-
-// Does it keep the chip from choosing among all levels? Then the software samples it.
-bool limitsLevels(const TextureObject* texture);

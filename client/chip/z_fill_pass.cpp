@@ -5,12 +5,12 @@
 #include <algorithm>
 
 #include "client/chip/arrays/stream_packets.h"
-#include "client/chip/coverage.h"
 #include "client/chip/immediate/entries.h"
 #include "client/chip/register_rows.h"
 #include "client/context/chip/packets.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 
 extern "C" {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <utility>
 
 #include "client/entry/kernel_interface.h"
 
@@ -13,19 +12,23 @@ bool isWorthRepeating(int error) { return error == -EINTR || error == -EAGAIN ||
 
 namespace {
 
-// How long the thread's last two waits have slept. Frames are alike, and half of what both have lasted is slept at once.
-thread_local long before[2];
+// How long the thread's last waits have slept. Frames are alike, and most of what all of them have lasted is slept at
+// once: each look costs the processor some microseconds.
+constexpr unsigned remembered = 4;
+thread_local long before[remembered];
+thread_local unsigned latest;
 
 }  // namespace
 
 DeviceWait::~DeviceWait() {
-  if (start) before[1] = std::exchange(before[0], slept);
+  if (start || slept) before[latest++ % remembered] = slept;
 }
 
 void DeviceWait::round() {
   constexpr long spinning = 20000;  // nanoseconds: some waits are over at once
   constexpr unsigned roundsPerQuestion = 64;
-  if (!slept) {
+  const long expected = *std::min_element(before, before + remembered);
+  if (!slept && expected < 10 * spinning) {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     const long time = now.tv_sec * 1000000000 + now.tv_nsec;
@@ -40,10 +43,9 @@ void DeviceWait::round() {
     const int error = tarnex_FlushCache(fd);
     if (error && !isWorthRepeating(error)) exit(error);
   }
-  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once. Each sleep
-  // costs the processor some microseconds, so a long wait looks less often.
-  const long expected = slept ? slept / 8 : std::min(before[0], before[1]) / 2;
-  const timespec shortly{0, std::clamp(expected, 50000L, slept ? 1000000L : 4000000L)};
+  // Who yields on a busy computer waits until all others have had their turn; a sleeper comes back at once.
+  const timespec shortly{
+      0, slept ? std::clamp(slept / 8, 50000L, 1000000L) : std::clamp(expected / 4 * 3, 50000L, 8000000L)};
   slept += shortly.tv_nsec;
   nanosleep(&shortly, nullptr);
 }

@@ -7,10 +7,12 @@
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/lock_pause.h"
 #include "client/context/entry/locks.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texel_format.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/pending_mipmaps.h"
 #include "client/entry/screen.h"
 
 namespace {
@@ -235,7 +237,34 @@ bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
   return true;
 }
 
+bool hasImages(const TextureObject* texture) {
+  return std::all_of(texture->faces + (texture->faceCount > 1), texture->faces + texture->faceCount,
+                     [base = texture->parameters.clampedBaseLevel](const auto& face) { return face[base].image; });
+}
+
 }  // namespace
+
+void makePendingMipmaps(ContextRecord* ctx) {
+  if (!ctx->misc.sharing || !mayPauseLock(ctx)) return;
+  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  for (int unit = 0; unit < units; unit++)
+    for (TextureObject* texture : ctx->texture.unit[unit].bound) {
+      if (!texture || !texture->mipmapsPending || !usesMipmaps(texture) || !hasImages(texture)) continue;
+      const std::uint32_t residency = residencyOf(texture);
+      if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS) continue;  // the chip is quicker
+      texture->mipmapsPending = false;
+      __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
+      if (residencyOf(texture) != TEXTURE_NOT_RESIDENT) setResidency(texture, TEXTURE_DIRTY);
+    }
+}
+
+bool limitsLevels(const TextureObject* texture) {
+  const TexParameters& p = texture->parameters;
+  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
+}
+bool needsProcessor(ContextRecord* ctx, TextureObject* texture) {
+  return limitsLevels(texture) || isForProcessor(ctx, texture);
+}
 
 extern "C" {
 
@@ -253,6 +282,7 @@ ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {
 int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
   if (!__glBuffersHWRenderable(ctx)) return 1;
   const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  int allReady = 1;
   for (int i = 0; i < units; i++) {
     TextureObject* texture = ctx->texture.unit[i].current;
     if (!texture) continue;
@@ -261,9 +291,10 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
     const bool ready =
         (residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending)) &&
         !isForProcessor(ctx, texture);
-    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) return 0;
+    // The processor will draw, but with all of them: those that follow need their smaller levels just the same.
+    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) allReady = 0;
   }
-  return 1;
+  return allReady;
 }
 
 void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {

@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr TexelFormat rgba8{.id = TEXEL_RGBA8, .redBits = 8, .greenBits = 8, .blueBits = 8, .alphaBits = 8, .texelBits = 32};
+constexpr TexelFormat rgba8{
+    .id = TEXEL_RGBA8, .redBits = 8, .greenBits = 8, .blueBits = 8, .alphaBits = 8, .texelBits = 32};
 std::vector<TexelBox> uploads;
 
 struct Textures : FakeScreen {

@@ -32,7 +32,8 @@ class OddVertices : public testing::TestWithParam<Road> {
                                           GL_LINE_STIPPLE,    GL_CULL_FACE,
                                           GL_BLEND,           GL_STENCIL_TEST,
                                           GL_POLYGON_STIPPLE, GL_CLIP_PLANE0,
-                                          GL_NORMALIZE,       GL_POLYGON_OFFSET_FILL};
+                                          GL_NORMALIZE,       GL_POLYGON_OFFSET_FILL,
+                                          GL_TEXTURE_2D,      GL_TEXTURE_CUBE_MAP};
     const GLenum which = switches[next(std::size(switches))];
     (next(2) ? glEnable : glDisable)(which);
     const GLenum modes[] = {GL_FILL, GL_LINE, GL_POINT, GL_FILL};
@@ -40,10 +41,17 @@ class OddVertices : public testing::TestWithParam<Road> {
     glShadeModel(next(2) ? GL_SMOOTH : GL_FLAT);
     glPointSize(static_cast<float>(1 + next(9)));
     glLineWidth(static_cast<float>(1 + next(5)));
+    const GLint filters[] = {GL_NEAREST, GL_LINEAR, GL_NEAREST_MIPMAP_LINEAR, GL_LINEAR_MIPMAP_LINEAR};
+    const GLint wraps[] = {GL_REPEAT, GL_CLAMP, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT};
+    for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP}) {
+      glTexParameteri(target, GL_TEXTURE_MIN_FILTER, filters[next(4)]);
+      glTexParameteri(target, GL_TEXTURE_WRAP_S, wraps[next(4)]);
+    }
     glBegin(GL_POINTS + next(10));
     for (unsigned i = next(60); i > 0; --i) {
       glColor4f(value(), value(), value(), value());
       glNormal3f(value(), value(), value());
+      glTexCoord4f(value(), value(), value(), value());
       if (next(3))
         glVertex3f(value(), value(), value());
       else
@@ -59,6 +67,13 @@ INSTANTIATE_TEST_SUITE_P(, OddVertices,
 TEST_P(OddVertices, doNoHarm) {
   const Window window = program.createWindow(50, 40);
   ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (int image = 0; image < 7; ++image) {
+    constexpr GLubyte texels[32 * 32] = {1, 2, 3};
+    const GLenum target = image ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D;
+    glTexParameteri(target, GL_GENERATE_MIPMAP, 1);
+    glTexImage2D(image ? GL_TEXTURE_CUBE_MAP_POSITIVE_X - 1 + static_cast<GLenum>(image) : target, 0, GL_LUMINANCE, 32,
+                 32, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels);
+  }
   for (int round = 0; round < 300; ++round) {
     if (round % 30 == 29) {
       const unsigned size = round % 60 == 59 ? 120 : 1 + next(20);

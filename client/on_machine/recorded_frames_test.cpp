@@ -397,6 +397,24 @@ TEST_F(RecordedFrames, areTriedAgain) {
   EXPECT_EQ(draw(true), FrameKind::replayed);
 }
 
+// Ordinary packets of a frame may be enough for a recording that is too small itself. Only now and then is that tried.
+TEST_F(RecordedFrames, areNotTriedInVainForEver) {
+  glEnable(GL_LIGHTING);
+  const float normal[] = {0, 0, 1}, position[] = {-9, -9, 0};
+  int recorded = 0;
+  for (int frame = 0; frame < 60; frame++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_TRIANGLES);
+    for (int corner = 0; corner < 3 * 6300; corner++) glNormal3fv(normal), glVertex3fv(position);
+    glEnd();
+    EXPECT_NE(recordedFrame().kind, FrameKind::replayed);
+    if (frame >= 15) recorded += recordedFrame().kind == FrameKind::recorded;  // the first ones count as loading
+    glFinish();
+  }
+  EXPECT_GE(recorded, 1);
+  EXPECT_LE(recorded, 4);
+}
+
 // Ways to bring new values to the same place.
 void fill(std::vector<std::array<float, 3>>& positions, int shift) {
   for (std::size_t i = 0; i < positions.size(); i++) {

@@ -196,22 +196,31 @@ TEST_F(ShadingLanguage, SamplesTheUnitThatItIsTold) {
 // The comparison is a part of the chip's program, which is made before the texture is known.
 TEST_F(ShadingLanguage, ComparesAsTheTextureSays) {
   const GLfloat depths[] = {0.25f, 0.75f};
+  const struct {
+    GLenum target;
+    const char* fragment;
+  } textures[] = {{GL_TEXTURE_2D,
+                   "uniform sampler2DShadow map;"
+                   "void main() { gl_FragColor = shadow2D(map, vec3(gl_TexCoord[0].xy, 0.5)); }"},
+                  {GL_TEXTURE_RECTANGLE_ARB,
+                   "uniform sampler2DRectShadow map;"
+                   "void main() { gl_FragColor = shadow2DRect(map, vec3(gl_TexCoord[0].xy * vec2(2.0, 1.0), 0.5)); }"}};
   glActiveTextureARB(GL_TEXTURE1);
-  glBindTexture(GL_TEXTURE_2D, 1);
-  for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
-    glTexParameteri(GL_TEXTURE_2D, filter, GL_NEAREST);
-  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
-  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT, 2, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths);
-  const GLhandleARB handle = link(nullptr,
-                                  "uniform sampler2DShadow map;"
-                                  "void main() { gl_FragColor = shadow2D(map, vec3(gl_TexCoord[0].xy, 0.5)); }");
-  glUseProgramObjectARB(handle);
-  glUniform1iARB(glGetUniformLocationARB(handle, "map"), 1);
-  for (const GLenum function : {GL_LEQUAL, GL_GEQUAL}) {
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, static_cast<GLint>(function));
-    drawLeft();
-    EXPECT_EQ(pixel(10, 50)[0], function == GL_LEQUAL ? 0 : 255);
-    EXPECT_EQ(pixel(40, 50)[0], function == GL_LEQUAL ? 255 : 0);
+  for (const auto& [target, fragment] : textures) {
+    glBindTexture(target, target);
+    for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+      glTexParameteri(target, filter, GL_NEAREST);
+    glTexParameteri(target, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_R_TO_TEXTURE);
+    glTexImage2D(target, 0, GL_DEPTH_COMPONENT, 2, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths);
+    const GLhandleARB handle = link(nullptr, fragment);
+    glUseProgramObjectARB(handle);
+    glUniform1iARB(glGetUniformLocationARB(handle, "map"), 1);
+    for (const GLenum function : {GL_LEQUAL, GL_GEQUAL}) {
+      glTexParameteri(target, GL_TEXTURE_COMPARE_FUNC, static_cast<GLint>(function));
+      drawLeft();
+      EXPECT_EQ(pixel(10, 50)[0], function == GL_LEQUAL ? 0 : 255);
+      EXPECT_EQ(pixel(40, 50)[0], function == GL_LEQUAL ? 255 : 0);
+    }
   }
 }
 

@@ -3,6 +3,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <random>
@@ -28,19 +29,34 @@ struct Routines {
   PFNGLBUFFERDATAARBPROC bufferData = find<PFNGLBUFFERDATAARBPROC>("glBufferDataARB");
   PFNGLBUFFERSUBDATAARBPROC bufferSubData = find<PFNGLBUFFERSUBDATAARBPROC>("glBufferSubDataARB");
   PFNGLDELETEBUFFERSARBPROC deleteBuffers = find<PFNGLDELETEBUFFERSARBPROC>("glDeleteBuffersARB");
+  using BindImage = Bool (*)(Display*, GLXPbuffer, int);
+  BindImage bindImage = find<BindImage>("glXBindTexImageZOX"), releaseImage = find<BindImage>("glXReleaseTexImageZOX");
 };
+
+// One that may be a texture; none where there is no such visual.
+GLXPbuffer createPbuffer(Display* display) {
+  enum { format = 0x9802, target = 0x9803, rgb = 0x9805, flat = 0x980A };
+  const int wanted[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RED_SIZE, 8, GLX_DEPTH_SIZE, 16, None};
+  int count = 0;
+  GLXFBConfig* const configs = glXChooseFBConfig(display, 0, wanted, &count);
+  if (!count) return None;
+  const int attributes[] = {GLX_PBUFFER_WIDTH, size, GLX_PBUFFER_HEIGHT, size, format, rgb, target, flat, None};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(display, configs[0], attributes);
+  XFree(configs);
+  return pbuffer;
+}
 
 class Player {
  public:
-  Player(const Program& program, GLXContext common, unsigned seed)
-      : program_(program), context_(program.createContext(common)), random_(seed) {}
+  Player(const Program& program, GLXContext common, GLXPbuffer pbuffer, unsigned seed)
+      : program_(program), context_(program.createContext(common)), pbuffer_(pbuffer), random_(seed) {}
 
   void play(int steps) {
     const Window window = program_.createWindow(size, size);
     if (!glXMakeCurrent(program_.display, window, context_)) return;
     glOrtho(0, size, 0, size, -1, 1);
     glEnable(GL_TEXTURE_2D);
-    for (int i = 0; i < steps; i++) step(below(20));
+    for (int i = 0; i < steps; i++) step(below(24));
     unsigned char pixel[4];
     glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);  // the picture must still be there to be read
     glXMakeCurrent(program_.display, None, nullptr);
@@ -65,6 +81,28 @@ class Player {
     for (const auto& [x, y] : {std::pair{0, 0}, {size, 0}, {size, size}, {0, size}})
       glTexCoord2i(x / size, y / size), glVertex2i(x, y);
     glEnd();
+  }
+  void cubeMap() {
+    glEnable(GL_TEXTURE_CUBE_MAP);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, 10 + below(3));
+    glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_GENERATE_MIPMAP, static_cast<GLint>(below(2)));
+    const int width = 16 << below(4);
+    const std::vector<unsigned char> texels(static_cast<std::size_t>(width * width * 4),
+                                            static_cast<unsigned char>(below(256)));
+    for (GLenum face = 0; face < (below(3) ? 6 : below(6)); face++)
+      glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, below(9) ? GL_RGBA : GL_RGB, width, width, 0, GL_RGBA,
+                   GL_UNSIGNED_BYTE, texels.data());
+    quad();
+    glDisable(GL_TEXTURE_CUBE_MAP);
+  }
+  // Into the bound texture's place, for some draws.
+  void pbuffer() {
+    constexpr int frontLeft = 0x9813, backLeft = 0x9815;
+    const int buffer = below(2) ? frontLeft : backLeft;
+    gl_.bindImage(program_.display, pbuffer_, buffer);
+    for (unsigned i = below(4); i > 0; i--) step(below(9));
+    quad();
+    gl_.releaseImage(program_.display, pbuffer_, buffer);
   }
   void programmed(GLuint program) {
     static constexpr char text[] = "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], 2D;\nEND";
@@ -137,6 +175,16 @@ class Player {
       case 14:
       case 15:
         return drawBuffers();
+      case 16:
+        return glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 4 << below(4), 4);
+      case 17:
+        return cubeMap();
+      case 18: {
+        const GLuint cube = 10 + below(3);
+        return glDeleteTextures(1, &cube);
+      }
+      case 19:
+        return pbuffer();
       default:
         return quad();
     }
@@ -144,6 +192,7 @@ class Player {
 
   const Program& program_;
   GLXContext context_;
+  GLXPbuffer pbuffer_;
   std::mt19937 random_;
   const Routines gl_;
 };
@@ -154,10 +203,11 @@ TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
   const Program program;
   const GLXContext common = program.createContext();
+  const GLXPbuffer pbuffer = createPbuffer(program.display);
   std::vector<std::thread> threads;
   std::vector<Player> players;
   for (unsigned i = 0; i < 3; i++)
-    players.emplace_back(program, common, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
+    players.emplace_back(program, common, pbuffer, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
   for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
   for (const Player& player : players) EXPECT_TRUE(player.finished);
@@ -202,6 +252,38 @@ TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
   }
 }
 
+// The processor reads the vertices, and has the buffer mapped for that.
+TEST(SharedObjects, takeNewDataWhileOthersReadThem) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  const Routines gl;
+  const Window beside = program.createWindow(size, size, 2 * size);
+  ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext(common)));
+  const std::vector<double> places(3000);
+  constexpr GLsizeiptrARB bytes = 3000 * sizeof(double);
+  gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+  gl.bufferData(GL_ARRAY_BUFFER_ARB, bytes, places.data(), GL_STATIC_DRAW_ARB);
+  std::atomic<bool> done = false;
+  std::thread reader([&] {
+    glXMakeCurrent(program.display, beside, program.createContext(common));
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    glVertexPointer(2, GL_DOUBLE, 0, nullptr);
+    glEnableClientState(GL_VERTEX_ARRAY);
+    while (!done) glDrawArrays(GL_POINTS, 0, 300);
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  int refused = 0;
+  for (int i = 0; i < 300; i++) {
+    gl.bufferSubData(GL_ARRAY_BUFFER_ARB, 0, 80, places.data());
+    refused += glGetError() != GL_NO_ERROR;
+    std::this_thread::yield();
+  }
+  done = true;
+  reader.join();
+  EXPECT_EQ(refused, 0);
+}
+
 // Where nobody else can change a texture, texels go straight to their place; here they are converted aside.
 TEST(SharedObjects, getTheTexelsThatOthersGet) {
   const Program program;
@@ -218,23 +300,27 @@ TEST(SharedObjects, getTheTexelsThatOthersGet) {
     if (target == GL_TEXTURE_1D) {
       glTexImage1D(target, 0, format, 2048 + 2 * border, border, GL_RGBA, GL_FLOAT, pixels.data());
       glTexSubImage1D(target, 0, 3, 2000, GL_RGBA, GL_FLOAT, part.data());
-    } else if (target == GL_TEXTURE_2D) {
-      glTexImage2D(target, 0, format, outer, outer, border, GL_RGBA, GL_FLOAT, pixels.data());
-      glTexSubImage2D(target, 0, 4, 8, 60, 56, GL_RGBA, GL_FLOAT, part.data());
+    } else if (target != GL_TEXTURE_3D) {
+      const GLenum first = target == GL_TEXTURE_2D ? target : GL_TEXTURE_CUBE_MAP_POSITIVE_X;
+      for (GLenum image = first; image < first + (target == GL_TEXTURE_2D ? 1 : 6); image++) {
+        glTexImage2D(image, 0, format, outer, outer, border, GL_RGBA, GL_FLOAT, pixels.data());
+        glTexSubImage2D(image, 0, 4, 8, 60, 56, GL_RGBA, GL_FLOAT, part.data() + image - first);
+      }
     } else {
       image3D(target, 0, format, 32 + 2 * border, 16 + 2 * border, 8 + 2 * border, border, GL_RGBA, GL_FLOAT,
               pixels.data());
       subImage3D(target, 0, 1, 1, 2, 31, 15, 5, GL_RGBA, GL_FLOAT, part.data());
     }
+    const GLenum image = target == GL_TEXTURE_CUBE_MAP ? GL_TEXTURE_CUBE_MAP_NEGATIVE_Z : target;
     std::vector<float> all(2 * 128 * 128 * 4);
-    glGetTexImage(target, 0, GL_RGBA, GL_FLOAT, all.data());
-    glGetTexImage(target, 1, GL_RGBA, GL_FLOAT, all.data() + 128 * 128 * 4);
+    glGetTexImage(image, 0, GL_RGBA, GL_FLOAT, all.data());
+    glGetTexImage(image, 1, GL_RGBA, GL_FLOAT, all.data() + 128 * 128 * 4);
     EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
     return all;
   };
   const GLXContext alone = program.createContext(), sharing = program.createContext(program.createContext());
-  for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D})
-    for (const GLint format : {GL_RGBA8, GL_RGBA16, GL_LUMINANCE_ALPHA, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT})
+  for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP})
+    for (const GLint format : {GL_RGBA8, GL_RGB5, GL_RGBA16, GL_LUMINANCE_ALPHA, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT})
       for (const int border : {0, 1})
         EXPECT_EQ(texels(alone, target, format, border), texels(sharing, target, format, border))
             << std::hex << target << ' ' << format << ' ' << border;

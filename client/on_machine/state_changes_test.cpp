@@ -68,6 +68,16 @@ void moveUnit(GLenum unit) {
   onUnit(mapping, [unit] { glTexEnvi(GL_TEXTURE_ENV, GL_BUMP_TARGET_ZOX, static_cast<GLint>(GL_TEXTURE0 + unit)); });
 }
 
+void setVector(void (*set)(GLenum, GLenum, const GLfloat*), GLenum target, GLenum name, float x, float y, float z) {
+  const float values[] = {x, y, z, 1};
+  set(target, name, values);
+}
+
+void setPlane(double x, double y) {
+  const double plane[] = {x, y, 0, 0.1};
+  glClipPlane(GL_CLIP_PLANE0, plane);
+}
+
 void setStipple(GLubyte pattern) {
   GLubyte rows[128];
   for (int i = 0; i < 128; ++i) rows[i] = static_cast<GLubyte>(i / 4 & 1 ? pattern : ~pattern);
@@ -130,6 +140,8 @@ const Change changes[] = {
     CAPABILITY(GL_NORMALIZE),
     CAPABILITY(GL_RESCALE_NORMAL),
     CAPABILITY(GL_POLYGON_OFFSET_FILL),
+    CAPABILITY(GL_POLYGON_OFFSET_LINE),
+    CAPABILITY(GL_POLYGON_OFFSET_POINT),
     CAPABILITY(GL_CULL_FACE),
     CAPABILITY(GL_LINE_STIPPLE),
     CAPABILITY(GL_POLYGON_STIPPLE),
@@ -140,6 +152,11 @@ const Change changes[] = {
     CAPABILITY(GL_TEXTURE_2D),
     CAPABILITY(GL_TEXTURE_GEN_S),
     CAPABILITY(GL_TEXTURE_GEN_T),
+    CAPABILITY(GL_TEXTURE_1D),
+    CAPABILITY(GL_TEXTURE_3D),
+    CAPABILITY(GL_TEXTURE_CUBE_MAP),
+    CAPABILITY(GL_TEXTURE_RECTANGLE_ARB),
+    CAPABILITY(GL_VERTEX_BLEND_ARB),
     CAPABILITY(GL_POINT_SPRITE_ARB),
     CAPABILITY(GL_DITHER),
     CAPABILITY(GL_VERTEX_PROGRAM_POINT_SIZE_ARB),
@@ -206,6 +223,50 @@ const Change changes[] = {
            glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, 0)),
     CHANGE("filter", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST)),
+    CHANGE("wrap", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER),
+           glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_REPEAT)),
+    CHANGE("border", setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 1, 0, 0.5f),
+           setVector(glTexParameterfv, GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, 0, 0.7f, 0)),
+    CHANGE("another texture", glBindTexture(GL_TEXTURE_2D, 2), glBindTexture(GL_TEXTURE_2D, 1)),
+    CHANGE("combiner", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_ADD); })),
+    CHANGE("combined", onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_CONSTANT); }),
+           onUnit(1, [] { glTexEnvi(GL_TEXTURE_ENV, GL_SOURCE1_RGB, GL_PREVIOUS); })),
+    CHANGE("environment's color", setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 1, 0.5f, 0),
+           setVector(glTexEnvfv, GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, 0, 0.5f, 1)),
+    CHANGE("coordinates of the eye", glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR),
+           glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, GL_OBJECT_LINEAR)),
+    CHANGE("coordinates of a sphere", glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_SPHERE_MAP),
+           glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR)),
+    CHANGE("coordinates' plane", setVector(glTexGenfv, GL_S, GL_OBJECT_PLANE, 0, 2, 0),
+           setVector(glTexGenfv, GL_S, GL_OBJECT_PLANE, 1, 0, 0)),
+    CHANGE("blend equation", glBlendEquation(GL_FUNC_REVERSE_SUBTRACT), glBlendEquation(GL_FUNC_ADD)),
+    CHANGE("stencil mask", glStencilMask(2), glStencilMask(~0u)),
+    CHANGE("clip plane", setPlane(-0.5, 1), setPlane(1, 0.3)),
+    CHANGE("scissor box", glScissor(8, 0, 9, 30), glScissor(3, 4, 20, 21)),
+    CHANGE("polygon offset", glPolygonOffset(-2, -9000), glPolygonOffset(3, 50)),
+    CHANGE("fine lines", glHint(GL_LINE_SMOOTH_HINT, GL_NICEST), glHint(GL_LINE_SMOOTH_HINT, GL_DONT_CARE)),
+    CHANGE("fine points", glHint(GL_POINT_SMOOTH_HINT, GL_NICEST), glHint(GL_POINT_SMOOTH_HINT, GL_DONT_CARE)),
+    CHANGE("least point", glPointParameterfARB(GL_POINT_SIZE_MIN, 11), glPointParameterfARB(GL_POINT_SIZE_MIN, 0)),
+    CHANGE("largest point", glPointParameterfARB(GL_POINT_SIZE_MAX, 5), glPointParameterfARB(GL_POINT_SIZE_MAX, 60)),
+    CHANGE("fog color", (glFogf(GL_FOG_DENSITY, 3), glFogf(GL_FOG_END, 0.5f)),
+           (glFogf(GL_FOG_DENSITY, 1), glFogf(GL_FOG_END, 1))),
+    CHANGE("light's place", setVector(glLightfv, GL_LIGHT0, GL_POSITION, 1, 0.5f, 0.3f),
+           setVector(glLightfv, GL_LIGHT0, GL_POSITION, 0, 0, 1)),
+    CHANGE("spot", glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 30), glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 180)),
+    CHANGE("fading light", glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 1),
+           glLightf(GL_LIGHT0, GL_LINEAR_ATTENUATION, 0)),
+    CHANGE("near viewer", glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 1), glLightModeli(GL_LIGHT_MODEL_LOCAL_VIEWER, 0)),
+    CHANGE("light of the model",
+           setVector([](GLenum, GLenum name, const GLfloat* v) { glLightModelfv(name, v); }, 0, GL_LIGHT_MODEL_AMBIENT,
+                     0.8f, 0, 0.4f),
+           setVector([](GLenum, GLenum name, const GLfloat* v) { glLightModelfv(name, v); }, 0, GL_LIGHT_MODEL_AMBIENT,
+                     0.2f, 0.2f, 0.2f)),
+    CHANGE("ambient color", setVector(glMaterialfv, GL_FRONT_AND_BACK, GL_AMBIENT, 1, 0, 1),
+           setVector(glMaterialfv, GL_FRONT_AND_BACK, GL_AMBIENT, 0.2f, 0.4f, 0.2f)),
+    CHANGE("followed color", glColorMaterial(GL_FRONT_AND_BACK, GL_EMISSION),
+           glColorMaterial(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE)),
+    CHANGE("blended matrices", glVertexBlendARB(2), glVertexBlendARB(1)),
     CHANGE("a texture for the processor", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000)),
 };
@@ -363,6 +424,14 @@ class StateChanges : public testing::Test {
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 4, 4, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_RECTANGLE_ARB})
+        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+      glTexImage1D(GL_TEXTURE_1D, 0, GL_RGBA, 16, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      glTexImage3D(GL_TEXTURE_3D, 0, GL_RGBA, 2, 4, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      glTexImage2D(GL_TEXTURE_RECTANGLE_ARB, 0, GL_RGBA, 3, 5, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+      for (GLenum face = 0; face < 6; ++face)
+        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     texels + 8 * face);
     }
     onUnit(mapping, [] {
       GLbyte offsets[32];
@@ -534,6 +603,34 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   EXPECT_EQ(drawn(), before);
 }
 
+// The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
+// one.
+TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 4> pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
+  glEnable(GL_COLOR_SUM);
+  glColor3f(0, 0, 0);
+  glSecondaryColor3f(1, 0, 0);
+  const auto unlit = drawn();
+  glEnable(GL_LIGHTING);
+  glMaterialfv(GL_FRONT, GL_AMBIENT, blue);
+  glDisable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), unlit);
+  glEnable(GL_LIGHTING);
+  glLightModelfv(GL_LIGHT_MODEL_AMBIENT, blue);
+  const auto lit = drawn();
+  glRectf(-1, -1, 0, 0);  // in the command buffer that the change comes into
+  glDisable(GL_LIGHTING);
+  glSecondaryColor3fv(green);
+  glEnable(GL_LIGHTING);
+  EXPECT_EQ(drawn(), lit);
+}
+
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
@@ -570,21 +667,37 @@ TEST_F(StateChanges, whileACapabilityIsOffAreInTheNextPicture) {
   }
 }
 
-// The chip draws edges, but no polygons with holes while a shader reads every set: all drawers change with the mode.
-TEST_F(StateChanges, takeAllDrawersToTheProcessor) {
-  Steps steps;
-  for (const auto& [name, scene] : {std::pair{"GL_POLYGON_STIPPLE", 2u},
-                                    {"lines of polygons", 6u},
-                                    {"GLSL whole", 5u},
-                                    {"attenuation", 4u},
-                                    {"GL_NORMALIZE", 3u},
-                                    {"lines of polygons", 1u}}) {
-    const Change* const change = std::ranges::find(changes, std::string_view(name), &Change::name);
-    ASSERT_NE(change, std::end(changes)) << name;
-    steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
+TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
+  using Named = std::vector<std::pair<std::string_view, unsigned>>;
+  const Named sequences[] = {// The chip draws edges, but no polygons with holes while a shader reads every set: all
+                             // drawers change with the mode.
+                             {{"GL_POLYGON_STIPPLE", 2},
+                              {"lines of polygons", 6},
+                              {"GLSL whole", 5},
+                              {"attenuation", 4},
+                              {"GL_NORMALIZE", 3},
+                              {"lines of polygons", 1}},
+                             // A texture that the chip has, but that the processor samples now.
+                             {{"another texture", 6},
+                              {"a texture for the processor", 6},
+                              {"another texture", 6},
+                              {"GL_TEXTURE_2D", 6},
+                              {"another texture", 2}},
+                             // Points are as large as the program wants.
+                             {{"least point", 5}, {"attenuation", 0}, {"GL_VERTEX_PROGRAM_ARB", 2}},
+                             {{"least point", 5}, {"attenuation", 0}, {"GLSL vertex", 2}}};
+  for (const Named& sequence : sequences) {
+    Steps steps;
+    for (const auto& [name, scene] : sequence) {
+      const Change* const change = std::ranges::find(changes, name, &Change::name);
+      ASSERT_NE(change, std::end(changes)) << name;
+      steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
+    }
+    for (int round = 0; round < 2; ++round) {
+      std::size_t wrong = 0;
+      EXPECT_EQ(run(steps, &wrong), 0) << sequence[wrong].first << ", round " << round;
+    }
   }
-  std::size_t wrong = 0;
-  EXPECT_EQ(run(steps, &wrong), 0) << "step " << wrong;
 }
 
 }  // namespace

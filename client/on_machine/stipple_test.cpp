@@ -114,16 +114,17 @@ TEST_F(Stipples, keepTheSizesThatVerticesBring) {
   blend();
   constexpr float quarter[] = {0.25f, 0, 0};
   find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, quarter);
-  for (const float diameter : {10.0f, 20.0f}) {
-    glClear(GL_COLOR_BUFFER_BIT);
-    glPointSize(diameter / 2);
-    glBegin(GL_POINTS);
-    glVertex2f(32.25f, 32.25f);
-    glEnd();
-    show();
-    const double disc = std::numbers::pi * diameter * diameter / 4;
-    EXPECT_NEAR(coverage(), disc, 0.02 * disc) << diameter;
-  }
+  for (const float diameter : {1.0f, 2.0f, 3.0f, 4.0f, 10.0f, 20.0f, 45.0f})
+    for (const float place : {32.0f, 32.25f, 32.5f}) {  // wherever its edge cuts the pixels
+      glClear(GL_COLOR_BUFFER_BIT);
+      glPointSize(diameter / 2);
+      glBegin(GL_POINTS);
+      glVertex2f(place, place);
+      glEnd();
+      show();
+      const double disc = std::numbers::pi * diameter * diameter / 4;
+      EXPECT_NEAR(coverage(), disc, 0.08 * disc + 0.05) << diameter << " at " << place;
+    }
 }
 
 TEST_F(Stipples, makeLinesSmooth) {
@@ -141,6 +142,33 @@ TEST_F(Stipples, makeLinesSmooth) {
       const double length = std::hypot(x - 10, y - 10.5);
       EXPECT_NEAR(coverage(), width * length, 0.15 * width * length) << width << ", to " << x;
     }
+}
+
+// Pixels that a line does not touch keep their depth.
+TEST(SmoothLines, hideNothingBesideThem) {
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const Program program;
+    ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(40, 20), program.createContext()));
+    unsetenv("lnx_SoftwareRendering");
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glOrtho(0, 40, 0, 20, -1, 1);
+    glEnable(GL_DEPTH_TEST);
+    glEnable(GL_LINE_SMOOTH);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glBegin(GL_LINES);
+    glVertex2f(5, 10.5f);
+    glVertex2f(35, 10.5f);
+    glEnd();
+    glTranslatef(0, 0, -0.5f);  // behind it
+    glRectf(0, 0, 40, 20);
+    for (const int y : {8, 9, 11, 12}) {
+      GLubyte red = 0;
+      glReadPixels(20, y, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &red);
+      EXPECT_EQ(red, 255) << software << ", " << y;
+    }
+  }
 }
 
 TEST_F(Stipples, coverTexturedPolygons) {

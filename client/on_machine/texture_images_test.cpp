@@ -55,6 +55,28 @@ TEST_F(TextureImages, showNothingOldWithoutTexels) {
   EXPECT_EQ(image(64), std::vector<GLubyte>(noise.size()));
 }
 
+// Whatever the chip and the driver keep in the place of their alpha.
+TEST_F(TextureImages, withoutAlphaAreOpaque) {
+  glEnable(GL_TEXTURE_2D);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_BLEND);
+  for (const GLint format : {GL_RGB, GL_RGB8, GL_RGB10, GL_RGB16, GL_COMPRESSED_RGB_S3TC_DXT1_EXT}) {
+    const std::vector<GLubyte> pixels(8 * 8 * 4, 51);
+    glTexImage2D(GL_TEXTURE_2D, 0, format, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    std::vector<float> read(8 * 8 * 4);
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_FLOAT, read.data());
+    EXPECT_NEAR(read[4], 0.2f, 0.02f) << format;
+    EXPECT_EQ(read[7], 1) << format;
+    glEnable(GL_ALPHA_TEST);
+    glAlphaFunc(GL_GREATER, 0.9f);
+    clear(0, 0, 0);
+    glRectf(-1, -1, 1, 1);
+    GLubyte red = 0;
+    glReadPixels(32, 32, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &red);
+    EXPECT_NEAR(red, 204, 5) << format;
+  }
+}
+
 TEST_F(TextureImages, areSharedByContexts) {
   glBindTexture(GL_TEXTURE_2D, 7);
   const GLubyte grey[] = {1, 2, 3};

@@ -225,21 +225,20 @@ void __glim_BufferDataARB(GLenum target, GLsizeiptrARB size, const void* data, G
 
 void __glim_BufferSubDataARB(GLenum target, GLintptrARB offset, GLsizeiptrARB size, const void* data) {
   ContextRecord* ctx = contextOutsideBegin();
-  if (!size && findBinding(ctx, target)) return;
+  if (!ctx || (!size && findBinding(ctx, target))) return;
+  const SharedBuffersLock lock(ctx);  // a draw of another thread may have the buffer mapped for a moment
   ObjectBuffer* buffer = findRange(ctx, target, offset, size);
-  if (!buffer) return;
-  const SharedBuffersLock lock(ctx);
-  if (!checkRange(buffer, offset, size)) return;
+  if (!buffer || !checkRange(buffer, offset, size)) return;
   __glGenericUpdateObjectBuffer(ctx, buffer, data, static_cast<std::int32_t>(size), static_cast<std::int32_t>(offset));
   ctx->path.bufferDataWritten = true;
 }
 
 void __glim_GetBufferSubDataARB(GLenum target, GLintptrARB offset, GLsizeiptrARB size, void* data) {
   ContextRecord* ctx = contextOutsideBegin();
-  ObjectBuffer* buffer = findRange(ctx, target, offset, size);
-  if (!buffer) return;
+  if (!ctx) return;
   const SharedBuffersLock lock(ctx);
-  if (checkRange(buffer, offset, size) && size)
+  ObjectBuffer* buffer = findRange(ctx, target, offset, size);
+  if (buffer && checkRange(buffer, offset, size) && size)
     readBuffer(ctx, buffer, data, static_cast<std::int32_t>(size), static_cast<std::int32_t>(offset));
 }
 

@@ -6,6 +6,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/pending_mipmaps.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
@@ -94,13 +95,16 @@ static void validateTextureImages(ContextRecord* ctx) {
   if (ctx->path.softwareRaster) ctx->dirty.set(DIRTY_PROCS);
 }
 
-// Another context may have given a texture new images. The chip has none of them yet, and registers made now would hold
-// an address that no longer is the texture's.
+// Another context may have given a texture new images, or a filter that wants levels which it lacks. The chip has none of
+// them yet, and registers made now would hold an address that no longer is the texture's.
 static void markForeignChanges(ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits && !ctx->path.softwareRaster; unit++) {
     const TextureObject* texture = ctx->texture.unit[unit].current;
-    if (texture && (!texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT ||
-                    texture->surface->residency == TEXTURE_DIRTY))
+    if (!texture) continue;
+    const GLenum filter = texture->parameters.minFilter;
+    const bool complete = filter == GL_NEAREST || filter == GL_LINEAR || texture->mipmapComplete;
+    if (!(complete || texture->complete) || !texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT ||
+        texture->surface->residency == TEXTURE_DIRTY)
       markUnitTexture(ctx, unit);
   }
 }
@@ -217,6 +221,7 @@ extern "C" {
 
 void __glZOXValidate(ContextRecord* ctx) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
+  makePendingMipmaps(ctx);
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
   __glZOXValidateDelayedEnables(ctx);
@@ -262,8 +267,11 @@ void __glZOXValidate(ContextRecord* ctx) {
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
-  if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
-  if (ctx->misc.sharing) markForeignChanges(ctx);
+  if (ctx->misc.sharing) {
+    const SharedObjects shared(ctx);
+    if (ctx->texture.deletedElsewhere) __glUnbindDeletedTextures(ctx);
+    markForeignChanges(ctx);
+  }
   DirtyMasks& dirty = ctx->dirty;
   auto& delayed = dirty.delayedEnables;
   const EnableFlags enabled = ctx->attribs.enables.flags;

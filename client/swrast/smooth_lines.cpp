@@ -10,6 +10,7 @@
 namespace {
 
 constexpr double oneStep = 2147483648.0;
+constexpr float leastCover = 1.0f / 512;  // below that nothing is seen, and the pixel keeps its depth too
 
 float clampCover(float cover) { return cover > 0 ? cover : 0; }
 
@@ -60,7 +61,7 @@ template <bool stippled>
 std::uint8_t coverStage(ContextRecord* ctx) {
   const SpanRecord& span = ctx->soft.span;
   const LineRecord& line = ctx->soft.line;
-  const bool index = ctx->misc.visual.colorIndexMode > 0, pattern = ctx->procs.raster[RASTER_LINE_STIPPLE];
+  const bool index = ctx->misc.visual.colorIndexMode > 0;
   // Every fragment takes a step, the dead ones too.
   Place place = {0, 0, static_cast<std::uint32_t>(line.fraction), line.rowAlong, line.rowAcross};
   int at = 0;
@@ -75,7 +76,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
       else
         color[3] *= cover;
     }
-    return !pattern || cover != 0;
+    return cover > leastCover;
   });
 }
 

@@ -11,7 +11,10 @@ AsideLevel::AsideLevel(ContextRecord* context, const TextureObject* texture, int
   levels[index].savedImage = nullptr;
 }
 
-AsideLevel::~AsideLevel() { ctx->imports.free(levels[index].image); }
+AsideLevel::~AsideLevel() {
+  ctx->imports.free(levels[index].image);
+  ctx->imports.free(levels[index].savedImage);
+}
 
 void AsideLevel::cutTo(const TexelRegion& region) {
   level().width = region.width;
@@ -25,6 +28,7 @@ void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& fil
       level.width != before.width || level.height != before.height || level.border != before.border)
     return;
   std::swap(level.image, filled.image);
+  std::swap(level.savedImage, filled.savedImage);
   std::copy_n(filled.averageColor, 4, level.averageColor);
   level.averageColorValid = filled.averageColorValid;
 }

@@ -31,9 +31,10 @@ void takeOver(TextureLevel& level, const TextureLevel& before, TextureLevel& fil
 template <class Fill>
 void fillAside(ContextRecord* ctx, TextureObject* texture, int index, Fill fill) {
   const TextureLevel before = texture->levels[index];
-  if (!ctx->misc.sharing || !before.image || before.savedImage || before.imageSize < quicklyDone) return fill(texture);
+  if (!ctx->misc.sharing || !before.image || before.imageSize < quicklyDone) return fill(texture);
   AsideLevel aside(ctx, texture, index, before.imageSize);
-  if (!aside) return fill(texture);
+  if (before.savedImage) aside.level().savedImage = ctx->imports.malloc(before.savedImageSize);
+  if (!aside || !aside.level().savedImage != !before.savedImage) return fill(texture);
   TextureLevel* const face = texture->levels;
   {
     const LockPause pause(ctx);

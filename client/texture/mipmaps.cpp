@@ -132,6 +132,22 @@ void makeLevels(ContextRecord* ctx, TextureObject* texture, int first, int last,
   }
 }
 
+// Others have the lock while the next piece's new memory gets its pages. False: one of them has replaced the image.
+bool copyInPieces(ContextRecord* ctx, const TextureLevel& level, void* copy) {
+  const void* const image = level.image;
+  const std::size_t size = level.imageSize, piece = 512 * 1024;
+  for (std::size_t done = 0; done < size; done += piece) {
+    const std::size_t bytes = std::min(piece, size - done);
+    {
+      const LockPause pause(ctx);
+      std::memset(static_cast<char*>(copy) + done, 0, bytes);
+    }
+    if (level.image != image || level.imageSize != size) return false;
+    std::memcpy(static_cast<char*>(copy) + done, static_cast<const char*>(image) + done, bytes);
+  }
+  return true;
+}
+
 // Other contexts may change all levels meanwhile: what is read and written is copies. False: no memory for them.
 bool makeLevelsAside(ContextRecord* ctx, TextureObject* texture, int first, int last, float* texels) {
   TextureObject copy = *texture;
@@ -145,15 +161,14 @@ bool makeLevelsAside(ContextRecord* ctx, TextureObject* texture, int first, int 
     levels[i].image = before[i].image ? ctx->imports.malloc(before[i].imageSize) : nullptr;
     ready = ready && !levels[i].image == !before[i].image;
   }
-  if (ready) {
-    std::memcpy(levels[first - 1].image, before[first - 1].image, before[first - 1].imageSize);
+  if (ready && copyInPieces(ctx, face[first - 1], levels[first - 1].image)) {
     {
       const LockPause pause(ctx);
       makeLevels(ctx, &copy, first, last, texels);
     }
-    texture->levels = face;
     for (int i = first; i <= last; i++) takeOver(face[i], before[i], levels[i]);
   }
+  texture->levels = face;
   for (int i = first - 1; i <= last; i++) ctx->imports.free(levels[i].image);
   return ready;
 }

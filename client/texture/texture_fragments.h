@@ -13,5 +13,5 @@ int bumpUnitOfActive(const ContextRecord* ctx);
 float lodOf(float rho);
 float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit);
 inline float clampLod(float lambda, float least, float most) {
-  return least > lambda ? least : lambda > most ? most : lambda;
+  return !(lambda >= least) ? least : lambda > most ? most : lambda;  // no number, no detail
 }

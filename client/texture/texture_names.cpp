@@ -10,6 +10,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/texture_limits.h"
 
 namespace {
 
@@ -71,13 +72,13 @@ void unbindFromUnit(ContextRecord* ctx, int unit, int index) {
 
 // Programs change textures between draws more often than anything else: while the chip has both, only the unit's
 // registers have to follow.
-void markBinding(ContextRecord* ctx, int unit, const TextureObject* texture) {
+void markBinding(ContextRecord* ctx, int unit, TextureObject* texture) {
   const TextureUnitBinding& binding = ctx->texture.unit[unit];
   const bool wasEnabled = binding.enabled;
   __glGenericPickTextureUnitEnables(ctx, unit);
   // A rectangle's size is in the vertices' constants.
   if (binding.enabled != wasEnabled || disable2DPending(ctx, unit) || isRectangle(texture->targetIndex) ||
-      !texture->surface || texture->surface->residency != TEXTURE_CURRENT)
+      !texture->surface || texture->surface->residency != TEXTURE_CURRENT || needsProcessor(ctx, texture))
     return markUnitTexture(ctx, unit);
   markGroup(ctx, DIRTY_TEXTURE);
   ctx->dirty.changedTextureUnits |= 1u << unit;

@@ -116,6 +116,34 @@ float* decompressed(ContextRecord* ctx, const TextureLevel& level) {
   return texels;
 }
 
+// A texture without alpha is opaque, whatever its texels have in that place.
+bool hidesAlpha(const TextureLevel& level, GLenum wanted) {
+  return level.baseFormat == GL_RGB && wanted != GL_RGB && wanted != GL_BGR && wanted != GL_RED && wanted != GL_GREEN &&
+         wanted != GL_BLUE && wanted != GL_LUMINANCE;
+}
+
+// Replaces the source by its colours alone. Null after GL's error.
+float* takeColors(ContextRecord* ctx, PixelSpanInfo& info) {
+  const std::size_t rows = std::size_t(info.height) * std::size_t(info.depth);
+  auto* colors = static_cast<float*>(ctx->imports.malloc(std::size_t(info.width) * rows * 3 * sizeof(float)));
+  if (!colors) return __glSetError(GL_OUT_OF_MEMORY), nullptr;
+  PixelSpanInfo copy = info;
+  copy.dst = {.format = GL_RGB,
+              .type = GL_FLOAT,
+              .image = reinterpret_cast<std::uint8_t*>(colors),
+              .lineLength = info.width,
+              .imageHeight = info.height,
+              .alignment = 1};
+  copyTexels(ctx, &copy, false);
+  info.src = {.format = GL_RGB,
+              .type = GL_FLOAT,
+              .image = reinterpret_cast<const std::uint8_t*>(colors),
+              .lineLength = info.width,
+              .imageHeight = info.height,
+              .alignment = 1};
+  return colors;
+}
+
 void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
   const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
   if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
@@ -166,9 +194,13 @@ void __glim_GetTexImage(GLenum target, GLint index, GLenum format, GLenum type, 
     info.src.type = GL_FLOAT;
     info.src.image = reinterpret_cast<const std::uint8_t*>(texels);
   }
-  __glInitPacker(ctx, &info);
-  __glInitUnpacker(ctx, &info);
-  __glGenericPickGetTexture(ctx, texture, &info, 0);  // texels have been through pixel transfer already
+  float* const colors = hidesAlpha(level, format) ? takeColors(ctx, info) : nullptr;
+  if (colors || !hidesAlpha(level, format)) {
+    __glInitPacker(ctx, &info);
+    __glInitUnpacker(ctx, &info);
+    __glGenericPickGetTexture(ctx, texture, &info, 0);  // texels have been through pixel transfer already
+  }
+  ctx->imports.free(colors);
   ctx->imports.free(texels);
 }
 

@@ -3,21 +3,10 @@
 // part.
 #include "client/context/chip/primitives.h"
 #include "client/context/state/errors.h"
-#include "client/timmo/array_elements.h"
+#include "client/timmo/array_words.h"
 #include "client/timmo/combine.h"
 
 namespace {
-
-constexpr GLsizei partVertices = 256;
-
-// Four folds at once, which do not wait for each other.
-struct PartHash {
-  std::uint64_t lanes[4] = {1, 2, 3, 4};
-  std::uint32_t word() const {
-    const auto upper = [this](int lane) { return static_cast<std::uint32_t>(lanes[lane] >> 32); };
-    return callWordOf(upper(0), upper(1), upper(2), upper(3));
-  }
-};
 
 // The ordinary road has the primitive, with all vertices before this one.
 template <class Index>
@@ -42,40 +31,23 @@ int record(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
     if (!makeVertexRoom(ctx, static_cast<std::uint32_t>(part))) return finishOutside(ctx, done, count, index), 0;
-    PartHash hash;
+    // Before the values are read for good: what another thread changes meanwhile is found in the next frame.
+    const std::uint32_t word = partWord(elements, done, part, index);
     std::uint32_t* out = timmo.dataCursor;
     for (GLsizei i = 0; i < part; i++) {
       const std::int64_t element = index(done + i);
       const std::array<float, 3> position = elements.position(element);
-      hash.lanes[i % 4] = elements.mix(hash.lanes[i % 4], element);
       widenBox(timmo.currentBox, position[0], position[1], position[2]);
       out = elements.write(out, position, element, timmo.primAttribs);
     }
     timmo.dataCursor = out;
     timmo.primVertexCount += static_cast<std::uint32_t>(part);
     timmo.primitiveCursor->vertexCount += static_cast<std::uint32_t>(part);
-    appendWord(timmo, hash.word());
+    appendWord(timmo, word);
     done += part;
   }
   closeRecorded(ctx);
   return 0;
-}
-
-// The word of some vertices of a draw.
-template <std::uint32_t format, class Index>
-std::uint32_t partWord(const TimmoElements<format>& elements, GLsizei done, GLsizei part, Index index) {
-  PartHash hash;
-  auto [a, b, c, d] = hash.lanes;
-  GLsizei i = 0;
-  for (; i + 4 <= part; i += 4) {
-    a = elements.mix(a, index(done + i));
-    b = elements.mix(b, index(done + i + 1));
-    c = elements.mix(c, index(done + i + 2));
-    d = elements.mix(d, index(done + i + 3));
-  }
-  hash = {{a, b, c, d}};
-  for (; i < part; i++) hash.lanes[i % 4] = elements.mix(hash.lanes[i % 4], index(done + i));
-  return hash.word();
 }
 
 // 0: drawn; else the caller draws.
@@ -85,7 +57,7 @@ int matchOpen(ContextRecord* ctx, GLsizei count, Index index) {
   const TimmoElements<format> elements(ctx);
   for (GLsizei done = 0; done < count;) {
     const GLsizei part = std::min(count - done, partVertices);
-    const std::uint32_t word = partWord<format>(elements, done, part, index);
+    const std::uint32_t word = partWord(elements, done, part, index);
     if (*timmo.checksumCursor == word)
       timmo.checksumCursor++;
     else if (!done && __TavikTCLResumeDrawArraysTIMMO(ctx, word))
@@ -105,16 +77,13 @@ int match(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
 
 // --- By-reference mode ---
 
-constexpr auto elementFrom(GLint first) {
-  return [first](GLsizei i) { return std::int64_t{first} + i; };
-}
 template <std::uint32_t format>
 std::uint32_t firstWord(ContextRecord* ctx, GLint first, GLsizei count) {
-  return partWord<format>(TimmoElements<format>(ctx), 0, std::min(count, partVertices), elementFrom(first));
+  return partWord(TimmoElements<format>(ctx), 0, std::min(count, partVertices), FromFirst{first});
 }
 template <std::uint32_t format>
 int matchOpenArrays(ContextRecord* ctx, GLint first, GLsizei count) {
-  return matchOpen<format>(ctx, count, elementFrom(first));
+  return matchOpen<format>(ctx, count, FromFirst{first});
 }
 
 // The recorded draw has as many vertices, so that all of its words and vertices stay in their places.
@@ -144,7 +113,7 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
       continue;
     }
     const GLsizei part = std::min(count - done, partVertices);
-    const std::uint32_t now = !done && alike ? *word : partWord<format>(elements, done, part, elementFrom(first));
+    const std::uint32_t now = !done && alike ? *word : partWord(elements, done, part, FromFirst{first});
     if (*word == now) {
       out += static_cast<std::uint32_t>(part) * layout.vertexDwords();
     } else {
@@ -162,8 +131,7 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
 template <class Work>
 int withIndex(GLenum type, const void* indices, Work work) {
   int result = 1;
-  withIndices(type, indices,
-              [&](const auto* list) { result = work([list](GLsizei i) { return std::int64_t{list[i]}; }); });
+  withIndices(type, indices, [&](const auto* list) { result = work(FromList{list}); });
   return result;
 }
 
@@ -178,8 +146,7 @@ int recordElement(ContextRecord* ctx, GLint index) {
   }
   elements.eachAttribute(index, [&](const TimmoCall& call) {
     call.makeCurrent(ctx->attribs.current);
-    timmo.vertexAttribs |= call.flag;
-    return timmo.latchesStale = true;
+    return timmo.vertexAttribs |= call.flag;
   });
   const std::array<float, 3> position = elements.position(index);
   if (!recordVertex(ctx, position, callWord(elements.fold(format, position, index)))) return 0;
@@ -208,10 +175,7 @@ void matchElement(GLint index) {
     result = __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, timmo.extreme ? placeWord(elements.place(index)) : 0);
   if (result == TIMMO_GATHER) result = !gatherElement<format>(ctx, index, word);
   if (result) return ctx->dispatch.immediateDispatch.ArrayElement(index);
-  elements.eachAttribute(index, [&](const TimmoCall& call) {
-    call.makeCurrent(ctx->attribs.current);
-    return timmo.latchesStale = true;
-  });
+  elements.eachAttribute(index, [&](const TimmoCall& call) { return call.makeCurrent(ctx->attribs.current), true; });
 }
 
 // --- The entries ---
@@ -276,10 +240,10 @@ extern "C" {
 
 #define FORMAT(number, name, kind)                                                                          \
   int __TavikTCLDrawArraysInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {  \
-    return record<number>(ctx, mode, count, elementFrom(first));                                            \
+    return record<number>(ctx, mode, count, FromFirst{first});                                              \
   }                                                                                                         \
   int __TavikTCLDrawArraysCompareTIMMO##name(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) { \
-    return match<number>(ctx, mode, count, elementFrom(first));                                             \
+    return match<number>(ctx, mode, count, FromFirst{first});                                               \
   }                                                                                                         \
   int __TavikTCLDrawElementsInsertTIMMO##name(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type,  \
                                               const void* indices) {                                        \

@@ -44,16 +44,18 @@ class TimmoElements {
     return hash;
   }
 
-  // The same for draws, whose vertices are many: in long words, and with few steps that wait for each other.
-  std::uint64_t mix(std::uint64_t hash, std::int64_t i) const {
-    if constexpr (doubles)
-      hash = mixBytes<3>(hash, reinterpret_cast<const std::uint8_t*>(position(i).data()));
-    else
-      hash = mixBytes<3>(hash, position_[i]);
-    if constexpr (normals) hash = mixBytes<3>(hash, normal_[i]);
-    if constexpr (color != 0) hash = mixBytes<colorWords>(hash, color_[i]);
-    if constexpr (coordinates) hash = mixBytes<2>(hash, coordinates_[i]);
-    return hash;
+  // take<type, count>(source), for each array that the format has. Colours of bytes are one value.
+  template <class Take>
+  void eachArray(Take take) const {
+    take.template operator()<std::conditional_t<doubles, double, float>, 3>(position_);
+    if constexpr (normals) take.template operator()<float, 3>(normal_);
+    if constexpr (color != 0) take.template operator()<float, colorWords>(color_);
+    if constexpr (coordinates) take.template operator()<float, 2>(coordinates_);
+  }
+  std::ptrdiff_t longestStride() const {
+    std::ptrdiff_t longest = 0;
+    eachArray([&]<class, std::size_t>(const ElementSource& array) { longest = std::max(longest, array.stride); });
+    return longest;
   }
 
   // A vertex of a draw, which carries what the arrays have and nothing else.
@@ -65,7 +67,7 @@ class TimmoElements {
     if constexpr (color != 0) {
       if (carried & TIMMO_COLOR) {
         if constexpr (color == 1)
-          out = appendFloats(out, colorCall<4>(color_[i]).values, 4);
+          out = appendFloats(out, colorCall<4>(color_[i]).values().data(), 4);
         else
           out = copyWords(out, color_[i], colorWords);
       }
@@ -96,15 +98,6 @@ class TimmoElements {
     std::memcpy(words, element, sizeof words);
     for (const std::uint32_t word : words) hash = foldWord(hash, word);
     return hash;
-  }
-  // Of one to four words. Those in the middle count twice.
-  template <int count>
-  static std::uint64_t mixBytes(std::uint64_t hash, const std::uint8_t* element) {
-    constexpr std::uint64_t first = 0x9E3779B97F4A7C15, second = 0xC2B2AE3D27D4EB4F;
-    std::uint64_t start = 0, end = 0;
-    std::memcpy(&start, element, count == 1 ? 4 : 8);
-    if constexpr (count > 2) std::memcpy(&end, element + 4 * (count - 2), 8);
-    return (std::rotl(hash, 29) ^ start) * first + end * second;
   }
   template <std::size_t count>
   static std::array<float, count> floats(const std::uint8_t* element) {

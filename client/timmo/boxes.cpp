@@ -82,14 +82,12 @@ void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) 
   int place = CheckTIMMOBBox(ctx, box);
   if (place == 2 && box->keepsState) place = 1;
   timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
-  __TavikTCLSetCurrentStateTIMMO(ctx);
   if (place == 2) {
     const std::uint32_t left = dwordsBetween(timmo.submitMark, timmo.dataCursor);
     const std::uint32_t before = dwordsBetween(timmo.submitMark, timmo.groupStart);
     if (before) __TavikTCLIndirectBufferTIMMO(ctx, before);
     timmo.replayedDwords += left - before;
     timmo.lastSubmitPos = timmo.checksumCursor;
-    timmo.latchesStale = true;  // the group may have brought attributes
   } else {
     // What lies before the group has not been looked at.
     const bool inside = place == 0 && timmo.groupStart == timmo.submitMark;

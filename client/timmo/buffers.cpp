@@ -112,7 +112,6 @@ int __glZOXAllocateBufferTIMMO(ContextRecord* ctx) {
     buffer = createBuffer(ctx);
     if (!buffer) return 0;
     if (timmo.currentBuffer) {
-      __TavikTCLSetCurrentStateTIMMO(ctx);
       timmo.recordedDwords += dwordsBetween(timmo.dataBase, timmo.dataCursor);
       timmo.dataCursor = timmo.dataBase;
       __glZOXTrimTimmoBuffer(ctx);
@@ -174,7 +173,6 @@ void __glZOXSetBufferTIMMO(ContextRecord* ctx, TimmoBuffer* buffer) { enter(*ctx
 int __glZOXNextBufferTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (!timmo.currentBuffer || !timmo.currentBuffer->next) return 0;
-  __TavikTCLSetCurrentStateTIMMO(ctx);
   enter(timmo, timmo.currentBuffer->next);
   timmo.lastSubmitPos = timmo.checksumCursor;
   return 1;
@@ -195,7 +193,6 @@ void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
   timmo.spareLeft = 0;
   timmo.currentBuffer = nullptr;
   timmo.checksumCursor = timmo.openPrimitive = timmo.lastEnd = timmo.lastSubmitPos = timmo.combineStart = nullptr;
-  timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
   timmo.dataBase = timmo.dataCursor = timmo.submitMark = timmo.groupStart = nullptr;
   timmo.frameMode = TIMMO_OFF;
   timmo.lastSubmittedDwords = 0;

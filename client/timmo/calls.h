@@ -11,47 +11,6 @@
 #include "client/chip/immediate/entries.h"
 #include "client/context/timmo/routines.h"
 
-// The word of a call's one to four values. There are as many calls as vertices: the products do not wait for each
-// other, and each difference reaches the upper half of their sum.
-[[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, const std::uint32_t* words,
-                                                         std::uint32_t count) {
-  constexpr std::uint64_t factors[] = {0x9E3779B97F4A7C15, 0xC2B2AE3D27D4EB4F};
-  const auto pair = [=](std::uint32_t first) -> std::uint64_t {
-    if (first >= count) return 0;
-    return words[first] | (first + 1 < count ? std::uint64_t{words[first + 1]} << 32 : 0);
-  };
-  return callWord(static_cast<std::uint32_t>((pair(0) * factors[0] + pair(2) * factors[1]) >> 32) + seed);
-}
-
-struct TimmoCall {
-  std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd
-  std::uint32_t header;  // of the packet outside; the seed there
-  std::uint32_t count;
-  std::uint32_t words[4];  // of the packet
-  float values[4];         // then current
-
-  [[gnu::always_inline]] std::uint32_t word(bool inside) const {
-    return wordOfValues(inside ? flag : header, words, count);
-  }
-  [[gnu::always_inline]] void makeCurrent(CurrentAttributes& current) const {
-    if (flag & TIMMO_NORMAL) {
-      for (int i = 0; i < 3; i++) current.streamNormal[0][i] = values[i];
-      current.lastNormalPacket = nullptr;
-    } else if (flag & TIMMO_COLOR) {
-      for (int i = 0; i < 4; i++) current.color[i] = values[i];
-      current.lastColorPacket = nullptr;
-    } else {
-      for (int i = 0; i < 4; i++) current.texCoord[0][i] = values[i];
-      current.lastTexCoordPacket[0] = nullptr;
-    }
-  }
-  // The packet has the values as they are. One by one: a copy of them all would go through memory in words of another
-  // size, for which processors wait as long as for all the rest of a call.
-  void sendValues() {
-    for (int i = 0; i < 4; i++) words[i] = std::bit_cast<std::uint32_t>(values[i]);
-  }
-};
-
 template <class First, class... Others>
 constexpr std::array<First, 1 + sizeof...(Others)> elementsOf(First first, Others... others) {
   return {first, others...};
@@ -61,29 +20,93 @@ constexpr const Type* elementsOf(const Type* values) {
   return values;
 }
 
+// One to four words, two in each.
+struct TimmoPairs {
+  std::uint64_t first, second;
+};
+
+// Floats in memory are read as they lie there: a call has no time for single ones. `floats`: the same values,
+// converted.
+template <int size, class Values>
+[[gnu::always_inline]] inline TimmoPairs pairsOf(const Values& v, const float* floats) {
+  using Pair [[gnu::vector_size(8)]] = float;
+  TimmoPairs pairs{0, 0};
+  if constexpr (std::is_same_v<Values, const GLfloat*>) {
+    std::memcpy(&pairs.first, v, size == 1 ? 4 : 8);
+    if constexpr (size > 2) std::memcpy(&pairs.second, v + 2, 4 * (size - 2));
+  } else {
+    pairs.first = size == 1 ? std::bit_cast<std::uint32_t>(floats[0])
+                            : std::bit_cast<std::uint64_t>(Pair{floats[0], floats[size > 1]});
+    if constexpr (size == 3) pairs.second = std::bit_cast<std::uint32_t>(floats[2]);
+    if constexpr (size == 4) pairs.second = std::bit_cast<std::uint64_t>(Pair{floats[2], floats[3]});
+  }
+  return pairs;
+}
+
+// The word of a call. There are as many calls as vertices: the products do not wait for each other, and each difference
+// reaches the upper half of their sum.
+[[gnu::always_inline]] inline std::uint32_t wordOfValues(std::uint32_t seed, TimmoPairs values) {
+  constexpr std::uint64_t first = 0x9E3779B97F4A7C15, second = 0xC2B2AE3D27D4EB4F;
+  return callWord(static_cast<std::uint32_t>((values.first * first + values.second * second) >> 32) + seed);
+}
+
+struct TimmoCall {
+  std::uint32_t flag;    // TimmoAttribute; the seed between glBegin and glEnd
+  std::uint32_t header;  // of the packet outside; the seed there
+  std::uint32_t count;
+  TimmoPairs words;   // of the packet
+  TimmoPairs floats;  // then current, the fourth one too
+
+  [[gnu::always_inline]] std::uint32_t word(bool inside) const { return wordOfValues(inside ? flag : header, words); }
+  std::array<float, 4> values() const { return std::bit_cast<std::array<float, 4>>(floats); }
+
+  // Between glBegin and glEnd, where no packet has a value that is not current yet.
+  [[gnu::always_inline]] void setValues(CurrentAttributes& current) const {
+    float* const place = flag & TIMMO_NORMAL  ? current.streamNormal[0]
+                         : flag & TIMMO_COLOR ? current.color
+                                              : current.texCoord[0];
+    std::memcpy(place, &floats.first, 8);
+    std::memcpy(place + 2, &floats.second, flag & TIMMO_NORMAL ? 4 : 8);
+  }
+  void makeCurrent(CurrentAttributes& current) const {
+    setValues(current);
+    (flag & TIMMO_NORMAL  ? current.lastNormalPacket
+     : flag & TIMMO_COLOR ? current.lastColorPacket
+                          : current.lastTexCoordPacket[0]) = nullptr;
+  }
+};
+constexpr std::uint64_t fourthIsOne = 0x3F80000000000000;
+
 template <int size, class Values>
 inline TimmoCall colorCall(const Values& c) {
   using Type = std::remove_cvref_t<decltype(c[0])>;
-  TimmoCall call{size == 3 ? TIMMO_COLOR_3 : TIMMO_COLOR_4, registerHeader(immediate::REG_COLOR, size), size, {}, {}};
-  for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(c[i]);
-  if constexpr (size == 3) call.values[3] = 1;
-  call.sendValues();
-  if constexpr (std::is_same_v<Type, GLubyte>) {
-    call.flag = TIMMO_COLOR_4;
-    call.header = registerHeader(immediate::REG_COLOR_BYTES);
-    call.count = 1;
-    const std::uint32_t alpha = size == 4 ? c[size - 1] : 255;
-    call.words[0] = static_cast<std::uint32_t>(c[0] | c[1] << 8 | c[2] << 16) | alpha << 24;
-  }
-  return call;
+  float values[size];
+#pragma GCC unroll 4
+  for (int i = 0; i < size; i++) values[i] = immediate::normalised(c[i]);
+  TimmoPairs words = pairsOf<size>(c, values), floats = words;
+  if constexpr (size == 3) floats.second |= fourthIsOne;
+  if constexpr (!std::is_same_v<Type, GLubyte>)
+    return {size == 3 ? TIMMO_COLOR_3 : TIMMO_COLOR_4, registerHeader(immediate::REG_COLOR, size), size, words, floats};
+  const std::uint32_t alpha = size == 4 ? static_cast<std::uint32_t>(c[size - 1]) : 255;
+  words = {static_cast<std::uint32_t>(c[0]) | static_cast<std::uint32_t>(c[1]) << 8 |
+               static_cast<std::uint32_t>(c[2]) << 16 | alpha << 24,
+           0};
+  return {TIMMO_COLOR_4, registerHeader(immediate::REG_COLOR_BYTES), 1, words, floats};
 }
 
 template <int size, class Values>
 inline TimmoCall normalCall(const Values& n) {
-  TimmoCall call{TIMMO_NORMAL, registerHeader(immediate::REG_NORMAL, 3), 3, {}, {}};
-  for (int i = 0; i < size; i++) call.values[i] = immediate::normalised(n[i]);
-  call.sendValues();
-  return call;
+  float values[size];
+  for (int i = 0; i < size; i++) values[i] = immediate::normalised(n[i]);
+  const TimmoPairs words = pairsOf<size>(n, values);
+  return {TIMMO_NORMAL, registerHeader(immediate::REG_NORMAL, 3), 3, words, words};
+}
+
+template <int size, class Values>
+inline std::array<float, size> vertexCall(const Values& v) {
+  std::array<float, size> position;
+  for (int i = 0; i < size; i++) position[static_cast<std::size_t>(i)] = static_cast<float>(v[i]);
+  return position;
 }
 
 template <int size, class Values>
@@ -92,26 +115,20 @@ inline TimmoCall coordinatesCall(const Values& c) {
   constexpr std::uint32_t flag = sent == 2   ? TIMMO_COORDINATES_2
                                  : sent == 3 ? TIMMO_COORDINATES_3
                                              : TIMMO_COORDINATES_4;
-  TimmoCall call{flag, registerHeader(immediate::REG_TEX_COORD, sent), sent, {}, {0, 0, 0, 1}};
-  for (int i = 0; i < size; i++) call.values[i] = static_cast<float>(c[i]);
-  call.sendValues();
-  return call;
+  const TimmoPairs words = pairsOf<size>(c, vertexCall<size>(c).data());
+  return {flag,
+          registerHeader(immediate::REG_TEX_COORD, sent),
+          sent,
+          words,
+          {words.first, words.second | (size < 4 ? fourthIsOne : 0)}};
 }
 
 constexpr std::uint32_t positionFlag(int size) {
   return size == 2 ? TIMMO_POSITION_2 : size == 3 ? TIMMO_POSITION_3 : TIMMO_POSITION_4;
 }
 template <int size, class Values>
-inline std::array<float, size> vertexCall(const Values& v) {
-  std::array<float, size> position;
-  for (int i = 0; i < size; i++) position[static_cast<std::size_t>(i)] = static_cast<float>(v[i]);
-  return position;
-}
-template <std::size_t size>
-inline std::uint32_t vertexWord(const std::array<float, size>& position) {
-  std::uint32_t words[size];
-  for (std::size_t i = 0; i < size; i++) words[i] = std::bit_cast<std::uint32_t>(position[i]);
-  return wordOfValues(positionFlag(size), words, size);
+[[gnu::always_inline]] inline std::uint32_t vertexWord(const Values& v) {
+  return wordOfValues(positionFlag(size), pairsOf<size>(v, vertexCall<size>(v).data()));
 }
 
 #define TIMMO_CALL_1(ENTRY, call, make, suffix, type) \

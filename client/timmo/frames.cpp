@@ -44,7 +44,6 @@ void closeRecording(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   if (!timmo.currentBuffer) return;
   *timmo.checksumCursor++ = TIMMO_STREAM_END;
-  __TavikTCLSetCurrentStateTIMMO(ctx);
   timmo.recordedDwords += dwordsBetween(timmo.dataBase, timmo.dataCursor);
   timmo.dataCursor = timmo.dataBase;
 }
@@ -142,7 +141,6 @@ void startFrame(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   __glZOXSetBufferTIMMO(ctx, timmo.firstBuffer);
   timmo.lastPrimMode = -1;
-  timmo.pendingColor = timmo.pendingNormal = timmo.pendingTexCoord = nullptr;
   timmo.lastResyncPos = timmo.lastResyncWord = timmo.openPrimitive = timmo.lastEnd = timmo.combineStart = nullptr;
   timmo.lastSubmitPos = timmo.checksumCursor;
 }
@@ -243,7 +241,6 @@ void __glZOXTCLCleanupTIMMO(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   const bool chipAccess = ctx->entry.draw && isCurrent(ctx);
   if (chipAccess) {
-    __TavikTCLSetCurrentStateTIMMO(ctx);
     submitPending(ctx);
   }
   __glZOXFreeTimmoBuffers(ctx);

@@ -52,7 +52,6 @@ void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type) {
   if (timmo.combineStart) return __TavikTCLUncompleteCombinedTIMMO(ctx, type);
   timmo.lastPrimMode = -1;
   if (timmo.mode == TIMMO_REPLAY) timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
-  __TavikTCLSetCurrentStateTIMMO(ctx);
   // A primitive that goes on outside needs the table for that.
   if (type == TIMMO_STAY && timmo.openPrimitive) type = TIMMO_SUSPEND;
   if (type == TIMMO_LEAVE || type == TIMMO_PAUSE) stopTimmo(ctx);

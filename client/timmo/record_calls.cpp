@@ -23,11 +23,9 @@ inline bool recordAttribute(ContextRecord* ctx, const TimmoCall& call) {
   if (inside && !fitsRecorded(timmo, call)) return leave(ctx);
   const std::uint32_t dwords = inside ? 0 : call.count + 1;
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, dwords + 1)) return false;
-  if (inside) {
-    timmo.latchesStale = true;
-  } else {
+  if (!inside) {
     timmo.dataCursor[0] = call.header;
-    std::memcpy(timmo.dataCursor + 1, call.words, 4 * call.count);
+    std::memcpy(timmo.dataCursor + 1, &call.words, 4 * call.count);
     timmo.dataCursor += dwords;
   }
   appendWord(timmo, call.word(inside));
@@ -43,7 +41,7 @@ bool fitsRecorded(const TimmoState& timmo, const TimmoCall& call) {
   if (timmo.constAttribs & call.flag) return false;
   const std::uint32_t carried = timmo.primAttribs & groupOf(call.flag);
   if (!carried || carried == call.flag || carried & (TIMMO_NORMAL | TIMMO_COLOR_4 | TIMMO_COORDINATES_4)) return true;
-  return call.values[3] == 1 && (carried != TIMMO_COORDINATES_2 || call.values[2] == 0);
+  return call.values()[3] == 1 && (carried != TIMMO_COORDINATES_2 || call.values()[2] == 0);
 }
 
 // The words since glBegin move behind the packets for the vertices.
@@ -85,19 +83,20 @@ extern "C" {
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                                                      \
-  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                      \
-    ContextRecord* ctx = currentContext();                                                                  \
-    const auto position = make<size>(elementsOf arguments);                                                 \
-    if (!recordVertex(ctx, position, vertexWord(position))) ctx->dispatch.immediateDispatch.name arguments; \
-  }                                                                                                         \
-  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                               \
-    ContextRecord* ctx = currentContext();                                                                  \
-    const auto position = make<size>(elementsOf arguments);                                                 \
-    if (!recordVertex(ctx, position, vertexWord(position)))                                                 \
-      ctx->dispatch.immediateDispatch.name arguments;                                                       \
-    else if (ctx->timmo->openPrimitive)                                                                     \
-      notePlace(*ctx->timmo, placeWord arguments);                                                          \
+#define ENTRY(name, make, size, parameters, arguments)                        \
+  void __glim_TavikTCL##name##InsertTIMMO parameters {                        \
+    ContextRecord* ctx = currentContext();                                    \
+    const auto position = make<size>(elementsOf arguments);                   \
+    if (!recordVertex(ctx, position, vertexWord<size>(elementsOf arguments))) \
+      ctx->dispatch.immediateDispatch.name arguments;                         \
+  }                                                                           \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                 \
+    ContextRecord* ctx = currentContext();                                    \
+    const auto position = make<size>(elementsOf arguments);                   \
+    if (!recordVertex(ctx, position, vertexWord<size>(elementsOf arguments))) \
+      ctx->dispatch.immediateDispatch.name arguments;                         \
+    else if (ctx->timmo->openPrimitive)                                       \
+      notePlace(*ctx->timmo, placeWord arguments);                            \
   }
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY

@@ -77,11 +77,7 @@ void closeDraw(ContextRecord* ctx, GLenum mode) {
 void closePrimitiveRecord(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   PrimitiveRecord& record = *timmo.primitiveCursor;
-  const CurrentAttributes& current = ctx->attribs.current;
   record.format = timmo.vertexDwords ? timmo.vertexFormat : 0;
-  std::memcpy(record.normal, current.streamNormal[0], sizeof record.normal);
-  std::memcpy(record.color, current.color, sizeof record.color);
-  std::memcpy(record.texCoord, current.texCoord[0], sizeof record.texCoord);
   nextPrimitiveRecord(timmo);
 }
 
@@ -93,6 +89,7 @@ bool openRecorded(ContextRecord* ctx, GLenum mode) {
   ctx->vertex.cache.primitive = mode;
   timmo.primAttribs = timmo.constAttribs = timmo.vertexDwords = timmo.vertexAttribs = timmo.primVertexCount = 0;
   timmo.openPrimitive = timmo.checksumCursor;
+  timmo.latchesStale = true;
   *timmo.primitiveCursor = {.mode = mode, .position = timmo.openPrimitive};
   appendWord(timmo, mode | (timmo.lastPrimMode < 0 ? std::uint32_t{TIMMO_NEW_STATE} : 0));
   appendWord(timmo, currentStateWord(ctx));

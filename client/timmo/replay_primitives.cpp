@@ -31,6 +31,7 @@ bool openMatched(ContextRecord* ctx, GLenum mode) {
   followState(ctx, timmo.openPrimitive);
   timmo.checksumCursor += 2;
   timmo.primitiveCursor++;
+  timmo.latchesStale = true;
   ctx->vertex.cache.primitive = mode;
   ctx->dirty.inBeginEnd = 1;
   return true;

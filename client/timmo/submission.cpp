@@ -81,6 +81,24 @@ void submitPlain(ContextRecord* ctx, const std::uint32_t* from, std::uint32_t dw
 
 extern "C" {
 
+PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const std::uint32_t* position) {
+  const TimmoState& timmo = *ctx->timmo;
+  const auto holds = [&](const TimmoBuffer& buffer) {
+    return position >= buffer.checksumBase &&
+           position <= (buffer.checksumEnd ? buffer.checksumEnd : timmo.checksumCursor);
+  };
+  const TimmoBuffer* buffer = timmo.currentBuffer;
+  while (buffer && !holds(*buffer)) buffer = buffer->previous;
+  if (!buffer) return nullptr;
+  // An open one that is being recorded has a record, but does not count yet.
+  const bool open = timmo.openPrimitive && buffer == timmo.currentBuffer && timmo.dataBase == timmo.stagingArea;
+  PrimitiveRecord* const end = buffer->records + buffer->recordCount + open;
+  PrimitiveRecord* const behind =
+      std::upper_bound(buffer->records, end, position,
+                       [](const std::uint32_t* at, const PrimitiveRecord& record) { return at < record.position; });
+  return behind == buffer->records ? nullptr : behind - 1;
+}
+
 // The chip has a fault with blocks of 254 and 255 dwords that do not start at 128 bytes: their first packets go
 // without.
 void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords) {
@@ -157,7 +175,6 @@ void __TavikTCLSendTIMMOBuffer(ContextRecord* ctx) {
   if (!ctx->timmo || !ctx->timmo->currentBuffer) return;
   TimmoState& timmo = *ctx->timmo;
   if (timmo.mode == TIMMO_REPLAY) timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
-  __TavikTCLSetCurrentStateTIMMO(ctx);
   const std::uint32_t dwords = dwordsBetween(timmo.submitMark, timmo.dataCursor);
   if (!dwords) return;
   __TavikTCLIndirectBufferTIMMO(ctx, dwords);

@@ -228,9 +228,8 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
   if (read && !drawCachedElements(ctx, mode, count, type, read)) {
-    // Having looked at the arrays and refused them, it has let go of all buffers.
-    const ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
-    if (elements && elements->name && !elements->mapped) read = elementIndices(ctx, indices, count, type);
+    __glUnmapVboElementArrayIndices(ctx);  // if that has not happened yet
+    read = elementIndices(ctx, indices, count, type);
     if (read) replayElements(ctx, mode, count, type, read);
   }
   __glUnmapVboElementArrayIndices(ctx);

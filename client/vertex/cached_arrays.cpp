@@ -78,16 +78,19 @@ bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw dr
   const VertexArrayState& arrays = ctx->vertex.arrays;
   if (arrays.lockFlags & (ARRAYS_NO_CACHE | ARRAYS_NO_VERTEX)) return false;
   __glMapVertexBufferObjects(ctx);
-  const bool readable = canRead(arrays, first, last);
-  if (readable) {
+  bool done = canRead(arrays, first, last);
+  if (done) {
+    const int form = ctx->vertex.cache.saveForm;
     __glZOXBeginNonTIMMO(ctx, mode);
     if (ctx->dirty.inBeginEnd) {
-      draw();
+      // It validates, and what other contexts have done can bring the vertices another way.
+      done = takesRanges(ctx) && ctx->vertex.cache.saveForm == form;
+      if (done) draw();
       ctx->dispatch.immediateDispatch.End();
     }
   }
   __glUnmapVertexBufferObjects(ctx);
-  return readable;
+  return done;
 }
 
 bool drawsOutlines(const ContextRecord* ctx) {

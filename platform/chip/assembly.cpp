@@ -4,11 +4,10 @@
 #include <vector>
 
 #include "platform/chip/clip.h"
+#include "platform/chip/late_draws.h"
 #include "platform/chip/setup_shapes.h"
 
 namespace chip {
-
-namespace {
 
 std::uint32_t elementCount(const Assembly& assembly) {
   const std::uint32_t n = assembly.count;
@@ -37,6 +36,12 @@ std::uint32_t elementCount(const Assembly& assembly) {
       return 0;
   }
 }
+
+bool dependsOnEarlier(const SetupState& setup, std::uint32_t code) {
+  return setup.stippleRunsOn && (code == codeLineStrip || code == codeLineLoop);
+}
+
+namespace {
 
 // Draws the elements of one piece of a draw into one batch.
 class Assembler {
@@ -178,22 +183,25 @@ class Assembler {
 
 }  // namespace
 
+void assemble(const Assembly& assembly, const SetupState& setup, const VertexFormat& format, const View& view,
+              std::uint32_t first, std::uint32_t end, const double* runs, PrimitiveBatch& to) {
+  to.grid = setup.grid;
+  to.components = setup.components;
+  Assembler assembler(assembly, setup, view, format.values(), to);
+  for (std::uint32_t i = first; i < end; ++i) assembler.draw(i, runs ? runs[i - first] : 0);
+}
+
 void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view) {
+  drawLate(chip);
   const std::uint32_t first = assembly.done, end = elementCount(assembly);
   if (first >= end) return;
   assembly.done = end;
   const SetupState setup = readSetup(chip, format);
-  const unsigned values = format.texturePlace() + [&] {
-    unsigned sum = 0;
-    for (unsigned u = 0; u < 8; ++u) sum += format.setSize(u);
-    return sum;
-  }();
 
-  // Only a stipple that runs on through a strip makes an element depend on those before it.
   std::vector<double> runs;
-  if (setup.stippleRunsOn && (assembly.code == codeLineStrip || assembly.code == codeLineLoop)) {
+  if (dependsOnEarlier(setup, assembly.code)) {
     runs.reserve(end - first);
-    Clipper clipper(view, values);
+    Clipper clipper(view, format.values());
     for (std::uint32_t i = first; i < end; ++i) {
       const auto at = [&](std::uint32_t k) -> const Vertex& {
         return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
@@ -213,13 +221,10 @@ void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, co
   for (std::uint32_t done = 0; done < pieces; done += together) {
     const std::uint32_t now = std::min(pieces - done, together);
     chip.workers.forEach(now, [&](std::uint32_t piece) {
-      BatchPointer batch = takeBatch();
-      batch->grid = setup.grid;
-      batch->components = setup.components;
+      batches[piece] = takeBatch();
       const std::uint32_t start = first + (done + piece) * pieceSize, stop = std::min(start + pieceSize, end);
-      Assembler assembler(assembly, setup, view, values, *batch);
-      for (std::uint32_t i = start; i < stop; ++i) assembler.draw(i, runs.empty() ? 0 : runs[i - first]);
-      batches[piece] = std::move(batch);
+      assemble(assembly, setup, format, view, start, stop, runs.empty() ? nullptr : &runs[start - first],
+               *batches[piece]);
     });
     for (std::uint32_t piece = 0; piece < now; ++piece)
       if (!batches[piece]->primitives.empty()) chip.drawPrimitives(std::move(batches[piece]));

@@ -31,6 +31,14 @@ struct Assembly {
   double run = 0;                        // the line strip's length so far, for stipples
 };
 
+std::uint32_t elementCount(const Assembly& assembly);
+// Only a stipple that runs on through a strip makes an element depend on those before it.
+bool dependsOnEarlier(const SetupState& setup, std::uint32_t code);
+
+// Makes shapes of the elements from `first` to `end` - 1. `runs`, if any: how far the stipple is at each.
+void assemble(const Assembly& assembly, const SetupState& setup, const VertexFormat& format, const View& view,
+              std::uint32_t first, std::uint32_t end, const double* runs, PrimitiveBatch& to);
+
 // Draws the whole elements that the vertices make, and moves `done` and `run` behind them.
 void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view);
 

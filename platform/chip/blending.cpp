@@ -1,5 +1,7 @@
 #include "platform/chip/blending.h"
 
+#include <algorithm>
+
 namespace chip {
 
 namespace {
@@ -9,58 +11,47 @@ Blending::Half readHalf(std::uint32_t word) {
           static_cast<std::uint8_t>(word >> 24 & 63)};
 }
 
-LANES_INLINE void limit(Lanes& value) {
-  value = value > 0.0f ? value : Lanes{};
-  value = value < 1.0f ? value : Lanes{} + 1.0f;
-}
-
-void scale(Lanes& value, unsigned factor, int c, const Row* source, const Row* destination, const Blending& blending) {
+void scale(unsigned factor, int c, unsigned blocks, const ColourRows& source, const ColourRows& destination,
+           const Blending& blending, Row* value) {
+  const auto byOne = [&](float same) {
+    for (unsigned i = 0; i < blocks; ++i) value[i].lanes *= same;
+  };
+  const auto byRow = [&](const BlockRow& row, bool rest) {
+    if (rest)
+      for (unsigned i = 0; i < blocks; ++i) value[i].lanes *= 1.0f - row[i].lanes;
+    else
+      for (unsigned i = 0; i < blocks; ++i) value[i].lanes *= row[i].lanes;
+  };
   switch (factor) {
     case 32:
-      value = Lanes{};
+      for (unsigned i = 0; i < blocks; ++i) value[i].lanes = Lanes{};
       break;
     case 34:
-      value *= source[c].lanes;
-      break;
     case 35:
-      value *= 1.0f - source[c].lanes;
-      break;
+      return byRow(source[c], factor & 1);
     case 36:
-      value *= destination[c].lanes;
-      break;
     case 37:
-      value *= 1.0f - destination[c].lanes;
-      break;
+      return byRow(destination[c], factor & 1);
     case 38:
-      value *= source[3].lanes;
-      break;
     case 39:
-      value *= 1.0f - source[3].lanes;
-      break;
+      return byRow(source[3], factor & 1);
     case 40:
-      value *= destination[3].lanes;
-      break;
     case 41:
-      value *= 1.0f - destination[3].lanes;
-      break;
+      return byRow(destination[3], factor & 1);
     case 42:
-      if (c < 3) {
-        const Lanes room = 1.0f - destination[3].lanes;
-        value *= source[3].lanes < room ? source[3].lanes : room;
+      for (unsigned i = 0; c < 3 && i < blocks; ++i) {
+        const Lanes room = 1.0f - destination[3][i].lanes;
+        value[i].lanes *= source[3][i].lanes < room ? source[3][i].lanes : room;
       }
       break;
     case 43:
-      value *= blending.constant[c];
-      break;
+      return byOne(blending.constant[c]);
     case 44:
-      value *= 1.0f - blending.constant[c];
-      break;
+      return byOne(1.0f - blending.constant[c]);
     case 45:
-      value *= blending.constant[3];
-      break;
+      return byOne(blending.constant[3]);
     case 46:
-      value *= 1.0f - blending.constant[3];
-      break;
+      return byOne(1.0f - blending.constant[3]);
     default:  // 33: one
       break;
   }
@@ -78,27 +69,34 @@ Blending readBlending(std::uint32_t colourWord, std::uint32_t alphaWord, std::ar
   return blending;
 }
 
-void blend(const Blending& blending, bool limited, Row (&source)[4], const Row (&destination)[4]) {
-  if (limited)
-    for (Row& row : source) limit(row.lanes);
-  Row result[4];
+void blend(const Blending& blending, bool limited, unsigned blocks, ColourRows& source, const ColourRows& destination) {
+  const auto limitAll = [&](BlockRow& row) {
+    for (unsigned i = 0; limited && i < blocks; ++i) limit(row[i].lanes, 0, 1);
+  };
+  for (BlockRow& row : source) limitAll(row);
+  ColourRows result;
   for (int c = 0; c < 4; ++c) {
     const Blending::Half& half = c == 3 ? blending.alpha : blending.colour;
-    const Lanes &s = source[c].lanes, &d = destination[c].lanes;
-    Lanes& to = result[c].lanes;
+    const Row *s = source[c].data(), *d = destination[c].data();
+    Row* const to = result[c].data();
     if (half.equation == 4) {
-      to = s < d ? s : d;
+      for (unsigned i = 0; i < blocks; ++i) to[i].lanes = s[i].lanes < d[i].lanes ? s[i].lanes : d[i].lanes;
     } else if (half.equation == 5) {
-      to = s > d ? s : d;
+      for (unsigned i = 0; i < blocks; ++i) to[i].lanes = s[i].lanes > d[i].lanes ? s[i].lanes : d[i].lanes;
     } else {
-      Lanes own = s, old = d;
-      scale(own, half.source, c, source, destination, blending);
-      scale(old, half.destination, c, source, destination, blending);
-      to = half.equation == 2 ? own - old : half.equation == 6 ? old - own : own + old;
+      BlockRow old;
+      std::copy_n(s, blocks, to);
+      std::copy_n(d, blocks, old.data());
+      scale(half.source, c, blocks, source, destination, blending, to);
+      scale(half.destination, c, blocks, source, destination, blending, old.data());
+      for (unsigned i = 0; i < blocks; ++i) {
+        Lanes& own = to[i].lanes;
+        own = half.equation == 2 ? own - old[i].lanes : half.equation == 6 ? old[i].lanes - own : own + old[i].lanes;
+      }
     }
-    if (limited) limit(to);
+    limitAll(result[c]);
   }
-  for (int c = 0; c < 4; ++c) source[c] = result[c];
+  for (int c = 0; c < 4; ++c) std::copy_n(result[c].data(), blocks, source[c].data());
 }
 
 }  // namespace chip

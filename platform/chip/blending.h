@@ -1,4 +1,4 @@
-// What happens between a fragment's colour and the pixel: factors and equations, on eight pixels.
+// What happens between a fragment's colour and the pixel: factors and equations.
 #pragma once
 
 #include <array>
@@ -15,11 +15,10 @@ struct Blending {
   Half colour{}, alpha{};
   std::array<float, 4> constant{};
   bool alphaToOne = false;
-  bool readsDestination() const { return on; }
 };
 
 Blending readBlending(std::uint32_t colourWord, std::uint32_t alphaWord, std::array<float, 4> constant);
 // Mixes into `source`. `limited`: the buffer holds fixed-point parts.
-void blend(const Blending& blending, bool limited, Row (&source)[4], const Row (&destination)[4]);
+void blend(const Blending& blending, bool limited, unsigned blocks, ColourRows& source, const ColourRows& destination);
 
 }  // namespace chip

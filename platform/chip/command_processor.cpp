@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/chip/command_state.h"
+#include "platform/chip/late_draws.h"
 #include "platform/chip/units.h"
 
 namespace chip {
@@ -61,7 +62,8 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
     return;
   }
   for (const std::uint32_t value : data) {
-    if (address >= regScratch && address <= regLastScratch && (drawingIsDue(chip) || !command.heldStamps.empty()))
+    if (address >= regScratch && address <= regLastScratch &&
+        (drawingIsDue(chip) || lateDrawsWait(chip) || !command.heldStamps.empty()))
       command.heldStamps.push_back({address, value});
     else
       chip.setRegister(address, value);

@@ -4,34 +4,6 @@ namespace chip {
 
 namespace {
 
-void compare(unsigned function, const IntLanes& value, const IntLanes& stored, IntLanes& passes) {
-  switch (function) {
-    case 0:
-      passes = IntLanes{};
-      break;
-    case 1:
-      passes = value < stored;
-      break;
-    case 2:
-      passes = value <= stored;
-      break;
-    case 3:
-      passes = value == stored;
-      break;
-    case 4:
-      passes = value >= stored;
-      break;
-    case 5:
-      passes = value > stored;
-      break;
-    case 6:
-      passes = value != stored;
-      break;
-    default:
-      passes = ~IntLanes{};
-  }
-}
-
 void operate(unsigned operation, std::int32_t reference, const IntLanes& old, IntLanes& result) {
   switch (operation) {
     case 0:
@@ -62,6 +34,12 @@ void operate(unsigned operation, std::int32_t reference, const IntLanes& old, In
 
 }  // namespace
 
+Relation readRelation(unsigned function) {
+  constexpr Relation relations[8] = {{0, 0, 0},   {-1, 0, 0}, {-1, -1, 0}, {0, -1, 0},
+                                     {0, -1, -1}, {0, 0, -1}, {-1, 0, -1}, {-1, -1, -1}};
+  return relations[function];
+}
+
 DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, std::uint32_t stencilWord,
                               std::uint32_t format) {
   const auto code = [functions](int first) { return static_cast<std::uint8_t>(functions >> first & 7); };
@@ -70,42 +48,28 @@ DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, st
   state.stencil = control & 1 && !state.narrow;
   state.test = control >> 1 & 1;
   state.write = state.test && control >> 2 & 1;
-  state.depthFunction = code(0);
-  state.faces[0] = {code(3), code(6), code(9), code(12)};
-  state.faces[1] = control >> 4 & 1 ? DepthStencil::Face{code(15), code(18), code(21), code(24)} : state.faces[0];
+  state.depthFunction = readRelation(code(0));
+  state.faces[0] = {readRelation(code(3)), code(6), code(9), code(12)};
+  state.faces[1] =
+      control >> 4 & 1 ? DepthStencil::Face{readRelation(code(15)), code(18), code(21), code(24)} : state.faces[0];
   state.reference = stencilWord & 255;
   state.valueMask = stencilWord >> 8 & 255;
   state.writeMask = stencilWord >> 16 & 255;
   return state;
 }
 
-void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive, IntLanes& stored) {
-  const IntLanes old = stored;
-  IntLanes passesDepth = ~IntLanes{};
-  const IntLanes own = state.narrow ? depth >> 8 : depth;
-  if (state.test) {
-    const IntLanes there = state.narrow ? old & 0xFFFF : (old >> 8) & 0xFFFFFF;
-    compare(state.depthFunction, own, there, passesDepth);
-  }
-  IntLanes passes = passesDepth;
-  if (state.stencil) {
-    const DepthStencil::Face& face = state.faces[back];
-    const IntLanes value = old & 255;
-    IntLanes passesStencil, fail, depthFail, pass;
-    compare(face.function, IntLanes{} + (state.reference & state.valueMask), value & state.valueMask, passesStencil);
-    operate(face.fail, state.reference, value, fail);
-    operate(face.depthFail, state.reference, value, depthFail);
-    operate(face.pass, state.reference, value, pass);
-    const IntLanes changed = passesStencil ? (passesDepth ? pass : depthFail) : fail;
-    const IntLanes next = (value & ~state.writeMask) | (changed & state.writeMask);
-    stored = alive ? (old & ~255) | next : old;
-    passes &= passesStencil;
-  }
+void testStencil(const DepthStencil& state, bool back, const IntLanes& passesDepth, IntLanes& alive, IntLanes& stored) {
+  const DepthStencil::Face& face = state.faces[back];
+  const IntLanes value = stored & 255;
+  IntLanes passes, fail, depthFail, pass;
+  compare(face.function, IntLanes{} + (state.reference & state.valueMask), value & state.valueMask, passes);
+  operate(face.fail, state.reference, value, fail);
+  operate(face.depthFail, state.reference, value, depthFail);
+  operate(face.pass, state.reference, value, pass);
+  const IntLanes changed = passes ? (passesDepth ? pass : depthFail) : fail;
+  const IntLanes next = (value & ~state.writeMask) | (changed & state.writeMask);
+  stored = alive ? (stored & ~255) | next : stored;
   alive &= passes;
-  if (state.write) {
-    const IntLanes next = state.narrow ? own : (own << 8) | (stored & 255);
-    stored = alive ? next : stored;
-  }
 }
 
 }  // namespace chip

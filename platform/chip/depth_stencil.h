@@ -5,13 +5,25 @@
 
 namespace chip {
 
+// What a value may be to the stored one, all bits set where it may.
+struct Relation {
+  std::int32_t less = 0, equal = 0, greater = 0;
+  bool always() const { return less && equal && greater; }
+};
+Relation readRelation(unsigned function);
+LANES_INLINE void compare(const Relation& allowed, const IntLanes& value, const IntLanes& stored, IntLanes& passes) {
+  passes =
+      ((value < stored) & allowed.less) | ((value == stored) & allowed.equal) | ((value > stored) & allowed.greater);
+}
+
 struct DepthStencil {
   struct Face {
-    std::uint8_t function, fail, pass, depthFail;
+    Relation function;
+    std::uint8_t fail, pass, depthFail;
   };
   bool stencil = false, test = false, write = false;
   bool narrow = false;  // 16-bit depth and no stencil
-  std::uint8_t depthFunction = 0;
+  Relation depthFunction;
   Face faces[2]{};
   std::int32_t reference = 0, valueMask = 0, writeMask = 0;
 
@@ -21,8 +33,19 @@ struct DepthStencil {
 DepthStencil readDepthStencil(std::uint32_t control, std::uint32_t functions, std::uint32_t stencilWord,
                               std::uint32_t format);
 
+// The stencil test of samples that are `alive`, and what the words become by it. Takes those out that fail.
+void testStencil(const DepthStencil& state, bool back, const IntLanes& passesDepth, IntLanes& alive, IntLanes& stored);
+
 // `alive` has all bits set in the lanes that take part, and keeps those that pass. `depth` has 24 bits; `stored`
 // becomes what the buffer holds afterwards.
-void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive, IntLanes& stored);
+LANES_INLINE void testDepthStencil(const DepthStencil& state, bool back, const IntLanes& depth, IntLanes& alive,
+                                   IntLanes& stored) {
+  IntLanes passes = ~IntLanes{};
+  const IntLanes own = state.narrow ? depth >> 8 : depth;
+  if (state.test) compare(state.depthFunction, own, state.narrow ? stored & 0xFFFF : (stored >> 8) & 0xFFFFFF, passes);
+  if (state.stencil) testStencil(state, back, passes, alive, stored);
+  alive &= passes;
+  if (state.write) stored = alive ? (state.narrow ? own : own << 8 | (stored & 255)) : stored;
+}
 
 }  // namespace chip

@@ -235,8 +235,7 @@ void placeTexture(const Registers& registers, Texture& texture, PixelMaps& maps)
   const SurfacePlace place = placeInMemory(registers, texture.address, level.layout);
   if (texture.levels.size() > 1 || place.tiling == level.layout.tiling) return;
   texture.address = place.address;
-  level.layout.tiling = place.tiling;
-  level.map = maps.get(level.layout, texture.texelBytes);
+  placeLevel(texture, level, {place.tiling, level.layout.pitch}, maps);
 }
 
 std::string readTextures(Chip& chip, DrawState& state) {
@@ -451,7 +450,14 @@ std::vector<ProgramInput> readInputs(const DrawState& state, const Components& c
       if (field(word, 14, 3) == 1) colour(field(word, 11, 3), state.sources[field(word, 11, 3)], field(word, 17, 5));
     }
   }
-  return inputs;
+  // Only what the program looks at, and zeros where it looks at what nobody gives it.
+  std::vector<ProgramInput> wanted;
+  for (const std::uint16_t row : state.program->unset) {
+    const auto last =
+        std::find_if(inputs.rbegin(), inputs.rend(), [row](const auto& input) { return input.row == row; });
+    wanted.push_back(last == inputs.rend() ? ProgramInput{row, ProgramInput::zero} : *last);
+  }
+  return wanted;
 }
 
 }  // namespace chip

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "platform/chip/blending.h"
 #include "platform/chip/depth_stencil.h"
@@ -69,6 +70,7 @@ struct Targets {
   std::array<Target, 4> colour;
   Target depth, resolved;
   const Target& at(unsigned i) const { return i < 4 ? colour[i] : i == 4 ? depth : resolved; }
+  Target& at(unsigned i) { return const_cast<Target&>(std::as_const(*this).at(i)); }
   bool operator==(const Targets&) const = default;
 };
 

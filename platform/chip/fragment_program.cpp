@@ -11,10 +11,16 @@ namespace {
 
 constexpr std::uint32_t field(std::uint32_t word, int first, int width) { return word >> first & ((1u << width) - 1); }
 
-constexpr float largest = 3.6893206e19f;  // of the chip's 24-bit floats
-
 int temporaryRow(std::uint32_t index) { return rows::temporaries + int(index) * 4; }
 int constantRow(std::uint32_t index) { return rows::constants + int(index) * 4; }
+
+using Step = FragmentStep;
+constexpr Step::Operation colourOperations[16] = {Step::multiplyAdd,  Step::dot3,     Step::dot4,       Step::dot2,
+                                                  Step::least,        Step::most,     Step::none,       Step::aboveHalf,
+                                                  Step::notBelowZero, Step::fraction, Step::alphaResult};
+constexpr Step::Operation alphaOperations[16] = {
+    Step::multiplyAdd,  Step::dotOfColour, Step::least, Step::most,      Step::none,       Step::aboveHalf,
+    Step::notBelowZero, Step::fraction,    Step::power, Step::logarithm, Step::reciprocal, Step::reciprocalRoot};
 
 // --- Tavik and Ferron ---
 
@@ -98,7 +104,7 @@ FragmentStep decodePair(const ProgramStore& store, std::uint32_t slot, bool exte
   }
   for (int half = 0; half < 2; ++half) {
     step.presubtract[half] = std::uint8_t(field(instruction[half], 21, 2));
-    step.operation[half] = std::uint8_t(field(instruction[half], 23, 4));
+    step.operation[half] = (half ? alphaOperations : colourOperations)[field(instruction[half], 23, 4)];
     step.scale[half] = std::uint8_t(field(instruction[half], 27, 3));
     step.clamp[half] = instruction[half] >> 30 & 1;
     const std::uint32_t upper = extension >> (half ? 7 : 3) & 1;
@@ -139,6 +145,7 @@ void addTextures(FragmentProgram& program, const std::vector<FragmentStep>& samp
         FragmentStep keep{};
         keep.kind = FragmentStep::keep;
         keep.source = step.source;
+        keep.swizzle = 0xE4;
         keep.target = std::uint16_t(rows::stale + kept.size() * 4);
         phase.insert(phase.begin(), keep);
         kept.push_back(step.source);
@@ -233,8 +240,8 @@ FragmentStep decodeWidePair(const std::array<std::uint32_t, 6>& w) {
   }
   step.presubtract[0] = std::uint8_t(w[1] >> 30);
   step.presubtract[1] = std::uint8_t(w[2] >> 30);
-  step.operation[0] = std::uint8_t(field(w[5], 0, 4));
-  step.operation[1] = std::uint8_t(field(w[4], 0, 4));
+  step.operation[0] = colourOperations[field(w[5], 0, 4)];
+  step.operation[1] = alphaOperations[field(w[4], 0, 4)];
   step.scale[0] = std::uint8_t(field(w[3], 26, 3));
   step.scale[1] = std::uint8_t(field(w[4], 26, 3));
   step.clamp[0] = w[0] >> 19 & 1;
@@ -290,199 +297,15 @@ FragmentProgram decodeList(const Registers& registers, const ProgramStore& store
   return program;
 }
 
-// --- Arithmetic ---
-
-LANES_INLINE void limit(Lanes& value) {
-  value = value > largest ? Lanes{} + largest : value;
-  value = value < -largest ? Lanes{} - largest : value;
-}
-
-LANES_INLINE void modify(Lanes& value, unsigned modifier) {
-  IntLanes bits = reinterpret_cast<IntLanes>(value);
-  if (modifier & 2) bits &= 0x7FFFFFFF;
-  if (modifier & 1) bits ^= std::int32_t(0x80000000);
-  value = reinterpret_cast<Lanes>(bits);
-}
-
-template <class Function>
-LANES_INLINE void each(Lanes& value, Function function) {
-  for (unsigned i = 0; i < laneCount; ++i) value[i] = function(value[i]);
-}
-
-void presubtract(const FragmentStep& step, FragmentFile& file) {
-  for (int c = 0; c < 4; ++c) {
-    const Lanes& a = file.row[step.subtrahend[0][c]].lanes;
-    const Lanes& b = file.row[step.subtrahend[1][c]].lanes;
-    Lanes& p = file.row[rows::presubtract + c].lanes;
-    switch (step.presubtract[c == 3]) {
-      case 0:
-        p = 1.0f - 2.0f * a;
-        break;
-      case 1:
-        p = b - a;
-        break;
-      case 2:
-        p = b + a;
-        break;
-      case 3:
-        p = 1.0f - a;
-        break;
-    }
-  }
-}
-
-void runPair(const FragmentStep& step, FragmentFile& file, FragmentOutputs& outputs) {
-  if (step.usesPresubtract) presubtract(step, file);
-  Lanes A[4], B[4], C[4];
-  for (int c = 0; c < 4; ++c) {
-    const int half = c == 3;
-    A[c] = file.row[step.argument[0][c]].lanes;
-    B[c] = file.row[step.argument[1][c]].lanes;
-    C[c] = file.row[step.argument[2][c]].lanes;
-    modify(A[c], step.modifier[0][half]);
-    modify(B[c], step.modifier[1][half]);
-    modify(C[c], step.modifier[2][half]);
-  }
-
-  // The dot products reach both halves, and the colour half can take over what the alpha half found.
-  Lanes dot{};
-  switch (step.operation[0]) {
-    case 1:
-      dot = A[0] * B[0] + A[1] * B[1] + A[2] * B[2];
-      break;
-    case 2:
-      dot = A[0] * B[0] + A[1] * B[1] + A[2] * B[2] + A[3] * B[3];
-      break;
-    case 3:
-      dot = A[0] * B[0] + A[1] * B[1] + C[2];
-      break;
-  }
-  Lanes result[4];
-  Lanes& alpha = result[3];
-  switch (step.operation[1]) {
-    case 0:
-      alpha = A[3] * B[3] + C[3];
-      break;
-    case 1:
-      alpha = dot;
-      break;
-    case 2:
-      alpha = A[3] < B[3] ? A[3] : B[3];
-      break;
-    case 3:
-      alpha = A[3] > B[3] ? A[3] : B[3];
-      break;
-    case 5:
-      alpha = C[3] > 0.5f ? A[3] : B[3];
-      break;
-    case 6:
-      alpha = C[3] >= 0.0f ? A[3] : B[3];
-      break;
-    case 7:
-      floorOf(alpha, A[3]);
-      alpha = A[3] - alpha;
-      break;
-    case 8:
-      alpha = A[3];
-      each(alpha, [](float a) { return std::exp2(a); });
-      break;
-    case 9:
-      alpha = A[3];
-      each(alpha, [](float a) { return a > 0 ? std::log2(a) : -largest; });
-      break;
-    case 10:
-      alpha = A[3] == 0.0f ? Lanes{} + largest : 1.0f / A[3];
-      break;
-    case 11: {
-      Lanes magnitude = A[3], root;
-      modify(magnitude, 2);
-      squareRootOf(root, magnitude);
-      alpha = magnitude == 0.0f ? Lanes{} + largest : 1.0f / root;
-      break;
-    }
-    default:
-      alpha = Lanes{};
-  }
-  for (int c = 0; c < 3; ++c) {
-    Lanes& value = result[c];
-    switch (step.operation[0]) {
-      case 0:
-        value = A[c] * B[c] + C[c];
-        break;
-      case 1:
-      case 2:
-      case 3:
-        value = dot;
-        break;
-      case 4:
-        value = A[c] < B[c] ? A[c] : B[c];
-        break;
-      case 5:
-        value = A[c] > B[c] ? A[c] : B[c];
-        break;
-      case 7:
-        value = C[c] > 0.5f ? A[c] : B[c];
-        break;
-      case 8:
-        value = C[c] >= 0.0f ? A[c] : B[c];
-        break;
-      case 9:
-        floorOf(value, A[c]);
-        value = A[c] - value;
-        break;
-      case 10:
-        value = alpha;
-        break;
-      default:
-        value = Lanes{};
-    }
-  }
-
-  static constexpr float scales[8] = {1, 2, 4, 8, 0.5f, 0.25f, 0.125f, 1};
-  for (int c = 0; c < 4; ++c) {
-    const int half = c == 3;
-    Lanes& value = result[c];
-    if (step.scale[half]) value *= scales[step.scale[half]];
-    limit(value);
-    if (step.clamp[half]) {
-      value = value > 0.0f ? value : Lanes{};
-      value = value < 1.0f ? value : Lanes{} + 1.0f;
-    }
-    if (step.mask >> c & 1) file.row[step.destination[half] + c].lanes = value;
-    if (step.outputMask >> c & 1) outputs.colour[step.output[half]][c].lanes = value;
-  }
-  if (step.depth) outputs.depth.lanes = result[3];
-}
-
-void runSample(const FragmentStep& step, FragmentFile& file, const void* textures, SampleProcedure sample) {
-  Row coordinates[4], texel[4];
-  for (int c = 0; c < 4; ++c) coordinates[c] = file.row[step.source + (step.swizzle >> 2 * c & 3)];
-  if (step.textureOperation == 3)
-    for (int c = 0; c < 3; ++c) coordinates[c].lanes /= coordinates[3].lanes;
-  sample(textures, step.unit, coordinates, step.textureOperation == 4 ? &coordinates[3] : nullptr, texel);
-  for (int c = 0; c < 4; ++c)
-    if (step.targetMask >> c & 1) file.row[step.target + c] = texel[c];
-}
-
-std::uint8_t runKill(const FragmentStep& step, const FragmentFile& file) {
-  std::uint8_t killed = 0;
-  for (int c = 0; c < 4; ++c)
-    for (unsigned i = 0; i < laneCount; ++i)
-      if (file.row[step.source + (step.swizzle >> 2 * c & 3)].lanes[i] < 0) killed |= std::uint8_t(1u << i);
-  return killed;
-}
-
-}  // namespace
-
-namespace {
-
 // What an earlier pixel left in a temporary must not show in this one.
-void findUnset(FragmentProgram& program) {
-  std::array<bool, rows::constants> written{}, listed{};
+void findRead(FragmentProgram& program) {
+  std::array<bool, rows::count> written{}, listed{};
+  std::array<bool, 16> made{};
   const auto reads = [&](unsigned row) {
-    if (row >= rows::constants || written[row] || listed[row]) return;
+    const bool constant = row >= rows::constants && row < rows::zero;
+    if (!(constant || row < rows::presubtract) || written[row] || listed[row]) return;
     listed[row] = true;
-    program.unset.push_back(static_cast<std::uint16_t>(row));
+    (constant ? program.constants : program.unset).push_back(static_cast<std::uint16_t>(row));
   };
   for (const FragmentStep& step : program.steps) {
     if (step.kind == FragmentStep::alu) {
@@ -491,16 +314,24 @@ void findUnset(FragmentProgram& program) {
       if (step.usesPresubtract)
         for (const auto& part : step.subtrahend)
           for (const std::uint16_t row : part) reads(row);
-      for (unsigned c = 0; c < 4; ++c)
+      for (unsigned c = 0; c < 4; ++c) {
         if (step.mask >> c & 1) written[step.destination[c == 3] + c] = true;
+        if (step.outputMask >> c & 1) made[4 * step.output[c == 3] + c] = true;
+      }
       continue;
     }
-    for (unsigned c = 0; c < 4; ++c) reads(step.source + c);
+    // Only some samples look at the last coordinate.
+    const bool three = step.kind == FragmentStep::sample && step.textureOperation != 3 && step.textureOperation != 4;
+    for (unsigned c = 0; c < (three ? 3 : 4); ++c) reads(step.source + (step.swizzle >> 2 * c & 3));
     program.kills |= step.kind == FragmentStep::kill;
     if (step.kind == FragmentStep::sample)
       for (unsigned c = 0; c < 4; ++c)
         if (step.targetMask >> c & 1) written[step.target + c] = true;
   }
+  // Buffers without an output of their own take the first one.
+  for (unsigned part = 0; part < 16; ++part)
+    if (!made[part] && (part < 4 || program.outputs >> part / 4 & 1))
+      program.silent.push_back(static_cast<std::uint8_t>(part));
 }
 
 }  // namespace
@@ -509,38 +340,8 @@ FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramS
   FragmentProgram program = generation == Generation::quisk
                                 ? decodeList(registers, store)
                                 : decodePhases(registers, store, generation == Generation::ferron);
-  findUnset(program);
+  findRead(program);
   return program;
-}
-
-void loadConstants(FragmentFile& file, const std::array<std::array<float, 4>, 256>& constants, Generation generation) {
-  const int count = generation == Generation::tavik ? 32 : generation == Generation::ferron ? 64 : 256;
-  for (int i = 0; i < count; ++i)
-    for (int c = 0; c < 4; ++c) broadcast(file.row[rows::constants + i * 4 + c].lanes, constants[i][c]);
-  broadcast(file.row[rows::zero].lanes, 0);
-  broadcast(file.row[rows::one].lanes, 1);
-  broadcast(file.row[rows::half].lanes, 0.5f);
-}
-
-void runFragmentProgram(const FragmentProgram& program, FragmentFile& file, FragmentOutputs& outputs,
-                        const void* textures, SampleProcedure sample) {
-  outputs.killed = 0;
-  for (const FragmentStep& step : program.steps) {
-    switch (step.kind) {
-      case FragmentStep::alu:
-        runPair(step, file, outputs);
-        break;
-      case FragmentStep::sample:
-        runSample(step, file, textures, sample);
-        break;
-      case FragmentStep::kill:
-        outputs.killed |= runKill(step, file);
-        break;
-      case FragmentStep::keep:
-        std::copy_n(&file.row[step.source], 4, &file.row[step.target]);
-        break;
-    }
-  }
 }
 
 }  // namespace chip

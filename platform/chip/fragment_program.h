@@ -24,13 +24,16 @@ struct ProgramStore {
   std::uint64_t version = 1, constantsVersion = 1;  // grow with every write
 };
 
-// One register file holds all that an argument can name, a row of eight pixels for each component.
+// One register file holds all that an argument can name, a row of eight pixels for each component. A program runs for
+// several blocks of eight at once; from `fixed` on a row is the same for all of them.
 namespace rows {
-constexpr int temporaries = 0, constants = 128 * 4, zero = constants + 256 * 4, one = zero + 1, half = zero + 2,
-              presubtract = zero + 4, stale = presubtract + 4, staleCount = 8, count = stale + staleCount * 4;
+constexpr int temporaries = 0, presubtract = 128 * 4, stale = presubtract + 4, staleCount = 8,
+              fixed = stale + staleCount * 4, constants = fixed, zero = constants + 256 * 4, one = zero + 1,
+              half = zero + 2, count = zero + 3;
 }
 struct FragmentFile {
-  std::array<Row, rows::count> row;
+  std::array<BlockRow, rows::fixed> row;
+  std::array<Row, rows::count - rows::fixed> same;
 };
 
 struct FragmentStep {
@@ -39,7 +42,26 @@ struct FragmentStep {
   // alu. Rows of the arguments A, B, C, for red, green, blue and alpha.
   std::uint16_t argument[3][4];
   std::uint8_t modifier[3][2];  // of the colour and the alpha half
-  std::uint8_t operation[2], scale[2], presubtract[2];
+  enum Operation : std::uint8_t {
+    none,
+    multiplyAdd,
+    dot2,
+    dot3,
+    dot4,
+    dotOfColour,
+    least,
+    most,
+    aboveHalf,
+    notBelowZero,
+    fraction,
+    power,
+    logarithm,
+    reciprocal,
+    reciprocalRoot,
+    alphaResult
+  };
+  Operation operation[2];
+  std::uint8_t scale[2], presubtract[2];
   bool clamp[2], usesPresubtract;
   std::uint16_t subtrahend[2][4];  // a and b of the presubtract
   std::uint16_t destination[2];    // temporary's first row
@@ -58,25 +80,30 @@ struct FragmentProgram {
   bool writesDepth = false;
   std::uint16_t units = 0;  // that are sampled
   bool kills = false;
-  std::vector<std::uint16_t> unset;  // temporaries' rows that are read before anything is written to them
-  std::string complaint;             // what no chip could run; such a program draws nothing
-  std::vector<std::string> strange;  // what runs, but hardly as meant
+  std::vector<std::uint16_t> unset;      // temporaries' rows that are read before anything is written to them
+  std::vector<std::uint16_t> constants;  // constants' rows that are read
+  std::vector<std::uint8_t> silent;      // what no step writes of the outputs that count: 4 * output + component
+  std::string complaint;                 // what no chip could run; such a program draws nothing
+  std::vector<std::string> strange;      // what runs, but hardly as meant
 };
 
 FragmentProgram decodeFragmentProgram(const Registers& registers, const ProgramStore& store, Generation generation);
 
 struct FragmentOutputs {
-  Row colour[4][4];
-  Row depth;
-  std::uint8_t killed = 0;  // a bit for each pixel
+  std::array<ColourRows, 4> colour;
+  BlockRow depth;
+  std::array<std::uint8_t, mostBlocks> killed{};  // a bit for each pixel
 };
 
-// Samples a unit for the eight pixels; `bias` may be null.
-using SampleProcedure = void (*)(const void* textures, unsigned unit, const Row* coordinates, const Row* bias,
-                                 Row* texel);
+// Samples a unit for so many blocks of pixels. Of the coordinates and the texel each component has its rows; a texel
+// may take the place of its coordinates. `bias` may be null.
+using SampleProcedure = void (*)(const void* textures, unsigned unit, unsigned blocks,
+                                 const Row* const (&coordinates)[3], const Row* bias, Row* const (&texel)[4]);
 
-void runFragmentProgram(const FragmentProgram& program, FragmentFile& file, FragmentOutputs& outputs,
+void runFragmentProgram(const FragmentProgram& program, unsigned blocks, FragmentFile& file, FragmentOutputs& outputs,
                         const void* textures, SampleProcedure sample);
-void loadConstants(FragmentFile& file, const std::array<std::array<float, 4>, 256>& constants, Generation generation);
+// Those that the program reads.
+void loadConstants(const FragmentProgram& program, const std::array<std::array<float, 4>, 256>& constants,
+                   FragmentFile& file);
 
 }  // namespace chip

@@ -1,4 +1,4 @@
-// Eight vertices are worked on side by side: each scalar of the vertex engine is a row of eight.
+// Eight vertices or pixels are worked on side by side: each scalar of the engines is a row of eight.
 #pragma once
 
 #include <immintrin.h>
@@ -17,11 +17,46 @@ struct alignas(4 * laneCount) Row {
   Lanes lanes;
 };
 
+// Pixels are worked on in blocks of eight, and in several blocks before anybody asks what to do next.
+constexpr unsigned mostBlocks = 16;
+using BlockRow = std::array<Row, mostBlocks>;
+
+// A row for each block, or one that stands for all of them.
+struct Rows {
+  const Row* first;
+  std::size_t step = 1;
+  const Lanes& operator[](std::size_t block) const { return first[block * step].lanes; }
+};
+using ColourRows = std::array<BlockRow, 4>;  // red, green, blue, alpha
+
 // The functions take results by reference: how rows travel by value depends on the processor compiled for.
 #define LANES_INLINE [[gnu::always_inline]] inline
 
 LANES_INLINE void broadcast(Lanes& to, float value) {
   to = Lanes{value, value, value, value, value, value, value, value};
+}
+
+// `a` where it is less, or greater, and otherwise `b`, also where one of them is no number. The compiler would compare
+// and choose, but processors have this in one piece.
+typedef double Doubles __attribute__((vector_size(4 * laneCount), may_alias));  // of half the lanes
+#ifdef __AVX__
+#define LANES_CHOICE(name, relation, type, wide, instruction)                                                      \
+  LANES_INLINE void name(type& to, const type& a, const type& b) {                                                 \
+    reinterpret_cast<wide&>(to) = instruction(reinterpret_cast<const wide&>(a), reinterpret_cast<const wide&>(b)); \
+  }
+#else
+#define LANES_CHOICE(name, relation, type, wide, instruction) \
+  LANES_INLINE void name(type& to, const type& a, const type& b) { to = a relation b ? a : b; }
+#endif
+LANES_CHOICE(lesserOf, <, Lanes, __m256, _mm256_min_ps)
+LANES_CHOICE(greaterOf, >, Lanes, __m256, _mm256_max_ps)
+LANES_CHOICE(lesserOf, <, Doubles, __m256d, _mm256_min_pd)
+LANES_CHOICE(greaterOf, >, Doubles, __m256d, _mm256_max_pd)
+#undef LANES_CHOICE
+// Brings what is no number to `low`.
+LANES_INLINE void limit(Lanes& value, float low, float high) {
+  greaterOf(value, value, Lanes{} + low);
+  lesserOf(value, value, Lanes{} + high);
 }
 
 LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
@@ -41,21 +76,55 @@ LANES_INLINE void floorOf(Lanes& to, const Lanes& value) {
 #endif
 }
 
-// The words at `base` + `at` * step bytes.
-template <int step>
-LANES_INLINE void gather(IntLanes& to, const void* base, const IntLanes& at) {
-#ifdef __AVX2__
-  __m256i places;
-  std::memcpy(&places, &at, sizeof places);
-  places = _mm256_i32gather_epi32(static_cast<const int*>(base), places, step);
-  std::memcpy(&to, &places, sizeof places);
-#else
-  for (unsigned i = 0; i < laneCount; ++i) {
-    std::int32_t word;
-    std::memcpy(&word, static_cast<const char*>(base) + std::int64_t{step} * at[i], sizeof word);
-    to[i] = word;
-  }
+// Joined in registers: a long read of two short stores has to wait for both.
+LANES_INLINE void joinHalves(IntLanes& to, __m128i low, __m128i high) {
+  typedef std::int32_t Half __attribute__((vector_size(2 * laneCount)));
+  to = __builtin_shufflevector(reinterpret_cast<Half>(low), reinterpret_cast<Half>(high), 0, 1, 2, 3, 4, 5, 6, 7);
+}
+
+// A bit for each lane, set where the lane's highest one is.
+LANES_INLINE unsigned bitsOf(const IntLanes& mask) {
+#ifdef __AVX__
+  return static_cast<unsigned>(_mm256_movemask_ps(reinterpret_cast<const __m256&>(mask)));
 #endif
+  __m128 halves[2];
+  std::memcpy(halves, &mask, sizeof halves);
+  return static_cast<unsigned>(_mm_movemask_ps(halves[0]) | _mm_movemask_ps(halves[1]) << 4);
+}
+LANES_INLINE void lanesOf(IntLanes& mask, unsigned bits) {
+  constexpr IntLanes each = {1, 2, 4, 8, 16, 32, 64, 128};
+  mask = (each & static_cast<std::int32_t>(bits)) != 0;
+}
+
+// The words that lie so many bytes from `base`. The processors' own instruction for this takes longer than eight reads.
+LANES_INLINE void gather(IntLanes& to, const std::byte* base, const IntLanes& at) {
+  std::uint32_t places[laneCount];
+  std::memcpy(places, &at, sizeof places);
+  const auto word = [&](unsigned lane) {
+    std::int32_t found;
+    std::memcpy(&found, base + places[lane], sizeof found);
+    return found;
+  };
+  to = IntLanes{word(0), word(1), word(2), word(3), word(4), word(5), word(6), word(7)};
+}
+
+// The pairs with these numbers.
+LANES_INLINE void gatherPairs(IntLanes& first, IntLanes& second, const std::array<std::uint32_t, 2>* pairs,
+                              const IntLanes& at) {
+  std::uint32_t numbers[laneCount];
+  std::memcpy(numbers, &at, sizeof numbers);
+  __m128i halves[2][2];
+  for (unsigned half = 0; half < 2; ++half) {
+    const auto two = [&](unsigned lane) {
+      const __m128d one = _mm_load_sd(reinterpret_cast<const double*>(&pairs[numbers[lane]]));
+      return _mm_castpd_ps(_mm_loadh_pd(one, reinterpret_cast<const double*>(&pairs[numbers[lane + 1]])));
+    };
+    const __m128 low = two(4 * half), high = two(4 * half + 2);
+    halves[0][half] = _mm_castps_si128(_mm_shuffle_ps(low, high, _MM_SHUFFLE(2, 0, 2, 0)));
+    halves[1][half] = _mm_castps_si128(_mm_shuffle_ps(low, high, _MM_SHUFFLE(3, 1, 3, 1)));
+  }
+  joinHalves(first, halves[0][0], halves[0][1]);
+  joinHalves(second, halves[1][0], halves[1][1]);
 }
 
 // Numbers of up to 16 bits as shares of the largest one: exactly the quotients, which take far longer. The reciprocal
@@ -76,7 +145,14 @@ constexpr std::array<Share, 17> makeShares() {
 constexpr std::array<Share, 17> shares = makeShares();
 LANES_INLINE void shareOf(Lanes& to, const IntLanes& number, unsigned width) {
   const Lanes value = __builtin_convertvector(number, Lanes);
+#ifdef __FMA__  // the same sum, for the first product is exact
+  const Lanes first = Lanes{} + shares[width].first, rest = value * shares[width].rest;
+  reinterpret_cast<__m256&>(to) =
+      _mm256_fmadd_ps(reinterpret_cast<const __m256&>(value), reinterpret_cast<const __m256&>(first),
+                      reinterpret_cast<const __m256&>(rest));
+#else
   to = value * shares[width].first + value * shares[width].rest;
+#endif
 }
 
 LANES_INLINE void squareRootOf(Lanes& to, const Lanes& value) {

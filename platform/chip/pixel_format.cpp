@@ -103,53 +103,66 @@ namespace {
 // Red, green, blue, alpha, by a part's channel code.
 constexpr int colourIndex[4] = {3, 0, 1, 2};
 
-template <class Convert>
-void eachLane(const IntLanes& words, Lanes& values, Convert convert) {
-  for (unsigned i = 0; i < laneCount; ++i) values[i] = convert(static_cast<std::uint32_t>(words[i]));
-}
-
 }  // namespace
 
-void unpackPixels(const PixelFormat& format, const PixelWords& words, Row (&colour)[4]) {
-  for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, c == 3);
-  for (unsigned i = 0; i < format.partCount; ++i) {
-    const Component& part = format.parts[i];
-    const IntLanes& word = words.word[part.word];
-    Lanes& value = colour[colourIndex[format.channel[i]]].lanes;
+void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* words, ColourRows& colour) {
+  for (int c = 0; c < 4; ++c)
+    for (unsigned i = 0; i < blocks; ++i) broadcast(colour[c][i].lanes, c == 3);
+  for (unsigned number = 0; number < format.partCount; ++number) {
+    const Component part = format.parts[number];
+    BlockRow& to = colour[colourIndex[format.channel[number]]];
     if (part.kind == Component::unsignedPart) {
-      shareOf(value, (word >> part.shift) & ((1 << part.width) - 1), part.width);
+      for (unsigned i = 0; i < blocks; ++i)
+        shareOf(to[i].lanes, (words[i].word[part.word] >> part.shift) & ((1 << part.width) - 1), part.width);
     } else {
-      eachLane(word, value, [&](std::uint32_t w) {
-        return componentValue({0, part.shift, part.width, part.kind}, &w);
-      });
+      for (unsigned lane = 0; lane < blocks * laneCount; ++lane) {
+        const auto word = static_cast<std::uint32_t>(words[lane / laneCount].word[part.word][lane % laneCount]);
+        to[lane / laneCount].lanes[lane % laneCount] = componentValue({0, part.shift, part.width, part.kind}, &word);
+      }
     }
   }
 }
 
-void packPixels(const PixelFormat& format, const Row (&colour)[4], const Lanes& threshold, PixelWords& words) {
-  for (IntLanes& word : words.word) word = IntLanes{};
-  for (unsigned i = 0; i < format.partCount; ++i) {
-    const Component& part = format.parts[i];
-    const Lanes& value = colour[colourIndex[format.channel[i]]].lanes;
-    IntLanes& word = words.word[part.word];
-    if (part.kind == Component::unsignedPart) {
-      Lanes limited = value > 0.0f ? value : Lanes{};
-      limited = limited < 1.0f ? limited : Lanes{} + 1.0f;
-      const auto most = static_cast<float>((1 << part.width) - 1);
-      word |= __builtin_convertvector(limited * most + threshold, IntLanes) << part.shift;
-    } else if (part.kind == Component::signedPart) {
-      const auto most = static_cast<float>(std::max((1 << (part.width - 1)) - 1, 1));
-      Lanes limited = value > -1.0f ? value : value <= -1.0f ? Lanes{} - 1.0f : Lanes{};
-      limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * most;
-      limited += limited < 0.0f ? Lanes{} - 0.5f : Lanes{} + 0.5f;
-      word |= (__builtin_convertvector(limited, IntLanes) & ((1 << part.width) - 1)) << part.shift;
-    } else {
-      for (unsigned lane = 0; lane < laneCount; ++lane) {
-        const std::uint32_t stored =
-            part.kind == Component::whole ? std::bit_cast<std::uint32_t>(value[lane]) : toHalf(value[lane]);
-        word[lane] |= static_cast<std::int32_t>(stored << part.shift);
+void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
+                PixelWords* words) {
+  for (unsigned i = 0; i < blocks; ++i)
+    for (unsigned w = 0; 4 * w < format.bytes; ++w) words[i].word[w] = IntLanes{};
+  for (unsigned number = 0; number < format.partCount; ++number) {
+    const Component part = format.parts[number];
+    const Row* const from = colour[colourIndex[format.channel[number]]].data();
+    const auto addParts = [&](auto pack) {
+      for (std::size_t i = 0; i < blocks; ++i) {
+        IntLanes made;
+        pack(from[i].lanes, i, made);
+        words[i].word[part.word] |= made << part.shift;
       }
-    }
+    };
+    const auto addFixed = [&](auto thresholdOf) {
+      addParts([thresholdOf, most = static_cast<float>((1 << part.width) - 1)](const Lanes& value, std::size_t i,
+                                                                               IntLanes& made) {
+        Lanes limited = value;
+        limit(limited, 0, 1);
+        made = __builtin_convertvector(limited * most + thresholdOf(i), IntLanes);
+      });
+    };
+    if (part.kind == Component::unsignedPart && thresholds)
+      addFixed([thresholds](std::size_t i) -> const Lanes& { return (*thresholds)[i].lanes; });
+    else if (part.kind == Component::unsignedPart)
+      addFixed([](std::size_t) { return 0.5f; });
+    else if (part.kind == Component::signedPart)
+      addParts([width = part.width](const Lanes& value, std::size_t, IntLanes& made) {
+        const auto most = static_cast<float>(std::max((1 << (width - 1)) - 1, 1));
+        Lanes limited = value > -1.0f ? value : value <= -1.0f ? Lanes{} - 1.0f : Lanes{};
+        limited = (limited < 1.0f ? limited : Lanes{} + 1.0f) * most;
+        limited += limited < 0.0f ? Lanes{} - 0.5f : Lanes{} + 0.5f;
+        made = __builtin_convertvector(limited, IntLanes) & ((1 << width) - 1);
+      });
+    else
+      addParts([whole = part.kind == Component::whole](const Lanes& value, std::size_t, IntLanes& made) {
+        for (unsigned lane = 0; lane < laneCount; ++lane)
+          made[lane] =
+              static_cast<std::int32_t>(whole ? std::bit_cast<std::uint32_t>(value[lane]) : toHalf(value[lane]));
+      });
   }
 }
 

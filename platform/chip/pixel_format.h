@@ -1,4 +1,4 @@
-// Pixels of colour buffers as eight lanes: unpacked to red, green, blue, alpha, and packed again.
+// Pixels of colour buffers as rows of lanes: unpacked to red, green, blue, alpha, and packed again.
 #pragma once
 
 #include <array>
@@ -24,9 +24,10 @@ struct PixelFormat {
 // `code` is the buffer's colour format, `output` the packing word of the program's output.
 PixelFormat readPixelFormat(std::uint32_t code, std::uint32_t output);
 
-void unpackPixels(const PixelFormat& format, const PixelWords& words, Row (&colour)[4]);
-// `threshold`: what is added before a fixed part is cut to whole steps, 0.5 to round.
-void packPixels(const PixelFormat& format, const Row (&colour)[4], const Lanes& threshold, PixelWords& words);
+void unpackPixels(const PixelFormat& format, unsigned blocks, const PixelWords* words, ColourRows& colour);
+// `thresholds`: what is added before a fixed part is cut to whole steps; null to round.
+void packPixels(const PixelFormat& format, unsigned blocks, const ColourRows& colour, const BlockRow* thresholds,
+                PixelWords* words);
 // The bits of each word that the channel mask lets through; its bits are blue, green, red, alpha from the lowest.
 std::array<std::uint32_t, 4> writtenBits(const PixelFormat& format, std::uint32_t channels);
 

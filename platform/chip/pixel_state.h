@@ -39,11 +39,18 @@ struct PixelState {
   std::shared_ptr<const Constants> constants;
   std::uint64_t constantsRead = 0;
 
-  // Draws that all go to the same buffers, in their order.
+  // Draws that can share a pass over the tiles, in their order.
   std::vector<PendingDraw> pending;
+  Targets pendingTargets;  // the buffers of all of them
   std::size_t pendingPrimitives = 0;
   ScreenRect pendingBounds = noBounds;
   std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes of each buffer that they can touch
+
+  // By tile the shapes that touch it, in drawing order, while a pass lasts.
+  struct TileShape {
+    std::uint32_t draw, primitive;
+  };
+  std::vector<std::vector<TileShape>> tileShapes;
 
   struct Worker;
   std::vector<std::shared_ptr<Worker>> workers;

@@ -33,6 +33,7 @@ class Canvas {
     colours();
   }
   void run(const Words& words) {
+    if (together) return void(together->insert(together->end(), words.begin(), words.end()));
     EXPECT_TRUE(chip.execute(words));
     for (const Report& report : chip.reports.take()) ADD_FAILURE() << describe(report);
   }
@@ -107,9 +108,20 @@ class Canvas {
     std::memcpy(&video[address], values.data(), values.size() * sizeof(Word));
   }
 
+  // Runs what `calls` bring as one stream, so that the chip may draw all of it in one pass.
+  template <class Calls>
+  void inOneStream(Calls calls) {
+    Words words;
+    together = &words;
+    calls();
+    together = nullptr;
+    run(words);
+  }
+
   std::vector<std::byte> video;
   Chip chip;
   bool textured = false;
+  Words* together = nullptr;
 };
 
 TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
@@ -135,6 +147,41 @@ TEST(Pixels, ColoursRunOverATriangleAndStayInItsClip) {
   EXPECT_EQ(ruled.pixel(5, 5), 0u);
   EXPECT_EQ(ruled.pixel(10, 10), ~0u);
   EXPECT_EQ(ruled.pixel(15, 15), 0u);
+}
+
+// Random draws, to buffers that lie apart or where another one lay, which later ones sample.
+TEST(Pixels, AreTheSameInOneStreamAndInMany) {
+  const auto drawn = [](unsigned seed, bool together) {
+    Canvas canvas;
+    canvas.fill(colourAt, std::vector<std::uint32_t>(0x30000, 0x00FFFF80));
+    const auto calls = [&] {
+      std::mt19937 random(seed);
+      const auto part = [&] { return static_cast<float>(random() % 1024) / 1023; };
+      for (int i = 0; i < 12; ++i) {
+        const bool aside = random() % 4 == 0, deep = !aside && random() % 3;
+        canvas.set(0x4E28, aside ? depthAt : colourAt);
+        canvas.set(0x4E0C, deep && random() % 3 == 0 ? 0 : 15);
+        canvas.set(0x4F00, deep ? 6 : 0), canvas.set(0x4F04, random() % 2 ? 7 : 1);  // always, or where nearer
+        canvas.set(0x4F24, random() % 4 ? 64 : 128);
+        canvas.set(0x4E04, random() % 3 ? 0 : 0x27260001), canvas.set(0x4E08, 0x27260000);
+        if (random() % 3 == 0) {
+          canvas.textures();
+          canvas.texture(0, 0x1400, 63 | 63 << 11, 0xA60C, aside ? colourAt : otherAt);
+          canvas.image(64 * part(), 0, 64 * part(), 64);
+        } else {
+          canvas.colours();
+          const float left = random() % 3 ? 64 * part() : 0, right = random() % 3 ? 64 * part() : 64;
+          canvas.rect(left, 0, right, 64 * part(), {part(), part(), part(), part()}, part());
+        }
+      }
+    };
+    if (together)
+      canvas.inOneStream(calls);
+    else
+      calls();
+    return canvas.video;
+  };
+  for (unsigned seed = 0; seed < 200; ++seed) EXPECT_TRUE(drawn(seed, true) == drawn(seed, false)) << seed;
 }
 
 TEST(Pixels, AreTheSameForAnyNumberOfWorkers) {
@@ -312,8 +359,8 @@ TEST(Pixels, OfAPairAreDrawnOnce) {
   canvas.set(0x4F00, 2), canvas.set(0x4F04, 7), canvas.set(0x4F58, 0);
   canvas.set(0x4E04, 0x21210001);  // one and one
   const auto corner = [](std::uint32_t x, std::uint32_t y) { return (x + 1440) | (y + 1440) << 13; };
-  canvas.run({0xC0023000, 0x000110F8, corner(0, 0), corner(63, 19), 0xC0023100, 0x000110F8, corner(8, 16),
-              corner(63, 31)});
+  canvas.run(
+      {0xC0023000, 0x000110F8, corner(0, 0), corner(63, 19), 0xC0023100, 0x000110F8, corner(8, 16), corner(63, 31)});
   canvas.rect(0, 0, 16, 64, {0.25f, 0.25f, 0.25f, 0.25f});
   const std::uint32_t once = canvas.pixel(9, 2);
   EXPECT_NE(once, 0u);

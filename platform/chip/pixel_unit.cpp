@@ -2,6 +2,7 @@
 #include <string>
 
 #include "platform/chip/chip.h"
+#include "platform/chip/late_draws.h"
 #include "platform/chip/pixel_state.h"
 #include "platform/chip/units.h"
 
@@ -149,17 +150,20 @@ void fillColourClears(Chip& chip, const DrawState& state) {
     if (clear == pixel.colourClears.end()) continue;
     finishPixels(chip);
     const std::uint32_t height = std::min(std::uint32_t{16} * clear->units / pitch, surfaceLimit);
-    OpenTarget open{target, {}, nullptr, reachOf(target, target.pitch, height)};
+    OpenTarget open;
+    open.target = target;
+    open.size = reachOf(target, target.pitch, height);
     const MemoryView view(chip.memory, target.address, open.size, MemoryView::readWrite);
     if (!view) return chip.refuse("a cleared buffer lies outside of memory", target.address);
     open.memory = view.data();
     if (!target.mapped() && target.samples == 1) open.map = pixel.maps.get(target.layout(), target.bytes);
     open.findRuns();
-    Row colour[4];
+    ColourRows colour;
     constexpr int shifts[4] = {16, 8, 0, 24};
-    for (int c = 0; c < 4; ++c) broadcast(colour[c].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
+    for (int c = 0; c < 4; ++c)
+      broadcast(colour[c][0].lanes, static_cast<float>(clear->colour >> shifts[c] & 255) / 255);
     PixelWords words;
-    packPixels(state.outputs[t].format, colour, Lanes{} + 0.5f, words);
+    packPixels(state.outputs[t].format, 1, colour, nullptr, &words);
     chip.workers.forEach(height / 2, [&](std::uint32_t row) {
       for (std::uint32_t x = 0; x < target.pitch; x += 4)
         for (unsigned s = 0; s < target.samples; ++s) open.store(x, 2 * row, s, 255, words);
@@ -200,13 +204,26 @@ bool overlap(std::uint64_t a, std::uint64_t aSize, std::uint64_t b, std::uint64_
   return a < b + bSize && b < a + aSize;
 }
 
-// A picture that is being drawn must be whole before it is sampled.
-bool samplesPending(const PixelState& pixel, const DrawState& state) {
-  const Targets& targets = pixel.pending[0].state->targets;
-  for (const auto& texture : state.textures)
-    for (unsigned i = 0; texture && i < Targets::count; ++i)
-      if (overlap(targets.at(i).address, pixel.pendingReach[i], texture->address, texture->size)) return true;
+// Whether pending draws write to some of these bytes.
+bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (overlap(pixel.pendingTargets.at(i).address, pixel.pendingReach[i], address, size)) return true;
   return false;
+}
+
+// Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass,
+// though they need not write to all of its buffers. In two ways into the same memory the tiles would get in each
+// other's way, and a picture that is being drawn must be whole before it is sampled.
+bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
+    if (!target) continue;
+    if (pixel.pending[0].state->clip.offset != state.clip.offset) return false;
+    if (pending ? target != pending : reachesPending(pixel, target.address, reach[i])) return false;
+  }
+  for (const auto& texture : state.textures)
+    if (texture && reachesPending(pixel, texture->address, texture->size)) return false;
+  return true;
 }
 
 // How far into a buffer the pixels of `bounds` reach.
@@ -265,16 +282,34 @@ std::shared_ptr<PixelState> makePixelState(Chip& chip) {
   return std::make_shared<PixelState>();
 }
 
-void drawBatch(Chip& chip, BatchPointer batch) {
+std::shared_ptr<const DrawState> currentDrawState(Chip& chip) {
   PixelState& pixel = *chip.pixel;
-  if (batch->primitives.empty()) return;
   if (const std::uint64_t changed = chip.registers.lastChange(regFirst, regLast);
       !pixel.state || changed > pixel.stateRead) {
-    pixel.state = readDrawState(chip);
+    const std::shared_ptr<const DrawState> state = readDrawState(chip);
+    if (state) fillColourClears(chip, *state);
+    pixel.state = state;
     pixel.stateRead = changed;
-    if (!pixel.state) return;
-    fillColourClears(chip, *pixel.state);
   }
+  return pixel.state;
+}
+
+void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state) {
+  chip.pixel->stateRead = state ? ~std::uint64_t{} : 0;
+  chip.pixel->state = std::move(state);
+}
+
+bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size) {
+  for (unsigned i = 0; i < Targets::count; ++i) {
+    const Target& target = state.targets.at(i);
+    if (target && overlap(target.address, reachOf(target, surfaceLimit, surfaceLimit), address, size)) return true;
+  }
+  return false;
+}
+
+void drawBatch(Chip& chip, BatchPointer batch) {
+  PixelState& pixel = *chip.pixel;
+  if (batch->primitives.empty() || !currentDrawState(chip)) return;
   const std::shared_ptr<const DrawState>& state = pixel.state;
 
   ScreenRect bounds = noBounds;
@@ -291,9 +326,9 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   }
 
   constexpr std::size_t enough = 1 << 17;
-  if (!pixel.pending.empty() &&
-      (pixel.pending[0].state->targets != targets || pixel.pendingPrimitives > enough || samplesPending(pixel, *state)))
-    finishPixels(chip);
+  if (!pixel.pending.empty() && (pixel.pendingPrimitives > enough || !goesOn(pixel, *state, reach))) finishPixels(chip);
+  for (unsigned i = 0; i < Targets::count; ++i)
+    if (targets.at(i)) pixel.pendingTargets.at(i) = targets.at(i);
   pixel.pendingPrimitives += batch->primitives.size();
   pixel.pendingBounds = around(pixel.pendingBounds, bounds);
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
@@ -309,14 +344,13 @@ void drawBatch(Chip& chip, BatchPointer batch) {
 bool drawingIsDue(const Chip& chip) { return chip.pixel && !chip.pixel->pending.empty(); }
 
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) {
+  if (lateDrawsReach(chip, address, size)) drawLate(chip);
   if (!drawingIsDue(chip)) return;
-  const PixelState& pixel = *chip.pixel;
-  const Targets& targets = pixel.pending[0].state->targets;
-  for (unsigned i = 0; i < Targets::count; ++i)
-    if (overlap(targets.at(i).address, pixel.pendingReach[i], address, size)) return finishPixels(chip);
+  if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
 void finishPixels(Chip& chip) {
+  drawLate(chip);
   if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);
 }
 

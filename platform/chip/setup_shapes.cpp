@@ -8,10 +8,10 @@ namespace chip {
 
 namespace {
 
-// A sample on an edge belongs to the shape when the edge is its right or its upper one. Of two shapes that share an
-// edge exactly one has it so.
+// A sample on an edge belongs to the shape when the edge is an upper one, or upright and its right one. Of two shapes
+// that share an edge exactly one has it so. The manual leaves slanted edges open; the processor draws them like this.
 Edge edge(std::int64_t a, std::int64_t b, std::int64_t c) {
-  const bool keepsTies = a < 0 || (a == 0 && b > 0);
+  const bool keepsTies = b > 0 || (b == 0 && a < 0);
   return {static_cast<std::int32_t>(a), static_cast<std::int32_t>(b), keepsTies ? c : c - 1};
 }
 Edge edgeThrough(std::int64_t a, std::int64_t b, std::int64_t x, std::int64_t y) { return edge(a, b, -a * x - b * y); }

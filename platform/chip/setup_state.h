@@ -21,6 +21,11 @@ struct VertexFormat {
   // Places among Vertex::values, where colours come first.
   unsigned colourPlace(unsigned i) const { return 4 * __builtin_popcount(outputs >> 1 & ((1u << i) - 1)); }
   unsigned texturePlace() const { return colourPlace(4); }
+  unsigned values() const {
+    unsigned sum = texturePlace();
+    for (unsigned u = 0; u < 8; ++u) sum += setSize(u);
+    return sum;
+  }
 };
 
 struct SetupState {

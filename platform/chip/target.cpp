@@ -1,7 +1,5 @@
 #include "platform/chip/target.h"
 
-#include <immintrin.h>
-
 namespace chip {
 
 std::uint64_t samplePlace(const Target& target, std::uint32_t x, std::uint32_t y, unsigned s) {
@@ -95,30 +93,49 @@ void storePair(std::byte* to, unsigned lane, unsigned lanes, const PixelWords& w
   }
 }
 
-#ifdef __AVX2__
-// All bits of each pixel of a block's row that is among the lanes; `first` is the row's first lane.
-__m128i rowMask(unsigned lanes, unsigned first) {
-  const __m128i bits = _mm_setr_epi32(1, 2, 16, 32);
-  return _mm_cmpeq_epi32(_mm_and_si128(_mm_set1_epi32(static_cast<int>(lanes >> first)), bits), bits);
+// Four pixels of a row as words, and back.
+template <unsigned bytes>
+__m128i loadFour(const std::byte* from) {
+  if (bytes == 4) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+  return _mm_unpacklo_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(from)), _mm_setzero_si128());
 }
-#endif
+template <unsigned bytes>
+void storeFour(std::byte* to, __m128i pixels) {
+  if (bytes == 4) return _mm_storeu_si128(reinterpret_cast<__m128i*>(to), pixels);
+  const __m128i extended = _mm_srai_epi32(_mm_slli_epi32(pixels, 16), 16);  // so that the next step cuts nothing off
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packs_epi32(extended, extended));
+}
+
+template <unsigned bytes>
+void loadRows(const std::byte* upper, const std::byte* lower, unsigned count, IntLanes* blocks) {
+  for (unsigned i = 0; i < count; ++i) {
+    const __m128i above = loadFour<bytes>(upper + 4 * bytes * i), below = loadFour<bytes>(lower + 4 * bytes * i);
+    joinHalves(blocks[i], _mm_unpacklo_epi64(above, below), _mm_unpackhi_epi64(above, below));
+  }
+}
+template <unsigned bytes>
+void storeRows(std::byte* upper, std::byte* lower, unsigned count, const IntLanes* blocks) {
+  for (unsigned i = 0; i < count; ++i) {
+    __m128i halves[2];
+    std::memcpy(halves, &blocks[i], sizeof halves);
+    storeFour<bytes>(upper + 4 * bytes * i, _mm_unpacklo_epi64(halves[0], halves[1]));
+    storeFour<bytes>(lower + 4 * bytes * i, _mm_unpackhi_epi64(halves[0], halves[1]));
+  }
+}
 
 }  // namespace
 
-void OpenTarget::load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
-#ifdef __AVX2__
-  if (fours) {
-    const auto row = [&](unsigned number) {
-      const auto* from = reinterpret_cast<const int*>(memory + map->at(x, y + number));
-      return lanes == 255 ? _mm_loadu_si128(reinterpret_cast<const __m128i*>(from))
-                          : _mm_maskload_epi32(from, rowMask(lanes, 2 * number));
-    };
-    const __m128i upper = row(0), lower = row(1);
-    const __m256i block = _mm256_set_m128i(_mm_unpackhi_epi64(upper, lower), _mm_unpacklo_epi64(upper, lower));
-    std::memcpy(&words.word[0], &block, sizeof block);
-    return;
-  }
-#endif
+void OpenTarget::loadBlocks(std::uint32_t x, std::uint32_t y, unsigned count, IntLanes* blocks) const {
+  const auto load = target.bytes == 4 ? loadRows<4> : loadRows<2>;
+  load(memory + map->at(x, y), memory + map->at(x, y + 1), count, blocks);
+}
+
+void OpenTarget::storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const {
+  const auto store = target.bytes == 4 ? storeRows<4> : storeRows<2>;
+  store(memory + map->at(x, y), memory + map->at(x, y + 1), count, blocks);
+}
+
+void OpenTarget::loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {
     if (!(lanes >> lane & 3)) continue;
     const std::byte* from = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);
@@ -141,24 +158,8 @@ void OpenTarget::load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigne
   }
 }
 
-void OpenTarget::store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes,
-                       const PixelWords& words) const {
-#ifdef __AVX2__
-  if (fours) {
-    __m128i halves[2];
-    std::memcpy(halves, &words.word[0], sizeof halves);
-    const auto row = [&](unsigned number, const __m128i& pixels) {
-      auto* to = reinterpret_cast<int*>(memory + map->at(x, y + number));
-      if (lanes == 255)
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to), pixels);
-      else
-        _mm_maskstore_epi32(to, rowMask(lanes, 2 * number), pixels);
-    };
-    row(0, _mm_unpacklo_epi64(halves[0], halves[1]));
-    row(1, _mm_unpackhi_epi64(halves[0], halves[1]));
-    return;
-  }
-#endif
+void OpenTarget::storePairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes,
+                            const PixelWords& words) const {
   for (unsigned lane = 0; lane < laneCount; lane += 2) {
     if (!(lanes >> lane & 3)) continue;
     std::byte* to = memory + place(x + lane / 4 * 2, y + (lane >> 1 & 1), sample);
@@ -178,16 +179,6 @@ void OpenTarget::store(std::uint32_t x, std::uint32_t y, unsigned sample, unsign
       default:
         storePair<4, std::uint32_t>(to, lane, lanes, words);
     }
-  }
-}
-
-void OpenTarget::fillRow(std::uint32_t x, std::uint32_t y, int count, std::uint32_t word, std::uint32_t kept) const {
-  std::byte* to = memory + map->at(x, y);
-  for (int i = 0; i < count; ++i, to += 4) {
-    std::uint32_t pixel = 0;
-    if (kept) std::memcpy(&pixel, to, 4);
-    pixel = (pixel & kept) | word;
-    std::memcpy(to, &pixel, 4);
   }
 }
 

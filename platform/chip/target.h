@@ -35,11 +35,12 @@ struct OpenTarget {
   PixelMapPointer map;
   std::byte* memory = nullptr;
   std::uint64_t size = 0;
-  bool fours = false;  // four pixels beside each other are 16 bytes in one piece
+  bool fours = false;  // four pixels beside each other are in one piece, of 8 or 16 bytes
   bool rows = false;   // and so is a whole row
 
   void findRuns() {
-    fours = map && target.bytes == 4 && target.tiling != Tiling::byteMicro && target.tiling != Tiling::byteBoth;
+    const bool bytewise = target.tiling == Tiling::byteMicro || target.tiling == Tiling::byteBoth;
+    fours = map && (target.bytes == 2 || (target.bytes == 4 && !bytewise));
     rows = fours && target.tiling == Tiling::linear;
   }
   std::uint64_t place(std::uint32_t x, std::uint32_t y, unsigned sample) const {
@@ -48,10 +49,21 @@ struct OpenTarget {
   }
   // Eight pixels from (x, y) on, in the order of the lanes; x is a multiple of 4 and y of 2. Only pairs with a lane
   // that is asked for are touched.
-  void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const;
-  void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const;
-  // Where there are `rows`: each pixel keeps its bits of `kept` and gets `word` for the others.
-  void fillRow(std::uint32_t x, std::uint32_t y, int count, std::uint32_t word, std::uint32_t kept) const;
+  void load(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const {
+    if (fours && lanes == 255) return loadBlocks(x, y, 1, words.word);
+    loadPairs(x, y, sample, lanes, words);
+  }
+  void store(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const {
+    if (fours && lanes == 255) return storeBlocks(x, y, 1, words.word);
+    storePairs(x, y, sample, lanes, words);
+  }
+  // Whole blocks beside each other, where there are `rows`; or one where there are `fours`.
+  void loadBlocks(std::uint32_t x, std::uint32_t y, unsigned count, IntLanes* blocks) const;
+  void storeBlocks(std::uint32_t x, std::uint32_t y, unsigned count, const IntLanes* blocks) const;
+
+ private:
+  void loadPairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, PixelWords& words) const;
+  void storePairs(std::uint32_t x, std::uint32_t y, unsigned sample, unsigned lanes, const PixelWords& words) const;
 };
 
 }  // namespace chip

@@ -19,6 +19,7 @@ struct TextureWords {
 
 struct Texture {
   TextureWords words;
+  enum Wrap : std::uint8_t { repeat, mirror, edge, mirrorOnceEdge, clamp, mirrorOnceClamp, border, mirrorOnceBorder };
   std::array<std::uint8_t, 3> wrap;
   bool linearNear, linearFar;
   std::uint8_t mip;  // 0 base only, 1 nearest level, 2 between two
@@ -29,6 +30,8 @@ struct Texture {
   std::uint8_t texelBytes, partCount;  // of a block for block codes
   std::array<Component, 4> parts;
   std::array<std::uint8_t, 4> selector;  // red, green, blue, alpha
+  std::uint8_t wanted;                   // a bit for each part that they name
+  bool bordered;                         // samples can lie outside
   bool cube, volume;
 
   struct Level {
@@ -36,13 +39,23 @@ struct Texture {
     std::uint32_t offset, slice;  // bytes
     Layout layout;
     PixelMapPointer map;
+    // By a texel's number from -1 on: what its column, row and slice add to its place, and what the next one's do, with
+    // the wrap mode's way over the edges.
+    using Places = std::vector<std::array<std::uint32_t, 2>>;
+    std::array<Places, 3> places;
+    bool apart;  // columns and rows never add the same bits
   };
   std::vector<Level> levels;
-  std::uint32_t address, size;  // bytes that the levels take
-  std::array<float, 4> border;  // stored components
+  std::uint32_t address, size;        // bytes that the levels take
+  std::array<float, 4> borderColour;  // stored components
 
   // Where the levels are while samples run; null: the address leads nowhere.
   mutable const std::byte* memory = nullptr;
+
+  bool usual() const { return code == bytes8888 && !bordered && !cube && !volume; }
+  bool block() const { return code >= dxt1 && code <= twoChannel; }
+  // A block's texel stands above its place: the number of its column, and four times that of its row.
+  static constexpr unsigned blockTexelBit = 28;
 };
 
 // A complaint in place of a texture: words that no chip understands.
@@ -51,10 +64,13 @@ struct TextureOrReason {
   std::string reason;
 };
 TextureOrReason readTexture(const TextureWords& words, PixelMaps& maps);
+// Gives a level another layout.
+void placeLevel(Texture& texture, Texture::Level& level, const Layout& layout, PixelMaps& maps);
 
 // By unit; null where no slot carries it.
 using TextureUnits = std::array<const Texture*, 16>;
 // A SampleProcedure over TextureUnits.
-void sampleTexture(const void* units, unsigned unit, const Row* coordinates, const Row* bias, Row* texel);
+void sampleTexture(const void* units, unsigned unit, unsigned blocks, const Row* const (&coordinates)[3],
+                   const Row* bias, Row* const (&texel)[4]);
 
 }  // namespace chip

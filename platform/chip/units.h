@@ -8,6 +8,8 @@
 
 namespace chip {
 
+struct DrawState;
+
 void addCommandUnit(Decoder& decoder);
 void addWindows(Decoder& decoder);
 void addBlitUnit(Decoder& decoder);
@@ -31,6 +33,11 @@ void openClip(Chip& chip);
 
 // The pixel half: takes a batch, and draws all that it took.
 void drawBatch(Chip& chip, BatchPointer batch);
+// What its registers say now, for a batch that comes later; null: refused. useDrawState has the next batches drawn so;
+// with null the registers hold again.
+std::shared_ptr<const DrawState> currentDrawState(Chip& chip);
+void useDrawState(Chip& chip, std::shared_ptr<const DrawState> state);
+bool mayWriteTo(const DrawState& state, std::uint64_t address, std::uint64_t size);
 void finishPixels(Chip& chip);
 bool drawingIsDue(const Chip& chip);  // it has taken some that it has not drawn
 // The same when it goes to these bytes, which a unit is about to read.

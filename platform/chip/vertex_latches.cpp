@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/chip/late_draws.h"
 #include "platform/chip/units.h"
 #include "platform/chip/vertex_state.h"
 
@@ -42,7 +43,7 @@ void takeVertex(Chip& chip) {
   for (std::uint32_t left = primitive.latches; left != 0; left &= left - 1) {
     const auto latch = static_cast<unsigned>(__builtin_ctz(left));
     const bool coloured = latch >= 2 && latch < 10 && (primitive.colourSource >> (2 * (latch - 2)) & 3) == 1;
-    primitive.rows.push_back(vertex.latches[coloured ? colourLatch : latch]);
+    primitive.rows.add(vertex.latches[coloured ? colourLatch : latch]);
   }
   primitive.edges.push_back(vertex.latches[edgeLatch][3] != 0);
   ++primitive.taken;
@@ -73,12 +74,14 @@ void drawTaken(Chip& chip, bool more) {
       if (listed.offset + elementBytes(listed.element.type) > stride)
         return chip.refuse("a stream control list longer than the latched vertex", regInputMask);
       if (listed.element.written == 0) continue;
-      listed.element.data = reinterpret_cast<const std::byte*>(primitive.rows.data()) + listed.offset;
+      listed.element.data = primitive.rows.data() + listed.offset;
       listed.element.stride = stride;
       setup.job.elements.push_back(listed.element);
     }
     setup.job.firstId = primitive.shaded;
     setup.job.edges = primitive.edges.data();
+    if (!more && primitive.shaded == 0 && drawLater(chip, setup)) return;
+    RowsForOthers::publish();
     primitive.room.reset(primitive.taken, primitive.values);
     runJob(chip, setup.job, primitive.shaded, primitive.taken - primitive.shaded, primitive.room);
     primitive.shaded = primitive.taken;

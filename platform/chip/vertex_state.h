@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "platform/chip/assembly.h"
+#include "platform/chip/rows_for_others.h"
+#include "platform/chip/setup_state.h"
 #include "platform/chip/vertex_program.h"
 #include "platform/chip/vertex_stage.h"
 
@@ -14,10 +16,33 @@ namespace chip {
 
 constexpr unsigned latchCount = 22;
 
+struct DrawState;
+
+using ConstantMemory = std::array<Vector, constantCount>;
+
+// What a draw needs to know of the vertex registers, decoded.
+struct VertexSetup {
+  std::shared_ptr<const VertexProgram> program;
+  VertexFormat format;
+  VertexJob job;  // without elements
+};
+
+// A complete primitive that was written to registers (late_draws.h).
+struct LateDraw {
+  VertexSetup setup;
+  std::shared_ptr<const ConstantMemory> constants;
+  SetupState shapes;
+  std::shared_ptr<const DrawState> pixels;
+  std::uint32_t code, count;
+  RowsForOthers rows;
+  std::vector<std::uint8_t> edges;
+};
+
 struct VertexState {
   // The vertex engine's memory, by content.
   std::array<VectorWords, 1024> instructions{};
-  std::array<Vector, constantCount> constants{};
+  ConstantMemory constants{};
+  std::shared_ptr<const ConstantMemory> sharedConstants;  // the same, for late draws; null: not any more
   std::array<Vector, 6> planes{};
   std::uint32_t word = 0;  // of the vector that the data port writes
   VectorWords vector{};
@@ -39,13 +64,16 @@ struct VertexState {
   struct Open {
     bool open = false;
     std::uint32_t latches = 0, colourSource = 0;  // as they were when the vertices in `rows` were taken
-    std::vector<Vector> rows;                     // vertices that the vertex engine has not seen
+    RowsForOthers rows;                           // vertices that the vertex engine has not seen
     std::vector<std::uint8_t> edges;
     std::uint32_t taken = 0, shaded = 0;
     unsigned values = 0;
     VertexRoom room;
     Assembly assembly{};
   } primitive;
+
+  std::vector<LateDraw> late;  // the first `lateCount` wait; the others keep their memory
+  std::uint32_t lateCount = 0, lateVertices = 0;
 
   // A draw that waits for its index buffer.
   struct Waiting {
@@ -57,18 +85,13 @@ struct VertexState {
   struct WorkerRows {
     std::vector<Row> rows;
     std::uint64_t preparedFor = 0;
+    VertexRoom room;
   };
   std::vector<WorkerRows> workerRows;
   std::uint64_t jobs = 0;
   std::vector<std::uint32_t> ids, places, slots;  // of an indexed draw
 };
 
-// What a draw needs to know of the vertex registers, decoded.
-struct VertexSetup {
-  std::shared_ptr<const VertexProgram> program;
-  VertexFormat format;
-  VertexJob job;  // without elements
-};
 // False: refused.
 bool readVertexSetup(Chip& chip, VertexSetup& setup);
 

@@ -47,7 +47,10 @@ void writeVector(Chip& chip, std::uint32_t, std::uint32_t value) {
     vertex.instructions[index] = vertex.vector;
     vertex.programChanged = true;
   } else if (index >= constants && index < constants + constantCount) {
-    vertex.constants[index - constants] = std::bit_cast<Vector>(vertex.vector);
+    // Each buffer brings them anew, mostly the same.
+    Vector& constant = vertex.constants[index - constants];
+    if (std::memcmp(&constant, &vertex.vector, sizeof constant) != 0) vertex.sharedConstants = nullptr;
+    constant = std::bit_cast<Vector>(vertex.vector);
   } else if (index >= planes && index < planes + 6) {
     vertex.planes[index - planes] = std::bit_cast<Vector>(vertex.vector);
   } else if (index != planes + 6) {  // the point vector serves a clipping that is not done

@@ -5,80 +5,96 @@
 #include <unistd.h>
 #include <x86intrin.h>
 
-#include <algorithm>
-#include <climits>
-
 namespace chip {
 
 namespace {
 
 // In cycles of the time stamp counter: some two or three thousand are a microsecond.
-constexpr std::uint64_t worthHelp = 100'000;  // what a helper should have to do when it is called
-constexpr std::uint64_t patience = 40'000;    // how long a helper looks for the next job before it sleeps
+constexpr std::uint64_t worthAsking = 10'000, worthWaking = 100'000;  // what is left for each when one more comes
+constexpr std::uint64_t patience = 40'000;                            // how long a thread looks before it sleeps
 
 long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value) {
   return syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
 }
 
+bool change(std::atomic<std::uint32_t>& state, std::uint32_t from, std::uint32_t to) {
+  return state.load(std::memory_order_relaxed) == from && state.compare_exchange_strong(from, to);
+}
+
 }  // namespace
 
-Workers::Workers(unsigned threads) {
-  if (threads == 0) threads = std::thread::hardware_concurrency();
-  for (unsigned worker = 1; worker < threads; ++worker) helpers.emplace_back([this, worker] { help(worker); });
+Workers::Workers(unsigned threads) : helpers((threads ? threads : std::thread::hardware_concurrency()) - 1) {
+  for (unsigned i = 0; i < helpers.size(); ++i) helpers[i].thread = std::thread([this, i] { help(i + 1); });
 }
 
 Workers::~Workers() {
-  ending = true;
-  job += 2;
-  futex(job, FUTEX_WAKE, INT_MAX);
-  for (std::thread& helper : helpers) helper.join();
+  for (Helper& helper : helpers) {
+    helper.state = dismissed;
+    futex(helper.state, FUTEX_WAKE, 1);
+    helper.thread.join();
+  }
 }
 
 void Workers::run(std::uint32_t count, void* newBody, Step newStep) {
-  const std::uint64_t start = __rdtsc();
-  std::uint32_t done = 0;
-  std::uint64_t left = 0;
-  while (done < count) {
-    newStep(newBody, done++, 0);
-    left = (__rdtsc() - start) / done * (count - done);
-    if (left > 2 * worthHelp && !helpers.empty()) break;
-  }
-  if (done == count) return;
   items = count;
   body = newBody;
   step = newStep;
-  next = done;
-  const auto calls = static_cast<int>(std::min<std::uint64_t>(left / worthHelp, helpers.size()));
-  wanted = calls;
-  ++job;
-  if (sleeping != 0) futex(job, FUTEX_WAKE, static_cast<std::uint32_t>(calls));
+  next = 0;
   takeItems(0);
-  // Whoever comes in after this sees an even number and leaves without a look at the record.
-  ++job;
-  for (int look = 0; inside != 0; ++look)
-    if (look < 1000)
-      __builtin_ia32_pause();
-    else
-      std::this_thread::yield();
+  if (engaged != 0) waitForHelpers();
 }
 
 void Workers::takeItems(unsigned worker) {
-  for (std::uint32_t item; (item = next.fetch_add(1, std::memory_order_relaxed)) < items;) step(body, item, worker);
+  const std::uint64_t start = __rdtsc();
+  std::uint64_t done = 0;
+  for (std::uint32_t item; (item = next.fetch_add(1, std::memory_order_relaxed)) < items;) {
+    step(body, item, worker);
+    ++done;
+    const std::uint32_t begun = next.load(std::memory_order_relaxed), others = engaged.load(std::memory_order_relaxed);
+    if (begun >= items || others >= helpers.size()) continue;
+    const std::uint64_t left = (__rdtsc() - start) / done * (items - begun) / (others + 2);
+    if (left > worthAsking) callHelper(left > worthWaking);
+  }
+}
+
+// Those who are awake come first, and among them always the same ones: the others sleep the better.
+void Workers::callHelper(bool wake) {
+  ++engaged;
+  for (Helper& helper : helpers)
+    if (change(helper.state, looking, called)) return;
+  for (Helper& helper : helpers) {
+    if (!wake || !change(helper.state, asleep, called)) continue;
+    futex(helper.state, FUTEX_WAKE, 1);
+    return;
+  }
+  --engaged;
+}
+
+// Whoever has not come yet need not come any more.
+void Workers::waitForHelpers() {
+  for (Helper& helper : helpers)
+    if (change(helper.state, called, looking)) --engaged;
+  for (const std::uint64_t start = __rdtsc(); engaged != 0 && __rdtsc() - start < patience;) __builtin_ia32_pause();
+  if (engaged == 0) return;
+  ownerSleeps = true;
+  while (const std::uint32_t still = engaged) futex(engaged, FUTEX_WAIT, still);
+  ownerSleeps = false;
 }
 
 void Workers::help(unsigned worker) {
-  for (std::uint32_t seen = 0; !ending;) {
-    for (const std::uint64_t start = __rdtsc(); job == seen && __rdtsc() - start < patience;) __builtin_ia32_pause();
-    ++sleeping;
-    while (job == seen) futex(job, FUTEX_WAIT, seen);
-    --sleeping;
-    const std::uint32_t current = job;
-    if (current & 1) {
-      ++inside;
-      if (job == current && wanted.fetch_sub(1) > 0) takeItems(worker);
-      --inside;
+  std::atomic<std::uint32_t>& state = helpers[worker - 1].state;
+  for (std::uint64_t start = __rdtsc(); state != dismissed;) {
+    if (change(state, called, working)) {
+      takeItems(worker);
+      state = looking;
+      if (--engaged == 0 && ownerSleeps) futex(engaged, FUTEX_WAKE, 1);
+    } else if (__rdtsc() - start < patience) {
+      __builtin_ia32_pause();
+      continue;
+    } else if (change(state, looking, asleep)) {
+      while (state == asleep) futex(state, FUTEX_WAIT, asleep);
     }
-    seen = current;
+    start = __rdtsc();
   }
 }
 

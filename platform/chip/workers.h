@@ -1,8 +1,9 @@
 // The cores that share the chip's work. One pool serves all units, one job at a time.
 //
-// Most jobs are short, and to wake a sleeper takes as long as many of them. So whoever brings a job begins alone, and
-// calls as many helpers as what is left is worth once it turns out to be long. On a busy computer, where a helper may
-// have to wait for a processor with work in its hands, that also keeps the short jobs out of its way.
+// Most jobs are short, and to wake a sleeper takes as long as many of them. So whoever brings a job begins alone. Helpers
+// are called one by one, by whoever is at work already, as long as what is left is worth another: no one has to wake them
+// all, and an estimate that was wrong at first does no harm. On a busy computer, where a helper may have to wait for a
+// processor with work in its hands, that also keeps the short jobs out of its way.
 #pragma once
 
 #include <atomic>
@@ -37,17 +38,24 @@ class Workers {
 
  private:
   using Step = void (*)(void* body, std::uint32_t item, unsigned worker);
-  void run(std::uint32_t items, void* body, Step step);
-  void help(unsigned worker);
-  void takeItems(unsigned worker);
+  enum State : std::uint32_t { asleep, looking, called, working, dismissed };
+  struct alignas(64) Helper {
+    std::atomic<std::uint32_t> state{looking};
+    std::thread thread;
+  };
 
-  std::vector<std::thread> helpers;
-  std::atomic<std::uint32_t> job{0};  // odd while one is open
-  std::atomic<std::uint32_t> next{0};
-  std::atomic<unsigned> inside{0};  // helpers that may look at the job's record
-  std::atomic<int> wanted{0};       // helpers that may still come in
-  std::atomic<unsigned> sleeping{0};
-  std::atomic<bool> ending{false};
+  void run(std::uint32_t items, void* body, Step step);
+  void takeItems(unsigned worker);
+  void callHelper(bool wake);
+  void help(unsigned worker);
+  void waitForHelpers();
+
+  std::vector<Helper> helpers;
+  // Those called and not yet through. Only the owner of the job and engaged helpers call others, so the job is over
+  // once it is 0.
+  alignas(64) std::atomic<std::uint32_t> engaged{0};
+  std::atomic<bool> ownerSleeps{false};
+  alignas(64) std::atomic<std::uint32_t> next{0};
   std::uint32_t items = 0;
   void* body = nullptr;
   Step step = nullptr;

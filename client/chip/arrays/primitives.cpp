@@ -1,7 +1,7 @@
 #include "client/context/chip/primitives.h"
 
-#include "client/chip/coverage.h"
 #include "client/context/context.h"
+#include "client/state/coverage.h"
 
 namespace {
 

@@ -47,7 +47,8 @@ inline void writeSecondaryColor(const Type* c) {
     copy[3] = 1;
   }
   // While vertices are lit the material's ambient colour lies there.
-  if (latchesMaterial(ctx)) return;
+  if (materialIsLatched(ctx)) return;
+  ctx->chipContext.path.materialMissing = true;
   if constexpr (std::is_same_v<Type, GLubyte>) {
     writeRegister(ctx->chipContext.commands.write, immediate::REG_SECONDARY_BYTES, c[0] | c[1] << 8 | c[2] << 16);
     immediate::advance(ctx, 2);

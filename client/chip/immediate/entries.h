@@ -43,6 +43,7 @@ void __TavikTCLWriteMaterialData(ContextRecord* ctx);
 // Whether vertices are lit by fixed functions. For all others the material's latches are other attributes. When lighting
 // comes on, it gets the whole block.
 bool latchesMaterial(const ContextRecord* ctx);
+bool materialIsLatched(const ContextRecord* ctx);  // it has got it
 
 namespace immediate {
 

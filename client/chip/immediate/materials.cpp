@@ -44,10 +44,10 @@ void tellPrograms(ContextRecord* ctx) {
     __TavikTCLVSUpdateCurrentState(ctx);
 }
 
-// False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off: it may come
-// on again before anybody has seen that.
+// False: the change waits for the next validation, for the chip fetches its vertices, or lighting is off, or on only
+// since the last draw: it may change again before anybody has seen that.
 bool writesNow(ContextRecord* ctx, std::uint32_t parts) {
-  if (latchesMaterial(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
+  if (materialIsLatched(ctx) && ctx->chipContext.path.route == ROUTE_INLINE) return true;
   ctx->dirty.dirtyMaterialParts |= parts;
   markMaterial(ctx);
   return false;
@@ -119,6 +119,9 @@ void setMaterial(GLenum face, GLenum name, const Type* params) {
 
 bool latchesMaterial(const ContextRecord* ctx) {
   return ctx->attribs.enables.flags[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
+}
+bool materialIsLatched(const ContextRecord* ctx) {
+  return latchesMaterial(ctx) && !ctx->chipContext.path.materialMissing;
 }
 
 extern "C" {

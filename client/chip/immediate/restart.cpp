@@ -215,8 +215,8 @@ VertexEnds findVertices(const ContextRecord* ctx, std::uint32_t* begin, std::uin
   return found;
 }
 
-// Where a polygon is cut it has an edge that nobody may see when polygons are drawn as lines, and its corners there come
-// twice. The flag of a vertex is for itself and for the edge that it begins. Returns the vertex's new end.
+// Where a polygon is cut it has an edge that nobody may see when polygons are drawn as lines, and its corners there
+// come twice. The flag of a vertex is for itself and for the edge that it begins. Returns the vertex's new end.
 std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
   std::uint32_t* position = vertex;
   while (!isPosition(*position)) position = behind(position);
@@ -225,7 +225,8 @@ std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
   return end + 2;
 }
 
-// The chip begins each primitive with the pattern's start. That of a strip lies so far back.
+// The chip begins each primitive with the pattern's start. A strip that goes on in the next buffer begins there where
+// its lines so far have left the pattern. What a program makes of their places nobody knows here.
 void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint32_t* end) {
   if (!patternRuns(ctx) || vertexStageProgrammed(ctx)) return;
   PatternRun run(ctx);

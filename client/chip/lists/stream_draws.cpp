@@ -4,11 +4,11 @@
 #include "client/chip/arrays/draw_split.h"
 #include "client/chip/arrays/stream_packets.h"
 #include "client/chip/arrays/vertex_route.h"
-#include "client/chip/coverage.h"
 #include "client/chip/lists/list_draws.h"
 #include "client/context/chip/transform_path.h"
 #include "client/context/chip/z_fill_pass.h"
 #include "client/context/dlist/name_space.h"
+#include "client/state/coverage.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include <bit>
 #include <utility>
 
-#include "client/chip/coverage.h"
 #include "client/chip/register_rows.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -18,6 +17,7 @@
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/shaders/fragment/program.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -47,6 +47,8 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.smoothEdge = !ctx->entry.draw->multisampled();
     needs.nicestPoints = hints.pointSmooth == GL_NICEST;
     needs.variablePoints = __TavikIsVariablePointSize(ctx);
+    needs.pointsOfAllSizes = pointsHaveAllSizes(ctx);
+    needs.grownPoints = pointsGrow(ctx);
     needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
     const float edge = needs.nicestPoints ? 2 : 1;
     needs.pointHalf = half(needs.smoothEdge ? needs.pointSize + edge : needs.pointSize);
@@ -185,6 +187,10 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
   auto* record = new StippleRecord{
       .needs = needs, .origin = origin, .width = sizeOf(width), .height = sizeOf(height), .depth = slices > 1 ? 4 : 1};
   record->pointScale[0] = record->pointScale[1] = record->lineScale = 1;
+  if (needs.pointsOfAllSizes) {
+    record->width = record->height = pointLevelTexels * std::bit_ceil(static_cast<unsigned>(needs.pointSize));
+    record->depth = 1;
+  }
   __TavikAAStippleSetModes(*record);
   record->texture = __TavikAAStippleCreateTexture(ctx, *record);
   if (record->texture) return record;

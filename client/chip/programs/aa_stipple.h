@@ -11,8 +11,10 @@
 // steps of the set-up unit's grid, of which each has two texels.
 struct StippleNeeds {
   bool points, smoothEdge, nicestPoints, variablePoints;
-  int pointHalf;    // half the size with its edge
-  float pointSize;  // in pixels
+  bool pointsOfAllSizes;  // the texture has levels, of which the chip takes the one for a point's size
+  bool grownPoints;       // by a pixel, for the edge
+  int pointHalf;          // half the size with its edge
+  float pointSize;        // in pixels
   bool smoothLines, stippledLines, nicestLines;
   int lineHalf, lineWidth;
   std::uint16_t linePattern;
@@ -52,6 +54,9 @@ int __TavikAAStippleEdgeRamp(int size, int span, std::uint8_t* ramp);
 void __TavikAAStippleFillPolygonSlice(const StippleSlice& slice, const StippleNeeds& needs, StippleOrigin origin);
 void __TavikAAStippleFillLineSlice(const StippleSlice& slice, const StippleNeeds& needs, float& scale);
 void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeeds& needs, float (&scale)[2]);
+// A disc for points of one size: the level's width is so many texels for each pixel.
+constexpr int pointLevelTexels = 8;
+void fillPointLevel(const StippleSlice& level, bool grown);
 
 // Null without memory. The texture has the record's pictures, which the second one draws again.
 TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& record);

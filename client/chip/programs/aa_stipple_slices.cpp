@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/chip/programs/aa_stipple.h"
+#include "client/context/swrast/raster_procs.h"
 
 namespace {
 
@@ -93,4 +94,14 @@ void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeed
     }
   scale[0] = static_cast<float>(across) / static_cast<float>(slice.width);
   scale[1] = static_cast<float>(across) / static_cast<float>(slice.height);
+}
+
+void fillPointLevel(const StippleSlice& level, bool grown) {
+  constexpr float texel = 1.0f / pointLevelTexels;
+  const float across = static_cast<float>(level.width) * texel, radius = (grown ? across - 1 : across) / 2;
+  const auto right = [&](int i) { return (static_cast<float>(i) + 0.5f) * texel + 0.5f - across / 2; };
+  for (int y = 0; y < level.height; ++y)
+    for (int x = 0; x < level.width; ++x)
+      level.texels[y * level.width + x] =
+          static_cast<std::uint8_t>(__glPointCover(right(x), right(y), radius * radius) * full + 0.5f);
 }

@@ -1,5 +1,6 @@
 // The textures of the emulation, which no application can name.
-#include <cstring>
+#include <bit>
+#include <cmath>
 #include <vector>
 
 #include "client/chip/programs/aa_stipple.h"
@@ -8,10 +9,27 @@
 
 namespace {
 
-void setFilter(ContextRecord* ctx, TextureObject* texture) {
-  texture->parameters.minFilter = texture->parameters.magFilter = GL_NEAREST;
-  if (ctx->chip.updateMinFilter) ctx->chip.updateMinFilter(ctx, texture, GL_NEAREST);
+void setFilter(ContextRecord* ctx, TextureObject* texture, GLenum smaller) {
+  texture->parameters.minFilter = smaller;
+  texture->parameters.magFilter = GL_NEAREST;
+  if (ctx->chip.updateMinFilter) ctx->chip.updateMinFilter(ctx, texture, smaller);
   if (ctx->chip.updateMagFilter) ctx->chip.updateMagFilter(ctx, texture, GL_NEAREST);
+}
+
+// The smallest level is for one pixel.
+int levelsOf(const StippleRecord& record) {
+  return record.needs.pointsOfAllSizes ? std::countr_zero(static_cast<unsigned>(record.width / pointLevelTexels)) + 1
+                                       : 1;
+}
+
+void fillPointLevels(ContextRecord* ctx, const StippleRecord& record) {
+  for (int i = 0; i < levelsOf(record); ++i) {
+    const int size = record.width >> i;
+    std::vector<std::uint8_t> texels(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
+    fillPointLevel({texels.data(), size, size}, record.needs.grownPoints);
+    fillLevel(ctx, record.texture, i, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());
+    ctx->texture.manager.updateRegion(ctx, record.texture, i, 0, 0, 0, 0, size, size, 1);
+  }
 }
 
 }  // namespace
@@ -24,12 +42,18 @@ TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& 
   texture->requestedType = GL_UNSIGNED_BYTE;
   texture->requestedFormat = GL_LUMINANCE;
   texture->internalFormat = GL_INTENSITY8;
-  setFilter(ctx, texture);
-  if (!texture->createLevel(ctx, texture, 0, GL_INTENSITY8, record.width, record.height, record.depth, 0,
-                            texture->dimension)) {
-    ctx->texture.manager.free(ctx, texture);
-    return nullptr;
+  const int levels = levelsOf(record);
+  if (levels > 1) {
+    texture->parameters.maxLevel = texture->parameters.clampedMaxLevel = levels - 1;
+    texture->parameters.lodBias = -std::log2(static_cast<float>(pointLevelTexels));
   }
+  setFilter(ctx, texture, levels > 1 ? GL_NEAREST_MIPMAP_LINEAR : GL_NEAREST);
+  for (int i = 0; i < levels; ++i)
+    if (!texture->createLevel(ctx, texture, i, GL_INTENSITY8, record.width >> i, record.height >> i, record.depth, 0,
+                              texture->dimension)) {
+      ctx->texture.manager.free(ctx, texture);
+      return nullptr;
+    }
   record.texture = texture;
   fillStippleTexture(ctx, record);
   return texture;
@@ -37,6 +61,7 @@ TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& 
 
 void fillStippleTexture(ContextRecord* ctx, StippleRecord& record) {
   const StippleNeeds& needs = record.needs;
+  if (needs.pointsOfAllSizes) return fillPointLevels(ctx, record);
   const auto size = static_cast<std::size_t>(record.width) * static_cast<std::size_t>(record.height);
   // What has no picture covers everything.
   std::vector<std::uint8_t> texels(size * static_cast<std::size_t>(record.depth), 0xFF);

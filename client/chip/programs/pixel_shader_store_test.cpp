@@ -54,9 +54,9 @@ class PixelShaderStore : public testing::TestWithParam<std::uint32_t> {
     EXPECT_EQ(program.complaint, "");
     const auto file = std::make_unique<chip::FragmentFile>();
     const auto outputs = std::make_unique<chip::FragmentOutputs>();
-    chip::loadConstants(*file, context.chip.pixel->programs.constants, context.chip.generation);
-    chip::runFragmentProgram(program, *file, *outputs, nullptr, nullptr);
-    return outputs->colour[0][0].lanes[0];
+    chip::loadConstants(program, context.chip.pixel->programs.constants, *file);
+    chip::runFragmentProgram(program, 1, *file, *outputs, nullptr, nullptr);
+    return outputs->colour[0][0][0].lanes[0];
   }
 
   DrawingContext context{GetParam()};

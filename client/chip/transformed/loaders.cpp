@@ -2,6 +2,7 @@
 #include <cstring>
 #include <utility>
 
+#include "client/chip/programs/aa_stipple.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 
@@ -26,7 +27,11 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
   std::uint32_t*& write = ctx->chipContext.commands.write;
   std::uint32_t* out = write;
   put<4>(out, vertex->clip);
-  if constexpr (form & LOAD_POINT_SIZE) put<1>(out, &vertex->pointSize);
+  if constexpr (form & LOAD_POINT_SIZE) {
+    const StippleRecord* const emulation = stippleInForce(ctx);
+    const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.grownPoints);
+    put<1>(out, &size);
+  }
   // The fog has the secondary colour's fourth place where there is one.
   if constexpr ((form & LOAD_FOG) && !(form & LOAD_SECONDARY)) put<1>(out, &vertex->fog);
   put<4>(out, colors);

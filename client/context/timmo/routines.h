@@ -131,7 +131,7 @@ inline BoxRecord* closedBoxAt(const TimmoBuffer& buffer, const std::uint32_t* po
   return box->slot ? box : nullptr;
 }
 
-void closePrimitiveRecord(ContextRecord* ctx);  // the open one's, with the values that are current now
+void closePrimitiveRecord(ContextRecord* ctx);  // the open one's
 // A primitive as a whole: glBegin and glEnd behind their checks, and the array draws. False: TIMMO is left or
 // suspended.
 bool openRecorded(ContextRecord* ctx, GLenum mode);
@@ -172,18 +172,15 @@ void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
 void __glim_NeverDisableTIMMOZOX();
 
-// --- To the chip: submission.cpp, boxes.cpp, recorded_attributes.cpp ---
+// --- To the chip: submission.cpp, boxes.cpp ---
 
 void __TavikTCLIndirectBufferTIMMO(ContextRecord* ctx, std::uint32_t dwords);  // from submitMark, which does not move
 // Everything that is recorded or matched, and moves the marks. Before anything else is written into the command buffer.
 void __TavikTCLSendTIMMOBuffer(ContextRecord* ctx);
-void __TavikTCLSetCurrentStateTIMMO(ContextRecord* ctx);
 void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker);
 int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box);  // 0: inside, 1: partly, 2: outside
 void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word);
 PrimitiveRecord* __TavikTCLFindPrimitiveRecordTIMMO(ContextRecord* ctx, const std::uint32_t* position);
-void __TavikTCLTakeRecordedAttributesTIMMO(ContextRecord* ctx, const PrimitiveRecord* record,
-                                           const std::uint32_t* data);
 void __TavikTCLSubmitRunTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);  // bytes from dataBase
 void __TavikTCLSubmitSplitTIMMO(ContextRecord* ctx, std::uint32_t offset, std::uint32_t dwords);
 

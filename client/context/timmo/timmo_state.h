@@ -28,10 +28,9 @@ struct TimmoDraw {
 struct PrimitiveRecord {
   std::uint32_t mode;  // GL's
   std::uint32_t vertexCount;
-  std::uint32_t repeated;                  // of them, vertices that the part before has too
-  std::uint32_t format;                    // TimmoFormat
-  std::uint32_t* position;                 // of the primitive word
-  float normal[3], color[4], texCoord[4];  // current at its end
+  std::uint32_t repeated;   // of them, vertices that the part before has too
+  std::uint32_t format;     // TimmoFormat
+  std::uint32_t* position;  // of the primitive word
   TimmoDraw draw;
 };
 
@@ -123,9 +122,8 @@ struct TimmoState : TimmoCombine {
   std::uint32_t* lastEnd;     // position of its end; null: nothing may be merged
   std::uint32_t *lastPrimControl, *lastPrimPacket;
 
-  // Replay: positions of calls whose values are current, though only the recording has them
-  std::uint32_t *pendingColor, *pendingNormal, *pendingTexCoord;
-  bool latchesStale;  // attributes were given that the chip has not got: the next glBegin outside writes all
+  bool latchesStale;  // there were primitives, whose attributes the chip has not got: the next glBegin outside writes
+                      // all
 
   // Boxes
   BoxRecord* currentBox;

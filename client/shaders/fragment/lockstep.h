@@ -216,19 +216,19 @@ class RecordRunner {
     auto file = std::make_unique<chip::FragmentFile>();
     std::array<std::array<float, 4>, 256> constants = {};
     for (unsigned i = 0; i < fragmentConstants; ++i) constants[i] = constant(i);
-    chip::loadConstants(*file, constants, generation_);
+    chip::loadConstants(program, constants, *file);
     routeInputs(in, [&](unsigned reg, unsigned c, float v) {
-      chip::broadcast(file->row[chip::rows::temporaries + 4 * reg + c].lanes, v);
+      chip::broadcast(file->row[chip::rows::temporaries + 4 * reg + c][0].lanes, v);
     });
     auto outputs = std::make_unique<chip::FragmentOutputs>();
-    chip::runFragmentProgram(program, *file, *outputs, nullptr, sample);
+    chip::runFragmentProgram(program, 1, *file, *outputs, nullptr, sample);
     FragmentResult found;
     found.complaint = program.complaint;
     for (const std::string& strange : program.strange) found.complaint += strange;
     for (unsigned i = 0; i < 4; ++i)
-      for (unsigned c = 0; c < 4; ++c) found.colours[i][c] = outputs->colour[i][c].lanes[5];
-    found.depth = outputs->depth.lanes[5];
-    found.killed = outputs->killed >> 5 & 1;
+      for (unsigned c = 0; c < 4; ++c) found.colours[i][c] = outputs->colour[i][c][0].lanes[5];
+    found.depth = outputs->depth[0].lanes[5];
+    found.killed = outputs->killed[0] >> 5 & 1;
     return found;
   }
 
@@ -279,11 +279,12 @@ class RecordRunner {
     return v;
   }
 
-  static void sample(const void*, unsigned unit, const chip::Row* at, const chip::Row* bias, chip::Row* texel) {
+  static void sample(const void*, unsigned unit, unsigned, const chip::Row* const (&at)[3], const chip::Row* bias,
+                     chip::Row* const (&texel)[4]) {
     for (unsigned lane = 0; lane < chip::laneCount; ++lane) {
       const Vector4 v =
-          lockstepTexel(unit, at[0].lanes[lane], at[1].lanes[lane], at[2].lanes[lane], bias ? bias->lanes[lane] : 0);
-      for (unsigned c = 0; c < 4; ++c) texel[c].lanes[lane] = v[c];
+          lockstepTexel(unit, at[0]->lanes[lane], at[1]->lanes[lane], at[2]->lanes[lane], bias ? bias->lanes[lane] : 0);
+      for (unsigned c = 0; c < 4; ++c) texel[c]->lanes[lane] = v[c];
     }
   }
   // Returns whether the fragment dies.

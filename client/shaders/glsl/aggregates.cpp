@@ -48,9 +48,8 @@ void TZOXCompiler::TraverseAggregateNode(TIntermAggregate* node) {
   }
   for (TIntermNode* argument : children) TraverseValue(argument);
   if (!node->isTexture()) return addBuiltIn(node);
-  const SymbolDimension sampler = GetTypeFromNode(children[0]->getAsTyped()).dimension;
   AddSamplerTextureOp(node, children.size() > 2, op == EOpTextureProj || op == EOpTextureProjLod,
-                      sampler == DIMENSION_SAMPLER_1D_SHADOW || sampler == DIMENSION_SAMPLER_2D_SHADOW);
+                      children[0]->getAsTyped()->getType().getSampler().shadow);
 }
 
 void TZOXCompiler::traverseSequence(const TIntermSequence& nodes) {

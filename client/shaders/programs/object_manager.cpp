@@ -76,6 +76,7 @@ void setStages(ContextRecord* ctx, bool vertex, bool fragment) {
     deferred.fragmentProgram = program;
     deferred.fragmentShader = shader;
   }
+  if (ctx->glsl.vertexShader != vertex) queueGroup(ctx, DIRTY_POINT);  // whose size may be the program's business
   ctx->glsl.vertexShader = vertex;
   ctx->glsl.fragmentShader = fragment;
   if (!vertex) {

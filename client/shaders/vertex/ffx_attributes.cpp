@@ -139,7 +139,8 @@ int FFX_PointSprite(FfxProgram* program, int type, int useSquaredDistance) {
     size = product;
     scale = ffxEach(product, FFX_1);
   }
-  w.MultiplyClamp(w.output(FFX_OUT_POINT_SIZE), scale, size, clamp);
+  w.MultiplyClamp(factor, scale, size, clamp);
+  w.Add(w.output(FFX_OUT_POINT_SIZE), factor, ffxEach(w.constant(FFX_C_POINT_CLAMP), 2));  // the soft edge
   return FFX_OK;
 }
 

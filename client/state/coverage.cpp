@@ -1,7 +1,8 @@
-#include "client/chip/coverage.h"
+#include "client/state/coverage.h"
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/stages.h"
 
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
@@ -13,4 +14,15 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .smoothLines = enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled,
           .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
+}
+
+bool pointsHaveAllSizes(const ContextRecord* ctx) {
+  const Coverage coverage = coverageOf(ctx);
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return coverage.points && !coverage.lines() && !coverage.polygons && polygon.frontMode != GL_POINT &&
+         polygon.backMode != GL_POINT && pointSizesVary(ctx) && !(ctx->entry.draw && ctx->entry.draw->multisampled());
+}
+
+bool pointsGrow(const ContextRecord* ctx) {
+  return pointsHaveAllSizes(ctx) && !ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !vertexStageProgrammed(ctx);
 }

@@ -1,0 +1,22 @@
+// Which primitives cover their pixels in part: by soft edges, or by the holes of a pattern. The chip draws them through
+// a texture of coverage (shaders/fragment/aa_stipple.h); where that finds no room the processor draws (roads.h).
+#pragma once
+
+#include "client/core/forward.h"
+
+struct Coverage {
+  bool points;  // soft
+  bool smoothLines, stippledLines;
+  bool polygons;  // with holes
+
+  bool lines() const { return smoothLines || stippledLines; }
+  bool any() const { return points || lines() || polygons; }
+};
+
+Coverage coverageOf(const ContextRecord* ctx);
+
+// Does each smooth point bring a size of its own? Then the texture has a picture for each size, and room for that only
+// while nothing else is drawn through it.
+bool pointsHaveAllSizes(const ContextRecord* ctx);
+// To such a size the driver adds a pixel for the soft edge. Programs write theirs as they like.
+bool pointsGrow(const ContextRecord* ctx);

@@ -1,0 +1,66 @@
+// A tile of a buffer, held close while it is drawn to. The rows of a buffer lie so far apart that they push each other
+// out of the processor's nearest cache; here a tile's blocks of eight pixels follow each other.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "platform/chip/target.h"
+
+namespace chip {
+
+constexpr std::int32_t tileWidth = 64, tileHeight = 16;
+constexpr unsigned blocksAcross = tileWidth / 4;
+constexpr unsigned tileBlocks = tileWidth * tileHeight / laneCount;
+
+// The lanes of a block whose pixels are set in its two rows.
+inline unsigned blockLanes(std::uint32_t upper, std::uint32_t lower) {
+  return (upper & 3) | (lower & 3) << 2 | (upper & 12) << 2 | (lower & 12) << 4;
+}
+
+class HeldTile {
+ public:
+  void open(const OpenTarget& from, std::int32_t newLeft, std::int32_t newTop);
+  // Writes back what was written.
+  void close();
+
+  bool isOpen() const { return buffer; }
+  unsigned samples() const { return buffer->target.samples; }
+
+  // The words of a block's pixels, one row after the other. Who looks at lanes asks for them first, and who writes some
+  // says so.
+  IntLanes* words(unsigned block, unsigned sample) {
+    return reinterpret_cast<IntLanes*>(&rows[(sample * tileBlocks + block) * wordCount]);
+  }
+  void want(unsigned block, unsigned sample, unsigned lanes) {
+    if (const unsigned missing = lanes & ~unsigned{valid[sample][block]}) read(block, sample, missing);
+  }
+  void wrote(unsigned block, unsigned sample, unsigned lanes) {
+    valid[sample][block] |= static_cast<std::uint8_t>(lanes);
+    changed[sample][block] |= static_cast<std::uint8_t>(lanes);
+  }
+  // Gives some lanes these words.
+  void put(unsigned block, unsigned sample, unsigned lanes, const PixelWords& given) {
+    IntLanes* const to = words(block, sample);
+    IntLanes mask;
+    lanesOf(mask, lanes);
+    for (unsigned w = 0; w < wordCount; ++w) to[w] = mask ? given.word[w] : to[w];
+    wrote(block, sample, lanes);
+  }
+  // Gives them these words, but for the `kept` bits of the first: some lanes, or all of a row of blocks.
+  void fill(unsigned block, unsigned lanes, const PixelWords& given, std::int32_t kept);
+  void fillRow(unsigned firstBlock, const PixelWords& given, std::int32_t kept);
+
+ private:
+  void read(unsigned block, unsigned sample, unsigned lanes);
+  std::uint32_t x(unsigned block) const { return static_cast<std::uint32_t>(left) + block % blocksAcross * 4; }
+  std::uint32_t y(unsigned block) const { return static_cast<std::uint32_t>(top) + block / blocksAcross * 2; }
+
+  const OpenTarget* buffer = nullptr;
+  std::int32_t left = 0, top = 0;
+  unsigned wordCount = 0;
+  std::vector<Row> rows;
+  std::array<std::array<std::uint8_t, tileBlocks>, 6> valid, changed;  // lanes of each sample's blocks
+};
+
+}  // namespace chip

@@ -36,6 +36,7 @@ inline Scene randomScene(Dice& dice) {
 
 // Once for each new context.
 inline void prepareContext() {
+  std::erase_if(madePrograms, [](const auto& made) { return made.first.first == glXGetCurrentContext(); });
   glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
   glDisable(GL_DITHER);
   glDepthFunc(GL_LEQUAL);

@@ -59,7 +59,6 @@ struct Settings : testing::Test {
     Window window;
     GLXContext context;
   };
-  const Place plain = open(0);
 
   // Both read the settings when they are made.
   Place open(int left) const {
@@ -72,6 +71,7 @@ struct Settings : testing::Test {
   bool looksTheSame(const Scene& scene) const {
     const Place other = open(2 * size);
     for (const char* name : settings) unsetenv(name);
+    const Place plain = open(0);  // as new as the other: scenes leave something behind
     const auto drawIn = [this](const Place& place) {
       return [this, &place](const Scene& moved) {
         glXMakeCurrent(program.display, place.window, place.context);
@@ -80,8 +80,10 @@ struct Settings : testing::Test {
     };
     const bool same = !differWherever(scene, drawIn(plain), drawIn(other));
     glXMakeCurrent(program.display, None, nullptr);
-    glXDestroyContext(program.display, other.context);
-    XDestroyWindow(program.display, other.window);
+    for (const Place& place : {plain, other}) {
+      glXDestroyContext(program.display, place.context);
+      XDestroyWindow(program.display, place.window);
+    }
     return same;
   }
 };

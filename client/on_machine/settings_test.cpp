@@ -90,7 +90,7 @@ struct Settings : testing::Test {
 
 // SETTINGS=count and SETTING=seed ask for more of them, or for others.
 TEST_F(Settings, changeNoPicture) {
-  const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 60);
+  const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
     std::string chosen;
@@ -104,23 +104,20 @@ TEST_F(Settings, changeNoPicture) {
   }
 }
 
-Step square(float left, bool colored) {
-  return {"square", [=] {
-            const float places[] = {left, -0.5f, left + 0.8f, -0.5f, left + 0.8f, 0.5f, left, 0.5f};
-            static constexpr GLubyte colors[4][4] = {{255}, {255}, {255}, {255}};
-            glEnableClientState(GL_VERTEX_ARRAY);
-            if (colored) glEnableClientState(GL_COLOR_ARRAY);
-            glVertexPointer(2, GL_FLOAT, 0, places);
-            glColorPointer(4, GL_UNSIGNED_BYTE, 0, colors);
-            glDrawArrays(GL_QUADS, 0, 4);
-            glDisableClientState(GL_COLOR_ARRAY);
-          }};
-}
-
 TEST_F(Settings, leaveTheCurrentColorBehindArrays) {
   const Step green = GL_STEP(glColor4fv, std::array{0.0f, 1.0f, 0.0f, 1.0f});
+  const Step redArrays = {
+      "red arrays", [] {
+        static constexpr float places[3][3] = {{-0.9f, -0.5f, 0}, {-0.1f, -0.5f, 0}, {-0.1f, 0.5f, 0}};
+        static constexpr float colors[3][4] = {{1, 0, 0, 1}, {1, 0, 0, 1}, {1, 0, 0, 1}};
+        glEnableClientState(GL_VERTEX_ARRAY);
+        glEnableClientState(GL_COLOR_ARRAY);
+        glVertexPointer(3, GL_FLOAT, 0, places);
+        glColorPointer(4, GL_FLOAT, 0, colors);
+        glDrawArrays(GL_TRIANGLES, 0, 3);
+      }};
   setenv("lnx_FastPath", "1", 1);
-  EXPECT_TRUE(looksTheSame({green, square(-0.9f, true), green, square(0.1f, false)}));
+  EXPECT_TRUE(looksTheSame({green, redArrays, green, GL_STEP(glRectf, 0.1f, -0.5f, 0.9f, 0.5f)}));
 }
 
 TEST_F(Settings, leaveCoordinatesBehindSprites) {

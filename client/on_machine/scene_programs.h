@@ -79,17 +79,14 @@ inline const Kind programSteps[] = {
      }},
     {1,
      [](Dice& dice) {
-       // Fog whose depth is found for each fragment, or for each vertex, differs where that changes its sign.
-       return GL_STEP(glFogi, GLenum{GL_FOG_COORD_SRC}, GLint{GL_FOG_COORD}) +
-              arbProgram(
-                  dice, GL_FRAGMENT_PROGRAM_ARB,
-                  dice.of(
-                      {"!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
-                       "LRP result.color, 0.4, a, fragment.color;\nEND\n",
-                       "!!ARBfp1.0\nOPTION ARB_fog_linear;\nTEMP a;\nMUL a, fragment.color, fragment.texcoord[1];\n"
-                       "ADD_SAT result.color, a, fragment.color.secondary;\nEND\n",
-                       "!!ARBfp1.0\nTEMP a;\nSUB a, fragment.color, 0.3;\nKIL a.x;\nMOV result.color, fragment.color;\n"
-                       "MUL result.depth.z, fragment.position.z, 0.5;\nEND\n"}));
+       return arbProgram(
+           dice, GL_FRAGMENT_PROGRAM_ARB,
+           dice.of({"!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
+                    "LRP result.color, 0.4, a, fragment.color;\nEND\n",
+                    "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.color, fragment.texcoord[1];\n"
+                    "ADD_SAT result.color, a, fragment.color.secondary;\nEND\n",
+                    "!!ARBfp1.0\nTEMP a;\nSUB a, fragment.color, 0.3;\nKIL a.x;\nMOV result.color, fragment.color;\n"
+                    "MUL result.depth.z, fragment.position.z, 0.5;\nEND\n"}));
      }},
     {2,
      [](Dice& dice) {

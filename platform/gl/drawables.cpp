@@ -101,6 +101,7 @@ bool checkDrawable(Display* display, GLXDrawable id, const __GLXFBConfigRec& con
 extern "C" {
 
 void glXSwapBuffers(Display* display, GLXDrawable drawable) {
+  XFlush(display);  // a program that does nothing but draw wants its window mapped all the same
   // Never drawn to, so there is nothing to show.
   if (DriDrawableRecord* record = driverRecord(display, drawable)) record->swapBuffers(display, record->driverDrawable);
 }

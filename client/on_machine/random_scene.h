@@ -9,13 +9,15 @@
 // Behind the test library, as all of X.
 #include "client/on_machine/pictures.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps,
+                                                    programSteps};
 
 using Scene = std::vector<Step>;
 
@@ -43,6 +45,8 @@ inline void prepareContext() {
     const int x = texel % 8, y = texel / 8;
     std::ranges::copy(std::array{GLubyte(30 * x), GLubyte(30 * y), GLubyte(90), GLubyte(255 - 10 * x)}, texels[y][x]);
   }
+  for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})
+    glBindProgramARB(target, 1 + (target == GL_FRAGMENT_PROGRAM_ARB));
   for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {  // the same on every unit
     glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
     glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
@@ -69,6 +73,7 @@ inline Picture drawScene(const Scene& scene) {
     glLoadIdentity();
   }
   glVertexBlendARB(1);
+  glUseProgramObjectARB(0);
   glPopClientAttrib();
   glPopAttrib();
   return picture;

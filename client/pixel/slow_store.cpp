@@ -62,7 +62,7 @@ void applyTextures(ContextRecord* ctx, FragmentRecord& fragment) {
                                        coordinates[2] * scale, 1);
   }
   activeUnit = saved;
-  if (!ctx->attribs.enables.flags[ENABLE_COLOR_SUM] || !buffer) return;
+  if (!(ctx->misc.fixedFragmentKey & KEY_COLOR_SUM) || !buffer) return;  // lighting may want it too
   for (int c = 0; c < 3; ++c)
     fragment.colour[c] = std::min(fragment.colour[c] + fragment.secondaryColour[c], buffer->scale[c]);
 }

@@ -96,8 +96,9 @@ static void findDefaultColor(ContextRecord* ctx) {
 // A pixel of an image then goes through more than the tests.
 static bool storeNeedsMore(const ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
-  return enabled[ENABLE_FOG_IN_EFFECT] || enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-         enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->fragmentPrograms.softwareShader ||
+  return enabled[ENABLE_FOG_IN_EFFECT] || ctx->misc.fixedFragmentKey & KEY_COLOR_SUM ||
+         enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY] ||
+         ctx->fragmentPrograms.softwareShader ||
          std::any_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
                      [](const TextureUnitBinding& unit) { return unit.enabled; });
 }

@@ -50,7 +50,7 @@ void setOutputFormats(ContextRecord* ctx) {
     const bool own = i == 0 || !extra || separate;
     shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F, buffer && own ? outputOf(*buffer) : unusedOutput);
   }
-  shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5);
+  if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
   if (extra == ctx->chipContext.extraTargets) return;
   ctx->chipContext.extraTargets = extra;
   DirtyAllPixelShaders(ctx);

@@ -104,7 +104,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   if (smooth) {
     // One picture for all sizes that vertices bring, which have no edge added: its outer half is cut off, or the discs
     // would be too small.
-    const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes();
+    const bool onePicture = varies && emulation->needs.smoothEdge && !emulation->needs.pointsOfAllSizes;
     const float cut = onePicture ? 1 / (emulation->needs.pointSize + 2) : 0;
     for (std::size_t i = 0; i < 2; ++i) {
       coordinates[i] = cut * emulation->pointScale[i];

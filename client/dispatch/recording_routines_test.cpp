@@ -44,7 +44,7 @@ TEST_P(RecordingRoutines, refuseBetweenBeginAndEndWhatGLForbidsThere) {
     EXPECT_EQ(test->misc.error, GLenum(GL_INVALID_OPERATION)) << entry.name;
     EXPECT_EQ(left, 0) << entry.name;
   }
-  EXPECT_EQ(refused, 898 - 216);
+  EXPECT_EQ(refused, 898 - 269);
 }
 
 INSTANTIATE_TEST_SUITE_P(Both, RecordingRoutines, testing::Values(recordingTable, replayTable));

@@ -327,6 +327,7 @@ void LoadEnvironment(ContextRecord* ctx) {
   for (const FlagOption& option : flagOptions)
     options.*option.field = GetDefaultAndReadRegistry(nullptr, option.name) & 1;
   if (options.softwareRendering) options.hardwareTransform = false;
+  if (!options.buffersInVideo && !options.buffersInAgp) options.systemBuffersOnly = true;
   ctx->chipContext.options.earlyDepth = GetDefaultAndReadRegistry(nullptr, "EarlyDepth") & 1;
 
   const bool shortNames = ReadRegistryVEK(nullptr, "VEK", 0) != 0;

@@ -282,6 +282,7 @@ ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {
 int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
   if (!__glBuffersHWRenderable(ctx)) return 1;
   const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  int allReady = 1;
   for (int i = 0; i < units; i++) {
     TextureObject* texture = ctx->texture.unit[i].current;
     if (!texture) continue;
@@ -290,9 +291,10 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
     const bool ready =
         (residency == TEXTURE_CURRENT || (residency == TEXTURE_CHIP_MIPMAPS && !texture->mipmapsPending)) &&
         !isForProcessor(ctx, texture);
-    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) return 0;
+    // The processor will draw, but with all of them: those that follow need their smaller levels just the same.
+    if (!ready && !ctx->texture.manager.makeResident(ctx, texture)) allReady = 0;
   }
-  return 1;
+  return allReady;
 }
 
 void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {

@@ -52,9 +52,16 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
   glDrawBuffer(GL_FRONT_AND_BACK);
   clear(0, 0, 1);
   for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0x0000FF) << buffer;
-  glColor3f(1, 1, 0);
-  glDrawArrays(GL_TRIANGLES, 0, 3);
-  for (const GLenum buffer : {GL_FRONT, GL_BACK}) EXPECT_EQ(pixelOf(buffer), 0xFFFF00) << buffer;
+  // Programs have an output for each buffer, fixed functions one for both.
+  constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  for (const bool programmed : {false, true, false}) {
+    (programmed ? glEnable : glDisable)(GL_FRAGMENT_PROGRAM_ARB);
+    glColor3f(1, 1, programmed);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    for (const GLenum buffer : {GL_FRONT, GL_BACK})
+      EXPECT_EQ(pixelOf(buffer), programmed ? 0xFFFFFF : 0xFFFF00) << buffer;
+  }
 }
 
 TEST_P(DrawBuffers, MayBeNoneWhilePixelsAreRead) {

@@ -36,6 +36,10 @@ void recordNextFrame() {
   }
 }
 
+void neverRecord() {
+  if (TimmoState* const timmo = currentState()) timmo->enabled = false;
+}
+
 void replaySmallFrames() {
   if (TimmoState* const timmo = currentState()) timmo->minFrameDwords = 0;
 }

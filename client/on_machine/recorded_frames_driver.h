@@ -11,3 +11,4 @@ struct RecordedFrame {
 RecordedFrame recordedFrame();  // that which is being drawn
 void recordNextFrame();         // if it does not replay, whatever the driver thinks of the last ones
 void replaySmallFrames();       // however little there is in them
+void neverRecord();

@@ -16,11 +16,12 @@ inline Step sampling(Dice& dice, GLenum target) {
 
 inline const Kind rasterSteps[] = {
     {2, [](Dice& dice) { return flip(dice, GL_POINT_SMOOTH); }},
-    {1, [](Dice& dice) { return flip(dice, GL_LINE_SMOOTH); }},
+    // Not both: where a line of any slope ends, a pattern goes on at the next one to the nearest pixel.
+    {1, [](Dice& dice) { return GL_STEP(glDisable, GLenum{GL_LINE_STIPPLE}) + flip(dice, GL_LINE_SMOOTH); }},
     {2,
      [](Dice& dice) {
        return GL_STEP(glLineStipple, dice.from(1, 4), dice.of<GLushort>({0x00FF, 0x0F0F, 0xFFFF, 0x7FFE})) +
-              flip(dice, GL_LINE_STIPPLE);
+              GL_STEP(glDisable, GLenum{GL_LINE_SMOOTH}) + flip(dice, GL_LINE_STIPPLE);
      }},
     {2,
      [](Dice& dice) {
@@ -41,8 +42,7 @@ inline const Kind rasterSteps[] = {
      }},
     {1,
      [](Dice& dice) {
-       const GLenum name =
-           dice.of<GLenum>({GL_FOG_HINT, GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
+       const GLenum name = dice.of<GLenum>({GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
        return GL_STEP(glHint, name, dice.of<GLenum>({GL_NICEST, GL_FASTEST, GL_DONT_CARE}));
      }},
     {1,

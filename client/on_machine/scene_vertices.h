@@ -123,11 +123,11 @@ struct Shape {
   }
 };
 
-inline Step drawing(Dice& dice) {
+inline Step drawing(Dice& dice, int attributes = 127) {
   Shape shape{.mode = dice.of<GLenum>({GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP,
                                        GL_POLYGON, GL_TRIANGLES, GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_LINE_LOOP}),
               .way = Way(dice.below(6)),
-              .attributes = dice.below(128),
+              .attributes = dice.below(128) & attributes,
               .vertices = {}};
   // A flat polygon with linear attributes looks the same however it is cut.
   const bool flat = shape.mode >= GL_QUADS;

@@ -1,41 +1,14 @@
 // Random scenes look the same whoever draws them: the chip, the chip behind the processor's transform, the processor.
 // SCENES=count and SCENE=seed in the environment ask for more of them, or for others:
 //   SCENES=20000 SCENE=1000 build/checked/test_on_machine agp --gtest_filter='Scenes*'
-#include "client/on_machine/scenes.h"
-
 #include <algorithm>
 #include <cstdlib>
-#include <span>
 
-#include "client/on_machine/pictures.h"
-#include "client/on_machine/program.h"
-#include "client/on_machine/scene_fragments.h"
-#include "client/on_machine/scene_raster.h"
-#include "client/on_machine/scene_textures.h"
-#include "client/on_machine/scene_vertices.h"
+#include "client/on_machine/random_scene.h"
 
 namespace {
 
 using namespace scenes;
-
-constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps};
-
-using Scene = std::vector<Step>;
-
-// Each scene has kinds that it leaves out and others that it likes, so that things meet which seldom would.
-Scene randomScene(unsigned seed) {
-  Dice dice(seed);
-  std::vector<const Kind*> kinds;
-  for (const auto& table : tables)
-    for (const Kind& kind : table) kinds.insert(kinds.end(), std::size_t(kind.chances * dice.of({0, 0, 1, 3})), &kind);
-  Scene scene;
-  for (int count = dice.from(5, 40); count && !kinds.empty(); --count) {
-    scene.push_back(kinds[std::size_t(dice.below(int(kinds.size())))]->make(dice));
-    if (dice.oneIn(4)) scene.push_back(drawing(dice));
-  }
-  scene.push_back(drawing(dice));
-  return scene;
-}
 
 struct Road {
   const char *option, *value;
@@ -53,26 +26,7 @@ class Scenes : public testing::Test {
       contexts[i] = program.createContext();
       glXMakeCurrent(program.display, window, contexts[i]);
       unsetenv(roads[i].option);
-      glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
-      glDisable(GL_DITHER);
-      glDepthFunc(GL_LEQUAL);
-      GLubyte texels[8][8][4];
-      for (int texel = 0; texel < 64; ++texel) {
-        const int x = texel % 8, y = texel / 8;
-        std::ranges::copy(std::array{GLubyte(30 * x), GLubyte(30 * y), GLubyte(90), GLubyte(255 - 10 * x)},
-                          texels[y][x]);
-      }
-      for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {  // the same on every unit
-        glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
-        glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-      }
-      std::vector<GLbyte> offsets;
-      for (int texel = 0; texel < 64; ++texel)
-        offsets.insert(offsets.end(), {static_cast<GLbyte>(texel % 8 * 8), static_cast<GLbyte>(-texel)});
-      glBindTexture(GL_TEXTURE_2D, bumps);
-      glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 8, 8, 0, GL_DUDV_ZOX, GL_BYTE, offsets.data());
-      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-      glBindTexture(GL_TEXTURE_2D, 0);
+      prepareContext();
     }
   }
 
@@ -80,23 +34,9 @@ class Scenes : public testing::Test {
   const Window window = program.createWindow(size, size);
   GLXContext contexts[std::size(roads)];
 
-  // Scenes leave the contexts as they were. What no attribute group saves is set back here.
   Picture draw(const Scene& scene, int road) const {
     glXMakeCurrent(program.display, window, contexts[road]);
-    glPushAttrib(GL_ALL_ATTRIB_BITS);
-    glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
-    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    for (const Step& step : scene) step.take();
-    const Picture picture = readPicture();
-    for (const GLenum matrix :
-         {GL_PROJECTION, GL_TEXTURE, GL_MODELVIEW1_ARB, GL_MODELVIEW2_ARB, GL_MODELVIEW3_ARB, GL_MODELVIEW}) {
-      glMatrixMode(matrix);
-      glLoadIdentity();
-    }
-    glVertexBlendARB(1);
-    glPopClientAttrib();
-    glPopAttrib();
-    return picture;
+    return drawScene(scene);
   }
 
   // Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
@@ -152,7 +92,8 @@ unsigned asked(const char* name, unsigned usual) {
 TEST_F(Scenes, lookTheSameOnAllRoads) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
   for (unsigned seed = first; seed != first + count; ++seed) {
-    const Scene scene = randomScene(seed);
+    Dice dice(seed);
+    const Scene scene = randomScene(dice);
     for (const int road : {CHIP, PROCESSOR_TRANSFORMS})
       if (differ(scene, road)) report(seed, scene, road);
   }

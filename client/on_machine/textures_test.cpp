@@ -259,6 +259,29 @@ TEST_F(Textures, makeTheirOwnSmallerLevels) {
 }
 
 // The card's memory and what it may use of the system's do not hold them all at once.
+TEST_F(Textures, makeThemBesideOneThatOnlyTheProcessorDraws) {
+  // A border that the card cannot show with texels of this size.
+  const std::vector<Color> bright(size * size, white), dark(size * size, blue);
+  const float border[] = {0.3f, 0.2f, 0.1f, 1};
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+  glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, border);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, bright.data());
+  glActiveTexture(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, 1);
+  glEnable(GL_TEXTURE_2D);
+  glTexParameteri(GL_TEXTURE_2D, GL_GENERATE_MIPMAP, GL_TRUE);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST_MIPMAP_NEAREST);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, dark.data());
+  glBegin(GL_QUADS);
+  for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+    glMultiTexCoord2i(GL_TEXTURE0, x, y);
+    glMultiTexCoord2i(GL_TEXTURE1, 8 * x, 8 * y);
+    glVertex2i(2 * x - 1, 2 * y - 1);
+  }
+  glEnd();
+  EXPECT_EQ(read(size / 2, size / 2), blue);
+}
+
 TEST_F(Textures, takeTurnsInTheCardsMemory) {
   constexpr int count = 24, width = 2048;
   std::vector<GLuint> names(count);

@@ -16,10 +16,13 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
 }
 
-bool pointsGrow(const ContextRecord* ctx) {
+bool pointsHaveAllSizes(const ContextRecord* ctx) {
   const Coverage coverage = coverageOf(ctx);
-  // With a picture for lines or polygons beside it, the texture has no levels and with them no picture for each size.
-  return coverage.points && !coverage.lines() && !coverage.polygons &&
-         !ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && pointSizesVary(ctx) && !vertexStageProgrammed(ctx) &&
-         !ctx->entry.draw->multisampled();
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return coverage.points && !coverage.lines() && !coverage.polygons && polygon.frontMode != GL_POINT &&
+         polygon.backMode != GL_POINT && pointSizesVary(ctx) && !(ctx->entry.draw && ctx->entry.draw->multisampled());
+}
+
+bool pointsGrow(const ContextRecord* ctx) {
+  return pointsHaveAllSizes(ctx) && !ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && !vertexStageProgrammed(ctx);
 }

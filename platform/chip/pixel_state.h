@@ -46,6 +46,12 @@ struct PixelState {
   ScreenRect pendingBounds = noBounds;
   std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes of each buffer that they can touch
 
+  // By tile the shapes that touch it, in drawing order, while a pass lasts.
+  struct TileShape {
+    std::uint32_t draw, primitive;
+  };
+  std::vector<std::vector<TileShape>> tileShapes;
+
   struct Worker;
   std::vector<std::shared_ptr<Worker>> workers;
 };

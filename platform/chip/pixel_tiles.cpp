@@ -18,10 +18,6 @@ MemoryView openTarget(Chip& chip, const Target& target, std::uint64_t size, Open
   return view;
 }
 
-struct Item {
-  std::uint32_t draw, primitive;
-};
-
 }  // namespace
 
 void drawPending(Chip& chip) {
@@ -58,40 +54,35 @@ void drawPending(Chip& chip) {
   const std::int32_t firstX = all.left / tileWidth, firstY = all.top / tileHeight;
   const std::int32_t columns = (all.right - 1) / tileWidth - firstX + 1,
                      tileRows = (all.bottom - 1) / tileHeight - firstY + 1;
-  std::vector<std::uint32_t> ends(static_cast<std::size_t>(columns * tileRows) + 1);
-  const auto forTouched = [&](auto&& visit) {
-    for (std::uint32_t d = 0; d < draws.size(); ++d) {
-      const auto& primitives = draws[d].batch->primitives;
-      for (std::uint32_t p = 0; p < primitives.size(); ++p) {
-        const Primitive& shape = primitives[p];
-        const ScreenRect rect = common(draws[d].bounds, {shape.left, shape.top, shape.right, shape.bottom});
-        if (rect.empty()) continue;
-        for (std::int32_t y = rect.top / tileHeight; y <= (rect.bottom - 1) / tileHeight; ++y)
-          for (std::int32_t x = rect.left / tileWidth; x <= (rect.right - 1) / tileWidth; ++x)
-            visit(static_cast<std::size_t>((y - firstY) * columns + x - firstX), Item{d, p});
-      }
+  const auto tiles = static_cast<std::uint32_t>(columns * tileRows);
+  auto& shapes = pixel.tileShapes;
+  if (shapes.size() < tiles) shapes.resize(tiles);
+  std::size_t count = 0;
+  for (std::uint32_t d = 0; d < draws.size(); ++d) {
+    const auto& primitives = draws[d].batch->primitives;
+    for (std::uint32_t p = 0; p < primitives.size(); ++p) {
+      const Primitive& shape = primitives[p];
+      const ScreenRect rect = common(draws[d].bounds, {shape.left, shape.top, shape.right, shape.bottom});
+      if (rect.empty()) continue;
+      for (std::int32_t y = rect.top / tileHeight; y <= (rect.bottom - 1) / tileHeight; ++y)
+        for (std::int32_t x = rect.left / tileWidth; x <= (rect.right - 1) / tileWidth; ++x, ++count)
+          shapes[static_cast<std::size_t>((y - firstY) * columns + x - firstX)].push_back({d, p});
     }
-  };
-  forTouched([&](std::size_t tile, Item) { ++ends[tile + 1]; });
-  for (std::size_t i = 1; i < ends.size(); ++i) ends[i] += ends[i - 1];
-  std::vector<Item> items(ends.back());
-  std::vector<std::uint32_t> next(ends.begin(), ends.end() - 1);
-  forTouched([&](std::size_t tile, Item item) { items[next[tile]++] = item; });
+  }
 
   while (pixel.workers.size() < chip.workers.count()) pixel.workers.push_back(std::make_shared<PixelState::Worker>());
   // Their states may have gone, and others come to the same place.
   for (const auto& worker : pixel.workers) worker->state = nullptr;
   const auto drawTile = [&](std::uint32_t tile, unsigned worker) {
-    if (ends[tile] == ends[tile + 1]) return;
+    if (shapes[tile].empty()) return;
     const auto column = static_cast<std::int32_t>(tile) % columns, row = static_cast<std::int32_t>(tile) / columns;
     const std::int32_t left = (firstX + column) * tileWidth, top = (firstY + row) * tileHeight;
     TileDrawing drawing(pass, *pixel.workers[worker], left, top);
-    for (std::uint32_t i = ends[tile]; i < ends[tile + 1]; ++i)
-      drawing.draw(draws[items[i].draw], draws[items[i].draw].batch->primitives[items[i].primitive]);
+    for (const auto& [draw, shape] : shapes[tile]) drawing.draw(draws[draw], draws[draw].batch->primitives[shape]);
+    shapes[tile].clear();
   };
-  const auto tiles = static_cast<std::uint32_t>(columns * tileRows);
   // Waking the others takes longer than a few small shapes.
-  if (tiles <= 4 && items.size() <= 16) {
+  if (tiles <= 4 && count <= 16) {
     for (std::uint32_t tile = 0; tile < tiles; ++tile) drawTile(tile, 0);
   } else {
     chip.workers.forEach(tiles, drawTile);

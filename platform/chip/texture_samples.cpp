@@ -28,14 +28,16 @@ void colourOf(const IntLanes& ends, const IntLanes& codes, const IntLanes& texel
   word = (code == 3) & ~four ? IntLanes{} : word;
 }
 
-// Eight steps between two bytes, or six and the extremes.
-void interpolated(const std::uint64_t (&blocks)[laneCount], const IntLanes& texel, IntLanes& value) {
-  IntLanes a, b, k;
-  for (unsigned i = 0; i < laneCount; ++i) {
-    a[i] = static_cast<std::int32_t>(blocks[i] & 255);
-    b[i] = static_cast<std::int32_t>(blocks[i] >> 8 & 255);
-    k[i] = static_cast<std::int32_t>(blocks[i] >> (16 + 3 * texel[i]) & 7);
-  }
+typedef std::uint32_t Unsigned __attribute__((vector_size(4 * laneCount), may_alias));
+
+// Eight steps between two bytes, or six and the extremes. The numbers of the texels' steps follow the bytes, three bits
+// each, over the end of the first word.
+void interpolated(const IntLanes& low, const IntLanes& high, const IntLanes& texel, IntLanes& value) {
+  const Unsigned first = reinterpret_cast<const Unsigned&>(low), second = reinterpret_cast<const Unsigned&>(high);
+  const Unsigned bit = reinterpret_cast<const Unsigned&>(texel) * 3 + 16;
+  const Unsigned across = first >> (bit & 31) | second << ((32 - bit) & 31), behind = second >> (bit & 31);
+  const Unsigned number = (bit < 32 ? across : behind) & 7;
+  const IntLanes k = reinterpret_cast<const IntLanes&>(number), a = low & 255, b = (low >> 8) & 255;
   const IntLanes seven = (((8 - k) * a + (k - 1) * b) * 9363) >> 16, five = (((6 - k) * a + (k - 1) * b) * 13108) >> 16;
   const IntLanes extreme = k == 6 ? IntLanes{} : IntLanes{} + 255;
   const IntLanes few = k < 6 ? five : extreme;
@@ -45,33 +47,25 @@ void interpolated(const std::uint64_t (&blocks)[laneCount], const IntLanes& texe
 
 void readBlocks(const Texture& texture, const std::byte* memory, const IntLanes& places, const IntLanes& texel,
                 IntLanes& word) {
-  const auto halves = [&](int from, std::uint64_t(&blocks)[laneCount]) {
-    for (unsigned i = 0; i < laneCount; ++i)
-      std::memcpy(&blocks[i], memory + static_cast<std::uint32_t>(places[i]) + from, 8);
-  };
-  std::uint64_t low[laneCount], high[laneCount];
-  if (texture.code == Texture::twoChannel) {
-    IntLanes second;
-    halves(0, low);
-    halves(8, high);
-    interpolated(low, texel, word);
-    interpolated(high, texel, second);
-    word |= second << 8;
-    return;
+  IntLanes words[4];
+  for (unsigned w = 0; 4 * w < texture.texelBytes; ++w) gather(words[w], memory + 4 * w, places);
+  IntLanes second;
+  switch (texture.code) {
+    case Texture::dxt1:
+      return colourOf(words[0], words[1], texel, false, word);
+    case Texture::twoChannel:
+      interpolated(words[0], words[1], texel, word);
+      interpolated(words[2], words[3], texel, second);
+      word |= second << 8;
+      return;
+    case Texture::dxt5:
+      interpolated(words[0], words[1], texel, second);
+      break;
+    default:
+      second = (((texel < 8 ? words[0] : words[1]) >> (4 * (texel & 7))) & 15) * 17;
   }
-  const int colours = texture.code == Texture::dxt1 ? 0 : 8;
-  IntLanes ends, codes;
-  gather(ends, memory + colours, places);
-  gather(codes, memory + colours + 4, places);
-  colourOf(ends, codes, texel, colours, word);
-  if (!colours) return;
-  IntLanes alpha;
-  halves(0, low);
-  if (texture.code == Texture::dxt5)
-    interpolated(low, texel, alpha);
-  else
-    for (unsigned i = 0; i < laneCount; ++i) alpha[i] = static_cast<std::int32_t>(low[i] >> 4 * texel[i] & 15) * 17;
-  word = (word & 0xFFFFFF) | alpha << 24;
+  colourOf(words[2], words[3], texel, true, word);
+  word = (word & 0xFFFFFF) | second << 24;
 }
 
 // --- Texels ---

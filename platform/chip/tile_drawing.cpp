@@ -290,14 +290,14 @@ LANES_INLINE void TileDrawing::interpolatedDepth(const Covered& covered, unsigne
   const double x = covered.x + sampleX[sample] - double{shape.originX};
   const double y = covered.y + sampleY[sample] - double{shape.originY};
   constexpr Doubles acrossOf[2] = {{0, 1, 0, 1}, {2, 3, 2, 3}}, down = {0, 0, 1, 1};
-  HalfInts halves[2];  // joined in registers, for two short stores before a long read would be slow
+  HalfInts halves[2];
   for (unsigned half = 0; half < 2; ++half) {
     Doubles z = shape.depth + shape.depthDx * (x + acrossOf[half]) + shape.depthDy * (y + down);
     greaterOf(z, z, Doubles{});
     lesserOf(z, z, Doubles{} + most);
     halves[half] = __builtin_convertvector(z, HalfInts);
   }
-  depth = __builtin_shufflevector(halves[0], halves[1], 0, 1, 2, 3, 4, 5, 6, 7);
+  joinHalves(depth, reinterpret_cast<__m128i>(halves[0]), reinterpret_cast<__m128i>(halves[1]));
 }
 
 void TileDrawing::programDepth(unsigned block, IntLanes& depth) const {
@@ -418,9 +418,7 @@ void TileDrawing::interpolate() {
   const Components& components = call->batch->components;
   if (state->fog.source == Fog::vertex && components.fog) {
     fillFrom(components.fogIndex(), waiting.fog);
-    for (unsigned i = first; i < end; ++i) {
-      limit(waiting.fog[i].lanes, 0, 1);
-    }
+    for (unsigned i = first; i < end; ++i) limit(waiting.fog[i].lanes, 0, 1);
   } else {
     for (unsigned i = first; i < end; ++i) broadcast(waiting.fog[i].lanes, state->fog.amount);
   }

@@ -56,4 +56,6 @@ inline void commitDraw(ContextRecord* ctx, std::uint32_t* end) {
   CommandBuffer& commands = ctx->chipContext.commands;
   __TavikZFillPassRecordDraw(ctx, commands.write, static_cast<std::uint32_t>(end - commands.write));
   commands.write = end;
+  // The vertices' colours took the current one's place, and the fast path's glColor4fv leaves out what it sent last.
+  if (ctx->path.applicationFastPath) __TavikUpdateDeferredState(ctx);
 }

@@ -55,5 +55,14 @@ void loadRoute(ContextRecord* ctx, VertexRoute route) {
 
 void prepareEmulation(ContextRecord* ctx, GLenum mode) {
   const bool needed = ctx->chipContext.stippleKind || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE];
-  if (needed && ctx->chip.stippleValidatePrim) ctx->chip.stippleValidatePrim(ctx, mode);
+  if (!needed || !ctx->chip.stippleValidatePrim) return;
+  const std::uint32_t& sets = ctx->chipContext.shadow[REG_VERTEX_OUTPUT_1];
+  const std::uint32_t before = sets;
+  ctx->chip.stippleValidatePrim(ctx, mode);
+  // The engine's own programs number their outputs: a set more or less takes another program.
+  TransformPath& path = ctx->chipContext.path;
+  if (sets == before || ctx->options.ilVertexShader || vertexStageProgrammed(ctx)) return;
+  path.validatingFromDraw = true;
+  ctx->procs.validate(ctx);
+  path.validatingFromDraw = false;
 }

@@ -47,6 +47,7 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.smoothEdge = !ctx->entry.draw->multisampled();
     needs.nicestPoints = hints.pointSmooth == GL_NICEST;
     needs.variablePoints = __TavikIsVariablePointSize(ctx);
+    needs.pointsOfAllSizes = pointsHaveAllSizes(ctx);
     needs.grownPoints = pointsGrow(ctx);
     needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
     const float edge = needs.nicestPoints ? 2 : 1;
@@ -186,7 +187,7 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
   auto* record = new StippleRecord{
       .needs = needs, .origin = origin, .width = sizeOf(width), .height = sizeOf(height), .depth = slices > 1 ? 4 : 1};
   record->pointScale[0] = record->pointScale[1] = record->lineScale = 1;
-  if (needs.pointsOfAllSizes()) {
+  if (needs.pointsOfAllSizes) {
     record->width = record->height = pointLevelTexels * std::bit_ceil(static_cast<unsigned>(needs.pointSize));
     record->depth = 1;
   }

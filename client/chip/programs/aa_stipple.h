@@ -11,9 +11,10 @@
 // steps of the set-up unit's grid, of which each has two texels.
 struct StippleNeeds {
   bool points, smoothEdge, nicestPoints, variablePoints;
-  bool grownPoints;  // by a pixel, for the edge
-  int pointHalf;     // half the size with its edge
-  float pointSize;   // in pixels
+  bool pointsOfAllSizes;  // the texture has levels, of which the chip takes the one for a point's size
+  bool grownPoints;       // by a pixel, for the edge
+  int pointHalf;          // half the size with its edge
+  float pointSize;        // in pixels
   bool smoothLines, stippledLines, nicestLines;
   int lineHalf, lineWidth;
   std::uint16_t linePattern;
@@ -22,8 +23,6 @@ struct StippleNeeds {
   GLenum modes[2];                               // of both faces, in ascending order
 
   bool lines() const { return smoothLines || stippledLines; }
-  // Then the texture has levels, of which the chip takes the one for a point's size.
-  bool pointsOfAllSizes() const { return variablePoints && smoothEdge && !lines() && !polygons; }
   bool operator==(const StippleNeeds&) const = default;
 };
 

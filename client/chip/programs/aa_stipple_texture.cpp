@@ -18,8 +18,8 @@ void setFilter(ContextRecord* ctx, TextureObject* texture, GLenum smaller) {
 
 // The smallest level is for one pixel.
 int levelsOf(const StippleRecord& record) {
-  return record.needs.pointsOfAllSizes() ? std::countr_zero(static_cast<unsigned>(record.width / pointLevelTexels)) + 1
-                                         : 1;
+  return record.needs.pointsOfAllSizes ? std::countr_zero(static_cast<unsigned>(record.width / pointLevelTexels)) + 1
+                                       : 1;
 }
 
 void fillPointLevels(ContextRecord* ctx, const StippleRecord& record) {
@@ -61,7 +61,7 @@ TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& 
 
 void fillStippleTexture(ContextRecord* ctx, StippleRecord& record) {
   const StippleNeeds& needs = record.needs;
-  if (needs.pointsOfAllSizes()) return fillPointLevels(ctx, record);
+  if (needs.pointsOfAllSizes) return fillPointLevels(ctx, record);
   const auto size = static_cast<std::size_t>(record.width) * static_cast<std::size_t>(record.height);
   // What has no picture covers everything.
   std::vector<std::uint8_t> texels(size * static_cast<std::size_t>(record.depth), 0xFF);

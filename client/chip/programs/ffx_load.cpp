@@ -193,7 +193,7 @@ void __TavikTCLFFXDumpProgram(ContextRecord*, FfxProgram*) {}
 // Where programs are not loaded: one that gives every vertex nothing.
 void __TavikLoadProgram_StubPreTCL(ContextRecord* ctx, FfxCacheEntry*) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
-  PacketWriter out(ctx, 17);
+  PacketWriter out(ctx, 18);
   if (!out) return;
   out.regs(REG_CODE_CONTROL_0, {0, 0, 0}).reg(REG_ENGINE_INDEX, 0);
   out.word(portHeader(REG_ENGINE_DATA, 4)).word(0x00F00202).word(0x00D10001).word(0x01248001).word(0x01248007);

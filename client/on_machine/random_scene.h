@@ -1,0 +1,82 @@
+// A scene of random steps, and a context for it.
+#pragma once
+
+#define GL_GLEXT_PROTOTYPES
+
+#include <span>
+
+#include "client/on_machine/program.h"
+// Behind the test library, as all of X.
+#include "client/on_machine/pictures.h"
+#include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_programs.h"
+#include "client/on_machine/scene_raster.h"
+#include "client/on_machine/scene_textures.h"
+#include "client/on_machine/scene_vertices.h"
+
+namespace scenes {
+
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps,
+                                                    programSteps};
+
+using Scene = std::vector<Step>;
+
+// Each scene has kinds that it leaves out and others that it likes, so that things meet which seldom would.
+inline Scene randomScene(Dice& dice) {
+  std::vector<const Kind*> kinds;
+  for (const auto& table : tables)
+    for (const Kind& kind : table) kinds.insert(kinds.end(), std::size_t(kind.chances * dice.of({0, 0, 1, 3})), &kind);
+  Scene scene;
+  for (int count = dice.from(5, 40); count && !kinds.empty(); --count) {
+    scene.push_back(kinds[std::size_t(dice.below(int(kinds.size())))]->make(dice));
+    if (dice.oneIn(4)) scene.push_back(drawing(dice));
+  }
+  scene.push_back(drawing(dice));
+  return scene;
+}
+
+// Once for each new context.
+inline void prepareContext() {
+  glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
+  glDisable(GL_DITHER);
+  glDepthFunc(GL_LEQUAL);
+  GLubyte texels[8][8][4];
+  for (int texel = 0; texel < 64; ++texel) {
+    const int x = texel % 8, y = texel / 8;
+    std::ranges::copy(std::array{GLubyte(30 * x), GLubyte(30 * y), GLubyte(90), GLubyte(255 - 10 * x)}, texels[y][x]);
+  }
+  for (const GLenum target : {GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})
+    glBindProgramARB(target, 1 + (target == GL_FRAGMENT_PROGRAM_ARB));
+  for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) {  // the same on every unit
+    glTexImage2D(target, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+    glTexParameteri(target, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  }
+  std::vector<GLbyte> offsets;
+  for (int texel = 0; texel < 64; ++texel)
+    offsets.insert(offsets.end(), {static_cast<GLbyte>(texel % 8 * 8), static_cast<GLbyte>(-texel)});
+  glBindTexture(GL_TEXTURE_2D, bumps);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DUDV_ZOX, 8, 8, 0, GL_DUDV_ZOX, GL_BYTE, offsets.data());
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+  glBindTexture(GL_TEXTURE_2D, 0);
+}
+
+// Scenes leave the contexts as they were. What no attribute group saves is set back here.
+inline Picture drawScene(const Scene& scene) {
+  glPushAttrib(GL_ALL_ATTRIB_BITS);
+  glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
+  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  for (const Step& step : scene) step.take();
+  const Picture picture = readPicture();
+  for (const GLenum matrix :
+       {GL_PROJECTION, GL_TEXTURE, GL_MODELVIEW1_ARB, GL_MODELVIEW2_ARB, GL_MODELVIEW3_ARB, GL_MODELVIEW}) {
+    glMatrixMode(matrix);
+    glLoadIdentity();
+  }
+  glVertexBlendARB(1);
+  glUseProgramObjectARB(0);
+  glPopClientAttrib();
+  glPopAttrib();
+  return picture;
+}
+
+}  // namespace scenes

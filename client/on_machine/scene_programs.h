@@ -1,0 +1,104 @@
+// Steps that put programs in the place of fixed functions, in one stage or in both.
+#pragma once
+
+#include <GL/glx.h>
+
+#include <cstring>
+#include <map>
+
+#include "client/on_machine/scenes.h"
+
+namespace scenes {
+
+// They write all that another stage may read: the rest would be undefined.
+#define SCENE_RESULTS                                                                                \
+  "MOV result.color.secondary, vertex.color.secondary;\nMOV result.fogcoord.x, vertex.fogcoord.x;\n" \
+  "MOV result.texcoord[0], vertex.texcoord[0];\nMOV result.texcoord[1], vertex.texcoord[1];\n"       \
+  "MOV result.color.back.primary, vertex.color;\nMOV result.color.back.secondary, vertex.color.secondary;\nEND\n"
+
+inline Step arbProgram(Dice& dice, GLenum target, const char* text) {
+  const bool on = dice.below(3);
+  const std::string name = target == GL_VERTEX_PROGRAM_ARB ? "vertex" : "fragment";
+  return {(on ? "ARB " : "no ARB ") + name + " program: " + text, [=] {
+            glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(std::strlen(text)), text);
+            (on ? glEnable : glDisable)(target);
+          }};
+}
+
+struct ShadingProgram {
+  const char *vertex, *fragment;  // null: fixed functions
+};
+constexpr ShadingProgram shadingPrograms[] = {
+    {nullptr, nullptr},
+    {"void main() { gl_Position = ftransform(); gl_FrontColor = gl_BackColor = gl_Color.brga;"
+     "gl_FrontSecondaryColor = gl_BackSecondaryColor = gl_SecondaryColor; gl_FogFragCoord = gl_FogCoord;"
+     "gl_TexCoord[0] = gl_MultiTexCoord0; gl_TexCoord[1] = gl_MultiTexCoord1; gl_PointSize = 5.0;"
+     "gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
+     nullptr},
+    {nullptr,
+     "uniform sampler2D t; void main() { gl_FragColor = mix(texture2D(t, gl_TexCoord[0].xy), gl_Color, 0.6)"
+     " + vec4(gl_SecondaryColor.rgb * 0.5, 0.0); }"},
+    {"varying vec3 n; void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; n = gl_Normal;"
+     "gl_PointSize = 3.0 + 4.0 * gl_Color.r; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
+     "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
+
+// Contexts have their own ones.
+inline GLhandleARB linked(int number) {
+  static std::map<std::pair<GLXContext, int>, GLhandleARB> made;
+  const ShadingProgram& source = shadingPrograms[number];
+  if (!source.vertex && !source.fragment) return 0;
+  GLhandleARB& program = made[{glXGetCurrentContext(), number}];
+  if (program) return program;
+  program = glCreateProgramObjectARB();
+  for (const auto& [type, text] :
+       {std::pair{GL_VERTEX_SHADER_ARB, source.vertex}, {GL_FRAGMENT_SHADER_ARB, source.fragment}}) {
+    if (!text) continue;
+    const GLhandleARB shader = glCreateShaderObjectARB(GLenum(type));
+    const char* texts[] = {text};
+    glShaderSourceARB(shader, 1, texts, nullptr);
+    glCompileShaderARB(shader);
+    glAttachObjectARB(program, shader);
+  }
+  glLinkProgramARB(program);
+  return program;
+}
+
+inline const Kind programSteps[] = {
+    {1,
+     [](Dice& dice) {
+       return arbProgram(dice, GL_VERTEX_PROGRAM_ARB,
+                         dice.of({"!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\n"
+                                  "MOV result.pointsize.x, 7;\n" SCENE_RESULTS,
+                                  "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nTEMP n;\n"
+                                  "DP4 result.position.x, m[0], vertex.position;\n"
+                                  "DP4 result.position.y, m[1], vertex.position;\n"
+                                  "DP4 result.position.z, m[2], vertex.position;\n"
+                                  "DP4 result.position.w, m[3], vertex.position;\n"
+                                  "ABS n, vertex.normal;\nMAD result.color, n, 0.5, vertex.color;\n"
+                                  "MOV result.pointsize.x, 4;\n" SCENE_RESULTS}));
+     }},
+    {1,
+     [](Dice& dice) {
+       return arbProgram(
+           dice, GL_FRAGMENT_PROGRAM_ARB,
+           dice.of({"!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
+                    "LRP result.color, 0.4, a, fragment.color;\nEND\n",
+                    "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.color, fragment.texcoord[1];\n"
+                    "ADD_SAT result.color, a, fragment.color.secondary;\nEND\n",
+                    "!!ARBfp1.0\nTEMP a;\nSUB a, fragment.color, 0.3;\nKIL a.x;\nMOV result.color, fragment.color;\n"
+                    "MUL result.depth.z, fragment.position.z, 0.5;\nEND\n"}));
+     }},
+    {2,
+     [](Dice& dice) {
+       const int number = dice.below(std::size(shadingPrograms));
+       return Step{"GLSL program " + std::to_string(number), [=] { glUseProgramObjectARB(linked(number)); }};
+     }},
+    {1,
+     [](Dice& dice) {
+       return flip(dice, dice.of<GLenum>({GL_VERTEX_PROGRAM_POINT_SIZE_ARB, GL_VERTEX_PROGRAM_TWO_SIDE_ARB}));
+     }},
+};
+
+#undef SCENE_RESULTS
+
+}  // namespace scenes

@@ -109,7 +109,6 @@ TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
   }
 }
 
-// One thread fills buffers that the other one deletes under its hands.
 // Of the processor, which has to look for each vertex then.
 TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
   setenv("lnx_SoftwareRendering", "1", 1);
@@ -134,6 +133,7 @@ TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
   glXDestroyContext(program.display, software);
 }
 
+// One thread fills buffers that the other one deletes under its hands.
 TEST_F(Buffers, areSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);

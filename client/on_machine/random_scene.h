@@ -17,8 +17,7 @@
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps,
-                                                    programSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps};
 
 using Scene = std::vector<Step>;
 
@@ -38,6 +37,7 @@ inline Scene randomScene(Dice& dice) {
 
 // Once for each new context.
 inline void prepareContext() {
+  std::erase_if(madePrograms, [](const auto& made) { return made.first.first == glXGetCurrentContext(); });
   glClearColor(0.2f, 0.1f, 0.3f, 0.5f);
   glDisable(GL_DITHER);
   glDepthFunc(GL_LEQUAL);

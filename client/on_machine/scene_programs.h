@@ -44,15 +44,14 @@ constexpr ShadingProgram shadingPrograms[] = {
      "gl_PointSize = 3.0 + 4.0 * gl_Color.r; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
      "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
 
+// A new context can have the address of one that is gone: prepareContext forgets what that had.
+inline std::map<std::pair<GLXContext, int>, GLhandleARB> madePrograms;
+
 // Contexts have their own ones.
-inline std::map<std::pair<GLXContext, int>, GLhandleARB> made;
-inline void forgetPrograms(GLXContext context) {
-  std::erase_if(made, [context](const auto& program) { return program.first.first == context; });
-}
 inline GLhandleARB linked(int number) {
   const ShadingProgram& source = shadingPrograms[number];
   if (!source.vertex && !source.fragment) return 0;
-  GLhandleARB& program = made[{glXGetCurrentContext(), number}];
+  GLhandleARB& program = madePrograms[{glXGetCurrentContext(), number}];
   if (program) return program;
   program = glCreateProgramObjectARB();
   for (const auto& [type, text] :

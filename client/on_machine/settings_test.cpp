@@ -54,7 +54,6 @@ struct Settings : testing::Test {
     Window window;
     GLXContext context;
   };
-  const Place plain = open(0);
 
   // Both read the settings when they are made. What a covered window shows is open.
   Place open(int left) const {
@@ -67,6 +66,7 @@ struct Settings : testing::Test {
   bool looksTheSame(const Scene& scene) const {
     const Place other = open(size);
     for (const char* name : settings) unsetenv(name);
+    const Place plain = open(0);  // as new as the other: scenes leave something behind
     const auto drawIn = [this](const Place& place) {
       return [this, &place](const Scene& moved) {
         glXMakeCurrent(program.display, place.window, place.context);
@@ -75,9 +75,10 @@ struct Settings : testing::Test {
     };
     const bool same = !differWherever(scene, drawIn(plain), drawIn(other));
     glXMakeCurrent(program.display, None, nullptr);
-    glXDestroyContext(program.display, other.context);
-    forgetPrograms(other.context);
-    XDestroyWindow(program.display, other.window);
+    for (const Place& place : {plain, other}) {
+      glXDestroyContext(program.display, place.context);
+      XDestroyWindow(program.display, place.window);
+    }
     return same;
   }
 };

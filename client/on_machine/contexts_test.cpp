@@ -51,6 +51,23 @@ TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
 }
 
 // Programs often end like this.
+TEST(Contexts, aWindowShowsThoughItsProgramOnlyDraws) {
+  const Program program;
+  const Window window = program.createWindow(10, 10);
+  XUnmapWindow(program.display, window);
+  XSync(program.display, False);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  XMapWindow(program.display, window);
+  Display* const onlooker = XOpenDisplay(nullptr);
+  XWindowAttributes seen{};
+  for (int i = 0; i < 500 && seen.map_state != IsViewable; ++i) {
+    glXSwapBuffers(program.display, window);
+    XGetWindowAttributes(onlooker, window, &seen);
+  }
+  EXPECT_EQ(seen.map_state, IsViewable);
+  XCloseDisplay(onlooker);
+}
+
 TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
   const Program program;
   const GLXContext context = program.createContext();

@@ -76,6 +76,48 @@ int wrongFrames(const Program& program, Window window, float red, int frames) {
   return wrong;
 }
 
+// The server paints what a shrunken window leaves free, and frames that the chip still has to show come before that.
+// Its own drawing just before makes the program wait for its turn.
+TEST(Neighbours, leaveNothingWhereTheyShrink) {
+  constexpr unsigned large = 300, small = 20;
+  const Program desktop;
+  Display* const display = desktop.display;
+  const Window root = DefaultRootWindow(display), window = desktop.createWindow(large, large);
+  std::atomic<bool> over = false;
+  std::atomic<int> frames = 0;
+  std::thread painter([&] {
+    const Program program;
+    glXMakeCurrent(program.display, window, program.createContext());
+    glClearColor(1, 1, 1, 1);
+    for (; !over; frames++) drawFrame(program, window);
+  });
+  const auto awaitFrames = [&] {
+    for (const int enough = frames + 3; frames < enough;) usleep(100);
+  };
+  const GC gc = XCreateGC(display, root, 0, nullptr);
+  std::vector<char> black(std::size_t{large} * large * 4);
+  XImage* cover = XCreateImage(display, desktop.visual->visual, 24, ZPixmap, 0, black.data(), large, large, 32, 0);
+  int left = 0;
+  for (int time = 0; time < 30; time++) {
+    XResizeWindow(display, window, large, large);
+    XSync(display, False);
+    awaitFrames();
+    XPutImage(display, root, gc, cover, 0, 0, large, 0, large, large);
+    XResizeWindow(display, window, small, small);
+    XSync(display, False);
+    awaitFrames();
+    XImage* seen = XGetImage(display, root, small, small, large - small, large - small, ~0ul, ZPixmap);
+    for (int at = 0; at < int(large - small); at += 5) left += XGetPixel(seen, at, at) != 0;
+    XDestroyImage(seen);
+  }
+  EXPECT_EQ(left, 0);
+  over = true;
+  painter.join();
+  cover->data = nullptr;
+  XDestroyImage(cover);
+  XFreeGC(display, gc);
+}
+
 // They open a display of their own, while their parent's context is still current in them.
 TEST(Neighbours, mayBeForkedByAProgramThatDraws) {
   const Program program;

@@ -475,10 +475,10 @@ const State states[] = {
      }},
     {"a program with many constants, and a clear",
      [] {
-       const GLhandleARB program = useShaders(
-           "void main() { gl_Position = gl_Vertex; }",
-           "uniform vec4 steps[24]; uniform int count; void main() { gl_FragColor = vec4(0.0);"
-           "for (int i = 0; i < count; i++) gl_FragColor += steps[i]; }");
+       const GLhandleARB program =
+           useShaders("void main() { gl_Position = gl_Vertex; }",
+                      "uniform vec4 steps[24]; uniform int count; void main() { gl_FragColor = vec4(0.0);"
+                      "for (int i = 0; i < count; i++) gl_FragColor += steps[i]; }");
        std::vector<float> steps;
        for (int i = 0; i < 24; ++i) steps.insert(steps.end(), {0.04f, 0.02f, 0.01f, 0.04f});
        glUniform1iARB(glGetUniformLocationARB(program, "count"), 24);
@@ -579,8 +579,7 @@ const State states[] = {
      }},
     {"rectangles by turns, with and without a program",
      [] {
-       constexpr std::string_view text =
-           "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], RECT;\nEND\n";
+       constexpr std::string_view text = "!!ARBfp1.0\nTEX result.color, fragment.texcoord[0], texture[0], RECT;\nEND\n";
        glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
                           text.data());
        GLint names[2];
@@ -620,7 +619,8 @@ const State states[] = {
        constexpr GLint dudv = 0x8779, bumpEnvmap = 0x877B;
        constexpr GLenum bumpTarget = 0x877C;
        std::vector<GLbyte> bumps;
-       for (int i = 0; i < 64; ++i) bumps.insert(bumps.end(), {static_cast<GLbyte>(i % 8 * 8), static_cast<GLbyte>(-i)});
+       for (int i = 0; i < 64; ++i)
+         bumps.insert(bumps.end(), {static_cast<GLbyte>(i % 8 * 8), static_cast<GLbyte>(-i)});
        texture(GL_TEXTURE_2D, 8, 8);
        glTexImage2D(GL_TEXTURE_2D, 0, dudv, 8, 8, 0, dudv, GL_BYTE, bumps.data());
        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);

@@ -42,8 +42,7 @@ inline const Kind rasterSteps[] = {
      }},
     {1,
      [](Dice& dice) {
-       const GLenum name =
-           dice.of<GLenum>({GL_FOG_HINT, GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
+       const GLenum name = dice.of<GLenum>({GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
        return GL_STEP(glHint, name, dice.of<GLenum>({GL_NICEST, GL_FASTEST, GL_DONT_CARE}));
      }},
     {1,

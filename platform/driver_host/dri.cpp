@@ -86,6 +86,7 @@ int DRIGetDeviceInfo(XServerScreen* screen, XDriDevice* info) {
 void DRILock(XServerScreen* screen, int) {
   HostDirect& dri = directOf(screen);
   if (dri.locks++ || !dri.sarea) return;
+  dri.chipMayRun = true;  // clients have had their turn
   if (!exchangeWord(&dri.sarea->hardwareLock, dri.context, dri.context | hardwareLockHeld))
     tarnex_LockHardware(dri.device, dri.context);
 }

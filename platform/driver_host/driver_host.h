@@ -136,6 +136,7 @@ struct HostDirect {
   Sarea* sarea = nullptr;
   std::uint32_t context = 0;  // the server's own
   int locks = 0;              // of the hardware, that the server holds
+  bool chipMayRun = true;     // since the server took the lock, or last waited for the chip
 };
 
 // One screen with all that the server keeps for it.

@@ -43,6 +43,11 @@ Claim claim(GLXContext context) {
   return Claim::Taken;
 }
 
+bool isKnown(GLXContext context) {
+  std::lock_guard lock(mutex);
+  return all.contains(context) && !context->destroyed;
+}
+
 // Destroys the context when the program has asked for that meanwhile.
 void giveBack(GLXContext context) {
   {
@@ -134,7 +139,11 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
   return True;
 }
 
-GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext share) {
+GLXContext create(Display* display, const __GLXFBConfigRec* config, GLXContext share, GlxCommand command) {
+  if (share && !isKnown(share)) {
+    reportGlxError(display, GlxBadContext, command, 0);
+    return nullptr;
+  }
   ScreenRecord* screen = config ? startScreen(display, config->screen) : nullptr;
   if (!screen || !screen->driver.driverScreen) return nullptr;
   auto* context = new __GLXcontextRec{};
@@ -176,10 +185,10 @@ bool destroyContexts(Display* display) {
 extern "C" {
 
 GLXContext glXCreateContext(Display* display, XVisualInfo* visual, GLXContext share, Bool) {
-  ScreenRecord* screen = startScreen(display, visual->screen);
+  ScreenRecord* screen = visual ? startScreen(display, visual->screen) : nullptr;
   const __GLXFBConfigRec* config = screen ? screen->find(visual->visualid) : nullptr;
-  if (!config) reportXError(display, BadValue, GlxCreateContext, visual->visualid);
-  return create(display, config, share);
+  if (!config) reportXError(display, BadValue, GlxCreateContext, visual ? visual->visualid : 0);
+  return create(display, config, share, GlxCreateContext);
 }
 
 GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderType, GLXContext share, Bool) {
@@ -189,7 +198,7 @@ GLXContext glXCreateNewContext(Display* display, GLXFBConfig config, int renderT
     reportGlxError(display, GlxBadFBConfig, GlxCreateNewContext, 0);
     return nullptr;
   }
-  return create(display, config, share);
+  return create(display, config, share, GlxCreateNewContext);
 }
 
 void glXDestroyContext(Display* display, GLXContext context) {
@@ -223,6 +232,10 @@ GLXDrawable glXGetCurrentReadDrawable() { return current.read; }
 Bool glXIsDirect(Display*, GLXContext context) { return context != nullptr; }
 
 int glXQueryContext(Display* display, GLXContext context, int attribute, int* value) {
+  if (!isKnown(context)) {
+    reportGlxError(display, GlxBadContext, GlxQueryContext, 0);
+    return GLX_BAD_CONTEXT;
+  }
   switch (attribute) {
     case GLX_FBCONFIG_ID:
       return configAttribute(*context->config, GLX_FBCONFIG_ID, value) ? Success : BadValue;
@@ -238,10 +251,7 @@ int glXQueryContext(Display* display, GLXContext context, int attribute, int* va
 }
 
 void glXCopyContext(Display* display, GLXContext source, GLXContext destination, unsigned long groups) {
-  {
-    std::lock_guard lock(mutex);
-    if (!all.contains(source)) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
-  }
+  if (!isKnown(source)) return reportGlxError(display, GlxBadContext, GlxCopyContext, 0);
   // The source may be another thread's, which GL leaves undefined. The destination is kept from all others meanwhile.
   switch (claim(destination)) {
     case Claim::Unknown:

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -187,6 +188,26 @@ TEST_F(Contexts, areNotMadeOfConfigurationsThatAreNone) {
   EXPECT_NE(std::exchange(lastError, 0), 0);
   EXPECT_EQ(glXGetVisualFromFBConfig(display, config), nullptr);
   EXPECT_NE(glXGetFBConfigAttrib(display, config, GLX_DEPTH_SIZE, &value), Success);
+}
+
+TEST_F(Contexts, thatAreGoneAreToldOf) {
+  int badContext = 0, event = 0, value = 0;
+  ASSERT_TRUE(glXQueryExtension(display, &badContext, &event));
+  glXDestroyContext(display, first);
+  const std::function<void()> uses[] = {
+      [&] { EXPECT_FALSE(glXMakeCurrent(display, window, first)); },
+      [&] { EXPECT_EQ(glXCreateContext(display, visual, first, True), nullptr); },
+      [&] { EXPECT_EQ(glXQueryContext(display, first, GLX_SCREEN, &value), GLX_BAD_CONTEXT); },
+      [&] { glXCopyContext(display, first, second, 1); },
+      [&] { glXDestroyContext(display, first); },
+  };
+  for (const auto& use : uses) {
+    lastError = -1;
+    use();
+    EXPECT_EQ(lastError, badContext + GlxBadContext) << &use - uses;
+  }
+  EXPECT_EQ(glXCreateContext(display, nullptr, nullptr, True), nullptr);
+  EXPECT_EQ(lastError, BadValue);
 }
 
 TEST_F(Contexts, workWhenTheLibraryIsOpenedAtRunTime) {

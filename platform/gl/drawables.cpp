@@ -101,6 +101,7 @@ bool checkDrawable(Display* display, GLXDrawable id, const __GLXFBConfigRec& con
 extern "C" {
 
 void glXSwapBuffers(Display* display, GLXDrawable drawable) {
+  XFlush(display);  // a program that does nothing but draw wants its window mapped all the same
   // Never drawn to, so there is nothing to show.
   if (DriDrawableRecord* record = driverRecord(display, drawable)) record->swapBuffers(display, record->driverDrawable);
 }
@@ -192,11 +193,11 @@ GLXPixmap glXCreatePixmap(Display* display, GLXFBConfig, Pixmap pixmap, const in
 }
 
 void glXDestroyGLXPixmap(Display* display, GLXPixmap pixmap) {
-  reportGlxError(display, GlxBadPixmap, GlxCreateGLXPixmap, pixmap);
+  reportGlxError(display, GlxBadPixmap, GlxDestroyGLXPixmap, pixmap);
 }
 
 void glXDestroyPixmap(Display* display, GLXPixmap pixmap) {
-  reportGlxError(display, GlxBadPixmap, GlxCreatePixmap, pixmap);
+  reportGlxError(display, GlxBadPixmap, GlxDestroyPixmap, pixmap);
 }
 
 // The maker's render-to-texture: a buffer of a pbuffer becomes the image of the texture that is bound.

@@ -17,7 +17,6 @@ DirectDevice device;
 
 namespace {
 
-bool chipMayRun = true;  // since the lock was taken, or since the server last waited
 uint32_t lastStamp = 0, questions = 0;
 std::array<Window*, sareaDrawables> stampOwners{};
 
@@ -27,7 +26,6 @@ void wakeUp() {
     handler(0, nullptr, 0, nullptr);
   else
     DRILock(&display()->running, 0);
-  chipMayRun = true;
 }
 void goToSleep() {
   XServerScreen& screen = display()->running;
@@ -98,15 +96,17 @@ void renewStamp(Window& window) {
   if (device.fullScreen == &window) leaveFullScreen();
 }
 
-void noteChipDrawing() { chipMayRun = true; }
+void noteChipDrawing() {
+  if (device.dri) device.dri->chipMayRun = true;
+}
 
 // Most of the time the chip has little to do, and a driver may look at it at long intervals only.
 void waitForChip() {
-  if (!device.dri || !chipMayRun) return;
+  if (!device.dri || !device.dri->chipMayRun) return;
   constexpr int looks = 100'000;
   for (int look = 0; chipIsBusy() && look < looks; ++look) sched_yield();
   if (const XAccel* draw = display()->accel) draw->Sync(&display()->screen);
-  chipMayRun = false;
+  device.dri->chipMayRun = false;
 }
 
 void forgetDirectWindow(Window& window) { dropDrawable(window); }

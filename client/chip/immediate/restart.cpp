@@ -225,7 +225,8 @@ std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
   return end + 2;
 }
 
-// The chip begins each primitive with the pattern's start. That of a strip lies so far back.
+// The chip begins each primitive with the pattern's start. A strip that goes on in the next buffer begins there where
+// its lines so far have left the pattern. What a program makes of their places nobody knows here.
 void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint32_t* end) {
   if (!patternRuns(ctx) || vertexStageProgrammed(ctx)) return;
   PatternRun run(ctx);

@@ -138,6 +138,7 @@ TEST(VertexText, SaysWhatIsWrongAndWhere) {
       {t + "MOV R0, c[-1];", 35, "-1"},
       {t + "MOV R0, c[A0.x+64];", 36, "+64"},
       {"PARAM p[3] = { program.env[0] };", 37, "}"},
+      {"PARAM p[0] = { program.env[0] };", 37, "]"},
       {t + "MVMULT R0, c;", 38, ";"},
       {t + "MOV R0", 42, "R0"},
       {"PARAM p = program.env[128];", 43, "]"},

@@ -164,6 +164,7 @@ void PPParserParseParameterDeclaration(PPParser& parser) {
     if (!take(parser, "]")) {
       PPParserReturnPart(parser);
       size = PPParserParseArray(parser);
+      if (!size) throw PP_ERROR_ELEMENTS;  // no list is that short
     }
   }
   expect(parser, "=", PP_ERROR_DECLARATION);

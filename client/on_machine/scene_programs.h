@@ -45,8 +45,11 @@ constexpr ShadingProgram shadingPrograms[] = {
      "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
 
 // Contexts have their own ones.
+inline std::map<std::pair<GLXContext, int>, GLhandleARB> made;
+inline void forgetPrograms(GLXContext context) {
+  std::erase_if(made, [context](const auto& program) { return program.first.first == context; });
+}
 inline GLhandleARB linked(int number) {
-  static std::map<std::pair<GLXContext, int>, GLhandleARB> made;
   const ShadingProgram& source = shadingPrograms[number];
   if (!source.vertex && !source.fragment) return 0;
   GLhandleARB& program = made[{glXGetCurrentContext(), number}];

@@ -54,18 +54,18 @@ struct Settings : testing::Test {
     Window window;
     GLXContext context;
   };
-  const Place plain = open();
+  const Place plain = open(0);
 
-  // Both read the settings when they are made.
-  Place open() const {
-    const Place place{program.createWindow(size, size), program.createContext()};
+  // Both read the settings when they are made. What a covered window shows is open.
+  Place open(int left) const {
+    const Place place{program.createWindow(size, size, left), program.createContext()};
     glXMakeCurrent(program.display, place.window, place.context);
     prepareContext();
     return place;
   }
   // By a window and a context that have the present settings.
   bool looksTheSame(const Scene& scene) const {
-    const Place other = open();
+    const Place other = open(size);
     for (const char* name : settings) unsetenv(name);
     const auto drawIn = [this](const Place& place) {
       return [this, &place](const Scene& moved) {
@@ -76,6 +76,7 @@ struct Settings : testing::Test {
     const bool same = !differWherever(scene, drawIn(plain), drawIn(other));
     glXMakeCurrent(program.display, None, nullptr);
     glXDestroyContext(program.display, other.context);
+    forgetPrograms(other.context);
     XDestroyWindow(program.display, other.window);
     return same;
   }

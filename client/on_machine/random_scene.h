@@ -3,6 +3,7 @@
 
 #define GL_GLEXT_PROTOTYPES
 
+#include <cstdlib>
 #include <span>
 
 #include "client/on_machine/program.h"
@@ -89,6 +90,12 @@ bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
     const Picture expected = draw(moved), other = drawOther(moved);
     return expected.error != other.error || compare(expected, other).matter();
   });
+}
+
+// A number that the environment may give a test.
+inline unsigned asked(const char* name, unsigned usual) {
+  const char* value = std::getenv(name);
+  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
 }  // namespace scenes

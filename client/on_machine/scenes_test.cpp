@@ -79,11 +79,6 @@ class Scenes : public testing::Test {
   }
 };
 
-unsigned asked(const char* name, unsigned usual) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
-}
-
 TEST_F(Scenes, lookTheSameOnAllRoads) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
   for (unsigned seed = first; seed != first + count; ++seed) {

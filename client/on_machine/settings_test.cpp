@@ -1,4 +1,5 @@
-// Random scenes look the same with any of the driver's settings, and with values that mean nothing.
+// Random scenes look the same with any of the driver's settings that say how a picture is made.
+//   SETTINGS=20000 SETTING=1000 build/checked/test_on_machine agp --gtest_filter='Settings*'
 #include <cstdlib>
 
 #include "client/on_machine/random_scene.h"
@@ -7,12 +8,6 @@ namespace {
 
 using namespace scenes;
 
-unsigned asked(const char* name, unsigned usual) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
-}
-
-// They say how a picture is made, never what it shows.
 constexpr const char* settings[] = {"lnx_BuffersInAGP",
                                     "lnx_BuffersInVideo",
                                     "lnx_CaptureHangs",
@@ -60,7 +55,7 @@ struct Settings : testing::Test {
     GLXContext context;
   };
 
-  // Both read the settings when they are made.
+  // Both read the settings when they are made. What a covered window shows is open.
   Place open(int left) const {
     const Place place{program.createWindow(size, size, left), program.createContext()};
     glXMakeCurrent(program.display, place.window, place.context);
@@ -69,7 +64,7 @@ struct Settings : testing::Test {
   }
   // By a window and a context that have the present settings.
   bool looksTheSame(const Scene& scene) const {
-    const Place other = open(2 * size);
+    const Place other = open(size);
     for (const char* name : settings) unsetenv(name);
     const Place plain = open(0);  // as new as the other: scenes leave something behind
     const auto drawIn = [this](const Place& place) {
@@ -88,7 +83,6 @@ struct Settings : testing::Test {
   }
 };
 
-// SETTINGS=count and SETTING=seed ask for more of them, or for others.
 TEST_F(Settings, changeNoPicture) {
   const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 40);
   for (unsigned seed = first; seed != first + count; ++seed) {

@@ -1,5 +1,7 @@
 // Draws what is pending: the screen is cut into tiles, and whoever is free takes the next one and draws in it all that
 // touches it, in order. So the picture does not depend on who drew what.
+#include <atomic>
+
 #include "platform/chip/chip.h"
 #include "platform/chip/tile_drawing.h"
 
@@ -17,6 +19,31 @@ MemoryView openTarget(Chip& chip, const Target& target, std::uint64_t size, Open
   open.findRuns();
   return view;
 }
+
+// Each worker has a share of the tiles, from which the others take only when theirs is done: what was drawn to a tile
+// lately still lies in its processor's cache.
+class TileShares {
+ public:
+  TileShares(std::uint32_t tiles, unsigned workers) : tiles(tiles), taken(workers) {
+    for (std::size_t worker = 0; worker < workers; ++worker) taken[worker].share = worker;
+  }
+  // To be asked as often as there are tiles.
+  std::uint32_t next(unsigned worker) {
+    for (std::size_t& share = taken[worker].share;; share = (share + 1) % taken.size()) {
+      const std::uint32_t number = taken[share].count.fetch_add(1, std::memory_order_relaxed) + start(share);
+      if (number < start(share + 1)) return number;
+    }
+  }
+
+ private:
+  std::uint32_t start(std::size_t share) const { return static_cast<std::uint32_t>(tiles * share / taken.size()); }
+  struct alignas(64) Taken {
+    std::atomic<std::uint32_t> count{0};
+    std::size_t share;  // from which its worker takes now
+  };
+  std::uint32_t tiles;
+  std::vector<Taken> taken;
+};
 
 }  // namespace
 
@@ -81,11 +108,15 @@ void drawPending(Chip& chip) {
     for (const auto& [draw, shape] : shapes[tile]) drawing.draw(draws[draw], draws[draw].batch->primitives[shape]);
     shapes[tile].clear();
   };
+  constexpr std::uint32_t oneCache = 256;  // tiles whose buffers one processor's cache holds
   // Waking the others takes longer than a few small shapes.
   if (tiles <= 4 && count <= 16) {
     for (std::uint32_t tile = 0; tile < tiles; ++tile) drawTile(tile, 0);
-  } else {
+  } else if (tiles <= oneCache) {
     chip.workers.forEach(tiles, drawTile);
+  } else {
+    TileShares shares(tiles, chip.workers.count());
+    chip.workers.forEach(tiles, [&](std::uint32_t, unsigned worker) { drawTile(shares.next(worker), worker); });
   }
 
   for (const auto& worker : pixel.workers) {

@@ -156,24 +156,6 @@ std::uint32_t* __TavikWriteDepthPitchRegisters(ContextRecord* ctx, std::uint32_t
   return writeNoted(ctx, out, REG_DEPTH_PITCH, &value, 1, PUMP_DEPTH_PITCH);
 }
 
-// The accumulation buffer is drawn to through the colour registers. Behind its packets the hook finds a word of its
-// own.
-static std::uint32_t* writeAccum(ContextRecord* ctx, std::uint32_t* out, std::uint32_t address, std::uint32_t value,
-                                 PumpKind kind, std::uint32_t code) {
-  const bool hooked = ctx->entry.draw->chip.hooks.packetHook;
-  out = announce(ctx, out, code);
-  out = writeNoted(ctx, out, address, &value, 1, kind);
-  return hooked ? writeRegister(out, 0x400, 0) : out;
-}
-
-std::uint32_t* __TavikWriteAccumOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value) {
-  return writeAccum(ctx, out, REG_COLOR_OFFSET, value, PUMP_ACCUM_OFFSET, 35);
-}
-
-std::uint32_t* __TavikWriteAccumPitchRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value) {
-  return writeAccum(ctx, out, REG_COLOR_PITCH, value, PUMP_ACCUM_PITCH, 36);
-}
-
 std::uint32_t* __FerronWriteCbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]) {
   return writeNoted(ctx, out, REG_COLOR_MAPPING, values, 7, PUMP_COLOR_MAPPING);
 }
@@ -190,12 +172,13 @@ void __TavikLoadDrawableCMM(ContextRecord* ctx) {
   const auto row = [&](std::uint32_t address, std::uint32_t count, PumpKind kind) {
     out.at(writeNoted(ctx, out.position(), address, count, kind));
   };
-  row(REG_COLOR_OFFSET, colorTargets, PUMP_COLOR_OFFSET);
-  row(REG_COLOR_PITCH, colorTargets, PUMP_COLOR_PITCH);
+  out.at(__TavikWriteColorOffsetRegisters(ctx, out.position(), &shadow[REG_COLOR_OFFSET], colorTargets,
+                                          PUMP_COLOR_OFFSET));
+  out.at(__TavikWriteColorPitchRegisters(ctx, out.position(), &shadow[REG_COLOR_PITCH], colorTargets));
   row(REG_COLOR_MASK_OFFSET, colorTargets, PUMP_COLOR_MASK_OFFSET);
   row(REG_COLOR_MASK_PITCH, colorTargets, PUMP_COLOR_MASK_PITCH);
-  row(REG_DEPTH_OFFSET, 1, PUMP_DEPTH_OFFSET);
-  row(REG_DEPTH_PITCH, 1, PUMP_DEPTH_PITCH);
+  out.at(__TavikWriteDepthOffsetRegisters(ctx, out.position(), shadow[REG_DEPTH_OFFSET], PUMP_DEPTH_OFFSET));
+  out.at(__TavikWriteDepthPitchRegisters(ctx, out.position(), shadow[REG_DEPTH_PITCH]));
   for (const auto& [address, kind] : {std::pair{REG_HIZ_OFFSET, PUMP_HIZ_OFFSET}, {REG_HIZ_PITCH, PUMP_HIZ_PITCH}}) {
     recordWord(ctx, out.position() + 1, kind, chip.reversedDepth);
     out.reg(address, chip.reversedDepth);

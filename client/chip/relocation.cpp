@@ -139,12 +139,6 @@ struct Relocation {
       case PUMP_COLOR_MASK_PITCH:
         for (int i = 0; i < 4; i++) word[i] = entry.color[i] ? entry.color[i]->mask.pitch : 0;
         break;
-      case PUMP_ACCUM_OFFSET:
-        *word = surfaceOffset(drawable, entry.accum);
-        break;
-      case PUMP_ACCUM_PITCH:
-        *word = accumFormatAndPitch(entry.accum);
-        break;
       case PUMP_DEPTH_OFFSET:
         *word = surfaceOffset(drawable, depth);
         record.saved[0] = *word;

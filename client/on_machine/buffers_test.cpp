@@ -110,6 +110,30 @@ TEST_F(Buffers, mayBeMoreThanTheMemoryHolds) {
 }
 
 // One thread fills buffers that the other one deletes under its hands.
+// Of the processor, which has to look for each vertex then.
+TEST_F(Buffers, mayHaveIndicesPastTheirVertices) {
+  setenv("lnx_SoftwareRendering", "1", 1);
+  const GLXContext software = program.createContext();
+  glXMakeCurrent(program.display, program.createWindow(64, 64), software);
+  unsetenv("lnx_SoftwareRendering");
+  const float places[] = {-1, -1, 1, -1, 0, 1};
+  const GLushort indices[] = {0, 1, 2, 0, 1, 5};
+  glBindBufferARB(GL_ARRAY_BUFFER, 2);  // indices that began as vertices lie in the card's memory
+  glBufferDataARB(GL_ARRAY_BUFFER, sizeof indices, indices, GL_STATIC_DRAW);
+  glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 2);
+  glBindBufferARB(GL_ARRAY_BUFFER, 1);
+  glBufferDataARB(GL_ARRAY_BUFFER, sizeof places, places, GL_STATIC_DRAW);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawElements(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr);
+  GLubyte pixel[4];
+  glReadPixels(32, 20, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[0], 255);
+  glXMakeCurrent(program.display, None, nullptr);
+  glXDestroyContext(program.display, software);
+}
+
 TEST_F(Buffers, areSharedByThreads) {
   const GLXContext second = program.createContext(context);
   const Window window = program.createWindow(64, 64);

@@ -3,6 +3,7 @@
 
 #define GL_GLEXT_PROTOTYPES
 
+#include <cstdlib>
 #include <span>
 
 #include "client/on_machine/program.h"
@@ -77,6 +78,24 @@ inline Picture drawScene(const Scene& scene) {
   glPopClientAttrib();
   glPopAttrib();
   return picture;
+}
+
+// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
+// wherever the scene lies.
+template <class Draw, class DrawOther>
+bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
+  return std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float aside) {
+    Scene moved = scene;
+    moved.insert(moved.begin(), GL_STEP(glTranslatef, aside, aside / 2, 0.0f));
+    const Picture expected = draw(moved), other = drawOther(moved);
+    return expected.error != other.error || compare(expected, other).matter();
+  });
+}
+
+// A number that the environment may give a test.
+inline unsigned asked(const char* name, unsigned usual) {
+  const char* value = std::getenv(name);
+  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
 }  // namespace scenes

@@ -111,11 +111,6 @@ class RecordedScenes : public testing::Test {
   int drawn = 0, replayed = 0;
 };
 
-unsigned asked(const char* name, unsigned usual) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
-}
-
 TEST_F(RecordedScenes, lookLikeOthers) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 10);
   for (unsigned seed = first; seed != first + count; ++seed) {

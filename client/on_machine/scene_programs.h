@@ -25,6 +25,7 @@ inline Step arbProgram(Dice& dice, GLenum target, const char* text) {
           }};
 }
 
+// None reads the alpha of textures: pairs of offsets have none.
 struct ShadingProgram {
   const char *vertex, *fragment;  // null: fixed functions
 };
@@ -36,15 +37,19 @@ constexpr ShadingProgram shadingPrograms[] = {
      "gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
      nullptr},
     {nullptr,
-     "uniform sampler2D t; void main() { gl_FragColor = mix(texture2D(t, gl_TexCoord[0].xy), gl_Color, 0.6)"
+     "uniform sampler2D t; void main() { gl_FragColor = vec4(mix(texture2D(t, gl_TexCoord[0].xy).rgb, gl_Color.rgb, "
+     "0.6), gl_Color.a)"
      " + vec4(gl_SecondaryColor.rgb * 0.5, 0.0); }"},
     {"varying vec3 n; void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; n = gl_Normal;"
      "gl_PointSize = 3.0 + 4.0 * gl_Color.r; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
      "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
 
 // Contexts have their own ones.
+inline std::map<std::pair<GLXContext, int>, GLhandleARB> made;
+inline void forgetPrograms(GLXContext context) {
+  std::erase_if(made, [context](const auto& program) { return program.first.first == context; });
+}
 inline GLhandleARB linked(int number) {
-  static std::map<std::pair<GLXContext, int>, GLhandleARB> made;
   const ShadingProgram& source = shadingPrograms[number];
   if (!source.vertex && !source.fragment) return 0;
   GLhandleARB& program = made[{glXGetCurrentContext(), number}];
@@ -82,7 +87,7 @@ inline const Kind programSteps[] = {
        return arbProgram(
            dice, GL_FRAGMENT_PROGRAM_ARB,
            dice.of({"!!ARBfp1.0\nTEMP a;\nTEX a, fragment.texcoord[0], texture[0], 2D;\n"
-                    "LRP result.color, 0.4, a, fragment.color;\nEND\n",
+                    "LRP result.color, 0.4, a, fragment.color;\nMOV result.color.w, fragment.color.w;\nEND\n",
                     "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.color, fragment.texcoord[1];\n"
                     "ADD_SAT result.color, a, fragment.color.secondary;\nEND\n",
                     "!!ARBfp1.0\nTEMP a;\nSUB a, fragment.color, 0.3;\nKIL a.x;\nMOV result.color, fragment.color;\n"

@@ -96,8 +96,8 @@ struct Shape {
     } else {
       glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
       auto first = reinterpret_cast<std::uintptr_t>(vertices.data());
+      GLuint buffer = 0;
       if (way == Way::buffers) {
-        GLuint buffer;
         glGenBuffersARB(1, &buffer);
         glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
         glBufferDataARB(GL_ARRAY_BUFFER_ARB, count * GLsizeiptrARB{sizeof(Vertex)}, vertices.data(),
@@ -117,6 +117,7 @@ struct Shape {
         glDrawArrays(mode, 0, count);
       }
       glPopClientAttrib();
+      glDeleteBuffersARB(1, &buffer);
     }
     // What arrays leave as the current values is not defined.
     give({{}, {0, 0, 1}, {}, {1, 0.5f, 0.25f, 1}, {{0, 0, 0, 1}, {0, 0, 0, 1}}, {1, 0, 0, 0}, 0, GL_TRUE}, attributes);

@@ -39,15 +39,10 @@ class Scenes : public testing::Test {
     return drawScene(scene);
   }
 
-  // Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
-  // wherever the scene lies.
   bool differ(const Scene& scene, int road) const {
-    return std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float aside) {
-      Scene moved = scene;
-      moved.insert(moved.begin(), GL_STEP(glTranslatef, aside, aside / 2, 0.0f));
-      const Picture expected = draw(moved, PROCESSOR), other = draw(moved, road);
-      return expected.error != other.error || compare(expected, other).matter();
-    });
+    return differWherever(
+        scene, [this](const Scene& moved) { return draw(moved, PROCESSOR); },
+        [this, road](const Scene& moved) { return draw(moved, road); });
   }
 
   // The fewest steps that still make a difference.
@@ -83,11 +78,6 @@ class Scenes : public testing::Test {
     ADD_FAILURE() << text.str();
   }
 };
-
-unsigned asked(const char* name, unsigned usual) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
-}
 
 TEST_F(Scenes, lookTheSameOnAllRoads) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);

@@ -263,6 +263,26 @@ TEST_F(ShadingLanguage, DrawsTheSameWithShadersThatTheChipCannotRun) {
 }
 
 // Fog and the secondary colour cross between a program's stage and the fixed functions of the other one.
+// The chip made coordinates for points; the vertices that the processor transforms next bring their own.
+TEST_F(ShadingLanguage, KeepsItsCoordinatesBehindPointSprites) {
+  const GLubyte texels[] = {255, 0, 0, 255, 0, 255, 0, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  const GLhandleARB handle = link(
+      "void main() { gl_Position = gl_Vertex; gl_ClipVertex = gl_Vertex; gl_FrontColor = vec4(1.0);"
+      "gl_TexCoord[0] = vec4(0.75, 0.0, 0.0, 1.0); }",
+      nullptr);
+  glEnable(GL_POINT_SPRITE);
+  glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, 1);
+  glBegin(GL_POINTS);
+  glVertex2f(0, 0);
+  glEnd();
+  glUseProgramObjectARB(handle);
+  drawLeft();
+  for (const int x : {3, 20, 40}) EXPECT_EQ(pixel(x, 50), (Pixel{0, 255, 0})) << x;
+}
+
 TEST_F(ShadingLanguage, DrawsBesideFixedFunctions) {
   const GLhandleARB vertex = link(
       "void main() { gl_FrontColor = gl_Color; gl_FrontSecondaryColor = gl_SecondaryColor;"

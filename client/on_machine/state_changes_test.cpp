@@ -637,9 +637,13 @@ TEST_F(StateChanges, areInTheNextPicture) {
   for (unsigned long seed = first; seed < first + runs; ++seed) {
     std::mt19937 random(static_cast<std::uint32_t>(seed));
     Steps steps(together);
-    for (Step& step : steps)
+    for (Step& step : steps) {
+      const unsigned long chance = random() % 6;
       step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
-              random() % 3 ? Step::COMPARED : Step::DRAWN};
+              chance > 2 ? Step::COMPARED
+              : chance   ? Step::DRAWN
+                         : Step::NOT_DRAWN};
+    }
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);
       ADD_FAILURE() << "seed " << seed << ": " << different << " values are late after" << describe(shrink(steps));

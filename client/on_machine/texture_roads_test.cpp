@@ -116,6 +116,20 @@ Step image(GLenum target, int level, GLint internal, std::array<int, 3> size, in
           }};
 }
 
+// In both buffers of the window.
+Step slopes() {
+  return {"slopes();", [] {
+            glPushAttrib(GL_ALL_ATTRIB_BITS);
+            for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) glDisable(target);
+            glDrawBuffer(GL_FRONT_AND_BACK);
+            glBegin(GL_QUADS);
+            for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}})
+              glColor4f(float(x), float(y), 0.6f, 1 - float(x) / 2), glVertex2i(2 * x - 1, 2 * y - 1);
+            glEnd();
+            glPopAttrib();
+          }};
+}
+
 // Decals of other formats are not defined.
 bool isColor(GLint internal) {
   return internal == 3 || internal == 4 || internal == GL_RGB || internal == GL_RGBA || internal == GL_R3_G3_B2 ||
@@ -224,9 +238,14 @@ Case randomTexture(unsigned seed) {
   }
   for (GLenum face = 0; face < (cube ? 6 : 1); ++face)
     add(image(cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : target, 0, internal, size, border, format, type, turn));
-  if (!deep && !border && (target == GL_TEXTURE_2D || rectangle) && dice.oneIn(5))
-    add(GL_STEP(glCopyTexSubImage2D, target, 0, 0, 0, dice.below(20), dice.below(20), std::min(size[0], 40),
-                std::min(size[1], 40)));
+  if (!deep && !border && (target == GL_TEXTURE_2D || rectangle) && dice.oneIn(3)) {  // or from the window
+    const int x = dice.below(20), y = dice.below(20), width = std::min(size[0], 40), height = std::min(size[1], 40);
+    add(slopes());
+    add(GL_STEP(glReadBuffer, dice.of<GLenum>({GL_BACK, GL_FRONT})));
+    add(dice.below(2) ? GL_STEP(glCopyTexSubImage2D, target, 0, 0, 0, x, y, width, height)
+                      : GL_STEP(glCopyTexImage2D, target, 0, static_cast<GLenum>(internal), x, y, width, height, 0));
+    add(GL_STEP(glReadBuffer, GLenum{GL_BACK}));
+  }
   add(GL_STEP(
       glTexEnvi, GLenum{GL_TEXTURE_ENV}, GLenum{GL_TEXTURE_ENV_MODE},
       dice.of({GL_REPLACE, GL_REPLACE, GL_MODULATE, isColor(internal) ? GL_DECAL : GL_REPLACE, GL_BLEND, GL_ADD})));

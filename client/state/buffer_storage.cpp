@@ -59,9 +59,11 @@ void endMapping(ContextRecord* ctx, ObjectBuffer* buffer) {
   ctx->objects.bufferShare->mappedCount--;
 }
 
-// The lock that the mapping took. Without a tracker: the chip has nothing to do with it.
-void unlockMapped(ContextRecord* ctx, const ObjectBuffer* buffer) {
+// The lock that the mapping took, if the buffer had video memory by then: the draw that reads a buffer may also give it
+// some. Without a tracker: the chip has nothing to do with it.
+void unlockMapped(ContextRecord* ctx, ObjectBuffer* buffer) {
   ManagedSurface* surface = buffer->storage.video;
+  if (!std::exchange(buffer->mappedInVideo, false) || !surface) return;
   ctx->imports.unmapSurface(ctx, surface);
   ctx->imports.unlockSurface(ctx, surface, nullptr);
 }
@@ -107,7 +109,7 @@ void freeStorage(ContextRecord* ctx, ObjectBuffer* buffer) {
 void dropMapping(ContextRecord* ctx, ObjectBuffer* buffer) {
   if (!buffer->mapped) return;
   endMapping(ctx, buffer);
-  if (buffer->storage.video) unlockMapped(ctx, buffer);
+  unlockMapped(ctx, buffer);
 }
 
 void readBuffer(ContextRecord* ctx, ObjectBuffer* buffer, void* out, std::int32_t count, std::int32_t offset) {
@@ -206,6 +208,7 @@ void* __glMapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
       void* address = nullptr;
       if (!ctx->imports.mapSurface(ctx, video.surface(), &address, readBack) || !address) return nullptr;
       ctx->imports.lockSurface(ctx, video.surface());
+      buffer->mappedInVideo = true;
     }
     if (current) buffer->contentsUndefined = storage.copyStale = false;
     buffer->mapped = true;

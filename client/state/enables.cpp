@@ -333,8 +333,7 @@ void setCapability(GLenum cap, bool on) {
       return;
     case GL_VERTEX_BLEND_ARB:
       if (!change.flip(ENABLE_VERTEX_BLEND)) return;
-      if (enables.flags[ENABLE_LIGHTING]) change.group(DIRTY_LIGHTING);
-      return change.group(DIRTY_VERTEX_BLEND).procs();
+      return change.group(DIRTY_LIGHTING).group(DIRTY_VERTEX_BLEND).procs();  // also for light that comes on later
     case GL_VERTEX_PROGRAM_POINT_SIZE_ARB:
       if (change.flip(ENABLE_VERTEX_PROGRAM_POINT_SIZE)) change.group(DIRTY_POINT).group(DIRTY_VERTEX_PROGRAM).procs();
       return;

@@ -73,31 +73,23 @@ extern "C" {
   void __glim_TavikTCL##name##InsertTIMMO parameters {                                                           \
     ContextRecord* ctx = currentContext();                                                                       \
     if (!recordAttribute(ctx, make<size>(elementsOf arguments))) ctx->dispatch.immediateDispatch.name arguments; \
-  }                                                                                                              \
-  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                                                    \
-    ContextRecord* ctx = currentContext();                                                                       \
-    if (!recordAttribute(ctx, make<size>(elementsOf arguments)))                                                 \
-      ctx->dispatch.immediateDispatch.name arguments;                                                            \
-    else if (ctx->timmo->openPrimitive)                                                                          \
-      notePlace(*ctx->timmo, placeWord arguments);                                                               \
   }
 TIMMO_ATTRIBUTE_CALLS(ENTRY)
 #undef ENTRY
-#define ENTRY(name, make, size, parameters, arguments)                        \
-  void __glim_TavikTCL##name##InsertTIMMO parameters {                        \
-    ContextRecord* ctx = currentContext();                                    \
-    const auto position = make<size>(elementsOf arguments);                   \
-    if (!recordVertex(ctx, position, vertexWord<size>(elementsOf arguments))) \
-      ctx->dispatch.immediateDispatch.name arguments;                         \
-  }                                                                           \
-  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters {                 \
-    ContextRecord* ctx = currentContext();                                    \
-    const auto position = make<size>(elementsOf arguments);                   \
-    if (!recordVertex(ctx, position, vertexWord<size>(elementsOf arguments))) \
-      ctx->dispatch.immediateDispatch.name arguments;                         \
-    else if (ctx->timmo->openPrimitive)                                       \
-      notePlace(*ctx->timmo, placeWord arguments);                            \
+#define ENTRY(name, make, size, parameters, arguments)                                                \
+  void __glim_TavikTCL##name##InsertTIMMO parameters {                                                \
+    ContextRecord* ctx = currentContext();                                                            \
+    if (!recordVertex(ctx, make<size>(elementsOf arguments), vertexWord<size>(elementsOf arguments))) \
+      ctx->dispatch.immediateDispatch.name arguments;                                                 \
   }
+TIMMO_VERTEX_CALLS(ENTRY)
+#undef ENTRY
+#define ENTRY(name, make, size, parameters, arguments)        \
+  void __glim_TavikTCL##name##InsertTIMMOEXTREME parameters { \
+    __glim_TavikTCL##name##InsertTIMMO arguments;             \
+    notePlace(*currentContext()->timmo, placeWord arguments); \
+  }
+TIMMO_ATTRIBUTE_CALLS(ENTRY)
 TIMMO_VERTEX_CALLS(ENTRY)
 #undef ENTRY
 }

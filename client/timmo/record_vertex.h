@@ -32,8 +32,10 @@ inline std::uint32_t* writeVertex(std::uint32_t* out, const std::array<float, si
   return out;
 }
 
-// By-reference mode: the last call pointed there.
-inline void notePlace(TimmoState& timmo, std::uint32_t place) { shadowWord(timmo, timmo.checksumCursor - 1) = place; }
+// By-reference mode: the last call pointed there, if it was recorded in a primitive.
+inline void notePlace(const TimmoState& timmo, std::uint32_t place) {
+  if (timmo.openPrimitive) shadowWord(timmo, timmo.checksumCursor - 1) = place;
+}
 
 // False: the call belongs to the immediate table.
 template <std::size_t size>

@@ -91,7 +91,7 @@ void __glim_VertexBlendARB(GLint count) {
   ctx->dirty.dirtyMatrix |= MATRIX_MODELVIEW;  // products are made for the units in use alone
   markProcs(ctx);
   markGroup(ctx, DIRTY_VERTEX_BLEND);
-  if (ctx->attribs.enables.flags[ENABLE_LIGHTING]) markGroup(ctx, DIRTY_LIGHTING);
+  markGroup(ctx, DIRTY_LIGHTING);
 }
 
 void __glim_ClientActiveVertexStreamZOX(GLenum stream) {

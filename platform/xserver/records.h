@@ -122,7 +122,8 @@ struct Window {
     Region inside;   // with what the children cover
     Region clip;     // without it
   } place;
-  uint8_t visibility = VisibilityFullyObscured;
+  static constexpr uint8_t notViewable = 3;  // besides the states that clients are told of
+  uint8_t visibility = notViewable;
 
   struct Direct {
     uint32_t drawable = 0;         // the device's name for it; 0: nobody renders to it directly

@@ -198,7 +198,7 @@ void refreshScreen() {
     std::reverse(changes.begin(), changes.end());  // parents first
     for (Change& change : changes) {
       Window& window = *change.window;
-      if (!window.place.viewable) window.visibility = VisibilityFullyObscured;
+      if (!window.place.viewable) window.visibility = Window::notViewable;
       tellVisibility(window);
       bool stayed = change.next.viewable && change.next.x == window.place.x && change.next.y == window.place.y;
       Region edge = edgeOf(window.place);

@@ -84,6 +84,28 @@ TEST(Windows, ShowWhatNothingCovers) {
   EXPECT_EQ(program.pixel(5, 5), 0u);
 }
 
+// Toolkits wait for the first of these events, even when nothing of the window shows.
+TEST(Windows, TellHowMuchOfThemShows) {
+  TestServer server;
+  Program program(server);
+  const Window parent = program.window(0, 0, 60, 60, 0xFF0000);
+  const struct {
+    int x, state;
+  } cases[] = {{100, VisibilityFullyObscured}, {50, VisibilityPartiallyObscured}, {10, VisibilityUnobscured}};
+  for (const auto& [x, state] : cases) {
+    const Window child = XCreateSimpleWindow(program.display, parent, x, 0, 20, 20, 0, 0, 0);
+    XSelectInput(program.display, child, VisibilityChangeMask);
+    for (int time = 0; time < 2; ++time) {
+      XMapWindow(program.display, child);
+      std::vector<int> told;
+      for (const XEvent& event : program.events())
+        if (event.type == VisibilityNotify) told.push_back(event.xvisibility.state);
+      EXPECT_EQ(told, std::vector{state}) << x;
+      XUnmapWindow(program.display, child);
+    }
+  }
+}
+
 TEST(Windows, TakeTheirContentsAlong) {
   TestServer server;
   Program program(server);

@@ -31,6 +31,7 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
     ctx->vertex.cache.count = 0;
     chip.path.vertexCacheMode = false;
     software = true;
+    endPointSprites(ctx);  // the processor's vertices bring all their coordinates
     markGeometry(ctx);
     return 1;
   }

@@ -299,6 +299,10 @@ void endPointSprites(ContextRecord* ctx) {
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;
   state->primitiveClass = -1;
   ctx->chipContext.path.formatChanged = true;
+  RegisterShadow& shadow = ctx->chipContext.shadow;
+  shadow[REG_POINT_VERTEX_CONTROL] &= ~generatedSets;
+  shadow[REG_QUISK_4120] = 0;
+  shadow.hwDirty |= HW_POINT_VERTEX;
 }
 
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {

@@ -108,8 +108,6 @@ std::uint32_t* __TavikWriteColorPitchRegisters(ContextRecord* ctx, std::uint32_t
 std::uint32_t* __TavikWriteDepthOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value,
                                                 std::uint32_t kind);
 std::uint32_t* __TavikWriteDepthPitchRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value);
-std::uint32_t* __TavikWriteAccumOffsetRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value);
-std::uint32_t* __TavikWriteAccumPitchRegisters(ContextRecord* ctx, std::uint32_t* out, std::uint32_t value);
 std::uint32_t* __FerronWriteCbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]);
 std::uint32_t* __FerronWriteZbMemAddrRegisters(ContextRecord* ctx, std::uint32_t* out, const std::uint32_t values[7]);
 void __FerronSetupCbMemoryMappingRegs(std::uint32_t words[7], const DrawBuf* buffer);

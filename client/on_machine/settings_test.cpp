@@ -1,0 +1,133 @@
+// Random scenes look the same with any of the driver's settings that say how a picture is made.
+//   SETTINGS=20000 SETTING=1000 build/checked/test_on_machine agp --gtest_filter='Settings*'
+#include <cstdlib>
+
+#include "client/on_machine/random_scene.h"
+
+namespace {
+
+using namespace scenes;
+
+constexpr const char* settings[] = {"lnx_BuffersInAGP",
+                                    "lnx_BuffersInVideo",
+                                    "lnx_CaptureHangs",
+                                    "lnx_CompressedDepth",
+                                    "lnx_CopyPixels",
+                                    "lnx_CopyTexSubImage",
+                                    "lnx_DrawPixels",
+                                    "lnx_EarlyDepth",
+                                    "lnx_EyePosition",
+                                    "lnx_FastPath",
+                                    "lnx_GatherLists",
+                                    "lnx_HeapsInAGP",
+                                    "lnx_HeapsInHiddenVideo",
+                                    "lnx_HeapsInVisibleVideo",
+                                    "lnx_HiddenMultisample",
+                                    "lnx_HierarchicalZ",
+                                    "lnx_HoistLists",
+                                    "lnx_ILVertexShader",
+                                    "lnx_IndexLists",
+                                    "lnx_KeepBufferPlacement",
+                                    "lnx_KeepSystemCopy",
+                                    "lnx_ListPacketVertices",
+                                    "lnx_ListTrees",
+                                    "lnx_ListsInChipMemory",
+                                    "lnx_MergeLists",
+                                    "lnx_NoCompression",
+                                    "lnx_PackLists",
+                                    "lnx_PointSprites",
+                                    "lnx_PrivateBuffers",
+                                    "lnx_ReadPixels",
+                                    "lnx_ReversedDepth",
+                                    "lnx_ShadowCommands",
+                                    "lnx_SoftwareBitmaps",
+                                    "lnx_StraightShaders",
+                                    "lnx_SynchronousSubmits",
+                                    "lnx_SystemBuffersOnly",
+                                    "lnx_TexCachePartitioning",
+                                    "lnx_TwoGpu",
+                                    "lnx_ZFillPass"};
+
+struct Settings : testing::Test {
+  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
+  struct Place {
+    Window window;
+    GLXContext context;
+  };
+  const Place plain = open(0);
+
+  // Both read the settings when they are made. What a covered window shows is open.
+  Place open(int left) const {
+    const Place place{program.createWindow(size, size, left), program.createContext()};
+    glXMakeCurrent(program.display, place.window, place.context);
+    prepareContext();
+    return place;
+  }
+  // By a window and a context that have the present settings.
+  bool looksTheSame(const Scene& scene) const {
+    const Place other = open(size);
+    for (const char* name : settings) unsetenv(name);
+    const auto drawIn = [this](const Place& place) {
+      return [this, &place](const Scene& moved) {
+        glXMakeCurrent(program.display, place.window, place.context);
+        return drawScene(moved);
+      };
+    };
+    const bool same = !differWherever(scene, drawIn(plain), drawIn(other));
+    glXMakeCurrent(program.display, None, nullptr);
+    glXDestroyContext(program.display, other.context);
+    forgetPrograms(other.context);
+    XDestroyWindow(program.display, other.window);
+    return same;
+  }
+};
+
+TEST_F(Settings, changeNoPicture) {
+  const unsigned first = asked("SETTING", 1), count = asked("SETTINGS", 60);
+  for (unsigned seed = first; seed != first + count; ++seed) {
+    Dice dice(seed);
+    std::string chosen;
+    for (int more = dice.from(1, 6); more; --more) {
+      const char* const name = settings[dice.below(int(std::size(settings)))];
+      const char* const value = dice.of({"0", "1", "1", "-1", "2", "99999999999999999999", "none"});
+      setenv(name, value, 1);
+      chosen += std::string(" ") + name + "=" + value;
+    }
+    EXPECT_TRUE(looksTheSame(randomScene(dice))) << "SETTING=" << seed << chosen;
+  }
+}
+
+Step square(float left, bool colored) {
+  return {"square", [=] {
+            const float places[] = {left, -0.5f, left + 0.8f, -0.5f, left + 0.8f, 0.5f, left, 0.5f};
+            static constexpr GLubyte colors[4][4] = {{255}, {255}, {255}, {255}};
+            glEnableClientState(GL_VERTEX_ARRAY);
+            if (colored) glEnableClientState(GL_COLOR_ARRAY);
+            glVertexPointer(2, GL_FLOAT, 0, places);
+            glColorPointer(4, GL_UNSIGNED_BYTE, 0, colors);
+            glDrawArrays(GL_QUADS, 0, 4);
+            glDisableClientState(GL_COLOR_ARRAY);
+          }};
+}
+
+TEST_F(Settings, leaveTheCurrentColorBehindArrays) {
+  const Step green = GL_STEP(glColor4fv, std::array{0.0f, 1.0f, 0.0f, 1.0f});
+  setenv("lnx_FastPath", "1", 1);
+  EXPECT_TRUE(looksTheSame({green, square(-0.9f, true), green, square(0.1f, false)}));
+}
+
+TEST_F(Settings, leaveCoordinatesBehindSprites) {
+  const Step sprite = {"sprite", [] { glBegin(GL_POINTS), glVertex2f(-0.5f, 0), glEnd(); }};
+  const Step quad = {"quad", [] {
+                       glBegin(GL_QUADS);
+                       for (const auto& [x, y] : {std::pair{0.0f, 0.0f}, {1.0f, 0.0f}, {1.0f, 1.0f}, {0.0f, 1.0f}})
+                         glTexCoord2f(x, y), glVertex2f(x, y);
+                       glEnd();
+                     }};
+  setenv("lnx_ILVertexShader", "0", 1);
+  EXPECT_TRUE(looksTheSame({GL_STEP(glEnable, GLenum{GL_TEXTURE_2D}), GL_STEP(glEnable, GLenum{GL_POINT_SPRITE}),
+                            GL_STEP(glTexEnvi, GLenum{GL_POINT_SPRITE}, GLenum{GL_COORD_REPLACE}, GLint{GL_TRUE}),
+                            GL_STEP(glPointSize, 20.0f), sprite, quad}));
+}
+
+}  // namespace

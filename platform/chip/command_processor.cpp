@@ -58,8 +58,6 @@ void writeRegisters(Chip& chip, std::uint32_t header, std::span<const std::uint3
       chip.registers.store(address, data.back());
       return port(chip, data);
     }
-  } else if (takeAttribute(chip, address, data)) {
-    return;
   }
   for (const std::uint32_t value : data) {
     if (address >= regScratch && address <= regLastScratch &&
@@ -250,7 +248,8 @@ bool runBuffer(Chip& chip, CommandState::Level level, std::span<const std::uint3
       chip.refuse("a packet that ends outside its buffer", header);
       break;
     }
-    runPacket(chip, header, words.subspan(cursor, length));
+    const std::span payload = words.subspan(cursor, length);
+    if (!takeAttribute(chip, header, payload)) runPacket(chip, header, payload);
     cursor += length;
   }
   const bool whole = !command.ended;

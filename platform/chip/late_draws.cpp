@@ -11,6 +11,14 @@ namespace chip {
 
 namespace {
 
+// Whether rows that were prepared for one draw serve the next: an input that nobody writes keeps its start value.
+bool sameRows(const LateDraw& a, const LateDraw& b) {
+  const VertexJob &one = a.setup.job, &other = b.setup.job;
+  return one.program == other.program && a.constants == b.constants && one.constants.first == other.constants.first &&
+         std::equal(one.elements.begin(), one.elements.end(), other.elements.begin(), other.elements.end(),
+                    [](const Element& x, const Element& y) { return x.to == y.to && x.written == y.written; });
+}
+
 void draw(const LateDraw& late, VertexRoom& room, Row* rows, PrimitiveBatch& to) {
   room.reset(late.count, late.setup.job.outputs.values);
   shadeVertices(late.setup.job, rows, 0, late.count, room);
@@ -43,8 +51,8 @@ bool drawLater(Chip& chip, VertexSetup& setup) {
   late.rows.swap(primitive.rows);
   late.edges.swap(primitive.edges);
   vertex.lateVertices += late.count;
-  constexpr std::uint32_t enough = 1 << 16;
-  if (vertex.lateVertices >= enough) drawLate(chip);
+  constexpr std::uint32_t enoughVertices = 1 << 16, enoughDraws = 1 << 11;
+  if (vertex.lateVertices >= enoughVertices || vertex.lateCount >= enoughDraws) drawLate(chip);
   return true;
 }
 
@@ -62,32 +70,37 @@ void drawLate(Chip& chip) {
     ends.push_back(i + 1);
     sum = 0;
   }
-  RowsForOthers::publish();
   std::vector<BatchPointer> batches(draws.size());
   vertex.workerRows.resize(chip.workers.count());
   chip.workers.forEach(static_cast<std::uint32_t>(ends.size()), [&](std::uint32_t group, unsigned worker) {
     VertexState::WorkerRows& own = vertex.workerRows[worker];
     own.preparedFor = 0;
     const LateDraw* before = nullptr;
+    PrimitiveBatch* batch = nullptr;  // those that differ in nothing share one
     for (std::uint32_t i = group ? ends[group - 1] : 0; i < ends[group]; ++i) {
       const LateDraw& late = draws[i];
       const VertexJob& job = late.setup.job;
-      if (!before || before->setup.job.program != job.program || before->constants != late.constants ||
-          before->setup.job.constants.first != job.constants.first) {
+      if (!before || !sameRows(*before, late)) {
         if (own.rows.size() < job.program->rows()) own.rows.resize(job.program->rows());
         prepareRows(*job.program, job.constants, own.rows);
       }
+      if (!before || before->pixels != late.pixels || before->shapes.grid != late.shapes.grid ||
+          before->shapes.components != late.shapes.components) {
+        batches[i] = takeBatch();
+        batch = batches[i].get();
+      }
       before = &late;
-      batches[i] = takeBatch();
-      draw(late, own.room, own.rows.data(), *batches[i]);
+      draw(late, own.room, own.rows.data(), *batch);
     }
   });
 
   // The pixel half takes each with the state that it had then. Whatever it refuses now, the buffer at hand is innocent.
   const bool ended = chip.command->ended;
   for (std::size_t i = 0; i < draws.size(); ++i) {
-    useDrawState(chip, std::exchange(draws[i].pixels, nullptr));
-    if (!batches[i]->primitives.empty()) chip.drawPrimitives(std::move(batches[i]));
+    const std::shared_ptr<const DrawState> state = std::move(draws[i].pixels);
+    if (!batches[i] || batches[i]->primitives.empty()) continue;
+    useDrawState(chip, state);
+    chip.drawPrimitives(std::move(batches[i]));
   }
   useDrawState(chip, nullptr);
   chip.command->ended = ended;

@@ -1,6 +1,7 @@
 #include "platform/chip/primitives.h"
 
 #include <mutex>
+#include <vector>
 
 namespace chip {
 

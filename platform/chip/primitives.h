@@ -15,7 +15,8 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <vector>
+
+#include "platform/chip/for_others.h"
 
 namespace chip {
 
@@ -61,13 +62,14 @@ struct Components {
   std::uint8_t textureStart() const { return 4 * colours; }
   std::uint8_t fogIndex() const { return 4 * colours + texture; }
   std::uint8_t count() const { return 4 * colours + texture + fog; }
+  bool operator==(const Components&) const = default;
 };
 
 struct PrimitiveBatch {
   std::uint32_t grid = 12;  // steps a pixel
   Components components;
-  std::vector<Primitive> primitives;  // in drawing order
-  std::vector<Plane> planes;
+  ForOthers<Primitive> primitives;  // in drawing order
+  ForOthers<Plane> planes;
 };
 
 // Batches come and go by the thousand; their memory is kept for the next ones.

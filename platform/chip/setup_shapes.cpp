@@ -83,8 +83,7 @@ class ShapeWriter {
     }
 
     const unsigned count = state.components.count(), fog = state.components.fog ? state.components.fogIndex() : count;
-    to.planes.resize(primitive.firstPlane + count);
-    Plane* planes = to.planes.data() + primitive.firstPlane;
+    Plane planes[mostValues + 1];
     const auto fogAmount = [&](float factor) {
       return std::clamp(factor * state.fogScale + state.fogBias, 0.0f, 1.0f);
     };
@@ -125,6 +124,7 @@ class ShapeWriter {
       }
     }
     if (primitive.divided == 0) primitive.perspective = false;
+    to.planes.append(planes, count);
     to.primitives.push_back(primitive);
   }
 

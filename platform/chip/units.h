@@ -27,7 +27,7 @@ std::shared_ptr<PixelState> makePixelState(Chip& chip);  // and sets the registe
 void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last);
 void endOfBuffer(Chip& chip);
 // Nearly all packets of immediate mode write one attribute whole, or a position. True: this one did, and it is done.
-bool takeAttribute(Chip& chip, std::uint32_t address, std::span<const std::uint32_t> words);
+bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words);
 // The 2D engine: each buffer that the ring starts finds the clip rectangle open.
 void openClip(Chip& chip);
 

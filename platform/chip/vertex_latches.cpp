@@ -43,7 +43,7 @@ void takeVertex(Chip& chip) {
   for (std::uint32_t left = primitive.latches; left != 0; left &= left - 1) {
     const auto latch = static_cast<unsigned>(__builtin_ctz(left));
     const bool coloured = latch >= 2 && latch < 10 && (primitive.colourSource >> (2 * (latch - 2)) & 3) == 1;
-    primitive.rows.add(vertex.latches[coloured ? colourLatch : latch]);
+    primitive.rows.push_back(vertex.latches[coloured ? colourLatch : latch]);
   }
   primitive.edges.push_back(vertex.latches[edgeLatch][3] != 0);
   ++primitive.taken;
@@ -74,14 +74,13 @@ void drawTaken(Chip& chip, bool more) {
       if (listed.offset + elementBytes(listed.element.type) > stride)
         return chip.refuse("a stream control list longer than the latched vertex", regInputMask);
       if (listed.element.written == 0) continue;
-      listed.element.data = primitive.rows.data() + listed.offset;
+      listed.element.data = reinterpret_cast<const std::byte*>(primitive.rows.data()) + listed.offset;
       listed.element.stride = stride;
       setup.job.elements.push_back(listed.element);
     }
     setup.job.firstId = primitive.shaded;
     setup.job.edges = primitive.edges.data();
     if (!more && primitive.shaded == 0 && drawLater(chip, setup)) return;
-    RowsForOthers::publish();
     primitive.room.reset(primitive.taken, primitive.values);
     runJob(chip, setup.job, primitive.shaded, primitive.taken - primitive.shaded, primitive.room);
     primitive.shaded = primitive.taken;
@@ -165,7 +164,10 @@ void beforeRegisters(Chip& chip, std::uint32_t first, std::uint32_t last) {
   drawTaken(chip, true);
 }
 
-bool takeAttribute(Chip& chip, std::uint32_t address, std::span<const std::uint32_t> words) {
+bool takeAttribute(Chip& chip, std::uint32_t header, std::span<const std::uint32_t> words) {
+  constexpr std::uint32_t otherKind = 3u << 30, sameRegister = 1 << 15;
+  if (header & (otherKind | sameRegister)) return false;
+  const std::uint32_t address = (header & 0x7FFF) * 4;
   const bool position = address == regPosition3 && words.size() == 3;
   const bool attribute =
       address >= regLatches + 16 && address <= regLastLatch && address % 16 == 0 && words.size() <= 4;

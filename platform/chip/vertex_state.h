@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/chip/assembly.h"
-#include "platform/chip/rows_for_others.h"
+#include "platform/chip/for_others.h"
 #include "platform/chip/setup_state.h"
 #include "platform/chip/vertex_program.h"
 #include "platform/chip/vertex_stage.h"
@@ -34,7 +34,7 @@ struct LateDraw {
   SetupState shapes;
   std::shared_ptr<const DrawState> pixels;
   std::uint32_t code, count;
-  RowsForOthers rows;
+  ForOthers<Vector> rows;
   std::vector<std::uint8_t> edges;
 };
 
@@ -64,7 +64,7 @@ struct VertexState {
   struct Open {
     bool open = false;
     std::uint32_t latches = 0, colourSource = 0;  // as they were when the vertices in `rows` were taken
-    RowsForOthers rows;                           // vertices that the vertex engine has not seen
+    ForOthers<Vector> rows;                       // vertices that the vertex engine has not seen
     std::vector<std::uint8_t> edges;
     std::uint32_t taken = 0, shaded = 0;
     unsigned values = 0;

@@ -180,21 +180,25 @@ TEST(Vertices, LatchesHoldWhatPacketsLeaveOut) {
 }
 
 TEST(Vertices, RegisterWritesBetweenThemLeaveTakenOnesAlone) {
-  Drawing drawing;
-  // A constant colour from the vertex engine changes in the middle of a strip of lines.
+  // A constant colour from the vertex engine changes in the middle of a strip of lines, and between two such strips.
   const Words program = {one(0x2200), 0,          0x00078882, 0x00F00202, 0x00D10001,  0x016DA001, 0x016DA001,
                          0x00F02202,  0x00D10002, 0x016DA002, 0x016DA002, one(0x22D0), 0 | 1 << 20};
   const auto constant = [](float red) { return Words{one(0x2200), 512, 0x00038882, word(red), 0, 0, word(1)}; };
   const auto vertex = [](float x) { return Words{0x00020928, word(x), 0, 0}; };
-  Words words = program;
-  for (const Words& part : {constant(0.25f), Words{one(0x4278), 0x35555, one(0x2084), 3}, vertex(-0.5f), vertex(0),
-                            constant(0.75f), vertex(0.5f), Words{one(0x24AC), 0}})
-    words.insert(words.end(), part.begin(), part.end());
-  drawing.run(words);
-  const auto shapes = drawing.shapes();
-  ASSERT_EQ(shapes.size(), 2u);
-  EXPECT_EQ(shapes[0].value(0, 0, 0), 0.25f);
-  EXPECT_EQ(shapes[1].value(0, 0, 0), 0.75f);
+  const Words open = {one(0x4278), 0x35555, one(0x2084), 3}, close = {one(0x24AC), 0};
+  for (const std::vector<Words>& parts :
+       {std::vector<Words>{constant(0.25f), open, vertex(-0.5f), vertex(0), constant(0.75f), vertex(0.5f), close},
+        {constant(0.25f), open, vertex(-0.5f), vertex(0), close, constant(0.75f), open, vertex(0), vertex(0.5f),
+         close}}) {
+    Drawing drawing;
+    Words words = program;
+    for (const Words& part : parts) words.insert(words.end(), part.begin(), part.end());
+    drawing.run(words);
+    const auto shapes = drawing.shapes();
+    ASSERT_EQ(shapes.size(), 2u);
+    EXPECT_EQ(shapes[0].value(0, 0, 0), 0.25f);
+    EXPECT_EQ(shapes[1].value(0, 0, 0), 0.75f);
+  }
 }
 
 TEST(Elements, OfEachPrimitiveTakeTheirVerticesAndFlatColour) {

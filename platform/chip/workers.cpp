@@ -40,6 +40,7 @@ void Workers::run(std::uint32_t count, void* newBody, Step newStep) {
   body = newBody;
   step = newStep;
   next = 0;
+  _mm_sfence();  // what was written past the caches (for_others.h)
   takeItems(0);
   if (engaged != 0) waitForHelpers();
 }
@@ -55,6 +56,7 @@ void Workers::takeItems(unsigned worker) {
     const std::uint64_t left = (__rdtsc() - start) / done * (items - begun) / (others + 2);
     if (left > worthAsking) callHelper(left > worthWaking);
   }
+  _mm_sfence();
 }
 
 // Those who are awake come first, and among them always the same ones: the others sleep the better.

@@ -465,6 +465,37 @@ const State states[] = {
        triangle();
        glUseProgramObjectARB(0);
      }},
+    {"a shader's colours of both sides, as lines and points",
+     [] {
+       useShaders("void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color; gl_BackColor = gl_Color.brga; }",
+                  "void main() { gl_FragColor = gl_Color; }");
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glLineWidth(5);
+       glPointSize(9);
+       for (const GLenum mode : {GL_LINE, GL_POINT}) {
+         glPolygonMode(GL_FRONT, mode);
+         triangle(mode == GL_LINE ? -0.3f : 0.3f);
+         glPolygonMode(GL_BACK, mode);
+         glScalef(-0.5f, 0.5f, 1);
+         triangle();
+       }
+       glUseProgramObjectARB(0);
+     }},
+    {"lights that went on behind a vertex program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       light();
+       const float green[] = {0, 1, 0, 1};
+       glLightfv(GL_LIGHT3, GL_DIFFUSE, green);
+       glEnable(GL_LIGHT3);
+       triangle();
+       glDisable(GL_VERTEX_PROGRAM_ARB);
+       triangle(0.3f);
+     }},
     {"a fragment's depth, and coordinates of nothing",
      [] {
        perspective();

@@ -128,7 +128,7 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
                                             __TavikRenderNFMPointCullBackTriangle, __TavikRenderNFMPointTriangle};
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const int culled = ctx->misc.raster.culledFace;
-  if (ctx->attribs.enables.flags[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) return __TavikRender2SLTriangle;
+  if (colorsHaveTwoSides(ctx)) return __TavikRender2SLTriangle;
   const bool showsPoints =
       (culled != 0 && polygon.frontMode == GL_POINT) || (culled != 1 && polygon.backMode == GL_POINT);
   if ((showsPoints && ctx->attribs.point.aliasedSize > 1) || polygon.frontMode != polygon.backMode)

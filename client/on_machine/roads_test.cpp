@@ -119,6 +119,26 @@ GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
   return program;
 }
 
+// Faint, for the roads round coverage each in its way.
+void softEdges() {
+  glEnable(GL_BLEND);
+  glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+  glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);
+  glColor3f(0.4f, 0.3f, 0.5f);
+}
+
+// Their ends lie outside, where one road cuts them and another one lets them fade.
+void linesThroughTheWindow() {
+  glBegin(GL_LINES);
+  for (const auto& [x, y] : {std::pair{1.2f, 0.1f}, {1.1f, 0.8f}, {0.5f, 1.3f}, {-0.2f, 1.2f}, {-1.1f, 0.7f}}) {
+    glTexCoord1f(0);
+    glVertex2f(-x, -y);
+    glTexCoord1f(1);
+    glVertex2f(x, y);
+  }
+  glEnd();
+}
+
 struct State {
   const char* name;
   void (*draw)();
@@ -326,6 +346,24 @@ const State states[] = {
        glVertex2f(0.6f, 0.8f);
        glEnd();
      }},
+    {"smooth lines, the finest",
+     [] {
+       glEnable(GL_LINE_SMOOTH);
+       glHint(GL_LINE_SMOOTH_HINT, GL_NICEST);
+       softEdges();
+       linesThroughTheWindow();
+     }},
+    {"textured wide smooth lines",
+     [] {
+       texture(GL_TEXTURE_2D, 4, 1);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
+       glEnable(GL_LINE_SMOOTH);
+       glLineWidth(5);
+       softEdges();
+       linesThroughTheWindow();
+     }},
     {"points",
      [] {
        glPointSize(5);
@@ -393,6 +431,19 @@ const State states[] = {
        vertex(-0.3f, -0.5f, 0, 1, 1, 1);
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
+     }},
+    {"smooth points of their own sizes, and sprites, at corners",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
+       glPointSize(4);
+       glEnable(GL_POINT_SMOOTH);
+       softEdges();
+       for (const float y : {-0.7f, 0.4f}) {
+         if (y > 0) glEnable(GL_POINT_SPRITE_ARB);
+         glRectf(-0.8f, y, 0.7f, y + 0.35f);
+       }
      }},
     {"fog for each fragment",
      [] {

@@ -445,6 +445,23 @@ const State states[] = {
          glRectf(-0.8f, y, 0.7f, y + 0.35f);
        }
      }},
+    {"such corners beside a face that is filled, and behind a stipple",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPolygonMode(GL_FRONT, GL_POINT);
+       glPointSize(4);
+       glEnable(GL_POINT_SMOOTH);
+       softEdges();
+       glRectf(-0.8f, -0.7f, -0.1f, -0.35f);
+       glRectf(0.8f, -0.7f, 0.1f, -0.35f);
+       const std::vector<GLubyte> pattern(128, 0x3C);
+       glPolygonStipple(pattern.data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glRectf(-0.8f, 0.4f, -0.1f, 0.75f);
+       glRectf(0.8f, 0.4f, 0.1f, 0.75f);
+     }},
     {"fog for each fragment",
      [] {
        perspective();

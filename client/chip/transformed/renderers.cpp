@@ -5,6 +5,7 @@
 
 #include "client/chip/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
 #include "client/vertex/triangle_faces.h"
@@ -23,6 +24,13 @@ void complete(ContextRecord* ctx, std::uint32_t faces, SoftwareVertex* a, Softwa
   if (!smooth(ctx)) completeVertex(ctx, ctx->vertex.provoking, lit);
   for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, smooth(ctx) ? lit : needs);
 }
+
+// Coverage and sprites are another matter for points than for the polygon whose corners they are.
+void prepareFor(ContextRecord* ctx, GLenum primitive) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  if (polygon.frontMode == GL_POINT || polygon.backMode == GL_POINT) __TavikAAStippleValidatePrim(ctx, primitive);
+}
+void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
 
 // The chip does not cull lines and points.
 template <FaceMode mode, int culledFace>
@@ -84,11 +92,13 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
 }
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareForPolygon(ctx);
   if (!openVertices(ctx, CHIP_TRIANGLES, 3)) return;
   for (const SoftwareVertex* vertex : {a, b, c}) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }
 
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareForPolygon(ctx);
   const SoftwareVertex* const corners[] = {a, b, c, a};
   std::uint32_t edges = 0;
   for (int i = 0; i < 3; ++i) edges += (corners[i]->flags & VERTEX_EDGE) != 0;
@@ -99,6 +109,7 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 }
 
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareFor(ctx, GL_POINTS);
   if (drawsSprites(ctx)) {
     for (SoftwareVertex* vertex : {a, b, c})
       if (vertex->flags & VERTEX_EDGE) renderSprite(ctx, vertex, colorsOf(ctx, vertex));

@@ -22,6 +22,4 @@ bool pointsHaveAllSizes(const ContextRecord* ctx) {
          !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }
 
-bool pointsGrow(const ContextRecord* ctx) {
-  return pointsHaveAllSizes(ctx) && !vertexStageProgrammed(ctx);
-}
+bool pointsGrow(const ContextRecord* ctx) { return pointsHaveAllSizes(ctx) && !vertexStageProgrammed(ctx); }

@@ -256,6 +256,29 @@ const State states[] = {
        glFogf(GL_FOG_END, 3);
        triangle();
      }},
+    {"fog at a program's coordinates, which go beyond both ends",
+     [] {
+       static constexpr char text[] =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MAD result.fogcoord.x, vertex.position.x, 3, 1;\nEND";
+       glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 3);
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glEnable(GL_FOG);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       triangle();
+       glHint(GL_FOG_HINT, GL_NICEST);
+       glPointSize(9);
+       glBegin(GL_POINTS);
+       vertex(-0.9f, 0.5f, 0, 1, 1, 0);
+       vertex(-0.2f, -0.9f, 0, 1, 1, 0);
+       glEnd();
+       const std::vector<GLubyte> pixels(10 * 10 * 4, 200);
+       glRasterPos2f(0.5f, 0.5f);
+       glBitmap(10, 10, 0, 0, 0, 0, pixels.data());
+       glRasterPos2f(-0.2f, 0.6f);
+       glDrawPixels(10, 10, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
     {"perspective",
      [] {
        perspective();

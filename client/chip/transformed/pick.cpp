@@ -19,7 +19,7 @@
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -87,7 +87,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))
+  if (enabled[ENABLE_FOG_IN_EFFECT] && fogsEachFragment(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
 }

@@ -613,15 +613,20 @@ TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
   glXDestroyContext(program.display, second);
 }
 
-// The size and the back colour that a shader writes count only while GL's switches for them are on.
-TEST_F(ShadingLanguage, HandsOnAlphasOfBothColors) {
+TEST_F(ShadingLanguage, HandsOnAlphasOfAllColors) {
   glUseProgramObjectARB(
-      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4); }",
+      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4);"
+           "  gl_BackColor = vec4(0.6); gl_BackSecondaryColor = vec4(0.8); }",
            "void main() { gl_FragColor = vec4(gl_Color.a, gl_SecondaryColor.a, 0.0, 1.0); }"));
   drawLeft();
   EXPECT_EQ(pixel(10, 50), (Pixel{51, 102, 0}));
+  glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+  glFrontFace(GL_CW);
+  drawLeft();
+  EXPECT_EQ(pixel(10, 50), (Pixel{153, 204, 0}));
 }
 
+// The size and the back colour that a shader writes count only while GL's switches for them are on.
 TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
   const GLhandleARB handle = link(
       "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"

@@ -84,6 +84,34 @@ TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// Programs close and open windows as they like, and hold on to the names of old ones.
+TEST(Contexts, aWindowThatIsGoneIsRefused) {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const Window gone = program.createWindow(100, 100), other = program.createWindow(100, 100);
+  ASSERT_TRUE(glXMakeCurrent(program.display, gone, context));
+  ASSERT_TRUE(glXMakeCurrent(program.display, other, context));
+  XDestroyWindow(program.display, gone);
+  int firstError = 0, event = 0;
+  ASSERT_TRUE(glXQueryExtension(program.display, &firstError, &event));
+  static int lastError;
+  const auto handler = XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
+  for (const GLXContext each : {context, program.createContext()}) {
+    lastError = 0;
+    EXPECT_FALSE(glXMakeCurrent(program.display, gone, each));
+    EXPECT_EQ(lastError, firstError + 2);  // GLXBadDrawable
+    EXPECT_EQ(glXGetCurrentContext(), context);
+    EXPECT_EQ(glXGetCurrentDrawable(), other);
+  }
+  XSetErrorHandler(handler);
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  GLubyte pixel[4] = {};
+  glReadPixels(50, 50, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[1], 255);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 void drawInRounds(const Program& program, GLXContext share, std::atomic<int>& good) {
   const Window window = program.createWindow(64, 64);
   for (int i = 0; i < 20; i++) {

@@ -122,7 +122,7 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
   if (result != Claim::Taken) return False;
   const __GLXFBConfigRec& config = *context->config;
   for (GLXDrawable drawable : {draw, read}) {
-    if (driverKnows(display, drawable) || checkDrawable(display, drawable, config, command)) continue;
+    if (isReady(display, drawable) || checkDrawable(display, drawable, config, command)) continue;
     giveBack(context);
     if (own) restore(old);
     return False;

@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "client/on_machine/program.h"
+// Behind the test library, as all of X.
+#include <X11/Xutil.h>
 
 namespace {
 
@@ -48,6 +50,26 @@ TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
   EXPECT_EQ(lastError, BadMatch);
   EXPECT_EQ(glXGetCurrentContext(), context);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// A program that draws once, right after it has mapped its window.
+TEST(Contexts, theFirstPictureShows) {
+  for (int i = 0; i < 10; ++i) {
+    const Program program;
+    const Window window = program.createWindow(100, 100);
+    XUnmapWindow(program.display, window);
+    XSync(program.display, False);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    glClearColor(0, 1, 0, 1);
+    XMapWindow(program.display, window);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glXSwapBuffers(program.display, window);
+    glFinish();
+    XImage* const image = XGetImage(program.display, window, 50, 50, 1, 1, AllPlanes, ZPixmap);
+    ASSERT_NE(image, nullptr);
+    EXPECT_EQ(XGetPixel(image, 0, 0) & 0xFFFFFF, 0xFF00u) << i;
+    XDestroyImage(image);
+  }
 }
 
 // Programs often end like this.

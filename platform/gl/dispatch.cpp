@@ -75,7 +75,7 @@ std::map<std::string, Function>& functions() {
 #define QUERY(result, name, ...) {"gl" #name, {-1, reinterpret_cast<GlFunction>(gl##name)}},
       LATER_QUERIES(QUERY)
 #undef QUERY
-          {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
+      {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
       {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
   };
   return all;

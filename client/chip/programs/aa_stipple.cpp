@@ -163,8 +163,9 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool points = needs.points || deep, lines = needs.lines() || deep;
   // Points find their slice, the first one, without a third number.
   record.components[GL_POINTS] = points ? 2 : 0;
-  const bool polygons =
-      needs.polygons || deep || (points && hasMode(needs, GL_POINT)) || (lines && hasMode(needs, GL_LINE));
+  // Corners with sizes of their own come as points (roads.h).
+  const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
+  const bool polygons = needs.polygons || deep || corners || (lines && hasMode(needs, GL_LINE));
   for (int type = GL_LINES; type <= GL_LINE_STRIP; ++type) record.components[type] = lines ? all : 0;
   for (int type = GL_TRIANGLES; type <= GL_POLYGON; ++type) record.components[type] = polygons ? all : 0;
 }
@@ -326,7 +327,8 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   if (!needs.points && !needs.lines() && !needs.polygons) {
     if (state->stipple) __TavikAAStippleTurnOff(ctx);
     const EnableFlags& enabled = ctx->attribs.enables.flags;
-    const bool asked = enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] || enabled[ENABLE_POLYGON_STIPPLE];
+    const bool asked = enabled[ENABLE_POINT_SMOOTH] || enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] ||
+                       enabled[ENABLE_POLYGON_STIPPLE];
     if (!asked) ctx->misc.enables.aaStippleFlags &= static_cast<std::uint8_t>(~AA_STIPPLE);
     return 0;
   }

@@ -1,5 +1,6 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
 #include "client/chip/transformed/line_strips.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/vertex/triangle_faces.h"
 
 namespace {
@@ -16,6 +17,13 @@ void complete(ContextRecord* ctx, std::uint32_t faces, SoftwareVertex* a, Softwa
   if (!smooth(ctx)) completeVertex(ctx, ctx->vertex.provoking, lit);
   for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, smooth(ctx) ? lit : needs);
 }
+
+// Coverage and sprites are another matter for points than for the polygon whose corners they are.
+void prepareFor(ContextRecord* ctx, GLenum primitive) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  if (polygon.frontMode == GL_POINT || polygon.backMode == GL_POINT) __TavikAAStippleValidatePrim(ctx, primitive);
+}
+void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
 
 // The chip does not cull lines and points.
 template <FaceMode mode, int culledFace>
@@ -44,11 +52,13 @@ void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b)
 }
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareForPolygon(ctx);
   if (!openVertices(ctx, CHIP_TRIANGLES, 3)) return;
   for (const SoftwareVertex* vertex : {a, b, c}) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }
 
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareForPolygon(ctx);
   SoftwareVertex* const corners[] = {a, b, c, a};
   if (patternRuns(ctx)) {  // around the polygon, whose other edges may come with other triangles
     for (int first = 0, end; first < 3; first = end + 1) {
@@ -68,6 +78,7 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 }
 
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareFor(ctx, GL_POINTS);
   if (drawsSprites(ctx)) {
     for (SoftwareVertex* vertex : {a, b, c})
       if (vertex->flags & VERTEX_EDGE) renderSprite(ctx, vertex, colorsOf(ctx, vertex));

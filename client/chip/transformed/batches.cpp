@@ -1,11 +1,14 @@
 // Whole batches of transformed vertices for the chip, in as few packets as the command buffer takes. What a strip or a
 // fan goes on with is written again.
 #include <algorithm>
+#include <span>
+#include <utility>
 
 #include "client/chip/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
+#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -64,7 +67,8 @@ void drawRun(const Batch& batch) {
 // the offsets that the chip adds.
 class Sprite {
  public:
-  Sprite(ContextRecord* ctx, SoftwareVertex* vertex) : ctx_(ctx), vertex_(vertex), saved_(*vertex) {}
+  Sprite(ContextRecord* ctx, SoftwareVertex* vertex)
+      : ctx_(ctx), vertex_(vertex), saved_(*vertex), read_(fragmentTextureSets(ctx)) {}
   ~Sprite() { *vertex_ = saved_; }
   Sprite(const Sprite&) = delete;
   Sprite& operator=(const Sprite&) = delete;
@@ -78,15 +82,29 @@ class Sprite {
       vertex_->clip[0] = saved_.window[0] - viewport.center[0] + (static_cast<float>(right) - 0.5f) * size;
       vertex_->clip[1] = saved_.window[1] - viewport.center[1] + (static_cast<float>(top) - 0.5f) * size;
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
-        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        if (!ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
         const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
-      loadVertex(ctx_, vertex_, colors);
+      loadWithPosition(colors);
     }
   }
 
  private:
+  // Where a set carries the position, fragments expect it before the division.
+  void loadWithPosition(const float* colors) {
+    const std::span sets(ctx_->vertex.cache.loaderSets, static_cast<std::size_t>(ctx_->vertex.cache.loaderSetCount));
+    const auto position = std::ranges::find_if(sets, [](int set) { return set < 0; });
+    if (position == sets.end()) return loadVertex(ctx_, vertex_, colors);
+    const int set = std::exchange(*position, ~*position);
+    const float* const scale = ctx_->attribs.viewport.scale;
+    const float w = saved_.clip[3];
+    for (int i = 0; i < 3; ++i) vertex_->texture[~set][i] = scale[i] != 0 ? vertex_->clip[i] / scale[i] * w : 0;
+    vertex_->texture[~set][3] = w;
+    loadVertex(ctx_, vertex_, colors);
+    *position = set;
+  }
+
   float size() const {
     const PointAttribs& point = ctx_->attribs.point;
     if (!(ctx_->vertex.cache.loaderForm & LOAD_POINT_SIZE)) return static_cast<float>(point.aliasedSize);
@@ -97,6 +115,7 @@ class Sprite {
   ContextRecord* ctx_;
   SoftwareVertex* vertex_;
   const SoftwareVertex saved_;
+  const std::uint32_t read_;  // texture sets
 };
 
 // What makes quadrangles of squares in the window. Points have no back and no outline, nobody culls them, and by their

@@ -369,6 +369,42 @@ const State states[] = {
        glVertex2f(0.6f, 0.8f);
        glEnd();
      }},
+    {"dashed outlines",
+     [] {
+       glScalef(2.0f / size, 2.0f / size, 1);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(3, 0x00FF);
+       glEnable(GL_LINE_STIPPLE);
+       for (GLenum primitive = GL_TRIANGLES; primitive <= GL_POLYGON; ++primitive) {
+         const float left = -29.5f + 10 * static_cast<float>(primitive - GL_TRIANGLES), right = left + 8;
+         const bool strip = primitive == GL_TRIANGLE_STRIP || primitive == GL_QUAD_STRIP;
+         glBegin(primitive);
+         vertex(left, -29.5f, 0, 1, 0, 0);
+         vertex(right, -29.5f, 0, 0, 1, 0);
+         glEdgeFlag(primitive != GL_POLYGON);
+         vertex(strip ? left : right, 20.5f, 0, 1, 1, 0);
+         glEdgeFlag(GL_TRUE);
+         vertex(strip ? right : left, 45.5f, 0, 0, 1, 1);  // out of the view
+         glEnd();
+       }
+     }},
+    {"dashed outlines behind a program of more than they need",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MOV result.texcoord[1], vertex.texcoord[1];\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(4, 0x0F0F);
+       glEnable(GL_LINE_STIPPLE);
+       static constexpr float corners[] = {-0.9f, -0.8f, 0.7f, -0.6f, -0.1f, 0.9f};
+       glVertexPointer(2, GL_FLOAT, 0, corners);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glDrawArrays(GL_TRIANGLES, 0, 3);
+       glDisableClientState(GL_VERTEX_ARRAY);
+     }},
     {"smooth lines, the finest",
      [] {
        glEnable(GL_LINE_SMOOTH);

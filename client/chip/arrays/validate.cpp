@@ -316,10 +316,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
@@ -389,6 +385,10 @@ Result validateOnce(ContextRecord* ctx) {
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;
+  }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
   }
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);

@@ -80,16 +80,21 @@ inline Picture drawScene(const Scene& scene) {
   return picture;
 }
 
-// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
-// wherever the scene lies.
+// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture; so does the filter of
+// a texture with a texel for each pixel. What is wrong is so wherever the scene lies, and however large it is.
 template <class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  return std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float aside) {
-    Scene moved = scene;
-    moved.insert(moved.begin(), GL_STEP(glTranslatef, aside, aside / 2, 0.0f));
-    const Picture expected = draw(moved), other = drawOther(moved);
-    return expected.error != other.error || compare(expected, other).matter();
-  });
+  struct Place {
+    float aside, scale;
+  };
+  return std::ranges::all_of(
+      std::array<Place, 4>{{{0, 1}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}}}, [&](const Place& place) {
+        Scene moved = scene;
+        moved.insert(moved.begin(), GL_STEP(glTranslatef, place.aside, place.aside / 2, 0.0f) +
+                                        GL_STEP(glScalef, place.scale, place.scale, place.scale));
+        const Picture expected = draw(moved), other = drawOther(moved);
+        return expected.error != other.error || compare(expected, other).matter();
+      });
 }
 
 // A number that the environment may give a test.

@@ -322,7 +322,8 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   if (!needs.points && !needs.lines() && !needs.polygons) {
     if (state->stipple) __TavikAAStippleTurnOff(ctx);
     const EnableFlags& enabled = ctx->attribs.enables.flags;
-    const bool asked = enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] || enabled[ENABLE_POLYGON_STIPPLE];
+    const bool asked = enabled[ENABLE_POINT_SMOOTH] || enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] ||
+                       enabled[ENABLE_POLYGON_STIPPLE];
     if (!asked) ctx->misc.enables.aaStippleFlags &= static_cast<std::uint8_t>(~AA_STIPPLE);
     return 0;
   }

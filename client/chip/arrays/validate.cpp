@@ -9,7 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -426,7 +426,7 @@ void passLittle(ContextRecord* ctx) {
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

@@ -464,6 +464,24 @@ const State states[] = {
        glPointSize(3);
        triangle(0.2f);
      }},
+    {"corners of polygons",
+     [] {
+       const float attenuation[] = {0, 0, 0.4f}, none[] = {1, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPointSize(14);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_ALPHA_TEST);
+       glAlphaFunc(GL_GREATER, 0.05f);
+       glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);  // soft edges are only alike
+       perspective();
+       glPolygonMode(GL_FRONT, GL_POINT);
+       triangle();
+       glPolygonMode(GL_BACK, GL_POINT);
+       triangle(0.4f);
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, none);
+       glEnable(GL_POINT_SPRITE_ARB);
+       triangle(-0.37f);
+     }},
     {"sprites",
      [] {
        GLubyte texels[4][4][4];
@@ -539,6 +557,26 @@ const State states[] = {
        glEnable(GL_TEXTURE_GEN_S);
        glEnable(GL_TEXTURE_1D);
        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
+       triangle();
+     }},
+    {"where fragments lie",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nMUL result.color, fragment.position, {0.015625, 0.015625, 1, 1};\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glPointSize(15);
+       glBegin(GL_POINTS);
+       glVertex3f(-0.5f, -0.5f, 0.2f);
+       glEnd();
+       glEnable(GL_POINT_SPRITE_ARB);
+       glBegin(GL_POINTS);
+       glVertex3f(0.6f, 0.9f, -0.6f);
+       glEnd();
+       glPointSize(1);
+       glPolygonOffset(-4, 1000000);
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       glScalef(0.5f, 0.5f, 1);
        triangle();
      }},
     {"a fragment program",

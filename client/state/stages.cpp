@@ -45,6 +45,15 @@ bool fragmentsReadFogCoordinate(const ContextRecord* ctx) {
                                                    : ctx->attribs.enables.flags[ENABLE_FOG_THROUGH_TEX_COORD];
 }
 
+bool fragmentsReadPosition(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsPosition
+                                                   : ctx->attribs.enables.flags[ENABLE_POSITION_THROUGH_TEX_COORD];
+}
+
+bool widePointsShowPosition(const ContextRecord* ctx) {
+  return fragmentsReadPosition(ctx) && (ctx->attribs.point.aliasedSize > 1 || pointSizesVary(ctx));
+}
+
 bool fragmentProgramWritesDepth(const ContextRecord* ctx) {
   return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.writesDepth
                                                    : ctx->attribs.enables.flags[ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH];

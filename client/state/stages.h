@@ -43,6 +43,9 @@ inline bool fragmentStageReplaced(const ContextRecord* ctx) {
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
+bool fragmentsReadPosition(const ContextRecord* ctx);
+// A point has one position for the chip, and all of its fragments would get to see that.
+bool widePointsShowPosition(const ContextRecord* ctx);
 bool fragmentProgramWritesDepth(const ContextRecord* ctx);
 bool fragmentProgramKills(const ContextRecord* ctx);
 

@@ -589,6 +589,24 @@ const State states[] = {
        glEnable(GL_FRAGMENT_PROGRAM_ARB);
        triangle();
      }},
+    {"sprites behind a fragment program that reads how deep it is",
+     [] {
+       static constexpr char text[] =
+           "!!ARBfp1.0\nMUL result.color, fragment.position.zzzw, {0.5, 0.7, 1, 1};\n"
+           "MUL result.depth.z, fragment.position.z, 0.5;\nEND";
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 4);
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glEnable(GL_DEPTH_TEST);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
+       glPointSize(20);
+       perspective();
+       glBegin(GL_POINTS);
+       vertex(-0.3f, -0.5f, 0.1f, 1, 1, 1);
+       vertex(0.5f, 0.25f, 0, 1, 1, 0);
+       glEnd();
+     }},
     {"both colours beyond their range, and the second one's alpha",
      [] {
        static constexpr char text[] =

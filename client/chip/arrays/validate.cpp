@@ -42,6 +42,10 @@ void updateFormat(ContextRecord* ctx) {
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
 }
 
+// Programs in the shader language bring the format when they are loaded, and fixed functions have theirs looked at with
+// every validation.
+bool formatWaits(const ContextRecord* ctx) { return ctx->chipContext.path.formatChanged && vertexStageProgrammed(ctx); }
+
 void pickArrays(ContextRecord* ctx) {
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
 }
@@ -250,7 +254,7 @@ void passFull(ContextRecord* ctx) {
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
-  if (!ctx->options.ilVertexShader) updateFormat(ctx);
+  if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   dirty.deferredA = dirty.deferredB = 0;
@@ -316,8 +320,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
-  if ((dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits) && !ctx->options.ilVertexShader)
-    updateFormat(ctx);
+  const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
+  if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);

@@ -1,6 +1,7 @@
 // Whole batches of transformed vertices for the chip, in as few packets as the command buffer takes. What a strip or a
 // fan goes on with is written again.
 #include <algorithm>
+#include <utility>
 
 #include "client/chip/transformed/line_strips.h"
 #include "client/state/coverage.h"
@@ -63,7 +64,7 @@ void drawRun(const Batch& batch) {
 class Sprite {
  public:
   Sprite(ContextRecord* ctx, SoftwareVertex* vertex, int positionSet)
-      : ctx_(ctx), vertex_(vertex), positionSet_(positionSet), saved_(*vertex) {}
+      : ctx_(ctx), vertex_(vertex), positionSet_(positionSet), saved_(*vertex), read_(fragmentTextureSets(ctx)) {}
   ~Sprite() { *vertex_ = saved_; }
   Sprite(const Sprite&) = delete;
   Sprite& operator=(const Sprite&) = delete;
@@ -83,7 +84,7 @@ class Sprite {
         for (int i = 0; i < 2; ++i) position[i] = vertex_->clip[i] / viewport.scale[i] * saved_.clip[3];
       }
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
-        if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
         const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
@@ -103,6 +104,7 @@ class Sprite {
   SoftwareVertex* vertex_;
   const int positionSet_;
   const SoftwareVertex saved_;
+  const std::uint32_t read_;  // texture sets
 };
 
 // A corner's place in the window is not the position that fragments read, so that one comes in its set like

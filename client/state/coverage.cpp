@@ -21,7 +21,3 @@ bool pointsHaveAllSizes(const ContextRecord* ctx) {
   return coverage.points && !coverage.lines() && !coverage.polygons && pointSizesVary(ctx) &&
          !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }
-
-bool pointsGrow(const ContextRecord* ctx) {
-  return pointsHaveAllSizes(ctx) && !vertexStageProgrammed(ctx);
-}

@@ -14,7 +14,8 @@ struct VaryingUse {
   std::uint8_t named = 0;  // texture coordinates written or read by name
   std::uint16_t generics = 0;
   bool fog = false;       // the fragment stage reads the fog coordinate
-  bool position = false;  // the fragment stage reads the window position and the chip passes it in a set
+  bool position = false;   // the fragment stage reads the window position and the chip passes it in a set
+  bool pointSize = false;  // the vertex stage writes it
 };
 
 struct VaryingSets {

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <string>
 #include <string_view>
 
 #include "client/on_machine/program.h"
@@ -663,6 +664,38 @@ const State states[] = {
          triangle();
        }
        glUseProgramObjectARB(0);
+     }},
+    {"smooth points whose sizes programs write, or leave out",
+     [] {
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_VERTEX_PROGRAM_POINT_SIZE);
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glPointSize(6);
+       softEdges();
+       glColor3f(0.3f, 0.2f, 0.4f);
+       const auto row = [](float y) {
+         glBegin(GL_POINTS);
+         for (int i = 0; i < 9; ++i) glVertex2f(-0.85f + 0.21f * static_cast<float>(i), y);
+         glEnd();
+       };
+       const char *fragment = "void main() { gl_FragColor = gl_Color; }",
+                  *vertex[] = {"void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }",
+                               "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color;"
+                               "gl_PointSize = 5.0 + gl_Vertex.x * 4.0; }"};
+       for (int i = 0; i < 2; ++i) {
+         useShaders(vertex[i], fragment);
+         row(-0.8f + 0.4f * static_cast<float>(i));
+         glRectf(0.8f, 0.7f, 0.4f + 0.4f * static_cast<float>(i), 0.9f);  // whose back has no colour of its own
+       }
+       glUseProgramObjectARB(0);
+       for (const char* size : {"", "MAD result.pointsize.x, vertex.position.x, 4, 5;\n"}) {
+         const std::string text = std::string("!!ARBvp1.0\nOPTION ARB_position_invariant;\n") + size +
+                                  "MOV result.color, vertex.color;\nEND\n";
+         glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                            text.data());
+         glEnable(GL_VERTEX_PROGRAM_ARB);
+         row(*size ? 0.4f : 0);
+       }
      }},
     {"lights that went on behind a vertex program",
      [] {

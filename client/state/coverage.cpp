@@ -28,5 +28,3 @@ bool pointsHaveAllSizes(const ContextRecord* ctx) {
 }
 
 bool pointsShareEdges(const ContextRecord* ctx) { return softPointsVary(ctx) && !pointsHaveAllSizes(ctx); }
-
-bool pointsGrow(const ContextRecord* ctx) { return pointsHaveAllSizes(ctx) && !vertexStageProgrammed(ctx); }

@@ -22,9 +22,9 @@ bool pointSizesVary(const ContextRecord* ctx) {
     case VertexStage::fixed:
       return ctx->attribs.point.attenuated;
     case VertexStage::shader:
-      return ctx->vertexPrograms.shaderWritesPointSize;
+      return vertexOutputs(ctx).pointSize;
     default:
-      return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
+      return vertexOutputs(ctx).pointSize && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
   }
 }
 
@@ -36,7 +36,7 @@ bool colorsHaveTwoSides(const ContextRecord* ctx) {
     case VertexStage::shader:
       return false;
     default:
-      return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+      return vertexOutputs(ctx).backColors && enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
   }
 }
 

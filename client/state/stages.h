@@ -39,6 +39,11 @@ inline bool fragmentStageReplaced(const ContextRecord* ctx) {
   return fragmentStage(ctx) == FragmentStage::arb || fragmentStage(ctx) == FragmentStage::glsl;
 }
 
+// Of the program in the vertex stage.
+inline const VertexOutputs& vertexOutputs(const ContextRecord* ctx) {
+  return vertexStage(ctx) == VertexStage::glsl ? ctx->glsl.outputs : ctx->vertexPrograms.outputs;
+}
+
 // What programs take over from the state, and what state answers without them.
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);

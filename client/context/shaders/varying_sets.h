@@ -16,6 +16,7 @@ struct VaryingUse {
   bool fog = false;       // the fragment stage reads the fog coordinate
   bool position = false;  // the fragment stage reads the window position and the chip passes it in a set
   bool positionZ = false;
+  bool pointSize = false;  // the vertex stage writes it
 };
 
 struct VaryingSets {

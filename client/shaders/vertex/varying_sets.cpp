@@ -22,6 +22,9 @@ VaryingUse varyingUse(std::span<const std::uint32_t> program) {
       case IL_REG_FOG:
         use.fog |= fragment;
         break;
+      case IL_REG_POINT_SIZE:
+        use.pointSize |= !fragment;
+        break;
       case IL_REG_WINDOW_POS:
         use.position |= fragment;
         for (unsigned lane = 0; !declares && lane < 4; ++lane)

@@ -66,6 +66,7 @@ inline Picture drawScene(const Scene& scene) {
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  loadPlace();
   for (const Step& step : scene) step.take();
   const Picture picture = readPicture();
   for (const GLenum matrix :
@@ -84,17 +85,14 @@ inline Picture drawScene(const Scene& scene) {
 // a texture with a texel for each pixel. What is wrong is so wherever the scene lies, and however large it is.
 template <class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  struct Place {
-    float aside, scale;
-  };
-  return std::ranges::all_of(
-      std::array<Place, 4>{{{0, 1}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}}}, [&](const Place& place) {
-        Scene moved = scene;
-        moved.insert(moved.begin(), GL_STEP(glTranslatef, place.aside, place.aside / 2, 0.0f) +
-                                        GL_STEP(glScalef, place.scale, place.scale, place.scale));
-        const Picture expected = draw(moved), other = drawOther(moved);
-        return expected.error != other.error || compare(expected, other).matter();
+  const bool always = std::ranges::all_of(
+      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
+        place = other;
+        const Picture expected = draw(scene), found = drawOther(scene);
+        return expected.error != found.error || compare(expected, found).matter();
       });
+  place = {};
+  return always;
 }
 
 // A number that the environment may give a test.

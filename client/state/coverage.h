@@ -18,7 +18,5 @@ Coverage coverageOf(const ContextRecord* ctx);
 // Does each smooth point bring a size of its own? Then the texture has a picture for each size, and room for that only
 // while nothing else is drawn through it.
 bool pointsHaveAllSizes(const ContextRecord* ctx);
-// Else they share one picture: the larger a point, the wider its soft edge.
-bool pointsShareEdges(const ContextRecord* ctx);
 // To such a size the driver adds a pixel for the soft edge. Programs write theirs as they like.
 bool pointsGrow(const ContextRecord* ctx);

@@ -148,12 +148,14 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   }
   // What the chip cannot run leaves the shader in place that draws had.
   if (!layout.aluCount) return 0;
-  state->current = state->currentProgram = shader;
+  // While there was none, nobody could tell it what vertices send along now.
+  const bool anew = !std::exchange(state->current, shader);
+  state->currentProgram = shader;
 
   const bool quisk = ctx->chipContext.flags & CHIP_QUISK;
   if (quisk && state->record) state->record->loaded = false;
   if (!record->loaded) state->record = nullptr;
-  if (state->record != record) {
+  if (state->record != record || anew) {
     if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
     state->record = record;
     record->loaded = true;

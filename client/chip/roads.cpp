@@ -54,11 +54,8 @@ bool texturesRefused(ContextRecord* ctx) {
   return false;
 }
 
-// Where polygons show points, the texture of coverage may have one picture for all sizes, or holes for the quadrangles
-// that sprites are. Else it has found no unit, or its lookup no room in the program.
+// The texture of coverage found no unit, or its lookup no room in the program.
 bool coverageRefused(const ContextRecord* ctx) {
-  const bool holes = ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && coverageOf(ctx).polygons;
-  if (drawnAs(ctx, GL_POINT) && (holes || pointsShareEdges(ctx))) return true;
   return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && coverageOf(ctx).any();
 }
 
@@ -118,7 +115,7 @@ Roads chooseRoads(ContextRecord* ctx) {
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||
-                          outlinesRefused(ctx) || (widePointsShowPosition(ctx) && !vertexStageProgrammed(ctx));
+                          outlinesRefused(ctx) || widePointsShowPosition(ctx);
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
   return {.processorTransforms = transforms,
           .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};

@@ -86,10 +86,10 @@ inline Picture drawScene(const Scene& scene) {
 template <class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
   const bool always = std::ranges::all_of(
-      std::array<Place, 4>{{{0, 1}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}}}, [&](const Place& other) {
+      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
         place = other;
-        const Picture expected = draw(scene), second = drawOther(scene);
-        return expected.error != second.error || compare(expected, second).matter();
+        const Picture expected = draw(scene), found = drawOther(scene);
+        return expected.error != found.error || compare(expected, found).matter();
       });
   place = {};
   return always;

@@ -155,7 +155,7 @@ inline Step drawing(Dice& dice, int attributes = 127) {
 inline GLenum light(Dice& dice) { return GL_LIGHT0 + dice.of<GLenum>({0, 0, 1, 5}); }
 inline GLenum face(Dice& dice) { return dice.of<GLenum>({GL_FRONT, GL_BACK, GL_FRONT_AND_BACK}); }
 
-// Scenes may be drawn a little beside their place, by half as much in y, and a little larger or smaller.
+// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
 struct Place {
   float aside = 0, scale = 1;
 };

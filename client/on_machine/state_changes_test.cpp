@@ -592,18 +592,19 @@ TEST_F(StateChanges, ofProgramAndProjectionAtOnceMoveTheClipPlanes) {
             0);
 }
 
+std::array<GLubyte, 4> drawn() {
+  glRectf(-1, -1, 1, 1);
+  std::array<GLubyte, 4> pixel;
+  glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  return pixel;
+}
+
 // Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
 // material has to come along.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   glXMakeCurrent(program.display, window, program.createContext());
   glEnable(GL_LIGHTING);
   glEnable(GL_LIGHT0);
-  const auto drawn = [] {
-    glRectf(-1, -1, 1, 1);
-    std::array<GLubyte, 4> pixel;
-    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
-    return pixel;
-  };
   const auto before = drawn();
   glDisable(GL_LIGHTING);
   glEnable(GL_LIGHT3);  // which is black
@@ -615,12 +616,6 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
 // The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
 // one.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
-  const auto drawn = [] {
-    glRectf(-1, -1, 1, 1);
-    std::array<GLubyte, 4> pixel;
-    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
-    return pixel;
-  };
   const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
   glEnable(GL_COLOR_SUM);
   glColor3f(0, 0, 0);

@@ -16,15 +16,8 @@ Coverage coverageOf(const ContextRecord* ctx) {
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
 }
 
-static bool softPointsVary(const ContextRecord* ctx) {
-  return coverageOf(ctx).points && pointSizesVary(ctx) && !(ctx->entry.draw && ctx->entry.draw->multisampled());
-}
-
 bool pointsHaveAllSizes(const ContextRecord* ctx) {
   const Coverage coverage = coverageOf(ctx);
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool oneFaceOnly = (polygon.frontMode == GL_POINT) != (polygon.backMode == GL_POINT);
-  return softPointsVary(ctx) && !coverage.lines() && !coverage.polygons && !oneFaceOnly;
+  return coverage.points && !coverage.lines() && !coverage.polygons && pointSizesVary(ctx) &&
+         !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }
-
-bool pointsShareEdges(const ContextRecord* ctx) { return softPointsVary(ctx) && !pointsHaveAllSizes(ctx); }

@@ -118,6 +118,9 @@ void __TavikDestroyContext(ContextRecord* ctx) {
 
 void __TavikTCLDestroyContext(ContextRecord* ctx) {
   __glZOXTCLFreeVertexCache(ctx);
+  TransformPath& path = ctx->chipContext.path;
+  for (std::uint32_t** const kept : {&path.restart, &path.firstVertex}) ctx->imports.free(std::exchange(*kept, nullptr));
+  path.restartCapacity = path.firstVertexCapacity = 0;
   destroyTimmo(ctx);
 }
 

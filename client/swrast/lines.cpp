@@ -1,6 +1,7 @@
 // Aliased lines: the pixels whose diamonds a line leaves, and the values that change along it.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/line_setup.h"
@@ -69,12 +70,11 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
   const double zStep = (double{b->window[2]} - a->window[2]) * depth / length;
   span.zStart = wideDepth(a->window[2] * depth + offset * zStep);
   span.zXStep = wideDepth(zStep);
+}
 
-  LineRecord& line = ctx->soft.line;
-  if (raster[RASTER_LINE_STIPPLE] && !line.stippleStarted) {
-    line.stippleStarted = 1;
-    line.stippleCounter = line.stippleRepeat = 0;
-  }
+void startPattern(LineRecord& line) {
+  if (std::exchange(line.stippleStarted, std::uint8_t{1})) return;
+  line.stippleCounter = line.stippleRepeat = 0;
 }
 
 extern "C" {
@@ -117,6 +117,7 @@ void __glRenderAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
   if (line.pixelCount <= 0) return;
   line.pixelCount = std::min(line.pixelCount, ctx->soft.span.arrayLength);
   setUpLineValues(ctx, a, b, line.majorDelta, line.firstOffset);
+  if (ctx->procs.raster[RASTER_LINE_STIPPLE]) startPattern(line);
   ctx->soft.span.length = line.pixelCount;
   ctx->procs.line.run(ctx);
 }

@@ -22,12 +22,11 @@ bool drawnAs(const ContextRecord* ctx, GLenum mode) {
 
 // ---- What only the processor draws ---------------------------------------------------------------------------------
 
-// Also two buffers at once, of which the chip reaches only one.
+// Also several buffers at once whose pixels lie in different orders.
 bool buffersRefused(ContextRecord* ctx) {
-  const BufferRecords& buffers = ctx->entry.buffers;
-  const bool both = ctx->attribs.colorBuffer.drawBuffers[0] == GL_FRONT_AND_BACK && buffers.front.surface &&
-                    buffers.back.surface && buffers.front.surface->tileFlags != buffers.back.surface->tileFlags;
-  return both || !__glBuffersHWRenderable(ctx);
+  const DrawBuf* const first = ctx->procs.drawSurface[0];
+  const auto differs = [first](const DrawBuf* other) { return other && other->tileFlags != first->tileFlags; };
+  return (first && std::ranges::any_of(ctx->procs.drawSurface, differs)) || !__glBuffersHWRenderable(ctx);
 }
 
 bool testsRefused(const ContextRecord* ctx) {

@@ -59,6 +59,11 @@ bool coverageRefused(const ContextRecord* ctx) {
   return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && coverageOf(ctx).any();
 }
 
+// Sprites at corners are quadrangles for the chip, into which the pattern of polygons would put its holes.
+bool spritesRefused(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && drawnAs(ctx, GL_POINT) && coverageOf(ctx).polygons;
+}
+
 bool fragmentProgramRefused(ContextRecord* ctx) {
   if (!ctx->soft.il.fragment) return false;  // nor does the processor run it
   const SharedObjects shared(ctx);
@@ -104,7 +109,7 @@ Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
-      fragmentProgramRefused(ctx) || engineTaken(ctx))
+      spritesRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);

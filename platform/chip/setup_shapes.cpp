@@ -191,6 +191,23 @@ void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& firs
   shape.finish(a, b, c, drawn, triangleSlopes(a, b, c, area, state.grid), generated);
 }
 
+// From one vertex to another on the screen, finer than the grid.
+struct Direction {
+  std::int64_t x, y;
+  double length;
+
+  Direction(const SetupState& state, const Vertex& a, const Vertex& b) {
+    const auto between = [&](unsigned i) {
+      const auto at = [&](const Vertex& vertex) {
+        return static_cast<double>(vertex.clip[i]) * (state.dividesByW ? vertex.oneOverW : 1);
+      };
+      return static_cast<std::int64_t>(std::llround((at(b) - at(a)) * state.viewport[i] * 256 * state.grid));
+    };
+    x = between(0), y = between(1);
+    length = std::hypot(static_cast<double>(x), static_cast<double>(y));
+  }
+};
+
 double lineLength(const SetupState& state, const Vertex& a, const Vertex& b) {
   const double dx = std::fabs(double{1} * b.x - a.x), dy = std::fabs(double{1} * b.y - a.y);
   return state.squareEnds ? std::sqrt(dx * dx + dy * dy) : std::max(dx, dy);
@@ -207,17 +224,20 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
   const double length = lineLength(state, a, b);
   std::int64_t reachX = half, reachY = half;
   if (state.squareEnds) {
-    // The rectangle around the segment: from end to end, and half a width to either side.
-    const auto reach = static_cast<std::int64_t>(std::llround(half * length));
-    shape.addEdge(edgeThrough(dx, dy, a.x, a.y));
-    shape.addEdge(edgeThrough(-dx, -dy, b.x, b.y));
-    const std::int64_t middle = dy * a.x - dx * a.y;  // -dy * x + dx * y + middle is 0 on the line
-    shape.addEdge(edge(-dy, dx, middle + reach));
-    shape.addEdge(edge(dy, -dx, -middle + reach));
-    along.dx1 = static_cast<double>(dx) / (length * length) * grid;
-    along.dy1 = static_cast<double>(dy) / (length * length) * grid;
-    acrossDx = -static_cast<double>(dy) / length * grid;
-    acrossDy = static_cast<double>(dx) / length * grid;
+    // The rectangle around the segment: from end to end, and half a width to either side. Its direction is that of the
+    // ends before they were rounded: a curve of many short lines would have gaps at their corners.
+    const Direction way(state, a, b);
+    const auto reach = static_cast<std::int64_t>(std::llround(static_cast<double>(half) * way.length));
+    shape.addEdge(edgeThrough(way.x, way.y, a.x, a.y));
+    shape.addEdge(edgeThrough(-way.x, -way.y, b.x, b.y));
+    const std::int64_t middle = way.y * a.x - way.x * a.y;  // -y * x + x * y + middle is 0 on the line
+    shape.addEdge(edge(-way.y, way.x, middle + reach));
+    shape.addEdge(edge(way.y, -way.x, -middle + reach));
+    const double cosine = static_cast<double>(way.x) / way.length, sine = static_cast<double>(way.y) / way.length;
+    along.dx1 = cosine / length * grid;
+    along.dy1 = sine / length * grid;
+    acrossDx = -sine * grid;
+    acrossDy = cosine * grid;
   } else if (std::abs(dx) >= std::abs(dy)) {
     // The first end belongs to the line and the last one does not, whichever way it runs.
     const std::int64_t way = dx > 0 ? 1 : -1;

@@ -59,11 +59,6 @@ bool coverageRefused(const ContextRecord* ctx) {
   return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && coverageOf(ctx).any();
 }
 
-// Sprites at corners are quadrangles for the chip, into which the pattern of polygons would put its holes.
-bool spritesRefused(const ContextRecord* ctx) {
-  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] && drawnAs(ctx, GL_POINT) && coverageOf(ctx).polygons;
-}
-
 bool fragmentProgramRefused(ContextRecord* ctx) {
   if (!ctx->soft.il.fragment) return false;  // nor does the processor run it
   const SharedObjects shared(ctx);
@@ -88,10 +83,8 @@ bool cornersRefused(const ContextRecord* ctx) {
   return drawnAs(ctx, GL_POINT) && (pointSizesVary(ctx) || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]);
 }
 
-// A program that the chip could run keeps the vertex engine for itself.
-bool engineTaken(const ContextRecord* ctx) {
-  return ctx->options.hardwareTransform && cornersRefused(ctx) && vertexStageProgrammed(ctx);
-}
+// Around a polygon the pattern runs on from edge to edge. The chip would begin it anew with each.
+bool outlinesRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_LINE) && coverageOf(ctx).stippledLines; }
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
@@ -109,10 +102,11 @@ Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
-      spritesRefused(ctx) || fragmentProgramRefused(ctx) || engineTaken(ctx))
+      fragmentProgramRefused(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
-                          ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx);
+                          ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||
+                          outlinesRefused(ctx);
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
   return {.processorTransforms = transforms,
           .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};

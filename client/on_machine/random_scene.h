@@ -66,6 +66,7 @@ inline Picture drawScene(const Scene& scene) {
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  loadPlace();
   for (const Step& step : scene) step.take();
   const Picture picture = readPicture();
   for (const GLenum matrix :
@@ -84,12 +85,13 @@ inline Picture drawScene(const Scene& scene) {
 // wherever the scene lies.
 template <class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  return std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float aside) {
-    Scene moved = scene;
-    moved.insert(moved.begin(), GL_STEP(glTranslatef, aside, aside / 2, 0.0f));
-    const Picture expected = draw(moved), other = drawOther(moved);
+  const bool always = std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float distance) {
+    aside = distance;
+    const Picture expected = draw(scene), other = drawOther(scene);
     return expected.error != other.error || compare(expected, other).matter();
   });
+  aside = 0;
+  return always;
 }
 
 // A number that the environment may give a test.

@@ -256,6 +256,29 @@ const State states[] = {
        glFogf(GL_FOG_END, 3);
        triangle();
      }},
+    {"fog at a program's coordinates, which go beyond both ends",
+     [] {
+       static constexpr char text[] =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MAD result.fogcoord.x, vertex.position.x, 3, 1;\nEND";
+       glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 3);
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glEnable(GL_FOG);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       triangle();
+       glHint(GL_FOG_HINT, GL_NICEST);
+       glPointSize(9);
+       glBegin(GL_POINTS);
+       vertex(-0.9f, 0.5f, 0, 1, 1, 0);
+       vertex(-0.2f, -0.9f, 0, 1, 1, 0);
+       glEnd();
+       const std::vector<GLubyte> pixels(10 * 10 * 4, 200);
+       glRasterPos2f(0.5f, 0.5f);
+       glBitmap(10, 10, 0, 0, 0, 0, pixels.data());
+       glRasterPos2f(-0.2f, 0.6f);
+       glDrawPixels(10, 10, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
     {"perspective",
      [] {
        perspective();
@@ -345,6 +368,42 @@ const State states[] = {
        glVertex2f(0.8f, -0.5f);
        glVertex2f(0.6f, 0.8f);
        glEnd();
+     }},
+    {"dashed outlines",
+     [] {
+       glScalef(2.0f / size, 2.0f / size, 1);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(3, 0x00FF);
+       glEnable(GL_LINE_STIPPLE);
+       for (GLenum primitive = GL_TRIANGLES; primitive <= GL_POLYGON; ++primitive) {
+         const float left = -29.5f + 10 * static_cast<float>(primitive - GL_TRIANGLES), right = left + 8;
+         const bool strip = primitive == GL_TRIANGLE_STRIP || primitive == GL_QUAD_STRIP;
+         glBegin(primitive);
+         vertex(left, -29.5f, 0, 1, 0, 0);
+         vertex(right, -29.5f, 0, 0, 1, 0);
+         glEdgeFlag(primitive != GL_POLYGON);
+         vertex(strip ? left : right, 20.5f, 0, 1, 1, 0);
+         glEdgeFlag(GL_TRUE);
+         vertex(strip ? right : left, 45.5f, 0, 0, 1, 1);  // out of the view
+         glEnd();
+       }
+     }},
+    {"dashed outlines behind a program of more than they need",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MOV result.texcoord[1], vertex.texcoord[1];\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(4, 0x0F0F);
+       glEnable(GL_LINE_STIPPLE);
+       static constexpr float corners[] = {-0.9f, -0.8f, 0.7f, -0.6f, -0.1f, 0.9f};
+       glVertexPointer(2, GL_FLOAT, 0, corners);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glDrawArrays(GL_TRIANGLES, 0, 3);
+       glDisableClientState(GL_VERTEX_ARRAY);
      }},
     {"smooth lines, the finest",
      [] {
@@ -449,6 +508,23 @@ const State states[] = {
        glEnable(GL_POLYGON_STIPPLE);
        glRectf(-0.4f, -0.1f, 0.4f, 0.1f);
      }},
+    {"such corners beside a face that is filled, and behind a stipple",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPolygonMode(GL_FRONT, GL_POINT);
+       glPointSize(4);
+       glEnable(GL_POINT_SMOOTH);
+       softEdges();
+       glRectf(-0.8f, -0.7f, -0.1f, -0.35f);
+       glRectf(0.8f, -0.7f, 0.1f, -0.35f);
+       const std::vector<GLubyte> pattern(128, 0x3C);
+       glPolygonStipple(pattern.data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glRectf(-0.8f, 0.4f, -0.1f, 0.75f);
+       glRectf(0.8f, 0.4f, 0.1f, 0.75f);
+     }},
     {"fog for each fragment",
      [] {
        perspective();
@@ -519,6 +595,37 @@ const State states[] = {
            "varying vec2 place; void main() { gl_FragColor = vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }");
        triangle();
        glUseProgramObjectARB(0);
+     }},
+    {"a shader's colours of both sides, as lines and points",
+     [] {
+       useShaders("void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color; gl_BackColor = gl_Color.brga; }",
+                  "void main() { gl_FragColor = gl_Color; }");
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glLineWidth(5);
+       glPointSize(9);
+       for (const GLenum mode : {GL_LINE, GL_POINT}) {
+         glPolygonMode(GL_FRONT, mode);
+         triangle(mode == GL_LINE ? -0.3f : 0.3f);
+         glPolygonMode(GL_BACK, mode);
+         glScalef(-0.5f, 0.5f, 1);
+         triangle();
+       }
+       glUseProgramObjectARB(0);
+     }},
+    {"lights that went on behind a vertex program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       light();
+       const float green[] = {0, 1, 0, 1};
+       glLightfv(GL_LIGHT3, GL_DIFFUSE, green);
+       glEnable(GL_LIGHT3);
+       triangle();
+       glDisable(GL_VERTEX_PROGRAM_ARB);
+       triangle(0.3f);
      }},
     {"a fragment's depth, and coordinates of nothing",
      [] {

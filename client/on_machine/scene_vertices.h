@@ -155,6 +155,13 @@ inline Step drawing(Dice& dice, int attributes = 127) {
 inline GLenum light(Dice& dice) { return GL_LIGHT0 + dice.of<GLenum>({0, 0, 1, 5}); }
 inline GLenum face(Dice& dice) { return dice.of<GLenum>({GL_FRONT, GL_BACK, GL_FRONT_AND_BACK}); }
 
+// Scenes may be drawn a little beside their place: by so much in x, and half of that in y.
+inline float aside = 0;
+inline void loadPlace() {
+  glLoadIdentity();
+  glTranslatef(aside, aside / 2, 0);
+}
+
 inline const Kind vertexSteps[] = {
     // Lights and materials
     {12, [](Dice& dice) { return flip(dice, GL_LIGHTING, 5) + flip(dice, light(dice), 5); }},
@@ -222,7 +229,10 @@ inline const Kind vertexSteps[] = {
        return GL_STEP(glScalef, dice.from(0.5f, 1.5f), 1.f, dice.of({1.f, -0.8f}));
      }},
     {1, [](Dice& dice) { return GL_STEP(glTranslatef, dice.from(-0.4f, 0.4f), dice.from(-0.4f, 0.4f), 0.1f); }},
-    {1, [](Dice&) { return GL_STEP(glLoadIdentity); }},
+    {1,
+     [](Dice&) {
+       return Step{"glLoadIdentity();", loadPlace};
+     }},
     {2,
      [](Dice& dice) {
        const Step begin = GL_STEP(glMatrixMode, GLenum{GL_PROJECTION}) + GL_STEP(glLoadIdentity);

@@ -445,6 +445,87 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// Where none of its attributes is the first one, any array makes the vertices, by whatever call they come.
+TEST_F(ShadingLanguage, DrawsWithoutPositions) {
+  const GLhandleARB handle = link(
+      "attribute vec2 place; attribute vec3 tint; varying vec3 color;"
+      "void main() { gl_Position = vec4(place, 0.0, 1.0); color = tint; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  constexpr GLuint place = 5, tint = 7;
+  glBindAttribLocationARB(handle, place, "place");
+  glBindAttribLocationARB(handle, tint, "tint");
+  glLinkProgramARB(handle);
+  constexpr GLfloat places[] = {-1, -1, 0, -1, 0, 1, -1, 1};
+  constexpr GLubyte indices[] = {0, 1, 2, 3}, tints[] = {255, 51, 0, 9, 255, 51, 0, 9, 255, 51, 0, 9, 255, 51, 0, 9};
+  const auto pointTo = [&](const GLfloat* from) {
+    glVertexAttribPointerARB(place, 2, GL_FLOAT, GL_FALSE, 0, from);
+    glVertexAttribPointerARB(tint, 3, GL_UNSIGNED_BYTE, GL_TRUE, 4, tints);
+  };
+  GLuint buffer;
+  glGenBuffersARB(1, &buffer);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof places, places, GL_STATIC_DRAW_ARB);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+  const struct {
+    const char* name;
+    void (*draw)(const void* indices);
+  } draws[] = {
+      {"glDrawArrays", [](const void*) { glDrawArrays(GL_QUADS, 0, 4); }},
+      {"glDrawElements", [](const void* from) { glDrawElements(GL_QUADS, 4, GL_UNSIGNED_BYTE, from); }},
+      {"glArrayElement",
+       [](const void*) {
+         glBegin(GL_QUADS);
+         for (int i = 0; i < 4; ++i) glArrayElement(i);
+         glEnd();
+       }},
+  };
+  glUseProgramObjectARB(handle);
+  glEnableVertexAttribArrayARB(place);
+  glEnableVertexAttribArrayARB(tint);
+  for (const bool fromBuffer : {false, true})
+    for (const auto& [name, draw] : draws)
+      for (const bool listed : {false, true}) {
+        pointTo(places);
+        if (fromBuffer) {
+          glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+          glVertexAttribPointerARB(place, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+          glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+        }
+        glClear(GL_COLOR_BUFFER_BIT);
+        if (listed) glNewList(1, GL_COMPILE);
+        draw(indices);
+        if (listed) glEndList(), glCallList(1);
+        EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0})) << name << (listed ? " in a list" : "") << fromBuffer;
+        EXPECT_EQ(pixel(75, 50), background);
+      }
+  // A list may be older than the program that is in use when it is called.
+  glUseProgramObjectARB(0);
+  glVertexAttribPointerARB(0, 2, GL_FLOAT, GL_FALSE, 0, places);
+  glEnableVertexAttribArrayARB(0);
+  pointTo(places);
+  glNewList(1, GL_COMPILE);
+  glDrawArrays(GL_QUADS, 0, 4);
+  glEndList();
+  glDisableVertexAttribArrayARB(0);
+  glUseProgramObjectARB(handle);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glCallList(1);
+  EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0}));
+
+  // Without any array there are no vertices, and without the program these arrays make none.
+  glClear(GL_COLOR_BUFFER_BIT);
+  glPointSize(9);
+  glUseProgramObjectARB(0);
+  glDrawArrays(GL_POINTS, 0, 4);
+  glDisableVertexAttribArrayARB(place);
+  glDisableVertexAttribArrayARB(tint);
+  glUseProgramObjectARB(handle);
+  glVertexAttrib2fARB(place, 0, 0);
+  glDrawArrays(GL_POINTS, 0, 4);
+  EXPECT_EQ(pixel(50, 50), background);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 // Programs let go of their shaders as soon as they are linked.
 TEST_F(ShadingLanguage, RunsWhatWasLinked) {
   const char* const source = "uniform vec4 tint; void main() { gl_FragColor = tint; }";
@@ -532,15 +613,20 @@ TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
   glXDestroyContext(program.display, second);
 }
 
-// The size and the back colour that a shader writes count only while GL's switches for them are on.
-TEST_F(ShadingLanguage, HandsOnAlphasOfBothColors) {
+TEST_F(ShadingLanguage, HandsOnAlphasOfAllColors) {
   glUseProgramObjectARB(
-      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4); }",
+      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4);"
+           "  gl_BackColor = vec4(0.6); gl_BackSecondaryColor = vec4(0.8); }",
            "void main() { gl_FragColor = vec4(gl_Color.a, gl_SecondaryColor.a, 0.0, 1.0); }"));
   drawLeft();
   EXPECT_EQ(pixel(10, 50), (Pixel{51, 102, 0}));
+  glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+  glFrontFace(GL_CW);
+  drawLeft();
+  EXPECT_EQ(pixel(10, 50), (Pixel{153, 204, 0}));
 }
 
+// The size and the back colour that a shader writes count only while GL's switches for them are on.
 TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
   const GLhandleARB handle = link(
       "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"

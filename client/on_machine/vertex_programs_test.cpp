@@ -440,6 +440,12 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
   const Pixel fogged = drawnBy(endless + "MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 1;");
   EXPECT_NEAR(fogged[0], 155, 2);
   EXPECT_NEAR(fogged[2], 100, 2);
+  // The raster position keeps the coordinate, whoever asks for it later.
+  drawnBy("MOV result.color, {1, 0, 0}; MOV result.fogcoord.x, 0.75;");
+  glRasterPos2i(size / 2, size / 2);
+  GLfloat distance = 0;
+  glGetFloatv(GL_CURRENT_RASTER_DISTANCE, &distance);
+  EXPECT_EQ(distance, 0.75f);
   glDisable(GL_FOG);
 
   const std::string text = "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, {0, 1, 0};\nEND";

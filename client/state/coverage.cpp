@@ -18,10 +18,7 @@ Coverage coverageOf(const ContextRecord* ctx) {
 
 bool pointsHaveAllSizes(const ContextRecord* ctx) {
   const Coverage coverage = coverageOf(ctx);
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  // Where one face alone is drawn as points, the other one goes through the texture too.
-  const bool facesAgree = (polygon.frontMode == GL_POINT) == (polygon.backMode == GL_POINT);
-  return coverage.points && !coverage.lines() && !coverage.polygons && facesAgree && pointSizesVary(ctx) &&
+  return coverage.points && !coverage.lines() && !coverage.polygons && pointSizesVary(ctx) &&
          !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }
 

@@ -108,17 +108,15 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   if (changed) {
     findVertexNeeds(ctx);
     completeWeights(ctx);
-    const bool fixedVertices = !vertexStageProgrammed(ctx);
-    if (fixedVertices && enabled[ENABLE_LIGHTING]) {
+    // Behind programs too: when they leave, nobody says what has changed of the lights meanwhile.
+    if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
+    else
+      ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
+    if (enabled[ENABLE_COLOR_MATERIAL] || (enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx)))
       ctx->procs.pickColorMaterialProcs(ctx);
-    } else {
-      if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
-      if (enabled[ENABLE_COLOR_MATERIAL])
-        ctx->procs.pickColorMaterialProcs(ctx);
-      else
-        ctx->procs.applyColor = __glZOXApplyColor;
-    }
+    else
+      ctx->procs.applyColor = __glZOXApplyColor;
     ctx->procs.applySecondary = __glZOXApplySecondary;
     __glGenericPickCalcTextureProcs(ctx);
     __glGenericPickFogProcs(ctx);

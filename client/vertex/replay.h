@@ -4,6 +4,12 @@
 
 #include "client/core/forward.h"
 
+// What makes a vertex of an element. A program of the shading language may have no positions: any array does then, and
+// all its vertices lie at the origin.
+enum class VertexSource { none, position, anyArray };
+VertexSource vertexSource(const ContextRecord* ctx);
+constexpr float withoutPosition[] = {0, 0, 0, 1};
+
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 // Indices that the processor can read.
 void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices);

@@ -134,16 +134,6 @@ void deriveVertexNeeds(ContextRecord* ctx) {
   }
 }
 
-}  // namespace
-
-void deriveVertexInputs(ContextRecord* ctx) {
-  __TavikTCLComputeTextureState(ctx);
-  deriveVertexNeeds(ctx);
-  pickArrays(ctx);
-}
-
-namespace {
-
 // Curved surfaces gather their vertices. True: the context has entered or left that mode.
 bool switchCurvedSurfaces(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;

@@ -163,8 +163,9 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool points = needs.points || deep, lines = needs.lines() || deep;
   // Points find their slice, the first one, without a third number.
   record.components[GL_POINTS] = points ? 2 : 0;
-  const bool polygons =
-      needs.polygons || deep || (points && hasMode(needs, GL_POINT)) || (lines && hasMode(needs, GL_LINE));
+  // Corners with sizes of their own come as points (roads.h).
+  const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
+  const bool polygons = needs.polygons || deep || corners || (lines && hasMode(needs, GL_LINE));
   for (int type = GL_LINES; type <= GL_LINE_STRIP; ++type) record.components[type] = lines ? all : 0;
   for (int type = GL_TRIANGLES; type <= GL_POLYGON; ++type) record.components[type] = polygons ? all : 0;
 }
@@ -271,7 +272,11 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
   if (codes) shadow[REG_RASTER_SELECT] |= linearOnScreen;
 }
 
-constexpr std::uint8_t lineRuns[10] = {0, 1, 2, 2};  // 1: the pattern starts anew with each line, 2: it runs on
+// 1: the pattern starts anew with each line, 2: it runs on, as it does around polygons that are drawn as lines.
+std::uint32_t lineRuns(const StippleNeeds& needs, int type) {
+  if (type >= GL_TRIANGLES) return needs.stippledLines && hasMode(needs, GL_LINE) ? 2 : 0;
+  return type == GL_POINTS ? 0 : type == GL_LINES ? 1 : 2;
+}
 
 void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int type) {
   ChipContext& chip = ctx->chipContext;
@@ -282,7 +287,7 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   shadow[REG_QUISK_4120] = code;
   // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
   shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
-  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
+  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns(record.needs, type);
   makeForSprites(ctx, 0);
   __TavikUpdateUSProgForAAStippleVL(ctx, components);
 }

@@ -96,6 +96,7 @@ ProgramInputs inputsInUse(ContextRecord* ctx) {
 
 void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const CompiledVertexProgram& compiled) {
   ChipContext& chip = ctx->chipContext;
+  if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);  // the processor runs the program
   RegisterShadow& shadow = chip.shadow;
   StreamControlList& streams = chip.streams;
   for (std::int32_t& stream : streams.streamOf) stream = -1;

@@ -2,11 +2,7 @@
 // fan goes on with is written again.
 #include <algorithm>
 
-#include "client/chip/line_pattern.h"
-#include "client/chip/transformed/transformed.h"
-#include "client/context/chip/packets.h"
-#include "client/context/chip/registers.h"
-#include "client/vertex/vertex_pipeline.h"
+#include "client/chip/transformed/line_strips.h"
 
 namespace {
 
@@ -140,38 +136,25 @@ void points(const Batch& batch) {
 }
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
 
-// False: one packet has the whole strip or loop, or there is no pattern.
-bool drawWithPattern(const Batch& batch, bool loop) {
+// A loop is a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
+template <bool loop>
+void connectedLines(const Batch& batch) {
   const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
-  if (!patternRuns(batch.ctx) || (!continues && !goesOn && batch.count < batch.most())) return false;
-  if (!continues) batch.ctx->soft.line.stippleStarted = 0;
-  for (int i = loop && continues; i + 1 < batch.count; ++i) __TavikRenderLine(batch.ctx, batch[i], batch[i + 1]);
-  if (loop && !goesOn && batch.count > 1) __TavikRenderLine(batch.ctx, batch[batch.count - 1], batch[0]);
-  return true;
-}
-
-void lineStrip(const Batch& batch) {
-  if (!drawWithPattern(batch, false)) drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch);
-}
-void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
-void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
-
-// As a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
-void lineLoop(const Batch& batch) {
-  if (drawWithPattern(batch, true)) return;
-  const int start = batch.flags & BATCH_CONTINUES ? 1 : 0, most = batch.most();
-  const bool closes = !(batch.flags & BATCH_GOES_ON);
+  const int start = loop && continues, end = batch.count + (loop && !goesOn), most = batch.most();
   if (batch.count < 2 + start) return;
-  for (int first = start; first + 1 < batch.count || (first + 1 == batch.count && closes);) {
-    const int part = std::min(most, batch.count - first);
-    const bool last = first + part == batch.count;
-    if (!openVertices(batch.ctx, CHIP_LINE_STRIP, static_cast<std::uint32_t>(part + (last && closes)))) return;
-    for (int i = 0; i < part; ++i) batch.load(first + i);
-    if (last && closes) batch.load(0);
-    if (last) return;
+  for (int first = start; first + 1 < end;) {
+    const int part = std::min(most, end - first);
+    const auto vertex = [&](int i) { return batch[first + i < batch.count ? first + i : 0]; };
+    const bool more = goesOn || first + part < end;
+    if (!drawLineStrip(batch.ctx, part, more, vertex, [&](int i) { return vertex(i)->frontColor; })) return;
     first += part - 1;
   }
 }
+void lineStrip(const Batch& batch) { connectedLines<false>(batch); }
+void lineLoop(const Batch& batch) { connectedLines<true>(batch); }
+
+void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
+void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
 
 // A first vertex that every packet begins with.
 template <std::uint32_t primitive>

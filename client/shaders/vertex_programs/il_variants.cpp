@@ -87,7 +87,6 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   auto variant = std::make_unique<ILVertexShaderVariant>();
   variant->key = key;
   ILVertexProgram& program = variant->program;
-  program.computesFog = (key & VARIANT_KEY_FOG_MODE) != 0;
   if (ctx->options.ilVertexShader || !__TavikTCLVSCompileProgram(ctx, object, *variant)) {
     const bool chipMay = translateVertexShader(ctx, object, *variant) && variant->values.size() <= vsConstants &&
                          variant->inputs.complete && ctx->options.ilVertexShader;
@@ -101,12 +100,16 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   return __glZOXTCLVSCacheShader(cache, std::move(variant));
 }
 
+ILVertexShaderVariant* withKey(ContextRecord* ctx, VertexShaderObject& object, ILVSVariantCache& cache,
+                               std::uint32_t key) {
+  ILVertexShaderVariant* const known = ILVSLookupCachedShader(cache, key);
+  return known ? known : __glRecompileVertexShaderProgram(ctx, object, cache, key);
+}
+
 ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object) try {
   ILVSVariantCache& cache = variantCache(ctx, object);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
-  if (cache.current && cache.current->key == key) return cache.current;
-  cache.current = ILVSLookupCachedShader(cache, key);
-  if (!cache.current) cache.current = __glRecompileVertexShaderProgram(ctx, object, cache, key);
+  if (!cache.current || cache.current->key != key) cache.current = withKey(ctx, object, cache, key);
   return cache.current;
 } catch (const std::bad_alloc&) {
   return nullptr;
@@ -219,6 +222,18 @@ ILVertexShaderVariant* settledVariant(ContextRecord* ctx) {
   return known ? known : variantInUse(ctx);
 }
 
+ILVertexShaderVariant* forProcessor(ContextRecord* ctx, ILVertexShaderVariant* variant) try {
+  if (!variant || !(variant->key & VARIANT_KEY_FOG_MODE)) return variant;
+  if (!variant->withoutFogFactor) {
+    VertexShaderObject& object = *ctx->vertexPrograms.current;
+    const std::uint32_t key = (variant->key & ~VARIANT_KEY_FOG_MODE) | VARIANT_KEY_FOG_PASSED;
+    variant->withoutFogFactor = withKey(ctx, object, variantCache(ctx, object), key);
+  }
+  return variant->withoutFogFactor;
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
 ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
   const ILVertexShaderVariant* variant = settledVariant(ctx);
   if (!variant) return {};
@@ -323,7 +338,7 @@ void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {
 // ---- While the processor transforms ---------------------------------------------------------------------------------
 
 void __glZOXTCLVSLoadProgram(ContextRecord* ctx, VertexShaderObject*) {
-  ILVertexShaderVariant* variant = variantInUse(ctx);
+  ILVertexShaderVariant* variant = forProcessor(ctx, variantInUse(ctx));
   if (!variant) return;
   __TavikTCLVSLoadBoundConstants(ctx, *variant);
   loadInterpreter(ctx, *variant);
@@ -339,7 +354,7 @@ void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx) {
 
 void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
-  ILVertexShaderVariant* variant = variantInUse(ctx);
+  ILVertexShaderVariant* variant = forProcessor(ctx, variantInUse(ctx));
   if (!variant) return;
   ILVirtualMachine& machine = *ctx->soft.il.vertex;
   const ILVertexProgram& program = variant->program;
@@ -356,7 +371,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
 // The shader's own variables travel as attributes, of which such a shader reads none.
 void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
   const SharedObjects shared(ctx);
-  const ILVertexShaderVariant* variant = settledVariant(ctx);
+  const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));
   if (!variant) return;
   for (const ShaderVariable& variable : variant->variables)
     if (variable.input < std::size(vertex->attrib))

@@ -138,6 +138,28 @@ class ShapeWriter {
   Primitive primitive;
 };
 
+// From one end of a line to the other, in steps of any size. Once its ends are rounded a short line would point
+// anywhere, and a curve of many have gaps at their corners.
+struct Direction {
+  std::int64_t x, y;
+  double length;
+
+  Direction(const SetupState& state, const Vertex& a, const Vertex& b)
+      : x(std::int64_t{b.x} - a.x), y(std::int64_t{b.y} - a.y) {
+    constexpr std::int64_t shortLine = 1 << 12;
+    if (std::max(std::abs(x), std::abs(y)) < shortLine) {
+      const auto between = [&](unsigned i) {
+        const auto at = [&](const Vertex& vertex) {
+          return static_cast<double>(vertex.clip[i]) * (state.dividesByW ? vertex.oneOverW : 1);
+        };
+        return std::llround((at(b) - at(a)) * state.viewport[i] * state.grid * 256);
+      };
+      x = between(0), y = between(1);
+    }
+    length = std::hypot(static_cast<double>(x), static_cast<double>(y));
+  }
+};
+
 constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
 
 Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, double area, std::uint32_t grid) {
@@ -191,23 +213,6 @@ void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& firs
   shape.finish(a, b, c, drawn, triangleSlopes(a, b, c, area, state.grid), generated);
 }
 
-// From one vertex to another on the screen, finer than the grid.
-struct Direction {
-  std::int64_t x, y;
-  double length;
-
-  Direction(const SetupState& state, const Vertex& a, const Vertex& b) {
-    const auto between = [&](unsigned i) {
-      const auto at = [&](const Vertex& vertex) {
-        return static_cast<double>(vertex.clip[i]) * (state.dividesByW ? vertex.oneOverW : 1);
-      };
-      return static_cast<std::int64_t>(std::llround((at(b) - at(a)) * state.viewport[i] * 256 * state.grid));
-    };
-    x = between(0), y = between(1);
-    length = std::hypot(static_cast<double>(x), static_cast<double>(y));
-  }
-};
-
 double lineLength(const SetupState& state, const Vertex& a, const Vertex& b) {
   const double dx = std::fabs(double{1} * b.x - a.x), dy = std::fabs(double{1} * b.y - a.y);
   return state.squareEnds ? std::sqrt(dx * dx + dy * dy) : std::max(dx, dy);
@@ -224,9 +229,9 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
   const double length = lineLength(state, a, b);
   std::int64_t reachX = half, reachY = half;
   if (state.squareEnds) {
-    // The rectangle around the segment: from end to end, and half a width to either side. Its direction is that of the
-    // ends before they were rounded: a curve of many short lines would have gaps at their corners.
+    // The rectangle around the segment: from end to end, and half a width to either side.
     const Direction way(state, a, b);
+    if (way.length == 0) return;
     const auto reach = static_cast<std::int64_t>(std::llround(static_cast<double>(half) * way.length));
     shape.addEdge(edgeThrough(way.x, way.y, a.x, a.y));
     shape.addEdge(edgeThrough(-way.x, -way.y, b.x, b.y));

@@ -522,6 +522,10 @@ const State states[] = {
          if (y > 0) glEnable(GL_POINT_SPRITE_ARB);
          glRectf(-0.8f, y, 0.7f, y + 0.35f);
        }
+       glPolygonMode(GL_BACK, GL_FILL);  // and has holes
+       glPolygonStipple(std::vector<GLubyte>(128, 0x0F).data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glRectf(-0.4f, -0.1f, 0.4f, 0.1f);
      }},
     {"such corners beside a face that is filled, and behind a stipple",
      [] {

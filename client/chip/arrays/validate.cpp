@@ -9,7 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -310,10 +310,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
@@ -384,6 +380,10 @@ Result validateOnce(ContextRecord* ctx) {
     leavePath(ctx);
     return Result::done;
   }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);
@@ -420,7 +420,7 @@ void passLittle(ContextRecord* ctx) {
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

@@ -148,6 +148,8 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   }
   // What the chip cannot run leaves the shader in place that draws had.
   if (!layout.aluCount) return 0;
+  // Without a shader nobody followed what vertices bring.
+  if (!state->current) record->loaded = false;
   state->current = state->currentProgram = shader;
 
   const bool quisk = ctx->chipContext.flags & CHIP_QUISK;

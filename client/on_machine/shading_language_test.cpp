@@ -445,7 +445,7 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Where none of its attributes is the first one, any array makes the vertices, by whatever call they come.
+// Attribute 0 makes a vertex only where no program says what vertices are.
 TEST_F(ShadingLanguage, DrawsWithoutPositions) {
   const GLhandleARB handle = link(
       "attribute vec2 place; attribute vec3 tint; varying vec3 color;"
@@ -512,17 +512,39 @@ TEST_F(ShadingLanguage, DrawsWithoutPositions) {
   glCallList(1);
   EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0}));
 
-  // Without any array there are no vertices, and without the program these arrays make none.
-  glClear(GL_COLOR_BUFFER_BIT);
-  glPointSize(9);
-  glUseProgramObjectARB(0);
-  glDrawArrays(GL_POINTS, 0, 4);
+  // Neither does it need an array.
   glDisableVertexAttribArrayARB(place);
   glDisableVertexAttribArrayARB(tint);
-  glUseProgramObjectARB(handle);
   glVertexAttrib2fARB(place, 0, 0);
-  glDrawArrays(GL_POINTS, 0, 4);
-  EXPECT_EQ(pixel(50, 50), background);
+  glVertexAttrib3fARB(tint, 0, 0.4f, 1);
+  glPointSize(9);
+  const auto point = [&] {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_POINTS, 0, 1);
+    return pixel(50, 50);
+  };
+  EXPECT_EQ(point(), (Pixel{0, 102, 255}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(point(), background);
+
+  // The first attribute may be one that is the same for all.
+  const GLhandleARB other = link(
+      "attribute vec2 place; attribute vec3 again; varying vec3 color;"
+      "void main() { gl_Position = vec4(place, 0.0, 1.0); color = again; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  glBindAttribLocationARB(other, 0, "again");
+  glBindAttribLocationARB(other, place, "place");
+  glLinkProgramARB(other);
+  glUseProgramObjectARB(other);
+  pointTo(places);
+  glEnableVertexAttribArrayARB(place);
+  for (const bool red : {false, true})
+    for (const auto& [name, draw] : draws) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glVertexAttrib4fARB(0, red, 1, 0, 1);
+      draw(indices);
+      EXPECT_EQ(pixel(25, 50), (Pixel{255 * red, 255, 0})) << name;
+    }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

@@ -82,6 +82,9 @@ void storeLevel(ContextRecord* ctx, TextureObject* texture, int index, float* te
     return;
   }
   const int numbers = plainNumbers(level);
+  // What lies between two numbers of few bits goes up, as bytes do, however the sum was rounded.
+  if (level.format->storageType != GL_FLOAT && level.format->storageType != GL_HALF_FLOAT_ARB)
+    for (std::size_t i = 0; i < 4 * count; i++) texels[i] *= 1 + 0x1p-21f;
   if (numbers < 4)
     for (std::size_t i = 0; i < count; i++) std::copy_n(texels + 4 * i, numbers, texels + std::size_t(numbers) * i);
   fillLevel(ctx, texture, index, numbers < 4 ? level.baseFormat : GL_RGBA, GL_FLOAT, texels);

@@ -48,6 +48,7 @@ inline std::uint32_t* writeCoordinates(std::uint32_t* out, const void* coordinat
 }
 template <class F>
 inline std::uint32_t* writePosition(std::uint32_t* out, const void* position) {
+  claimAhead(out);
   *out++ = positionHeader(3);
   if constexpr (!F::doubles) return copyWords(out, position, 3);
   double from[3];

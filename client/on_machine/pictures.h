@@ -85,7 +85,7 @@ inline Differences compare(const Picture& a, const Picture& b) {
     for (int x = 0; x < size; ++x)
       if (!fits(a, b, x, y, 0))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
-  if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 10;
+  if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 12;
   return found;
 }
 

@@ -138,6 +138,28 @@ class ShapeWriter {
   Primitive primitive;
 };
 
+// From one end of a line to the other, in steps of any size. Once its ends are rounded a short line would point
+// anywhere, and a curve of many have gaps at their corners.
+struct Direction {
+  std::int64_t x, y;
+  double length;
+
+  Direction(const SetupState& state, const Vertex& a, const Vertex& b)
+      : x(std::int64_t{b.x} - a.x), y(std::int64_t{b.y} - a.y) {
+    constexpr std::int64_t shortLine = 1 << 12;
+    if (std::max(std::abs(x), std::abs(y)) < shortLine) {
+      const auto between = [&](unsigned i) {
+        const auto at = [&](const Vertex& vertex) {
+          return static_cast<double>(vertex.clip[i]) * (state.dividesByW ? vertex.oneOverW : 1);
+        };
+        return std::llround((at(b) - at(a)) * state.viewport[i] * state.grid * 256);
+      };
+      x = between(0), y = between(1);
+    }
+    length = std::hypot(static_cast<double>(x), static_cast<double>(y));
+  }
+};
+
 constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
 
 Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, double area, std::uint32_t grid) {
@@ -231,25 +253,29 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
   std::int64_t reachX = half, reachY = half;
   if (state.squareEnds) {
     // The rectangle around the segment: from end to end, and half a width to either side.
-    const auto reach = static_cast<std::int64_t>(std::llround(half * length));
-    shape.addEdge(edgeThrough(dx, dy, a.x, a.y));
-    shape.addEdge(edgeThrough(-dx, -dy, b.x, b.y));
-    const std::int64_t middle = dy * a.x - dx * a.y;  // -dy * x + dx * y + middle is 0 on the line
-    shape.addEdge(edge(-dy, dx, middle + reach));
-    shape.addEdge(edge(dy, -dx, -middle + reach));
-    along.dx1 = static_cast<double>(dx) / (length * length) * grid;
-    along.dy1 = static_cast<double>(dy) / (length * length) * grid;
-    acrossDx = -static_cast<double>(dy) / length * grid;
-    acrossDy = static_cast<double>(dx) / length * grid;
+    const Direction way(state, a, b);
+    if (way.length == 0) return;
+    const auto reach = static_cast<std::int64_t>(std::llround(static_cast<double>(half) * way.length));
+    shape.addEdge(edgeThrough(way.x, way.y, a.x, a.y));
+    shape.addEdge(edgeThrough(-way.x, -way.y, b.x, b.y));
+    const std::int64_t middle = way.y * a.x - way.x * a.y;  // -y * x + x * y + middle is 0 on the line
+    shape.addEdge(edge(-way.y, way.x, middle + reach));
+    shape.addEdge(edge(way.y, -way.x, -middle + reach));
+    const double cosine = static_cast<double>(way.x) / way.length, sine = static_cast<double>(way.y) / way.length;
+    along.dx1 = cosine / length * grid;
+    along.dy1 = sine / length * grid;
+    acrossDx = -sine * grid;
+    acrossDy = cosine * grid;
   } else {
     // Along the longer axis u by so much, and by `rise` along the other one.
     const bool wide = std::abs(dx) >= std::abs(dy);
     const std::int64_t way = (wide ? dx : dy) > 0 ? 1 : -1, distance = way * (wide ? dx : dy),
                        rise = way * (wide ? dy : dx);
     const std::int64_t u = wide ? a.x : a.y, v = wide ? a.y : a.x;
-    const LineEnd from(a, steps), to(b, steps);
-    const std::int64_t first = from.limit(wide, way);
-    const std::int64_t end = from.leavesFor(to) && to.limit(wide, way) == first ? first + way : to.limit(wide, way);
+    const LineEnd start(a, steps), stop(b, steps);
+    const std::int64_t first = start.limit(wide, way);
+    const std::int64_t end =
+        start.leavesFor(stop) && stop.limit(wide, way) == first ? first + way : stop.limit(wide, way);
     if (way * (end - first) <= 0) return;
     const auto addEdge = [&](std::int64_t byU, std::int64_t byV, std::int64_t c) {
       const auto x = static_cast<std::int32_t>(wide ? byU : byV), y = static_cast<std::int32_t>(wide ? byV : byU);
@@ -261,14 +287,16 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
     // one where it passes the centre.
     const std::int64_t toCentre = way * (steps * first + steps / 2 - u);
     const bool dot = distance < steps && way * (end - first) == 1;
-    const std::int64_t passed = from.inDiamond ? 0 : std::clamp(toCentre, std::int64_t{0}, distance);
+    const std::int64_t passed = start.inDiamond ? 0 : std::clamp(toCentre, std::int64_t{0}, distance);
     const std::int64_t slope = dot ? 0 : rise, middle = dot ? -distance * v - rise * passed : rise * u - distance * v;
     addEdge(-slope, distance, middle + half * distance - !wide);
     addEdge(slope, -distance, -middle + half * distance - wide);
     (wide ? along.dx1 : along.dy1) = grid / static_cast<double>(wide ? dx : dy);
     acrossDx = wide ? -static_cast<double>(dy) / static_cast<double>(dx) * grid : grid;
     acrossDy = wide ? grid : -static_cast<double>(dx) / static_cast<double>(dy) * grid;
-    (wide ? reachX : reachY) = steps;
+    // It may reach the centre of its last pixel half a pixel behind its end.
+    reachX = wide ? steps : half + steps / 2;
+    reachY = wide ? half + steps / 2 : steps;
     run += static_cast<double>(std::max(-toCentre, std::int64_t{0}));  // no pattern begins before its first pixel
   }
   shape.setBox(std::min(a.x, b.x) - reachX, std::min(a.y, b.y) - reachY, std::max(a.x, b.x) + reachX,

@@ -518,7 +518,10 @@ const State states[] = {
        glEnable(GL_LINE_SMOOTH);
        softEdges();
        glPointSize(4);
+       constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
        for (const float y : {-0.5f, 0.5f}) {
+         if (y > 0) glEnable(GL_FRAGMENT_PROGRAM_ARB);
          glBegin(GL_POINTS);
          for (const float x : {-0.75f, -0.25f, 0.5f}) glVertex2f(x, y);
          glEnd();

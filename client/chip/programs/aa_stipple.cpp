@@ -396,16 +396,17 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
   const bool emulated = state->stipple && !(type == GL_POINTS && sprites);
   if (emulated) {
     generateCoordinates(ctx, *state->stipple, type);
-    if (state->stipple->ofPoints && (before < 0 || (before == GL_POINTS) != (type == GL_POINTS))) {
-      __TavikSetupTexUnit(ctx, chip.stippleUnit);
-      __TavikWriteTextureUnitRegisters(ctx, 1u << chip.stippleUnit);
-    }
   } else {
     if (!sprites || (type != GL_POINTS && before != GL_POINTS && before != -1)) return;
     __TavikAAStipplePointSpriteRouting(ctx, type);
     if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
   }
   state->primitiveClass = type;
+  const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);
+  if (emulated && state->stipple->ofPoints && otherTexture) {
+    __TavikSetupTexUnit(ctx, chip.stippleUnit);
+    __TavikWriteTextureUnitRegisters(ctx, 1u << chip.stippleUnit);
+  }
   ctx->chip.adjustPixelShaderInput(ctx, 1);
   RegisterShadow& shadow = chip.shadow;
   PacketWriter out(ctx, 14 + 1 + interpolatorCount);

@@ -155,11 +155,15 @@ inline Step drawing(Dice& dice, int attributes = 127) {
 inline GLenum light(Dice& dice) { return GL_LIGHT0 + dice.of<GLenum>({0, 0, 1, 5}); }
 inline GLenum face(Dice& dice) { return dice.of<GLenum>({GL_FRONT, GL_BACK, GL_FRONT_AND_BACK}); }
 
-// Scenes may be drawn a little beside their place: by so much in x, and half of that in y.
-inline float aside = 0;
+// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
+struct Place {
+  float aside = 0, scale = 1;
+};
+inline Place place;
 inline void loadPlace() {
   glLoadIdentity();
-  glTranslatef(aside, aside / 2, 0);
+  glTranslatef(place.aside, place.aside / 2, 0);
+  glScalef(place.scale, place.scale, place.scale);
 }
 
 inline const Kind vertexSteps[] = {

@@ -144,6 +144,29 @@ TEST_F(Stipples, makeLinesSmooth) {
     }
 }
 
+// However short the lines are of which it is made.
+TEST_F(Stipples, leaveNoGapsInCurves) {
+  glEnable(GL_LINE_SMOOTH);
+  blend();
+  glLineWidth(3);
+  constexpr float radius = 25, middle = size / 2 + 0.13f;
+  for (const int lines : {90, 360, 1500}) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_LINE_LOOP);
+    for (int i = 0; i < lines; ++i) {
+      const float angle = 2 * std::numbers::pi_v<float> * (float(i) + 0.3f) / float(lines);
+      glVertex2f(middle + radius * std::cos(angle), middle + radius * std::sin(angle));
+    }
+    glEnd();
+    show();
+    int gaps = 0;
+    for (int y = 0; y < size; ++y)
+      for (int x = 0; x < size; ++x)
+        gaps += std::fabs(std::hypot(float(x) + 0.5f - middle, float(y) + 0.5f - middle) - radius) < 1 && !drawn(x, y);
+    EXPECT_LE(gaps, 6) << lines;  // a few lie between two lines, where they turn
+  }
+}
+
 // Pixels that a line does not touch keep their depth.
 TEST(SmoothLines, hideNothingBesideThem) {
   for (const char* software : {"0", "1"}) {

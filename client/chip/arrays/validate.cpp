@@ -9,7 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -41,6 +41,10 @@ void emit(ContextRecord* ctx, bool global) {
 void updateFormat(ContextRecord* ctx) {
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
 }
+
+// Programs in the shader language bring the format when they are loaded, and fixed functions have theirs looked at with
+// every validation.
+bool formatWaits(const ContextRecord* ctx) { return ctx->chipContext.path.formatChanged && vertexStageProgrammed(ctx); }
 
 void pickArrays(ContextRecord* ctx) {
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
@@ -250,7 +254,7 @@ void passFull(ContextRecord* ctx) {
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
-  if (!ctx->options.ilVertexShader) updateFormat(ctx);
+  if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   dirty.deferredA = dirty.deferredB = 0;
@@ -306,10 +310,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
@@ -320,8 +320,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
-  if ((dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits) && !ctx->options.ilVertexShader)
-    updateFormat(ctx);
+  const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
+  if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);
@@ -380,6 +380,10 @@ Result validateOnce(ContextRecord* ctx) {
     leavePath(ctx);
     return Result::done;
   }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);
@@ -416,7 +420,7 @@ void passLittle(ContextRecord* ctx) {
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

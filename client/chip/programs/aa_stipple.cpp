@@ -48,7 +48,6 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.nicestPoints = hints.pointSmooth == GL_NICEST;
     needs.variablePoints = __TavikIsVariablePointSize(ctx);
     needs.pointsOfAllSizes = pointsHaveAllSizes(ctx);
-    needs.grownPoints = pointsGrow(ctx);
     needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
     const float edge = needs.nicestPoints ? 2 : 1;
     needs.pointHalf = half(needs.smoothEdge ? needs.pointSize + edge : needs.pointSize);

@@ -12,7 +12,6 @@
 struct StippleNeeds {
   bool points, smoothEdge, nicestPoints, variablePoints;
   bool pointsOfAllSizes;  // the texture has levels, of which the chip takes the one for a point's size
-  bool grownPoints;       // by a pixel, for the edge
   int pointHalf;          // half the size with its edge
   float pointSize;        // in pixels
   bool smoothLines, stippledLines, nicestLines;
@@ -56,7 +55,7 @@ void __TavikAAStippleFillLineSlice(const StippleSlice& slice, const StippleNeeds
 void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeeds& needs, float (&scale)[2]);
 // A disc for points of one size: the level's width is so many texels for each pixel.
 constexpr int pointLevelTexels = 8;
-void fillPointLevel(const StippleSlice& level, bool grown);
+void fillPointLevel(const StippleSlice& level);
 
 // Null without memory. The texture has the record's pictures, which the second one draws again.
 TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& record);

@@ -26,7 +26,7 @@ void fillPointLevels(ContextRecord* ctx, const StippleRecord& record) {
   for (int i = 0; i < levelsOf(record); ++i) {
     const int size = record.width >> i;
     std::vector<std::uint8_t> texels(static_cast<std::size_t>(size) * static_cast<std::size_t>(size));
-    fillPointLevel({texels.data(), size, size}, record.needs.grownPoints);
+    fillPointLevel({texels.data(), size, size});
     fillLevel(ctx, record.texture, i, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());
     ctx->texture.manager.updateRegion(ctx, record.texture, i, 0, 0, 0, 0, size, size, 1);
   }

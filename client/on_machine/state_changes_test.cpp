@@ -358,7 +358,8 @@ struct Step {
     NOT_DRAWN,
     DRAWN,
     COMPARED
-  } picture;  // comparing validates everything anew; else the next change comes on top
+  } picture;          // comparing validates everything anew; else the next change comes on top
+  bool read = false;  // before the picture, which brings the state up to date by another way than a draw
 };
 using Steps = std::vector<Step>;
 
@@ -518,6 +519,7 @@ class StateChanges : public testing::Test {
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      if (GLubyte pixel[4]; step.read) glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
       if (step.picture == Step::NOT_DRAWN) continue;
       drawScene(step.scene);
       if (step.picture == Step::COMPARED) {
@@ -555,6 +557,7 @@ class StateChanges : public testing::Test {
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
       text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off");
+      if (step.read) text += ", a pixel read";
       if (step.picture != Step::NOT_DRAWN) text += ", scene " + std::to_string(step.scene);
       if (step.picture == Step::COMPARED) text += ", compared";
     }
@@ -642,7 +645,8 @@ TEST_F(StateChanges, areInTheNextPicture) {
       step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
               chance > 2 ? Step::COMPARED
               : chance   ? Step::DRAWN
-                         : Step::NOT_DRAWN};
+                         : Step::NOT_DRAWN,
+              random() % 4 == 0};
     }
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);

@@ -14,6 +14,7 @@
 #include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
+#include "client/vertex/raster_position.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
 
@@ -77,13 +78,6 @@ struct Attributes {
   }
 };
 
-float fogFactor(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return 1;
-  SoftwareVertex position = ctx->attribs.current.rasterPosition;
-  __glGenericPickFogProcs(ctx);
-  return ctx->procs.fogVertex(ctx, &position);
-}
-
 // As the rasteriser counts on them now.
 Attributes attributesOf(ContextRecord* ctx) {
   constexpr std::uint32_t color = 2, secondary = 3, texture = 6;  // inputs of the bypassed engine
@@ -94,7 +88,7 @@ Attributes attributesOf(ContextRecord* ctx) {
   attributes.add(color, position.frontColor);
   if (shadow[REG_VERTEX_OUTPUT_0] & OUTPUT_SECONDARY) {
     const float* sum = position.secondaryColor;
-    const float withFog[4] = {sum[0], sum[1], sum[2], fogFactor(ctx)};
+    const float withFog[4] = {sum[0], sum[1], sum[2], fogFactorOfRasterPosition(ctx)};
     attributes.add(secondary, withFog);
   }
   for (std::uint32_t set = 0; set < maxTextureCoords; ++set)

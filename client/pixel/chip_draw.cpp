@@ -21,6 +21,7 @@
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/fragment/shader_keeper.h"
+#include "client/vertex/raster_position.h"
 
 namespace {
 
@@ -175,7 +176,7 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_DEPTH_SOURCE, 0);
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {
     constexpr std::uint32_t constantFog = 0x4BC4;
-    const float share = std::clamp(1 - ctx->attribs.current.rasterPosition.fog, 0.0f, 1.0f);
+    const float share = 1 - fogFactorOfRasterPosition(ctx);
     out.reg(REG_FOG_MODE, 7).reg(constantFog, static_cast<std::uint32_t>(share * 1023));
   }
   if (!inScreen) return;

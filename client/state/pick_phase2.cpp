@@ -109,16 +109,15 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
     findVertexNeeds(ctx);
     completeWeights(ctx);
     const bool fixedVertices = !vertexStageProgrammed(ctx);
-    if (fixedVertices && enabled[ENABLE_LIGHTING]) {
+    // While a program does without lighting, nobody else remembers that it has changed.
+    if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
+    else if (fixedVertices)
+      ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
+    if (enabled[ENABLE_COLOR_MATERIAL] || (fixedVertices && enabled[ENABLE_LIGHTING]))
       ctx->procs.pickColorMaterialProcs(ctx);
-    } else {
-      if (fixedVertices) ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
-      if (enabled[ENABLE_COLOR_MATERIAL])
-        ctx->procs.pickColorMaterialProcs(ctx);
-      else
-        ctx->procs.applyColor = __glZOXApplyColor;
-    }
+    else
+      ctx->procs.applyColor = __glZOXApplyColor;
     ctx->procs.applySecondary = __glZOXApplySecondary;
     __glGenericPickCalcTextureProcs(ctx);
     __glGenericPickFogProcs(ctx);

@@ -125,6 +125,13 @@ bool readyForRasterPosition(ContextRecord* ctx) {
   return false;
 }
 
+float fogFactorOfRasterPosition(ContextRecord* ctx) {
+  if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return 1;
+  SoftwareVertex position = ctx->attribs.current.rasterPosition;
+  __glGenericPickFogProcs(ctx);
+  return std::clamp(ctx->procs.fogVertex(ctx, &position), 0.0f, 1.0f);
+}
+
 extern "C" {
 
 void __glRasterPos2(ContextRecord* ctx, const float v[2]) { setPosition<2>(ctx, v); }

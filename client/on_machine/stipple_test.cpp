@@ -45,6 +45,31 @@ TEST_F(Stipples, ofPolygonsLieStillInTheWindow) {
   EXPECT_EQ(coverage(), size * size);
 }
 
+// The pattern is a texture of its own, and every change of textures takes other slots of the chip's 16.
+TEST_F(Stipples, ofPolygonsFindASlotBesideTextures) {
+  constexpr GLubyte white[] = {255, 255, 255, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  std::array<GLubyte, 128> pattern;
+  std::ranges::fill(pattern, GLubyte{0xF0});
+  glPolygonStipple(pattern.data());
+  for (int draw = 0; draw < 20; ++draw) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glPushAttrib(GL_ENABLE_BIT);
+    glColor3f(0, 0, 0);
+    quad();
+    glPopAttrib();
+    glEnable(GL_POLYGON_STIPPLE);
+    glColor3f(1, 1, 1);
+    quad();
+    show();
+    EXPECT_EQ(coverage(), size * size / 2) << "draw " << draw;
+    glDisable(GL_POLYGON_STIPPLE);
+    glDisable(GL_TEXTURE_2D);
+  }
+}
+
 TEST_F(Stipples, ofLinesCountTheirPixels) {
   glEnable(GL_LINE_STIPPLE);
   constexpr unsigned pattern = 0x2CF1;

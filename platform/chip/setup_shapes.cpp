@@ -213,28 +213,6 @@ void addTriangle(const SetupState& state, PrimitiveBatch& to, const Vertex& firs
   shape.finish(a, b, c, drawn, triangleSlopes(a, b, c, area, state.grid), generated);
 }
 
-// Where a line's end lies in its pixel, in grid steps from the centre. Whose diamond a line leaves is drawn, so lines
-// that go on from one another leave no hole, however short they are and whichever way they turn.
-struct LineEnd {
-  // GL counts rows upwards: a place between two of them belongs to the upper one.
-  LineEnd(const Vertex& at, std::int64_t steps)
-      : column(floorDivide(at.x, static_cast<std::int32_t>(steps))),
-        row(floorDivide(std::int64_t{at.y} - 1, static_cast<std::int32_t>(steps))),
-        x(at.x - column * steps - steps / 2),
-        y(at.y - row * steps - steps / 2),
-        inDiamond(std::abs(x) + std::abs(y) <= steps / 2) {}
-  // The first pixel if the line begins here, and the one before which it ends.
-  std::int64_t limit(bool wide, std::int64_t way) const {
-    return (wide ? column : row) + (!inDiamond && (wide ? x : y) * way > 0 ? way : 0);
-  }
-  bool leavesFor(const LineEnd& end) const {
-    return inDiamond && !(end.inDiamond && end.column == column && end.row == row);
-  }
-
-  std::int64_t column, row, x, y;
-  bool inDiamond;
-};
-
 double lineLength(const SetupState& state, const Vertex& a, const Vertex& b) {
   const double dx = std::fabs(double{1} * b.x - a.x), dy = std::fabs(double{1} * b.y - a.y);
   return state.squareEnds ? std::sqrt(dx * dx + dy * dy) : std::max(dx, dy);
@@ -249,7 +227,6 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
   Slopes along;               // of the share of the way from a to b
   double acrossDx, acrossDy;  // slopes of the distance from the middle, in grid steps
   const double length = lineLength(state, a, b);
-  const std::int64_t steps = state.grid;
   std::int64_t reachX = half, reachY = half;
   if (state.squareEnds) {
     // The rectangle around the segment: from end to end, and half a width to either side.
@@ -266,38 +243,29 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
     along.dy1 = sine / length * grid;
     acrossDx = -sine * grid;
     acrossDy = cosine * grid;
+  } else if (std::abs(dx) >= std::abs(dy)) {
+    // The first end belongs to the line and the last one does not, whichever way it runs.
+    const std::int64_t way = dx > 0 ? 1 : -1;
+    shape.addEdge({static_cast<std::int32_t>(way), 0, -way * a.x});
+    shape.addEdge({static_cast<std::int32_t>(-way), 0, way * b.x - 1});
+    const std::int64_t slope = way * dy, run = way * dx, middle = slope * a.x - run * a.y;
+    shape.addEdge({static_cast<std::int32_t>(-slope), static_cast<std::int32_t>(run), middle + half * run});
+    shape.addEdge({static_cast<std::int32_t>(slope), static_cast<std::int32_t>(-run), -middle + half * run - 1});
+    along.dx1 = grid / static_cast<double>(dx);
+    acrossDx = -static_cast<double>(dy) / static_cast<double>(dx) * grid;
+    acrossDy = grid;
+    reachX = 0;
   } else {
-    // Along the longer axis u by so much, and by `rise` along the other one.
-    const bool wide = std::abs(dx) >= std::abs(dy);
-    const std::int64_t way = (wide ? dx : dy) > 0 ? 1 : -1, distance = way * (wide ? dx : dy),
-                       rise = way * (wide ? dy : dx);
-    const std::int64_t u = wide ? a.x : a.y, v = wide ? a.y : a.x;
-    const LineEnd start(a, steps), stop(b, steps);
-    const std::int64_t first = start.limit(wide, way);
-    const std::int64_t end =
-        start.leavesFor(stop) && stop.limit(wide, way) == first ? first + way : stop.limit(wide, way);
-    if (way * (end - first) <= 0) return;
-    const auto addEdge = [&](std::int64_t byU, std::int64_t byV, std::int64_t c) {
-      const auto x = static_cast<std::int32_t>(wide ? byU : byV), y = static_cast<std::int32_t>(wide ? byV : byU);
-      shape.addEdge({x, y, c});
-    };
-    addEdge(1, 0, -steps * (way > 0 ? first : end + 1));
-    addEdge(-1, 0, steps * (way > 0 ? end : first + 1) - 1);
-    // What is shorter than a pixel is too short to have a direction: it draws the pixel that it begins in, or else the
-    // one where it passes the centre.
-    const std::int64_t toCentre = way * (steps * first + steps / 2 - u);
-    const bool dot = distance < steps && way * (end - first) == 1;
-    const std::int64_t passed = start.inDiamond ? 0 : std::clamp(toCentre, std::int64_t{0}, distance);
-    const std::int64_t slope = dot ? 0 : rise, middle = dot ? -distance * v - rise * passed : rise * u - distance * v;
-    addEdge(-slope, distance, middle + half * distance - !wide);
-    addEdge(slope, -distance, -middle + half * distance - wide);
-    (wide ? along.dx1 : along.dy1) = grid / static_cast<double>(wide ? dx : dy);
-    acrossDx = wide ? -static_cast<double>(dy) / static_cast<double>(dx) * grid : grid;
-    acrossDy = wide ? grid : -static_cast<double>(dx) / static_cast<double>(dy) * grid;
-    // It may reach the centre of its last pixel half a pixel behind its end.
-    reachX = wide ? steps : half + steps / 2;
-    reachY = wide ? half + steps / 2 : steps;
-    run += static_cast<double>(std::max(-toCentre, std::int64_t{0}));  // no pattern begins before its first pixel
+    const std::int64_t way = dy > 0 ? 1 : -1;
+    shape.addEdge({0, static_cast<std::int32_t>(way), -way * a.y});
+    shape.addEdge({0, static_cast<std::int32_t>(-way), way * b.y - 1});
+    const std::int64_t slope = way * dx, run = way * dy, middle = slope * a.y - run * a.x;
+    shape.addEdge({static_cast<std::int32_t>(run), static_cast<std::int32_t>(-slope), middle + half * run - 1});
+    shape.addEdge({static_cast<std::int32_t>(-run), static_cast<std::int32_t>(slope), -middle + half * run});
+    along.dy1 = grid / static_cast<double>(dy);
+    acrossDx = grid;
+    acrossDy = -static_cast<double>(dx) / static_cast<double>(dy) * grid;
+    reachY = 0;
   }
   shape.setBox(std::min(a.x, b.x) - reachX, std::min(a.y, b.y) - reachY, std::max(a.x, b.x) + reachX,
                std::max(a.y, b.y) + reachY);

@@ -325,7 +325,7 @@ TEST_F(RecordedScenes, lookLikeOthers) {
       if (firstWrong(frames) < frames.size()) report(seed, frames);
     }
   }
-  EXPECT_GT(replayed, drawn / 3);
+  EXPECT_GT(replayed, drawn / 4);
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 #include "client/context/context.h"
 #include "client/context/shaders/pixel_shader.h"
 #include "client/shaders/fragment/constants.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 
 namespace {
 
@@ -49,8 +49,7 @@ void __TavikUpdateFogState(ContextRecord* ctx) {
     setVertexFog(shadow, false);
     routeFog(ctx, -1);
   } else {
-    const bool perFragment = ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx);
-    const int set = perFragment ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
+    const int set = fogsEachFragment(ctx) ? __TavikDetermineFogCoordinateIndex(ctx) : -1;
     setVertexFog(shadow, set < 0);
     routeFog(ctx, set);
     for (std::uint32_t i = 0; i < 3; i++) {

@@ -7,7 +7,6 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/dlist/compile_vertices.h"
 #include "client/dlist/execute.h"
-#include "client/state/stages.h"
 #include "client/vertex/array_calls.h"
 #include "client/vertex/replay.h"
 
@@ -37,9 +36,9 @@ void recordElement(ContextRecord* ctx, int index, const ArrayCallTable& table, G
   if (element && record) record(which, element);
 }
 
+// For any program that is in use when the list is called.
 void recordShaderInputs(ContextRecord* ctx, GLint i) {
   const VertexArrayState& arrays = ctx->vertex.arrays;
-  if (!vertexStageProgrammed(ctx)) return;
   for (int a = 0; a < maxGenericAttribs; ++a) {
     const int index = ARRAY_GENERIC + a;
     if (arrays.genericMask >> a & 1)
@@ -72,6 +71,7 @@ void recordElements(ContextRecord* ctx, GLint i) {
     record(ARRAY_VERTEX + s, __vaListVertexStreamCallTable, GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(s));
   recordShaderInputs(ctx, i);
   record(ARRAY_VERTEX, __vaListVertexCallTable);
+  if (vertexSource(ctx) == VertexSource::program) __gllc_Vertex4fv(ctx->attribs.current.genericAttrib[0]);
 }
 
 // Executing while compiling changes the current values; a draw must not.
@@ -124,7 +124,7 @@ void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element ele
     const GLenum words[] = {mode, 0};
     std::memcpy(payload, words, sizeof words);
   });
-  if (arrays.enableMask || arrays.genericMask || arrays.variantMask) {
+  if (arrays.enableMask || arrays.genericMask || arrays.variantMask || vertexSource(ctx) == VertexSource::program) {
     __glMapVertexBufferObjects(ctx);
     for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
     __glUnmapVertexBufferObjects(ctx);

@@ -1,5 +1,6 @@
 // The lock on the chip: a mutex between the threads of this process, and behind it the word that all clients, the X
 // server and the kernel share.
+#include <X11/Xlib.h>
 #include <unistd.h>
 
 #include <cassert>
@@ -41,6 +42,13 @@ void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
 
 bool isUpToDate(const DrawablePrivate* drawable) { return drawable->stamp && *drawable->stamp == drawable->lastStamp; }
 
+// The program may have mapped the window a moment ago: what it draws next would be lost.
+void awaitMapping(const DrawablePrivate* drawable) {
+  _XDisplay* const display = drawable->display;
+  if (!drawable->clipCount && display && XNextRequest(display) - 1 > XLastKnownRequestProcessed(display))
+    XSync(display, False);
+}
+
 DrawableLock lockOf(const DrawablePrivate* drawable) { return {drawable->drawableLock, drawable->screen->clientId}; }
 
 // A pbuffer is never covered.
@@ -75,6 +83,7 @@ int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawa
   if (!drawable) {
     kernelCalls = takeWord(screen, id);
   } else {
+    awaitMapping(drawable);
     int asked = tnxX11ValidateDrawable(drawable);
     kernelCalls = takeWord(screen, id);
     // The server may have moved the window in between; it cannot while the word is held.

@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "client/on_machine/program.h"
+// Behind the test library, as all of X.
+#include <X11/Xutil.h>
 
 namespace {
 
@@ -50,6 +52,26 @@ TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// A program that draws once, right after it has mapped its window.
+TEST(Contexts, theFirstPictureShows) {
+  for (int i = 0; i < 10; ++i) {
+    const Program program;
+    const Window window = program.createWindow(100, 100);
+    XUnmapWindow(program.display, window);
+    XSync(program.display, False);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+    glClearColor(0, 1, 0, 1);
+    XMapWindow(program.display, window);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glXSwapBuffers(program.display, window);
+    glFinish();
+    XImage* const image = XGetImage(program.display, window, 50, 50, 1, 1, AllPlanes, ZPixmap);
+    ASSERT_NE(image, nullptr);
+    EXPECT_EQ(XGetPixel(image, 0, 0) & 0xFFFFFF, 0xFF00u) << i;
+    XDestroyImage(image);
+  }
+}
+
 // Programs often end like this.
 TEST(Contexts, aWindowShowsThoughItsProgramOnlyDraws) {
   const Program program;
@@ -81,6 +103,34 @@ TEST(Contexts, aWindowMayGoWhileItIsDrawnTo) {
   EXPECT_TRUE(glXMakeCurrent(program.display, program.createWindow(20, 20), second));
   glXDestroyContext(program.display, context);
   glFinish();
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+// Programs close and open windows as they like, and hold on to the names of old ones.
+TEST(Contexts, aWindowThatIsGoneIsRefused) {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const Window gone = program.createWindow(100, 100), other = program.createWindow(100, 100);
+  ASSERT_TRUE(glXMakeCurrent(program.display, gone, context));
+  ASSERT_TRUE(glXMakeCurrent(program.display, other, context));
+  XDestroyWindow(program.display, gone);
+  int firstError = 0, event = 0;
+  ASSERT_TRUE(glXQueryExtension(program.display, &firstError, &event));
+  static int lastError;
+  const auto handler = XSetErrorHandler([](Display*, XErrorEvent* error) { return lastError = error->error_code; });
+  for (const GLXContext each : {context, program.createContext()}) {
+    lastError = 0;
+    EXPECT_FALSE(glXMakeCurrent(program.display, gone, each));
+    EXPECT_EQ(lastError, firstError + 2);  // GLXBadDrawable
+    EXPECT_EQ(glXGetCurrentContext(), context);
+    EXPECT_EQ(glXGetCurrentDrawable(), other);
+  }
+  XSetErrorHandler(handler);
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  GLubyte pixel[4] = {};
+  glReadPixels(50, 50, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[1], 255);
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

@@ -77,7 +77,7 @@ inline Picture drawScene(const Scene& scene) {
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glPushAttrib(GL_PIXEL_MODE_BIT);
-  loadStart();
+  loadPlace();
   for (const Step& step : scene) step.take();
   glPopAttrib();  // the picture is what the window has
   const Picture picture = readPicture();
@@ -93,17 +93,18 @@ inline Picture drawScene(const Scene& scene) {
   return picture;
 }
 
-// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture. What is wrong is so
-// wherever the scene lies.
+// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture; so does the filter of
+// a texture with a texel for each pixel. What is wrong is so wherever the scene lies, and however large it is.
 template <class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  const bool differ = std::ranges::all_of(std::array{0.0f, 0.011f, -0.007f, 0.019f}, [&](float there) {
-    aside = there;
-    const Picture expected = draw(scene), other = drawOther(scene);
-    return expected.error != other.error || compare(expected, other).matter();
-  });
-  aside = 0;
-  return differ;
+  const bool always = std::ranges::all_of(
+      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
+        place = other;
+        const Picture expected = draw(scene), found = drawOther(scene);
+        return expected.error != found.error || compare(expected, found).matter();
+      });
+  place = {};
+  return always;
 }
 
 // A number that the environment may give a test.

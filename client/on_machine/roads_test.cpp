@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <string>
 #include <string_view>
 
 #include "client/on_machine/program.h"
@@ -117,6 +118,26 @@ GLhandleARB useShaders(const char* vertexText, const char* fragmentText) {
   glLinkProgramARB(program);
   glUseProgramObjectARB(program);
   return program;
+}
+
+// Faint, for the roads round coverage each in its way.
+void softEdges() {
+  glEnable(GL_BLEND);
+  glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+  glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);
+  glColor3f(0.4f, 0.3f, 0.5f);
+}
+
+// Their ends lie outside, where one road cuts them and another one lets them fade.
+void linesThroughTheWindow() {
+  glBegin(GL_LINES);
+  for (const auto& [x, y] : {std::pair{1.2f, 0.1f}, {1.1f, 0.8f}, {0.5f, 1.3f}, {-0.2f, 1.2f}, {-1.1f, 0.7f}}) {
+    glTexCoord1f(0);
+    glVertex2f(-x, -y);
+    glTexCoord1f(1);
+    glVertex2f(x, y);
+  }
+  glEnd();
 }
 
 struct State {
@@ -236,6 +257,29 @@ const State states[] = {
        glFogf(GL_FOG_END, 3);
        triangle();
      }},
+    {"fog at a program's coordinates, which go beyond both ends",
+     [] {
+       static constexpr char text[] =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MAD result.fogcoord.x, vertex.position.x, 3, 1;\nEND";
+       glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 3);
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glEnable(GL_FOG);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       triangle();
+       glHint(GL_FOG_HINT, GL_NICEST);
+       glPointSize(9);
+       glBegin(GL_POINTS);
+       vertex(-0.9f, 0.5f, 0, 1, 1, 0);
+       vertex(-0.2f, -0.9f, 0, 1, 1, 0);
+       glEnd();
+       const std::vector<GLubyte> pixels(10 * 10 * 4, 200);
+       glRasterPos2f(0.5f, 0.5f);
+       glBitmap(10, 10, 0, 0, 0, 0, pixels.data());
+       glRasterPos2f(-0.2f, 0.6f);
+       glDrawPixels(10, 10, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
     {"perspective",
      [] {
        perspective();
@@ -326,6 +370,60 @@ const State states[] = {
        glVertex2f(0.6f, 0.8f);
        glEnd();
      }},
+    {"dashed outlines",
+     [] {
+       glScalef(2.0f / size, 2.0f / size, 1);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(3, 0x00FF);
+       glEnable(GL_LINE_STIPPLE);
+       for (GLenum primitive = GL_TRIANGLES; primitive <= GL_POLYGON; ++primitive) {
+         const float left = -29.5f + 10 * static_cast<float>(primitive - GL_TRIANGLES), right = left + 8;
+         const bool strip = primitive == GL_TRIANGLE_STRIP || primitive == GL_QUAD_STRIP;
+         glBegin(primitive);
+         vertex(left, -29.5f, 0, 1, 0, 0);
+         vertex(right, -29.5f, 0, 0, 1, 0);
+         glEdgeFlag(primitive != GL_POLYGON);
+         vertex(strip ? left : right, 20.5f, 0, 1, 1, 0);
+         glEdgeFlag(GL_TRUE);
+         vertex(strip ? right : left, 45.5f, 0, 0, 1, 1);  // out of the view
+         glEnd();
+       }
+     }},
+    {"dashed outlines behind a program of more than they need",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
+           "MOV result.texcoord[1], vertex.texcoord[1];\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glLineStipple(4, 0x0F0F);
+       glEnable(GL_LINE_STIPPLE);
+       static constexpr float corners[] = {-0.9f, -0.8f, 0.7f, -0.6f, -0.1f, 0.9f};
+       glVertexPointer(2, GL_FLOAT, 0, corners);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glDrawArrays(GL_TRIANGLES, 0, 3);
+       glDisableClientState(GL_VERTEX_ARRAY);
+     }},
+    {"smooth lines, the finest",
+     [] {
+       glEnable(GL_LINE_SMOOTH);
+       glHint(GL_LINE_SMOOTH_HINT, GL_NICEST);
+       softEdges();
+       linesThroughTheWindow();
+     }},
+    {"textured wide smooth lines",
+     [] {
+       texture(GL_TEXTURE_2D, 4, 1);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+       glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
+       glEnable(GL_LINE_SMOOTH);
+       glLineWidth(5);
+       softEdges();
+       linesThroughTheWindow();
+     }},
     {"points",
      [] {
        glPointSize(5);
@@ -367,6 +465,24 @@ const State states[] = {
        glPointSize(3);
        triangle(0.2f);
      }},
+    {"corners of polygons",
+     [] {
+       const float attenuation[] = {0, 0, 0.4f}, none[] = {1, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPointSize(14);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_ALPHA_TEST);
+       glAlphaFunc(GL_GREATER, 0.05f);
+       glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);  // soft edges are only alike
+       perspective();
+       glPolygonMode(GL_FRONT, GL_POINT);
+       triangle();
+       glPolygonMode(GL_BACK, GL_POINT);
+       triangle(0.4f);
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, none);
+       glEnable(GL_POINT_SPRITE_ARB);
+       triangle(-0.37f);
+     }},
     {"sprites",
      [] {
        GLubyte texels[4][4][4];
@@ -394,6 +510,61 @@ const State states[] = {
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
      }},
+    {"smooth points of their own sizes by turns with smooth lines",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_LINE_SMOOTH);
+       softEdges();
+       glPointSize(4);
+       constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       for (const float y : {-0.5f, 0.5f}) {
+         if (y > 0) glEnable(GL_FRAGMENT_PROGRAM_ARB);
+         glBegin(GL_POINTS);
+         for (const float x : {-0.75f, -0.25f, 0.5f}) glVertex2f(x, y);
+         glEnd();
+         glBegin(GL_LINES);
+         glVertex2f(-1.2f, y + 0.2f);
+         glVertex2f(1.2f, y + 0.3f);
+         glEnd();
+       }
+     }},
+    {"smooth points of their own sizes, and sprites, at corners",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPolygonMode(GL_FRONT_AND_BACK, GL_POINT);
+       glPointSize(4);
+       glEnable(GL_POINT_SMOOTH);
+       softEdges();
+       for (const float y : {-0.7f, 0.4f}) {
+         if (y > 0) glEnable(GL_POINT_SPRITE_ARB);
+         glRectf(-0.8f, y, 0.7f, y + 0.35f);
+       }
+       glPolygonMode(GL_BACK, GL_FILL);  // and has holes
+       glPolygonStipple(std::vector<GLubyte>(128, 0x0F).data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glRectf(-0.4f, -0.1f, 0.4f, 0.1f);
+     }},
+    {"such corners beside a face that is filled, and behind a stipple",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPolygonMode(GL_FRONT, GL_POINT);
+       glPointSize(4);
+       glEnable(GL_POINT_SMOOTH);
+       softEdges();
+       glRectf(-0.8f, -0.7f, -0.1f, -0.35f);
+       glRectf(0.8f, -0.7f, 0.1f, -0.35f);
+       const std::vector<GLubyte> pattern(128, 0x3C);
+       glPolygonStipple(pattern.data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glRectf(-0.8f, 0.4f, -0.1f, 0.75f);
+       glRectf(0.8f, 0.4f, 0.1f, 0.75f);
+     }},
     {"fog for each fragment",
      [] {
        perspective();
@@ -414,6 +585,26 @@ const State states[] = {
        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
        triangle();
      }},
+    {"where fragments lie",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nMUL result.color, fragment.position, {0.015625, 0.015625, 1, 1};\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glPointSize(15);
+       glBegin(GL_POINTS);
+       glVertex3f(-0.5f, -0.5f, 0.2f);
+       glEnd();
+       glEnable(GL_POINT_SPRITE_ARB);
+       glBegin(GL_POINTS);
+       glVertex3f(0.6f, 0.9f, -0.6f);
+       glEnd();
+       glPointSize(1);
+       glPolygonOffset(-4, 1000000);
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       glScalef(0.5f, 0.5f, 1);
+       triangle();
+     }},
     {"a fragment program",
      [] {
        constexpr std::string_view text =
@@ -423,6 +614,24 @@ const State states[] = {
                           text.data());
        glEnable(GL_FRAGMENT_PROGRAM_ARB);
        triangle();
+     }},
+    {"sprites behind a fragment program that reads how deep it is",
+     [] {
+       static constexpr char text[] =
+           "!!ARBfp1.0\nMUL result.color, fragment.position.zzzw, {0.5, 0.7, 1, 1};\n"
+           "MUL result.depth.z, fragment.position.z, 0.5;\nEND";
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 4);
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glEnable(GL_DEPTH_TEST);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
+       glPointSize(20);
+       perspective();
+       glBegin(GL_POINTS);
+       vertex(-0.3f, -0.5f, 0.1f, 1, 1, 1);
+       vertex(0.5f, 0.25f, 0, 1, 1, 0);
+       glEnd();
      }},
     {"both colours beyond their range, and the second one's alpha",
      [] {
@@ -464,6 +673,69 @@ const State states[] = {
            "varying vec2 place; void main() { gl_FragColor = vec4(gl_Color.rg * 0.5, place.x * 0.5 + 0.5, 1); }");
        triangle();
        glUseProgramObjectARB(0);
+     }},
+    {"a shader's colours of both sides, as lines and points",
+     [] {
+       useShaders("void main() { gl_Position = ftransform(); gl_FrontColor = gl_Color; gl_BackColor = gl_Color.brga; }",
+                  "void main() { gl_FragColor = gl_Color; }");
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glLineWidth(5);
+       glPointSize(9);
+       for (const GLenum mode : {GL_LINE, GL_POINT}) {
+         glPolygonMode(GL_FRONT, mode);
+         triangle(mode == GL_LINE ? -0.3f : 0.3f);
+         glPolygonMode(GL_BACK, mode);
+         glScalef(-0.5f, 0.5f, 1);
+         triangle();
+       }
+       glUseProgramObjectARB(0);
+     }},
+    {"smooth points whose sizes programs write, or leave out",
+     [] {
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_VERTEX_PROGRAM_POINT_SIZE);
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glPointSize(6);
+       softEdges();
+       glColor3f(0.3f, 0.2f, 0.4f);
+       const auto row = [](float y) {
+         glBegin(GL_POINTS);
+         for (int i = 0; i < 9; ++i) glVertex2f(-0.85f + 0.21f * static_cast<float>(i), y);
+         glEnd();
+       };
+       const char *fragment = "void main() { gl_FragColor = gl_Color; }",
+                  *vertex[] = {"void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }",
+                               "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color;"
+                               "gl_PointSize = 5.0 + gl_Vertex.x * 4.0; }"};
+       for (int i = 0; i < 2; ++i) {
+         useShaders(vertex[i], fragment);
+         row(-0.8f + 0.4f * static_cast<float>(i));
+         glRectf(0.8f, 0.7f, 0.4f + 0.4f * static_cast<float>(i), 0.9f);  // whose back has no colour of its own
+       }
+       glUseProgramObjectARB(0);
+       for (const char* size : {"", "MAD result.pointsize.x, vertex.position.x, 4, 5;\n"}) {
+         const std::string text = std::string("!!ARBvp1.0\nOPTION ARB_position_invariant;\n") + size +
+                                  "MOV result.color, vertex.color;\nEND\n";
+         glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                            text.data());
+         glEnable(GL_VERTEX_PROGRAM_ARB);
+         row(*size ? 0.4f : 0);
+       }
+     }},
+    {"lights that went on behind a vertex program",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND\n";
+       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                          text.data());
+       glEnable(GL_VERTEX_PROGRAM_ARB);
+       light();
+       const float green[] = {0, 1, 0, 1};
+       glLightfv(GL_LIGHT3, GL_DIFFUSE, green);
+       glEnable(GL_LIGHT3);
+       triangle();
+       glDisable(GL_VERTEX_PROGRAM_ARB);
+       triangle(0.3f);
      }},
     {"a fragment's depth, and coordinates of nothing",
      [] {

@@ -9,11 +9,15 @@
 
 namespace scenes {
 
-// Where the scene lies, seldom anywhere but at 0: random_scene.h tells why.
-inline float aside = 0;
-inline void loadStart() {
+// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
+struct Place {
+  float aside = 0, scale = 1;
+};
+inline Place place;
+inline void loadPlace() {
   glLoadIdentity();
-  glTranslatef(aside, aside / 2, 0);
+  glTranslatef(place.aside, place.aside / 2, 0);
+  glScalef(place.scale, place.scale, place.scale);
 }
 
 struct Vertex {
@@ -242,7 +246,7 @@ inline const Kind vertexSteps[] = {
     {1, [](Dice& dice) { return GL_STEP(glTranslatef, dice.from(-0.4f, 0.4f), dice.from(-0.4f, 0.4f), 0.1f); }},
     {1,
      [](Dice&) {
-       return Step{"glLoadIdentity();", loadStart};
+       return Step{"glLoadIdentity();", loadPlace};
      }},
     {2,
      [](Dice& dice) {

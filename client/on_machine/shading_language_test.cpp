@@ -445,6 +445,127 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// A fragment program of the other kind goes on when the vertex stage changes, to one that the processor runs too.
+TEST_F(ShadingLanguage, GivesCoordinatesToFragmentProgramsOfTheOtherKind) {
+  constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.texcoord[1];\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glMultiTexCoord4f(GL_TEXTURE1, 0.2f, 0.4f, 0.6f, 1);
+  const std::string shading =
+      "void main() { gl_Position = gl_Vertex; gl_TexCoord[0] = gl_MultiTexCoord0;"
+      "  gl_TexCoord[1] = gl_MultiTexCoord1;";
+  const GLhandleARB plain = link((shading + "}").c_str(), nullptr),
+                    clipping = link((shading + "gl_ClipVertex = gl_Vertex; }").c_str(), nullptr);
+  for (const GLhandleARB program : {GLhandleARB{0}, clipping, plain, clipping, GLhandleARB{0}, plain}) {
+    glUseProgramObjectARB(program);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{51, 102, 153})) << program;
+  }
+}
+
+// Attribute 0 makes a vertex only where no program says what vertices are.
+TEST_F(ShadingLanguage, DrawsWithoutPositions) {
+  const GLhandleARB handle = link(
+      "attribute vec2 place; attribute vec3 tint; varying vec3 color;"
+      "void main() { gl_Position = vec4(place, 0.0, 1.0); color = tint; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  constexpr GLuint place = 5, tint = 7;
+  glBindAttribLocationARB(handle, place, "place");
+  glBindAttribLocationARB(handle, tint, "tint");
+  glLinkProgramARB(handle);
+  constexpr GLfloat places[] = {-1, -1, 0, -1, 0, 1, -1, 1};
+  constexpr GLubyte indices[] = {0, 1, 2, 3}, tints[] = {255, 51, 0, 9, 255, 51, 0, 9, 255, 51, 0, 9, 255, 51, 0, 9};
+  const auto pointTo = [&](const GLfloat* from) {
+    glVertexAttribPointerARB(place, 2, GL_FLOAT, GL_FALSE, 0, from);
+    glVertexAttribPointerARB(tint, 3, GL_UNSIGNED_BYTE, GL_TRUE, 4, tints);
+  };
+  GLuint buffer;
+  glGenBuffersARB(1, &buffer);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+  glBufferDataARB(GL_ARRAY_BUFFER_ARB, sizeof places, places, GL_STATIC_DRAW_ARB);
+  glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+  const struct {
+    const char* name;
+    void (*draw)(const void* indices);
+  } draws[] = {
+      {"glDrawArrays", [](const void*) { glDrawArrays(GL_QUADS, 0, 4); }},
+      {"glDrawElements", [](const void* from) { glDrawElements(GL_QUADS, 4, GL_UNSIGNED_BYTE, from); }},
+      {"glArrayElement",
+       [](const void*) {
+         glBegin(GL_QUADS);
+         for (int i = 0; i < 4; ++i) glArrayElement(i);
+         glEnd();
+       }},
+  };
+  glUseProgramObjectARB(handle);
+  glEnableVertexAttribArrayARB(place);
+  glEnableVertexAttribArrayARB(tint);
+  for (const bool fromBuffer : {false, true})
+    for (const auto& [name, draw] : draws)
+      for (const bool listed : {false, true}) {
+        pointTo(places);
+        if (fromBuffer) {
+          glBindBufferARB(GL_ARRAY_BUFFER_ARB, buffer);
+          glVertexAttribPointerARB(place, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+          glBindBufferARB(GL_ARRAY_BUFFER_ARB, 0);
+        }
+        glClear(GL_COLOR_BUFFER_BIT);
+        if (listed) glNewList(1, GL_COMPILE);
+        draw(indices);
+        if (listed) glEndList(), glCallList(1);
+        EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0})) << name << (listed ? " in a list" : "") << fromBuffer;
+        EXPECT_EQ(pixel(75, 50), background);
+      }
+  // A list may be older than the program that is in use when it is called.
+  glUseProgramObjectARB(0);
+  glVertexAttribPointerARB(0, 2, GL_FLOAT, GL_FALSE, 0, places);
+  glEnableVertexAttribArrayARB(0);
+  pointTo(places);
+  glNewList(1, GL_COMPILE);
+  glDrawArrays(GL_QUADS, 0, 4);
+  glEndList();
+  glDisableVertexAttribArrayARB(0);
+  glUseProgramObjectARB(handle);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glCallList(1);
+  EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0}));
+
+  // Neither does it need an array.
+  glDisableVertexAttribArrayARB(place);
+  glDisableVertexAttribArrayARB(tint);
+  glVertexAttrib2fARB(place, 0, 0);
+  glVertexAttrib3fARB(tint, 0, 0.4f, 1);
+  glPointSize(9);
+  const auto point = [&] {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_POINTS, 0, 1);
+    return pixel(50, 50);
+  };
+  EXPECT_EQ(point(), (Pixel{0, 102, 255}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(point(), background);
+
+  // The first attribute may be one that is the same for all.
+  const GLhandleARB other = link(
+      "attribute vec2 place; attribute vec3 again; varying vec3 color;"
+      "void main() { gl_Position = vec4(place, 0.0, 1.0); color = again; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  glBindAttribLocationARB(other, 0, "again");
+  glBindAttribLocationARB(other, place, "place");
+  glLinkProgramARB(other);
+  glUseProgramObjectARB(other);
+  pointTo(places);
+  glEnableVertexAttribArrayARB(place);
+  for (const bool red : {false, true})
+    for (const auto& [name, draw] : draws) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glVertexAttrib4fARB(0, red, 1, 0, 1);
+      draw(indices);
+      EXPECT_EQ(pixel(25, 50), (Pixel{255 * red, 255, 0})) << name;
+    }
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
 // Programs let go of their shaders as soon as they are linked.
 TEST_F(ShadingLanguage, RunsWhatWasLinked) {
   const char* const source = "uniform vec4 tint; void main() { gl_FragColor = tint; }";
@@ -532,15 +653,20 @@ TEST_F(ShadingLanguage, IsSharedBetweenContexts) {
   glXDestroyContext(program.display, second);
 }
 
-// The size and the back colour that a shader writes count only while GL's switches for them are on.
-TEST_F(ShadingLanguage, HandsOnAlphasOfBothColors) {
+TEST_F(ShadingLanguage, HandsOnAlphasOfAllColors) {
   glUseProgramObjectARB(
-      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4); }",
+      link("void main() { gl_Position = gl_Vertex; gl_FrontColor = vec4(0.2); gl_FrontSecondaryColor = vec4(0.4);"
+           "  gl_BackColor = vec4(0.6); gl_BackSecondaryColor = vec4(0.8); }",
            "void main() { gl_FragColor = vec4(gl_Color.a, gl_SecondaryColor.a, 0.0, 1.0); }"));
   drawLeft();
   EXPECT_EQ(pixel(10, 50), (Pixel{51, 102, 0}));
+  glEnable(GL_VERTEX_PROGRAM_TWO_SIDE_ARB);
+  glFrontFace(GL_CW);
+  drawLeft();
+  EXPECT_EQ(pixel(10, 50), (Pixel{153, 204, 0}));
 }
 
+// The size and the back colour that a shader writes count only while GL's switches for them are on.
 TEST_F(ShadingLanguage, WritesSizesAndBackColorsWhenAsked) {
   const GLhandleARB handle = link(
       "void main() { gl_Position = gl_Vertex; gl_PointSize = 20.0; gl_FrontColor = vec4(1.0, 0.0, 0.0, 1.0);"

@@ -354,7 +354,7 @@ int differences(const Picture& a, const Picture& b) {
 struct Step {
   std::size_t change;
   unsigned scene;
-  enum {
+  enum Kind {
     NOT_DRAWN,
     DRAWN,
     COMPARED
@@ -579,12 +579,14 @@ unsigned long setting(const char* name, unsigned long otherwise) {
   return value ? std::strtoul(value, nullptr, 0) : otherwise;
 }
 
+Step step(std::string_view name, unsigned scene, Step::Kind kind = Step::COMPARED) {
+  const Change* const found = std::ranges::find(changes, name, &Change::name);
+  EXPECT_NE(found, std::end(changes)) << name;
+  return {static_cast<std::size_t>(found - changes), scene, kind};
+}
+
 // Only the polygons have changed, but lines and points go the other road too.
 TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
-  const auto step = [](std::string_view name, unsigned scene) {
-    const auto* found = std::ranges::find(changes, name, &Change::name);
-    return Step{static_cast<std::size_t>(found - changes), scene, Step::COMPARED};
-  };
   for (unsigned scene = 0; scene < 8; ++scene) {
     std::size_t wrong;
     EXPECT_EQ(run({step("GLSL whole", scene), step("lines of polygons", scene), step("GL_POLYGON_STIPPLE", scene),
@@ -595,18 +597,26 @@ TEST_F(StateChanges, thatTheChipRefusesReachEveryPrimitive) {
   }
 }
 
+// Another program has everything chosen again, of which the planes are no part.
+TEST_F(StateChanges, ofProgramAndProjectionAtOnceMoveTheClipPlanes) {
+  std::size_t wrong;
+  EXPECT_EQ(run({step("GL_CLIP_PLANE0", 0), step("projection", 0, Step::NOT_DRAWN), step("GLSL fragment", 0)}, &wrong),
+            0);
+}
+
+std::array<GLubyte, 4> drawn() {
+  glRectf(-1, -1, 1, 1);
+  std::array<GLubyte, 4> pixel;
+  glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  return pixel;
+}
+
 // Lighting is off while a command buffer begins, and on again before the next draw: nothing has changed, but the
 // material has to come along.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
   glXMakeCurrent(program.display, window, program.createContext());
   glEnable(GL_LIGHTING);
   glEnable(GL_LIGHT0);
-  const auto drawn = [] {
-    glRectf(-1, -1, 1, 1);
-    std::array<GLubyte, 4> pixel;
-    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
-    return pixel;
-  };
   const auto before = drawn();
   glDisable(GL_LIGHTING);
   glEnable(GL_LIGHT3);  // which is black
@@ -618,12 +628,6 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheMaterial) {
 // The same the other way round, and with the secondary colour, which lies where the chip has the material's ambient
 // one.
 TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
-  const auto drawn = [] {
-    glRectf(-1, -1, 1, 1);
-    std::array<GLubyte, 4> pixel;
-    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
-    return pixel;
-  };
   const float blue[] = {0, 0, 1, 1}, green[] = {0, 0.8f, 0, 1};
   glEnable(GL_COLOR_SUM);
   glColor3f(0, 0, 0);
@@ -755,11 +759,7 @@ TEST_F(StateChanges, thatAreOfOtherGroupsAreSeen) {
                              {{"least point", 5}, {"attenuation", 0}, {"GLSL vertex", 2}}};
   for (const Named& sequence : sequences) {
     Steps steps;
-    for (const auto& [name, scene] : sequence) {
-      const Change* const change = std::ranges::find(changes, name, &Change::name);
-      ASSERT_NE(change, std::end(changes)) << name;
-      steps.push_back({static_cast<std::size_t>(change - changes), scene, Step::COMPARED});
-    }
+    for (const auto& [name, scene] : sequence) steps.push_back(step(name, scene));
     for (int round = 0; round < 2; ++round) {
       std::size_t wrong = 0;
       EXPECT_EQ(run(steps, &wrong), 0) << sequence[wrong].first << ", round " << round;

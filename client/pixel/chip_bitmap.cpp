@@ -14,7 +14,7 @@
 #include "client/context/pixel/pixel_procs.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/programmed_pixels.h"
-#include "client/vertex/raster_position.h"
+#include "client/state/fog_factor.h"
 
 extern "C" void __glFeedbackBitmap(ContextRecord* ctx, SoftwareVertex* position);
 
@@ -88,7 +88,8 @@ Attributes attributesOf(ContextRecord* ctx) {
   attributes.add(color, position.frontColor);
   if (shadow[REG_VERTEX_OUTPUT_0] & OUTPUT_SECONDARY) {
     const float* sum = position.secondaryColor;
-    const float withFog[4] = {sum[0], sum[1], sum[2], fogFactorOfRasterPosition(ctx)};
+    const float fog = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? rasterFogFactor(ctx) : 1;
+    const float withFog[4] = {sum[0], sum[1], sum[2], fog};
     attributes.add(secondary, withFog);
   }
   for (std::uint32_t set = 0; set < maxTextureCoords; ++set)
@@ -205,8 +206,7 @@ bool isForChip(ContextRecord* ctx, const BitmapRequest& request) {
          !pixelsNeedProgram(ctx) && std::int64_t{request.width} * request.height <= mostPixels &&
          !enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE] &&
          !(enabled[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) &&
-         !(enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST) &&
-         ctx->misc.visual.colorIndexMode <= 0;
+         !(enabled[ENABLE_FOG_IN_EFFECT] && fogsEachFragment(ctx)) && ctx->misc.visual.colorIndexMode <= 0;
 }
 
 void __TavikBitmap(ContextRecord* ctx, const BitmapRequest& request, const Bits& bits) {

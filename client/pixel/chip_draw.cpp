@@ -21,7 +21,7 @@
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/shaders/fragment/program.h"
 #include "client/shaders/fragment/shader_keeper.h"
-#include "client/vertex/raster_position.h"
+#include "client/state/fog_factor.h"
 
 namespace {
 
@@ -176,7 +176,7 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_DEPTH_SOURCE, 0);
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {
     constexpr std::uint32_t constantFog = 0x4BC4;
-    const float share = 1 - fogFactorOfRasterPosition(ctx);
+    const float share = 1 - rasterFogFactor(ctx);
     out.reg(REG_FOG_MODE, 7).reg(constantFog, static_cast<std::uint32_t>(share * 1023));
   }
   if (!inScreen) return;

@@ -2,7 +2,6 @@
 // raster position.
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "client/context/context.h"
 #include "client/context/pixel/pixel_procs.h"
@@ -15,15 +14,10 @@ void setOutputs(const ContextRecord* ctx, FragmentRecord& fragment) {
     if (ctx->procs.drawBufferRecord[i]) std::copy_n(fragment.colour, 4, fragment.outputColour[i]);
 }
 
-float fogDistance(const ContextRecord* ctx) {
-  const SoftwareVertex& position = ctx->attribs.current.rasterPosition;
-  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? position.fogCoord : std::fabs(position.eye[2]);
-}
-
 void fillInputs(const ContextRecord* ctx, FragmentRecord& fragment) {
   const SoftwareVertex& position = ctx->attribs.current.rasterPosition;
   fragment.w = position.window[3];
-  fragment.fog = fogDistance(ctx);
+  fragment.fog = position.fogCoord;
   const unsigned sets = std::min(unsigned(ctx->limits.textureCoords), fragmentSets);
   for (unsigned i = 0; i < sets; ++i) {
     fragment.texS[i] = position.texture[i][0];
@@ -79,6 +73,6 @@ extern "C" void __glSlowDrawPixelsStore(ContextRecord* ctx, FragmentRecord* inco
     applyTextures(ctx, fragment);
     setOutputs(ctx, fragment);
   }
-  ctx->procs.fogFragment(ctx, ctx->procs.drawBufferRecord[0], &fragment, fogDistance(ctx));
+  ctx->procs.fogFragment(ctx, ctx->procs.drawBufferRecord[0], &fragment, ctx->attribs.current.rasterPosition.fogCoord);
   ctx->procs.store(ctx, &fragment);
 }

@@ -293,7 +293,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     case GL_CURRENT_RASTER_POSITION_VALID:
       return boolean(a.current.rasterPositionValid);
     case GL_CURRENT_RASTER_DISTANCE:
-      return real(-a.current.rasterPosition.eye[2]);
+      return real(a.current.rasterPosition.fogCoord);
     case GL_CURRENT_RASTER_COLOR: {
       static constexpr float white[4] = {1, 1, 1, 1};
       return ctx->misc.visual.colorIndexMode > 0 ? floats(white) : Answer::color(a.current.rasterPosition.frontColor);

@@ -4,7 +4,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/core/nop.h"
 #include "client/state/counted_samples.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ template <int size>
 void addColorSumAndFog(StageWriter<size>& writer, const ContextRecord* ctx) {
   if (ctx->misc.fixedFragmentKey & KEY_COLOR_SUM && !ctx->fragmentPrograms.softwareShader) writer.add(__glColorSumSpan);
   // Always there: fog itself decides whether it applies.
-  if (ctx->attribs.hints.fog == GL_NICEST || fragmentStageReplaced(ctx))
+  if (fogsEachFragment(ctx))
     writer.add(__glFogSpanSlow, __glFogStippledSpanSlow);
   else
     writer.add(__glFogSpan, __glFogStippledSpan);

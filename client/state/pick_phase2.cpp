@@ -108,13 +108,12 @@ void __glZOXPickPhase2Procs(ContextRecord* ctx) {
   if (changed) {
     findVertexNeeds(ctx);
     completeWeights(ctx);
-    const bool fixedVertices = !vertexStageProgrammed(ctx);
-    // While a program does without lighting, nobody else remembers that it has changed.
+    // Behind programs too: when they leave, nobody says what has changed of the lights meanwhile.
     if (enabled[ENABLE_LIGHTING])
       __glValidateLighting(ctx);
-    else if (fixedVertices)
+    else
       ctx->procs.calcColor[0] = ctx->procs.calcColor[1] = nop;
-    if (enabled[ENABLE_COLOR_MATERIAL] || (fixedVertices && enabled[ENABLE_LIGHTING]))
+    if (enabled[ENABLE_COLOR_MATERIAL] || (enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx)))
       ctx->procs.pickColorMaterialProcs(ctx);
     else
       ctx->procs.applyColor = __glZOXApplyColor;

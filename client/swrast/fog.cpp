@@ -6,12 +6,10 @@
 #include <cmath>
 
 #include "client/context/swrast/raster_procs.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
-
-constexpr double euler = 2.7182817459106445;
 
 float clamp01(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
@@ -24,20 +22,6 @@ GLenum fogMode(ContextRecord* ctx) {
       return __glZOXFPGetFogState(ctx);
     default:
       return ctx->attribs.enables.flags[ENABLE_FOG] ? ctx->attribs.fog.mode : 0;
-  }
-}
-
-float factorAt(const FogAttribs& fog, GLenum mode, float distance) {
-  const double reach = double{fog.density} * distance;
-  switch (mode) {
-    case GL_EXP:
-      return clamp01(static_cast<float>(std::pow(euler, -reach)));
-    case GL_EXP2:
-      return clamp01(static_cast<float>(std::pow(euler, -reach * reach)));
-    case GL_LINEAR:
-      return clamp01((fog.end - distance) * fog.linearScale);
-    default:
-      return 0;
   }
 }
 
@@ -75,7 +59,8 @@ std::uint8_t fogSpan(ContextRecord* ctx) {
       if (stippled && !(span.maskWords[i / 32] << (i % 32) >> 31)) continue;
       float distance = value / w;
       if (negate) distance = std::fabs(distance);
-      fog.blend(span.drawColorArrays[buffer][i], slow ? factorAt(ctx->attribs.fog, mode, distance) : clamp01(distance));
+      fog.blend(span.drawColorArrays[buffer][i],
+                slow ? fogFactor(ctx->attribs.fog, mode, distance) : clamp01(distance));
     }
   }
   return 0;
@@ -100,7 +85,7 @@ void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, Fragment
   const GLenum mode = fogMode(ctx);
   if (!mode) return;
   if (distance < 0 && __glFogNeedsAbs(ctx)) distance = -distance;
-  const float factor = factorAt(ctx->attribs.fog, mode, distance);
+  const float factor = fogFactor(ctx->attribs.fog, mode, distance);
   const Fog fog(ctx, buffer);
   for (int i = 0; i < 4; ++i)
     if (ctx->procs.drawBufferRecord[i]) fog.blend(fragment->outputColour[i], factor);
@@ -108,7 +93,7 @@ void __glFogFragmentSlow(ContextRecord* ctx, ColorBufferRecord* buffer, Fragment
 
 void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentRecord* fragment, float distance) {
   ColorBufferRecord* const buffer = ctx->procs.drawBufferRecord[0];
-  if (fragmentStageReplaced(ctx) || ctx->attribs.hints.fog == GL_NICEST || !(vertex->flags & VERTEX_FOG))
+  if (fogsEachFragment(ctx) || !(vertex->flags & VERTEX_FOG))
     return ctx->procs.fogFragment(ctx, buffer, fragment, distance);
   if (!fogMode(ctx)) return;
   const Fog fog(ctx, buffer);
@@ -117,20 +102,13 @@ void __glFogPoint(ContextRecord* ctx, const SoftwareVertex* vertex, FragmentReco
 }
 
 float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
-  const FogAttribs& fog = ctx->attribs.fog;
-  const float distance = fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord : std::fabs(vertex->eye[2]);
-  return factorAt(fog, fog.mode, distance);
+  return fogFactor(ctx->attribs.fog, ctx->attribs.fog.mode, fogDistance(ctx, *vertex));
 }
 
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return __glFogVertex(ctx, vertex); }
 
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
-  if (fragmentStageReplaced(ctx)) {
-    if (vertexStageProgrammed(ctx)) return vertex->fogCoord;
-  } else if (!distanceWanted && ctx->attribs.hints.fog != GL_NICEST) {
-    return vertex->fog;
-  }
-  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord : std::fabs(vertex->eye[2]);
+  return distanceWanted || fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
 }
 
 }  // extern "C"

@@ -7,6 +7,9 @@
 // along its longer axis.
 void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset);
 
+// Where a line or strip begins, its pattern does.
+void startPattern(LineRecord& line);
+
 extern "C" {
 void __glInitLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b);
 void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b);

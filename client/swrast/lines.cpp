@@ -1,6 +1,7 @@
 // Aliased lines: the pixels whose diamonds a line leaves, and the values that change along it.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/line_setup.h"
@@ -19,11 +20,12 @@ struct Ends {
   float u0, v0, u1, v1;
 };
 
-// The pixel before which the line starts or ends: its own if the end lies beyond its diamond, seen in the direction of
-// travel.
+// The first pixel of a line that starts there, and the one before which it ends: its own, unless the place lies beyond
+// that pixel's diamond, seen in the direction of travel.
 int pixelAt(float u, float v, bool forward) {
-  const float pixel = std::nearbyint(u), aside = std::fabs(v - std::nearbyint(v)), along = u - pixel;
-  return static_cast<int>(pixel) - 1 + (forward ? along + aside > 0.5f : -(aside - along > 0.5f));
+  const float pixel = std::floor(u - 0.5f), along = u - 1 - pixel, aside = std::fabs(v - 1 - std::floor(v - 0.5f));
+  const bool beyond = std::fabs(along) + aside > 0.5f && (along > 0) == forward;
+  return static_cast<int>(pixel) + (beyond ? forward ? 1 : -1 : 0);
 }
 
 }  // namespace
@@ -69,12 +71,12 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
   const double zStep = (double{b->window[2]} - a->window[2]) * depth / length;
   span.zStart = wideDepth(a->window[2] * depth + offset * zStep);
   span.zXStep = wideDepth(zStep);
+}
 
-  LineRecord& line = ctx->soft.line;
-  if (raster[RASTER_LINE_STIPPLE] && !line.stippleStarted) {
-    line.stippleStarted = 1;
-    line.stippleCounter = line.stippleRepeat = 0;
-  }
+void startPattern(LineRecord& line) {
+  if (std::exchange(line.stippleStarted, std::uint8_t{1})) return;
+  line.stippleCounter = line.stippleRepeat = 0;
+  line.patternStart = 0;
 }
 
 extern "C" {
@@ -117,6 +119,7 @@ void __glRenderAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* 
   if (line.pixelCount <= 0) return;
   line.pixelCount = std::min(line.pixelCount, ctx->soft.span.arrayLength);
   setUpLineValues(ctx, a, b, line.majorDelta, line.firstOffset);
+  if (ctx->procs.raster[RASTER_LINE_STIPPLE]) startPattern(line);
   ctx->soft.span.length = line.pixelCount;
   ctx->procs.line.run(ctx);
 }

@@ -5,6 +5,7 @@
 #include "client/context/state/fragment_key.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/texture_procs.h"
+#include "client/state/fog_factor.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fog.h"
 #include "client/swrast/line_setup.h"
@@ -20,8 +21,7 @@ class Point {
         vertex_(vertex),
         buffer_(ctx->procs.drawBufferRecord[0]),
         program_(ctx->fragmentPrograms.softwareShader && ctx->soft.il.fragment),
-        distance_(ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? vertex->fogCoord
-                                                                         : std::fabs(vertex->eye[2])) {
+        distance_(fogDistance(ctx, *vertex)) {
     constexpr int secondary = 8;  // floats behind the primary colour of the same face
     for (int c = 0; c < 4; ++c) {
       const float scale = buffer_ ? buffer_->scale[c] : 1;

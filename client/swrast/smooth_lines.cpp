@@ -10,9 +10,20 @@
 namespace {
 
 constexpr double oneStep = 2147483648.0;
-constexpr float leastCover = 1.0f / 512;  // below that nothing is seen, and the pixel keeps its depth too
+constexpr float leastReach = 1.0f / 512;  // nearer to the border a pixel is not touched, and keeps its depth too
 
-float clampCover(float cover) { return cover > 0 ? cover : 0; }
+// How much a pixel has of what lies behind a straight edge, its centre lying so far inside: its share of the area, or
+// with the finest quality that of a filter twice as wide.
+float behindEdge(float inside, bool nicest) {
+  const float reach = nicest ? 1 : 0.5f;
+  if (inside + reach <= leastReach) return 0;
+  if (inside >= reach) return 1;
+  if (!nicest) return inside + reach;
+  const float outer = 1 - std::fabs(inside), less = outer * outer / 2;
+  return inside < 0 ? less : 1 - less;
+}
+
+bool nicestLines(const ContextRecord* ctx) { return ctx->attribs.hints.lineSmooth == GL_NICEST; }
 
 // How much of the pattern shows at a place: between two bits it goes over from one to the other.
 float stippleAt(const ContextRecord* ctx, float place) {
@@ -27,12 +38,13 @@ float stippleAt(const ContextRecord* ctx, float place) {
 
 float coverAt(const ContextRecord* ctx, float along, float across) {
   const LineRecord& line = ctx->soft.line;
-  const float half = ctx->attribs.line.smoothWidth / 2 - 0.5f, end = line.lineLength - 0.5f;
-  float cover = clampCover(std::min(1.0f, half + 1 - std::fabs(across)));
+  const float half = ctx->attribs.line.smoothWidth / 2, end = line.lineLength - 0.5f;
+  const bool nicest = nicestLines(ctx);
+  float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
   if (along < 0.5f)
-    cover *= clampCover(along + 0.5f);
+    cover *= behindEdge(along, false);
   else if (along > end)
-    cover *= clampCover(end - along + 1);
+    cover *= behindEdge(line.lineLength - along, false);
   if (ctx->procs.raster[RASTER_LINE_STIPPLE])
     cover *= stippleAt(ctx, along + line.stippleOffset + (along < 0.5f ? 0.5f - along : along > end ? -0.5f : 0));
   return cover;
@@ -76,7 +88,7 @@ std::uint8_t coverStage(ContextRecord* ctx) {
       else
         color[3] *= cover;
     }
-    return cover > leastCover;
+    return cover > 0;
   });
 }
 
@@ -113,7 +125,8 @@ void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, cons
   line.pixelCount = static_cast<int>(std::ceil(line.majorDelta)) + 1;
   line.firstOffset = du > 0 ? toCentre : -toCentre;
   const double slope = double{dv} / line.majorDelta;
-  const float reach = std::ceil(line.lineLength * ctx->attribs.line.smoothWidth / line.majorDelta);
+  const float touched = ctx->attribs.line.smoothWidth + (nicestLines(ctx) ? 2 : 1);  // across the line
+  const float reach = std::ceil(line.lineLength * touched / line.majorDelta - 1);
   line.rowCount = static_cast<int>(reach) + 1;
   const double minor = v0 + line.firstOffset * slope - reach / 2;
   const int startMinor = static_cast<int>(std::floor(minor));
@@ -137,11 +150,12 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   LineRecord& line = ctx->soft.line;
   __glInitAntiAliasLineData(ctx, a, b);
   if (line.majorDelta == 0) return;
-  setUpLineValues(ctx, a, b, line.majorDelta, line.firstOffset);
   const LineAttribs& state = ctx->attribs.line;
   const bool stippled = ctx->procs.raster[RASTER_LINE_STIPPLE];
+  const float pattern = 16 * static_cast<float>(state.stippleRepeat);  // in pixels
   if (stippled) {
-    line.stippleOffset = static_cast<float>(state.stippleRepeat * line.stippleCounter + line.stippleRepeat) - 0.5f;
+    startPattern(line);
+    line.stippleOffset = line.patternStart * pattern - 0.5f;
     line.stippleScale = 1 / static_cast<float>(state.stippleRepeat);
   }
 
@@ -158,6 +172,8 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
     line.fraction = static_cast<std::int32_t>(row.fraction);
     line.rowAlong = row.along;
     line.rowAcross = row.across;
+    // Values are the same across the line, wherever its rows begin.
+    setUpLineValues(ctx, a, b, line.majorDelta, row.along * line.majorDelta / line.lineLength);
     ctx->soft.span.length = std::min(line.pixelCount, ctx->soft.span.arrayLength);
     ctx->procs.line.run(ctx);
     ++(line.yMajor ? row.x : row.y);
@@ -166,9 +182,9 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   }
 
   if (!stippled) return;
-  const int pixels = static_cast<int>(std::ceil(line.lineLength));
-  line.stippleCounter = (line.stippleCounter + pixels / state.stippleRepeat) & 15;
-  line.stippleRepeat = (line.stippleRepeat + pixels) % state.stippleRepeat;
+  // Curves are made of lines shorter than a pixel.
+  line.patternStart += line.lineLength / pattern;
+  line.patternStart -= std::floor(line.patternStart);
 }
 
 }  // extern "C"

@@ -6,6 +6,7 @@
 #include "client/context/state/fragment_key.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/texture_procs.h"
+#include "client/state/fog_factor.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/triangle_setup.h"
@@ -182,7 +183,7 @@ class SmoothTriangle {
       __glMultiTextureSpan(ctx_);
       if (ctx_->misc.fixedFragmentKey & KEY_COLOR_SUM) __glColorSumSpan(ctx_);
     }
-    (ctx_->attribs.hints.fog == GL_NICEST ? __glFogSpanSlow : __glFogSpan)(ctx_);
+    (fogsEachFragment(ctx_) ? __glFogSpanSlow : __glFogSpan)(ctx_);
     return true;
   }
 

@@ -7,7 +7,7 @@
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/texture/content_analysis.h"
 
 namespace {
@@ -65,6 +65,13 @@ void bringHome(ContextRecord* ctx, TextureObject* texture) {
     ctx->chip.copyVideoToSystem(ctx, texture);
 }
 
+void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
+  const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
+  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
+  ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_RENDER_TARGET) texture->surface->residency = residency;
+}
+
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip) {
   if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);
   if (!byChip) bringHome(ctx, texture);
@@ -110,7 +117,7 @@ void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int
   if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel ||
       !ctx->dirty.validateNeeded)
     return;
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
 }

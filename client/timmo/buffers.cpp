@@ -14,7 +14,6 @@ namespace {
 constexpr std::uint32_t heapKinds = 3;  // video memory that the processor sees, or AGP memory
 // Behind the cursors' limits there is room for what a primitive and a buffer end with.
 constexpr std::uint32_t reserve = 64;
-constexpr std::uint32_t sparePool = 65536;  // dwords
 
 int deviceFile(const ContextRecord* ctx) { return ctx->imports.node->util->screen->fd; }
 
@@ -189,54 +188,11 @@ void __glZOXFreeTimmoBuffers(ContextRecord* ctx) {
     }
   }
   __glZOXDestroyVertexBufferHeap(ctx, &timmo.bufferHeap);
-  __glZOXDestroyVertexBufferHeap(ctx, &timmo.spareHeap);
-  timmo.spareLeft = 0;
   timmo.currentBuffer = nullptr;
   timmo.checksumCursor = timmo.openPrimitive = timmo.lastEnd = timmo.lastSubmitPos = timmo.combineStart = nullptr;
   timmo.dataBase = timmo.dataCursor = timmo.submitMark = timmo.groupStart = nullptr;
   timmo.frameMode = TIMMO_OFF;
   timmo.lastSubmittedDwords = 0;
-}
-
-// --- Memory outside the data areas ---
-
-int __glZOXReserveBufferSpaceTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords) {
-  TimmoState& timmo = *ctx->timmo;
-  CachedVertexBuffer buffer;
-  if (dwords > ~0u / 4 ||
-      !__glZOXTCLCreateCachedVertexBufferFromHeap(ctx, &buffer, 4 * dwords, heapKinds, &timmo.spareHeap))
-    return 0;
-  *block = {buffer.cpuAddress, buffer.chipAddress};
-  timmo.reservedDwords += dwords;
-  return 1;
-}
-
-int __glZOXReserveBufferSpaceIndexTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords) {
-  TimmoState& timmo = *ctx->timmo;
-  if (timmo.spareLeft < dwords) {
-    const std::uint32_t size = std::max(dwords, sparePool), before = timmo.reservedDwords;
-    TimmoBlock pool;
-    if (!__glZOXReserveBufferSpaceTIMMO(ctx, &pool, size)) return 0;
-    timmo.reservedDwords = before;
-    timmo.spareCpu = pool.cpuAddress;
-    timmo.spareGpu = pool.chipAddress;
-    timmo.spareLeft = size;
-  }
-  *block = {timmo.spareCpu, timmo.spareGpu};
-  timmo.spareCpu += 4 * std::size_t{dwords};
-  timmo.spareGpu += 4 * dwords;
-  timmo.spareLeft -= dwords;
-  timmo.reservedDwords += dwords;
-  return 1;
-}
-
-std::uint32_t __glZOXReclaimBufferSpaceIndexTIMMO(ContextRecord* ctx, std::uint32_t dwords) {
-  TimmoState& timmo = *ctx->timmo;
-  if (!dwords) return 0;
-  timmo.spareLeft += dwords;
-  timmo.spareCpu -= 4 * std::size_t{dwords};
-  timmo.spareGpu -= 4 * dwords;
-  return 4 * dwords;
 }
 
 void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress) {

@@ -51,7 +51,7 @@ void closeRecording(ContextRecord* ctx) {
 bool startRecording(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.mode = TIMMO_RECORD;
-  timmo.recordedDwords = timmo.reservedDwords = 0;
+  timmo.recordedDwords = 0;
   timmo.active = __glZOXAllocateBufferTIMMO(ctx);
   if (!timmo.active) giveUp(ctx);
   return timmo.active;
@@ -70,8 +70,7 @@ void recordAgain(ContextRecord* ctx) {
     startRecording(ctx);
     return;
   }
-  __glZOXDestroyVertexBufferHeap(ctx, &timmo.spareHeap);
-  timmo.spareLeft = timmo.recordedDwords = timmo.reservedDwords = 0;
+  timmo.recordedDwords = 0;
   buffer->recordCount = 0;
   buffer->checksumEnd = nullptr;
   timmo.currentBox = buffer->boxes;
@@ -94,7 +93,7 @@ void rest(TimmoState& timmo) {
 void afterRecording(ContextRecord* ctx) {
   TimmoState& timmo = *ctx->timmo;
   timmo.replayedFrames = 0;
-  if (timmo.recordedDwords + timmo.reservedDwords <= timmo.minFrameDwords) {
+  if (timmo.recordedDwords <= timmo.minFrameDwords) {
     // The ordinary road takes more dwords for the same frame, which looked large enough.
     if (!timmo.recordNext || ++timmo.smallFrames > mostSmallFrames) return rest(timmo);
     return recordAgain(ctx);
@@ -123,7 +122,7 @@ void afterOrdinaryFrame(ContextRecord* ctx) {
       timmo.recordNext || (timmo.steadyFrames > timmo.patience && timmo.submittedDwords >= timmo.minFrameDwords &&
                            timmo.clipHintCount <= mostClipHints);
   timmo.active = false;
-  timmo.recordedDwords = timmo.reservedDwords = 0;
+  timmo.recordedDwords = 0;
   if (!wanted) return;
   startByReference(ctx);
   startRecording(ctx);
@@ -181,7 +180,6 @@ int __glZOXTCLInitializeTIMMO(ContextRecord* ctx) {
   if (!timmo.initialised) {
     timmo.initialised = timmo.enabled = true;
     __glZOXInitVertexBufferHeap(&timmo.bufferHeap);
-    __glZOXInitVertexBufferHeap(&timmo.spareHeap);
     timmo.groupDwords = __glDevice->timmoGroupDwords;
     timmo.minFrameDwords = smallestFrame;
     timmo.submitStart = ctx->chipContext.commands.write;

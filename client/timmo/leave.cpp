@@ -64,13 +64,4 @@ void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type) {
   }
   if (type == TIMMO_PAUSE) timmo.mode = TIMMO_REPLAY;
 }
-
-void __TavikTCLWriteCachedStateTIMMO(ContextRecord* ctx) {
-  const std::uint32_t given = ctx->timmo->vertexAttribs;
-  const CurrentAttributes current = ctx->attribs.current;
-  const DispatchTable& gl = ctx->dispatch.immediateDispatch;
-  if (given & TIMMO_NORMAL) gl.Normal3fv(current.streamNormal[0]);
-  if (given & TIMMO_COLOR) gl.Color4fv(current.color);
-  if (given & TIMMO_COORDINATES) gl.TexCoord4fv(current.texCoord[0]);
-}
 }

@@ -159,13 +159,6 @@ int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx) {
   return moved;
 }
 
-// The chip's part of leaving a primitive that has no vertex yet.
-void __TavikTCLReopenImmediatePrimitiveTIMMO(ContextRecord* ctx, GLenum mode) {
-  if (!std::exchange(ctx->timmo->openPrimitive, nullptr)) return;
-  ctx->dirty.inBeginEnd = 0;
-  __glZOXBeginNonTIMMO(ctx, mode);
-}
-
 int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   constexpr std::uint32_t primitiveRoom = 1024;
   TimmoState& timmo = *ctx->timmo;

@@ -144,10 +144,6 @@ int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word) {
   return __TavikTCLResumeBufferTIMMOEXTREME(ctx, word, 0);
 }
 
-int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word) {
-  return __TavikTCLResumeBufferTIMMO(ctx, word);
-}
-
 // A draw is a primitive with few words, and this is its first one. Without a place in the recording it is no primitive
 // any more, and the caller draws it at once.
 int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word) {

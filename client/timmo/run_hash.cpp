@@ -2,55 +2,87 @@
 
 #include <immintrin.h>
 
+#include <array>
 #include <bit>
 #include <cstring>
 
 namespace {
 
 // Products of neighbours, each with a number of its own added, so that no two places can be exchanged. The values are
-// summed up by themselves too: a factor may be zero. Eight values at once, in halves where registers are shorter.
+// summed up by themselves too: a factor may be zero. Sixteen values at once, in as many registers as that takes.
+constexpr std::size_t block = 64;  // bytes
+constexpr std::uint32_t keys[] = {0x3C6EF372, 0x1B873593, 0x4F6CDD1D, 0x2545F491, 0x1F83D9AB, 0x4CF5AD43,
+                                  0x68E31DA4, 0x7FEB352D, 0x5A827999, 0x6ED9EBA1, 0x2F1BBCDC, 0x4A62C1D6,
+                                  0x243F6A88, 0x05A308D3, 0x13198A2E, 0x03707344};
+constexpr std::uint32_t steps[] = {0x5BD1E995, 0x165667B1, 0x27D4EB2F, 0x61C88647};
+
 struct Sums {
-  std::uint32_t keys[8];
-  std::uint64_t products[4], values[4];
+  std::uint64_t products[8], values[8];
 };
-constexpr Sums nothing = {
-    {0x3C6EF372, 0x1B873593, 0x4F6CDD1D, 0x2545F491, 0x1F83D9AB, 0x4CF5AD43, 0x68E31DA4, 0x7FEB352D}, {}, {}};
-constexpr std::size_t block = 32;  // bytes
-constexpr int steps[] = {0x5BD1E995, 0x165667B1, 0x27D4EB2F, 0x61C88647};
 
-void addBlocks(Sums& sums, const std::uint8_t* from, const std::uint8_t* end) {
+// What is left of a run, and zeros.
+struct Rest {
+  std::uint8_t bytes[block] = {};
+  Rest(const std::uint8_t* from, std::size_t count) { std::memcpy(bytes, from, count); }
+};
+
+Sums addUp(const std::uint8_t* from, std::size_t bytes) {
   struct {
-    __m128i keys[2], products[2], values[2];
-  } now;
-  std::memcpy(&now, &sums, sizeof now);
-  const __m128i step = _mm_loadu_si128(reinterpret_cast<const __m128i*>(steps));
-  for (; from < end; from += block) {
-    for (int half = 0; half < 2; half++) {
-      const __m128i words = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from) + half);
-      const __m128i factors = _mm_add_epi32(words, now.keys[half]);
-      now.products[half] = _mm_add_epi64(now.products[half], _mm_mul_epu32(factors, _mm_srli_epi64(factors, 32)));
-      now.values[half] = _mm_add_epi64(now.values[half], words);
-      now.keys[half] = _mm_add_epi32(now.keys[half], step);
+    __m128i keys, products, values;
+  } now[4] = {};
+  const auto load = [](const void* place, int part) {
+    return _mm_loadu_si128(static_cast<const __m128i*>(place) + part);
+  };
+  for (int part = 0; part < 4; part++) now[part].keys = load(keys, part);
+  const __m128i step = load(steps, 0);
+  const auto add = [&](const std::uint8_t* place) {
+    for (int part = 0; part < 4; part++) {
+      const __m128i words = load(place, part), factors = _mm_add_epi32(words, now[part].keys);
+      now[part].products = _mm_add_epi64(now[part].products, _mm_mul_epu32(factors, _mm_srli_epi64(factors, 32)));
+      now[part].values = _mm_add_epi64(now[part].values, words);
+      now[part].keys = _mm_add_epi32(now[part].keys, step);
     }
+  };
+  for (; bytes >= block; from += block, bytes -= block) add(from);
+  if (bytes) add(Rest(from, bytes).bytes);
+  Sums sums;
+  for (int part = 0; part < 4; part++) {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(sums.products) + part, now[part].products);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(sums.values) + part, now[part].values);
   }
-  std::memcpy(&sums, &now, sizeof now);
+  return sums;
 }
 
-[[gnu::target("avx2")]] void addLongBlocks(Sums& sums, const std::uint8_t* from, const std::uint8_t* end) {
-  struct {
-    __m256i keys, products, values;
-  } now;
-  std::memcpy(&now, &sums, sizeof now);
+// The same, but that each half has names of its own: the compiler must not keep them in memory.
+[[gnu::target("avx2")]] Sums addUpLong(const std::uint8_t* from, std::size_t bytes) {
+  const auto* const first = reinterpret_cast<const __m256i*>(keys);
+  __m256i keys0 = _mm256_loadu_si256(first), keys1 = _mm256_loadu_si256(first + 1);
+  __m256i products0 = _mm256_setzero_si256(), products1 = products0, values0 = products0, values1 = products0;
   const __m256i step = _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(steps)));
-  for (; from < end; from += block) {
-    const __m256i words = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(from));
-    const __m256i factors = _mm256_add_epi32(words, now.keys);
-    now.products = _mm256_add_epi64(now.products, _mm256_mul_epu32(factors, _mm256_srli_epi64(factors, 32)));
-    now.values = _mm256_add_epi64(now.values, words);
-    now.keys = _mm256_add_epi32(now.keys, step);
-  }
-  std::memcpy(&sums, &now, sizeof now);
+  const auto add = [&](const std::uint8_t* place) __attribute__((always_inline, target("avx2"))) {
+    const __m256i words0 = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(place));
+    const __m256i words1 = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(place) + 1);
+    const __m256i factors0 = _mm256_add_epi32(words0, keys0), factors1 = _mm256_add_epi32(words1, keys1);
+    products0 = _mm256_add_epi64(products0, _mm256_mul_epu32(factors0, _mm256_srli_epi64(factors0, 32)));
+    products1 = _mm256_add_epi64(products1, _mm256_mul_epu32(factors1, _mm256_srli_epi64(factors1, 32)));
+    values0 = _mm256_add_epi64(values0, words0), values1 = _mm256_add_epi64(values1, words1);
+    keys0 = _mm256_add_epi32(keys0, step), keys1 = _mm256_add_epi32(keys1, step);
+  };
+  for (; bytes >= block; from += block, bytes -= block) add(from);
+  if (bytes) add(Rest(from, bytes).bytes);
+  Sums sums;
+  const __m256i all[] = {products0, products1, values0, values1};
+  std::memcpy(&sums, all, sizeof sums);
+  return sums;
 }
+
+// One for each sum, so that they need not wait for each other.
+constexpr std::array<std::uint64_t, 16> factors = [] {
+  std::array<std::uint64_t, 16> numbers{};
+  std::uint64_t last = 1;
+  for (std::uint64_t& number : numbers) number = (last = last * 0x5851F42D4C957F2D + 0x14057B7EF767814F) | 1;
+  return numbers;
+}();
 
 }  // namespace
 
@@ -60,19 +92,8 @@ bool hasLongRegisters() {
 }
 
 std::uint64_t hashRun(std::uint64_t hash, const void* run, std::size_t bytes, bool longRegisters) {
-  const auto add = longRegisters ? addLongBlocks : addBlocks;
-  const auto* const from = static_cast<const std::uint8_t*>(run);
-  const std::size_t whole = bytes / block * block;
-  Sums sums = nothing;
-  add(sums, from, from + whole);
-  if (whole < bytes) {
-    std::uint8_t rest[block] = {};
-    std::memcpy(rest, from + whole, bytes - whole);
-    add(sums, rest, rest + block);
-  }
-  hash += bytes;  // zeros at the end count too
-  const auto mix = [&hash](std::uint64_t sum) { hash = (std::rotl(hash, 29) ^ sum) * 0x9E3779B97F4A7C15; };
-  for (const std::uint64_t sum : sums.products) mix(sum);
-  for (const std::uint64_t sum : sums.values) mix(sum);
-  return hash;
+  const Sums sums = (longRegisters ? addUpLong : addUp)(static_cast<const std::uint8_t*>(run), bytes);
+  std::uint64_t sum = bytes;  // zeros at the end count too
+  for (std::size_t i = 0; i < 8; i++) sum += sums.products[i] * factors[i] + sums.values[i] * factors[i + 8];
+  return (std::rotl(hash, 29) ^ sum) * 0x9E3779B97F4A7C15;
 }

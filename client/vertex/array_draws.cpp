@@ -28,12 +28,11 @@ GLuint selectorOf(const ContextRecord* ctx, int index) {
   return static_cast<GLuint>(unity ? std::min(int{array.size}, ctx->limits.vertexUnits - 1) : array.size);
 }
 
-// Without positions there are no vertices, however many elements a program asks for.
+// However many elements a program asks for.
 bool makesVertices(const ContextRecord* ctx) {
-  const VertexArrayState& arrays = ctx->vertex.arrays;
-  const auto hasElements = [&](int index) { return arrays.arrays[index].address || arrays.arrays[index].buffer; };
-  if (vertexStageProgrammed(ctx) && arrays.genericMask & 1) return hasElements(ARRAY_GENERIC);
-  return arrays.enableMask & 1 && hasElements(ARRAY_VERTEX);
+  const VertexArrayDescriptor& position = ctx->vertex.arrays.arrays[ARRAY_VERTEX];
+  const VertexSource source = vertexSource(ctx);
+  return source == VertexSource::program || (source == VertexSource::position && (position.address || position.buffer));
 }
 
 // The arrays that are on and what takes their elements.
@@ -54,10 +53,9 @@ class ArrayCalls {
                              ARRAY_FOG_COORD,     ARRAY_SECONDARY_COLOR, ARRAY_WEIGHT,        ARRAY_VERTEX + 1};
     for (const int index : order)
       if (arrays_.enableMask >> index & 1) add(ctx, index);
-    if (programmed && arrays_.genericMask & 1)
-      add(ctx, ARRAY_GENERIC);
-    else if (arrays_.enableMask & 1)
-      add(ctx, ARRAY_VERTEX);
+    const VertexSource source = vertexSource(ctx);
+    if (source == VertexSource::position) add(ctx, ARRAY_VERTEX);
+    if (source == VertexSource::program) ctx_ = ctx;
   }
   void operator()(GLint i) const {
     for (const Call* call = calls_; call != calls_ + count_; ++call) {
@@ -71,6 +69,7 @@ class ArrayCalls {
       }
       call->array->callProc(call->selector, element);
     }
+    if (ctx_) ctx_->dispatch.immediateDispatch.Vertex4fv(ctx_->attribs.current.genericAttrib[0]);
   }
 
  private:
@@ -91,6 +90,7 @@ class ArrayCalls {
   const VertexArrayState& arrays_;
   Call calls_[ARRAY_COUNT];
   int count_ = 0;
+  const ContextRecord* ctx_ = nullptr;  // makes the vertices itself
 };
 
 // A draw leaves the current values as they were: the chip's copies too.
@@ -157,6 +157,12 @@ void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
 }
 
 }  // namespace
+
+VertexSource vertexSource(const ContextRecord* ctx) {
+  if (isArrayOn(ctx->vertex.arrays, ARRAY_VERTEX)) return VertexSource::position;
+  const VertexStage stage = vertexStage(ctx);
+  return stage == VertexStage::glsl || stage == VertexStage::arb ? VertexSource::program : VertexSource::none;
+}
 
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   replay(ctx, mode, count, [first](GLsizei i) { return first + i; });

@@ -100,7 +100,6 @@ void connectedLines(const Batch& batch, auto v) {
   if (batch.count < 2 + start) return;
   const Drawer draw(batch.ctx);
   draw.faceForward();
-  if (!(batch.flags & BATCH_CONTINUES)) draw.restartStipple();
   for (int i = start; i + 1 < batch.count; ++i) draw.line(v(i), v(i + 1));
   if (loop && !(batch.flags & BATCH_GOES_ON)) draw.line(v(batch.count - 1), v(0));
 }
@@ -198,7 +197,6 @@ void polygon(const Batch& batch, auto v) {
   }
   // The outline only: the edges between the triangles belong to nobody.
   const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
-  if (!continues) draw.restartStipple();
   for (int i = 0; i + 2 < batch.count; ++i) {
     SoftwareVertex *first = v(0), *last = v(i + 2);
     const bool opens = i == 0 && !continues, closes = i + 3 == batch.count && !goesOn;

@@ -1,33 +1,13 @@
 // What the stages behind want of a vertex that a program has shaded: its fog.
 #include <algorithm>
-#include <cmath>
 
 #include "client/context/shaders/program_inputs.h"
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/shaders/vertex_program_state.h"
 #include "client/context/vertex/software_vertex.h"
-#include "client/shaders/vertex_programs/il_variant.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 
 namespace {
-
-float factorOf(const FogAttribs& fog, float coordinate) {
-  const double reach = double{fog.density} * coordinate;
-  switch (fog.mode) {
-    case GL_EXP:
-      return static_cast<float>(std::exp(-reach));
-    case GL_EXP2:
-      return static_cast<float>(std::exp(-reach * reach));
-    default:
-      return (fog.end - coordinate) * fog.linearScale;
-  }
-}
-
-bool computesFog(ContextRecord* ctx) {
-  if (!vertexShaderInUse(ctx) || ctx->chip.vertexShader.runProgram == __glVertexShaderRunProgram) return false;
-  const ILVertexShaderVariant* variant = settledVariant(ctx);
-  return variant && variant->program.computesFog;
-}
 
 // The chip interpolates texture sets alone: what else a fragment program reads lies in those that are free.
 void fillSets(ContextRecord* ctx, SoftwareVertex& vertex) {
@@ -51,7 +31,7 @@ extern "C" int __glVertexShaderPostRun(ContextRecord* ctx, SoftwareVertex* verte
   const auto& enabled = ctx->attribs.enables.flags;
   if (!ctx->path.softwareRaster) fillSets(ctx, *vertex);
   const bool fixed = enabled[ENABLE_FOG] && !fragmentStageReplaced(ctx);
-  vertex->fog = fixed && !computesFog(ctx) ? factorOf(ctx->attribs.fog, vertex->fogCoord) : vertex->fogCoord;
+  vertex->fog = fixed ? fogFactor(ctx->attribs.fog, ctx->attribs.fog.mode, vertex->fogCoord) : vertex->fogCoord;
   // Where the chip goes on, the fog travels with the secondary colour, in the place of its alpha.
   if (!ctx->path.softwareRaster && fragmentStageReplaced(ctx) && !varyingRouting(ctx).fogInSecondary())
     vertex->fog = vertex->secondaryColor[3];

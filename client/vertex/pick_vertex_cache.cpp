@@ -1,7 +1,7 @@
 // Which routines the software pipeline is made of in the present state.
 #include "client/context/state/shared_objects.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
@@ -17,11 +17,6 @@ FORM(2) FORM(3) FORM(4)
 namespace {
 
 bool fogInEffect(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]; }
-
-// The fragment stage works the factor out itself.
-bool fogsEachFragment(const ContextRecord* ctx) {
-  return fogInEffect(ctx) && ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx);
-}
 
 struct EntryPoints {
   void (*begin)(GLenum mode);
@@ -123,7 +118,7 @@ void __glVertexShaderPickVcacheProcs(ContextRecord* ctx) { pick(ctx, programmedE
 
 void __glPickVCacheFogProc(ContextRecord* ctx) {
   VertexStageProc& fog = ctx->vertex.cacheProcs.fog;
-  const bool copy = fogsEachFragment(ctx) || fragmentsReadFogCoordinate(ctx);
+  const bool copy = fogsEachFragment(ctx);
   const GLenum mode = ctx->attribs.fog.mode;
   const auto byMode = [mode](VertexStageProc linear, VertexStageProc exp, VertexStageProc exp2) {
     return mode == GL_LINEAR ? linear : mode == GL_EXP ? exp : exp2;

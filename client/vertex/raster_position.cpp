@@ -2,6 +2,7 @@
 #include "client/vertex/raster_position.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
@@ -35,7 +36,6 @@ void pickProcedures(ContextRecord* ctx) {
   pickVertexValidation(ctx);
   __glPickCalcColorProcs(ctx);
   __glGenericPickCalcTextureProcs(ctx);
-  __glGenericPickFogProcs(ctx);
 }
 
 // False: it lies outside, and only that is remembered.
@@ -92,11 +92,8 @@ void light(ContextRecord* ctx, SoftwareVertex* vertex) {
   std::copy_n(current.appliedColor, 4, vertex->frontColor);
   std::copy_n(current.secondaryColor, 4, vertex->secondaryColor);
   takeTexCoords(ctx, vertex);
-  vertex->fogCoord = current.fogCoord;
-
-  std::uint32_t needs = VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE | VERTEX_WINDOW;
-  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) needs |= VERTEX_FOG;
-  completeVertex(ctx, vertex, needs);
+  completeVertex(ctx, vertex, VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE | VERTEX_WINDOW);
+  vertex->fogCoord = rasterDistance(ctx, vertex->eye[2]);
 }
 
 template <int size>
@@ -118,18 +115,15 @@ void setPosition(ContextRecord* ctx, const float* v) {
 
 }  // namespace
 
+float rasterDistance(const ContextRecord* ctx, float eyeZ) {
+  return ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE ? ctx->attribs.current.fogCoord : std::fabs(eyeZ);
+}
+
 bool readyForRasterPosition(ContextRecord* ctx) {
   validate(ctx);
   if (__glCurrentProgramsValid(ctx)) return true;
   __glSetError(GL_INVALID_OPERATION);
   return false;
-}
-
-float fogFactorOfRasterPosition(ContextRecord* ctx) {
-  if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return 1;
-  SoftwareVertex position = ctx->attribs.current.rasterPosition;
-  __glGenericPickFogProcs(ctx);
-  return std::clamp(ctx->procs.fogVertex(ctx, &position), 0.0f, 1.0f);
 }
 
 extern "C" {

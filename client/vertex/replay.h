@@ -4,6 +4,11 @@
 
 #include "client/core/forward.h"
 
+// What makes a vertex of an element: fixed functions want a position, programs may have other uses for attribute 0, or
+// none. All their vertices then have its current value.
+enum class VertexSource { none, position, program };
+VertexSource vertexSource(const ContextRecord* ctx);
+
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 // Indices that the processor can read.
 void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices);

@@ -6,7 +6,7 @@
 
 #include "client/context/context.h"
 #include "client/context/state/shared_objects.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -145,21 +145,12 @@ void transformNormals(ContextRecord* ctx, VertexCacheRecord* cache, Store store)
   }
 }
 
-constexpr double euler = 2.7182817459106445;
-
-enum class Curve { linear, exp, exp2 };
 enum class Distance { eye, coordinate };
 
-template <Curve curve, Distance from>
+template <GLenum mode, Distance from>
 void fog(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const FogAttribs& state = ctx->attribs.fog;
   for (SoftwareVertex& vertex : batch(cache)) {
-    const float distance = std::fabs(from == Distance::eye ? vertex.eye[2] : vertex.fogCoord);
-    const double reach = double{state.density} * distance;
-    const float factor = curve == Curve::linear ? (state.end - distance) * state.linearScale
-                         : curve == Curve::exp  ? static_cast<float>(std::pow(euler, -reach))
-                                                : static_cast<float>(std::pow(euler, -reach * reach));
-    vertex.fog = factor > 0 ? std::min(factor, 1.0f) : 0;
+    vertex.fog = fogFactor(ctx->attribs.fog, mode, std::fabs(from == Distance::eye ? vertex.eye[2] : vertex.fogCoord));
     vertex.flags |= VERTEX_FOG;
   }
 }
@@ -303,19 +294,17 @@ void __glVCacheCalcPointSize(ContextRecord* ctx, VertexCacheRecord* cache) {
   }
 }
 
-void __glVCacheFogLinear(ContextRecord* ctx, VertexCacheRecord* cache) {
-  fog<Curve::linear, Distance::eye>(ctx, cache);
-}
-void __glVCacheFogExp(ContextRecord* ctx, VertexCacheRecord* cache) { fog<Curve::exp, Distance::eye>(ctx, cache); }
-void __glVCacheFogExp2(ContextRecord* ctx, VertexCacheRecord* cache) { fog<Curve::exp2, Distance::eye>(ctx, cache); }
+void __glVCacheFogLinear(ContextRecord* ctx, VertexCacheRecord* cache) { fog<GL_LINEAR, Distance::eye>(ctx, cache); }
+void __glVCacheFogExp(ContextRecord* ctx, VertexCacheRecord* cache) { fog<GL_EXP, Distance::eye>(ctx, cache); }
+void __glVCacheFogExp2(ContextRecord* ctx, VertexCacheRecord* cache) { fog<GL_EXP2, Distance::eye>(ctx, cache); }
 void __glVCacheFogCoordLinear(ContextRecord* ctx, VertexCacheRecord* cache) {
-  fog<Curve::linear, Distance::coordinate>(ctx, cache);
+  fog<GL_LINEAR, Distance::coordinate>(ctx, cache);
 }
 void __glVCacheFogCoordExp(ContextRecord* ctx, VertexCacheRecord* cache) {
-  fog<Curve::exp, Distance::coordinate>(ctx, cache);
+  fog<GL_EXP, Distance::coordinate>(ctx, cache);
 }
 void __glVCacheFogCoordExp2(ContextRecord* ctx, VertexCacheRecord* cache) {
-  fog<Curve::exp2, Distance::coordinate>(ctx, cache);
+  fog<GL_EXP2, Distance::coordinate>(ctx, cache);
 }
 void __glVCacheFogCopy(ContextRecord* ctx, VertexCacheRecord* cache) { copyFog<Distance::eye>(ctx, cache); }
 void __glVCacheFogCoordCopy(ContextRecord* ctx, VertexCacheRecord* cache) { copyFog<Distance::coordinate>(ctx, cache); }

@@ -29,7 +29,7 @@ void setPosition(ContextRecord* ctx, float x, float y, float z) {
   }
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit)
     std::copy_n(current.texCoord[unit], 4, position.texture[unit]);
-  position.fogCoord = current.fogCoord;
+  position.fogCoord = rasterDistance(ctx, 0);
 }
 
 }  // namespace

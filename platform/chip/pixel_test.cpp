@@ -494,6 +494,10 @@ TEST(Textures, WrapFilterAndChooseTheirLevel) {
   levels.set(0x4400, 0x92 | 0xA00 | 2 << 13);
   levels.image(16, 0, 22, 6);
   EXPECT_NEAR(levels.pixel(18, 2) >> 8 & 255, 255 * std::log2(8.0 / 6), 2);
+  // A linear filter for larger texels, and a nearest one behind it, begin half a level later.
+  levels.set(0x4400, 0x92 | 0xC00 | 2 << 13);
+  levels.image(16, 0, 22, 6);
+  EXPECT_EQ(levels.pixel(18, 2), 0xFFFF0000u);
 }
 
 TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {

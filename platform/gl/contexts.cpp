@@ -112,22 +112,25 @@ Bool makeCurrent(Display* display, GLXDrawable draw, GLXDrawable read, GLXContex
     return True;
   }
 
-  // What cannot be had leaves the thread as it is. The thread's own context has to be let go of first.
+  // What cannot be had leaves the thread as it is.
   const Current old = current;
   const bool own = old.context == context;
-  if (own) release(true);
-  const Claim result = claim(context);
-  if (result == Claim::Unknown) reportGlxError(display, GlxBadContext, command, 0);
-  if (result == Claim::InUse) reportXError(display, BadAccess, command, 0);
-  if (result != Claim::Taken) return False;
+  const auto take = [&] {
+    const Claim result = claim(context);
+    if (result == Claim::Unknown) reportGlxError(display, GlxBadContext, command, 0);
+    if (result == Claim::InUse) reportXError(display, BadAccess, command, 0);
+    return result == Claim::Taken;
+  };
+  if (own && !isKnown(context)) return reportGlxError(display, GlxBadContext, command, 0), False;
+  if (!own && !take()) return False;
   const __GLXFBConfigRec& config = *context->config;
   for (GLXDrawable drawable : {draw, read}) {
-    if (driverKnows(display, drawable) || checkDrawable(display, drawable, config, command)) continue;
-    giveBack(context);
-    if (own) restore(old);
+    if (isReady(display, drawable) || checkDrawable(display, drawable, config, command)) continue;
+    if (!own) giveBack(context);
     return False;
   }
-  if (!own) release(true);
+  release(true);
+  if (own && !take()) return False;  // another thread was faster
   if (!bind(context, draw, read)) {
     giveBack(context);
     restore(old);

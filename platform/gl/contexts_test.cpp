@@ -118,6 +118,7 @@ TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
   };
   XSync(display, False);
   EXPECT_TRUE(glXMakeCurrent(display, window, first));
+  taken();
   for (const auto& one : cases)
     for (const GLXContext context : {first, second}) {
       lastError = 0;
@@ -125,6 +126,7 @@ TEST_F(Contexts, haveAnErrorForEachDrawableThatCannotBe) {
       EXPECT_EQ(lastError, one.error) << one.name;
       EXPECT_EQ(glXGetCurrentContext(), first) << one.name;
     }
+  EXPECT_EQ(taken(), "");  // it might not come back
 
   const int floats[] = {GLX_DRAWABLE_TYPE, GLX_PBUFFER_BIT, GLX_RENDER_TYPE, GLX_RGBA_FLOAT_BIT_ARB, 0};
   configs = glXChooseFBConfig(display, 0, floats, &count);

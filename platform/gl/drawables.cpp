@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 
+#include "abi/dri_wire.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
@@ -81,7 +82,16 @@ void forgetDrawables(Display* display) {
   std::erase_if(made, [&](const auto& entry) { return entry.first.first == display; });
 }
 
-bool driverKnows(Display* display, GLXDrawable id) { return driverRecord(display, id); }
+bool isReady(Display* display, GLXDrawable id) {
+  const DisplayRecord* record = driverRecord(display, id) ? findDisplay(display) : nullptr;
+  if (!record) return false;
+  for (size_t screen = 0; screen < record->screenRecords.size(); ++screen) {
+    DriDrawableInfoReply reply;
+    const DriIdRequest request{{}, uint32_t(screen), uint32_t(id)};
+    if (ServerCall(display, record->direct, DriGetDrawableInfo, request).receive(&reply)) return true;
+  }
+  return false;
+}
 
 bool checkDrawable(Display* display, GLXDrawable id, const __GLXFBConfigRec& config, GlxCommand command) {
   const std::optional<MadeDrawable> drawable = find(display, id);

@@ -3,6 +3,7 @@
 #include "client/chip/arrays/elements.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/array_streams.h"
+#include "client/context/chip/claim_ahead.h"
 #include "client/context/chip/primitives.h"
 #include "client/dispatch/gl_routines.h"
 
@@ -48,6 +49,7 @@ inline std::uint32_t* writeCoordinates(std::uint32_t* out, const void* coordinat
 }
 template <class F>
 inline std::uint32_t* writePosition(std::uint32_t* out, const void* position) {
+  claimAhead(out);
   *out++ = positionHeader(3);
   if constexpr (!F::doubles) return copyWords(out, position, 3);
   double from[3];

@@ -10,6 +10,7 @@
 #include "client/context/vertex/buffer_mapping.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/state/stages.h"
+#include "client/vertex/replay.h"
 
 namespace {
 
@@ -64,11 +65,11 @@ void end(ContextRecord* ctx) {
   noteTimmoInputs(ctx);
 }
 
-// Without the array nothing makes a vertex. The inputs are the same all the same: the programs made for them are kept.
+// The inputs are the same where nothing makes a vertex: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
-  append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.streamPosition[0], 4,
+  append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.genericAttrib[0], 4,
                ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
-  if (!(ctx->vertex.arrays.enableMask & 1u << ARRAY_VERTEX)) ctx->chipContext.arrays.available = false;
+  if (vertexSource(ctx) == VertexSource::none) ctx->chipContext.arrays.available = false;
 }
 
 // What an array has too few of would be 1 for the chip; the units keep the weights that they have.

@@ -41,16 +41,6 @@ extern "C" int __TavikTCLPunt(ContextRecord* ctx) {
   markGeometry(ctx);
   chip.passThrough = false;
   chip.path.formatChanged = true;
-  if (!vertexStageProgrammed(ctx)) {
-    // A program made for inputs of before would be kept, and found again whenever the state is this one; so would one
-    // whose key is that of before.
-    deriveVertexInputs(ctx);
-    __ZOXTCLFFXValidateffxKeyLighting(ctx);
-    __ZOXTCLFFXValidateffxKeyFog(ctx);
-    __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
-    (ctx->options.ilVertexShader ? __glZOXTCLFFXValidate : __TavikTCLFFXValidate)(ctx);
-  }
-  if (software) return 1;
   if (ctx->chip.reloadVertexState) ctx->chip.reloadVertexState(ctx);
   // What changed meanwhile only the processor has heard of.
   if (vertexShaderInUse(ctx)) {

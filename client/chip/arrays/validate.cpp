@@ -9,7 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -41,6 +41,10 @@ void emit(ContextRecord* ctx, bool global) {
 void updateFormat(ContextRecord* ctx) {
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
 }
+
+// Programs in the shader language bring the format when they are loaded, and fixed functions have theirs looked at with
+// every validation.
+bool formatWaits(const ContextRecord* ctx) { return ctx->chipContext.path.formatChanged && vertexStageProgrammed(ctx); }
 
 void pickArrays(ContextRecord* ctx) {
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
@@ -133,16 +137,6 @@ void deriveVertexNeeds(ContextRecord* ctx) {
     if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) markChangedGroup(ctx, DIRTY_VERTEX_BLEND);
   }
 }
-
-}  // namespace
-
-void deriveVertexInputs(ContextRecord* ctx) {
-  __TavikTCLComputeTextureState(ctx);
-  deriveVertexNeeds(ctx);
-  pickArrays(ctx);
-}
-
-namespace {
 
 // Curved surfaces gather their vertices. True: the context has entered or left that mode.
 bool switchCurvedSurfaces(ContextRecord* ctx) {
@@ -275,7 +269,7 @@ void passFull(ContextRecord* ctx) {
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
-  if (!ctx->options.ilVertexShader) updateFormat(ctx);
+  if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   dirty.deferredA = dirty.deferredB = 0;
@@ -334,8 +328,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
-  if ((dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits) && !ctx->options.ilVertexShader)
-    updateFormat(ctx);
+  const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
+  if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);
@@ -394,6 +388,10 @@ Result validateOnce(ContextRecord* ctx) {
     leavePath(ctx);
     return Result::done;
   }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);
@@ -430,7 +428,7 @@ void passLittle(ContextRecord* ctx) {
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/chip/register_rows.h"
+#include "client/chip/texture_units.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/pixel_shader_state.h"
@@ -48,7 +49,6 @@ StippleNeeds needsOf(ContextRecord* ctx) {
     needs.nicestPoints = hints.pointSmooth == GL_NICEST;
     needs.variablePoints = __TavikIsVariablePointSize(ctx);
     needs.pointsOfAllSizes = pointsHaveAllSizes(ctx);
-    needs.grownPoints = pointsGrow(ctx);
     needs.pointSize = needs.variablePoints ? point.effectiveMax : point.smoothSize;
     const float edge = needs.nicestPoints ? 2 : 1;
     needs.pointHalf = half(needs.smoothEdge ? needs.pointSize + edge : needs.pointSize);
@@ -140,6 +140,7 @@ bool __TavikAAStippleChooseSampler(ContextRecord* ctx) {
 // ---- Records -------------------------------------------------------------------------------------------------------
 
 void releaseRecord(ContextRecord* ctx, StippleRecord* record) {
+  if (record->ofPoints) releaseRecord(ctx, record->ofPoints);
   if (record->texture && --record->texture->refCount == 0) ctx->texture.manager.free(ctx, record->texture);
   delete record;
 }
@@ -163,8 +164,9 @@ void __TavikAAStippleSetModes(StippleRecord& record) {
   const bool points = needs.points || deep, lines = needs.lines() || deep;
   // Points find their slice, the first one, without a third number.
   record.components[GL_POINTS] = points ? 2 : 0;
-  const bool polygons =
-      needs.polygons || deep || (points && hasMode(needs, GL_POINT)) || (lines && hasMode(needs, GL_LINE));
+  // Corners with sizes of their own come as points (roads.h).
+  const bool corners = points && !needs.pointsOfAllSizes && hasMode(needs, GL_POINT);
+  const bool polygons = needs.polygons || deep || corners || (lines && hasMode(needs, GL_LINE));
   for (int type = GL_LINES; type <= GL_LINE_STRIP; ++type) record.components[type] = lines ? all : 0;
   for (int type = GL_TRIANGLES; type <= GL_POLYGON; ++type) record.components[type] = polygons ? all : 0;
 }
@@ -198,8 +200,27 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
   return nullptr;
 }
 
+StippleRecord* createRecords(ContextRecord* ctx, const StippleNeeds& needs, StippleOrigin origin) {
+  if (!needs.pointsOfAllSizes || (!needs.lines() && !needs.polygons))
+    return __TavikAAStippleCreateRecord(ctx, needs, origin);
+  StippleNeeds points = needs, others = needs;
+  points.smoothLines = points.stippledLines = points.polygons = false;
+  others.points = others.pointsOfAllSizes = false;
+  StippleRecord* record = __TavikAAStippleCreateRecord(ctx, others, origin);
+  if (!record) return nullptr;
+  record->ofPoints = __TavikAAStippleCreateRecord(ctx, points, {});
+  if (!record->ofPoints) {
+    releaseRecord(ctx, record);
+    return nullptr;
+  }
+  record->needs = needs;
+  record->components[GL_POINTS] = record->ofPoints->components[GL_POINTS];
+  return record;
+}
+
 std::uint32_t textureBytes(const StippleRecord& record) {
-  return static_cast<std::uint32_t>(record.width * record.height * record.depth);
+  return static_cast<std::uint32_t>(record.width * record.height * record.depth) +
+         (record.ofPoints ? textureBytes(*record.ofPoints) : 0);
 }
 
 // Makes room for a new one.
@@ -271,7 +292,11 @@ void __TavikAAStipplePointSpriteRouting(ContextRecord* ctx, int type) {
   if (codes) shadow[REG_RASTER_SELECT] |= linearOnScreen;
 }
 
-constexpr std::uint8_t lineRuns[10] = {0, 1, 2, 2};  // 1: the pattern starts anew with each line, 2: it runs on
+// 1: the pattern starts anew with each line, 2: it runs on, as it does around polygons that are drawn as lines.
+std::uint32_t lineRuns(const StippleNeeds& needs, int type) {
+  if (type >= GL_TRIANGLES) return needs.stippledLines && hasMode(needs, GL_LINE) ? 2 : 0;
+  return type == GL_POINTS ? 0 : type == GL_LINES ? 1 : 2;
+}
 
 void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int type) {
   ChipContext& chip = ctx->chipContext;
@@ -282,7 +307,7 @@ void generateCoordinates(ContextRecord* ctx, const StippleRecord& record, int ty
   shadow[REG_QUISK_4120] = code;
   // Generated coordinates are linear by themselves; with this bit the vertices' colours and textures would be too.
   shadow[REG_RASTER_SELECT] &= ~linearOnScreen;
-  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns[type];
+  shadow[REG_LINE_STIPPLE] = (shadow[REG_LINE_STIPPLE] & ~3u) | lineRuns(record.needs, type);
   makeForSprites(ctx, 0);
   __TavikUpdateUSProgForAAStippleVL(ctx, components);
 }
@@ -307,7 +332,9 @@ void endPointSprites(ContextRecord* ctx) {
 
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
   const StippleRecord* record = stippleInForce(ctx);
-  return record && unit == ctx->chipContext.stippleUnit ? record->texture : ctx->texture.unit[unit].current;
+  if (!record || unit != ctx->chipContext.stippleUnit) return ctx->texture.unit[unit].current;
+  const bool points = record->ofPoints && ctx->chipContext.pixelShader->primitiveClass == GL_POINTS;
+  return (points ? record->ofPoints : record)->texture;
 }
 
 extern "C" {
@@ -322,7 +349,8 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   if (!needs.points && !needs.lines() && !needs.polygons) {
     if (state->stipple) __TavikAAStippleTurnOff(ctx);
     const EnableFlags& enabled = ctx->attribs.enables.flags;
-    const bool asked = enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] || enabled[ENABLE_POLYGON_STIPPLE];
+    const bool asked = enabled[ENABLE_POINT_SMOOTH] || enabled[ENABLE_LINE_SMOOTH] || enabled[ENABLE_LINE_STIPPLE] ||
+                       enabled[ENABLE_POLYGON_STIPPLE];
     if (!asked) ctx->misc.enables.aaStippleFlags &= static_cast<std::uint8_t>(~AA_STIPPLE);
     return 0;
   }
@@ -338,7 +366,7 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   }
   record = __TavikAAStippleFindRecord(*state, needs);
   if (!record) {
-    record = __TavikAAStippleCreateRecord(ctx, needs, origin);
+    record = createRecords(ctx, needs, origin);
     if (!record) {
       if (state->stipple) __TavikAAStippleTurnOff(ctx);
       chip.stippleUnit = -1;
@@ -374,6 +402,11 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
     if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
   }
   state->primitiveClass = type;
+  const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);
+  if (emulated && state->stipple->ofPoints && otherTexture) {
+    __TavikSetupTexUnit(ctx, chip.stippleUnit);
+    __TavikWriteTextureUnitRegisters(ctx, 1u << chip.stippleUnit);
+  }
   ctx->chip.adjustPixelShaderInput(ctx, 1);
   RegisterShadow& shadow = chip.shadow;
   PacketWriter out(ctx, 14 + 1 + interpolatorCount);
@@ -390,13 +423,17 @@ int __TavikAAStippleMakeResident(ContextRecord* ctx) {
   // The vertex engine's validation has been there already.
   if (!ctx->options.hardwareTransform || ctx->path.softwareTransform) __TavikAAStippleValidate(ctx);
   const StippleRecord* record = stippleInForce(ctx);
-  return record ? ctx->texture.manager.makeResident(ctx, record->texture) : 1;
+  if (!record) return 1;
+  const bool points = !record->ofPoints || ctx->texture.manager.makeResident(ctx, record->ofPoints->texture);
+  return ctx->texture.manager.makeResident(ctx, record->texture) && points;
 }
 
 void __TavikAAStippleRemoveResident(ContextRecord* ctx) {
   if (!ctx->chipContext.pixelShader) return;
-  for (StippleRecord* record = ctx->chipContext.pixelShader->stippleRecords; record; record = record->next)
+  for (StippleRecord* record = ctx->chipContext.pixelShader->stippleRecords; record; record = record->next) {
     ctx->texture.manager.removeResident(ctx, record->texture);
+    if (record->ofPoints) ctx->texture.manager.removeResident(ctx, record->ofPoints->texture);
+  }
 }
 
 void __TavikAAStippleDestroy(ContextRecord* ctx) {

@@ -143,7 +143,7 @@ void setUpStreams(ContextRecord* ctx, bool program) {
   }
   if (vertex.parts & WITH_BACK) {
     add(fourFloats, 0x10, 4);
-    add(threeFloats, 0x20, 5);
+    add(vertex.parts & WITH_FOG ? fourFloats : threeFloats, 0x20, 5);
     colors |= 0x18;
   }
   for (const int set : vertex.sets()) {

@@ -15,7 +15,7 @@
 #include "client/context/state/fragment_key.h"
 #include "client/shaders/fragment/imaging_shaders.h"
 #include "client/shaders/fragment/shader_keeper.h"
-#include "client/vertex/raster_position.h"
+#include "client/state/fog_factor.h"
 
 namespace {
 
@@ -261,7 +261,7 @@ void writePlainOutput(ContextRecord* ctx) {
 // A transfer is as far away as the raster position.
 void writeFog(ContextRecord* ctx, PacketWriter& out) {
   if (!ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) return;
-  const float share = 1 - fogFactorOfRasterPosition(ctx);
+  const float share = 1 - rasterFogFactor(ctx);
   out.reg(REG_FOG_MODE, 7).reg(REG_CONSTANT_FOG, static_cast<std::uint32_t>(share * 1023));
 }
 

@@ -96,6 +96,7 @@ ProgramInputs inputsInUse(ContextRecord* ctx) {
 
 void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const CompiledVertexProgram& compiled) {
   ChipContext& chip = ctx->chipContext;
+  if (chip.passThrough) return __TavikUpdateVertexFormat(ctx);  // the processor runs the program
   RegisterShadow& shadow = chip.shadow;
   StreamControlList& streams = chip.streams;
   for (std::int32_t& stream : streams.streamOf) stream = -1;
@@ -128,6 +129,7 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
   shadow.hwDirty |= HW_VERTEX_FORMAT;
   chip.path.inlineStreamsPending = true;
+  chip.path.formatChanged = false;
   shaderState(ctx).foreignLatches = foreign;
   __TavikTCLILVSPickProcs(ctx);
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);

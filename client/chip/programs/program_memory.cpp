@@ -217,7 +217,7 @@ void __TavikTCLWriteVertexShaderData(ContextRecord* ctx) {
 // With the values that the next vertex takes of what is the shader's own.
 VertexShaderVariant* __TavikTCLVSCurrentVariant(ContextRecord* ctx) {
   if (!vertexShaderInUse(ctx)) return nullptr;
-  const ILVertexShaderVariant* variant = settledVariant(ctx);
+  const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));
   if (!variant || !variant->engine) return nullptr;
   VertexShaderVariant& run = variant->engine->run;
   for (const ProgramInput& input : variant->inputs) {

@@ -1,12 +1,11 @@
 // Whole batches of transformed vertices for the chip, in as few packets as the command buffer takes. What a strip or a
 // fan goes on with is written again.
 #include <algorithm>
+#include <utility>
 
-#include "client/chip/line_pattern.h"
-#include "client/chip/transformed/transformed.h"
-#include "client/context/chip/packets.h"
-#include "client/context/chip/registers.h"
-#include "client/vertex/vertex_pipeline.h"
+#include "client/chip/transformed/line_strips.h"
+#include "client/state/coverage.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -64,7 +63,8 @@ void drawRun(const Batch& batch) {
 // the offsets that the chip adds.
 class Sprite {
  public:
-  Sprite(ContextRecord* ctx, SoftwareVertex* vertex) : ctx_(ctx), vertex_(vertex), saved_(*vertex) {}
+  Sprite(ContextRecord* ctx, SoftwareVertex* vertex, int positionSet)
+      : ctx_(ctx), vertex_(vertex), positionSet_(positionSet), saved_(*vertex), read_(fragmentTextureSets(ctx)) {}
   ~Sprite() { *vertex_ = saved_; }
   Sprite(const Sprite&) = delete;
   Sprite& operator=(const Sprite&) = delete;
@@ -73,12 +73,18 @@ class Sprite {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
     const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
+    const bool replaces = ctx_->attribs.enables.flags[ENABLE_POINT_SPRITE];
     vertex_->clip[2] = saved_.window[2] - viewport.centerZ;
     for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
       vertex_->clip[0] = saved_.window[0] - viewport.center[0] + (static_cast<float>(right) - 0.5f) * size;
       vertex_->clip[1] = saved_.window[1] - viewport.center[1] + (static_cast<float>(top) - 0.5f) * size;
+      if (positionSet_ >= 0) {
+        float(&position)[4] = vertex_->texture[positionSet_];
+        std::copy_n(saved_.clip, 4, position);
+        for (int i = 0; i < 2; ++i) position[i] = vertex_->clip[i] / viewport.scale[i] * saved_.clip[3];
+      }
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
-        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
         const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
@@ -96,7 +102,31 @@ class Sprite {
 
   ContextRecord* ctx_;
   SoftwareVertex* vertex_;
+  const int positionSet_;
   const SoftwareVertex saved_;
+  const std::uint32_t read_;  // texture sets
+};
+
+// A corner's place in the window is not the position that fragments read, so that one comes in its set like
+// coordinates.
+class PositionInSet {
+ public:
+  explicit PositionInSet(VertexCacheRecord& cache)
+      : entry_(std::find_if(cache.loaderSets, end(cache), [](int set) { return set < 0; })),
+        found_(entry_ != end(cache)) {
+    if (found_) *entry_ = ~*entry_;
+  }
+  ~PositionInSet() {
+    if (found_) *entry_ = ~*entry_;
+  }
+  PositionInSet(const PositionInSet&) = delete;
+  PositionInSet& operator=(const PositionInSet&) = delete;
+  int set() const { return found_ ? *entry_ : -1; }
+
+ private:
+  static int* end(VertexCacheRecord& cache) { return cache.loaderSets + cache.loaderSetCount; }
+  int* entry_;
+  bool found_;
 };
 
 // What makes quadrangles of squares in the window. Points have no back and no outline, nobody culls them, and by their
@@ -121,9 +151,10 @@ bool writeSprites(ContextRecord* ctx, int count, auto vertexAt, auto colorsAt) {
   if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
   writeSpriteState(ctx, true);
   if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
+  const PositionInSet position(ctx->vertex.cache);
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
-    Sprite(ctx, vertexAt(i)).load(colorsAt(i));
+    Sprite(ctx, vertexAt(i), position.set()).load(colorsAt(i));
   }
   writeSpriteState(ctx, false);
   return true;
@@ -140,38 +171,25 @@ void points(const Batch& batch) {
 }
 void lines(const Batch& batch) { drawRun<CHIP_LINES, 2, 2, 0>(batch); }
 
-// False: one packet has the whole strip or loop, or there is no pattern.
-bool drawWithPattern(const Batch& batch, bool loop) {
+// A loop is a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
+template <bool loop>
+void connectedLines(const Batch& batch) {
   const bool continues = batch.flags & BATCH_CONTINUES, goesOn = batch.flags & BATCH_GOES_ON;
-  if (!patternRuns(batch.ctx) || (!continues && !goesOn && batch.count < batch.most())) return false;
-  if (!continues) batch.ctx->soft.line.stippleStarted = 0;
-  for (int i = loop && continues; i + 1 < batch.count; ++i) __TavikRenderLine(batch.ctx, batch[i], batch[i + 1]);
-  if (loop && !goesOn && batch.count > 1) __TavikRenderLine(batch.ctx, batch[batch.count - 1], batch[0]);
-  return true;
-}
-
-void lineStrip(const Batch& batch) {
-  if (!drawWithPattern(batch, false)) drawRun<CHIP_LINE_STRIP, 1, 2, 1>(batch);
-}
-void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
-void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
-
-// As a strip that ends where it began. The first vertex of a loop that goes on is only kept for its end.
-void lineLoop(const Batch& batch) {
-  if (drawWithPattern(batch, true)) return;
-  const int start = batch.flags & BATCH_CONTINUES ? 1 : 0, most = batch.most();
-  const bool closes = !(batch.flags & BATCH_GOES_ON);
+  const int start = loop && continues, end = batch.count + (loop && !goesOn), most = batch.most();
   if (batch.count < 2 + start) return;
-  for (int first = start; first + 1 < batch.count || (first + 1 == batch.count && closes);) {
-    const int part = std::min(most, batch.count - first);
-    const bool last = first + part == batch.count;
-    if (!openVertices(batch.ctx, CHIP_LINE_STRIP, static_cast<std::uint32_t>(part + (last && closes)))) return;
-    for (int i = 0; i < part; ++i) batch.load(first + i);
-    if (last && closes) batch.load(0);
-    if (last) return;
+  for (int first = start; first + 1 < end;) {
+    const int part = std::min(most, end - first);
+    const auto vertex = [&](int i) { return batch[first + i < batch.count ? first + i : 0]; };
+    const bool more = goesOn || first + part < end;
+    if (!drawLineStrip(batch.ctx, part, more, vertex, [&](int i) { return vertex(i)->frontColor; })) return;
     first += part - 1;
   }
 }
+void lineStrip(const Batch& batch) { connectedLines<false>(batch); }
+void lineLoop(const Batch& batch) { connectedLines<true>(batch); }
+
+void triangles(const Batch& batch) { drawRun<CHIP_TRIANGLES, 3, 3, 0>(batch); }
+void triangleStrip(const Batch& batch) { drawRun<CHIP_TRIANGLE_STRIP, 1, 3, 2>(batch); }
 
 // A first vertex that every packet begins with.
 template <std::uint32_t primitive>
@@ -210,7 +228,9 @@ void quadStrip(const Batch& batch) {
 
 }  // namespace
 
-bool drawsSprites(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]; }
+bool drawsSprites(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] || (!coverageOf(ctx).points && widePointsShowPosition(ctx));
+}
 void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors) {
   writeSprites(
       ctx, 1, [vertex](int) { return vertex; }, [colors](int) { return colors; });

@@ -13,7 +13,7 @@ constexpr bool exists(std::uint32_t parts) { return !(parts & LOAD_BACK) || part
 constexpr std::uint32_t sizeOf(std::uint32_t form) {
   if (!exists(form)) return 0;
   return 8 + (form & LOAD_SECONDARY ? 3 : 0) + (form & LOAD_POINT_SIZE ? 1 : 0) + (form & LOAD_FOG ? 1 : 0) +
-         (form & LOAD_BACK ? 7 : 0) + 4 * (form >> 4);
+         (form & LOAD_BACK ? form & LOAD_FOG ? 8 : 7 : 0) + 4 * (form >> 4);
 }
 
 template <std::size_t count>
@@ -29,7 +29,7 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
   put<4>(out, vertex->clip);
   if constexpr (form & LOAD_POINT_SIZE) {
     const StippleRecord* const emulation = stippleInForce(ctx);
-    const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.grownPoints);
+    const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.pointsOfAllSizes);
     put<1>(out, &size);
   }
   // The fog has the secondary colour's fourth place where there is one.
@@ -39,7 +39,7 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
   if constexpr ((form & LOAD_FOG) && (form & LOAD_SECONDARY)) put<1>(out, &vertex->fog);
   if constexpr (form & LOAD_BACK) {
     put<4>(out, colors + 4);
-    put<3>(out, colors + 12);
+    put<form & LOAD_FOG ? 4 : 3>(out, colors + 12);  // fog is never read here, but a program's alpha is
   }
   const int* const sets = ctx->vertex.cache.loaderSets;
   // The inverted number is the set that carries the position, from which fragments work out where they are.

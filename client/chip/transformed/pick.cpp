@@ -19,7 +19,7 @@
 #include "client/context/shaders/varying_sets.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -87,7 +87,7 @@ std::uint32_t setsWanted(ContextRecord* ctx) {
     if (routing.fog && !routing.fogInSecondary()) sets |= 1u << routing.fogSet;
     return sets;
   }
-  if (enabled[ENABLE_FOG_IN_EFFECT] && ctx->attribs.hints.fog == GL_NICEST && !vertexStageProgrammed(ctx))
+  if (enabled[ENABLE_FOG_IN_EFFECT] && fogsEachFragment(ctx))
     if (const int set = __TavikDetermineFogCoordinateIndex(ctx); set >= 0) sets |= 1u << set;
   return sets;
 }
@@ -128,7 +128,7 @@ TriangleProc chooseTriangle(const ContextRecord* ctx) {
                                             __TavikRenderNFMPointCullBackTriangle, __TavikRenderNFMPointTriangle};
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const int culled = ctx->misc.raster.culledFace;
-  if (ctx->attribs.enables.flags[ENABLE_LIGHTING] && ctx->attribs.lighting.twoSide) return __TavikRender2SLTriangle;
+  if (colorsHaveTwoSides(ctx)) return __TavikRender2SLTriangle;
   const bool showsPoints =
       (culled != 0 && polygon.frontMode == GL_POINT) || (culled != 1 && polygon.backMode == GL_POINT);
   if ((showsPoints && ctx->attribs.point.aliasedSize > 1) || polygon.frontMode != polygon.backMode)

@@ -1,12 +1,6 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
-#include <algorithm>
-#include <bit>
-#include <cmath>
-
-#include "client/chip/line_pattern.h"
-#include "client/chip/transformed/transformed.h"
-#include "client/context/chip/packets.h"
-#include "client/context/chip/registers.h"
+#include "client/chip/transformed/line_strips.h"
+#include "client/context/chip/hook_routines.h"
 #include "client/vertex/triangle_faces.h"
 
 namespace {
@@ -24,6 +18,13 @@ void complete(ContextRecord* ctx, std::uint32_t faces, SoftwareVertex* a, Softwa
   for (SoftwareVertex* vertex : {a, b, c}) completeVertex(ctx, vertex, smooth(ctx) ? lit : needs);
 }
 
+// Coverage and sprites are another matter for points than for the polygon whose corners they are.
+void prepareFor(ContextRecord* ctx, GLenum primitive) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  if (polygon.frontMode == GL_POINT || polygon.backMode == GL_POINT) __TavikAAStippleValidatePrim(ctx, primitive);
+}
+void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
+
 // The chip does not cull lines and points.
 template <FaceMode mode, int culledFace>
 void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
@@ -35,38 +36,6 @@ void renderEdges(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, Softw
   (mode == FACE_LINES ? ctx->procs.renderLineTriangle : ctx->procs.renderPointTriangle)(ctx, a, b, c);
 }
 
-// The lines of a strip that come one by one go on with the pattern where the last one has left it.
-class PatternStart {
- public:
-  PatternStart(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) : ctx_(ctx), on_(patternRuns(ctx)) {
-    if (!on_) return;
-    LineRecord& line = ctx->soft.line;
-    if (!line.stippleStarted) line.patternStart = 0;
-    line.stippleStarted = 1;
-    // Between the two writes no new buffer may begin: it would do so with the state of everybody else.
-    ready_ = reserve(ctx, 2 * 2 + packetHeaderDwords + 2 * vertexDwords(ctx));
-    if (!ready_) return;
-    write(line.patternStart + patternBegin(ctx));
-    for (SoftwareVertex* end : {a, b}) completeVertex(ctx, end, VERTEX_WINDOW);
-    line.patternStart += patternTaken(ctx, a->window, b->window);
-    line.patternStart -= std::floor(line.patternStart);
-  }
-  ~PatternStart() {
-    if (on_ && ready_) write(patternBegin(ctx_));
-  }
-  PatternStart(const PatternStart&) = delete;
-  PatternStart& operator=(const PatternStart&) = delete;
-  explicit operator bool() const { return ready_; }
-
- private:
-  void write(float start) const {
-    if (PacketWriter out(ctx_, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(start));
-  }
-
-  ContextRecord* ctx_;
-  bool on_, ready_ = true;
-};
-
 }  // namespace
 
 extern "C" {
@@ -77,19 +46,29 @@ void __TavikRenderPoint(ContextRecord* ctx, SoftwareVertex* vertex) {
 }
 
 void __TavikRenderLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
-  const PatternStart pattern(ctx, a, b);
-  if (!pattern || !openVertices(ctx, CHIP_LINES, 2)) return;
-  loadVertex(ctx, a, a->color);
-  loadVertex(ctx, b, b->color);
+  SoftwareVertex* const ends[] = {a, b};
+  drawLineStrip(
+      ctx, 2, true, [&](int i) { return ends[i]; }, [&](int i) { return ends[i]->color; });
 }
 
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareForPolygon(ctx);
   if (!openVertices(ctx, CHIP_TRIANGLES, 3)) return;
   for (const SoftwareVertex* vertex : {a, b, c}) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }
 
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
-  const SoftwareVertex* const corners[] = {a, b, c, a};
+  prepareForPolygon(ctx);
+  SoftwareVertex* const corners[] = {a, b, c, a};
+  if (patternRuns(ctx)) {  // around the polygon, whose other edges may come with other triangles
+    for (int first = 0, end; first < 3; first = end + 1) {
+      for (end = first; end < 3 && corners[end]->flags & VERTEX_EDGE;) ++end;
+      if (end == first) continue;
+      const auto corner = [&](int i) { return corners[first + i]; };
+      drawLineStrip(ctx, end - first + 1, true, corner, [&](int i) { return colorsOf(ctx, corner(i)); });
+    }
+    return;
+  }
   std::uint32_t edges = 0;
   for (int i = 0; i < 3; ++i) edges += (corners[i]->flags & VERTEX_EDGE) != 0;
   if (!edges || !openVertices(ctx, CHIP_LINES, 2 * edges)) return;
@@ -99,6 +78,7 @@ void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVe
 }
 
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  prepareFor(ctx, GL_POINTS);
   if (drawsSprites(ctx)) {
     for (SoftwareVertex* vertex : {a, b, c})
       if (vertex->flags & VERTEX_EDGE) renderSprite(ctx, vertex, colorsOf(ctx, vertex));

@@ -3,9 +3,6 @@
 
 #include "client/core/forward.h"
 
-// What a vertex consists of in the present state, from which fixed-function programs are made.
-void deriveVertexInputs(ContextRecord* ctx);
-
 extern "C" {
 void __TavikTCLValidate(ContextRecord* ctx);
 void __TavikTCLVSValidate(ContextRecord* ctx);

@@ -95,12 +95,6 @@ constexpr std::uint32_t timmoStreamDwords(std::uint32_t count) {
 }
 std::uint32_t* writeTimmoStreams(std::uint32_t* out, TimmoStreams& streams, std::uint32_t count);
 
-// The chip's memory for data that belong to a recording but not to its data areas.
-struct TimmoBlock {
-  std::uint8_t* cpuAddress;
-  std::uint32_t chipAddress;
-};
-
 // The word behind a primitive word: what its constant attributes come from.
 inline std::uint32_t currentStateWord(const ContextRecord* ctx) {
   const CurrentAttributes& now = ctx->attribs.current;
@@ -163,9 +157,6 @@ void __glZOXSetBufferTIMMO(ContextRecord* ctx, TimmoBuffer* buffer);
 int __glZOXCreateTimmoDataArea(ContextRecord* ctx, CachedVertexBuffer* area);
 void __glZOXTrimTimmoBuffer(ContextRecord* ctx);
 void __glZOXFreeTimmoBuffers(ContextRecord* ctx);
-int __glZOXReserveBufferSpaceIndexTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords);
-int __glZOXReserveBufferSpaceTIMMO(ContextRecord* ctx, TimmoBlock* block, std::uint32_t dwords);
-std::uint32_t __glZOXReclaimBufferSpaceIndexTIMMO(ContextRecord* ctx, std::uint32_t dwords);
 void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress);
 void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
@@ -196,7 +187,6 @@ void __TavikTCLUncompleteTIMMOBuffer(ContextRecord* ctx, int type);
 void __TavikTCLUncompleteCombinedTIMMO(ContextRecord* ctx, int type);
 // A primitive goes on without the recording, with the vertices from its data that lie before `end`.
 void __TavikTCLReopenPrimitiveTIMMO(ContextRecord* ctx, std::uint32_t* position, const std::uint32_t* end, int close);
-void __TavikTCLWriteCachedStateTIMMO(ContextRecord* ctx);
 void __glZOXBeginNonTIMMO(ContextRecord* ctx, GLenum mode);
 void __glim_TavikTCLBeginTIMMO(GLenum mode);
 void __glim_TavikTCLDrawArraysTIMMO(GLenum mode, GLint first, GLsizei count);
@@ -210,7 +200,6 @@ void __TavikTCLInitializeTIMMOEXTREME(ContextRecord* ctx);
 int __TavikTCLBufferCheckInsertTIMMO(ContextRecord* ctx, std::uint32_t dwords);
 int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx);  // the same answer
 int __TavikTCLContinueInNewBufferTIMMO(ContextRecord* ctx);
-void __TavikTCLReopenImmediatePrimitiveTIMMO(ContextRecord* ctx, GLenum mode);
 void __TavikTCLWriteNOPCmdCountTIMMO(ContextRecord* ctx);
 // Stipples and smooth lines are drawn with other registers for each kind of primitive. 0: they must change first.
 int __TavikTCLRecordStippleStateTIMMO(ContextRecord* ctx, GLenum mode);
@@ -228,7 +217,6 @@ void __TavikTCLMismatchEndTIMMO(ContextRecord* ctx);
 // After a mismatch. 0: the call is matched after all; else the caller hands it on. All but the draws' come with the
 // cursor behind the words that they compared.
 int __TavikTCLResumeBufferTIMMO(ContextRecord* ctx, std::uint32_t word);
-int __TavikTCLResumeBufferAETIMMO(ContextRecord* ctx, std::uint32_t word);
 int __TavikTCLResumeDrawArraysTIMMO(ContextRecord* ctx, std::uint32_t word);
 int __TavikTCLResyncBeginTIMMO(ContextRecord* ctx, GLenum mode);
 void __TavikTCLResyncEndTIMMO(ContextRecord* ctx);

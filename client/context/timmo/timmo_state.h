@@ -133,9 +133,7 @@ struct TimmoState : TimmoCombine {
   // Memory
   TimmoBuffer *firstBuffer, *currentBuffer;
   std::uint32_t* stagingArea;  // owned
-  VertexHeap *bufferHeap, *spareHeap;
-  std::uint8_t* spareCpu;  // the reserved block's next free dword
-  std::uint32_t spareGpu, spareLeft;
+  VertexHeap* bufferHeap;
 
   // From frame to frame
   bool initialised, enabled, active;  // active: in this frame
@@ -147,7 +145,7 @@ struct TimmoState : TimmoCombine {
   bool extreme;                          // by-reference mode
   std::int32_t mode, frameMode;          // TimmoMode, and that which the frame began with
   std::uint32_t frameCount;
-  std::uint32_t recordedDwords, reservedDwords, replayedDwords;
+  std::uint32_t recordedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last
   std::uint32_t minFrameDwords;
   std::uint32_t smallFrames;  // recordings in a row that were not worth it

@@ -35,14 +35,13 @@ void TZOXCompiler::TraverseAggregateNode(TIntermAggregate* node) {
       }
       return;
     }
-    case EOpConstructStruct:
-      return constructStruct(node);
     case EOpFtransform:
       return addFtransform();
     default:
       break;
   }
   if (node->isConstructor()) {
+    if (op == EOpConstructStruct || node->isArray()) return constructParts(node);
     const SymbolDimension dimension = GetTypeFromNode(node).dimension;
     return isMatrix(dimension) ? ConstructMatrix(dimension, children) : Construct(dimension, children);
   }

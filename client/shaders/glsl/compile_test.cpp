@@ -17,6 +17,8 @@ struct Source {
 };
 #define ERRORS(count) "ERROR: " #count " compilation errors.  No code generated.\n\n"
 #define STOPPED "ERROR: 0:1: '' : compilation terminated \n" ERRORS(2)
+#define SAMPLERS "struct S { sampler2D t; float k; }; uniform S s, u;\n"
+#define NO_VALUE "ERROR: 0:2: a structure with samplers can only be a uniform or a parameter\n"
 const Source sources[] = {
     {F, "void main() { gl_FragColor = vec4(1.0); }", true, ""},
     {F, "", true, ""},
@@ -58,6 +60,13 @@ const Source sources[] = {
      true, ""},
     {F, "void main() { float filter = 1; }", false,
      "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
+    {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
+    {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
+     "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},
+    // Samplers have no value.
+    {F, SAMPLERS "S f() { return s; } void main() { gl_FragColor = texture2D(f().t, vec2(0.0)); }", false, NO_VALUE},
+    {F, SAMPLERS "void main() { gl_FragColor = texture2D((gl_FrontFacing ? s : u).t, vec2(0.0)); }", false, NO_VALUE},
+    {F, SAMPLERS "void main() { gl_FragColor = texture2D(S[2](s, u)[1].t, vec2(0.0)); }", false, NO_VALUE},
     {F, "float a[100000000]; uniform int i; void main() { gl_FragColor = vec4(a[i]); }", false,
      "Internal compiler error:too many registers\n"},
 };
@@ -73,6 +82,20 @@ TEST(Compiling, SaysWhatIsWrong) {
   EXPECT_TRUE(p.compile(F, "float a__b; void main() { }", &onlyCheck));
   EXPECT_TRUE(p.log.ends_with("No errors.  No code generation or linking was requested.\n")) << p.log;
   EXPECT_FALSE(p.link());
+}
+
+TEST(Compiling, TakesLongNames) {
+  const std::string name(20000, 'n'), other = name + "o";
+  TestProgram p;
+  EXPECT_TRUE(p.compile(F, "#define M" + name + " 0.5\nuniform vec4 " + name + ", " + other +
+                               "; void main() { gl_FragColor = " + name + " + " + other + " * M" + name + "; }"))
+      << p.log.substr(0, 200);
+  EXPECT_TRUE(p.link()) << p.log;
+  p.uniforms = {{name, {1, 2, 3, 4}}, {other, {2, 2, 2, 2}}};
+  ASSERT_EQ(p.run(F), IL_FAULT_NONE);
+  EXPECT_EQ(p.color(), (TestProgram::Vec4{2, 3, 4, 5}));
+  EXPECT_FALSE(p.compile(F, "void main() { " + name + "; }"));
+  EXPECT_EQ(p.log.find("'" + name + "' : undeclared"), p.log.find("'"));
 }
 
 TEST(Compiling, HandlesAreToldApart) {
@@ -147,6 +170,23 @@ TEST(Compiling, SurvivesHostileSources) {
            repeated(40, [](int i) { return "struct S" + to_string(i + 1) + " { S" + to_string(i) + " a, b; };"; }) +
            "uniform S40 s; void main() { gl_FragColor = vec4(1.0); }",
        "too complex"},
+      {"structures in structures that double",
+       "struct S0 { float a; };" +
+           repeated(40,
+                    [](int i) {
+                      const std::string inner = "T" + to_string(i);
+                      return "struct S" + to_string(i + 1) + " { struct " + inner + " { S" + to_string(i) +
+                             " a; } b; " + inner + " c; };";
+                    }) +
+           "uniform S40 s; void main() { gl_FragColor = vec4(1.0); }",
+       "too complex"},
+      {"a structure in a structure, and so on", repeated(20000, [](int) { return "struct { "; }) + "float a; ",
+       "memory exhausted"},
+      {"fewer of them, in use",
+       "struct S { " + repeated(1000, [](int) { return "struct { "; }) + "float a; " +
+           repeated(1000, [](int) { return "} a; "; }) + "}; S f(S s) { return s; } void main() { S s; s.a" +
+           repeated(1000, [](int) { return ".a"; }) + " = 0.5; gl_FragColor = vec4(f(s) == s); }",
+       "nested too deeply"},
       {"structures that double in macros",
        "#define DOUBLE(s, t) struct s { t a, b; };\nstruct S0 { float a; };" +
            repeated(40, [](int i) { return "DOUBLE(S" + to_string(i + 1) + ", S" + to_string(i) + ")"; }) +

@@ -55,6 +55,18 @@ void TZOXCompiler::giveUp(const char* message) {
   stopped = true;
 }
 
+// The front end lets structures with samplers be chosen, made and returned.
+Operand TZOXCompiler::nodeTemp(const TIntermTyped* node) {
+  const SymbolType type = GetTypeFromNode(node);
+  if (type.samplers() && !stopped) {
+    infoSink.info.append("ERROR: 0:").append(std::to_string(node->getLoc().line).c_str());
+    infoSink.info.append(": a structure with samplers can only be a uniform or a parameter\n");
+    compileSucceeded = false;
+    stopped = true;
+  }
+  return operandOn(GetNewTemp(type));
+}
+
 // ---- Nodes ----------------------------------------------------------------------------------------------------------
 
 void TZOXCompiler::TraverseNode(TIntermNode* node) {

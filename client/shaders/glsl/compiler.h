@@ -44,7 +44,7 @@ class TZOXCompiler : public TCompiler {
   std::uint32_t GetFreeTemp(const SymbolType& type);
   std::uint32_t GetFreeGlobalTemp(const SymbolType& type);
   Operand another(const Operand& temporary) { return operandOn(GetNewTemp(temporary.symbol->GetType())); }
-  Operand nodeTemp(const glslang::TIntermTyped* node) { return operandOn(GetNewTemp(GetTypeFromNode(node))); }
+  Operand nodeTemp(const glslang::TIntermTyped* node);  // for its value
   Operand CreateBuiltInSymbol(const char* name, SymbolDimension dimension, const glslang::TType& type);
   std::int32_t GetRegNumber(const Symbol* symbol) const { return symbol->GetRegId(); }
 
@@ -103,6 +103,7 @@ class TZOXCompiler : public TCompiler {
   // ---- Parts of values (selection.cpp) ----
   Operand GetSubElement(const Operand& base, int index);
   Operand member(const Operand& structure, std::size_t index);
+  Operand part(const Operand& whole, int index);  // element, column or member
   void indexDirect(int index);
   void indexIndirect(glslang::TIntermBinary* node);
   void swizzle(glslang::TIntermBinary* node);
@@ -120,7 +121,7 @@ class TZOXCompiler : public TCompiler {
   void Construct(SymbolDimension dimension, glslang::TIntermSequence& arguments);
   void ConstructMatrix(SymbolDimension dimension, glslang::TIntermSequence& arguments);
   void AddArbitraryMovToMatrix(int size, const Operand& matrix, int start, int count);
-  void constructStruct(glslang::TIntermAggregate* node);
+  void constructParts(glslang::TIntermAggregate* node);
 
   // ---- Aggregates (aggregates.cpp, built_ins.cpp, textures.cpp) ----
   void TraverseAggregateNode(glslang::TIntermAggregate* node);

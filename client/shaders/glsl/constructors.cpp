@@ -116,12 +116,13 @@ void TZOXCompiler::AddArbitraryMovToMatrix(int size, const Operand& matrix, int 
   }
 }
 
-void TZOXCompiler::constructStruct(TIntermAggregate* node) {
+// Of a structure or an array.
+void TZOXCompiler::constructParts(TIntermAggregate* node) {
   const Operand result = nodeTemp(node);
   const TIntermSequence& arguments = node->getSequence();
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     TraverseValue(arguments[i]);
-    push(member(result, i));
+    push(part(result, static_cast<int>(i)));
     AddVectorOp(IL_MOV, 2);
     pop();
   }

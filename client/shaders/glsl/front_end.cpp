@@ -34,7 +34,7 @@ bool hasOtherVersion(const std::vector<std::string>& sources) {
   EProfile profile = ENoProfile;
   bool notFirst = false;
   scanner.scanVersion(version, profile, notFirst);
-  return version != 0 && version != languageVersion;
+  return version != 0 && (version != languageVersion || profile != ENoProfile);
 }
 
 // Names with two underscores in a row only raise a warning. Returns how many of them were made errors.
@@ -51,8 +51,20 @@ int refuseDoubleUnderscores(std::string& log) {
   return errors;
 }
 
-// Drops the list of all globals, which would make every one of them active, and looks at it first: an array that got
-// its size from its indices has not been checked against the limits.
+// What the front end has not found wrong with a global.
+std::string faultOf(const TIntermSymbol& symbol, const ShImplementationConstants& limits) {
+  const TType& type = symbol.getType();
+  // The array got its size from its indices.
+  if (symbol.getName() == "gl_TexCoord" && type.isUnsizedArray() &&
+      type.getImplicitArraySize() > limits.maxTextureCoords)
+    return "'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (" +
+           std::to_string(limits.maxTextureCoords) + ")";
+  if (type.getQualifier().storage == EvqVaryingIn && type.getBasicType() == EbtInt)
+    return "'" + originalNames(symbol.getName().c_str()) + "' : attributes cannot be integers";
+  return {};
+}
+
+// Drops the list of all globals, which would make every one of them active, and looks at it first.
 bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits, std::string& log) {
   TIntermSequence& children = root->getSequence();
   TIntermAggregate* const objects = children.empty() ? nullptr : children.back()->getAsAggregate();
@@ -60,12 +72,9 @@ bool finishTree(TIntermAggregate* root, const ShImplementationConstants& limits,
   children.pop_back();
   for (TIntermNode* node : objects->getSequence()) {
     const TIntermSymbol* const symbol = node->getAsSymbolNode();
-    if (!symbol || symbol->getName() != "gl_TexCoord" || !symbol->getType().isUnsizedArray() ||
-        symbol->getType().getImplicitArraySize() <= limits.maxTextureCoords)
-      continue;
-    log += "ERROR: 0:" + std::to_string(symbol->getLoc().line) +
-           ": 'gl_TexCoord array size' : must be less than or equal to gl_MaxTextureCoords (" +
-           std::to_string(limits.maxTextureCoords) + ")\n" + errorCount(1);
+    const std::string fault = symbol ? faultOf(*symbol, limits) : std::string();
+    if (fault.empty()) continue;
+    log += "ERROR: 0:" + std::to_string(symbol->getLoc().line) + ": " + fault + "\n" + errorCount(1);
     return false;
   }
   return true;

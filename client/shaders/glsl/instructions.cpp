@@ -205,13 +205,9 @@ void TZOXCompiler::AddCompareOp(ILRelation relation, bool reduce, std::uint32_t 
     push(answer());
     return AddComponentWiseVectorOp(combine);
   }
-  const bool isStruct = !type.isArray && type.dimension == DIMENSION_STRUCT;
   for (int i = 0; i < type.parts() && !stopped; ++i) {
-    const auto part = [&](const Operand& whole) {
-      return isStruct ? member(whole, static_cast<std::size_t>(i)) : GetSubElement(whole, i);
-    };
-    push(part(right));
-    push(part(left));
+    push(part(right, i));
+    push(part(left, i));
     AddCompareOp(relation, true, combine);
     if (!i) continue;
     push(answer());

@@ -146,6 +146,26 @@ const Program programs[] = {
      "i = 1;"
      " gl_FragColor = vec4(t[i].b, t[i - 1].b.y, float(t[0] == s && s != t[1])); }",
      {3, 4, 2, 1}},
+    {"struct S { float a; struct T { vec2 b; struct { float d; } c; } t[2]; T u; } s; void main() { T w; w.b = v.xy;"
+     " s.t[1] = s.u = w; s.t[1].c.d = 9.0; gl_FragColor = vec4(s.t[1].b, s.t[1].c.d, s.u.b.y); }",
+     {1, 2, 9, 2}},
+    // Arrays are values
+    {"void f(out float a[2], inout float b[2]) { a[0] = b[1]; a[1] = 5.0; b = a; } void main() { float a[2], b[2]; "
+     "b[0] = b[1] = two; f(a, b); gl_FragColor = vec4(a[0], a[1], b[0], b[1]); }",
+     {2, 5, 2, 5}},
+    {"void main() { float a[4]; a = list; bool same = a == list; a[three] = 7.0;"
+     " gl_FragColor = vec4(a[2], a[3], float(same), float(a != list)); }",
+     {30, 7, 1, 1}},
+    {"const float k[3] = float[3](1.0, 2.0, 3.0); void main() { float a[2] = float[](one, 8.0); gl_FragColor = "
+     "vec4(k[three - 1], k[1], a[1], float(k.length())); }",
+     {3, 2, 8, 3}},
+    {"float[2] f(float x) { float a[2]; a[0] = x; a[1] = x + 1.0; return a; } void main() { float a[2] = f(two), b[2] "
+     "= f(one); gl_FragColor = vec4(a[1], f(5.0)[0], (yes ? a : b)[0], (no ? a : b)[three - 2]); }",
+     {3, 5, 2, 2}},
+    // Forms that people write
+    {"uniform float unused;; void f() { }; const vec2 c = (vec2(1.0, 2.0), vec2(3.0, 4.0)); void main() { f(); "
+     "gl_FragColor = vec4(c, (one, two), 0.0); };",
+     {3, 4, 2, 0}},
 };
 
 TEST(Programs, GiveWhatTheyShould) {
@@ -153,7 +173,8 @@ TEST(Programs, GiveWhatTheyShould) {
     for (const Program& program : programs) {
       TestProgram p;
       const ShCompileOptions options = {1, 0, unrolled, 1};
-      ASSERT_TRUE(p.compile(SH_FRAGMENT, std::string(uniforms) + program.source, &options)) << program.source << p.log;
+      EXPECT_TRUE(p.compile(SH_FRAGMENT, std::string(uniforms) + program.source, &options)) << program.source << p.log;
+      if (HasFailure()) continue;
       ASSERT_TRUE(p.link()) << program.source << p.log;
       p.uniforms = {{"one", {1}}, {"two", {2}}, {"three", {3}}, {"yes", {1}}, {"v", {1, 2, 3, 4}}, {"m", {1, 2, 3, 4}}};
       for (int i = 0; i < 4; ++i) p.uniforms["list[" + std::to_string(i) + "]"] = {10.0f * static_cast<float>(i + 1)};

@@ -142,12 +142,7 @@ void TZOXCompiler::moveValue(const Operand& to, const Operand& from) {
   }
   if (isSampler(type.dimension)) return;
   if (type.isArray && from.symbol) from.symbol->useAllElements();
-  for (int i = 0; i < type.parts() && !stopped; ++i) {
-    const auto part = [&](const Operand& whole) {
-      return type.isArray ? GetSubElement(whole, i) : member(whole, static_cast<std::size_t>(i));
-    };
-    moveValue(part(to), part(from));
-  }
+  for (int i = 0; i < type.parts() && !stopped; ++i) moveValue(part(to, i), part(from, i));
 }
 
 }  // namespace glsl

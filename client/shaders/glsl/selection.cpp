@@ -33,6 +33,11 @@ Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
   return result;
 }
 
+Operand TZOXCompiler::part(const Operand& whole, int index) {
+  const bool hasMembers = !whole.symbol || (!whole.symbol->GetIsArray() && whole.symbol->GetType().structure);
+  return hasMembers ? member(whole, static_cast<std::size_t>(index)) : GetSubElement(whole, index);
+}
+
 void TZOXCompiler::indexDirect(int index) {
   Symbol* const symbol = top().symbol;
   if (!symbol || symbol->GetType().isVector()) return ApplySwizzle(top(), 1, &index);

@@ -67,7 +67,7 @@ class Source {
     for (std::size_t i = 0; i < text_.size(); ++i) {
       const SourceToken& token = text_[i];
       if (token.text.empty()) continue;
-      if (!structure(i)) return token.line;
+      if (!structure(token)) return token.line;
       Weight weight;
       step(text_, i, calls, 0, nullptr, weight, nullptr);
       all.add(weight, 1);
@@ -84,39 +84,54 @@ class Source {
     int depth;
     double times;
   };
+  struct Structure {
+    std::string_view name;
+    bool hasBody = false;
+    double members = 0, type = 1, names = 0;  // the last two of the declaration that it has come to
+    void takeType(double size) {
+      type = std::max(type, size);
+      ++names;
+    }
+  };
 
   // Names of types spell out all members, so each level of structures can double the work. False: too many members.
-  bool structure(std::size_t i) {
-    const auto macro = macros_.find(text_[i].text);
+  bool structure(const SourceToken& token) {
+    const auto macro = macros_.find(token.text);
     if (macro != macros_.end()) {
       // It cannot be told what it becomes; it may hold the largest structure several times.
       constexpr double atLeast = 16;
       measure(macro->second, 1);
       if (macro->second.definesStructure) largest_ *= std::max(macro->second.own.tokens, atLeast);
     }
-    if (text_[i].text != "struct") return largest_ <= maxStructure;
-    double members = 0, type = 1, names = 0;
-    const std::string_view name = i + 1 < text_.size() ? text_[i + 1].text : std::string_view();
-    for (std::size_t at = i + 2; at < text_.size() && text_[at].text != "}" && text_[at].text != "struct"; ++at) {
-      const SourceToken& token = text_[at];
-      if (token.text == ";") {
-        members += type * std::max(names - 1, 1.0);
-        type = 1;
-        names = 0;
-      }
-      if (!token.isName) continue;
-      ++names;
-      if (const auto known = structures_.find(token.text); known != structures_.end())
-        type = std::max(type, known->second);
-      if (const auto hidden = macros_.find(token.text); hidden != macros_.end()) {
-        measure(hidden->second, 1);
-        type = std::max(type, largest_);
-        names += hidden->second.own.tokens;
-      }
-    }
-    structures_[name] = members;
-    largest_ = std::max(largest_, members);
+    if (token.text == "struct")
+      open_.emplace_back();
+    else if (!open_.empty())
+      member(token, macro == macros_.end() ? nullptr : &macro->second);
     return largest_ <= maxStructure;
+  }
+
+  // A token of the innermost structure that is open.
+  void member(const SourceToken& token, const Macro* macro) {
+    Structure& open = open_.back();
+    if (token.text == "{") {
+      open.hasBody = true;
+    } else if (token.text == ";") {
+      open.members += open.type * std::max(open.names - 1, 1.0);
+      open.type = 1;
+      open.names = 0;
+    } else if (token.text == "}") {
+      const double members = open.members;
+      structures_[open.name] = members;
+      largest_ = std::max(largest_, members);
+      open_.pop_back();
+      if (!open_.empty()) open_.back().takeType(members);
+    } else if (token.isName && !open.hasBody) {
+      open.name = token.text;
+    } else if (token.isName) {
+      const auto known = structures_.find(token.text);
+      open.takeType(macro ? largest_ : known == structures_.end() ? 1 : known->second);
+      if (macro) open.names += macro->own.tokens;
+    }
   }
 
   void define(std::span<const SourceToken> line) {
@@ -191,6 +206,7 @@ class Source {
 
   std::unordered_map<std::string_view, Macro> macros_;
   std::unordered_map<std::string_view, double> structures_;  // members
+  std::vector<Structure> open_;                              // each in the one before
   double largest_ = 1;
   std::vector<SourceToken> text_;
   std::vector<std::span<const SourceToken>> computed_;  // directives whose expressions the front end computes

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 
 #include "client/shaders/glsl/source_check.h"
 
@@ -17,6 +18,11 @@ constexpr std::string_view ordinaryNames[] = {
     "active", "case", "common", "filter", "partition", "samplerCubeArray", "samplerCubeArrayShadow"};
 // What such names end with while the front end works.
 constexpr std::string_view disguise = "_zox110";
+
+// The front end gives up at names of 1024 characters. In their place stand this and a number.
+constexpr std::size_t longestName = 1000;
+constexpr std::string_view longName = "zox_long";
+thread_local std::vector<std::string> longNames;  // of the source in work
 
 // Lines may end with either character or with both, and of the other white space the front end knows less than the
 // language has.
@@ -157,12 +163,22 @@ int prepareSource(std::vector<std::string>& strings) {
     if (string != strings.end()) string->append(all, copied, at - copied);
     copied = at;
   };
+  longNames.clear();
   bool inDirective = false;
   for (std::size_t i = 0; i < tokens.size(); ++i) {
     const SourceToken& token = tokens[i];
     if (token.startsLine) inDirective = token.text == "#";
     allowCommonForms(tokens, i,
                      [&](std::string_view part) { return std::span(all).subspan(offsetOf(part), part.size()); });
+    if (token.isName && token.text.size() > longestName) {
+      copyTo(offsetOf(token.text));
+      const auto known = std::ranges::find(longNames, token.text);
+      string->append(longName).append(std::to_string(known - longNames.begin())).append(disguise);
+      if (known == longNames.end()) longNames.emplace_back(token.text);
+      copied += token.text.size();
+      for (; *end < copied; ++end) ++string;
+      continue;
+    }
     const std::string_view ending = endingOf(tokens, i, inDirective);
     if (ending.empty()) continue;
     copyTo(offsetOf(token.text) + token.text.size());
@@ -175,8 +191,16 @@ int prepareSource(std::vector<std::string>& strings) {
 }
 
 std::string originalNames(std::string text) {
-  for (std::size_t at = text.find(disguise); at != std::string::npos; at = text.find(disguise, at))
+  for (std::size_t at = text.find(disguise); at != std::string::npos; at = text.find(disguise, at)) {
     text.erase(at, disguise.size());
+    const std::size_t start = text.rfind(longName, at);
+    if (start == std::string::npos) continue;
+    std::size_t number = 0;
+    const char* const end = text.data() + at;
+    const auto [read, error] = std::from_chars(text.data() + start + longName.size(), end, number);
+    if (error == std::errc() && read == end && number < longNames.size())
+      text.replace(start, at - start, longNames[number]);
+  }
   return text;
 }
 

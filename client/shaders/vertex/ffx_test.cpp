@@ -583,7 +583,7 @@ TEST_P(FixedFunction, PassesTransformedVertices) {
     int form, sets[2];
     std::uint32_t size, colors, textures, streams[2];
   } cases[] = {{16 + 4 + 1, {3}, 16, 0x7, 4u << 9, {0x01030003, 0x23030203}},
-               {32 + 15, {0, 6}, 28, 0x1001F, 4u << 18 | 4, {0x01000003, 0x03030203}}};
+               {32 + 15, {0, 6}, 29, 0x1001F, 4u << 18 | 4, {0x01000003, 0x03030203}}};
   ctx->attribs.enables.flags.set(ENABLE_FOG_IN_EFFECT, true);
   ctx->chipContext.passThrough = true;
   for (const auto& [form, sets, size, colors, textures, streams] : cases) {

@@ -7,6 +7,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/shader_variant.h"
+#include "client/state/fog_factor.h"
 
 namespace {
 
@@ -60,9 +61,12 @@ void __TavikTCLVSStoreSoftwareOutputs(const ContextRecord* context, const Vertex
   for (int set = 0; set < 8; ++set) store(SHADER_OUT_TEXCOORD + set, vertex.texture[set]);
   if (variant.writes >> SHADER_OUT_POINT_SIZE & 1) vertex.pointSize = output(SHADER_OUT_POINT_SIZE).v[0];
   if (!(variant.writes >> SHADER_OUT_FOG & 1)) return;
-  vertex.fog = output(SHADER_OUT_SECONDARY).v[3];
+  const float alpha = output(SHADER_OUT_SECONDARY).v[3];
   const VaryingRouting routing = varyingRouting(context);
-  if (routing.fog && !routing.fogInSecondary()) vertex.fogCoord = output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
+  if (routing.fog)
+    vertex.fogCoord = routing.fogInSecondary() ? alpha : output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
+  const FogAttribs& fog = context->attribs.fog;
+  vertex.fog = context->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? fogFactor(fog, fog.mode, vertex.fogCoord) : alpha;
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ enum : std::uint32_t {
   VARIANT_KEY_FOG_EXP2 = 0xC,
   VARIANT_KEY_FOG_MODE = 0xC,
   VARIANT_KEY_FOG_PASSED = 0x10,  // somebody reads the coordinate itself
+  VARIANT_KEY_SOFT_POINTS = 0x20,
 };
 constexpr int variantKeyFogSet = 8, variantKeyPositionSet = 12;  // four bits each, 0: none
 constexpr int variantKeyRectangles = 16;                         // a bit for each unit
@@ -63,6 +64,7 @@ struct ILVertexShaderVariant {
   std::vector<ShaderVariable> variables;  // all, for the processor
   ProgramCounts counts;
   std::unique_ptr<EngineProgram> engine;
+  ILVertexShaderVariant* withoutFogFactor = nullptr;  // what the processor runs instead, once it has
 };
 
 struct ILVSVariantCache {
@@ -86,6 +88,8 @@ ILVSVariantCache& variantCache(const ContextRecord* ctx, VertexShaderObject& obj
 // The same without a look at the state, for each vertex and whatever else comes behind validation. Inputs and counts of
 // a shader are those of all its variants.
 ILVertexShaderVariant* settledVariant(ContextRecord* ctx);
+// The processor makes the fog factor itself, as behind all programs, and needs the coordinate. Under the lock.
+ILVertexShaderVariant* forProcessor(ContextRecord* ctx, ILVertexShaderVariant* variant);
 // The one that the context has last used of its current shader; null: none.
 ILVertexShaderVariant* knownVariant(ContextRecord* ctx);
 // Brings the constants up to date; true: the chip has not heard of some.

@@ -11,6 +11,7 @@
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/texture/coordinates.h"
 
@@ -87,7 +88,7 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   auto variant = std::make_unique<ILVertexShaderVariant>();
   variant->key = key;
   ILVertexProgram& program = variant->program;
-  program.computesFog = (key & VARIANT_KEY_FOG_MODE) != 0;
+  program.softPoints = (key & VARIANT_KEY_SOFT_POINTS) != 0;
   if (ctx->options.ilVertexShader || !__TavikTCLVSCompileProgram(ctx, object, *variant)) {
     const bool chipMay = translateVertexShader(ctx, object, *variant) && variant->values.size() <= vsConstants &&
                          variant->inputs.complete && ctx->options.ilVertexShader;
@@ -101,12 +102,16 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   return __glZOXTCLVSCacheShader(cache, std::move(variant));
 }
 
+ILVertexShaderVariant* withKey(ContextRecord* ctx, VertexShaderObject& object, ILVSVariantCache& cache,
+                               std::uint32_t key) {
+  ILVertexShaderVariant* const known = ILVSLookupCachedShader(cache, key);
+  return known ? known : __glRecompileVertexShaderProgram(ctx, object, cache, key);
+}
+
 ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object) try {
   ILVSVariantCache& cache = variantCache(ctx, object);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
-  if (cache.current && cache.current->key == key) return cache.current;
-  cache.current = ILVSLookupCachedShader(cache, key);
-  if (!cache.current) cache.current = __glRecompileVertexShaderProgram(ctx, object, cache, key);
+  if (!cache.current || cache.current->key != key) cache.current = withKey(ctx, object, cache, key);
   return cache.current;
 } catch (const std::bad_alloc&) {
   return nullptr;
@@ -189,6 +194,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
   std::uint32_t key = 0;
   const bool sizes = !object.fromProgram || flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
   if (object.writes(SHADER_OUT_POINT_SIZE) && sizes) key |= VARIANT_KEY_POINT_SIZE;
+  if (key && !ctx->path.softwareTransform && pointsHaveAllSizes(ctx)) key |= VARIANT_KEY_SOFT_POINTS;
   const bool back = object.writes(SHADER_OUT_BACK_COLOR) || object.writes(SHADER_OUT_BACK_SECONDARY);
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 
@@ -217,6 +223,18 @@ ILVertexShaderVariant* settledVariant(ContextRecord* ctx) {
   if (ctx->misc.sharing) followCurrentShader(ctx);
   ILVertexShaderVariant* const known = knownVariant(ctx);
   return known ? known : variantInUse(ctx);
+}
+
+ILVertexShaderVariant* forProcessor(ContextRecord* ctx, ILVertexShaderVariant* variant) try {
+  if (!variant || !(variant->key & VARIANT_KEY_FOG_MODE)) return variant;
+  if (!variant->withoutFogFactor) {
+    VertexShaderObject& object = *ctx->vertexPrograms.current;
+    const std::uint32_t key = (variant->key & ~VARIANT_KEY_FOG_MODE) | VARIANT_KEY_FOG_PASSED;
+    variant->withoutFogFactor = withKey(ctx, object, variantCache(ctx, object), key);
+  }
+  return variant->withoutFogFactor;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 ProgramInputs vertexShaderInputs(ContextRecord* ctx) {
@@ -323,7 +341,7 @@ void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx) {
 // ---- While the processor transforms ---------------------------------------------------------------------------------
 
 void __glZOXTCLVSLoadProgram(ContextRecord* ctx, VertexShaderObject*) {
-  ILVertexShaderVariant* variant = variantInUse(ctx);
+  ILVertexShaderVariant* variant = forProcessor(ctx, variantInUse(ctx));
   if (!variant) return;
   __TavikTCLVSLoadBoundConstants(ctx, *variant);
   loadInterpreter(ctx, *variant);
@@ -339,7 +357,7 @@ void __TavikTCLILVSUpdateShaderStatePunt(ContextRecord* ctx) {
 
 void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
   const SharedObjects shared(ctx);
-  ILVertexShaderVariant* variant = variantInUse(ctx);
+  ILVertexShaderVariant* variant = forProcessor(ctx, variantInUse(ctx));
   if (!variant) return;
   ILVirtualMachine& machine = *ctx->soft.il.vertex;
   const ILVertexProgram& program = variant->program;
@@ -356,7 +374,7 @@ void __glZOXTCLVSSetupProgram(ContextRecord* ctx) {
 // The shader's own variables travel as attributes, of which such a shader reads none.
 void __glZOXTCLVSCopyVariants(ContextRecord* ctx, SoftwareVertex* vertex) {
   const SharedObjects shared(ctx);
-  const ILVertexShaderVariant* variant = settledVariant(ctx);
+  const ILVertexShaderVariant* variant = forProcessor(ctx, settledVariant(ctx));
   if (!variant) return;
   for (const ShaderVariable& variable : variant->variables)
     if (variable.input < std::size(vertex->attrib))

@@ -1,0 +1,40 @@
+// Strips of lines that the processor has transformed. Where several packets make one strip, or one outline of a
+// polygon, each goes on with the pattern where the last one has left it. ctx->soft.line.stippleStarted is 0 where it
+// starts anew.
+#pragma once
+
+#include <bit>
+#include <cmath>
+
+#include "client/chip/line_pattern.h"
+#include "client/chip/transformed/transformed.h"
+#include "client/context/chip/packets.h"
+#include "client/context/chip/registers.h"
+#include "client/swrast/line_setup.h"
+#include "client/vertex/vertex_pipeline.h"
+
+// One packet of `count` vertices. `goesOn`: others will go on with its pattern. False: there is no room to be had.
+bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto colors) {
+  LineRecord& line = ctx->soft.line;
+  const bool patterned = patternRuns(ctx);
+  if (patterned) startPattern(line);
+  const float start = patterned ? line.patternStart : 0;
+  const auto writeStart = [ctx](float at) {
+    if (PacketWriter out(ctx, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(at + patternBegin(ctx)));
+  };
+  if (start != 0) {
+    // Between the two writes no new buffer may begin: it would do so with the state of everybody else.
+    if (!reserve(ctx, 2 * 2 + packetHeaderDwords + static_cast<std::uint32_t>(count) * vertexDwords(ctx))) return false;
+    writeStart(start);
+  }
+  if (!openVertices(ctx, count == 2 ? CHIP_LINES : CHIP_LINE_STRIP, static_cast<std::uint32_t>(count))) return false;
+  for (int i = 0; i < count; ++i) loadVertex(ctx, vertex(i), colors(i));
+  if (start != 0) writeStart(0);
+  if (!patterned || !goesOn) return true;
+  for (int i = 0; i < count; ++i) {
+    completeVertex(ctx, vertex(i), VERTEX_WINDOW);
+    if (i) line.patternStart += patternTaken(ctx, vertex(i - 1)->window, vertex(i)->window);
+  }
+  line.patternStart -= std::floor(line.patternStart);
+  return true;
+}

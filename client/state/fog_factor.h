@@ -1,0 +1,35 @@
+// Fog, for all who draw: who works out its factor, from which distance, and how. A factor of 1 leaves a colour as it
+// is.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "client/context/vertex/software_vertex.h"
+#include "client/state/stages.h"
+
+// Fragments do, from an interpolated distance; otherwise vertices bring their factors.
+inline bool fogsEachFragment(const ContextRecord* ctx) {
+  return fragmentStageReplaced(ctx) || (ctx->attribs.hints.fog == GL_NICEST && !anyStageProgrammed(ctx));
+}
+
+// The result of a vertex program counts whatever the source is.
+inline float fogDistance(const ContextRecord* ctx, const SoftwareVertex& vertex) {
+  const bool given = vertexStageProgrammed(ctx) || ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE;
+  return given ? vertex.fogCoord : std::fabs(vertex.eye[2]);
+}
+
+inline float fogFactor(const FogAttribs& fog, GLenum mode, float distance) {
+  constexpr double euler = 2.7182817459106445;
+  const double reach = double{fog.density} * distance;
+  const float factor = mode == GL_LINEAR ? (fog.end - distance) * fog.linearScale
+                       : mode == GL_EXP  ? static_cast<float>(std::pow(euler, -reach))
+                       : mode == GL_EXP2 ? static_cast<float>(std::pow(euler, -reach * reach))
+                                         : 0;
+  return factor > 0 ? std::min(factor, 1.0f) : 0;
+}
+
+// Images and bitmaps are as far away as the raster position, which has had its distance since it was set.
+inline float rasterFogFactor(const ContextRecord* ctx) {
+  return fogFactor(ctx->attribs.fog, ctx->attribs.fog.mode, ctx->attribs.current.rasterPosition.fogCoord);
+}

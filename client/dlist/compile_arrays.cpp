@@ -77,10 +77,21 @@ void recordElements(ContextRecord* ctx, GLint i) {
 // Executing while compiling changes the current values; a draw must not.
 class KeepCurrent {
  public:
-  explicit KeepCurrent(ContextRecord* ctx) : ctx_(ctx), saved_(ctx->attribs.current) {}
-  ~KeepCurrent() { ctx_->attribs.current = saved_; }
+  explicit KeepCurrent(ContextRecord* ctx) : ctx_(ctx), saved_(settled(ctx)) {}
+  ~KeepCurrent() {
+    ctx_->attribs.current = saved_;
+    if (!compileAndExecute(ctx_)) return;
+    markGroup(ctx_, DIRTY_CURRENT);
+    markChanged(ctx_);
+  }
 
  private:
+  // The last values may lie in the command buffer alone, which will be another one by then.
+  static const CurrentAttributes& settled(ContextRecord* ctx) {
+    ctx->chip.updateDeferredState(ctx);
+    return ctx->attribs.current;
+  }
+
   ContextRecord* ctx_;
   const CurrentAttributes saved_;
 };

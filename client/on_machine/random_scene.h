@@ -12,6 +12,7 @@
 #include "client/on_machine/scene_arrays.h"
 #include "client/on_machine/scene_calls.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_images.h"
 #include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
@@ -20,8 +21,8 @@
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
-                                                   programSteps, pixelSteps,    arraySteps,   callSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
+                                                   pixelSteps,  arraySteps,    imageSteps,   callSteps};
 
 using Scene = std::vector<Step>;
 

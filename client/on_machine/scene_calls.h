@@ -102,7 +102,35 @@ inline Step surface(Dice& dice) {
   return step + GL_STEP(glPopAttrib) + drawing(dice);
 }
 
+// Programs ask GL between their draws, and none of it may show.
+inline Step asking(Dice& dice) {
+  const Step inner = drawing(dice);
+  const GLenum mode = dice.of<GLenum>({GL_FEEDBACK, GL_SELECT, GL_RENDER});
+  return {(mode == GL_RENDER   ? "counted and read: "
+           : mode == GL_SELECT ? "selected: "
+                               : "fed back: ") +
+              inner.text,
+          [=] {
+            std::array<float, 4096> answers;
+            std::array<GLuint, 64> names;
+            if (mode == GL_RENDER) {
+              glBeginQuery(GL_SAMPLES_PASSED, 1);
+              inner.take();
+              glEndQuery(GL_SAMPLES_PASSED);
+              GLuint samples;
+              glGetQueryObjectuiv(1, GL_QUERY_RESULT, &samples);
+              return glReadPixels(0, 0, 9, 9, GL_RGBA, GL_FLOAT, answers.data());
+            }
+            glFeedbackBuffer(GLsizei(answers.size()), GL_4D_COLOR_TEXTURE, answers.data());
+            glSelectBuffer(GLsizei(names.size()), names.data());
+            glRenderMode(mode);
+            inner.take();
+            glRenderMode(GL_RENDER);
+          }};
+}
+
 inline const Kind callSteps[] = {
+    {2, asking},
     {3,
      [](Dice& dice) { return (dice.oneIn(3) ? listed<GL_COMPILE_AND_EXECUTE> : listed<GL_COMPILE>)(someSteps(dice)); }},
     {2, [](Dice& dice) { return saved<GL_ALL_ATTRIB_BITS>(someSteps(dice)); }},

@@ -481,6 +481,28 @@ TEST_F(RecordedFrames, seeNewValuesInTheSameArrays) {
   }
 }
 
+// What came before a draw is gone, and with it the colour that it had.
+TEST_F(RecordedFrames, findDrawsThatHaveAnotherColour) {
+  replaySmallFrames();
+  Positions positions(300);
+  fill(positions, 0);
+  const auto draw = [&](bool whole) {
+    glColor3f(0, 1, 0);
+    if (whole) {
+      glBegin(GL_TRIANGLES);
+      for (int i = 0; i < 3; i++) glColor3f(1, 0, 0), glVertex2i(60 + i, 60 + i * i);
+      glEnd();
+    }
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glVertexPointer(3, GL_FLOAT, 0, positions.data());
+    glDrawArrays(GL_TRIANGLES, 0, 300);
+  };
+  for (const bool whole : {true, true, false, false, true}) {
+    const auto expected = plainFrame([&] { draw(whole); });
+    expectSame(frame([&] { draw(whole); }), expected, whole ? "whole" : "without the first");
+  }
+}
+
 // Programs that move what they draw: the calls point to the same places in each frame.
 TEST_F(RecordedFrames, followPointersToNewValues) {
   replaySmallFrames();

@@ -35,9 +35,16 @@ const DrawBuf* depthSurface(const GLDrawable& drawable) {
   return drawable.modes->stencilSize > 0 ? drawable.stencil : nullptr;
 }
 
-// Buffers beyond the first that get copies of the first output. Fragment programs have an output for each.
+// A place before the last buffer that nothing is drawn to.
+bool isGap(const ContextRecord& ctx, std::uint32_t target) {
+  const std::uint32_t drawn = ctx.attribs.colorBuffer.drawnBufferMask;
+  return drawn >> target && !(drawn >> target & 1);
+}
+
+// Buffers beyond the first that get copies of the first output. Fragment programs have an output for each, and so has
+// everybody where there are gaps: what is not written is the first one too.
 std::uint32_t extraTargetCount(const ContextRecord& ctx) {
-  if (fragmentStageProgrammed(&ctx)) return 0;
+  if (fragmentStageProgrammed(&ctx) || isGap(ctx, 0) || isGap(ctx, 1) || isGap(ctx, 2)) return 0;
   return ctx.procs.drawSurfaceCount > 1 ? static_cast<std::uint32_t>(ctx.procs.drawSurfaceCount - 1) : 0;
 }
 
@@ -48,7 +55,8 @@ void setOutputFormats(ContextRecord* ctx) {
   for (std::uint32_t i = 0; i < colorTargets; i++) {
     const DrawBuf* buffer = ctx->procs.drawSurface[i];
     const bool own = i == 0 || !extra || separate;
-    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F, buffer && own ? outputOf(*buffer) : unusedOutput);
+    shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0xFF1F,
+                  buffer && own && !isGap(*ctx, i) ? outputOf(*buffer) : unusedOutput);
   }
   if (shadow.change(REG_COLOR_CONTROL, 0x60, separate ? 0 : extra << 5)) shadow.hwDirty |= HW_MULTISAMPLE;
   if (extra == ctx->chipContext.extraTargets) return;

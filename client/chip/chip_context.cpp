@@ -83,7 +83,7 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   chip.shadow.scissorWriter =
       drawable->chip.twoGpu.ownScissors() ? __TavikWriteScissorRegistersMDorna : __TavikWriteScissorRegisters;
   ctx->limits.drawBufferSlots = 4;
-  ctx->limits.drawBuffers = modes.samples ? 1 : 4;
+  ctx->limits.drawBuffers = drawable->multisampleMode ? 1 : 4;
   pickDispatch(ctx);
   if (drawable->update) drawable->update(drawable, ctx);
   takeStencilAndDepth(ctx, modes);
@@ -118,6 +118,9 @@ void __TavikDestroyContext(ContextRecord* ctx) {
 
 void __TavikTCLDestroyContext(ContextRecord* ctx) {
   __glZOXTCLFreeVertexCache(ctx);
+  TransformPath& path = ctx->chipContext.path;
+  for (std::uint32_t** const kept : {&path.restart, &path.firstVertex}) ctx->imports.free(std::exchange(*kept, nullptr));
+  path.restartCapacity = path.firstVertexCapacity = 0;
   destroyTimmo(ctx);
 }
 
@@ -129,8 +132,8 @@ void __TavikTCLReloadVertexState(ContextRecord* ctx) {
   if (vertexStage(ctx) == VertexStage::glsl) {
     __TavikGLSLVertexShaderWriteData(ctx);
   } else if (shader && ctx->options.ilVertexShader) {
-    // A command buffer can end inside of a draw, whose streams are settled by then: the same program comes back to them,
-    // and a new choice would take them apart.
+    // A command buffer can end inside of a draw, whose streams are settled by then: the same program comes back to
+    // them, and a new choice would take them apart.
     const bool again = ctx->chipContext.commands.loadingContext;
     ILVertexProgram* program = ctx->vertexPrograms.currentIl;
     if (program && again && ctx->chip.il.loadVertex)

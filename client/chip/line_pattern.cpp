@@ -48,9 +48,7 @@ float patternTaken(const ContextRecord* ctx, const float* a, const float* b) {
   return steps / (grid * pixelsOfPattern(ctx));
 }
 
-void PatternRun::add(const float (&place)[4]) {
-  float clip[4];
-  __glXForm4(clip, place, &ctx_->vertex.transform.modelview[0]->mvp);
+void PatternRun::add(const float (&clip)[4]) {
   if (float from, to; std::exchange(started_, true) && cutToView(last_, clip, from, to)) {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
     const auto along = [&](float part, int axis) { return last_[axis] + part * (clip[axis] - last_[axis]); };

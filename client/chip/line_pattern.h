@@ -12,12 +12,11 @@ bool patternRuns(const ContextRecord* ctx);  // lines are drawn with a pattern t
 float patternBegin(const ContextRecord* ctx);
 float patternTaken(const ContextRecord* ctx, const float* a, const float* b);
 
-// What the lines between these places take, which the vertex engine transforms by fixed functions. Of each line only what
-// lies in the view counts.
+// What the lines between these places in clip space take. Of each line only what lies in the view counts.
 class PatternRun {
  public:
   explicit PatternRun(ContextRecord* ctx) : ctx_(ctx) {}
-  void add(const float (&place)[4]);
+  void add(const float (&clip)[4]);
   float taken() const { return taken_; }
 
  private:

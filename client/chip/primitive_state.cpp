@@ -93,7 +93,7 @@ void __TavikUpdatePointState(ContextRecord* ctx) {
   shadow[REG_POINT_SIZE] = half | half << 16;
   int least = point.aliasedMin, most = point.aliasedMax;
   if (enabled[ENABLE_POINT_SMOOTH]) {
-    const bool grown = !varies || (emulation && emulation->needs.grownPoints);
+    const bool grown = !varies || (emulation && emulation->needs.pointsOfAllSizes);
     least = static_cast<int>(point.effectiveMin) + grown;
     most = static_cast<int>(point.effectiveMax) + grown;
   }

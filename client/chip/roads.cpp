@@ -22,12 +22,11 @@ bool drawnAs(const ContextRecord* ctx, GLenum mode) {
 
 // ---- What only the processor draws ---------------------------------------------------------------------------------
 
-// Also two buffers at once, of which the chip reaches only one.
+// Also several buffers at once whose pixels lie in different orders.
 bool buffersRefused(ContextRecord* ctx) {
-  const BufferRecords& buffers = ctx->entry.buffers;
-  const bool both = ctx->attribs.colorBuffer.drawBuffers[0] == GL_FRONT_AND_BACK && buffers.front.surface &&
-                    buffers.back.surface && buffers.front.surface->tileFlags != buffers.back.surface->tileFlags;
-  return both || !__glBuffersHWRenderable(ctx);
+  const DrawBuf* const first = ctx->procs.drawSurface[0];
+  const auto differs = [first](const DrawBuf* other) { return other && other->tileFlags != first->tileFlags; };
+  return (first && std::ranges::any_of(ctx->procs.drawSurface, differs)) || !__glBuffersHWRenderable(ctx);
 }
 
 bool testsRefused(const ContextRecord* ctx) {
@@ -72,6 +71,19 @@ bool fragmentProgramRefused(ContextRecord* ctx) {
   }
 }
 
+bool offsets(const ContextRecord* ctx, EnableFlag offset, GLenum mode) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return ctx->attribs.enables.flags[offset] && drawnAs(ctx, mode) &&
+         (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
+}
+
+// The chip adds the offset behind the position that fragments get to see.
+bool positionRefused(const ContextRecord* ctx) {
+  return ctx->arbPrograms.fragmentReadsPositionZ &&
+         (offsets(ctx, ENABLE_POLYGON_OFFSET_FILL, GL_FILL) || offsets(ctx, ENABLE_POLYGON_OFFSET_LINE, GL_LINE) ||
+          offsets(ctx, ENABLE_POLYGON_OFFSET_POINT, GL_POINT));
+}
+
 // ---- What only the processor transforms ----------------------------------------------------------------------------
 
 bool vertexProgramRefused(ContextRecord* ctx) {
@@ -89,11 +101,7 @@ bool outlinesRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_LINE) &&
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 
 bool offsetRefused(const ContextRecord* ctx) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) &&
-         ((drawnAs(ctx, GL_LINE) && enabled[ENABLE_POLYGON_OFFSET_LINE]) ||
-          (drawnAs(ctx, GL_POINT) && enabled[ENABLE_POLYGON_OFFSET_POINT]));
+  return offsets(ctx, ENABLE_POLYGON_OFFSET_LINE, GL_LINE) || offsets(ctx, ENABLE_POLYGON_OFFSET_POINT, GL_POINT);
 }
 
 }  // namespace
@@ -102,11 +110,11 @@ Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
-      fragmentProgramRefused(ctx))
+      fragmentProgramRefused(ctx) || positionRefused(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||
-                          outlinesRefused(ctx);
+                          outlinesRefused(ctx) || widePointsShowPosition(ctx);
   // Until the next validation has handed them back, the processor transforms the vertices that it has.
   return {.processorTransforms = transforms,
           .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};

@@ -71,7 +71,7 @@ void recordElements(ContextRecord* ctx, GLint i) {
     record(ARRAY_VERTEX + s, __vaListVertexStreamCallTable, GL_VERTEX_STREAM0_ZOX + static_cast<GLuint>(s));
   recordShaderInputs(ctx, i);
   record(ARRAY_VERTEX, __vaListVertexCallTable);
-  if (vertexSource(ctx) == VertexSource::anyArray) __gllc_Vertex4fv(withoutPosition);
+  if (vertexSource(ctx) == VertexSource::program) __gllc_Vertex4fv(ctx->attribs.current.genericAttrib[0]);
 }
 
 // Executing while compiling changes the current values; a draw must not.
@@ -113,7 +113,7 @@ void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element ele
     const GLenum words[] = {mode, 0};
     std::memcpy(payload, words, sizeof words);
   });
-  if (arrays.enableMask || arrays.genericMask || arrays.variantMask) {
+  if (arrays.enableMask || arrays.genericMask || arrays.variantMask || vertexSource(ctx) == VertexSource::program) {
     __glMapVertexBufferObjects(ctx);
     for (GLsizei i = 0; i < count && ctx->lists.compiling; ++i) recordElements(ctx, element(i));
     __glUnmapVertexBufferObjects(ctx);

@@ -1,4 +1,6 @@
 // glClear. Each one ends a frame for whatever is kept from frame to frame.
+#include <bit>
+
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/entry/device.h"
@@ -36,9 +38,10 @@ void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
 void clearColor(ContextRecord* ctx) {
   BufferRecords& buffers = ctx->entry.buffers;
   const bool backIsFront = ctx->entry.draw->options.clearBackThroughFront;
-  switch (const GLenum mode = ctx->attribs.colorBuffer.drawBuffers[0]) {
-    case GL_NONE:
-      return;
+  // Whoever clears the first buffer clears them all.
+  const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+  if (!color.drawnBufferMask) return;
+  switch (const GLenum mode = color.drawBuffers[std::countr_zero(color.drawnBufferMask)]) {
     case GL_FRONT_LEFT:
     case GL_FRONT:
     case GL_LEFT:

@@ -61,8 +61,9 @@ bool isWindowSized(const ContextRecord* ctx) {
 }
 
 void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
-  const GLenum target = ctx->attribs.colorBuffer.drawBuffers[0];
-  const bool front = target == GL_FRONT || target == GL_FRONT_AND_BACK;
+  const bool front = std::ranges::any_of(ctx->attribs.colorBuffer.drawBuffers, [](GLenum target) {
+    return target == GL_FRONT || target == GL_FRONT_AND_BACK;
+  });
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
     drawable->frontDirty = true;
   if (front) bringFrontUpToDate(drawable);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <utility>
+#include <vector>
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
@@ -75,6 +76,15 @@ void markBinding(ContextRecord* ctx, int unit) {
 TextureObject* bindTexture(ContextRecord* ctx, int target, GLuint name, int ofPbuffers) {
   __glBindTexture(ctx, target, name, ofPbuffers);
   return ctx->texture.unit[ctx->attribs.texture.activeUnit].bound[target];
+}
+
+// Textures of pbuffers that went while no context was current. The next one that comes by deletes them.
+std::vector<GLuint> leftNames;
+
+void deleteLeft(ContextRecord* ctx) {
+  const ProcessLockGuard lock;
+  for (const GLuint name : leftNames) __glNamesDeleteName(ctx, ctx->texture.pbufferNames, name);
+  leftNames.clear();
 }
 
 // Bound to the unit, without images yet.
@@ -175,6 +185,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   const ImageFormat image = buffer ? imageFormatOf(*pbuffer, *buffer) : ImageFormat{};
   if (pbuffer->savedTextures[index] || !image.internalFormat || !covered) return 0;
 
+  deleteLeft(ctx);
   const HardwareLockGuard lock(ctx);
   covered->refCount++;  // it comes back
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
@@ -227,15 +238,19 @@ void tnxX11PBufferReleaseAllTexImages(Pbuffer* pbuffer) {
   for (int index = 0; index < pbufferBufferCount; index++) {
     if (pbuffer->savedTextures[index]) PBufferReleaseFromTexture(ctx, pbuffer, index);
     TextureObject* texture = std::exchange(pbuffer->textures[index], nullptr);
-    if (texture) uncover(texture, nullptr);
-    if (texture && ctx->texture.pbufferNames) __glNamesDeleteName(ctx, ctx->texture.pbufferNames, texture->name);
+    if (!texture) continue;
+    uncover(texture, nullptr);
+    const ProcessLockGuard lock;
+    leftNames.push_back(texture->name);
   }
   pbuffer->definedMask = 0;
+  if (ctx->texture.pbufferNames) deleteLeft(ctx);
 }
 
 // The context's textures are about to go, and with them what its pbuffer textures would give back.
 void tnxX11RemovePBufferTexReferences(ContextRecord* ctx) {
   if (!ctx->imports.node) return;
+  if (ctx->texture.pbufferNames) deleteLeft(ctx);
   const ProcessLockGuard lock;
   for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(ctx->imports.node->util->screen->driverPrivate()->pbuffers)) {
     const int target = targetIndexOf(*pbuffer);

@@ -3,6 +3,7 @@
 #include <bit>
 #include <iterator>
 #include <utility>
+#include <vector>
 
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
@@ -12,8 +13,9 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texel_format.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/screen.h"
+#include "client/entry/texture_limits.h"
 
 namespace {
 
@@ -24,6 +26,19 @@ std::uint32_t residencyOf(const TextureObject* texture) {
 }
 void setResidency(TextureObject* texture, TextureResidency residency) {
   if (texture->surface) texture->surface->residency = residency;
+}
+
+// From now on the boxes say what the chip lacks.
+void beginChanges(TextureObject* texture) {
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = 0; i < texture->levelCount; i++) texture->faces[face][i].dirty = {};
+  setResidency(texture, TEXTURE_DIRTY);
+}
+
+// So that a new copy of the texture would have all of it.
+void setCurrent(TextureObject* texture) {
+  __glZOXResetDirtySubRegions(texture);
+  setResidency(texture, TEXTURE_CURRENT);
 }
 
 bool usesMipmaps(const TextureObject* texture) {
@@ -98,13 +113,11 @@ void lockForUsers(ContextRecord* ctx, const TextureObject* texture) {
 bool makeSurface(ContextRecord* ctx, TextureObject* texture) {
   texture->levelsOnChip = 0;
   const std::uint32_t size = ctx->chip.calcTextureSize ? ctx->chip.calcTextureSize(ctx, texture) : 0;
-  {
-    const HardwareLockGuard lock(ctx);
-    if (!size || !tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture))
-      return false;
-    lockForUsers(ctx, texture);
-  }
-  return __glZOXCopyTexToCache(ctx, texture);
+  const HardwareLockGuard lock(ctx);
+  if (!size || !tnxX11AllocateManagedSurface(ctx, &textureOps, size, 1, 1, ctx->options.agpTextures, texture))
+    return false;
+  lockForUsers(ctx, texture);
+  return true;
 }
 
 // The chip's register for a border has one word.
@@ -144,10 +157,10 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
         ctx->texture.manager.removeResident(ctx, texture);
         return 0;
       }
-      setResidency(texture, TEXTURE_CURRENT);
+      setCurrent(texture);
       break;
     case TEXTURE_NOT_RESIDENT:
-      if (!makeSurface(ctx, texture)) {
+      if (!makeSurface(ctx, texture) || !__glZOXCopyTexToCache(ctx, texture)) {
         setResidency(texture, TEXTURE_NOT_RESIDENT);
         return 0;
       }
@@ -163,6 +176,7 @@ int makeResident(ContextRecord* ctx, TextureObject* texture) {
 int removeResident(ContextRecord* ctx, TextureObject* texture) {
   const std::uint32_t residency = residencyOf(texture);
   if (residency == TEXTURE_NOT_RESIDENT || residency == TEXTURE_RENDER_TARGET) return 1;
+  if (residency == TEXTURE_DIRTY) __glZOXResetDirtySubRegions(texture);
   ManagedSurface* surface = texture->surface;
   while (tnxX11SurfaceLockCount(surface)) tnxX11UnlockSurface(ctx, surface, ctx->chipContext.commands.tracker);
   tnxX11FreeManagedSurface(ctx, surface);
@@ -198,7 +212,10 @@ int checkConsistency(ContextRecord* ctx, TextureObject* texture) {
   return residencyOf(texture) != TEXTURE_NOT_RESIDENT;
 }
 
+bool isEmpty(const TexelBox& box) { return box.width <= 0; }
+
 TexelBox around(const TexelBox& a, const TexelBox& b) {
+  if (isEmpty(a)) return b;
   const auto join = [](int firstA, int sizeA, int firstB, int sizeB, int& first, int& size) {
     first = std::min(firstA, firstB);
     size = std::max(firstA + sizeA, firstB + sizeB) - first;
@@ -208,6 +225,18 @@ TexelBox around(const TexelBox& a, const TexelBox& b) {
   join(a.y, a.height, b.y, b.height, box.y, box.height);
   join(a.z, a.depth, b.z, b.depth, box.z, box.depth);
   return box;
+}
+
+// The levels behind the base one are new.
+void sendMadeLevels(TextureObject* texture) {
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT) return;
+  if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);
+  for (int face = 0; face < texture->faceCount; face++)
+    for (int i = texture->parameters.clampedBaseLevel + 1; i < texture->levelCount; i++) {
+      TextureLevel& level = texture->faces[face][i];
+      level.dirty = {0, 0, 0, level.width, level.height, level.depth};
+    }
+  setResidency(texture, TEXTURE_DIRTY);
 }
 
 void noteBaseChange(ContextRecord* ctx, TextureObject* texture, int level, int face) {
@@ -237,6 +266,34 @@ bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
   return true;
 }
 
+// Sends one level that the chip lacks. False: it lacks none, or could not take it.
+bool sendLevel(ContextRecord* ctx, TextureObject* texture) {
+  std::vector<std::pair<TexelBox*, TexelBox>> boxes;
+  const int first = texture->parameters.clampedBaseLevel;
+  for (int i = first; i < first + (usesMipmaps(texture) ? levelsNeeded(texture) : 1); i++)
+    for (int face = texture->faceCount > 1; face < texture->faceCount; face++) {
+      TexelBox& box = texture->faces[face][i].dirty;
+      if (!isEmpty(box)) boxes.emplace_back(&box, box);
+    }
+  if (boxes.empty()) return setCurrent(texture), false;
+  beginChanges(texture);
+  *boxes[0].first = boxes[0].second;
+  TextureLevel* const levels = texture->levels;
+  const bool sent = upload(ctx, texture);
+  texture->levels = levels;
+  beginChanges(texture);
+  for (std::size_t i = sent; i < boxes.size(); i++) *boxes[i].first = boxes[i].second;
+  return sent;
+}
+
+// Others draw between the levels. Whoever of them draws with the texture too, sends the rest.
+void sendInTurns(ContextRecord* ctx, TextureObject* texture) {
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  if (residencyOf(texture) == TEXTURE_NOT_RESIDENT)
+    setResidency(texture, makeSurface(ctx, texture) ? TEXTURE_DIRTY : TEXTURE_NOT_RESIDENT);
+  while (residencyOf(texture) == TEXTURE_DIRTY && sendLevel(ctx, texture)) const LockPause pause(ctx);
+}
+
 bool hasImages(const TextureObject* texture) {
   return std::all_of(texture->faces + (texture->faceCount > 1), texture->faces + texture->faceCount,
                      [base = texture->parameters.clampedBaseLevel](const auto& face) { return face[base].image; });
@@ -244,7 +301,7 @@ bool hasImages(const TextureObject* texture) {
 
 }  // namespace
 
-void makePendingMipmaps(ContextRecord* ctx) {
+void finishPendingTextures(ContextRecord* ctx) {
   if (!ctx->misc.sharing || !mayPauseLock(ctx)) return;
   const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
   for (int unit = 0; unit < units; unit++)
@@ -254,8 +311,19 @@ void makePendingMipmaps(ContextRecord* ctx) {
       if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS) continue;  // the chip is quicker
       texture->mipmapsPending = false;
       __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
-      if (residencyOf(texture) != TEXTURE_NOT_RESIDENT) setResidency(texture, TEXTURE_DIRTY);
+      sendMadeLevels(texture);
     }
+  constexpr std::size_t large = 256 * 1024;
+  for (int unit = 0; unit < units && ctx->texture.manager.makeResident == makeResident; unit++) {
+    // Of the kind that the last draw sampled.
+    const TextureUnitBinding& binding = ctx->texture.unit[unit];
+    TextureObject* const texture = binding.current ? binding.bound[binding.current->targetIndex] : nullptr;
+    if (!texture || texture->mipmapsPending || baseLevel(texture).imageSize < large) continue;
+    const std::uint32_t residency = residencyOf(texture);
+    if ((residency == TEXTURE_NOT_RESIDENT || residency == TEXTURE_DIRTY) && !needsProcessor(ctx, texture) &&
+        isComplete(ctx, texture))
+      sendInTurns(ctx, texture);
+  }
 }
 
 bool limitsLevels(const TextureObject* texture) {
@@ -305,7 +373,7 @@ void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
     ctx->chip.copyVideoToSystem(ctx, texture);
   __glZOXLazyMipmapRemoval(ctx, texture);
   __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
-  if (residencyOf(texture) != TEXTURE_NOT_RESIDENT) setResidency(texture, TEXTURE_DIRTY);
+  sendMadeLevels(texture);
   const TextureLevel& base = baseLevel(texture);
   if (isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) ctx->texture.manager.makeResident(ctx, texture);
 }
@@ -341,12 +409,8 @@ int __glZOXTextureUpdateRegion(ContextRecord* ctx, TextureObject* texture, int l
                                int width, int height, int depth) {
   TexelBox& dirty = texture->faces[face][level].dirty;
   const TexelBox box{x, y, z, width, height, depth};
-  if (residencyOf(texture) == TEXTURE_CURRENT) {
-    dirty = box;
-    setResidency(texture, TEXTURE_DIRTY);
-  } else if (residencyOf(texture) == TEXTURE_DIRTY) {
-    dirty = around(dirty, box);
-  }
+  if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);
+  if (residencyOf(texture) == TEXTURE_DIRTY) dirty = around(dirty, box);
   noteBaseChange(ctx, texture, level, face);
   return 1;
 }

@@ -1,8 +1,10 @@
 #include <utility>
 
+#include "client/context/entry/locks.h"
 #include "client/context/texture/texel_format.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/fake_screen.h"
+#include "client/entry/pending_textures.h"
 
 namespace {
 
@@ -65,6 +67,7 @@ TEST_F(Textures, bringOnlyWhatHasChanged) {
   EXPECT_TRUE(make(texture));
   EXPECT_EQ(uploads[0].width, 24);
   EXPECT_EQ(uploads[0].height, 24);
+  EXPECT_EQ(uploads[1].width, 0);
   EXPECT_EQ(texture->surface->residency, std::uint32_t{TEXTURE_CURRENT});
 
   texture->levelCount = 5;  // more than the copy holds
@@ -74,6 +77,39 @@ TEST_F(Textures, bringOnlyWhatHasChanged) {
   texture->refCount = 1;
   ctx->texture.manager.free(ctx.get(), texture);
   EXPECT_TRUE(texture->levels) << "somebody still holds it";
+  free(texture);
+}
+
+// Who waits for the lock gets it between two levels.
+TEST_F(Textures, thatAreLargeAndSharedGoInTurns) {
+  static int turns;
+  turns = 0;
+  TextureObject* texture = create(TEXTURE_2D, 512, 256, 3);
+  for (int i = 0; i < 3; i++) {
+    TextureLevel& level = texture->levels[i];
+    level.innerWidth = level.width, level.innerHeight = level.height, level.innerDepth = level.depth = 1;
+    level.imageSize = static_cast<std::size_t>(level.width * level.height * 4);
+    level.image = tnxx11Malloc(level.imageSize);
+    level.upload = [](ContextRecord* c, TextureObject*, TextureLevel*, int index, int, int, int width, int) {
+      if (!width) return 1;
+      EXPECT_EQ(index, turns);
+      c->imports.node->drawableChanged = true;  // which is seen as soon as the lock is taken again
+      return 1;
+    };
+  }
+  texture->parameters.maxLevel = 2;
+  ctx->misc.sharing = true;
+  ctx->misc.makeCurrentFlags |= CONTEXT_MADE_CURRENT;
+  ctx->misc.enables.textureUnitsInUse = ctx->limits.textureImageUnits = 1;
+  ctx->exports.windowSizeUpdate = [](ContextRecord*) { return ++turns; };
+  ctx->texture.unit[0].bound[TEXTURE_2D] = ctx->texture.unit[0].current = texture;
+  {
+    const HardwareLockGuard lock(ctx.get());
+    finishPendingTextures(ctx.get());
+  }
+  EXPECT_EQ(turns, 3);
+  EXPECT_EQ(texture->surface->residency, std::uint32_t{TEXTURE_CURRENT});
+  ctx->texture.unit[0] = {};
   free(texture);
 }
 

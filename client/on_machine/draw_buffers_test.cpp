@@ -3,8 +3,10 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <vector>
 
 #include "client/on_machine/program.h"
 
@@ -61,6 +63,50 @@ TEST_P(DrawBuffers, AreBothReachedAtOnce) {
     glDrawArrays(GL_TRIANGLES, 0, 3);
     for (const GLenum buffer : {GL_FRONT, GL_BACK})
       EXPECT_EQ(pixelOf(buffer), programmed ? 0xFFFFFF : 0xFFFF00) << buffer;
+  }
+}
+
+// Each output of a program has its own buffer; everything else goes into all of them.
+TEST_P(DrawBuffers, TakeAnOutputEach) {
+  GLint most = 0;
+  glGetIntegerv(GL_MAX_DRAW_BUFFERS_ARB, &most);
+  ASSERT_EQ(most, 4);
+  constexpr char text[] =
+      "!!ARBfp1.0\nOPTION ZOX_draw_buffers;\nMOV result.color[0], {0.2, 0, 0, 1};\n"
+      "MOV result.color[1], {0, 0.4, 0, 1};\nMOV result.color[2], {0, 0, 0.6, 1};\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  constexpr int colors[] = {0x330000, 0x006600, 0x000099}, cleared = 0xFF00FF, fixed = 0xFFFF00;
+  constexpr GLenum none = GL_NONE, front = GL_FRONT_LEFT, back = GL_BACK_LEFT;
+  for (const std::vector<GLenum>& buffers : std::vector<std::vector<GLenum>>{
+           {back, front}, {front, back}, {none, back}, {front, none, back}, {none, none, front}, {back}}) {
+    const auto outputOf = [&](GLenum buffer) {
+      return std::find(buffers.begin(), buffers.end(), buffer) - buffers.begin();
+    };
+    const auto expectDrawn = [&](int expected, const char* what) {
+      for (const GLenum buffer : {front, back}) {
+        const std::ptrdiff_t output = outputOf(buffer);
+        const bool drawn = output < std::ssize(buffers);
+        EXPECT_EQ(pixelOf(buffer), !drawn     ? 0x0000FF
+                                   : expected ? expected
+                                              : colors[output])
+            << what << " " << buffers.size() << (buffer == front ? " front" : " back");
+      }
+    };
+    glDrawBuffer(GL_FRONT_AND_BACK);
+    clear(0, 0, 1);
+    glDrawBuffersARB(static_cast<GLsizei>(buffers.size()), buffers.data());
+    clear(1, 0, 1);
+    expectDrawn(cleared, "clear");
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ZERO);
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    expectDrawn(0, "program");
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+    glDisable(GL_BLEND);
+    glColor3f(1, 1, 0);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    expectDrawn(fixed, "fixed function");
   }
 }
 

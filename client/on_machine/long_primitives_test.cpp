@@ -1,5 +1,9 @@
 // A primitive that outgrows its command buffer goes on in the next one. Its vertices keep the attributes that were
 // given long before them, as if each had brought its own.
+#define GL_GLEXT_PROTOTYPES
+#include <GL/gl.h>
+#include <GL/glext.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -77,10 +81,8 @@ TEST_F(LongPrimitives, showNoBreaks) {
   glEnable(GL_BLEND);
   glBlendFunc(GL_ONE, GL_ONE);
   glLineStipple(2, 0x1F35);
-  for (const auto& [mode, polygons] : {std::pair{GL_POLYGON, GL_LINE},
-                                       {GL_POLYGON, GL_POINT},
-                                       {GL_LINE_STRIP, GL_FILL},
-                                       {GL_LINE_LOOP, GL_FILL}}) {
+  for (const auto& [mode, polygons] :
+       {std::pair{GL_POLYGON, GL_LINE}, {GL_POLYGON, GL_POINT}, {GL_LINE_STRIP, GL_FILL}, {GL_LINE_LOOP, GL_FILL}}) {
     glPolygonMode(GL_FRONT_AND_BACK, GLenum(polygons));
     (mode == GL_POLYGON ? glDisable : glEnable)(GL_LINE_STIPPLE);
     const auto drawBehind = [&, mode = GLenum(mode)](int dwords) {
@@ -102,6 +104,48 @@ TEST_F(LongPrimitives, showNoBreaks) {
     EXPECT_GT(std::ranges::count_if(whole, [](int value) { return value > 0 && value < 255; }), size);
     for (const int dwords : {9000, 10000, 11000}) EXPECT_EQ(drawBehind(dwords), whole) << mode << ", " << polygons;
   }
+}
+
+// However its vertices come, and whoever says where they lie.
+TEST_F(LongPrimitives, goOnWithTheirPattern) {
+  constexpr int count = 9000;
+  std::vector<std::array<float, 2>> curve;
+  for (int i = 0; i < count; ++i) {
+    const double angle = 4 * std::numbers::pi * i / count, radius = size * (0.15 + 0.3 * i / count);
+    curve.push_back({float(size / 2 + radius * std::cos(angle)), float(size / 2 + radius * std::sin(angle))});
+  }
+  // The places come as texture coordinates.
+  static constexpr char text[] =
+      "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.texcoord[1];\n"
+      "DP4 result.position.y, m[1], vertex.texcoord[1];\nMOV result.position.zw, vertex.texcoord[1];\n"
+      "MOV result.color, vertex.color;\nEND";
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glClientActiveTexture(GL_TEXTURE1);
+  glVertexPointer(2, GL_FLOAT, 0, curve.data());
+  glTexCoordPointer(2, GL_FLOAT, 0, curve.data());
+  glEnable(GL_LINE_STIPPLE);
+  glLineStipple(2, 0x00FF);
+  std::vector<std::uint8_t> expected;
+  for (const bool program : {false, true})
+    for (const bool arrays : {false, true}) {
+      (program ? glEnable : glDisable)(GL_VERTEX_PROGRAM_ARB);
+      glClear(GL_COLOR_BUFFER_BIT);
+      if (arrays) {
+        glEnableClientState(GL_VERTEX_ARRAY);
+        glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+        glDrawArrays(GL_LINE_STRIP, 0, count);
+      } else {
+        glBegin(GL_LINE_STRIP);
+        for (const auto& point : curve) {
+          glMultiTexCoord2fv(GL_TEXTURE1, point.data());
+          glVertex2fv(point.data());
+        }
+        glEnd();
+      }
+      if (expected.empty()) expected = picture();
+      EXPECT_EQ(picture(), expected) << "program " << program << ", arrays " << arrays;
+    }
+  EXPECT_GT(std::ranges::count(expected, 255), size);
 }
 
 // Far more attributes than a buffer holds may come before a vertex, which takes the last ones.

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
+#include <string>
 #include <string_view>
 
 #include "client/on_machine/program.h"
@@ -464,6 +465,24 @@ const State states[] = {
        glPointSize(3);
        triangle(0.2f);
      }},
+    {"corners of polygons",
+     [] {
+       const float attenuation[] = {0, 0, 0.4f}, none[] = {1, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glPointSize(14);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_ALPHA_TEST);
+       glAlphaFunc(GL_GREATER, 0.05f);
+       glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_FALSE);  // soft edges are only alike
+       perspective();
+       glPolygonMode(GL_FRONT, GL_POINT);
+       triangle();
+       glPolygonMode(GL_BACK, GL_POINT);
+       triangle(0.4f);
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, none);
+       glEnable(GL_POINT_SPRITE_ARB);
+       triangle(-0.37f);
+     }},
     {"sprites",
      [] {
        GLubyte texels[4][4][4];
@@ -491,6 +510,27 @@ const State states[] = {
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
      }},
+    {"smooth points of their own sizes by turns with smooth lines",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_LINE_SMOOTH);
+       softEdges();
+       glPointSize(4);
+       constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       for (const float y : {-0.5f, 0.5f}) {
+         if (y > 0) glEnable(GL_FRAGMENT_PROGRAM_ARB);
+         glBegin(GL_POINTS);
+         for (const float x : {-0.75f, -0.25f, 0.5f}) glVertex2f(x, y);
+         glEnd();
+         glBegin(GL_LINES);
+         glVertex2f(-1.2f, y + 0.2f);
+         glVertex2f(1.2f, y + 0.3f);
+         glEnd();
+       }
+     }},
     {"smooth points of their own sizes, and sprites, at corners",
      [] {
        const float attenuation[] = {0.25f, 0, 0};
@@ -503,6 +543,10 @@ const State states[] = {
          if (y > 0) glEnable(GL_POINT_SPRITE_ARB);
          glRectf(-0.8f, y, 0.7f, y + 0.35f);
        }
+       glPolygonMode(GL_BACK, GL_FILL);  // and has holes
+       glPolygonStipple(std::vector<GLubyte>(128, 0x0F).data());
+       glEnable(GL_POLYGON_STIPPLE);
+       glRectf(-0.4f, -0.1f, 0.4f, 0.1f);
      }},
     {"such corners beside a face that is filled, and behind a stipple",
      [] {
@@ -541,6 +585,26 @@ const State states[] = {
        glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_MODULATE);
        triangle();
      }},
+    {"where fragments lie",
+     [] {
+       constexpr std::string_view text =
+           "!!ARBfp1.0\nMUL result.color, fragment.position, {0.015625, 0.015625, 1, 1};\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glPointSize(15);
+       glBegin(GL_POINTS);
+       glVertex3f(-0.5f, -0.5f, 0.2f);
+       glEnd();
+       glEnable(GL_POINT_SPRITE_ARB);
+       glBegin(GL_POINTS);
+       glVertex3f(0.6f, 0.9f, -0.6f);
+       glEnd();
+       glPointSize(1);
+       glPolygonOffset(-4, 1000000);
+       glEnable(GL_POLYGON_OFFSET_FILL);
+       glScalef(0.5f, 0.5f, 1);
+       triangle();
+     }},
     {"a fragment program",
      [] {
        constexpr std::string_view text =
@@ -550,6 +614,24 @@ const State states[] = {
                           text.data());
        glEnable(GL_FRAGMENT_PROGRAM_ARB);
        triangle();
+     }},
+    {"sprites behind a fragment program that reads how deep it is",
+     [] {
+       static constexpr char text[] =
+           "!!ARBfp1.0\nMUL result.color, fragment.position.zzzw, {0.5, 0.7, 1, 1};\n"
+           "MUL result.depth.z, fragment.position.z, 0.5;\nEND";
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 4);
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glEnable(GL_DEPTH_TEST);
+       glEnable(GL_POINT_SPRITE_ARB);
+       glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
+       glPointSize(20);
+       perspective();
+       glBegin(GL_POINTS);
+       vertex(-0.3f, -0.5f, 0.1f, 1, 1, 1);
+       vertex(0.5f, 0.25f, 0, 1, 1, 0);
+       glEnd();
      }},
     {"both colours beyond their range, and the second one's alpha",
      [] {
@@ -607,6 +689,38 @@ const State states[] = {
          triangle();
        }
        glUseProgramObjectARB(0);
+     }},
+    {"smooth points whose sizes programs write, or leave out",
+     [] {
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_VERTEX_PROGRAM_POINT_SIZE);
+       glEnable(GL_VERTEX_PROGRAM_TWO_SIDE);
+       glPointSize(6);
+       softEdges();
+       glColor3f(0.3f, 0.2f, 0.4f);
+       const auto row = [](float y) {
+         glBegin(GL_POINTS);
+         for (int i = 0; i < 9; ++i) glVertex2f(-0.85f + 0.21f * static_cast<float>(i), y);
+         glEnd();
+       };
+       const char *fragment = "void main() { gl_FragColor = gl_Color; }",
+                  *vertex[] = {"void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color; }",
+                               "void main() { gl_Position = gl_Vertex; gl_FrontColor = gl_Color;"
+                               "gl_PointSize = 5.0 + gl_Vertex.x * 4.0; }"};
+       for (int i = 0; i < 2; ++i) {
+         useShaders(vertex[i], fragment);
+         row(-0.8f + 0.4f * static_cast<float>(i));
+         glRectf(0.8f, 0.7f, 0.4f + 0.4f * static_cast<float>(i), 0.9f);  // whose back has no colour of its own
+       }
+       glUseProgramObjectARB(0);
+       for (const char* size : {"", "MAD result.pointsize.x, vertex.position.x, 4, 5;\n"}) {
+         const std::string text = std::string("!!ARBvp1.0\nOPTION ARB_position_invariant;\n") + size +
+                                  "MOV result.color, vertex.color;\nEND\n";
+         glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
+                            text.data());
+         glEnable(GL_VERTEX_PROGRAM_ARB);
+         row(*size ? 0.4f : 0);
+       }
      }},
     {"lights that went on behind a vertex program",
      [] {

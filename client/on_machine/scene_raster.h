@@ -43,7 +43,9 @@ inline const Kind rasterSteps[] = {
     {1,
      [](Dice& dice) {
        const GLenum name = dice.of<GLenum>({GL_POINT_SMOOTH_HINT, GL_LINE_SMOOTH_HINT, GL_PERSPECTIVE_CORRECTION_HINT});
-       return GL_STEP(glHint, name, dice.of<GLenum>({GL_NICEST, GL_FASTEST, GL_DONT_CARE}));
+       const GLenum hint = dice.of<GLenum>({GL_NICEST, GL_FASTEST, GL_DONT_CARE});
+       // The chip's finest points fade over two pixels.
+       return GL_STEP(glHint, name, name == GL_POINT_SMOOTH_HINT && hint == GL_NICEST ? GLenum{GL_DONT_CARE} : hint);
      }},
     {1,
      [](Dice& dice) {

@@ -445,7 +445,25 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
-// Where none of its attributes is the first one, any array makes the vertices, by whatever call they come.
+// A fragment program of the other kind goes on when the vertex stage changes, to one that the processor runs too.
+TEST_F(ShadingLanguage, GivesCoordinatesToFragmentProgramsOfTheOtherKind) {
+  constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.texcoord[1];\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glMultiTexCoord4f(GL_TEXTURE1, 0.2f, 0.4f, 0.6f, 1);
+  const std::string shading =
+      "void main() { gl_Position = gl_Vertex; gl_TexCoord[0] = gl_MultiTexCoord0;"
+      "  gl_TexCoord[1] = gl_MultiTexCoord1;";
+  const GLhandleARB plain = link((shading + "}").c_str(), nullptr),
+                    clipping = link((shading + "gl_ClipVertex = gl_Vertex; }").c_str(), nullptr);
+  for (const GLhandleARB program : {GLhandleARB{0}, clipping, plain, clipping, GLhandleARB{0}, plain}) {
+    glUseProgramObjectARB(program);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{51, 102, 153})) << program;
+  }
+}
+
+// Attribute 0 makes a vertex only where no program says what vertices are.
 TEST_F(ShadingLanguage, DrawsWithoutPositions) {
   const GLhandleARB handle = link(
       "attribute vec2 place; attribute vec3 tint; varying vec3 color;"
@@ -512,17 +530,39 @@ TEST_F(ShadingLanguage, DrawsWithoutPositions) {
   glCallList(1);
   EXPECT_EQ(pixel(25, 50), (Pixel{255, 51, 0}));
 
-  // Without any array there are no vertices, and without the program these arrays make none.
-  glClear(GL_COLOR_BUFFER_BIT);
-  glPointSize(9);
-  glUseProgramObjectARB(0);
-  glDrawArrays(GL_POINTS, 0, 4);
+  // Neither does it need an array.
   glDisableVertexAttribArrayARB(place);
   glDisableVertexAttribArrayARB(tint);
-  glUseProgramObjectARB(handle);
   glVertexAttrib2fARB(place, 0, 0);
-  glDrawArrays(GL_POINTS, 0, 4);
-  EXPECT_EQ(pixel(50, 50), background);
+  glVertexAttrib3fARB(tint, 0, 0.4f, 1);
+  glPointSize(9);
+  const auto point = [&] {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glDrawArrays(GL_POINTS, 0, 1);
+    return pixel(50, 50);
+  };
+  EXPECT_EQ(point(), (Pixel{0, 102, 255}));
+  glUseProgramObjectARB(0);
+  EXPECT_EQ(point(), background);
+
+  // The first attribute may be one that is the same for all.
+  const GLhandleARB other = link(
+      "attribute vec2 place; attribute vec3 again; varying vec3 color;"
+      "void main() { gl_Position = vec4(place, 0.0, 1.0); color = again; }",
+      "varying vec3 color; void main() { gl_FragColor = vec4(color, 1.0); }");
+  glBindAttribLocationARB(other, 0, "again");
+  glBindAttribLocationARB(other, place, "place");
+  glLinkProgramARB(other);
+  glUseProgramObjectARB(other);
+  pointTo(places);
+  glEnableVertexAttribArrayARB(place);
+  for (const bool red : {false, true})
+    for (const auto& [name, draw] : draws) {
+      glClear(GL_COLOR_BUFFER_BIT);
+      glVertexAttrib4fARB(0, red, 1, 0, 1);
+      draw(indices);
+      EXPECT_EQ(pixel(25, 50), (Pixel{255 * red, 255, 0})) << name;
+    }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 

@@ -116,16 +116,20 @@ Step image(GLenum target, int level, GLint internal, std::array<int, 3> size, in
           }};
 }
 
-// In both buffers of the window.
+// In both buffers of the window, and on every road the same to the last bit: few bits make much of it.
 Step slopes() {
   return {"slopes();", [] {
+            std::vector<GLubyte> pixels;
+            for (int i = 0; i < size * size; ++i)
+              for (const int value : {4 * (i % size), 4 * (i / size), 150, 255 - 2 * (i % size)})
+                pixels.push_back(static_cast<GLubyte>(value));
             glPushAttrib(GL_ALL_ATTRIB_BITS);
-            for (const GLenum target : {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE_ARB}) glDisable(target);
+            for (const GLenum target :
+                 {GL_TEXTURE_1D, GL_TEXTURE_2D, GL_TEXTURE_3D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_RECTANGLE_ARB})
+              glDisable(target);
             glDrawBuffer(GL_FRONT_AND_BACK);
-            glBegin(GL_QUADS);
-            for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}})
-              glColor4f(float(x), float(y), 0.6f, 1 - float(x) / 2), glVertex2i(2 * x - 1, 2 * y - 1);
-            glEnd();
+            glRasterPos2i(-1, -1);
+            glDrawPixels(size, size, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
             glPopAttrib();
           }};
 }

@@ -458,6 +458,43 @@ TEST_P(VertexPrograms, runOnTheProcessor) {
 }
 
 // A value that another thread has set counts from the next change of state on.
+// Whoever has transformed before, and whatever the fragments of that read.
+TEST_P(VertexPrograms, handOnTheirCoordinatesAfterOthers) {
+  load(
+      "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.texcoord[0], {1, 0, 1};\n"
+      "MOV result.texcoord[1], {0, 1, 0};\nEND");
+  const auto readSet = [](int set) {
+    load("!!ARBfp1.0\nMOV result.color, fragment.texcoord[" + std::to_string(set) + "];\nEND", GL_FRAGMENT_PROGRAM_ARB);
+  };
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  readSet(0);
+  glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
+  glEnable(GL_POINT_SPRITE_ARB);
+  const GLshort corners[] = {0, 0, size, 0, size, size, 0, size};
+  glVertexPointer(2, GL_SHORT, 0, corners);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glDrawArrays(GL_POINTS, 0, 4);
+  glDisable(GL_POINT_SPRITE_ARB);
+  readSet(1);
+  glDrawArrays(GL_QUADS, 0, 4);
+  EXPECT_EQ(middle(), (Pixel{0, 255, 0}));
+
+  // The chip leaves this one to the processor.
+  const char* const text =
+      "void main() { gl_Position = ftransform(); gl_ClipVertex = gl_Vertex; gl_TexCoord[1] = vec4(1, 1, 0, 0); }";
+  const GLhandleARB shader = glCreateShaderObjectARB(GL_VERTEX_SHADER_ARB), linked = glCreateProgramObjectARB();
+  glShaderSourceARB(shader, 1, const_cast<const GLcharARB**>(&text), nullptr);
+  glCompileShaderARB(shader);
+  glAttachObjectARB(linked, shader);
+  glLinkProgramARB(linked);
+  for (int i = 0; i < 3; ++i) {
+    glUseProgramObjectARB(linked);
+    EXPECT_EQ(drawn(), (Pixel{255, 255, 0})) << i;
+    glUseProgramObjectARB(0);
+    EXPECT_EQ(drawn(), (Pixel{0, 255, 0})) << i;
+  }
+}
+
 TEST_P(VertexPrograms, shareTheirParameters) {
   const GLXContext second = program.createContext(glXGetCurrentContext());
   const Window other = program.createWindow(size, size, 100);

@@ -10,16 +10,12 @@ Coverage coverageOf(const ContextRecord* ctx) {
   const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
   // Several samples smooth lines by themselves.
   const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
-  return {.points = enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE],
+  return {.points = enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE],  // sprites are squares
           .smoothLines = enabled[ENABLE_LINE_SMOOTH] && ctx->options.smoothLineEmulation && !multisampled,
           .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,
           .polygons = enabled[ENABLE_POLYGON_STIPPLE] && fills && ctx->misc.raster.stippleHasHoles};
 }
 
 bool pointsHaveAllSizes(const ContextRecord* ctx) {
-  const Coverage coverage = coverageOf(ctx);
-  return coverage.points && !coverage.lines() && !coverage.polygons && pointSizesVary(ctx) &&
-         !(ctx->entry.draw && ctx->entry.draw->multisampled());
+  return coverageOf(ctx).points && pointSizesVary(ctx) && !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }
-
-bool pointsGrow(const ContextRecord* ctx) { return pointsHaveAllSizes(ctx) && !vertexStageProgrammed(ctx); }

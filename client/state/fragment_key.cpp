@@ -25,14 +25,9 @@ void updateTwoSideKey(ContextRecord* ctx) { setKey(ctx, KEY_TWO_SIDE, colorsHave
 
 void updateColorSumKey(ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  bool sum;
-  if (vertexStage(ctx) == VertexStage::glsl)
-    sum = flags[ENABLE_COLOR_SUM] && ctx->glsl.writesSecondaryColor;
-  else if (vertexStageProgrammed(ctx))
-    sum = flags[ENABLE_COLOR_SUM] && ctx->arbPrograms.vertexWritesSecondaryColor;
-  else
-    sum = flags[ENABLE_LIGHTING] ? ctx->attribs.lighting.separateSpecular : flags[ENABLE_COLOR_SUM];
-  setKey(ctx, KEY_COLOR_SUM, sum);
+  const bool lit = flags[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
+  const bool there = !vertexStageProgrammed(ctx) || vertexOutputs(ctx).secondaryColor;
+  setKey(ctx, KEY_COLOR_SUM, lit ? ctx->attribs.lighting.separateSpecular : flags[ENABLE_COLOR_SUM] && there);
 }
 
 void updateSecondarySourceKey(ContextRecord* ctx) {

@@ -1,5 +1,6 @@
 // Which buffers are drawn to and read from.
 #include <algorithm>
+#include <bit>
 
 #include "client/context/context.h"
 #include "client/state/read_buffer.h"
@@ -24,7 +25,6 @@ static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum buffer) {
       [[fallthrough]];
     case GL_BACK_LEFT:
     case GL_BACK:
-    case GL_NONE:
       return hasBack ? &buffers.back : &buffers.front;
     default:
       return &buffers.aux[std::clamp<int>(buffer - GL_AUX0, 0, maxAuxBuffers - 1)];
@@ -60,7 +60,9 @@ void __glZOXPickBufferProcs(ContextRecord* ctx) {
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   procs.drawToFrontAndBack = false;
   for (int i = 0; i < drawBufferSlots; i++)
-    procs.drawBufferRecord[i] = color.drawnBufferMask >> i ? drawRecord(ctx, color.drawBuffers[i]) : nullptr;
+    procs.drawBufferRecord[i] = color.drawnBufferMask >> i & 1 ? drawRecord(ctx, color.drawBuffers[i]) : nullptr;
+  procs.firstStandsIn = color.drawnBufferMask && !(color.drawnBufferMask & 1);
+  if (procs.firstStandsIn) procs.drawBufferRecord[0] = procs.drawBufferRecord[std::countr_zero(color.drawnBufferMask)];
   __glZOXPickDrawSurfaces(ctx);
   procs.readBufferRecord = chooseReadBuffer(ctx);
 }
@@ -81,7 +83,8 @@ void __glZOXPickDrawSurfaces(ContextRecord* ctx) {
   for (int i = 0; i < slots;) {
     const int before = procs.drawSurfaceCount;
     switch (ctx->attribs.colorBuffer.drawBuffers[i]) {
-      case GL_NONE:
+      case GL_NONE:  // each output has its place
+        if (ctx->attribs.colorBuffer.drawnBufferMask >> i) add(procs.drawBufferRecord[0]);
         break;
       case GL_FRONT:
         add(&buffers.front);

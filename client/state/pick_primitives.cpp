@@ -28,7 +28,7 @@ static VertexProc choosePoint(const ContextRecord* ctx) {
   } else if (enabled[ENABLE_POINT_SMOOTH]) {
     kind = ctx->misc.visual.colorIndexMode > 0 ? SMOOTH_INDEX : SMOOTH_RGB;
   }
-  const bool sizeVaries = ctx->attribs.point.attenuated || vertexStageProgrammed(ctx);
+  const bool sizeVaries = pointSizesVary(ctx);
   if (kind != ALIASED || sizeVaries || ctx->attribs.point.aliasedSize != 1) return points[kind + sizeVaries];
 
   bool textured = ctx->fragmentPrograms.softwareShader;

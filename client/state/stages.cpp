@@ -22,9 +22,9 @@ bool pointSizesVary(const ContextRecord* ctx) {
     case VertexStage::fixed:
       return ctx->attribs.point.attenuated;
     case VertexStage::shader:
-      return ctx->vertexPrograms.shaderWritesPointSize;
+      return vertexOutputs(ctx).pointSize;
     default:
-      return ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
+      return vertexOutputs(ctx).pointSize && ctx->attribs.enables.flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
   }
 }
 
@@ -36,13 +36,22 @@ bool colorsHaveTwoSides(const ContextRecord* ctx) {
     case VertexStage::shader:
       return false;
     default:
-      return enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
+      return vertexOutputs(ctx).backColors && enabled[ENABLE_VERTEX_PROGRAM_TWO_SIDE];
   }
 }
 
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx) {
   return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsFogCoord
                                                    : ctx->attribs.enables.flags[ENABLE_FOG_THROUGH_TEX_COORD];
+}
+
+bool fragmentsReadPosition(const ContextRecord* ctx) {
+  return fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsPosition
+                                                   : ctx->attribs.enables.flags[ENABLE_POSITION_THROUGH_TEX_COORD];
+}
+
+bool widePointsShowPosition(const ContextRecord* ctx) {
+  return fragmentsReadPosition(ctx) && (ctx->attribs.point.aliasedSize > 1 || pointSizesVary(ctx));
 }
 
 bool fragmentProgramWritesDepth(const ContextRecord* ctx) {

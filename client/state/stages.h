@@ -39,10 +39,18 @@ inline bool fragmentStageReplaced(const ContextRecord* ctx) {
   return fragmentStage(ctx) == FragmentStage::arb || fragmentStage(ctx) == FragmentStage::glsl;
 }
 
+// Of the program in the vertex stage.
+inline const VertexOutputs& vertexOutputs(const ContextRecord* ctx) {
+  return vertexStage(ctx) == VertexStage::glsl ? ctx->glsl.outputs : ctx->vertexPrograms.outputs;
+}
+
 // What programs take over from the state, and what state answers without them.
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
+bool fragmentsReadPosition(const ContextRecord* ctx);
+// A point has one position for the chip, and all of its fragments would get to see that.
+bool widePointsShowPosition(const ContextRecord* ctx);
 bool fragmentProgramWritesDepth(const ContextRecord* ctx);
 bool fragmentProgramKills(const ContextRecord* ctx);
 

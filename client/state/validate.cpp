@@ -6,7 +6,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/state/current_color.h"
 #include "client/state/stages.h"
 #include "client/state/validation_steps.h"
@@ -221,7 +221,7 @@ extern "C" {
 
 void __glZOXValidate(ContextRecord* ctx) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   DirtyMasks& dirty = ctx->dirty;
   const bool programInUse = ctx->glsl.currentProgram;
   __glZOXValidateDelayedEnables(ctx);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "client/context/context.h"
 #include "client/context/entry/blit.h"
@@ -16,49 +17,55 @@
 
 namespace {
 
-// The records that the draw buffer names; none for one that has no side of its own.
+// The records that the draw buffers name; none for one that has no side of its own.
 int selectBuffers(ContextRecord* ctx, ColorBufferRecord* selected[4]) {
   BufferRecords& buffers = ctx->entry.buffers;
   const VisualProperties& visual = ctx->misc.visual;
   const bool backIsFront = ctx->entry.draw && ctx->entry.draw->options.clearBackThroughFront;
   const bool stereo = visual.stereo == 1, back = visual.doubleBuffered && !backIsFront;
   int count = 0;
-  const auto add = [&](ColorBufferRecord& record) { selected[count++] = &record; };
-  switch (ctx->attribs.colorBuffer.drawBuffers[0]) {
-    case GL_FRONT_LEFT:
-      add(buffers.front);
-      break;
-    case GL_FRONT_RIGHT:
-      add(buffers.frontRight);
-      break;
-    case GL_BACK_LEFT:
-      add(backIsFront ? buffers.front : buffers.back);
-      break;
-    case GL_BACK_RIGHT:
-      add(backIsFront ? buffers.frontRight : buffers.backRight);
-      break;
-    case GL_FRONT:
-      add(buffers.front);
-      if (stereo) add(buffers.frontRight);
-      break;
-    case GL_BACK:
-      add(backIsFront ? buffers.front : buffers.back);
-      if (stereo) add(backIsFront ? buffers.frontRight : buffers.backRight);
-      break;
-    case GL_LEFT:
-      add(buffers.front);
-      if (back) add(buffers.back);
-      break;
-    case GL_RIGHT:
-      add(buffers.frontRight);
-      if (back) add(buffers.backRight);
-      break;
-    case GL_FRONT_AND_BACK:
-      add(buffers.front);
-      if (stereo) add(buffers.frontRight);
-      if (back) add(buffers.back);
-      if (back && stereo) add(buffers.backRight);
-      break;
+  const auto add = [&](ColorBufferRecord& record) {
+    if (std::find(selected, selected + count, &record) == selected + count && count < 4) selected[count++] = &record;
+  };
+  for (const GLenum buffer : ctx->attribs.colorBuffer.drawBuffers) {
+    switch (buffer) {
+      case GL_FRONT_LEFT:
+        add(buffers.front);
+        break;
+      case GL_FRONT_RIGHT:
+        add(buffers.frontRight);
+        break;
+      case GL_BACK_LEFT:
+        add(backIsFront ? buffers.front : buffers.back);
+        break;
+      case GL_BACK_RIGHT:
+        add(backIsFront ? buffers.frontRight : buffers.backRight);
+        break;
+      case GL_FRONT:
+        add(buffers.front);
+        if (stereo) add(buffers.frontRight);
+        break;
+      case GL_BACK:
+        add(backIsFront ? buffers.front : buffers.back);
+        if (stereo) add(backIsFront ? buffers.frontRight : buffers.backRight);
+        break;
+      case GL_LEFT:
+        add(buffers.front);
+        if (back) add(buffers.back);
+        break;
+      case GL_RIGHT:
+        add(buffers.frontRight);
+        if (back) add(buffers.backRight);
+        break;
+      case GL_FRONT_AND_BACK:
+        add(buffers.front);
+        if (stereo) add(buffers.frontRight);
+        if (back) add(buffers.back);
+        if (back && stereo) add(buffers.backRight);
+        break;
+      default:
+        if (buffer >= GL_AUX0) add(buffers.aux[(buffer - GL_AUX0) % maxAuxBuffers]);
+    }
   }
   return count;
 }
@@ -157,6 +164,7 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
   ctx->procs.raster.unit[0] &= ~(RASTER_BLEND | RASTER_LOGIC_OP);
   std::fill(std::begin(ctx->procs.drawBufferRecord), std::end(ctx->procs.drawBufferRecord), nullptr);
   ctx->procs.drawBufferRecord[0] = record;
+  const bool savedStandIn = std::exchange(ctx->procs.firstStandsIn, false);
 
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   FragmentRecord fragment{};
@@ -180,6 +188,7 @@ void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, i
   }
 
   std::copy(savedBuffers.begin(), savedBuffers.end(), ctx->procs.drawBufferRecord);
+  ctx->procs.firstStandsIn = savedStandIn;
   ctx->procs.raster = saved;
 }
 

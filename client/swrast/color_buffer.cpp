@@ -29,7 +29,7 @@ template <class Format>
 void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
   const int x = fragment->x, y = fragment->y;
   if (isForeignPixel(drawWindow(ctx), x, y)) return;
-  for (int i = 0; i < drawBufferSlots; ++i) {
+  for (int i = ctx->procs.firstStandsIn; i < drawBufferSlots; ++i) {
     auto* record = ctx->procs.drawBufferRecord[i];
     if (!record || !record->surface) continue;
     std::uint8_t* address = pixelAddress(ctx, record, x, y);
@@ -141,7 +141,7 @@ std::uint8_t storeWholePixels(ContextRecord* ctx) {
   const PixelWindow window = drawWindow(ctx);
   for (int i = 0, x = span.x; i < span.length; ++i, ++x) {
     if (isForeignPixel(window, x, span.y)) continue;
-    for (int b = 0; b < drawBufferSlots; ++b) {
+    for (int b = ctx->procs.firstStandsIn; b < drawBufferSlots; ++b) {
       const ColorBufferRecord* record = ctx->procs.drawBufferRecord[b];
       if (!record || !record->surface) continue;
       const float add = dithers ? ditherOffset(x, span.y) : 0;

@@ -179,6 +179,13 @@ TEST_F(FragmentProgram, LevelsOfDetail) {
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|tex#3 out0, t0|end"), 0);  // one texel a pixel
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x8, t0|tex#3 out0, r0|end"), 3);
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x8, t0|tex#3 out0, r0|end", IL_RUN_POINT), 0);
+  SoftwareVertex ends[2] = {};
+  context->soft.line = {.vertex0 = &ends[0], .vertex1 = &ends[1]};
+  ends[1].window[0] = 20;
+  for (const float slope : {0.0f, 0.7f, 1.0f, -1.0f}) {
+    ends[1].window[1] = 20 * slope;
+    EXPECT_NEAR(levelOf("fragment|dclsampler#3|mov r0^x8, t0|tex#3 out0, r0|end", IL_RUN_LINE), 3, 1e-5f) << slope;
+  }
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|texlod#3 out0, t0, c0.1^x2|end"), 2);
   texture.parameters.maxLod = 1.5f;
   EXPECT_FLOAT_EQ(levelOf("fragment|dclsampler#3|mov r0^x8, t0|texlod#203 out0, r0, c0.1^x2|end"), 1.5f);

@@ -196,8 +196,8 @@ double __glILRho(ILVirtualMachine* m, const ILStep& step, TextureObject* texture
   if (m->runMode == IL_RUN_SPAN) return std::max(size(gx), size(gy));
   const LineDirection line = lineDirection(m->context);
   if (!(line.length > 0)) return 0;
-  return size({line.dx * gx.s + line.dy * gy.s, line.dx * gx.t + line.dy * gy.t, line.dx * gx.r + line.dy * gy.r}) /
-         line.length;
+  const double down = cubeMapOf(texture) ? line.dy : -line.dy;  // as the derivative has its rows
+  return size({line.dx * gx.s + down * gy.s, line.dx * gx.t + down * gy.t, line.dx * gx.r + down * gy.r}) / line.length;
 }
 
 struct Sampling {

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "client/context/context.h"
-#include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
 extern "C" {
@@ -26,7 +25,6 @@ float __glCalcSmoothPointSize(ContextRecord* ctx, float size) {
 
 float __glCalcAttenuatedPointSize(ContextRecord* ctx, SoftwareVertex* vertex) {
   const PointAttribs& point = ctx->attribs.point;
-  if (vertexStageProgrammed(ctx)) return pointSizesVary(ctx) ? vertex->pointSize : point.size;
   if (vertex->flags & VERTEX_POINT_SIZE) return vertex->pointSize;
   completeVertex(ctx, vertex, VERTEX_EYE);
   const float* eye = vertex->eye;

@@ -18,7 +18,8 @@ void store(ContextRecord* ctx, FragmentRecord* fragment) {
   const auto& clip = ctx->vertex.transform.clipBox;
   const int x = fragment->x, y = fragment->y, facing = fragment->facing;
   if (x < clip.x0 || x >= clip.x1 || y < clip.y0 || y >= clip.y1) return;
-  if ((tests & ALPHA_TEST) && !AlphaTest(ctx, ctx->procs.drawBufferRecord[0]).passes(fragment->outputColour[0][3])) return;
+  if ((tests & ALPHA_TEST) && !AlphaTest(ctx, ctx->procs.drawBufferRecord[0]).passes(fragment->outputColour[0][3]))
+    return;
 
   StencilBufferRecord* stencil = &ctx->entry.buffers.stencil;
   if ((tests & STENCIL_TEST) && !stencil->test(ctx, stencil, x, y, facing)) {
@@ -70,7 +71,7 @@ void __glGenericPickStoreProcs(ContextRecord* ctx) {
   const GLenum mode = ctx->attribs.colorBuffer.drawBuffers[0];
   auto* buffer = procs.drawBufferRecord[0];
   procs.store = stores[tests];
-  if (mode == GL_NONE || !buffer || !buffer->storeFragment) {
+  if (!buffer || !buffer->storeFragment) {
     procs.storeNext = __glDoNullStore;
   } else if (mode == GL_FRONT_AND_BACK && procs.drawToFrontAndBack) {
     procs.storeNext = storeInDrawBuffers;

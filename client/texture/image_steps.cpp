@@ -7,7 +7,7 @@
 #include "client/context/texture/texture_levels.h"
 #include "client/context/texture/texture_marks.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/texture/content_analysis.h"
 
 namespace {
@@ -117,7 +117,7 @@ void flushGeneratedMipmaps(ContextRecord* ctx, const TextureObject* texture, int
   if (!texture->parameters.generateMipmap || level != texture->parameters.clampedBaseLevel ||
       !ctx->dirty.validateNeeded)
     return;
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
 }

@@ -32,8 +32,7 @@ GLuint selectorOf(const ContextRecord* ctx, int index) {
 bool makesVertices(const ContextRecord* ctx) {
   const VertexArrayDescriptor& position = ctx->vertex.arrays.arrays[ARRAY_VERTEX];
   const VertexSource source = vertexSource(ctx);
-  return source == VertexSource::anyArray ||
-         (source == VertexSource::position && (position.address || position.buffer));
+  return source == VertexSource::program || (source == VertexSource::position && (position.address || position.buffer));
 }
 
 // The arrays that are on and what takes their elements.
@@ -56,7 +55,7 @@ class ArrayCalls {
       if (arrays_.enableMask >> index & 1) add(ctx, index);
     const VertexSource source = vertexSource(ctx);
     if (source == VertexSource::position) add(ctx, ARRAY_VERTEX);
-    if (source == VertexSource::anyArray) gl_ = &ctx->dispatch.immediateDispatch;
+    if (source == VertexSource::program) ctx_ = ctx;
   }
   void operator()(GLint i) const {
     for (const Call* call = calls_; call != calls_ + count_; ++call) {
@@ -70,7 +69,7 @@ class ArrayCalls {
       }
       call->array->callProc(call->selector, element);
     }
-    if (gl_) gl_->Vertex4fv(withoutPosition);
+    if (ctx_) ctx_->dispatch.immediateDispatch.Vertex4fv(ctx_->attribs.current.genericAttrib[0]);
   }
 
  private:
@@ -91,7 +90,7 @@ class ArrayCalls {
   const VertexArrayState& arrays_;
   Call calls_[ARRAY_COUNT];
   int count_ = 0;
-  const DispatchTable* gl_ = nullptr;  // makes the vertices itself
+  const ContextRecord* ctx_ = nullptr;  // makes the vertices itself
 };
 
 // A draw leaves the current values as they were: the chip's copies too.
@@ -160,11 +159,9 @@ void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
 }  // namespace
 
 VertexSource vertexSource(const ContextRecord* ctx) {
-  constexpr std::uint32_t ofVertices = (1u << ARRAY_ELEMENT) - 1;
-  const VertexArrayState& arrays = ctx->vertex.arrays;
-  if (isArrayOn(arrays, ARRAY_VERTEX)) return VertexSource::position;
-  const bool any = arrays.enableMask & ofVertices || arrays.genericMask;
-  return any && vertexStage(ctx) == VertexStage::glsl ? VertexSource::anyArray : VertexSource::none;
+  if (isArrayOn(ctx->vertex.arrays, ARRAY_VERTEX)) return VertexSource::position;
+  const VertexStage stage = vertexStage(ctx);
+  return stage == VertexStage::glsl || stage == VertexStage::arb ? VertexSource::program : VertexSource::none;
 }
 
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {

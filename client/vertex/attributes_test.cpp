@@ -38,9 +38,12 @@ TEST_F(Attributes, areSetByEveryForm) {
 
   static Value vertex;
   ctx->dispatch.immediateDispatch.Vertex4f = [](GLfloat x, GLfloat y, GLfloat z, GLfloat w) { vertex = {x, y, z, w}; };
+  glVertexAttrib2fARB(0, 5, 6);
+  EXPECT_EQ(value(0), (Value{5, 6, 0, 1}));
+  ctx->dirty.inBeginEnd = 1;
   glVertexAttrib3fARB(0, 7, 8, 9);
   EXPECT_EQ(vertex, (Value{7, 8, 9, 1}));
-  EXPECT_EQ(value(0), (Value{0, 0, 0, 1}));
+  EXPECT_EQ(value(0), (Value{5, 6, 0, 1}));
 }
 
 TEST_F(Attributes, comeFromElementsOfAnyFormat) {

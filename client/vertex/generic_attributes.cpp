@@ -130,11 +130,11 @@ extern "C" {
 
 void __glSetCurrentVertexAttrib(GLuint index, GLfloat x, GLfloat y, GLfloat z, GLfloat w) {
   ContextRecord* ctx = currentContext();
-  if (index == 0) return ctx->dispatch.immediateDispatch.Vertex4f(x, y, z, w);
+  if (index == 0 && ctx->dirty.inBeginEnd) return ctx->dispatch.immediateDispatch.Vertex4f(x, y, z, w);
   if (!isAttribute(ctx, index)) return __glSetError(GL_INVALID_VALUE);
   float(&value)[4] = ctx->attribs.current.genericAttrib[index];
   value[0] = x, value[1] = y, value[2] = z, value[3] = w;
-  const bool programmed = vertexStageProgrammed(ctx);
+  const bool programmed = index && vertexStageProgrammed(ctx);
   if (programmed && ctx->chip.glsl.setAttribValues) ctx->chip.glsl.setAttribValues(ctx, index);
 }
 

@@ -4,11 +4,10 @@
 
 #include "client/core/forward.h"
 
-// What makes a vertex of an element. A program of the shading language may have no positions: any array does then, and
-// all its vertices lie at the origin.
-enum class VertexSource { none, position, anyArray };
+// What makes a vertex of an element: fixed functions want a position, programs may have other uses for attribute 0, or
+// none. All their vertices then have its current value.
+enum class VertexSource { none, position, program };
 VertexSource vertexSource(const ContextRecord* ctx);
-constexpr float withoutPosition[] = {0, 0, 0, 1};
 
 void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count);
 // Indices that the processor can read.

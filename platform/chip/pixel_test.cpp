@@ -494,6 +494,10 @@ TEST(Textures, WrapFilterAndChooseTheirLevel) {
   levels.set(0x4400, 0x92 | 0xA00 | 2 << 13);
   levels.image(16, 0, 22, 6);
   EXPECT_NEAR(levels.pixel(18, 2) >> 8 & 255, 255 * std::log2(8.0 / 6), 2);
+  // A linear filter for larger texels, and a nearest one behind it, begin half a level later.
+  levels.set(0x4400, 0x92 | 0xC00 | 2 << 13);
+  levels.image(16, 0, 22, 6);
+  EXPECT_EQ(levels.pixel(18, 2), 0xFFFF0000u);
 }
 
 TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
@@ -505,6 +509,21 @@ TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
   canvas.textures();
   canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, textureAt);
   canvas.image(0, 0, 64, 64);
+  EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
+}
+
+TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
+  // A part of the picture is copied to the tile that is drawn last, then the first one gets another colour.
+  Canvas canvas;
+  canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
+  canvas.inOneStream([&] {
+    canvas.textures();
+    canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, colourAt);
+    canvas.image(32, 32, 64, 64, 0.5f, 0.5f);
+    canvas.colours();
+    canvas.rect(0, 0, 32, 32, {1, 0, 0, 1});
+  });
+  EXPECT_EQ(canvas.pixel(0, 0), 0xFFFF0000u);
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 

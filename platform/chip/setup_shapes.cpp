@@ -138,6 +138,28 @@ class ShapeWriter {
   Primitive primitive;
 };
 
+// From one end of a line to the other, in steps of any size. Once its ends are rounded a short line would point
+// anywhere, and a curve of many have gaps at their corners.
+struct Direction {
+  std::int64_t x, y;
+  double length;
+
+  Direction(const SetupState& state, const Vertex& a, const Vertex& b)
+      : x(std::int64_t{b.x} - a.x), y(std::int64_t{b.y} - a.y) {
+    constexpr std::int64_t shortLine = 1 << 12;
+    if (std::max(std::abs(x), std::abs(y)) < shortLine) {
+      const auto between = [&](unsigned i) {
+        const auto at = [&](const Vertex& vertex) {
+          return static_cast<double>(vertex.clip[i]) * (state.dividesByW ? vertex.oneOverW : 1);
+        };
+        return std::llround((at(b) - at(a)) * state.viewport[i] * state.grid * 256);
+      };
+      x = between(0), y = between(1);
+    }
+    length = std::hypot(static_cast<double>(x), static_cast<double>(y));
+  }
+};
+
 constexpr float pointSlice = 0.125f, lineSlice = 0.375f, polygonSlice = 0.625f;
 
 Slopes triangleSlopes(const Vertex& a, const Vertex& b, const Vertex& c, double area, std::uint32_t grid) {
@@ -208,16 +230,19 @@ void addLine(const SetupState& state, PrimitiveBatch& to, const Vertex& a, const
   std::int64_t reachX = half, reachY = half;
   if (state.squareEnds) {
     // The rectangle around the segment: from end to end, and half a width to either side.
-    const auto reach = static_cast<std::int64_t>(std::llround(half * length));
-    shape.addEdge(edgeThrough(dx, dy, a.x, a.y));
-    shape.addEdge(edgeThrough(-dx, -dy, b.x, b.y));
-    const std::int64_t middle = dy * a.x - dx * a.y;  // -dy * x + dx * y + middle is 0 on the line
-    shape.addEdge(edge(-dy, dx, middle + reach));
-    shape.addEdge(edge(dy, -dx, -middle + reach));
-    along.dx1 = static_cast<double>(dx) / (length * length) * grid;
-    along.dy1 = static_cast<double>(dy) / (length * length) * grid;
-    acrossDx = -static_cast<double>(dy) / length * grid;
-    acrossDy = static_cast<double>(dx) / length * grid;
+    const Direction way(state, a, b);
+    if (way.length == 0) return;
+    const auto reach = static_cast<std::int64_t>(std::llround(static_cast<double>(half) * way.length));
+    shape.addEdge(edgeThrough(way.x, way.y, a.x, a.y));
+    shape.addEdge(edgeThrough(-way.x, -way.y, b.x, b.y));
+    const std::int64_t middle = way.y * a.x - way.x * a.y;  // -y * x + x * y + middle is 0 on the line
+    shape.addEdge(edge(-way.y, way.x, middle + reach));
+    shape.addEdge(edge(way.y, -way.x, -middle + reach));
+    const double cosine = static_cast<double>(way.x) / way.length, sine = static_cast<double>(way.y) / way.length;
+    along.dx1 = cosine / length * grid;
+    along.dy1 = sine / length * grid;
+    acrossDx = -sine * grid;
+    acrossDy = cosine * grid;
   } else if (std::abs(dx) >= std::abs(dy)) {
     // The first end belongs to the line and the last one does not, whichever way it runs.
     const std::int64_t way = dx > 0 ? 1 : -1;

@@ -8,6 +8,8 @@ namespace chip {
 namespace {
 
 enum : std::uint32_t {
+  regViewport = 0x1D98,  // scale and offset of x, then of y
+  regViewportControl = 0x20B0,
   regGenerated = 0x4008,
   regTileConfiguration = 0x4018,
   regInterpolation = 0x401C,
@@ -111,6 +113,9 @@ SetupState readSetup(const Chip& chip, const VertexFormat& format) {
   state.pointS = {registers.readFloat(regPointS), registers.readFloat(regPointSEnd)};
   state.pointT = {registers.readFloat(regPointT), registers.readFloat(regPointTEnd)};
 
+  const std::uint32_t view = registers.read(regViewportControl);
+  state.dividesByW = !(view >> 8 & 1);
+  for (unsigned i = 0; i < 2; ++i) state.viewport[i] = view >> 2 * i & 1 ? registers.readFloat(regViewport + 8 * i) : 1;
   const std::uint32_t line = registers.read(regLine), step = registers.read(regLineStep);
   state.lineHalfWidth = static_cast<std::int32_t>(line & 0xFFFF);
   state.squareEnds = (line >> 16 & 3) == 3;

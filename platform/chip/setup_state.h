@@ -53,6 +53,8 @@ struct SetupState {
   std::int32_t halfWidth, halfHeight, smallestHalf, largestHalf;
   std::array<float, 2> pointS, pointT;  // left and right, top and bottom
 
+  bool dividesByW;
+  std::array<float, 2> viewport;  // pixels for one step of the position's x and y
   std::int32_t lineHalfWidth;
   bool squareEnds;  // cut at right angles to the line, not along the minor axis
   std::array<float, 2> lineS;

@@ -334,11 +334,11 @@ struct LevelChoice {
 };
 
 LevelChoice chooseLevel(const Texture& texture, float lod) {
-  const bool linear = lod > (texture.linearNear && !texture.linearFar && texture.mip ? 0.5f : 0.0f)
-                          ? texture.linearFar
-                          : texture.linearNear;
+  const float magnifiedUntil = texture.linearNear && !texture.linearFar && texture.mip ? 0.5f : 0;
+  if (!(lod > magnifiedUntil)) return {0, 0, texture.linearNear};
+  const bool linear = texture.linearFar;
   if (texture.mip == 0) return {0, 0, linear};
-  const float level = lod > 0 ? std::min(lod, static_cast<float>(texture.levels.size() - 1)) : 0;
+  const float level = std::min(lod, static_cast<float>(texture.levels.size() - 1));
   if (texture.mip == 1) return {static_cast<std::uint32_t>(std::max(std::ceil(level + 0.5f) - 1, 0.0f)), 0, linear};
   const float whole = std::floor(level);
   return {static_cast<std::uint32_t>(whole), level - whole, linear};

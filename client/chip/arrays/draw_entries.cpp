@@ -124,7 +124,7 @@ void streamArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
     return replayArrays(ctx, mode, first, count);
   std::uint32_t most = longestDraw;
   if (state.copiedDwords) most = std::min(most, vertexRoom(ctx) / state.copiedDwords / partVertices * partVertices);
-  const GLsizei overlap = sharedVertices[mode], part = static_cast<GLsizei>(most);
+  const GLsizei overlap = sharedVertices(ctx, mode), part = static_cast<GLsizei>(most);
   if (count > part && (overlap == wholeOnly || part <= overlap)) return replayArrays(ctx, mode, first, count);
   for (GLsizei done = 0;;) {
     const GLsizei now = std::min(count - done, part);
@@ -142,7 +142,7 @@ constexpr std::uint64_t sparse = 10;
 template <class Read>
 void streamElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, Read read) {
   const AosStreamState& state = ctx->chipContext.arrays;
-  const GLsizei overlap = sharedVertices[mode];
+  const GLsizei overlap = sharedVertices(ctx, mode);
   GLsizei part = count <= 65535 ? count : longestDraw;
   for (GLsizei done = 0; count - done > std::max(overlap, 0);) {
     const GLsizei rest = count - done;
@@ -189,7 +189,8 @@ void drawCurvedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum t
   if (buffer && __TavikTCLProcessIndexBufferHosPrimitive(ctx, mode, vertices, type, buffer, offset)) return;
   const void* const indices = read(0);
   if (!indices) return;
-  if (!settleStreams(ctx, __TavikTCLGetIndexRange(indices, type, count).last)) return replayElements(ctx, mode, count, type, indices);
+  if (!settleStreams(ctx, __TavikTCLGetIndexRange(indices, type, count).last))
+    return replayElements(ctx, mode, count, type, indices);
   __TavikTCLProcessIndexArrayHosPrimitive(ctx, mode, vertices, type, indices);
 }
 

@@ -4,6 +4,7 @@
 
 #include "client/chip/arrays/elements.h"
 #include "client/chip/arrays/format_emitters.h"
+#include "client/chip/line_pattern.h"
 #include "client/vertex/replay.h"
 
 namespace {
@@ -26,11 +27,17 @@ void inParts(ContextRecord* ctx, std::uint32_t header, std::uint32_t perVertex, 
 
 }  // namespace
 
+GLsizei sharedVertices(const ContextRecord* ctx, GLenum mode) {
+  static constexpr GLsizei byMode[10] = {0, 0, wholeOnly, 1, 0, 2, wholeOnly, 0, 2, wholeOnly};
+  // Only glBegin's road knows how to go on with a pattern.
+  return mode == GL_LINE_STRIP && patternRuns(ctx) ? wholeOnly : byMode[mode];
+}
+
 extern "C" {
 
 void __glTavikBreakDrawArrays(ContextRecord* ctx, DrawArraysEmitter emitter, std::uint32_t header,
                               std::uint32_t perVertex, GLenum mode, GLint first, GLsizei count) {
-  const GLsizei overlap = sharedVertices[mode];
+  const GLsizei overlap = sharedVertices(ctx, mode);
   if (overlap == wholeOnly) return replayArrays(ctx, mode, first, count);
   inParts(ctx, header, perVertex, count, overlap,
           [&](GLsizei done, GLsizei part) { emitter(ctx, mode, first + done, part); });
@@ -38,7 +45,7 @@ void __glTavikBreakDrawArrays(ContextRecord* ctx, DrawArraysEmitter emitter, std
 
 void __glTavikBreakDrawElements(ContextRecord* ctx, DrawElementsEmitter emitter, std::uint32_t header,
                                 std::uint32_t perVertex, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  const GLsizei overlap = sharedVertices[mode];
+  const GLsizei overlap = sharedVertices(ctx, mode);
   if (overlap == wholeOnly) return replayElements(ctx, mode, count, type, indices);
   const auto* const index = static_cast<const std::uint8_t*>(indices);
   inParts(ctx, header, perVertex, count, overlap, [&](GLsizei done, GLsizei part) {

@@ -49,7 +49,7 @@ bool drawIndexBuffer(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type
   AosStreamState& state = ctx->chipContext.arrays;
   const std::uint64_t vertices = std::uint64_t{last} + 1;
   if (state.copiedDwords && (first || vertices * state.copiedDwords > vertexRoom(ctx))) return false;
-  const GLsizei overlap = sharedVertices[mode], most = longestDraw;
+  const GLsizei overlap = sharedVertices(ctx, mode), most = longestDraw;
   if (count > 65535 && overlap == wholeOnly) return false;
   state.first = 0;
   state.range = static_cast<std::uint32_t>(vertices);

@@ -67,7 +67,8 @@ void end(ContextRecord* ctx) {
 
 // The inputs are the same where nothing makes a vertex: the programs made for them are kept.
 void appendPosition(ContextRecord* ctx, int input) {
-  append(ctx, {ARRAY_VERTEX, input, withoutPosition, 4, ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
+  append(ctx, {ARRAY_VERTEX, input, ctx->attribs.current.genericAttrib[0], 4,
+               ctx->vertex.arrays.arrays[ARRAY_VERTEX].normalized != 0});
   if (vertexSource(ctx) == VertexSource::none) ctx->chipContext.arrays.available = false;
 }
 

@@ -9,7 +9,7 @@
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/pending_mipmaps.h"
+#include "client/entry/pending_textures.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex/ffx_derived.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -41,6 +41,10 @@ void emit(ContextRecord* ctx, bool global) {
 void updateFormat(ContextRecord* ctx) {
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
 }
+
+// Programs in the shader language bring the format when they are loaded, and fixed functions have theirs looked at with
+// every validation.
+bool formatWaits(const ContextRecord* ctx) { return ctx->chipContext.path.formatChanged && vertexStageProgrammed(ctx); }
 
 void pickArrays(ContextRecord* ctx) {
   if (ctx->chip.pickVertexArrayProcs) ctx->chip.pickVertexArrayProcs(ctx);
@@ -228,10 +232,25 @@ void followColorMaterial(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_MATERIAL);
 }
 
+// Lights and generated coordinates know the modelview matrix, clip planes and fog the projection.
+void followMatrices(ContextRecord* ctx) {
+  if (ctx->dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
+  const bool moved = ctx->dirty.dirtyMatrix & MATRIX_MODELVIEW;
+  if (!ctx->chipContext.path.eyeNeeded || !(moved || ctx->dirty.dirtyA & DIRTY_TEXGEN)) return;
+  __glValidateTexGenModelView(ctx);
+  if (!moved || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) return;
+  __glValidateLightingModelView(ctx);
+  __TavikTCLUpdateLightingModelView(ctx);
+}
+
 // Everything is chosen again, the software's procedures too.
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   takeDeferredChanges(ctx);
+  followMatrices(ctx);
   dirty.dirtyB &= ~DIRTY_FULL_PICK;
   applyProcsRule(ctx);
   __glGenericPickPhase1Procs(ctx);
@@ -250,7 +269,7 @@ void passFull(ContextRecord* ctx) {
   pickArrays(ctx);
   updateKeys(ctx);
   runGroups(ctx);
-  if (!ctx->options.ilVertexShader) updateFormat(ctx);
+  if (!ctx->options.ilVertexShader || formatWaits(ctx)) updateFormat(ctx);
   emit(ctx, true);
   clearChanges(ctx);
   dirty.deferredA = dirty.deferredB = 0;
@@ -284,16 +303,9 @@ Result sendQueued(ContextRecord* ctx) {
 
 Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   DirtyMasks& dirty = ctx->dirty;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   TransformPath& path = ctx->chipContext.path;
   if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
-  if (path.eyeNeeded && (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)) {
-    __glValidateTexGenModelView(ctx);
-    if (dirty.dirtyMatrix & MATRIX_MODELVIEW && enabled[ENABLE_LIGHTING] && !(dirty.dirtyA & DIRTY_LIGHTING)) {
-      __glValidateLightingModelView(ctx);
-      __TavikTCLUpdateLightingModelView(ctx);
-    }
-  }
+  followMatrices(ctx);
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
   constexpr std::uint32_t arrayReasons =
       DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
@@ -306,10 +318,6 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   }
   if (dirty.dirtyA & DIRTY_LIGHTING) deriveLighting(ctx);
   if (dirty.dirtyA & (DIRTY_LIGHTING | DIRTY_TEXGEN)) markChangedGroup(ctx, DIRTY_LIGHTING);
-  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (enabled[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
   if (dirty.dirtyA & DIRTY_FOG) __ZOXTCLFFXValidateffxKeyFog(ctx);
   if (dirty.dirtyB & DIRTY_TEXTURE_IMAGE) {
     if (!loadTextureImages(ctx)) return Result::again;
@@ -320,8 +328,8 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   if (dirty.dirtyA & DIRTY_TEXTURE && loadTextures(ctx) == Result::again) return Result::again;
   runGroups(ctx);
   constexpr std::uint32_t formatReasons = 0x4A928;
-  if ((dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits) && !ctx->options.ilVertexShader)
-    updateFormat(ctx);
+  const bool reason = dirty.dirtyA & formatReasons || path.formatChanged || dirty.dirtyTextureUnits;
+  if (ctx->options.ilVertexShader ? formatWaits(ctx) : reason) updateFormat(ctx);
   if (dirty.dirtyA & DIRTY_VERTEX_BLEND) __ZOXTCLFFXValidateffxKeyVertexBlending(ctx);
   emit(ctx, true);
   clearChanges(ctx);
@@ -380,6 +388,10 @@ Result validateOnce(ContextRecord* ctx) {
     leavePath(ctx);
     return Result::done;
   }
+  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);
@@ -416,7 +428,7 @@ void passLittle(ContextRecord* ctx) {
 
 void validateTransformPath(ContextRecord* ctx, bool mayBeLittle) {
   const SharedObjects shared(ctx);  // what is chosen and written here must not change meanwhile
-  makePendingMipmaps(ctx);
+  finishPendingTextures(ctx);
   if (!ctx->chipContext.commands.buffer) __glZOXSubmitBM(ctx);
   __glZOXValidateDelayedEnables(ctx);
   refreshProgramInUse(ctx);

@@ -114,7 +114,7 @@ void __glim_TavikDrawElementsTNX(GLenum mode, GLsizei count, const GLuint* verte
   const std::uint32_t perVertex = 4 + (normal ? 3 : 0) + (coordinates ? 3 : 0), frame = 14 + closingDwords(ctx);
   CommandBuffer& commands = ctx->chipContext.commands;
   if (commands.roomLeft() < 256) __glZOXSubmitBM(ctx);
-  const GLsizei overlap = sharedVertices[mode];
+  const GLsizei overlap = sharedVertices(ctx, mode);
   if (overlap == wholeOnly &&
       commands.roomLeft() < std::uint64_t{perVertex} * static_cast<std::uint32_t>(count) + frame)
     return generic();

@@ -77,9 +77,10 @@ void setHiZ(RegisterShadow& shadow, std::uint32_t flags) {
   }
 }
 
-// One output goes into all of the buffers.
+// One output goes into all of the buffers. Behind a gap each has its form, and takes the first one that is written.
 void setTargets(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
+  if (ctx->procs.firstStandsIn) return;
   const int count = ctx->procs.drawSurfaceCount;
   shadow.change(REG_COLOR_CONTROL, 0x60, count > 1 ? static_cast<std::uint32_t>(count - 1) << 5 : 0);
   for (std::uint32_t i = 1; i < 4; ++i) shadow.change(REG_OUTPUT_FORMAT + 4 * i, 0x1F, 15);

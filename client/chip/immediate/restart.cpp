@@ -6,25 +6,16 @@
 #include <cstring>
 #include <vector>
 
-#include "client/chip/immediate/entries.h"
+#include "client/chip/immediate/written_vertices.h"
 #include "client/chip/line_pattern.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/registers.h"
-#include "client/state/stages.h"
 
 using namespace immediate;
 
 namespace {
 
 constexpr std::ptrdiff_t shortPrimitive = 256;  // dwords
-
-bool isPosition(std::uint32_t word) {
-  return word == positionHeader(2) || word == positionHeader(3) || word == positionHeader(4);
-}
-template <class Word>
-Word* behind(Word* packet) {
-  return *packet == packetFiller ? packet + 1 : packet + (*packet >> 16 & 0x3FFF) + 2;
-}
 
 // Keeps `count` words beside the buffer. False: there is no memory for them.
 bool keep(ContextRecord* ctx, std::uint32_t*& memory, std::uint32_t& capacity, const std::uint32_t* words,
@@ -115,6 +106,8 @@ class Latches {
     append(commands, words_.data(), static_cast<std::uint32_t>(words_.size()));
   }
   std::vector<std::uint32_t>& words() { return words_; }
+  const std::uint32_t* begin() const { return words_.data(); }
+  const std::uint32_t* end() const { return words_.data() + words_.size(); }
 
  private:
   static constexpr std::uint32_t firstLatch = 0x2310, endOfLatches = 0x2490;
@@ -226,16 +219,17 @@ std::uint32_t* hideEdge(std::uint32_t* vertex, std::uint32_t* end) {
 }
 
 // The chip begins each primitive with the pattern's start. A strip that goes on in the next buffer begins there where
-// its lines so far have left the pattern. What a program makes of their places nobody knows here.
+// its lines so far have left the pattern.
 void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint32_t* end) {
-  if (!patternRuns(ctx) || vertexStageProgrammed(ctx)) return;
+  if (!patternRuns(ctx)) return;
+  WrittenVertices vertices(ctx);
+  Latches before;
+  before.findAt(ctx->chipContext.commands, from);
+  for (const std::uint32_t* packet = before.begin(); packet < before.end(); packet = behind(packet))
+    vertices.take(packet);
   PatternRun run(ctx);
-  for (const std::uint32_t* packet = from; packet < end; packet = behind(packet)) {
-    if (!isPosition(*packet)) continue;
-    float place[4] = {0, 0, 0, 1};
-    std::memcpy(place, packet + 1, static_cast<std::size_t>(behind(packet) - packet - 1) * sizeof(float));
-    run.add(place);
-  }
+  for (const std::uint32_t* packet = from; packet < end; packet = behind(packet))
+    if (vertices.take(packet)) run.add(vertices.clip());
   std::uint32_t& begin = ctx->chipContext.shadow[REG_LINE_4260];
   const float start = std::bit_cast<float>(begin) - patternBegin(ctx) + run.taken();
   ctx->soft.line.patternStart = start - std::floor(start);

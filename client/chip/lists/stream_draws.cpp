@@ -93,7 +93,7 @@ void __TavikTCLUpdateAOS(ContextRecord* ctx) {
 void __TavikTCLDrawListPrimitive(ContextRecord* ctx, GLenum mode, std::uint32_t first, std::uint32_t count) {
   ListStreams& list = ctx->chipContext.listStreams;
   const CachedListBuffer& copy = *list.block->buffer;
-  const auto overlap = static_cast<std::uint32_t>(std::max(sharedVertices[mode], 0));
+  const auto overlap = static_cast<std::uint32_t>(std::max(sharedVertices(ctx, mode), 0));
   while (count > overlap) {
     const std::uint32_t part = count <= 65535 ? count : longestDraw;
     if (!copy.indexBytes && list.first != first) {
@@ -171,7 +171,7 @@ void drawSingle(ContextRecord* ctx, const PackedVertexBlock& block) {
   const auto mode = static_cast<GLenum>(block.mode);
   const std::uint32_t count = block.indices ? block.indices : block.vertices;
   LoadedBlock loaded(ctx, block);
-  if ((count <= 65535 || sharedVertices[mode] != wholeOnly) && loaded.prepare(mode))
+  if ((count <= 65535 || sharedVertices(ctx, mode) != wholeOnly) && loaded.prepare(mode))
     return __TavikTCLDrawListPrimitive(ctx, mode, 0, count);
   loaded.leave();
   if (!drawListInline(ctx, block, 0, 1)) replayList(ctx, block, 0, 1);
@@ -196,7 +196,7 @@ void drawSeveral(ContextRecord* ctx, const PackedVertexBlock& block, std::uint32
       longest = std::max(longest, primitive(next).count);
       drawn &= mode != GL_LINES || block.primitive(next).mode == GL_LINES || !coverageOf(ctx).stippledLines;
     }
-    drawn &= longest <= 65535 || sharedVertices[mode] != wholeOnly;
+    drawn &= longest <= 65535 || sharedVertices(ctx, mode) != wholeOnly;
     if (!drawn || !loaded.prepare(mode)) {
       loaded.leave();
       if (!drawListInline(ctx, block, first, next - first)) replayList(ctx, block, first, next - first);

@@ -12,7 +12,6 @@
 struct StippleNeeds {
   bool points, smoothEdge, nicestPoints, variablePoints;
   bool pointsOfAllSizes;  // the texture has levels, of which the chip takes the one for a point's size
-  bool grownPoints;       // by a pixel, for the edge
   int pointHalf;          // half the size with its edge
   float pointSize;        // in pixels
   bool smoothLines, stippledLines, nicestLines;
@@ -40,6 +39,7 @@ struct StippleRecord {
   int width, height, depth;        // depth 1, or a slice each for points, lines, polygons, and one spare
   float pointScale[2], lineScale;  // the far ends of the generated coordinates
   std::uint8_t components[10];     // of the coordinate, by primitive type; 0: drawn as ever
+  StippleRecord* ofPoints;         // those of all sizes have a texture to themselves; null: they share this one
   StippleRecord* next;
 };
 
@@ -56,7 +56,7 @@ void __TavikAAStippleFillLineSlice(const StippleSlice& slice, const StippleNeeds
 void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeeds& needs, float (&scale)[2]);
 // A disc for points of one size: the level's width is so many texels for each pixel.
 constexpr int pointLevelTexels = 8;
-void fillPointLevel(const StippleSlice& level, bool grown);
+void fillPointLevel(const StippleSlice& level);
 
 // Null without memory. The texture has the record's pictures, which the second one draws again.
 TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& record);

@@ -96,9 +96,9 @@ void __TavikAAStippleFillPointSlice(const StippleSlice& slice, const StippleNeed
   scale[1] = static_cast<float>(across) / static_cast<float>(slice.height);
 }
 
-void fillPointLevel(const StippleSlice& level, bool grown) {
+void fillPointLevel(const StippleSlice& level) {
   constexpr float texel = 1.0f / pointLevelTexels;
-  const float across = static_cast<float>(level.width) * texel, radius = (grown ? across - 1 : across) / 2;
+  const float across = static_cast<float>(level.width) * texel, radius = (across - 1) / 2;
   const auto right = [&](int i) { return (static_cast<float>(i) + 0.5f) * texel + 0.5f - across / 2; };
   for (int y = 0; y < level.height; ++y)
     for (int x = 0; x < level.width; ++x)

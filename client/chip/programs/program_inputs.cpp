@@ -129,6 +129,7 @@ void loadProgramFormat(ContextRecord* ctx, const ProgramInputs& inputs, const Co
   shadow[REG_VERTEX_OUTPUT_1] = shadow[REG_QUISK_411C] = compiled.outputFormat1;
   shadow.hwDirty |= HW_VERTEX_FORMAT;
   chip.path.inlineStreamsPending = true;
+  chip.path.formatChanged = false;
   shaderState(ctx).foreignLatches = foreign;
   __TavikTCLILVSPickProcs(ctx);
   if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 1);

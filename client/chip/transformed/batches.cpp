@@ -1,8 +1,11 @@
 // Whole batches of transformed vertices for the chip, in as few packets as the command buffer takes. What a strip or a
 // fan goes on with is written again.
 #include <algorithm>
+#include <utility>
 
 #include "client/chip/transformed/line_strips.h"
+#include "client/state/coverage.h"
+#include "client/state/stages.h"
 
 namespace {
 
@@ -60,7 +63,8 @@ void drawRun(const Batch& batch) {
 // the offsets that the chip adds.
 class Sprite {
  public:
-  Sprite(ContextRecord* ctx, SoftwareVertex* vertex) : ctx_(ctx), vertex_(vertex), saved_(*vertex) {}
+  Sprite(ContextRecord* ctx, SoftwareVertex* vertex, int positionSet)
+      : ctx_(ctx), vertex_(vertex), positionSet_(positionSet), saved_(*vertex), read_(fragmentTextureSets(ctx)) {}
   ~Sprite() { *vertex_ = saved_; }
   Sprite(const Sprite&) = delete;
   Sprite& operator=(const Sprite&) = delete;
@@ -69,12 +73,18 @@ class Sprite {
     const ViewportAttribs& viewport = ctx_->attribs.viewport;
     const float size = this->size();
     const bool up = (ctx_->attribs.point.spriteOrigin == GL_LOWER_LEFT) != ctx_->entry.yInverted;
+    const bool replaces = ctx_->attribs.enables.flags[ENABLE_POINT_SPRITE];
     vertex_->clip[2] = saved_.window[2] - viewport.centerZ;
     for (const auto& [right, top] : {std::pair{0, 0}, {0, 1}, {1, 1}, {1, 0}}) {
       vertex_->clip[0] = saved_.window[0] - viewport.center[0] + (static_cast<float>(right) - 0.5f) * size;
       vertex_->clip[1] = saved_.window[1] - viewport.center[1] + (static_cast<float>(top) - 0.5f) * size;
+      if (positionSet_ >= 0) {
+        float(&position)[4] = vertex_->texture[positionSet_];
+        std::copy_n(saved_.clip, 4, position);
+        for (int i = 0; i < 2; ++i) position[i] = vertex_->clip[i] / viewport.scale[i] * saved_.clip[3];
+      }
       for (int unit = 0; unit < maxTextureCoords; ++unit) {
-        if (!ctx_->attribs.texture.unit[unit].env.coordReplace) continue;
+        if (!replaces || !ctx_->attribs.texture.unit[unit].env.coordReplace || !(read_ >> unit & 1)) continue;
         const float coordinates[4] = {static_cast<float>(right), static_cast<float>(up ? top : 1 - top), 0, 1};
         std::copy_n(coordinates, 4, vertex_->texture[unit]);
       }
@@ -92,7 +102,31 @@ class Sprite {
 
   ContextRecord* ctx_;
   SoftwareVertex* vertex_;
+  const int positionSet_;
   const SoftwareVertex saved_;
+  const std::uint32_t read_;  // texture sets
+};
+
+// A corner's place in the window is not the position that fragments read, so that one comes in its set like
+// coordinates.
+class PositionInSet {
+ public:
+  explicit PositionInSet(VertexCacheRecord& cache)
+      : entry_(std::find_if(cache.loaderSets, end(cache), [](int set) { return set < 0; })),
+        found_(entry_ != end(cache)) {
+    if (found_) *entry_ = ~*entry_;
+  }
+  ~PositionInSet() {
+    if (found_) *entry_ = ~*entry_;
+  }
+  PositionInSet(const PositionInSet&) = delete;
+  PositionInSet& operator=(const PositionInSet&) = delete;
+  int set() const { return found_ ? *entry_ : -1; }
+
+ private:
+  static int* end(VertexCacheRecord& cache) { return cache.loaderSets + cache.loaderSetCount; }
+  int* entry_;
+  bool found_;
 };
 
 // What makes quadrangles of squares in the window. Points have no back and no outline, nobody culls them, and by their
@@ -117,9 +151,10 @@ bool writeSprites(ContextRecord* ctx, int count, auto vertexAt, auto colorsAt) {
   if (!reserve(ctx, spriteStateDwords + packetHeaderDwords + corners * vertexDwords(ctx))) return false;
   writeSpriteState(ctx, true);
   if (!openVertices(ctx, CHIP_QUADS, corners)) return false;
+  const PositionInSet position(ctx->vertex.cache);
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertexAt(i), VERTEX_WINDOW);
-    Sprite(ctx, vertexAt(i)).load(colorsAt(i));
+    Sprite(ctx, vertexAt(i), position.set()).load(colorsAt(i));
   }
   writeSpriteState(ctx, false);
   return true;
@@ -193,7 +228,9 @@ void quadStrip(const Batch& batch) {
 
 }  // namespace
 
-bool drawsSprites(const ContextRecord* ctx) { return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]; }
+bool drawsSprites(const ContextRecord* ctx) {
+  return ctx->attribs.enables.flags[ENABLE_POINT_SPRITE] || (!coverageOf(ctx).points && widePointsShowPosition(ctx));
+}
 void renderSprite(ContextRecord* ctx, SoftwareVertex* vertex, const float* colors) {
   writeSprites(
       ctx, 1, [vertex](int) { return vertex; }, [colors](int) { return colors; });

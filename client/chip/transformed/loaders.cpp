@@ -29,7 +29,7 @@ void load(ContextRecord* ctx, const SoftwareVertex* vertex, const float* colors)
   put<4>(out, vertex->clip);
   if constexpr (form & LOAD_POINT_SIZE) {
     const StippleRecord* const emulation = stippleInForce(ctx);
-    const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.grownPoints);
+    const float size = vertex->pointSize + static_cast<float>(emulation && emulation->needs.pointsOfAllSizes);
     put<1>(out, &size);
   }
   // The fog has the secondary colour's fourth place where there is one.

@@ -20,10 +20,10 @@ struct ArbProgramState {
   ProgramParameter vertexEnvParameters[maxVertexEnvParameters];
   ProgramParameter fragmentEnvParameters[maxFragmentEnvParameters];
 
-  bool vertexWritesSecondaryColor;                 // the vertex program or shader in use does
   bool programChanged;                             // what the chip has was made from another fragment program
   std::uint32_t fragmentTexCoords, fragmentUnits;  // what the current fragment program reads and samples
   bool fragmentNeedsFog;
+  bool fragmentReadsPositionZ;  // also that of the shading language
 
   char* errorString;
   std::int32_t errorPosition;

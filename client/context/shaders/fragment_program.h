@@ -126,6 +126,7 @@ enum FragmentTarget : std::uint32_t {
 struct ParsedFragmentProgram {
   bool valid = false;  // read without error, or tokens of the shader language
   bool readsSecondaryColor = false, needsFogCoord = false, readsPosition = false;
+  bool readsPositionZ = false;
   bool usesKill = false, writesDepth = false, drawBuffers = false;
   GLenum fogMode = 0;
   std::uint32_t texCoordMask = 0, unitMask = 0;

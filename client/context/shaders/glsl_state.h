@@ -1,6 +1,7 @@
 // Shader and program objects.
 #pragma once
 
+#include "client/context/shaders/vertex_outputs.h"
 #include "client/core/forward.h"
 
 struct GLSLObjectManager;
@@ -16,7 +17,7 @@ struct GlslState {
 
   // What the program in use takes over and needs; all off without one.
   bool vertexShader, fragmentShader;
-  bool writesSecondaryColor;                                                      // its vertex shader does
+  VertexOutputs outputs;                                                          // of its vertex shader
   bool readsSecondaryColor, readsFogCoord, readsPosition, writesDepth, discards;  // its fragment shader does
   std::uint32_t fragmentUnits;                                                    // the texture units that it samples
   bool derivedStateChanged;

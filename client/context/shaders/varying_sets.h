@@ -15,6 +15,8 @@ struct VaryingUse {
   std::uint16_t generics = 0;
   bool fog = false;       // the fragment stage reads the fog coordinate
   bool position = false;  // the fragment stage reads the window position and the chip passes it in a set
+  bool positionZ = false;
+  bool pointSize = false;  // the vertex stage writes it
 };
 
 struct VaryingSets {

@@ -4,6 +4,7 @@
 #include "client/context/shaders/ffx_key.h"
 #include "client/context/shaders/ffx_state.h"
 #include "client/context/shaders/varying_sets.h"
+#include "client/context/shaders/vertex_outputs.h"
 
 struct ContextRecord;
 struct ILVertexProgram;
@@ -21,7 +22,7 @@ struct VertexProgramState {
   PvsOptimizerRecord* optimizer;         // null: programs are loaded as they are
   bool ilSuspended;                      // programs of the shader language are not activated
   bool normalNeeded;                     // by the chip's own drawing, whatever GL asks for
-  bool shaderWritesPointSize;            // the vertex shader in effect does; ARB programs follow GL's switch instead
+  VertexOutputs outputs;                 // of the program or shader in effect
   const std::uint8_t* texCoordsWritten;  // by the shader in effect: components of each set; null: all there are
   std::int8_t fogSet, positionSet;       // texture sets in which the fragment program in use takes the two
 };

@@ -90,7 +90,8 @@ struct VertexNeeds {
 struct ContextProcTable {
   // Buffers
   ColorBufferRecord* drawBufferRecord[4];  // of each active draw buffer; null where unused
-  DrawBuf* drawSurface[4];                 // of each colour target that the chip writes
+  bool firstStandsIn;       // the first only says what the buffers are like: GL_NONE stands before others
+  DrawBuf* drawSurface[4];  // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
   bool drawToFrontAndBack;

@@ -91,6 +91,13 @@ void noteInput(ParsedFragmentProgram& parsed, const ProgramBinding& attribute) {
   }
 }
 
+// Most instructions read only the components that they write.
+std::uint32_t componentsWanted(const ParseInstruction& instruction) {
+  constexpr std::uint32_t others[] = {FP_DP3, FP_DP4, FP_DPH, FP_DST, FP_LIT, FP_XPD, FP_KIL};
+  const std::uint32_t opcode = plainOpcode(instruction.opcode);
+  return samplesTexture(opcode) || std::ranges::find(others, opcode) != std::end(others) ? 15 : instruction.writeMask;
+}
+
 void writeInstruction(const ParseInstruction& from, ParsedFragmentProgram& parsed) {
   FragmentProgramInstruction out;
   out.opcode = from.opcode;
@@ -115,7 +122,10 @@ void writeInstruction(const ParseInstruction& from, ParsedFragmentProgram& parse
     source.slot = binding.slot;
     std::ranges::copy(operand.swizzle, source.swizzle);
     source.negate = operand.negate;
-    if (binding.file == FILE_ATTRIBUTE) noteInput(parsed, binding);
+    if (binding.file != FILE_ATTRIBUTE) continue;
+    noteInput(parsed, binding);
+    for (unsigned c = 0; binding.type == BIND_POSITION && c < 4; ++c)
+      parsed.readsPositionZ |= componentsWanted(from) >> c & 1 && operand.swizzle[c] % 6 == 2;  // also negated
   }
   if (samplesTexture(from.opcode)) {
     out.source[1].extra = from.unit;

@@ -199,6 +199,7 @@ void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& progra
   programs.fragmentTexCoords = program.texCoordMask;
   programs.fragmentUnits = program.unitMask;
   programs.fragmentNeedsFog = program.needsFogCoord;
+  programs.fragmentReadsPositionZ = on && program.readsPositionZ;
 
   if (change(ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH, on && program.writesDepth)) {
     markGroup(ctx, DIRTY_REVERSE_HIZ);

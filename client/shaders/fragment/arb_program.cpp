@@ -381,6 +381,7 @@ bool __glZOXFPScanBinaryIL(ContextRecord* ctx, ParsedFragmentProgram& parsed) {
   parsed.texCoordMask = use.named;
   parsed.needsFogCoord = use.fog;
   parsed.readsPosition = use.position;
+  parsed.readsPositionZ = use.positionZ;
   ILInstruction instruction;
   for (std::uint32_t at = ilFirstInstruction; at && at < program.size();) {
     at = __glZOXFPSkipILOperands(at, instruction, parsed);

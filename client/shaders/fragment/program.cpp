@@ -148,13 +148,16 @@ int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   }
   // What the chip cannot run leaves the shader in place that draws had.
   if (!layout.aluCount) return 0;
+  // Vertex formats that changed while no shader was in use have passed its routing by.
+  const bool missedFormats = !state->current;
   state->current = state->currentProgram = shader;
 
   const bool quisk = ctx->chipContext.flags & CHIP_QUISK;
   if (quisk && state->record) state->record->loaded = false;
   if (!record->loaded) state->record = nullptr;
+  if ((missedFormats || state->record != record) && ctx->chip.adjustPixelShaderInput)
+    ctx->chip.adjustPixelShaderInput(ctx, 0);
   if (state->record != record) {
-    if (ctx->chip.adjustPixelShaderInput) ctx->chip.adjustPixelShaderInput(ctx, 0);
     state->record = record;
     record->loaded = true;
     state->primitiveClass = -1;  // it may have drawn others last

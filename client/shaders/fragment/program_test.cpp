@@ -106,6 +106,21 @@ TEST_F(FragmentRecord, ConstantsAreLoadedAgainOnlyWhenTheStateHasChanged) {
   __TavikFPDestroyPrivateData(context.get(), program);
 }
 
+// While no program is current, nobody can tell it what vertices bring from now on.
+TEST_F(FragmentRecord, LooksForItsInputsAgainWhereItWasPutAside) {
+  static int looked;
+  looked = 0;
+  context->chip.adjustPixelShaderInput = [](ContextRecord*, int) -> std::uint32_t { return ++looked, 0; };
+  ProgramPrivateData* program = record("fragment|dcl#1ff t1|mov out0, t1|end");
+  ASSERT_EQ(compile(program), 0);
+  for (int expected : {1, 1, 2}) {
+    if (expected == 2) state().current = nullptr;
+    __TavikActivateILProgram(context.get(), program);
+    EXPECT_EQ(looked, expected);
+  }
+  __TavikFPDestroyPrivateData(context.get(), program);
+}
+
 TEST_F(FragmentRecord, TheStippledLayoutKeepsNumbersAndFog) {
   ProgramPrivateData* program = record("fragment|dcl#1ff fog0|mov r0, c20|mul out0, r0, c3|end");
   ASSERT_EQ(compile(program), 0);

@@ -20,6 +20,7 @@
 #include "client/shaders/programs/objects.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex/il_program.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -34,7 +35,7 @@ struct StageValues {
 
 // Outputs of the vertex stage that count only while GL's switch for them is on.
 struct OutputSwitches {
-  bool pointSize, backColors;
+  bool pointSize, softPoints, backColors;
   bool operator==(const OutputSwitches&) const = default;
 };
 
@@ -173,7 +174,9 @@ void __TavikGLSLTranslateFragmentShader(ContextRecord* ctx, const GLSLProgramObj
 
 OutputSwitches switchesOf(const ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
-  return {.pointSize = flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE], .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]};
+  return {.pointSize = flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE],
+          .softPoints = pointsHaveAllSizes(ctx),
+          .backColors = flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]};
 }
 
 void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
@@ -181,6 +184,7 @@ void translateVertex(ContextRecord* ctx, GLSLChipProgramData& data) {
   data.switches = switchesOf(ctx);
   data.routing = varyingRouting(ctx);
   data.vertex.withoutPointSize = !data.switches.pointSize;
+  data.vertex.softPoints = data.switches.softPoints;
   data.vertex.withoutBackColors = !data.switches.backColors;
   data.vertex.constantCount = static_cast<std::uint32_t>(data.values[SH_VERTEX].registers.size());
   data.vertexResult = __TavikCompileILVS(ctx, &data.vertex);

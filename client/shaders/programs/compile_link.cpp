@@ -68,6 +68,10 @@ void __glslZOXGetAttribBindInfo(const GLSLProgramObject& program, GLSLLinkInterf
 void __glslZOXClassifyVaryings(GLSLLinkInterface& link) {
   link.varyingsPassed = 0;
   for (const ShVaryingInfo& varying : link.varyings) link.varyingsPassed |= 1u << varying.varyingCode;
+  constexpr int backColor = 4, frontSecondary = 5, backSecondary = 6;
+  link.outputs = {.pointSize = varyingUse(link.stage[SH_VERTEX].tokens).pointSize,
+                  .secondaryColor = link.passes(frontSecondary),
+                  .backColors = link.passes(backColor) || link.passes(backSecondary)};
 }
 
 void __glslZOXGetLinkInterfaceData(const GLSLProgramObject& program, GLSLLinkInterface& link) {

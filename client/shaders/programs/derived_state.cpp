@@ -17,9 +17,7 @@ void __glslZOXSetupFragmentShaderData(ContextRecord* ctx, GLSLProgramObject* pro
 int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   static const ParsedFragmentProgram nothing;
   GlslState& glsl = ctx->glsl;
-  constexpr int frontSecondaryColor = 5;
-  glsl.writesSecondaryColor =
-      vertexStage(ctx) == VertexStage::glsl && glsl.currentProgram->link.passes(frontSecondaryColor);
+  glsl.outputs = vertexStage(ctx) == VertexStage::glsl ? glsl.currentProgram->link.outputs : VertexOutputs{};
   const bool linked = fragmentStage(ctx) == FragmentStage::glsl;
   const ParsedFragmentProgram& use = linked ? glsl.currentProgram->fragment : nothing;
   glsl.readsSecondaryColor = use.readsSecondaryColor;

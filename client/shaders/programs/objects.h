@@ -62,6 +62,7 @@ struct GLSLLinkInterface {
   // Counts the changes of the units, and which of these the fragment program's tokens have.
   std::uint32_t samplerRevision = 0, samplersInTokens = 0;
   std::uint32_t varyingsPassed = 0;  // one bit for each varyingCode
+  VertexOutputs outputs = {};
   bool tooManySamplers = false, tooManyVaryings = false, tooManyUniforms = false, positionTwice = false;
 
   int inputOf(std::string_view attribute) const;  // -1: not read

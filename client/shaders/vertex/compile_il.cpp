@@ -58,6 +58,7 @@ int __TavikCompileILVS(ContextRecord* context, ILVertexProgram* program) {
                                     .hardwareSine = newer,
                                     .hardwareCosine = newer,
                                     .keepPointSize = !program->withoutPointSize,
+                                    .softPoints = program->softPoints != 0,
                                     .backColors = !program->withoutBackColors,
                                     .varyings = program->varyings};
   int result = __TranslateILtoTavikVS(context, &header, compiled);

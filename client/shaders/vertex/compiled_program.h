@@ -23,6 +23,7 @@ struct VsTranslateHeader {
   bool hardwareSine = false;
   bool hardwareCosine = false;
   bool keepPointSize = true;
+  bool softPoints = false;  // to each size comes a pixel
   bool backColors = true;
   // Linked programs: what both stages agreed on. Null: the sets follow from the vertex program and the context's
   // routing.

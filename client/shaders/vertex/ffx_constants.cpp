@@ -238,7 +238,7 @@ Vector value(ContextRecord* ctx, std::uint32_t kind, std::uint32_t argument) {
     }
     case FFX_K_POINT_CLAMP:
       if (attribs.enables.flags[ENABLE_POINT_SMOOTH])
-        return {{attribs.point.effectiveMin, attribs.point.effectiveMax, pointsGrow(ctx) ? 1.0f : 0, 0}};
+        return {{attribs.point.effectiveMin, attribs.point.effectiveMax, pointsHaveAllSizes(ctx) ? 1.0f : 0, 0}};
       return {{static_cast<float>(attribs.point.aliasedMin), static_cast<float>(attribs.point.aliasedMax), 0, 0}};
     case FFX_K_RESCALE:
       return replicated(ffxRescaleFactor(ctx));

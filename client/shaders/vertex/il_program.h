@@ -26,6 +26,7 @@ struct ILVertexProgram {
   std::uint8_t failed;    // the chip cannot run it; stays so until its maker clears the byte
   std::uint8_t spare;
   std::uint8_t withoutPointSize, withoutBackColors;  // the program may write them, but nobody takes them
+  std::uint8_t softPoints;                           // their sizes grow by a pixel (coverage.h)
   ILTokenStream stream;
   CompiledVertexProgram* compiledProgram;  // released with __TavikReleaseILVS
   std::uint32_t constants[256][4];

@@ -248,7 +248,7 @@ class Emitter {
                                 (o.type == PVS_SRC_INPUT && target_.type == PVS_DST_INPUT);
           return sameFile && o.index < target_.index + expansion.resultRows && target_.index <= o.index + o.last;
         });
-    const bool staged = scale || saturate || overlaps;
+    const bool grows = growsPoints(), staged = scale || saturate || overlaps || grows;
     // A single result is written when the scratch temporaries have been read for the last time.
     const std::uint32_t stage = expansion.results > 1 ? expansion.scratch : 0;
     std::uint32_t written[4] = {};
@@ -275,22 +275,27 @@ class Emitter {
       const std::uint32_t mask = written[i], index = stage + i;
       if (!mask) continue;
       const std::uint32_t value = pvsSource(vsSourceScratch, index);
-      const Target here = {vsTargetScratch, index, mask};
+      const Target here = {vsTargetScratch, index, mask}, there = grows ? here : row(i, mask);
+      const std::uint32_t one = constantLanes(value, PVS_1);
       if (scale) {
         const std::uint32_t factors = scale < 4 ? 11 : 12;
         state_.internalUsed[factors] = true;
         const std::uint32_t factor = pvsSource(vsSourceInternal, factors, pvsReplicate((scale - 1) % 3));
-        emit(PVS_MULTIPLY, saturate ? here : row(i, mask), value, factor, factor);
+        emit(PVS_MULTIPLY, saturate ? here : there, value, factor, factor);
       }
       if (saturate) {
-        const std::uint32_t zero = constantLanes(value, PVS_0), one = constantLanes(value, PVS_1);
+        const std::uint32_t zero = constantLanes(value, PVS_0);
         emit(PVS_MAXIMUM, here, value, zero, zero);
-        emit(PVS_MINIMUM, row(i, mask), value, one, one);
-      } else if (!scale) {
-        const std::uint32_t one = constantLanes(value, PVS_1);
-        emit(PVS_MULTIPLY, row(i, mask), value, one, one);
+        emit(PVS_MINIMUM, there, value, one, one);
+      } else if (!scale && !grows) {
+        emit(PVS_MULTIPLY, there, value, one, one);
       }
+      if (grows) emit(PVS_ADD, row(i, mask), value, one, one);
     }
+  }
+
+  bool growsPoints() const {
+    return state_.header->softPoints && target_.type == vsTargetOutput && target_.index == VS_OUT_POINT_SIZE;
   }
 
   Target row(std::uint32_t i, std::uint32_t mask) const {
@@ -305,7 +310,9 @@ class Emitter {
       if (!mask) continue;
       const std::uint32_t constant = constantLanes(temporary0, select);
       const std::uint32_t rows = instruction_.opcode() == IL_TRANSPOSE ? 4 : 1;
-      for (std::uint32_t i = 0; i < rows; ++i) emit(PVS_MULTIPLY, row(i, mask), constant, constant, constant);
+      const std::uint32_t other = growsPoints() ? constantLanes(temporary0, PVS_1) : constant;
+      for (std::uint32_t i = 0; i < rows; ++i)
+        emit(growsPoints() ? PVS_ADD : PVS_MULTIPLY, row(i, mask), constant, other, other);
     }
   }
 

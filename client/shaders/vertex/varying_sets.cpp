@@ -8,7 +8,7 @@ VaryingUse varyingUse(std::span<const std::uint32_t> program) {
   VaryingUse use;
   if (program.size() < ilFirstInstruction) return use;
   const bool fragment = ilProgramKind(program[1]) != 0;
-  const auto note = [&](const ILOperand& operand, std::uint32_t last = 0) {
+  const auto note = [&](const ILOperand& operand, std::uint32_t last = 0, bool declares = false) {
     const std::uint32_t number = operand.number();
     switch (operand.type()) {
       case IL_REG_TEXCOORD:
@@ -22,8 +22,13 @@ VaryingUse varyingUse(std::span<const std::uint32_t> program) {
       case IL_REG_FOG:
         use.fog |= fragment;
         break;
+      case IL_REG_POINT_SIZE:
+        use.pointSize |= !fragment;
+        break;
       case IL_REG_WINDOW_POS:
         use.position |= fragment;
+        for (unsigned lane = 0; !declares && lane < 4; ++lane)
+          use.positionZ |= fragment && ilSelectOf(operand.sourceModifier(), lane) == IL_Z;
         break;
       default:
         break;
@@ -36,7 +41,7 @@ VaryingUse varyingUse(std::span<const std::uint32_t> program) {
     if (!at || opcode == IL_END) break;
     const ILFormParts& parts = ilFormParts[static_cast<unsigned>(instruction.form)];
     if (fragment) {
-      if (opcode == IL_DCL) note(instruction.dst);
+      if (opcode == IL_DCL) note(instruction.dst, 0, true);
       const std::uint32_t last = opcode == IL_DET || opcode == IL_TRANSPOSE || opcode == IL_MMUL ? 3 : 0;
       for (unsigned i = 0; i < parts.sources; ++i) note(instruction.src[i], i + 1u == parts.sources ? last : 0);
     } else if (parts.destinations && opcode != IL_DCL && instruction.dst.writeModifier() & 0xFF) {
@@ -67,8 +72,7 @@ VaryingSets assignVaryingSets(const VaryingUse& use, unsigned setCount) {
 VaryingRouting varyingRouting(const ContextRecord* ctx) {
   const EnableFlags& flags = ctx->attribs.enables.flags;
   const bool fog = fragmentsReadFogCoordinate(ctx);
-  const bool position =
-      fragmentStage(ctx) == FragmentStage::glsl ? ctx->glsl.readsPosition : flags[ENABLE_POSITION_THROUGH_TEX_COORD];
+  const bool position = fragmentsReadPosition(ctx);
   return {.fog = fog || flags[ENABLE_FOG_IN_EFFECT],
           .fogSet = fog ? ctx->vertexPrograms.fogSet : std::int8_t{-1},
           .position = position,

@@ -197,6 +197,14 @@ class Compiler {
     if (!to.mask) return;
     if (conflict(a, b)) a = throughTemporary(a);
     if (conflict(a, c) || conflict(b, c)) c = throughTemporary(c);
+    if (variant_.key & VARIANT_KEY_SOFT_POINTS && to.type == PVS_DST_OUTPUT &&
+        to.index == slots_[SHADER_OUT_POINT_SIZE]) {
+      const Value size = value(to.mask);
+      code_.push_back(pvsOp3(operation, size.to.type, size.to.index, to.mask, a, b, c));
+      operation = PVS_ADD;
+      a = size.read;
+      b = c = pvsWithLanes(size.read, pvsOnes);
+    }
     code_.push_back(pvsOp3(operation, to.type, to.index, to.mask, a, b, c));
     if (to.type == PVS_DST_OUTPUT && to.index == 0 && positionCopy_ != noRegister)
       code_.push_back(pvsOp3(operation, to.type, positionCopy_, to.mask, a, b, c));

@@ -19,6 +19,7 @@ enum : std::uint32_t {
   VARIANT_KEY_FOG_EXP2 = 0xC,
   VARIANT_KEY_FOG_MODE = 0xC,
   VARIANT_KEY_FOG_PASSED = 0x10,  // somebody reads the coordinate itself
+  VARIANT_KEY_SOFT_POINTS = 0x20,
 };
 constexpr int variantKeyFogSet = 8, variantKeyPositionSet = 12;  // four bits each, 0: none
 constexpr int variantKeyRectangles = 16;                         // a bit for each unit

@@ -11,6 +11,7 @@
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
 #include "client/shaders/vertex_programs/il_variant.h"
+#include "client/state/coverage.h"
 #include "client/state/stages.h"
 #include "client/texture/coordinates.h"
 
@@ -87,6 +88,7 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
   auto variant = std::make_unique<ILVertexShaderVariant>();
   variant->key = key;
   ILVertexProgram& program = variant->program;
+  program.softPoints = (key & VARIANT_KEY_SOFT_POINTS) != 0;
   if (ctx->options.ilVertexShader || !__TavikTCLVSCompileProgram(ctx, object, *variant)) {
     const bool chipMay = translateVertexShader(ctx, object, *variant) && variant->values.size() <= vsConstants &&
                          variant->inputs.complete && ctx->options.ilVertexShader;
@@ -192,6 +194,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
   std::uint32_t key = 0;
   const bool sizes = !object.fromProgram || flags[ENABLE_VERTEX_PROGRAM_POINT_SIZE];
   if (object.writes(SHADER_OUT_POINT_SIZE) && sizes) key |= VARIANT_KEY_POINT_SIZE;
+  if (key && !ctx->path.softwareTransform && pointsHaveAllSizes(ctx)) key |= VARIANT_KEY_SOFT_POINTS;
   const bool back = object.writes(SHADER_OUT_BACK_COLOR) || object.writes(SHADER_OUT_BACK_SECONDARY);
   if (back && flags[ENABLE_VERTEX_PROGRAM_TWO_SIDE]) key |= VARIANT_KEY_BACK_COLORS;
 

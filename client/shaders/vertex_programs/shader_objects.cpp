@@ -58,8 +58,14 @@ void followCurrentShader(ContextRecord* ctx) {
   state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
   std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);
   state.texCoordsWritten = vertexShaderInUse(ctx) ? state.shaders->texCoordsWritten : nullptr;
-  state.shaderWritesPointSize = state.current->writes(SHADER_OUT_POINT_SIZE);
-  ctx->arbPrograms.vertexWritesSecondaryColor = state.current->writes(SHADER_OUT_SECONDARY);
+  const auto writes = [&state](int output) { return state.current->writes(output); };
+  const VertexOutputs outputs = {.pointSize = writes(SHADER_OUT_POINT_SIZE),
+                                 .secondaryColor = writes(SHADER_OUT_SECONDARY),
+                                 .backColors = writes(SHADER_OUT_BACK_COLOR) || writes(SHADER_OUT_BACK_SECONDARY)};
+  if (std::exchange(state.outputs, outputs) != outputs) {
+    markGroup(ctx, DIRTY_POINT);
+    markProcs(ctx);
+  }
   if (ctx->attribs.enables.clipPlaneEnables) {  // which the program may ignore
     ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
     markGroup(ctx, DIRTY_CLIP_PLANES);
@@ -67,6 +73,7 @@ void followCurrentShader(ContextRecord* ctx) {
   }
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);
+  updateTwoSideKey(ctx);
   if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
 }
 

@@ -190,6 +190,10 @@ const Kind programSteps[] = {
      }},
     {1, [](Dice& dice) { return GL_STEP(glNormal3fv, dice.vector<3>(0.1f, 1)) + GL_STEP(glTexCoord2f, 0.3f, 0.6f); }},
     {2, [](Dice& dice) { return GL_STEP(glColor4fv, dice.vector(0, 1)); }},
+    {1,  // out of sight and back
+     [](Dice& dice) {
+       return GL_STEP(glTranslatef, dice.of({-2.5f, 2.5f}), 0.f, 0.f);
+     }},
 };
 
 Scene programScene(Dice& dice) {
@@ -272,6 +276,7 @@ class RecordedScenes : public testing::Test {
     }
     glXMakeCurrent(program.display, window, contexts[RECORDED]);
     prepareContext();
+    for (int i = 0; i < 2; ++i) glClear(GL_COLOR_BUFFER_BIT);  // nothing of earlier scenes is recorded any more
     for (std::size_t i = 0; i < frames.size(); ++i) {
       for (int again = 0; again < (i ? 2 : 3); ++again) {
         startWithTheSame();

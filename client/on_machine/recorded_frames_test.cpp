@@ -481,6 +481,53 @@ TEST_F(RecordedFrames, seeNewValuesInTheSameArrays) {
   }
 }
 
+// What came before a draw is gone, and with it the colour that it had.
+TEST_F(RecordedFrames, findDrawsThatHaveAnotherColour) {
+  replaySmallFrames();
+  Positions positions(300);
+  fill(positions, 0);
+  const auto draw = [&](bool whole) {
+    glColor3f(0, 1, 0);
+    if (whole) {
+      glBegin(GL_TRIANGLES);
+      for (int i = 0; i < 3; i++) glColor3f(1, 0, 0), glVertex2i(60 + i, 60 + i * i);
+      glEnd();
+    }
+    glEnableClientState(GL_VERTEX_ARRAY);
+    glVertexPointer(3, GL_FLOAT, 0, positions.data());
+    glDrawArrays(GL_TRIANGLES, 0, 300);
+  };
+  for (const bool whole : {true, true, false, false, true}) {
+    const auto expected = plainFrame([&] { draw(whole); });
+    expectSame(frame([&] { draw(whole); }), expected, whole ? "whole" : "without the first");
+  }
+}
+
+// A strip of one element was recorded among separate ones, and has more of them now.
+TEST_F(RecordedFrames, goOnAsStrips) {
+  replaySmallFrames();
+  constexpr struct {
+    GLenum separate, strip;
+    int corners;
+  } kinds[] = {{GL_LINES, GL_LINE_STRIP, 2}, {GL_TRIANGLES, GL_TRIANGLE_STRIP, 3}, {GL_TRIANGLES, GL_TRIANGLE_FAN, 3}};
+  const auto draw = [&](int more) {
+    for (int kind = 0; kind < 3; kind++) {
+      for (const bool strip : {false, true}) {
+        glBegin(strip ? kinds[kind].strip : kinds[kind].separate);
+        for (int i = 0; i < kinds[kind].corners + strip * more; i++) {
+          glColor3f(1, 0.5f, 0.25f * static_cast<float>(i % 4));
+          glVertex2i(5 + 9 * i, 20 * kind + 6 * (i % 2) + 8 * strip);
+        }
+        glEnd();
+      }
+    }
+  };
+  for (const int more : {0, 0, 3, 0}) {
+    const auto expected = plainFrame([&] { draw(more); });
+    expectSame(frame([&] { draw(more); }), expected, std::to_string(more) + " more");
+  }
+}
+
 // Programs that move what they draw: the calls point to the same places in each frame.
 TEST_F(RecordedFrames, followPointersToNewValues) {
   replaySmallFrames();

@@ -136,7 +136,10 @@ int __TavikTCLResumeDrawArraysTIMMOEXTREME(ContextRecord* ctx, GLenum mode, GLin
     found = expected->draw.vertices && expected->draw.place == place ? expected : findPlace(timmo, mode, place);
   if (!found) return drawAtOnce(ctx);
   if (!isWhole(found)) return routines.matchOpen(ctx, first, count);
-  if (found != expected) jumpTo(ctx, found);
+  if (found != expected) {
+    jumpTo(ctx, found);
+    followState(ctx, found->position);
+  }
   routines.overwrite(ctx, mode, first, count, found, alike);
   found->draw.place = place;
   found->draw.written = written;

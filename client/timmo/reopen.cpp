@@ -2,16 +2,9 @@
 #include <algorithm>
 
 #include "client/chip/immediate/entries.h"
-#include "client/context/chip/primitives.h"
 #include "client/context/timmo/routines.h"
 
 namespace {
-
-// GL's mode of a chip's primitive code.
-GLenum modeOf(std::uint32_t code) {
-  const auto* const place = std::find(std::begin(__TavikTCLprimToHwTable), std::end(__TavikTCLprimToHwTable), code);
-  return place == std::end(__TavikTCLprimToHwTable) ? GL_POINTS : static_cast<GLenum>(place - __TavikTCLprimToHwTable);
-}
 
 // The data area is slow to read while the chip's memory lies behind a bus; recording has a copy.
 const std::uint32_t* readable(const TimmoState& timmo, const std::uint32_t* data) {
@@ -56,13 +49,13 @@ Vertices verticesOf(ContextRecord* ctx, const std::uint32_t* position, const std
   const std::uint32_t* const packets = dataAddress(buffer, first->position);
   const std::uint32_t* const constants = dataAddress(buffer, first->position + 1);
   if (packets == constants) return {nullptr, nullptr, {}, record->mode};  // it had no vertex yet
-  const std::uint32_t* const words = readable(timmo, constants);
-  const TimmoFormat format{words[-4]};
+  const TimmoFormat format{readable(timmo, constants)[-4]};
   const std::uint32_t* const start =
       first == record ? constants + format.constantDwords() : dataAddress(buffer, record->position);
   // Vertices that a part repeats of the one before have no words: the first word's data may begin before them.
   const std::uint32_t* const repeated = start + std::size_t{record->repeated} * format.vertexDwords();
-  return {start, std::max(end, repeated), format, modeOf(words[-2] & 15)};
+  // Its draw may have another kind: a strip of one line lies among separate ones.
+  return {start, std::max(end, repeated), format, record->mode};
 }
 
 }  // namespace

@@ -6,15 +6,6 @@
 
 namespace {
 
-// The constants of the primitive follow the current values, here and in the recording.
-void followState(ContextRecord* ctx, std::uint32_t* position) {
-  if (position[1] == TIMMO_MERGED_STATE) return;
-  const std::uint32_t word = currentStateWord(ctx);
-  if (position[1] == word) return;
-  __TavikTCLPatchStateTIMMO(ctx, position);
-  position[1] = word;
-}
-
 bool matches(const TimmoState& timmo, GLenum mode) {
   return timmo.primitiveCursor->position == timmo.checksumCursor && beginsAs(timmo, *timmo.primitiveCursor, mode);
 }

@@ -46,6 +46,14 @@ void followConstants(ContextRecord* ctx, std::uint32_t* position) {
     __TavikTCLPatchStateTIMMO(ctx, position);
 }
 
+void followState(ContextRecord* ctx, std::uint32_t* position) {
+  if (position[1] == TIMMO_MERGED_STATE) return;
+  const std::uint32_t word = currentStateWord(ctx);
+  if (position[1] == word) return;
+  __TavikTCLPatchStateTIMMO(ctx, position);
+  position[1] = word;
+}
+
 extern "C" {
 
 void __TavikTCLPatchStateTIMMO(ContextRecord* ctx, std::uint32_t* position) {

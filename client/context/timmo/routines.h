@@ -115,6 +115,8 @@ int drawAtOnce(ContextRecord* ctx, int type = 1);  // the same for a draw of whi
 
 // Before recorded data are written over: the chip may still be drawing the frame before with them.
 void awaitLastFrame(ContextRecord* ctx);
+// The constants of a primitive become the current values.
+void followState(ContextRecord* ctx, std::uint32_t* position);
 void followConstants(ContextRecord* ctx, std::uint32_t* position);  // of a later part, which has no state word
 // By the ordinary road, in an open primitive. The current values stay.
 void sendVertices(ContextRecord* ctx, const std::uint32_t* vertices, std::uint32_t count, TimmoFormat format);

@@ -81,6 +81,7 @@ const Step steps[] = {
     {"state that has no say",
      [] {
        glEnable(GL_DEPTH_TEST), glDepthFunc(GL_NEVER), glEnable(GL_FOG), glEnable(GL_ALPHA_TEST);
+       glEnable(GL_COLOR_LOGIC_OP), glLogicOp(GL_SET);
        glAlphaFunc(GL_NEVER, 0), glPixelTransferf(GL_RED_SCALE, 0), glPixelZoom(2, 2);
        glAccum(GL_LOAD, 0.5f), glAccum(GL_RETURN, 1);
      }},

@@ -131,4 +131,24 @@ TEST_F(DrawnPixels, becomeDepths) {
     }
 }
 
+TEST_F(DrawnPixels, showTheLatestTexels) {
+  const auto change = [](GLsizei across, int value) {
+    const std::vector<std::uint8_t> texels(static_cast<std::size_t>(4 * across * across), std::uint8_t(value));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, across, across, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  };
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  glEnable(GL_TEXTURE_2D);
+  glBlendFunc(GL_ONE, GL_ONE);
+  const std::array<std::uint8_t, 4> white{255, 255, 255, 255};
+  glRectf(0.9f, 0.9f, 1, 1);  // now the chip has the texture
+  for (int x = 1; x < 5; ++x) {
+    change(8, 50 * x);
+    glWindowPos2i(x, 5);
+    glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, white.data());
+    expectColor(x, 5, {50 * x, 50 * x, 50 * x}, "a texture");
+    change(2, 7);
+  }
+}
+
 }  // namespace

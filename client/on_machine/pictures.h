@@ -41,7 +41,7 @@ std::pair<float, float> rangeAround(const std::vector<T>& plane, int channels, i
   return {least, most};
 }
 
-constexpr float colorTolerance = 6;
+constexpr float colorTolerance = 6, depthTolerance = 3e-3f;
 
 // Does the pixel lie between those that the other picture has there and beside it? Corners are rounded to a grid, which
 // moves a steep slope by a part of a pixel.
@@ -56,19 +56,21 @@ inline bool fits(const Picture& one, const Picture& other, int x, int y, int rea
   constexpr float moved = 0.1f;
   for (int channel = 0; channel < 4; ++channel)
     if (!between(&Picture::color, 4, channel, colorTolerance, moved)) return false;
-  return between(&Picture::depth, 1, 0, 3e-3f, moved) && between(&Picture::stencil, 1, 0, 0.0f, 0);
+  return between(&Picture::depth, 1, 0, depthTolerance, moved) && between(&Picture::stencil, 1, 0, 0.0f, 0);
 }
 
-// How many pixels have a change of colour beside them.
+// How many pixels have a change beside them.
 inline std::size_t countEdges(const Picture& picture) {
   std::size_t count = 0;
-  for (int at = 0; at < size * size; ++at)
-    for (int channel = 0; channel < 4; ++channel) {
-      const auto [least, most] = rangeAround(picture.color, 4, channel, at % size, at / size, 1);
-      if (most - least <= 2 * colorTolerance) continue;
-      ++count;
-      break;
-    }
+  for (int at = 0; at < size * size; ++at) {
+    const auto changes = [&](const auto& plane, int channels, int channel, float tolerance) {
+      const auto [least, most] = rangeAround(plane, channels, channel, at % size, at / size, 1);
+      return most - least > 2 * tolerance;
+    };
+    bool edge = changes(picture.depth, 1, 0, depthTolerance) || changes(picture.stencil, 1, 0, 0);
+    for (int channel = 0; channel < 4 && !edge; ++channel) edge = changes(picture.color, 4, channel, colorTolerance);
+    count += edge;
+  }
   return count;
 }
 
@@ -85,7 +87,7 @@ inline Differences compare(const Picture& a, const Picture& b) {
     for (int x = 0; x < size; ++x)
       if (!fits(a, b, x, y, 0))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
-  if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 10;
+  if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 12;
   return found;
 }
 

@@ -9,7 +9,10 @@
 #include "client/on_machine/program.h"
 // Behind the test library, as all of X.
 #include "client/on_machine/pictures.h"
+#include "client/on_machine/scene_arrays.h"
+#include "client/on_machine/scene_calls.h"
 #include "client/on_machine/scene_fragments.h"
+#include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_textures.h"
@@ -17,9 +20,15 @@
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
+                                                   programSteps, pixelSteps,    arraySteps,   callSteps};
 
 using Scene = std::vector<Step>;
+
+inline Step anyStep(Dice& dice) {
+  const auto& table = tables[dice.below(std::size(tables) - 1)];
+  return table[std::size_t(dice.below(int(table.size())))].make(dice);
+}
 
 // Each scene has kinds that it leaves out and others that it likes, so that things meet which seldom would.
 inline Scene randomScene(Dice& dice) {
@@ -66,11 +75,13 @@ inline Picture drawScene(const Scene& scene) {
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   glPushClientAttrib(GL_CLIENT_ALL_ATTRIB_BITS);
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+  glPushAttrib(GL_PIXEL_MODE_BIT);
   loadPlace();
   for (const Step& step : scene) step.take();
+  glPopAttrib();  // the picture is what the window has
   const Picture picture = readPicture();
   for (const GLenum matrix :
-       {GL_PROJECTION, GL_TEXTURE, GL_MODELVIEW1_ARB, GL_MODELVIEW2_ARB, GL_MODELVIEW3_ARB, GL_MODELVIEW}) {
+       {GL_PROJECTION, GL_TEXTURE, GL_COLOR, GL_MODELVIEW1_ARB, GL_MODELVIEW2_ARB, GL_MODELVIEW3_ARB, GL_MODELVIEW}) {
     glMatrixMode(matrix);
     glLoadIdentity();
   }

@@ -1,5 +1,6 @@
 // What recording saves: the processor's time of a program that draws the same 30,000 triangles in each frame, beside
-// that of a context which never calls glClear and so is never recorded.
+// that of a context which never calls glClear and so is never recorded, and beside calls that do nothing: what they
+// cost the program itself no driver can save.
 #include <benchmark/benchmark.h>
 // X's macros break the measuring library's header when they come first.
 #include <GL/glx.h>
@@ -88,11 +89,14 @@ double processorTime() {
   return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
 }
 
-void frames(benchmark::State& state, void (*draw)(), bool recorded) {
+enum class Way { ordinary, recorded, nothing };
+
+void frames(benchmark::State& state, void (*draw)(), Way way) {
   static const Contexts contexts;
-  glXMakeCurrent(contexts.display, contexts.window, recorded ? contexts.recorded : contexts.plain);
+  const GLXContext context = way == Way::recorded ? contexts.recorded : way == Way::ordinary ? contexts.plain : nullptr;
+  glXMakeCurrent(contexts.display, context ? contexts.window : None, context);
   const auto frame = [&] {
-    if (recorded) {
+    if (way == Way::recorded) {
       glClear(GL_COLOR_BUFFER_BIT);
     } else {
       glColor3f(0, 0, 0);
@@ -109,11 +113,12 @@ void frames(benchmark::State& state, void (*draw)(), bool recorded) {
   }
 }
 
-#define PAIR(draw, title)                                                                              \
-  BENCHMARK_CAPTURE(frames, draw, draw, false)->Name("frames of " title "/ordinary")->UseManualTime(); \
-  BENCHMARK_CAPTURE(frames, draw##Recorded, draw, true)->Name("frames of " title "/recorded")->UseManualTime();
-PAIR(withColors, "glBegin, colours")
-PAIR(withLight, "glBegin, light")
+#define FRAMES(draw, title, way) \
+  BENCHMARK_CAPTURE(frames, draw##way, draw, Way::way)->Name("frames of " title "/" #way)->UseManualTime();
+#define PAIR(draw, title) FRAMES(draw, title, ordinary) FRAMES(draw, title, recorded)
+#define CALLS(draw, title) PAIR(draw, title) FRAMES(draw, title, nothing)
+CALLS(withColors, "glBegin, colours")
+CALLS(withLight, "glBegin, light")
 PAIR(fromArrays, "glDrawArrays")
 PAIR(fromIndices, "glDrawElements")
 

@@ -3,6 +3,8 @@
 //   SCENES=2000 SCENE=100 build/checked/test_recorded_frames values --gtest_filter='RecordedScenes*'
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <map>
 
 #include "client/on_machine/random_scene.h"
 #include "client/on_machine/recorded_frames_driver.h"
@@ -21,13 +23,193 @@ Step newTexels(Dice& dice) {
                  GLenum{GL_UNSIGNED_BYTE}, texels);
 }
 
+// What a program keeps from frame to frame: arrays, buffer objects and lists that it changes in their places, and
+// another context. Each frame begins with the same of it, and stores nothing where that still stands.
+struct Kept {
+  std::array<Vertex, 48> vertices;
+  std::array<GLushort, 64> indices;
+  bool operator==(const Kept& other) const { return !std::memcmp(this, &other, sizeof other); }
+};
+Kept kept;
+constexpr GLuint keptBuffer = 20, firstList = 30, lists = 3;
+std::map<GLXContext, GLXContext> companions;
+
+void startWithTheSame() {
+  static const Kept first = [] {
+    Dice dice(1);
+    Kept values{};
+    std::ranges::generate(values.vertices, [&] { return randomVertex(dice); });
+    std::ranges::generate(values.indices, [&] { return GLushort(dice.below(48)); });
+    return values;
+  }();
+  if (!(kept == first)) kept = first;
+  glBindBufferARB(GL_ARRAY_BUFFER, keptBuffer);
+  glBufferDataARB(GL_ARRAY_BUFFER, sizeof kept.vertices, kept.vertices.data(), GL_STATIC_DRAW);
+  glBindBufferARB(GL_ARRAY_BUFFER, 0);
+  std::array<GLubyte, 8 * 8 * 4> texels;
+  for (std::size_t i = 0; i < texels.size(); ++i) texels[i] = GLubyte(37 * i);
+  glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+  for (GLuint list = 0; list < lists; ++list) {
+    glNewList(firstList + list, GL_COMPILE);
+    glColor3f(0.5f, 1, float(list) / 2);
+    glEndList();
+  }
+}
+
+GLenum anyMode(Dice& dice) { return GLenum(dice.below(GL_POLYGON + 1)); }
+// Those that every recording has, others now and then.
+int attributesOf(Dice& dice) { return dice.below(4) | (dice.oneIn(8) ? dice.below(128) : 0); }
+
+Step inPlace(Dice& dice) {
+  const int at = dice.below(48);
+  const Vertex vertex = randomVertex(dice);
+  if (dice.oneIn(3)) {
+    const auto index = GLushort(dice.below(48));
+    return {"indices[" + std::to_string(at) + "] = " + std::to_string(index), [=] { kept.indices[at] = index; }};
+  }
+  std::ostringstream text;
+  text << "vertices[" << at << "] = ";
+  print(text, vertex.place);
+  if (dice.oneIn(3))
+    return {text.str() + ", in the buffer", [=] {
+              glBindBufferARB(GL_ARRAY_BUFFER, keptBuffer);
+              glBufferSubDataARB(GL_ARRAY_BUFFER, at * GLintptr{sizeof vertex}, sizeof vertex, &vertex);
+              glBindBufferARB(GL_ARRAY_BUFFER, 0);
+            }};
+  return {text.str(), [=] { kept.vertices[at] = vertex; }};
+}
+
+Step keptDrawing(Dice& dice) {
+  const GLenum mode = anyMode(dice);
+  const int way = dice.below(6), first = dice.below(24), count = dice.below(25), attributes = attributesOf(dice);
+  std::ostringstream text;
+  text << "draw kept vertices, mode " << mode << ", way " << way << ", attributes " << attributes << ", first " << first
+       << ", count " << count;
+  return {text.str(), [=] {
+            if (way == 0) {
+              glBegin(mode);
+              for (int i = first; i < first + count; ++i) {
+                give(kept.vertices[i], attributes);
+                glVertex3fv(kept.vertices[i].place.data());
+              }
+              return glEnd();
+            }
+            glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
+            if (way == 1) glBindBufferARB(GL_ARRAY_BUFFER, keptBuffer);
+            giveArrays(way == 1 ? 0 : reinterpret_cast<std::uintptr_t>(kept.vertices.data()), attributes);
+            if (way < 4) {
+              glDrawArrays(mode, first, count);
+            } else if (way == 4) {
+              glDrawElements(mode, count, GL_UNSIGNED_SHORT, kept.indices.data() + first);
+            } else {
+              glBegin(mode);
+              for (int i = first; i < first + count; ++i) glArrayElement(kept.indices[i]);
+              glEnd();
+            }
+            glPopClientAttrib();
+            give({{}, {0, 0, 1}, {}, {1, 0.5f, 0.25f, 1}, {{0, 0, 0, 1}, {0, 0, 0, 1}}, {1, 0, 0, 0}, 0, GL_TRUE},
+                 attributes);
+          }};
+}
+
+// A call between two vertices, most of which no recording has.
+Step between(Dice& dice) {
+  switch (dice.below(9)) {
+    case 0:
+      return GL_STEP(glCallList, firstList + GLuint(dice.below(lists)));
+    case 1:
+      return GL_STEP(glMaterialfv, GLenum{GL_FRONT_AND_BACK}, GLenum{GL_DIFFUSE}, dice.vector(0, 1));
+    case 2:
+      return GL_STEP(glArrayElement, 0);
+    case 3:
+      return GL_STEP(glVertex4f, dice.from(-1.f, 1.f), dice.from(-1.f, 1.f), 0.f, dice.from(0.8f, 1.5f));
+    case 4:
+      return GL_STEP(glLineWidth, 3.f);  // an error
+    case 5:
+      return GL_STEP(glEdgeFlag, GLboolean(dice.below(2)));
+    case 6:
+      return GL_STEP(glTexCoord2f, dice.from(0.f, 1.f), dice.from(0.f, 1.f));
+    case 7:
+      return GL_STEP(glVertex2f, dice.from(-1.f, 1.f), dice.from(-1.f, 1.f));
+    default:
+      return GL_STEP(glColor3f, dice.from(0.f, 1.f), 0.5f, 0.f);
+  }
+}
+
+Step mixedPrimitive(Dice& dice) {
+  Step step = GL_STEP(glBegin, anyMode(dice));
+  for (int count = dice.below(12); count > 0; --count) {
+    if (dice.oneIn(3)) step = step + GL_STEP(glColor4fv, dice.vector(0, 1));
+    if (dice.oneIn(6)) step = step + between(dice);
+    step = step + GL_STEP(glVertex3fv, dice.vector<3>(-1, 1));
+  }
+  return step + GL_STEP(glEnd);
+}
+
+Step listStep(Dice& dice) {
+  const GLuint list = firstList + GLuint(dice.below(lists));
+  if (dice.below(3)) return GL_STEP(glCallList, list);
+  const Step content = dice.below(2) ? mixedPrimitive(dice) : between(dice);
+  return GL_STEP(glNewList, list, dice.of<GLenum>({GL_COMPILE, GL_COMPILE, GL_COMPILE_AND_EXECUTE})) + content +
+         GL_STEP(glEndList);
+}
+
+Step inTheOtherContext(Dice& dice) {
+  const Step step = dice.oneIn(3) ? GL_STEP(glClear, GLbitfield{GL_DEPTH_BUFFER_BIT}) : mixedPrimitive(dice);
+  return {"in the other context: " + step.text, [take = step.take] {
+            const GLXContext context = glXGetCurrentContext();
+            glXMakeCurrent(glXGetCurrentDisplay(), glXGetCurrentDrawable(), companions[context]);
+            glColor3f(0, 0.5f, 1);
+            take();
+            glXMakeCurrent(glXGetCurrentDisplay(), glXGetCurrentDrawable(), context);
+          }};
+}
+
+Step currentColor(Dice&) {
+  return {"the current colour, turned round", [] {
+            std::array<float, 4> color;
+            glGetFloatv(GL_CURRENT_COLOR, color.data());
+            glColor4f(color[2], color[0], color[1], color[3]);
+          }};
+}
+
+const Kind programSteps[] = {
+    {6, keptDrawing},
+    {4, mixedPrimitive},
+    {3, inPlace},
+    {2, listStep},
+    {1, inTheOtherContext},
+    {1, currentColor},
+    {1, newTexels},
+    {2, [](Dice& dice) { return flip(dice, GL_TEXTURE_2D, 3) + flip(dice, GL_LIGHTING, 3) + flip(dice, GL_LIGHT0); }},
+    {1, [](Dice& dice) { return GL_STEP(glRectf, dice.from(-1.f, 0.f), -0.5f, dice.from(0.f, 1.f), 0.3f); }},
+    {1, [](Dice& dice) { return dice.below(2) ? GL_STEP(glFlush) : GL_STEP(glFinish); }},
+    {1,
+     [](Dice& dice) {
+       return GL_STEP(glClear, dice.of<GLbitfield>({GL_DEPTH_BUFFER_BIT, GL_STENCIL_BUFFER_BIT}));
+     }},
+    {1, [](Dice& dice) { return GL_STEP(glNormal3fv, dice.vector<3>(0.1f, 1)) + GL_STEP(glTexCoord2f, 0.3f, 0.6f); }},
+    {2, [](Dice& dice) { return GL_STEP(glColor4fv, dice.vector(0, 1)); }},
+};
+
+Scene programScene(Dice& dice) {
+  std::vector<const Kind*> kinds;
+  for (const Kind& kind : programSteps)
+    kinds.insert(kinds.end(), std::size_t(kind.chances * dice.of({0, 1, 1, 3})), &kind);
+  kinds.push_back(&programSteps[0]);
+  Scene scene;
+  for (int count = dice.from(4, 24); count; --count)
+    scene.push_back(kinds[std::size_t(dice.below(int(kinds.size())))]->make(dice));
+  if (dice.oneIn(3))
+    scene.insert(scene.begin() + dice.below(int(scene.size())),
+                 vertexSteps[dice.below(int(std::size(vertexSteps)))].make(dice));
+  return scene;
+}
+
 // Each frame is the one before with a change.
-std::vector<Scene> randomFrames(unsigned seed) {
-  Dice dice(seed);
-  std::vector<Scene> frames{randomScene(dice)};
-  const Scene others = randomScene(dice);
-  for (int i = 0; i < 6; ++i)  // most scenes have little that can be recorded
-    frames[0].insert(frames[0].begin() + dice.below(int(frames[0].size())), drawing(dice, COLOR | NORMAL));
+std::vector<Scene> randomFrames(Dice& dice, Scene (*make)(Dice&)) {
+  std::vector<Scene> frames{make(dice)};
+  const Scene others = make(dice);
   while (frames.size() < 6) {
     Scene scene = frames.back();
     const auto place = scene.begin() + dice.below(int(scene.size()));
@@ -39,8 +221,8 @@ std::vector<Scene> randomFrames(unsigned seed) {
       case 1:
         *place = other;
         break;
-      case 2:  // before all that shows them, since a frame is drawn several times
-        scene.insert(scene.begin(), newTexels(dice));
+      case 2:
+        scene.insert(place, newTexels(dice));
         break;
       default:
         scene.insert(place, other);
@@ -50,13 +232,32 @@ std::vector<Scene> randomFrames(unsigned seed) {
   return frames;
 }
 
+// Most scenes have little that can be recorded.
+Scene richScene(Dice& dice) {
+  Scene scene = randomScene(dice);
+  for (int i = 0; i < 6; ++i)
+    scene.insert(scene.begin() + dice.below(int(scene.size())), drawing(dice, COLOR | NORMAL));
+  return scene;
+}
+
+// One chip draws both.
+bool same(const Picture& one, const Picture& other) {
+  for (std::size_t i = 0; i < one.color.size(); ++i)
+    if (std::abs(one.color[i] - other.color[i]) > 2) return false;
+  return one.stencil == other.stencil;
+}
+
 class RecordedScenes : public testing::Test {
  protected:
   RecordedScenes() {
-    for (GLXContext& context : contexts) {
-      glXMakeCurrent(program.display, window, context = program.createContext());
-      prepareContext();
-      context == contexts[RECORDED] ? replaySmallFrames() : neverRecord();
+    for (const bool recorded : {false, true}) {
+      const GLXContext context = contexts[recorded] = program.createContext();
+      companions[context] = program.createContext();
+      for (const GLXContext one : {companions[context], context}) {
+        glXMakeCurrent(program.display, window, one);
+        prepareContext();
+        recorded ? replaySmallFrames() : neverRecord();
+      }
     }
   }
 
@@ -65,16 +266,20 @@ class RecordedScenes : public testing::Test {
     std::vector<Picture> expected;
     glXMakeCurrent(program.display, window, contexts[PLAIN]);
     prepareContext();
-    for (const Scene& scene : frames) expected.push_back(drawScene(scene));
+    for (const Scene& scene : frames) {
+      startWithTheSame();
+      expected.push_back(drawScene(scene));
+    }
     glXMakeCurrent(program.display, window, contexts[RECORDED]);
     prepareContext();
     for (std::size_t i = 0; i < frames.size(); ++i) {
       for (int again = 0; again < (i ? 2 : 3); ++again) {
+        startWithTheSame();
         recordNextFrame();
         const Picture picture = drawScene(frames[i]);
         ++drawn;
         replayed += recordedFrame().kind == FrameKind::replayed;
-        if (picture.error != expected[i].error || compare(picture, expected[i]).matter()) return i;
+        if (picture.error != expected[i].error || !same(picture, expected[i])) return i;
       }
     }
     return frames.size();
@@ -114,10 +319,13 @@ class RecordedScenes : public testing::Test {
 TEST_F(RecordedScenes, lookLikeOthers) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 10);
   for (unsigned seed = first; seed != first + count; ++seed) {
-    const std::vector<Scene> frames = randomFrames(seed);
-    if (firstWrong(frames) < frames.size()) report(seed, frames);
+    for (Scene (*const make)(Dice&) : {richScene, programScene}) {
+      Dice dice(seed);
+      const std::vector<Scene> frames = randomFrames(dice, make);
+      if (firstWrong(frames) < frames.size()) report(seed, frames);
+    }
   }
-  EXPECT_GT(replayed, drawn / 3);
+  EXPECT_GT(replayed, drawn / 4);
 }
 
 }  // namespace

@@ -524,6 +524,27 @@ const State states[] = {
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
      }},
+    {"smooth points of their own sizes by turns with smooth lines",
+     [] {
+       const float attenuation[] = {0.25f, 0, 0};
+       glPointParameterfvARB(GL_POINT_DISTANCE_ATTENUATION, attenuation);
+       glEnable(GL_POINT_SMOOTH);
+       glEnable(GL_LINE_SMOOTH);
+       softEdges();
+       glPointSize(4);
+       constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color;\nEND\n";
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
+       for (const float y : {-0.5f, 0.5f}) {
+         if (y > 0) glEnable(GL_FRAGMENT_PROGRAM_ARB);
+         glBegin(GL_POINTS);
+         for (const float x : {-0.75f, -0.25f, 0.5f}) glVertex2f(x, y);
+         glEnd();
+         glBegin(GL_LINES);
+         glVertex2f(-1.2f, y + 0.2f);
+         glVertex2f(1.2f, y + 0.3f);
+         glEnd();
+       }
+     }},
     {"smooth points of their own sizes, and sprites, at corners",
      [] {
        const float attenuation[] = {0.25f, 0, 0};

@@ -9,6 +9,17 @@
 
 namespace scenes {
 
+// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
+struct Place {
+  float aside = 0, scale = 1;
+};
+inline Place place;
+inline void loadPlace() {
+  glLoadIdentity();
+  glTranslatef(place.aside, place.aside / 2, 0);
+  glScalef(place.scale, place.scale, place.scale);
+}
+
 struct Vertex {
   std::array<float, 3> place, normal, secondary;
   std::array<float, 4> color, texture[2], weights;
@@ -41,6 +52,11 @@ inline void give(const Vertex& vertex, int attributes) {
   if (attributes & FOG) glFogCoordfEXT(vertex.fog);
   if (attributes & EDGE) glEdgeFlag(vertex.edge);
   if (attributes & WEIGHTS) glWeightfvARB(3, vertex.weights.data());  // a fourth one is an error while they sum to 1
+}
+
+// What arrays leave as the current values is not defined.
+inline void giveUsual(int attributes) {
+  give({{}, {0, 0, 1}, {}, {1, 0.5f, 0.25f, 1}, {{0, 0, 0, 1}, {0, 0, 0, 1}}, {1, 0, 0, 0}, 0, GL_TRUE}, attributes);
 }
 
 // `first` is an address, or an offset into the buffer object that is bound.
@@ -86,7 +102,9 @@ struct Shape {
       }
       glEnd();
     };
-    if (way == Way::calls) {
+    GLint list;  // none can be made within another one
+    glGetIntegerv(GL_LIST_INDEX, &list);
+    if (way == Way::calls || (way == Way::list && list)) {
       drawCalls();
     } else if (way == Way::list) {
       glNewList(1, GL_COMPILE);
@@ -119,12 +137,11 @@ struct Shape {
       glPopClientAttrib();
       glDeleteBuffersARB(1, &buffer);
     }
-    // What arrays leave as the current values is not defined.
-    give({{}, {0, 0, 1}, {}, {1, 0.5f, 0.25f, 1}, {{0, 0, 0, 1}, {0, 0, 0, 1}}, {1, 0, 0, 0}, 0, GL_TRUE}, attributes);
+    giveUsual(attributes);
   }
 };
 
-inline Step drawing(Dice& dice, int attributes = 127) {
+inline Shape randomShape(Dice& dice, int attributes) {
   Shape shape{.mode = dice.of<GLenum>({GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN, GL_QUADS, GL_QUAD_STRIP,
                                        GL_POLYGON, GL_TRIANGLES, GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_LINE_LOOP}),
               .way = Way(dice.below(6)),
@@ -146,6 +163,11 @@ inline Step drawing(Dice& dice, int attributes = 127) {
       shape.vertices[i].color[0] = right ? 0.6f : 0.4f;
     }
   }
+  return shape;
+}
+
+inline Step drawing(Dice& dice, int attributes = 127) {
+  const Shape shape = randomShape(dice, attributes);
   std::ostringstream text;
   text << "draw mode " << shape.mode << ", way " << int(shape.way) << ", attributes " << shape.attributes << ":";
   for (const Vertex& vertex : shape.vertices) print(text, vertex.place);
@@ -154,17 +176,6 @@ inline Step drawing(Dice& dice, int attributes = 127) {
 
 inline GLenum light(Dice& dice) { return GL_LIGHT0 + dice.of<GLenum>({0, 0, 1, 5}); }
 inline GLenum face(Dice& dice) { return dice.of<GLenum>({GL_FRONT, GL_BACK, GL_FRONT_AND_BACK}); }
-
-// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
-struct Place {
-  float aside = 0, scale = 1;
-};
-inline Place place;
-inline void loadPlace() {
-  glLoadIdentity();
-  glTranslatef(place.aside, place.aside / 2, 0);
-  glScalef(place.scale, place.scale, place.scale);
-}
 
 inline const Kind vertexSteps[] = {
     // Lights and materials

@@ -14,6 +14,7 @@
 #include <sstream>
 #include <string>
 #include <type_traits>
+#include <vector>
 
 namespace scenes {
 
@@ -42,6 +43,9 @@ class Dice {
 struct Step {
   std::string text;  // what it does, as a program would
   std::function<void()> take;
+  // What holds others can be made of fewer.
+  std::vector<Step> held = {};
+  Step (*hold)(const std::vector<Step>& held) = nullptr;
 
   friend Step operator+(const Step& a, const Step& b) {
     return {a.text + " " + b.text, [a = a.take, b = b.take] { a(), b(); }};

@@ -30,7 +30,8 @@ class Scenes : public testing::Test {
     }
   }
 
-  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
+  const Program program{
+      {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, GLX_ACCUM_RED_SIZE, 16}};
   const Window window = program.createWindow(size, size);
   GLXContext contexts[std::size(roads)];
 
@@ -51,7 +52,17 @@ class Scenes : public testing::Test {
       for (std::size_t i = scene.size(); i-- > 0;) {
         Scene shorter = scene;
         shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
-        if (differ(shorter, road)) scene = shorter;
+        if (differ(shorter, road)) {
+          scene = shorter;
+          continue;
+        }
+        for (std::size_t held = scene[i].held.size(); held-- > 0;) {
+          std::vector<Step> fewer = scene[i].held;
+          fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(held));
+          shorter = scene;
+          shorter[i] = scene[i].hold(fewer);
+          if (differ(shorter, road)) scene = shorter;
+        }
       }
     return scene;
   }

@@ -445,6 +445,24 @@ TEST_F(ShadingLanguage, ReadsAttributesFromAnywhere) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// A fragment program of the other kind goes on when the vertex stage changes, to one that the processor runs too.
+TEST_F(ShadingLanguage, GivesCoordinatesToFragmentProgramsOfTheOtherKind) {
+  constexpr char text[] = "!!ARBfp1.0\nMOV result.color, fragment.texcoord[1];\nEND\n";
+  glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_FRAGMENT_PROGRAM_ARB);
+  glMultiTexCoord4f(GL_TEXTURE1, 0.2f, 0.4f, 0.6f, 1);
+  const std::string shading =
+      "void main() { gl_Position = gl_Vertex; gl_TexCoord[0] = gl_MultiTexCoord0;"
+      "  gl_TexCoord[1] = gl_MultiTexCoord1;";
+  const GLhandleARB plain = link((shading + "}").c_str(), nullptr),
+                    clipping = link((shading + "gl_ClipVertex = gl_Vertex; }").c_str(), nullptr);
+  for (const GLhandleARB program : {GLhandleARB{0}, clipping, plain, clipping, GLhandleARB{0}, plain}) {
+    glUseProgramObjectARB(program);
+    drawLeft();
+    EXPECT_EQ(pixel(25, 50), (Pixel{51, 102, 153})) << program;
+  }
+}
+
 // Attribute 0 makes a vertex only where no program says what vertices are.
 TEST_F(ShadingLanguage, DrawsWithoutPositions) {
   const GLhandleARB handle = link(

@@ -284,6 +284,31 @@ TEST(SharedObjects, takeNewDataWhileOthersReadThem) {
   EXPECT_EQ(refused, 0);
 }
 
+// The levels of a cube map are made face by face, and in between others may give it larger images.
+TEST(SharedObjects, growWhileTheirLevelsAreMade) {
+  XInitThreads();
+  const Program program;
+  const GLXContext common = program.createContext();
+  const std::vector<GLubyte> texels(256 * 256 * 4);
+  const auto play = [&](int x, int largest) {
+    glXMakeCurrent(program.display, program.createWindow(size, size, x), program.createContext(common));
+    glBindTexture(GL_TEXTURE_CUBE_MAP, 1);
+    glEnable(GL_TEXTURE_CUBE_MAP);
+    glTexParameteri(GL_TEXTURE_CUBE_MAP, GL_GENERATE_MIPMAP, 1);
+    for (int i = 0; i < 8; i++) {
+      const int width = i % 2 ? largest : 64;
+      for (GLenum face = GL_TEXTURE_CUBE_MAP_POSITIVE_X; face < GL_TEXTURE_CUBE_MAP_POSITIVE_X + 6; face++)
+        glTexImage2D(face, 0, GL_RGB5, width, width, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+      glRectf(-1, -1, 1, 1);
+    }
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    glXMakeCurrent(program.display, None, nullptr);
+  };
+  std::thread other(play, 2 * size, 128);
+  play(0, 256);
+  other.join();
+}
+
 // Where nobody else can change a texture, texels go straight to their place; here they are converted aside.
 TEST(SharedObjects, getTheTexelsThatOthersGet) {
   const Program program;

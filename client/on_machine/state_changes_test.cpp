@@ -358,7 +358,9 @@ struct Step {
     NOT_DRAWN,
     DRAWN,
     COMPARED
-  } picture;  // comparing validates everything anew; else the next change comes on top
+  } picture;           // comparing validates everything anew; else the next change comes on top
+  bool read = false;   // before the picture, which brings the state up to date by another way than a draw
+  bool saved = false;  // before the change, which is drawn and then taken back with all others since
 };
 using Steps = std::vector<Step>;
 
@@ -516,8 +518,16 @@ class StateChanges : public testing::Test {
     start();
     std::vector<bool> on(std::size(changes));
     for (const Step& step : steps) {
+      if (step.saved) glPushAttrib(GL_ALL_ATTRIB_BITS);
       on[step.change] = !on[step.change];
       (on[step.change] ? changes[step.change].on : changes[step.change].off)(made);
+      if (step.saved) {
+        drawScene(step.scene);
+        glPopAttrib();
+        clear();
+        on[step.change] = !on[step.change];
+      }
+      if (GLubyte pixel[4]; step.read) glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
       if (step.picture == Step::NOT_DRAWN) continue;
       drawScene(step.scene);
       if (step.picture == Step::COMPARED) {
@@ -555,6 +565,8 @@ class StateChanges : public testing::Test {
     for (const Step& step : steps) {
       on[step.change] = !on[step.change];
       text += std::string("\n  ") + changes[step.change].name + (on[step.change] ? " on" : " off");
+      if (step.saved) text += " and taken back", on[step.change] = !on[step.change];
+      if (step.read) text += ", a pixel read";
       if (step.picture != Step::NOT_DRAWN) text += ", scene " + std::to_string(step.scene);
       if (step.picture == Step::COMPARED) text += ", compared";
     }
@@ -635,6 +647,56 @@ TEST_F(StateChanges, ofLightingThatAreTakenBackKeepTheSecondaryColor) {
   EXPECT_EQ(drawn(), lit);
 }
 
+// Nobody who works something out from the state may miss a change because another validates first, or does without it.
+TEST_F(StateChanges, thatOthersTakeInAreSeen) {
+  const struct {
+    struct {
+      std::string_view name;
+      bool read = false;
+    } steps[4];
+  } sequences[] = {{{{"GL_LIGHTING"}, {"modelview", true}}},
+                   {{{"GL_CLIP_PLANE0"}, {"projection", true}}},
+                   {{{"GL_LIGHTING"}, {"GL_VERTEX_PROGRAM_ARB"}, {"light of the model"}, {"GL_VERTEX_PROGRAM_ARB"}}}};
+  for (const auto& sequence : sequences) {
+    Steps steps;
+    for (const auto& [name, read] : sequence.steps)
+      if (const Change* const change = std::ranges::find(changes, name, &Change::name); change != std::end(changes))
+        steps.push_back({static_cast<std::size_t>(change - changes), 4, Step::DRAWN, read});
+    steps.back().picture = Step::COMPARED;
+    std::size_t wrong = 0;
+    EXPECT_EQ(run(steps, &wrong), 0) << describe(steps);
+  }
+}
+
+// By other groups than that of the lights, and behind a read.
+TEST_F(StateChanges, ofNormalsAreSeen) {
+  glXMakeCurrent(program.display, window, program.createContext());
+  const auto drawn = [] {
+    glRectf(-1, -1, 1, 1);
+    std::array<GLubyte, 4> pixel;
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+    return pixel;
+  };
+  glEnable(GL_LIGHTING);
+  glEnable(GL_LIGHT0);
+  glNormal3f(0, 0, 0.5f);
+  const auto lit = drawn();
+  for (const GLenum capability : {GL_NORMALIZE, GL_RESCALE_NORMAL}) {
+    glScalef(0.8f, 0.8f, 0.8f);
+    const auto before = drawn();
+    glPushAttrib(GL_TRANSFORM_BIT);
+    glEnable(capability);
+    EXPECT_NE(drawn(), before);
+    glPopAttrib();
+    EXPECT_EQ(drawn(), before);
+    glLoadIdentity();
+    EXPECT_EQ(drawn(), lit);
+  }
+  glScalef(1, 1, -1);
+  glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, std::array<GLubyte, 4>().data());
+  EXPECT_NE(drawn(), lit);
+}
+
 TEST_F(StateChanges, areInTheNextPicture) {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
@@ -646,7 +708,8 @@ TEST_F(StateChanges, areInTheNextPicture) {
       step = {random() % std::size(changes), static_cast<unsigned>(random() % 8),
               chance > 2 ? Step::COMPARED
               : chance   ? Step::DRAWN
-                         : Step::NOT_DRAWN};
+                         : Step::NOT_DRAWN,
+              random() % 4 == 0, random() % 4 == 0};
     }
     if (std::size_t wrong; const int different = run(steps, &wrong)) {
       steps.resize(wrong + 1);

@@ -45,6 +45,31 @@ TEST_F(Stipples, ofPolygonsLieStillInTheWindow) {
   EXPECT_EQ(coverage(), size * size);
 }
 
+// The pattern is a texture of its own, and every change of textures takes other slots of the chip's 16.
+TEST_F(Stipples, ofPolygonsFindASlotBesideTextures) {
+  constexpr GLubyte white[] = {255, 255, 255, 255};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, white);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  std::array<GLubyte, 128> pattern;
+  std::ranges::fill(pattern, GLubyte{0xF0});
+  glPolygonStipple(pattern.data());
+  for (int draw = 0; draw < 20; ++draw) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glPushAttrib(GL_ENABLE_BIT);
+    glColor3f(0, 0, 0);
+    quad();
+    glPopAttrib();
+    glEnable(GL_POLYGON_STIPPLE);
+    glColor3f(1, 1, 1);
+    quad();
+    show();
+    EXPECT_EQ(coverage(), size * size / 2) << "draw " << draw;
+    glDisable(GL_POLYGON_STIPPLE);
+    glDisable(GL_TEXTURE_2D);
+  }
+}
+
 TEST_F(Stipples, ofLinesCountTheirPixels) {
   glEnable(GL_LINE_STIPPLE);
   constexpr unsigned pattern = 0x2CF1;
@@ -191,6 +216,60 @@ TEST(SmoothLines, hideNothingBesideThem) {
       glReadPixels(20, y, 1, 1, GL_RED, GL_UNSIGNED_BYTE, &red);
       EXPECT_EQ(red, 255) << software << ", " << y;
     }
+  }
+}
+
+// Curves are made of lines that are shorter than a pixel.
+TEST(ShortLines, drawWholeCurvesAndTheirDashes) {
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const Program program;
+    ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(size, size), program.createContext()));
+    unsetenv("lnx_SoftwareRendering");
+    glOrtho(0, size, 0, size, -1, 1);
+    glEnable(GL_BLEND);
+    GLubyte red[size][size];
+    const auto read = [&red] { glReadPixels(0, 0, size, size, GL_RED, GL_UNSIGNED_BYTE, red); };
+
+    // The chip has a rule of its own for the ends of lines.
+    if (*software == '1') {
+      // Twice around a corner, or not at all, would be another colour.
+      glBlendFunc(GL_ONE, GL_ONE);
+      glColor3f(0.2f, 0, 0);
+      for (const float aside : {0.375f, 0.5f}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(GL_LINE_LOOP);
+        for (const auto& [x, y] : {std::pair{10, 10}, {50, 10}, {50, 40}, {10, 40}})
+          glVertex2f(float(x) + aside, float(y) + aside);
+        glEnd();
+        read();
+        EXPECT_EQ(std::count(red[0], red[size], 51), 2 * (40 + 30)) << software << ", " << aside;
+      }
+
+      for (const float width : {10.0f, 25.0f, 45.0f, 58.0f}) {
+        glClear(GL_COLOR_BUFFER_BIT);
+        glBegin(GL_LINE_STRIP);
+        for (int i = 0; i <= 2000; ++i) glVertex2f(3 + width * float(i) / 2000, size * float(i) / 2000);
+        glEnd();
+        read();
+        for (const GLubyte* const row : red)
+          EXPECT_LT(std::count(row, row + size, 0), size) << software << ", " << width;
+      }
+    }
+
+    glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+    glColor3f(1, 1, 1);
+    glEnable(GL_LINE_SMOOTH);
+    glEnable(GL_LINE_STIPPLE);
+    glLineStipple(2, 0x00FF);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glBegin(GL_LINE_STRIP);
+    for (int i = 0; i <= 400; ++i) glVertex2f(size * float(i) / 400, 8.5f);
+    glEnd();
+    read();
+    int wrong = 0;
+    for (int x = 0; x < size; ++x) wrong += (red[8][x] > 127) != (x / 16 % 2 == 0);
+    EXPECT_LE(wrong, 4) << software;
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/pixel/pixel_procs.h"
+#include "client/texture/image_steps.h"
 
 bool hasCompressedDepth(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
@@ -16,6 +18,9 @@ void makeDepthReadable(ContextRecord* ctx, const PixelRectangle& rectangle) {
 
 void prepareBuffers(ContextRecord* ctx, GLenum format, std::initializer_list<PixelRectangle> rectangles) {
   pickDrawPixelsStore(ctx);  // textures come and go while the other pixel procedures stay
+  if (ctx->procs.drawPixelsStore == __glSlowDrawPixelsStore)
+    for (const TextureUnitBinding& unit : ctx->texture.unit)
+      if (unit.current) takeFromChip(ctx, unit.current);
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const bool usesDepth = format == GL_STENCIL_INDEX || format == GL_DEPTH_COMPONENT || enabled[ENABLE_DEPTH_TEST] ||
                          enabled[ENABLE_STENCIL_TEST];

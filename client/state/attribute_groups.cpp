@@ -40,9 +40,11 @@ constexpr std::uint64_t plainFlags() {
 void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t which) {
   constexpr std::uint64_t coverage =
       flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
+  constexpr std::uint64_t normals = flagBits({ENABLE_NORMALIZE, ENABLE_RESCALE_NORMAL});  // saved with the matrix mode
   std::uint64_t& bits = ctx->attribs.enables.flags.bits;
   const std::uint64_t asked = saved.enables.flags.bits & which;
   if (asked & coverage & ~bits) ctx->misc.enables.aaStippleFlags |= AA_STIPPLE;
+  if ((asked ^ bits) & which & normals) mark(ctx, DIRTY_LIGHTING);
   bits = (bits & ~which) | asked;
 }
 

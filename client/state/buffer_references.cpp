@@ -1,8 +1,9 @@
 #include "client/context/state/buffer_references.h"
 
+#include <chrono>
 #include <thread>
 
-constexpr std::uint32_t writer = 0x80000000;
+constexpr std::uint32_t writer = 0x80000000, waiting = 0x40000000;
 static thread_local const std::atomic<std::uint32_t>* heldWord;  // one at a time
 
 static bool isCounted(const ObjectBuffer* buffer) { return buffer && buffer->name; }
@@ -19,11 +20,22 @@ static void spinUntil(Condition condition) {
     if (spins >= 100) std::this_thread::yield();
 }
 
+// Who draws all the time would have the lock again before others have looked, above all on a busy computer.
+static void letOthersGoFirst(const std::atomic<std::uint32_t>& word) {
+  if (!(word.load(std::memory_order_relaxed) & waiting)) return;
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + std::chrono::milliseconds(50);
+  while (word.load(std::memory_order_relaxed) & waiting && Clock::now() < end) std::this_thread::yield();
+}
+
 SharedBuffersLock::SharedBuffersLock(ContextRecord* ctx) : ctx_(ctx), word_(lockWord(ctx)) {
   ctx->objects.bufferLocks++;
   if (!word_) return;
-  spinUntil([this] { return !(word_->fetch_or(writer, std::memory_order_acquire) & writer); });
-  spinUntil([this] { return word_->load(std::memory_order_acquire) == writer; });  // the readers leave
+  letOthersGoFirst(*word_);
+  const auto take = [this](std::uint32_t bits) { return !(word_->fetch_or(bits, std::memory_order_acquire) & writer); };
+  if (!take(writer)) spinUntil([take] { return take(writer | waiting); });
+  spinUntil([this] { return (word_->load(std::memory_order_acquire) & ~waiting) == writer; });  // the readers leave
+  word_->fetch_and(~waiting, std::memory_order_relaxed);                                        // others say so again
   heldWord = word_;
 }
 
@@ -40,7 +52,7 @@ SharedBuffersLock::~SharedBuffersLock() {
   ctx_->objects.bufferLocks--;
   if (!word_) return;
   heldWord = nullptr;
-  word_->store(0, std::memory_order_release);
+  word_->fetch_and(waiting, std::memory_order_release);
 }
 
 bool holdsBuffersLock(const ContextRecord* ctx) {

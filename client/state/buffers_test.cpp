@@ -1,11 +1,14 @@
 // Buffer objects in system memory. Those that lie where the chip reads them are tested on the machine.
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <functional>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "client/context/current_context.h"
 #include "client/context/state/buffer_references.h"
@@ -209,6 +212,37 @@ TEST_F(SharedBuffers, ServeTwoThreads) {
   first.join();
   second.join();
   EXPECT_EQ(torn, 0);
+}
+
+// Drawing without a pause is no reason to keep the buffers from other threads, not even on a single processor.
+TEST(BufferLocks, AreSharedFairly) {
+  using Clock = std::chrono::steady_clock;
+  cpu_set_t all, one;
+  ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  sched_setaffinity(0, sizeof one, &one);
+  WholeContext drawing, waiting;
+  std::atomic<std::uint32_t>*& shared = waiting->objects.bufferShare->lock;
+  std::atomic<std::uint32_t>* const own = std::exchange(shared, drawing->objects.bufferShare->lock);
+  std::atomic<bool> begun = false, done = false;
+  int draws = 0, taken = 0;
+  std::thread other([&] {
+    begun = true;
+    for (const Clock::time_point end = Clock::now() + std::chrono::seconds(1); Clock::now() < end; ++draws) {
+      const SharedBuffersLock lock(drawing.get());
+      for (const Clock::time_point drawn = Clock::now() + std::chrono::microseconds(200); Clock::now() < drawn;) {
+      }
+    }
+    done = true;
+  });
+  while (!begun) std::this_thread::yield();
+  for (; !done; ++taken) const SharedBuffersLock lock(waiting.get());
+  other.join();
+  EXPECT_GT(draws, 20);
+  EXPECT_GT(taken, 20);
+  shared = own;
+  sched_setaffinity(0, sizeof all, &all);
 }
 
 }  // namespace

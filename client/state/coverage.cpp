@@ -17,7 +17,5 @@ Coverage coverageOf(const ContextRecord* ctx) {
 }
 
 bool pointsHaveAllSizes(const ContextRecord* ctx) {
-  const Coverage coverage = coverageOf(ctx);
-  return coverage.points && !coverage.lines() && !coverage.polygons && pointSizesVary(ctx) &&
-         !(ctx->entry.draw && ctx->entry.draw->multisampled());
+  return coverageOf(ctx).points && pointSizesVary(ctx) && !(ctx->entry.draw && ctx->entry.draw->multisampled());
 }

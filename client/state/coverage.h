@@ -15,6 +15,6 @@ struct Coverage {
 
 Coverage coverageOf(const ContextRecord* ctx);
 
-// Does each smooth point bring a size of its own? Then the texture has a picture for each size, and room for that only
-// while nothing else is drawn through it. Whoever gives the chip such a size adds a pixel for the soft edge.
+// Does each smooth point bring a size of its own? Then their texture has a picture for each size. Whoever gives the chip
+// such a size adds a pixel for the soft edge.
 bool pointsHaveAllSizes(const ContextRecord* ctx);

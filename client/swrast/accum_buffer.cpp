@@ -92,9 +92,8 @@ void __glAccumReturn(ContextRecord* ctx, AccumBufferRecord* record, float value)
   ColorBufferRecord* const target = ctx->procs.drawBufferRecord[0];
   if (!target) return;
   const int x0 = ctx->vertex.transform.clipBox.x0;
-  eachAccumRow(ctx, record, [&](AccumPixel* row, int y, int count) {
-    target->returnSpan(ctx, target, x0, y, row, value, count);
-  });
+  eachAccumRow(ctx, record,
+               [&](AccumPixel* row, int y, int count) { target->returnSpan(ctx, target, x0, y, row, value, count); });
 }
 
 void __glInitAccum64(AccumBufferRecord* record, ContextRecord* ctx) {
@@ -110,12 +109,12 @@ void __glInitAccum64(AccumBufferRecord* record, ContextRecord* ctx) {
   record->add = __glAccumAdd;
 }
 
-// Masks, dithering and the logic operation apply, blending does not.
+// Masks and dithering apply, blending and the logic operation do not.
 void __glReturnSpan(ContextRecord* ctx, ColorBufferRecord* record, int x, int y, const std::int16_t (*accum)[4],
                     float value, int count) {
   std::uint32_t& raster = ctx->procs.raster.unit[0];
   const std::uint32_t saved = raster;
-  raster &= ~RASTER_BLEND;
+  raster &= ~(RASTER_BLEND | RASTER_LOGIC_OP);
   FragmentRecord fragment;
   fragment.y = y;
   for (int i = 0; i < count; ++i) {

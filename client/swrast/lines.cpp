@@ -20,11 +20,12 @@ struct Ends {
   float u0, v0, u1, v1;
 };
 
-// The pixel before which the line starts or ends: its own if the end lies beyond its diamond, seen in the direction of
-// travel.
+// The first pixel of a line that starts there, and the one before which it ends: its own, unless the place lies beyond
+// that pixel's diamond, seen in the direction of travel.
 int pixelAt(float u, float v, bool forward) {
-  const float pixel = std::nearbyint(u), aside = std::fabs(v - std::nearbyint(v)), along = u - pixel;
-  return static_cast<int>(pixel) - 1 + (forward ? along + aside > 0.5f : -(aside - along > 0.5f));
+  const float pixel = std::floor(u - 0.5f), along = u - 1 - pixel, aside = std::fabs(v - 1 - std::floor(v - 0.5f));
+  const bool beyond = std::fabs(along) + aside > 0.5f && (along > 0) == forward;
+  return static_cast<int>(pixel) + (beyond ? forward ? 1 : -1 : 0);
 }
 
 }  // namespace
@@ -75,6 +76,7 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
 void startPattern(LineRecord& line) {
   if (std::exchange(line.stippleStarted, std::uint8_t{1})) return;
   line.stippleCounter = line.stippleRepeat = 0;
+  line.patternStart = 0;
 }
 
 extern "C" {

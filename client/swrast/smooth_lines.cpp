@@ -152,9 +152,10 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   if (line.majorDelta == 0) return;
   const LineAttribs& state = ctx->attribs.line;
   const bool stippled = ctx->procs.raster[RASTER_LINE_STIPPLE];
+  const float pattern = 16 * static_cast<float>(state.stippleRepeat);  // in pixels
   if (stippled) {
     startPattern(line);
-    line.stippleOffset = static_cast<float>(state.stippleRepeat * line.stippleCounter + line.stippleRepeat) - 0.5f;
+    line.stippleOffset = line.patternStart * pattern - 0.5f;
     line.stippleScale = 1 / static_cast<float>(state.stippleRepeat);
   }
 
@@ -181,9 +182,9 @@ void __glRenderAntiAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVert
   }
 
   if (!stippled) return;
-  const int pixels = static_cast<int>(std::ceil(line.lineLength));
-  line.stippleCounter = (line.stippleCounter + pixels / state.stippleRepeat) & 15;
-  line.stippleRepeat = (line.stippleRepeat + pixels) % state.stippleRepeat;
+  // Curves are made of lines shorter than a pixel.
+  line.patternStart += line.lineLength / pattern;
+  line.patternStart -= std::floor(line.patternStart);
 }
 
 }  // extern "C"

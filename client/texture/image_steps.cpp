@@ -65,6 +65,13 @@ void bringHome(ContextRecord* ctx, TextureObject* texture) {
     ctx->chip.copyVideoToSystem(ctx, texture);
 }
 
+void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
+  const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
+  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
+  ctx->chip.copyVideoToSystem(ctx, texture);
+  if (residency == TEXTURE_RENDER_TARGET) texture->surface->residency = residency;
+}
+
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip) {
   if (texture->writable) texture = texture->writable(ctx, texture, ctx->attribs.texture.activeUnit);
   if (!byChip) bringHome(ctx, texture);

@@ -11,6 +11,9 @@
 TextureObject* beginChange(ContextRecord* ctx, TextureObject* texture, int face, bool byChip = false);
 void bringHome(ContextRecord* ctx, TextureObject* texture);
 
+// The processor is going to read its texels. A pbuffer stays in its place.
+void takeFromChip(ContextRecord* ctx, TextureObject* texture);
+
 // The same before a new level; notes what was asked for.
 TextureObject* beginImage(ContextRecord* ctx, TextureObject* texture, const ImageCall& call, bool byChip = false);
 

@@ -176,6 +176,19 @@ bool makeLevelsAside(ContextRecord* ctx, TextureObject* texture, int first, int 
   return ready;
 }
 
+// While one is made aside, others may give the texture images of another size.
+void makeFace(ContextRecord* ctx, TextureObject* texture, int level) {
+  const int last = lastLevel(ctx, texture);
+  const TextureLevel* const levels = texture->levels;
+  if (!levels[level].image || level >= last || !isHalf(levels[level], levels[level + 1])) return;
+  void* const texels = ctx->imports.malloc(texelCount(texture, levels[level + 1]) * 4 * sizeof(float));
+  if (!texels) return __glSetError(GL_OUT_OF_MEMORY);
+  const bool aside = mayPauseLock(ctx) && levels[level].imageSize >= quicklyDone;
+  if (!aside || !makeLevelsAside(ctx, texture, level + 1, last, static_cast<float*>(texels)))
+    makeLevels(ctx, texture, level + 1, last, static_cast<float*>(texels));
+  ctx->imports.free(texels);
+}
+
 void makePlain(ContextRecord* ctx, TextureObject* texture) {
   if (texture->forceCompressed)
     restoreUncompressed(ctx, texture);
@@ -209,18 +222,9 @@ void __glGenerateMipMaps(ContextRecord* ctx, TextureObject* texture, int level) 
   const int firstFace = texture->faceCount > 1;
   makeFaceCurrent(texture, firstFace);
   makePlain(ctx, texture);
-  const int last = lastLevel(ctx, texture);
-  if (texture->levels[level].image && level < last && isHalf(texture->levels[level], texture->levels[level + 1])) {
-    const std::size_t size = texelCount(texture, texture->levels[level + 1]) * 4 * sizeof(float);
-    auto* texels = static_cast<float*>(ctx->imports.malloc(size));
-    if (!texels) __glSetError(GL_OUT_OF_MEMORY);
-    for (int face = firstFace; face < texture->faceCount && texels; face++) {
-      makeFaceCurrent(texture, face);
-      const bool aside = mayPauseLock(ctx) && texture->levels[level].imageSize >= quicklyDone;
-      if (!aside || !makeLevelsAside(ctx, texture, level + 1, last, texels))
-        makeLevels(ctx, texture, level + 1, last, texels);
-    }
-    ctx->imports.free(texels);
+  for (int face = firstFace; face < texture->faceCount; face++) {
+    makeFaceCurrent(texture, face);
+    makeFace(ctx, texture, level);
   }
   texture->levels = current;
 }

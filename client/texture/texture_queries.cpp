@@ -9,6 +9,7 @@
 #include "client/state/query_values.h"
 #include "client/texture/block_decoding.h"
 #include "client/texture/image_checks.h"
+#include "client/texture/image_steps.h"
 #include "client/texture/texel_copies.h"
 
 namespace {
@@ -142,13 +143,6 @@ float* takeColors(ContextRecord* ctx, PixelSpanInfo& info) {
               .imageHeight = info.height,
               .alignment = 1};
   return colors;
-}
-
-void takeFromChip(ContextRecord* ctx, TextureObject* texture) {
-  const std::uint32_t residency = texture->surface ? texture->surface->residency : std::uint32_t{TEXTURE_NOT_RESIDENT};
-  if ((residency != TEXTURE_RENDER_TARGET && residency != TEXTURE_CHIP_MIPMAPS) || !ctx->chip.copyVideoToSystem) return;
-  ctx->chip.copyVideoToSystem(ctx, texture);
-  if (residency == TEXTURE_RENDER_TARGET) texture->surface->residency = residency;
 }
 
 }  // namespace

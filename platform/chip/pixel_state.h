@@ -45,6 +45,10 @@ struct PixelState {
   std::size_t pendingPrimitives = 0;
   ScreenRect pendingBounds = noBounds;
   std::array<std::uint64_t, Targets::count> pendingReach{};  // bytes of each buffer that they can touch
+  struct Bytes {
+    std::uint64_t address, size;
+  };
+  std::vector<Bytes> pendingTextures;  // what they sample, some of it more than once
 
   // By tile the shapes that touch it, in drawing order, while a pass lasts.
   struct TileShape {

@@ -512,6 +512,21 @@ TEST(Textures, OfOneSetAreSeenAfterTheyWereDrawn) {
   EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
 }
 
+TEST(Textures, OfOneSetAreSeenBeforeTheyAreDrawnOver) {
+  // A part of the picture is copied to the tile that is drawn last, then the first one gets another colour.
+  Canvas canvas;
+  canvas.rect(0, 0, 64, 64, {0, 1, 0, 1});
+  canvas.inOneStream([&] {
+    canvas.textures();
+    canvas.texture(0, 0x92, 63 | 63 << 11, 0xA60C, colourAt);
+    canvas.image(32, 32, 64, 64, 0.5f, 0.5f);
+    canvas.colours();
+    canvas.rect(0, 0, 32, 32, {1, 0, 0, 1});
+  });
+  EXPECT_EQ(canvas.pixel(0, 0), 0xFFFF0000u);
+  EXPECT_EQ(canvas.pixel(63, 63), 0xFF00FF00u);
+}
+
 TEST(Targets, EverySampleHasItsOwnPlace) {
   for (const bool depth : {false, true}) {
     for (const unsigned samples : {2u, 4u, 6u}) {

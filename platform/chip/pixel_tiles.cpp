@@ -53,6 +53,7 @@ void drawPending(Chip& chip) {
   const std::vector<PendingDraw> draws = std::move(pixel.pending);
   pixel.pending.clear();
   pixel.pendingPrimitives = 0;
+  pixel.pendingTextures.clear();
 
   const ScreenRect all = std::exchange(pixel.pendingBounds, noBounds);
   const std::array<std::uint64_t, 6> sizes = std::exchange(pixel.pendingReach, {});

@@ -211,15 +211,22 @@ bool reachesPending(const PixelState& pixel, std::uint64_t address, std::uint64_
   return false;
 }
 
+bool isSampledByPending(const PixelState& pixel, std::uint64_t address, std::uint64_t size) {
+  return std::ranges::any_of(pixel.pendingTextures, [=](const PixelState::Bytes& texture) {
+    return overlap(texture.address, texture.size, address, size);
+  });
+}
+
 // Whether draws to these buffers can go on with those that are pending: clears and what follows them share a pass,
 // though they need not write to all of its buffers. In two ways into the same memory the tiles would get in each
-// other's way, and a picture that is being drawn must be whole before it is sampled.
+// other's way. A picture must be whole before it is sampled, and sampled before it is drawn over.
 bool goesOn(const PixelState& pixel, const DrawState& state, const std::array<std::uint64_t, Targets::count>& reach) {
   for (unsigned i = 0; i < Targets::count; ++i) {
     const Target &target = state.targets.at(i), &pending = pixel.pendingTargets.at(i);
     if (!target) continue;
     if (pixel.pending[0].state->clip.offset != state.clip.offset) return false;
     if (pending ? target != pending : reachesPending(pixel, target.address, reach[i])) return false;
+    if (isSampledByPending(pixel, target.address, reach[i])) return false;
   }
   for (const auto& texture : state.textures)
     if (texture && reachesPending(pixel, texture->address, texture->size)) return false;
@@ -332,6 +339,9 @@ void drawBatch(Chip& chip, BatchPointer batch) {
   pixel.pendingPrimitives += batch->primitives.size();
   pixel.pendingBounds = around(pixel.pendingBounds, bounds);
   for (unsigned i = 0; i < Targets::count; ++i) pixel.pendingReach[i] = std::max(pixel.pendingReach[i], reach[i]);
+  if (pixel.pending.empty() || pixel.pending.back().state != state)
+    for (const auto& texture : state->textures)
+      if (texture) pixel.pendingTextures.push_back({texture->address, texture->size});
   std::vector<ProgramInput> inputs = readInputs(*state, batch->components);
   const PrimitiveBatch* const primitives = batch.get();
   forShares(*state, bounds, [&](const ScreenRect& part, std::uint8_t chips) {

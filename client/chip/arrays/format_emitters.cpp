@@ -3,6 +3,7 @@
 #include "client/chip/arrays/elements.h"
 #include "client/chip/immediate/entries.h"
 #include "client/context/chip/array_streams.h"
+#include "client/context/chip/claim_ahead.h"
 #include "client/context/chip/primitives.h"
 #include "client/dispatch/gl_routines.h"
 

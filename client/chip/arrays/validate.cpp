@@ -232,10 +232,25 @@ void followColorMaterial(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_MATERIAL);
 }
 
+// Lights and generated coordinates know the modelview matrix, clip planes and fog the projection.
+void followMatrices(ContextRecord* ctx) {
+  if (ctx->dirty.dirtyMatrix & MATRIX_PROJECTION) {
+    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+  }
+  const bool moved = ctx->dirty.dirtyMatrix & MATRIX_MODELVIEW;
+  if (!ctx->chipContext.path.eyeNeeded || !(moved || ctx->dirty.dirtyA & DIRTY_TEXGEN)) return;
+  __glValidateTexGenModelView(ctx);
+  if (!moved || !ctx->attribs.enables.flags[ENABLE_LIGHTING]) return;
+  __glValidateLightingModelView(ctx);
+  __TavikTCLUpdateLightingModelView(ctx);
+}
+
 // Everything is chosen again, the software's procedures too.
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   takeDeferredChanges(ctx);
+  followMatrices(ctx);
   dirty.dirtyB &= ~DIRTY_FULL_PICK;
   applyProcsRule(ctx);
   __glGenericPickPhase1Procs(ctx);
@@ -288,16 +303,9 @@ Result sendQueued(ContextRecord* ctx) {
 
 Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   DirtyMasks& dirty = ctx->dirty;
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
   TransformPath& path = ctx->chipContext.path;
   if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
-  if (path.eyeNeeded && (dirty.dirtyMatrix & MATRIX_MODELVIEW || dirty.dirtyA & DIRTY_TEXGEN)) {
-    __glValidateTexGenModelView(ctx);
-    if (dirty.dirtyMatrix & MATRIX_MODELVIEW && enabled[ENABLE_LIGHTING] && !(dirty.dirtyA & DIRTY_LIGHTING)) {
-      __glValidateLightingModelView(ctx);
-      __TavikTCLUpdateLightingModelView(ctx);
-    }
-  }
+  followMatrices(ctx);
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
   constexpr std::uint32_t arrayReasons =
       DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;

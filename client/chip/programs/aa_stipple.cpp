@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/chip/register_rows.h"
+#include "client/chip/texture_units.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/pixel_shader_state.h"
@@ -139,6 +140,7 @@ bool __TavikAAStippleChooseSampler(ContextRecord* ctx) {
 // ---- Records -------------------------------------------------------------------------------------------------------
 
 void releaseRecord(ContextRecord* ctx, StippleRecord* record) {
+  if (record->ofPoints) releaseRecord(ctx, record->ofPoints);
   if (record->texture && --record->texture->refCount == 0) ctx->texture.manager.free(ctx, record->texture);
   delete record;
 }
@@ -198,8 +200,27 @@ StippleRecord* __TavikAAStippleCreateRecord(ContextRecord* ctx, const StippleNee
   return nullptr;
 }
 
+StippleRecord* createRecords(ContextRecord* ctx, const StippleNeeds& needs, StippleOrigin origin) {
+  if (!needs.pointsOfAllSizes || (!needs.lines() && !needs.polygons))
+    return __TavikAAStippleCreateRecord(ctx, needs, origin);
+  StippleNeeds points = needs, others = needs;
+  points.smoothLines = points.stippledLines = points.polygons = false;
+  others.points = others.pointsOfAllSizes = false;
+  StippleRecord* record = __TavikAAStippleCreateRecord(ctx, others, origin);
+  if (!record) return nullptr;
+  record->ofPoints = __TavikAAStippleCreateRecord(ctx, points, {});
+  if (!record->ofPoints) {
+    releaseRecord(ctx, record);
+    return nullptr;
+  }
+  record->needs = needs;
+  record->components[GL_POINTS] = record->ofPoints->components[GL_POINTS];
+  return record;
+}
+
 std::uint32_t textureBytes(const StippleRecord& record) {
-  return static_cast<std::uint32_t>(record.width * record.height * record.depth);
+  return static_cast<std::uint32_t>(record.width * record.height * record.depth) +
+         (record.ofPoints ? textureBytes(*record.ofPoints) : 0);
 }
 
 // Makes room for a new one.
@@ -311,7 +332,9 @@ void endPointSprites(ContextRecord* ctx) {
 
 TextureObject* sampledTexture(const ContextRecord* ctx, int unit) {
   const StippleRecord* record = stippleInForce(ctx);
-  return record && unit == ctx->chipContext.stippleUnit ? record->texture : ctx->texture.unit[unit].current;
+  if (!record || unit != ctx->chipContext.stippleUnit) return ctx->texture.unit[unit].current;
+  const bool points = record->ofPoints && ctx->chipContext.pixelShader->primitiveClass == GL_POINTS;
+  return (points ? record->ofPoints : record)->texture;
 }
 
 extern "C" {
@@ -343,7 +366,7 @@ int __TavikAAStippleValidate(ContextRecord* ctx) {
   }
   record = __TavikAAStippleFindRecord(*state, needs);
   if (!record) {
-    record = __TavikAAStippleCreateRecord(ctx, needs, origin);
+    record = createRecords(ctx, needs, origin);
     if (!record) {
       if (state->stipple) __TavikAAStippleTurnOff(ctx);
       chip.stippleUnit = -1;
@@ -379,6 +402,11 @@ void __TavikAAStippleValidatePrim(ContextRecord* ctx, GLenum primitive) {
     if (state->stippled) __TavikUpdateUSProgForAAStippleVL(ctx, 0);
   }
   state->primitiveClass = type;
+  const bool otherTexture = before < 0 || (before == GL_POINTS) != (type == GL_POINTS);
+  if (emulated && state->stipple->ofPoints && otherTexture) {
+    __TavikSetupTexUnit(ctx, chip.stippleUnit);
+    __TavikWriteTextureUnitRegisters(ctx, 1u << chip.stippleUnit);
+  }
   ctx->chip.adjustPixelShaderInput(ctx, 1);
   RegisterShadow& shadow = chip.shadow;
   PacketWriter out(ctx, 14 + 1 + interpolatorCount);
@@ -395,13 +423,17 @@ int __TavikAAStippleMakeResident(ContextRecord* ctx) {
   // The vertex engine's validation has been there already.
   if (!ctx->options.hardwareTransform || ctx->path.softwareTransform) __TavikAAStippleValidate(ctx);
   const StippleRecord* record = stippleInForce(ctx);
-  return record ? ctx->texture.manager.makeResident(ctx, record->texture) : 1;
+  if (!record) return 1;
+  const bool points = !record->ofPoints || ctx->texture.manager.makeResident(ctx, record->ofPoints->texture);
+  return ctx->texture.manager.makeResident(ctx, record->texture) && points;
 }
 
 void __TavikAAStippleRemoveResident(ContextRecord* ctx) {
   if (!ctx->chipContext.pixelShader) return;
-  for (StippleRecord* record = ctx->chipContext.pixelShader->stippleRecords; record; record = record->next)
+  for (StippleRecord* record = ctx->chipContext.pixelShader->stippleRecords; record; record = record->next) {
     ctx->texture.manager.removeResident(ctx, record->texture);
+    if (record->ofPoints) ctx->texture.manager.removeResident(ctx, record->ofPoints->texture);
+  }
 }
 
 void __TavikAAStippleDestroy(ContextRecord* ctx) {

@@ -61,14 +61,14 @@ TextureObject* __TavikAAStippleCreateTexture(ContextRecord* ctx, StippleRecord& 
 
 void fillStippleTexture(ContextRecord* ctx, StippleRecord& record) {
   const StippleNeeds& needs = record.needs;
-  if (needs.pointsOfAllSizes) return fillPointLevels(ctx, record);
+  if (needs.pointsOfAllSizes && !record.ofPoints) return fillPointLevels(ctx, record);
   const auto size = static_cast<std::size_t>(record.width) * static_cast<std::size_t>(record.height);
   // What has no picture covers everything.
   std::vector<std::uint8_t> texels(size * static_cast<std::size_t>(record.depth), 0xFF);
   const auto slice = [&](std::size_t number) {
     return StippleSlice{texels.data() + (record.depth > 1 ? number * size : 0), record.width, record.height};
   };
-  if (needs.points) __TavikAAStippleFillPointSlice(slice(0), needs, record.pointScale);
+  if (needs.points && !record.ofPoints) __TavikAAStippleFillPointSlice(slice(0), needs, record.pointScale);
   if (needs.lines()) __TavikAAStippleFillLineSlice(slice(1), needs, record.lineScale);
   if (needs.polygons) __TavikAAStippleFillPolygonSlice(slice(2), needs, record.origin);
   fillLevel(ctx, record.texture, 0, GL_LUMINANCE, GL_UNSIGNED_BYTE, texels.data());

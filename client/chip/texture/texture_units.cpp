@@ -103,6 +103,18 @@ std::uint32_t unitCost(RegisterShadow& shadow, int unit) {
 
 int unitsInUse(const ContextRecord* ctx) { return std::min(ctx->misc.enables.textureUnitsInUse, chipTextureUnits); }
 
+// Units that come on after the choice of slots, such as that of stippled polygons, may find none behind the others.
+// Answers which units are to be written.
+std::uint32_t keepWithinSlots(RegisterShadow& shadow, std::uint32_t units) {
+  const auto count = static_cast<std::uint32_t>(std::bit_width(shadow.texEnable));
+  if (shadow.texRegBase + count > chipTextureUnits) {
+    shadow.texRegBase = 0;
+    units |= shadow.texEnable;
+  }
+  shadow.texRegNext = std::max(shadow.texRegNext, shadow.texRegBase + count);
+  return units;
+}
+
 // For finding out what a picture's speed depends on.
 void shrinkTextures(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
@@ -204,6 +216,7 @@ void __TavikWriteTextureUnitRegisters(ContextRecord* ctx, std::uint32_t mask) {
   const SharedObjects shared(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const std::uint32_t missing = followTextures(ctx, (mask | shadow.texDirty) & shadow.texEnable);
+  mask = keepWithinSlots(shadow, mask);
   const std::uint32_t enabled = shadow.texEnable & ~missing, units = mask & enabled, base = shadow.texRegBase;
   shadow.texDirty = (shadow.texDirty & ~mask) | missing;
   if (units) {

@@ -5,19 +5,20 @@
 
 #include <bit>
 #include <cmath>
-#include <utility>
 
 #include "client/chip/line_pattern.h"
 #include "client/chip/transformed/transformed.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/registers.h"
+#include "client/swrast/line_setup.h"
 #include "client/vertex/vertex_pipeline.h"
 
 // One packet of `count` vertices. `goesOn`: others will go on with its pattern. False: there is no room to be had.
 bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto colors) {
   LineRecord& line = ctx->soft.line;
   const bool patterned = patternRuns(ctx);
-  const float start = patterned && std::exchange(line.stippleStarted, std::uint8_t{1}) ? line.patternStart : 0;
+  if (patterned) startPattern(line);
+  const float start = patterned ? line.patternStart : 0;
   const auto writeStart = [ctx](float at) {
     if (PacketWriter out(ctx, 2); out) out.reg(REG_LINE_4260, std::bit_cast<std::uint32_t>(at + patternBegin(ctx)));
   };
@@ -30,7 +31,6 @@ bool drawLineStrip(ContextRecord* ctx, int count, bool goesOn, auto vertex, auto
   for (int i = 0; i < count; ++i) loadVertex(ctx, vertex(i), colors(i));
   if (start != 0) writeStart(0);
   if (!patterned || !goesOn) return true;
-  line.patternStart = start;
   for (int i = 0; i < count; ++i) {
     completeVertex(ctx, vertex(i), VERTEX_WINDOW);
     if (i) line.patternStart += patternTaken(ctx, vertex(i - 1)->window, vertex(i)->window);

@@ -35,7 +35,7 @@ struct ObjectBuffer : NamedObject {
 
 struct BufferObjectShare {
   std::int32_t refCount;
-  std::atomic<std::uint32_t>* lock;  // bit 31 a writer, the rest counts readers
+  std::atomic<std::uint32_t>* lock;  // bit 31: a writer, bit 30: another waits; the rest counts readers
   NameArray* objectBufferNames;
   NameArray* bufferObjectNames;
   std::atomic<std::int32_t> mappedCount;

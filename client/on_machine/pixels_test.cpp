@@ -98,6 +98,19 @@ constexpr Layout layouts[] = {{GL_RGB, GL_UNSIGNED_BYTE, 3},
                               {GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, 4},
                               {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1}};
 
+// The chip writes into the application's memory itself where that begins with a page.
+TEST_F(Pixels, comeInColumnsToo) {
+  fill(0, 0, width, height, blue);
+  fill(5, 3, 1, 16, green);
+  alignas(4096) static std::uint8_t page[4096];
+  for (int columns : {1, 2, 3}) {
+    std::ranges::fill(page, std::uint8_t{9});
+    glReadPixels(5, 3, columns, 16, GL_RGBA, GL_UNSIGNED_BYTE, page);
+    for (int i = 0; i < 16 * columns; ++i) EXPECT_EQ(page[4 * i + 1], i % columns ? 0 : 255) << columns << ' ' << i;
+    EXPECT_EQ(page[64 * columns], 9);
+  }
+}
+
 // The chip brings what lies inside of the window, the processor reads the rest by itself.
 TEST_F(Pixels, areTheSameWhicheverWayTheyCome) {
   constexpr int left = 3, bottom = 2, w = 40, h = 30;

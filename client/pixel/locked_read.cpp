@@ -65,7 +65,7 @@ bool drawRows(ContextRecord* ctx, const Rows& rows) {
     out.at(__TavikReadPixelsStateBlock(ctx, out.position()));
     out.at(SetupBltSurfaceAsTextureSource(out.position(), &picture, 0, 0)).reg(REG_TEXTURE_ENABLE, 1);
     constexpr std::uint32_t words = FORMAT_8888 << 21;
-    out.reg(REG_COLOR_CONTROL, 0).reg(REG_COLOR_PITCH, (std::uint32_t(columns) & colorPitchBits) | words);
+    out.reg(REG_COLOR_CONTROL, 0).reg(REG_COLOR_PITCH, (std::uint32_t(columns + 1) & colorPitchBits) | words);
     out.reg(REG_OUTPUT_FORMAT, targetFormats[FORMAT_8888].output);
   }
   const auto width = float(picture.width), height = float(picture.height);

@@ -465,6 +465,24 @@ const State states[] = {
        glPointSize(3);
        triangle(0.2f);
      }},
+    {"corners that a plane makes, of a polygon whose other face is drawn as lines",
+     [] {
+       const double plane[] = {0.95, 0.83, -0.17, 0.35};
+       glClipPlane(GL_CLIP_PLANE0, plane);
+       glEnable(GL_CLIP_PLANE0);
+       glPolygonMode(GL_FRONT, GL_POINT);
+       glPolygonMode(GL_BACK, GL_LINE);
+       glPointSize(9);
+       for (const GLenum primitive : {GL_POLYGON, GL_QUADS}) {
+         glBegin(primitive);
+         vertex(-0.57f, -0.52f, 0.74f, 1, 0, 0);
+         vertex(0.33f, -0.52f, 0.74f, 1, 1, 0);
+         vertex(0.33f, 0.63f, 0.74f, 0, 1, 0);
+         vertex(-0.57f, 0.63f, 0.74f, 0, 1, 1);
+         glEnd();
+         glRotatef(200, 0.2f, 1, 0);  // and its lines
+       }
+     }},
     {"corners of polygons",
      [] {
        const float attenuation[] = {0, 0, 0.4f}, none[] = {1, 0, 0};

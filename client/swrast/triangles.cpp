@@ -90,7 +90,7 @@ void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVerte
 
 void __glRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   for (SoftwareVertex* vertex : {a, b, c})
-    if (vertex->flags & VERTEX_EDGE) ctx->procs.pointProc(ctx, vertex);
+    if (showsCorner(vertex)) ctx->procs.pointProc(ctx, vertex);
 }
 
 void __glRenderOffsetLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {

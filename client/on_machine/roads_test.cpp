@@ -838,6 +838,17 @@ const State states[] = {
        combine(GL_ADD, GL_TEXTURE0, GL_PRIMARY_COLOR);
        texturedQuad(1, 1);
      }},
+    {"a combiner that reads a small level of another unit's texture",
+     [] {
+       texture(GL_TEXTURE_2D, 16, 16);
+       glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, std::vector<GLubyte>(256).data());
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
+       glActiveTexture(GL_TEXTURE1);
+       texture(GL_TEXTURE_2D, 8, 8, 20);
+       combine(GL_ADD, GL_TEXTURE0, GL_PRIMARY_COLOR);
+       texturedQuad(7, 7);
+     }},
     {"a combiner that reads the secondary colour",
      [] {
        constexpr GLenum secondaryColor = 0x8747;

@@ -528,6 +528,20 @@ const State states[] = {
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
        glEnd();
      }},
+    {"joints of smooth lines",
+     [] {
+       softEdges();
+       glEnable(GL_LINE_SMOOTH);
+       glLineWidth(7);
+       glBegin(GL_LINE_STRIP);
+       for (int i = 0; i < 14; ++i) glVertex2f(-0.9f + 0.13f * static_cast<float>(i), i % 2 ? 0.5f : 0.52f);
+       glEnd();
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glBegin(GL_POLYGON);
+       for (int i = 0; i < 12; ++i)
+         glVertex2f(0.6f * std::cos(static_cast<float>(i) / 2), 0.4f * std::sin(static_cast<float>(i) / 2) - 0.3f);
+       glEnd();
+     }},
     {"smooth points of their own sizes by turns with smooth lines",
      [] {
        const float attenuation[] = {0.25f, 0, 0};

@@ -83,6 +83,7 @@ void __glRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
 
 // The chip has been waited for already.
 void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  ctx->soft.line.joinedBefore = ctx->soft.line.joinedAfter = true;
   if (a->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, a, b);
   if (b->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, b, c);
   if (c->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, c, a);

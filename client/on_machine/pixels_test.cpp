@@ -221,4 +221,30 @@ TEST_F(Pixels, areSetByBitmaps) {
   }
 }
 
+// A pixel of these types is one number, at any address, and nothing beside the image is touched.
+TEST(PackedPixels, areReadAndWrittenAlone) {
+  for (const char* software : {"0", "1"}) {
+    setenv("lnx_SoftwareRendering", software, 1);
+    const Program program({GLX_RGBA, GLX_DOUBLEBUFFER});
+    ASSERT_TRUE(glXMakeCurrent(program.display, program.createWindow(16, 16), program.createContext()));
+    unsetenv("lnx_SoftwareRendering");
+    glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    constexpr std::size_t bytes = 2 * 8 * 8;
+    for (const std::size_t start : {0, 1})
+      for (const float zoom : {1.0f, 0.5f}) {
+        std::vector<std::uint8_t> image(start + bytes, 0x5A), found(start + bytes);
+        glPixelZoom(zoom, zoom);
+        for (int i = 0; i < 4; ++i) {
+          glWindowPos2i(i % 2 * 4, i / 2 * 4);
+          glDrawPixels(8, 8, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, &image[start]);
+        }
+        glReadPixels(0, 0, 8, 8, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, &found[start]);
+        for (std::size_t i = start; i < found.size(); i += 2)
+          EXPECT_EQ(found[i + 1] << 4 | found[i] >> 4, 0x5A5) << software << ", " << start << ", " << zoom;
+      }
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+  }
+}
+
 }  // namespace

@@ -280,6 +280,20 @@ const State states[] = {
        glRasterPos2f(-0.2f, 0.6f);
        glDrawPixels(10, 10, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
      }},
+    {"a fragment program's fog, cut in front of the viewer and behind",
+     [] {
+       static constexpr char text[] = "!!ARBfp1.0\nOPTION ARB_fog_linear;\nMOV result.color, fragment.color;\nEND";
+       glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 5);
+       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glFogf(GL_FOG_END, 2);
+       glBegin(GL_TRIANGLES);
+       vertex(-0.9f, -0.8f, -1.5f, 1, 1, 0);
+       vertex(0.7f, -0.6f, 1.2f, 1, 1, 0);
+       vertex(-0.1f, 0.9f, 0.8f, 1, 1, 0);
+       glEnd();
+     }},
     {"perspective",
      [] {
        perspective();

@@ -31,15 +31,18 @@ void copyElements(std::ptrdiff_t count, const void* in, void* out) {
   }
 }
 
+// Of a group in memory. That of a packed type is one, whatever is unpacked from it.
+std::ptrdiff_t elementsOf(const auto& side) { return side.groupIncrement / side.elementSize; }
+
 // Keeps the groups that a shrunken image shows.
 template <class Element, bool swap>
 void skipGroups(const PixelSpanInfo* info, const void* in, void* out) {
   const auto* from = static_cast<const std::uint8_t*>(in);
   auto* to = static_cast<std::uint8_t*>(out);
-  const std::ptrdiff_t size = info->src.components * sizeof(Element);
+  const std::ptrdiff_t size = info->src.groupIncrement;
   for (int i = 0; i < info->rowWidth; ++i, to += size) {
-    copyElements<Element, swap>(info->src.components, from, to);
-    from += size + (info->pixelArray[i] - 1) * info->src.groupIncrement;
+    copyElements<Element, swap>(elementsOf(info->src), from, to);
+    from += info->pixelArray[i] * size;
   }
 }
 
@@ -54,10 +57,10 @@ void skipBytes(const PixelSpanInfo* info, const void* in, void* out) {
 }
 
 std::ptrdiff_t sourceElements(const PixelSpanInfo* info) {
-  return std::ptrdiff_t{info->src.components} * info->rowWidth;
+  return elementsOf(info->src) * info->rowWidth;
 }
 std::ptrdiff_t destinationElements(const PixelSpanInfo* info) {
-  return std::ptrdiff_t{info->dst.components} * info->rowWidth;
+  return elementsOf(info->dst) * info->rowWidth;
 }
 
 }  // namespace

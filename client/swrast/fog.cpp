@@ -108,7 +108,9 @@ float __glFogVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
 float __glFogVertexLinear(ContextRecord* ctx, SoftwareVertex* vertex) { return __glFogVertex(ctx, vertex); }
 
 float __glGetFogValue(ContextRecord* ctx, const SoftwareVertex* vertex, int distanceWanted) {
-  return distanceWanted || fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
+  // Where each fragment is fogged by itself, the vertex has its distance there: a new corner of a clipped polygon would
+  // find another one in its eye position.
+  return distanceWanted && !fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : vertex->fog;
 }
 
 }  // extern "C"

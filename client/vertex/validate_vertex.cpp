@@ -4,7 +4,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
-#include "client/state/stages.h"
+#include "client/state/fog_factor.h"
 #include "client/vertex/clip_planes.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -70,7 +70,8 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   }
   if (needs & VERTEX_NORMAL) blended ? __glMultiModelXFormNormal(ctx, vertex) : eyeNormal(ctx, vertex);
   if (needs & VERTEX_WINDOW) __glXformToWindow(ctx, vertex);
-  if (needs & VERTEX_FOG) vertex->fog = ctx->procs.fogVertex(ctx, vertex);
+  if (needs & VERTEX_FOG)
+    vertex->fog = fogsEachFragment(ctx) ? fogDistance(ctx, *vertex) : ctx->procs.fogVertex(ctx, vertex);
   if (needs & VERTEX_TEXTURE) {
     std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;

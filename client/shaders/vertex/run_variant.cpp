@@ -7,7 +7,8 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
 #include "client/shaders/vertex/shader_variant.h"
-#include "client/state/fog_factor.h"
+
+extern "C" int __glVertexShaderPostRun(ContextRecord* context, SoftwareVertex* vertex);
 
 namespace {
 
@@ -60,13 +61,10 @@ void __TavikTCLVSStoreSoftwareOutputs(const ContextRecord* context, const Vertex
   store(SHADER_OUT_BACK_SECONDARY, vertex.backSecondaryColor);
   for (int set = 0; set < 8; ++set) store(SHADER_OUT_TEXCOORD + set, vertex.texture[set]);
   if (variant.writes >> SHADER_OUT_POINT_SIZE & 1) vertex.pointSize = output(SHADER_OUT_POINT_SIZE).v[0];
-  if (!(variant.writes >> SHADER_OUT_FOG & 1)) return;
-  const float alpha = output(SHADER_OUT_SECONDARY).v[3];
   const VaryingRouting routing = varyingRouting(context);
-  if (routing.fog)
-    vertex.fogCoord = routing.fogInSecondary() ? alpha : output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
-  const FogAttribs& fog = context->attribs.fog;
-  vertex.fog = context->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? fogFactor(fog, fog.mode, vertex.fogCoord) : alpha;
+  vertex.fogCoord = !routing.fog || !(variant.writes >> SHADER_OUT_FOG & 1) ? 0
+                    : routing.fogInSecondary()                              ? output(SHADER_OUT_SECONDARY).v[3]
+                                               : output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
 }
 
 }  // namespace
@@ -120,8 +118,8 @@ void __TavikTCLVSCopyVariants(ContextRecord* context, SoftwareVertex* vertex) {
 
 void __TavikTCLVSRunProgram(ContextRecord* context, SoftwareVertex* vertex) {
   const SharedObjects shared(context);
-  if (VertexShaderVariant* variant = __TavikTCLVSCurrentVariant(context))
-    runShaderVariant(context, *variant, *vertex);
-  else
-    __glRunILVertexShaderProgram(context, vertex);
+  VertexShaderVariant* const variant = __TavikTCLVSCurrentVariant(context);
+  if (!variant) return __glRunILVertexShaderProgram(context, vertex);
+  runShaderVariant(context, *variant, *vertex);
+  __glVertexShaderPostRun(context, vertex);
 }

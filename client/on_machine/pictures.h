@@ -104,8 +104,8 @@ inline void loadPlace() {
 }
 
 // Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture; so does the column of
-// an upright line between two, and the filter of a texture with a texel for each pixel. What is wrong is so wherever the
-// scene lies, and however large it is.
+// an upright line between two, and the filter of a texture with a texel for each pixel. What is wrong is so wherever
+// the scene lies, and however large it is.
 template <class Scene, class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
   const bool always = std::ranges::all_of(

@@ -42,7 +42,8 @@ float coverAt(const ContextRecord* ctx, float along, float across) {
   const bool nicest = nicestLines(ctx);
   float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
   // At a joint each pixel belongs to one of the two lines: two soft ends would let through what lies behind.
-  if ((line.joinedBefore && along < -leastReach) || (line.joinedAfter && along >= line.lineLength - leastReach)) return 0;
+  if ((line.joinedBefore && along < -leastReach) || (line.joinedAfter && along >= line.lineLength - leastReach))
+    return 0;
   if (along < 0.5f)
     cover *= line.joinedBefore ? 1 : behindEdge(along, false);
   else if (along > end)

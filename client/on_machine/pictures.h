@@ -4,6 +4,7 @@
 #include <GL/gl.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -89,6 +90,32 @@ inline Differences compare(const Picture& a, const Picture& b) {
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
   if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 12;
   return found;
+}
+
+// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
+struct Place {
+  float aside = 0, scale = 1;
+};
+inline Place place;
+inline void loadPlace() {
+  glLoadIdentity();
+  glTranslatef(place.aside, place.aside / 2, 0);
+  glScalef(place.scale, place.scale, place.scale);
+}
+
+// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture; so does the column of
+// an upright line between two, and the filter of a texture with a texel for each pixel. What is wrong is so wherever
+// the scene lies, and however large it is.
+template <class Scene, class Draw, class DrawOther>
+bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
+  const bool always = std::ranges::all_of(
+      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
+        place = other;
+        const Picture expected = draw(scene), found = drawOther(scene);
+        return expected.error != found.error || compare(expected, found).matter();
+      });
+  place = {};
+  return always;
 }
 
 }  // namespace scenes

@@ -93,20 +93,6 @@ inline Picture drawScene(const Scene& scene) {
   return picture;
 }
 
-// Which face a sliver shows hangs on how its corners are rounded, and with it all of its picture; so does the filter of
-// a texture with a texel for each pixel. What is wrong is so wherever the scene lies, and however large it is.
-template <class Draw, class DrawOther>
-bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  const bool always = std::ranges::all_of(
-      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
-        place = other;
-        const Picture expected = draw(scene), found = drawOther(scene);
-        return expected.error != found.error || compare(expected, found).matter();
-      });
-  place = {};
-  return always;
-}
-
 // A number that the environment may give a test.
 inline unsigned asked(const char* name, unsigned usual) {
   const char* value = std::getenv(name);

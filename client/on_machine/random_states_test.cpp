@@ -164,6 +164,7 @@ Picture draw(unsigned seed, std::string& names) {
   names.clear();
   glPushAttrib(GL_ALL_ATTRIB_BITS);
   for (const GLenum matrix : {GL_TEXTURE, GL_PROJECTION, GL_MODELVIEW}) glMatrixMode(matrix), glLoadIdentity();
+  loadPlace();
   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_STENCIL_TEST);
@@ -216,16 +217,15 @@ TEST(RoadsOfRandomStates, LeadToTheSamePicture) {
   const unsigned seeds = asked("SEEDS", 60), first = asked("FIRST_SEED", 0);
   std::string names;
   for (unsigned seed = first; seed < first + seeds; ++seed) {
-    Picture expected;
-    for (std::size_t i = 0; i < std::size(roads); ++i) {
-      ASSERT_TRUE(glXMakeCurrent(program.display, window, contexts[i]));
-      const Picture picture = draw(seed, names);
-      if (i == 0) expected = picture;
-      const Differences differences = compare(expected, picture);
-      EXPECT_FALSE(differences.matter()) << differences.areas.size() << " pixels differ, " << differences.edges.size()
-                                         << " at edges: seed " << seed << " with " << roads[i].first << ' '
-                                         << roads[i].second << ": " << names;
-    }
+    const auto drawIn = [&](GLXContext context) {
+      return [&, context](unsigned scene) {
+        glXMakeCurrent(program.display, window, context);
+        return draw(scene, names);
+      };
+    };
+    for (std::size_t i = 1; i < std::size(roads); ++i)
+      EXPECT_FALSE(differWherever(seed, drawIn(contexts[0]), drawIn(contexts[i])))
+          << "seed " << seed << " with " << roads[i].first << ' ' << roads[i].second << ": " << names;
   }
 }
 

@@ -479,6 +479,24 @@ const State states[] = {
        glPointSize(3);
        triangle(0.2f);
      }},
+    {"corners that a plane makes, of a polygon whose other face is drawn as lines",
+     [] {
+       const double plane[] = {0.95, 0.83, -0.17, 0.35};
+       glClipPlane(GL_CLIP_PLANE0, plane);
+       glEnable(GL_CLIP_PLANE0);
+       glPolygonMode(GL_FRONT, GL_POINT);
+       glPolygonMode(GL_BACK, GL_LINE);
+       glPointSize(9);
+       for (const GLenum primitive : {GL_POLYGON, GL_QUADS}) {
+         glBegin(primitive);
+         vertex(-0.57f, -0.52f, 0.74f, 1, 0, 0);
+         vertex(0.33f, -0.52f, 0.74f, 1, 1, 0);
+         vertex(0.33f, 0.63f, 0.74f, 0, 1, 0);
+         vertex(-0.57f, 0.63f, 0.74f, 0, 1, 1);
+         glEnd();
+         glRotatef(200, 0.2f, 1, 0);  // and its lines
+       }
+     }},
     {"corners of polygons",
      [] {
        const float attenuation[] = {0, 0, 0.4f}, none[] = {1, 0, 0};
@@ -522,6 +540,20 @@ const State states[] = {
        glBegin(GL_POINTS);
        vertex(-0.3f, -0.5f, 0, 1, 1, 1);
        vertex(0.5f, 0.25f, 0, 1, 1, 0);
+       glEnd();
+     }},
+    {"joints of smooth lines",
+     [] {
+       softEdges();
+       glEnable(GL_LINE_SMOOTH);
+       glLineWidth(7);
+       glBegin(GL_LINE_STRIP);
+       for (int i = 0; i < 14; ++i) glVertex2f(-0.9f + 0.13f * static_cast<float>(i), i % 2 ? 0.5f : 0.52f);
+       glEnd();
+       glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
+       glBegin(GL_POLYGON);
+       for (int i = 0; i < 12; ++i)
+         glVertex2f(0.6f * std::cos(static_cast<float>(i) / 2), 0.4f * std::sin(static_cast<float>(i) / 2) - 0.3f);
        glEnd();
      }},
     {"smooth points of their own sizes by turns with smooth lines",
@@ -833,6 +865,17 @@ const State states[] = {
        texture(GL_TEXTURE_2D, 8, 8, 20);
        combine(GL_ADD, GL_TEXTURE0, GL_PRIMARY_COLOR);
        texturedQuad(1, 1);
+     }},
+    {"a combiner that reads a small level of another unit's texture",
+     [] {
+       texture(GL_TEXTURE_2D, 16, 16);
+       glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA, 8, 8, 0, GL_RGBA, GL_UNSIGNED_BYTE, std::vector<GLubyte>(256).data());
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
+       glActiveTexture(GL_TEXTURE1);
+       texture(GL_TEXTURE_2D, 8, 8, 20);
+       combine(GL_ADD, GL_TEXTURE0, GL_PRIMARY_COLOR);
+       texturedQuad(7, 7);
      }},
     {"a combiner that reads the secondary colour",
      [] {

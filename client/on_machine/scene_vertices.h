@@ -5,20 +5,10 @@
 #include <cstddef>
 #include <vector>
 
+#include "client/on_machine/pictures.h"
 #include "client/on_machine/scenes.h"
 
 namespace scenes {
-
-// Scenes may be drawn a little beside their place, by so much in x and half of that in y, and a little larger.
-struct Place {
-  float aside = 0, scale = 1;
-};
-inline Place place;
-inline void loadPlace() {
-  glLoadIdentity();
-  glTranslatef(place.aside, place.aside / 2, 0);
-  glScalef(place.scale, place.scale, place.scale);
-}
 
 struct Vertex {
   std::array<float, 3> place, normal, secondary;

@@ -44,7 +44,10 @@ void applyTextures(ContextRecord* ctx, FragmentRecord& fragment) {
   SpanRecord& span = ctx->soft.span;
   span.textured = {0, primary.data(), fragment.secondaryColour};
   for (int unit = 0; unit < units; ++unit)
-    for (int c = 0; c < 4; ++c) span.texStart[c][unit] = ctx->attribs.current.rasterPosition.texture[unit][c];
+    for (int c = 0; c < 4; ++c) {
+      span.texStart[c][unit] = ctx->attribs.current.rasterPosition.texture[unit][c];
+      span.texXStep[c][unit] = span.texYStep[c][unit] = 0;
+    }
   for (int unit = 0; unit < units; ++unit) {
     if (!ctx->texture.unit[unit].enabled) continue;
     if (!ctx->procs.textureFragment[unit]) __glGenericPickTextureProcs(ctx);

@@ -17,13 +17,12 @@ struct VertexList {
   int count;
 };
 
-// The flags of a cut where the edge from `start` leaves the volume. What goes on along the plane counts as an outline.
-// But where the edge is a diagonal the polygon has no corner, and no point.
-std::uint32_t leavingFlags(const ContextRecord* ctx, const SoftwareVertex* start) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool lines = polygon.frontMode == GL_LINE || polygon.backMode == GL_LINE;
-  const bool shown = lines || !(start->flags & VERTEX_DIAGONAL);
-  return (start->flags & ~(VERTEX_EDGE | VERTEX_DIAGONAL)) | (shown ? VERTEX_EDGE : 0u);
+// The flags of a cut through the edge from `start`. Where it enters the volume the rest of it follows; where it leaves,
+// an outline along the plane. Both flags together: an outline that starts where a diagonal was cut (showsCorner).
+std::uint32_t cutFlags(const SoftwareVertex* start, bool enters) {
+  const std::uint32_t edge = start->flags & (VERTEX_EDGE | VERTEX_DIAGONAL), others = start->flags & ~edge;
+  const bool diagonal = edge == VERTEX_DIAGONAL;
+  return others | (diagonal ? VERTEX_DIAGONAL : 0u) | (enters ? edge & VERTEX_EDGE : VERTEX_EDGE);
 }
 
 // Cuts where the edge crosses the plane. Whichever way it runs, the point is the same.
@@ -55,9 +54,9 @@ bool clipToPlane(ContextRecord* ctx, VertexList& list, const float plane[4]) {
     const bool wasInside = before >= 0, isInside = here >= 0;
     if (wasInside != isInside) {
       if (++added > 2) return false;
-      SoftwareVertex* const corner = isInside
-                                         ? cut<user>(ctx, previous, vertex, before, here, previous->flags)
-                                         : cut<user>(ctx, vertex, previous, here, before, leavingFlags(ctx, previous));
+      const std::uint32_t flags = cutFlags(previous, isInside);
+      SoftwareVertex* const corner = isInside ? cut<user>(ctx, previous, vertex, before, here, flags)
+                                              : cut<user>(ctx, vertex, previous, here, before, flags);
       if (!user) placeInPlane(plane, corner->clip);
       list.vertices[list.count++] = corner;
     }

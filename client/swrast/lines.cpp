@@ -45,8 +45,10 @@ void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const Software
 
   const int sets = std::min<int>(std::max(ctx->limits.textureCoords, ctx->limits.textureImageUnits), fragmentSets);
   for (int unit = 0; unit < sets; ++unit)
-    for (int c = 0; c < 4 && (program || raster.unit[unit] & RASTER_TEXTURED); ++c)
+    for (int c = 0; c < 4 && (program || raster.unit[unit] & RASTER_TEXTURED); ++c) {
       set(span.texStart[c][unit], span.texXStep[c][unit], a->texture[unit][c] * w0, b->texture[unit][c] * w1);
+      span.texYStep[c][unit] = 0;
+    }
   for (unsigned i = 0; program && i < softwareVertexGenerics; ++i)
     for (int c = 0; c < 4; ++c)
       set(span.genericStart[c][i], span.genericXStep[c][i], a->texture[softwareVertexSets + i][c] * w0,

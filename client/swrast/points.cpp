@@ -54,8 +54,10 @@ class Point {
     for (int unit = 0; unit < ctx_->limits.textureImageUnits; ++unit) {
       const bool replaced = spriteCoordinates && ctx_->attribs.texture.unit[unit].env.coordReplace;
       const float* const v = vertex_->texture[std::min(unit, maxTextureCoords - 1)];
-      for (int c = 0; c < 4; ++c)
+      for (int c = 0; c < 4; ++c) {
         span.texStart[c][unit] = !replaced ? v[c] : c < 2 ? spriteCoordinates[c] : static_cast<float>(c == 3);
+        span.texXStep[c][unit] = span.texYStep[c][unit] = 0;
+      }
     }
     std::int32_t& active = ctx_->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;

@@ -41,10 +41,13 @@ float coverAt(const ContextRecord* ctx, float along, float across) {
   const float half = ctx->attribs.line.smoothWidth / 2, end = line.lineLength - 0.5f;
   const bool nicest = nicestLines(ctx);
   float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
+  // At a joint each pixel belongs to one of the two lines: two soft ends would let through what lies behind.
+  if ((line.joinedBefore && along < -leastReach) || (line.joinedAfter && along >= line.lineLength - leastReach))
+    return 0;
   if (along < 0.5f)
-    cover *= behindEdge(along, false);
+    cover *= line.joinedBefore ? 1 : behindEdge(along, false);
   else if (along > end)
-    cover *= behindEdge(line.lineLength - along, false);
+    cover *= line.joinedAfter ? 1 : behindEdge(line.lineLength - along, false);
   if (ctx->procs.raster[RASTER_LINE_STIPPLE])
     cover *= stippleAt(ctx, along + line.stippleOffset + (along < 0.5f ? 0.5f - along : along > end ? -0.5f : 0));
   return cover;

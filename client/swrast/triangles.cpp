@@ -83,6 +83,7 @@ void __glRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b
 
 // The chip has been waited for already.
 void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  ctx->soft.line.joinedBefore = ctx->soft.line.joinedAfter = true;
   if (a->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, a, b);
   if (b->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, b, c);
   if (c->flags & VERTEX_EDGE) ctx->procs.lineProc(ctx, c, a);
@@ -90,7 +91,7 @@ void __glRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVerte
 
 void __glRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
   for (SoftwareVertex* vertex : {a, b, c})
-    if (vertex->flags & VERTEX_EDGE) ctx->procs.pointProc(ctx, vertex);
+    if (showsCorner(vertex)) ctx->procs.pointProc(ctx, vertex);
 }
 
 void __glRenderOffsetLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {

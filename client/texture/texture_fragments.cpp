@@ -64,12 +64,20 @@ void filter(ContextRecord* ctx, TextureObject* texture, float lambda, float s, f
 
 TextureObject* activeTexture(ContextRecord* ctx) { return ctx->texture.unit[ctx->attribs.texture.activeUnit].current; }
 
-// A texture's coordinates at the fragment that is being drawn.
-Point fragmentPoint(const ContextRecord* ctx, int unit) {
+// Where the active unit's texture is read for the fragment that is being drawn, and how fine.
+struct Place {
+  Point point;
+  float lambda;
+};
+Place placeOf(ContextRecord* ctx, const TextureObject* texture) {
+  const int unit = ctx->attribs.texture.activeUnit;
   const SpanRecord& span = ctx->soft.span;
   const auto steps = static_cast<float>(span.textured.steps);
-  const auto at = [&](int c) { return span.texStart[c][unit] + steps * span.texXStep[c][unit]; };
-  return projected(at(0), at(1), at(2), at(3));
+  float c[4];
+  for (int i = 0; i < 4; ++i) c[i] = span.texStart[i][unit] + steps * span.texXStep[i][unit];
+  // Lines have no steps in y, and points have none.
+  const float rho = __glComputePolygonRho(ctx, unit, c[0], c[1], c[2], c[3]);
+  return {projected(c[0], c[1], c[2], c[3]), clampedLambda(ctx, texture, rho > 0 ? lodOf(rho) : 0)};
 }
 
 class ActiveUnit {
@@ -89,13 +97,13 @@ class ActiveUnit {
 void sampleBumpUnit(ContextRecord* ctx, int unit, float duv[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
   const ActiveUnit active(ctx, unit);
-  const Point p = fragmentPoint(ctx, unit);
+  const auto [p, lambda] = placeOf(ctx, texture);
   const TexelFetchProc raw = texture->levels[0].border ? __glFetchDuDv2DBorder : __glFetchDuDv2D;
   TexelFetchProc saved[maxTextureLevels];
   const int levels = ctx->limits.textureLevels;
   for (int i = 0; i < levels; i++) saved[i] = std::exchange(texture->levels[i].fetch, raw);
   const GLenum format = std::exchange(texture->samplingFormat, GLenum{GL_DUDV_ZOX});
-  filter(ctx, texture, clampedLambda(ctx, texture, 0), p.s, p.t, p.r, duv);
+  filter(ctx, texture, lambda, p.s, p.t, p.r, duv);
   texture->samplingFormat = format;
   for (int i = 0; i < levels; i++) texture->levels[i].fetch = saved[i];
 }
@@ -126,9 +134,9 @@ float lodBiasOf(const ContextRecord* ctx, const TextureObject* texture, int unit
 void sampleUnit(ContextRecord* ctx, int unit, float texel[4]) {
   TextureObject* texture = ctx->texture.unit[unit].current;
   const ActiveUnit active(ctx, unit);
-  Point p = fragmentPoint(ctx, unit);
+  auto [p, lambda] = placeOf(ctx, texture);
   if (texture->targetIndex == TEXTURE_CUBE_MAP) __glSetCubeMapCoords(texture, p.s, p.t, p.r, &p.s, &p.t);
-  filter(ctx, texture, clampedLambda(ctx, texture, 0), p.s, p.t, p.r, texel);
+  filter(ctx, texture, lambda, p.s, p.t, p.r, texel);
 }
 
 extern "C" {

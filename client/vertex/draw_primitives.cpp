@@ -29,8 +29,10 @@ class Drawer {
     complete(vertex);
     ctx_->procs.renderPoint(ctx_, vertex);
   }
-  void line(SoftwareVertex* a, SoftwareVertex* b) const {
+  void line(SoftwareVertex* a, SoftwareVertex* b, bool joinedBefore, bool joinedAfter) const {
     provoke(b);
+    ctx_->soft.line.joinedBefore = joinedBefore;
+    ctx_->soft.line.joinedAfter = joinedAfter;
     if (a->flags & b->flags & clipped) return;
     if ((a->flags | b->flags) & clipped) return ctx_->procs.clipLine(ctx_, a, b);
     complete(a);
@@ -89,7 +91,7 @@ void lines(const Batch& batch, auto v) {
   draw.faceForward();
   for (int i = 0; i + 1 < batch.count; i += 2) {
     draw.restartStipple();
-    draw.line(v(i), v(i + 1));
+    draw.line(v(i), v(i + 1), false, false);
   }
 }
 
@@ -100,8 +102,10 @@ void connectedLines(const Batch& batch, auto v) {
   if (batch.count < 2 + start) return;
   const Drawer draw(batch.ctx);
   draw.faceForward();
-  for (int i = start; i + 1 < batch.count; ++i) draw.line(v(i), v(i + 1));
-  if (loop && !(batch.flags & BATCH_GOES_ON)) draw.line(v(batch.count - 1), v(0));
+  const bool continues = loop || batch.flags & BATCH_CONTINUES, goesOn = loop || batch.flags & BATCH_GOES_ON;
+  for (int i = start; i + 1 < batch.count; ++i)
+    draw.line(v(i), v(i + 1), i > start || continues, i + 2 < batch.count || goesOn);
+  if (loop && !(batch.flags & BATCH_GOES_ON)) draw.line(v(batch.count - 1), v(0), true, true);
 }
 
 template <bool edges>

@@ -86,7 +86,7 @@ void __glFeedbackTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex*
   switch (face.mode()) {
     case FACE_POINTS:
       for (SoftwareVertex* vertex : vertices)
-        if (startsEdge(vertex)) answer(ctx, GL_POINT_TOKEN, {vertex});
+        if (showsCorner(vertex)) answer(ctx, GL_POINT_TOKEN, {vertex});
       break;
     case FACE_LINES:
       for (int i = 0; i < 3; ++i)

@@ -29,6 +29,12 @@ class TriangleFace {
   int index_;
 };
 
+// Whether a polygon that is drawn as points shows this vertex. Where a plane has cut a diagonal the outline goes on
+// along the plane, but the polygon has no corner.
+inline bool showsCorner(const SoftwareVertex* vertex) {
+  return (vertex->flags & (VERTEX_EDGE | VERTEX_DIAGONAL)) == VERTEX_EDGE;
+}
+
 // Gives the vertices the colours of the face that is seen, or of its provoking vertex, and everything that the state
 // needs; takes the colours back at the end.
 class FaceColors {

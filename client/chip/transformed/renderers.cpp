@@ -81,14 +81,14 @@ void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareV
   prepareFor(ctx, GL_POINTS);
   if (drawsSprites(ctx)) {
     for (SoftwareVertex* vertex : {a, b, c})
-      if (vertex->flags & VERTEX_EDGE) renderSprite(ctx, vertex, colorsOf(ctx, vertex));
+      if (showsCorner(vertex)) renderSprite(ctx, vertex, colorsOf(ctx, vertex));
     return;
   }
   std::uint32_t points = 0;
-  for (const SoftwareVertex* vertex : {a, b, c}) points += (vertex->flags & VERTEX_EDGE) != 0;
+  for (const SoftwareVertex* vertex : {a, b, c}) points += showsCorner(vertex);
   if (!points || !openVertices(ctx, CHIP_POINTS, points)) return;
   for (const SoftwareVertex* vertex : {a, b, c})
-    if (vertex->flags & VERTEX_EDGE) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
+    if (showsCorner(vertex)) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
 }
 
 void __TavikRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint8_t) {

@@ -7,7 +7,8 @@ struct LineRecord {
   std::int32_t stippleCounter;  // bit of the pattern
   std::int32_t stippleRepeat;   // pixels that it has covered
   std::uint8_t stippleStarted;
-  float patternStart;  // where smooth lines, and those of the chip, go on with it: a part of the pattern
+  bool joinedBefore, joinedAfter;  // another line of a strip or an outline ends or starts there
+  float patternStart;              // where smooth lines, and those of the chip, go on with it: a part of the pattern
   std::int32_t yMajor;
   std::int32_t pixelCount;
   float firstOffset;  // along the major axis, to the centre of the first pixel

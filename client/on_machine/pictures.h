@@ -108,12 +108,12 @@ inline void loadPlace() {
 // the scene lies, and however large it is.
 template <class Scene, class Draw, class DrawOther>
 bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
-  const bool always = std::ranges::all_of(
-      std::array{Place{}, Place{0.011f, 1}, Place{-0.007f, 0.98f}, Place{0.019f, 1.01f}}, [&](const Place& other) {
-        place = other;
-        const Picture expected = draw(scene), found = drawOther(scene);
-        return expected.error != found.error || compare(expected, found).matter();
-      });
+  constexpr Place places[] = {{}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}, {-0.027f, 0.96f}, {0.037f, 1.03f}};
+  const bool always = std::ranges::all_of(places, [&](const Place& other) {
+    place = other;
+    const Picture expected = draw(scene), found = drawOther(scene);
+    return expected.error != found.error || compare(expected, found).matter();
+  });
   place = {};
   return always;
 }

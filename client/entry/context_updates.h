@@ -31,8 +31,8 @@ struct SharedChanges {
 [[gnu::weak]] extern const SharedChanges fragmentShaderChanges, programChanges, vertexShaderChanges;
 
 extern "C" {
-// `argument` is a name, an index or an object. For a table that has moved it is the memory that it leaves behind, or 0:
-// that is freed here, when the last context has stopped looking at it.
+// `argument` is a name (0: look for all that are gone), an index or an object. For a table that has moved it is the
+// memory that it leaves behind, or 0: that is freed here, when the last context has stopped looking at it.
 void __glZOXUpdateContexts(ContextRecord* ctx, std::uint32_t type, std::uintptr_t argument);
 void ForceValidate(ContextRecord* ctx);
 }

@@ -94,6 +94,8 @@ struct DRIContextNode {
   bool everBound;
   std::atomic<bool> hasPosted;
   PostedUpdate* posted;  // oldest first; under the hardware lock
+  PostedUpdate* newestPosted;
+  std::uint32_t postedDeletions;  // types of those among them that stand for all deleted names
 };
 
 extern const struct ContextImports tnxX11Imports;  // without the node

@@ -30,7 +30,7 @@ constexpr SharedChanges textureChanges = {
     [](const ContextRecord* a, const ContextRecord* b) { return a->texture.names == b->texture.names; },
     // Whoever takes the lock in a busy context may have a texture in his hands: only the next validation unbinds it.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      if (!ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
+      if (name && !ctx->imports.node->bound) return __glUnbindTexture(ctx, static_cast<GLuint>(name), 0);
       ctx->texture.deletedElsewhere = true;
       ctx->dirty.validateNeeded = 1;
     }};
@@ -40,7 +40,7 @@ constexpr SharedChanges bufferChanges = {
     // Who deletes a buffer holds the lock of the buffers. The owner of a busy context may not take that one here, so he
     // looks for deleted buffers at his next validation.
     [](ContextRecord* ctx, ContextUpdate, std::uintptr_t name) {
-      if (!ctx->imports.node->bound && holdsBuffersLock(ctx)) {
+      if (name && !ctx->imports.node->bound && holdsBuffersLock(ctx)) {
         __glUnbindBuffer(ctx, static_cast<GLuint>(name));
         return;
       }
@@ -79,11 +79,17 @@ void release(LeftMemory* left) {
   delete left;
 }
 
-void post(DRIContextNode* node, const PostedUpdate& update) {
+// A busy context looks for all that is gone at once. One that does nothing for long while others delete would have
+// no end of names to follow.
+void post(DRIContextNode* node, PostedUpdate update) {
+  if (node->bound && update.type & (TEXTURE_DELETED | BUFFER_DELETED)) {
+    if (node->postedDeletions & update.type) return;
+    node->postedDeletions |= update.type;
+    update.argument = 0;
+  }
   auto* posted = new PostedUpdate(update);
-  PostedUpdate** end = &node->posted;
-  while (*end) end = &(*end)->next;
-  *end = posted;
+  (node->posted ? node->newestPosted->next : node->posted) = posted;
+  node->newestPosted = posted;
   if (update.left) update.left->readers++;
   node->hasPosted = true;
 }
@@ -91,6 +97,7 @@ void post(DRIContextNode* node, const PostedUpdate& update) {
 }  // namespace
 
 void takePostedUpdates(DRIContextNode* node) {
+  node->postedDeletions = 0;
   while (PostedUpdate* update = node->posted) {
     node->posted = update->next;
     update->changes->follow(node->context, update->type, update->argument);

@@ -6,6 +6,8 @@
 #include "client/entry/screen.h"
 #include "client/testing/test_context.h"
 
+extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
+
 static std::vector<ContextRecord*> followers;
 
 // In place of the area that would have such objects.
@@ -61,6 +63,17 @@ TEST_F(SharingContexts, followAtOnceOrInTheirOwnThread) {
   tnxX11GLDRMLock(busy.get());
   tnxX11GLDRMUnlock(busy.get());
   EXPECT_EQ(followers.size(), 2u);
+}
+
+// A program's first context may stay current and idle while another thread makes and deletes a texture for each frame.
+TEST_F(SharingContexts, thatDoNothingGatherNoDeletedNames) {
+  const std::size_t before = __sanitizer_get_current_allocated_bytes();
+  for (std::uintptr_t name = 1; name <= 1000; ++name) __glZOXUpdateContexts(changer.get(), TEXTURE_DELETED, name);
+  EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
+
+  tnxX11GLDRMLock(busy.get());
+  tnxX11GLDRMUnlock(busy.get());
+  EXPECT_TRUE(busy.get()->texture.deletedElsewhere);
 }
 
 }  // namespace

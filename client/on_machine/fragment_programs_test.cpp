@@ -268,6 +268,34 @@ TEST_F(FragmentPrograms, findTheSetsBehindASprite) {
   }
 }
 
+// Points have been drawn before, and the copy has already taken the change in.
+TEST_F(FragmentPrograms, seeSpritesBehindACopiedTexture) {
+  make("MOV result.color, fragment.texcoord[0];\n");
+  glEnable(GL_LINE_SMOOTH);
+  glPointSize(32);
+  const float attenuation[] = {0.9f, 0.001f, 0};
+  find<PFNGLPOINTPARAMETERFVARBPROC>("glPointParameterfvARB")(GL_POINT_DISTANCE_ATTENUATION_ARB, attenuation);
+  const auto point = [] {
+    glBegin(GL_POINTS);
+    glVertex2i(32, 32);
+    glEnd();
+  };
+  for (int time = 0; time < 3; ++time) {
+    point();
+    glEnable(GL_FRAGMENT_PROGRAM_ARB);
+    point();
+    glEnable(GL_POINT_SPRITE);
+    glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, GL_TRUE);
+    glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 32, 32, 0);
+    point();
+    show();
+    EXPECT_GT(pixel(42, 32)[0], pixel(22, 32)[0] + 100) << time;
+    glDisable(GL_POINT_SPRITE);
+    glTexEnvi(GL_POINT_SPRITE, GL_COORD_REPLACE, GL_FALSE);
+    glDisable(GL_FRAGMENT_PROGRAM_ARB);
+  }
+}
+
 // Longer than one page of the larger chips' store; the smaller ones must say so.
 TEST_F(FragmentPrograms, areLong) {
   std::string text = "TEMP a; PARAM m = program.local[0]; MOV a, fragment.color;\n";

@@ -229,8 +229,10 @@ inline Step arrayDrawing(Dice& dice) {
       for (int c = 0; c < column.size; ++c)
         next += writeNumber(next, column.type, values[std::size_t(c)], column.kind->fractions);
     }
-  for (int i = 0; i < count; ++i)
-    draw.indices.push_back(GLuint(draw.first + (shape.mode >= GL_QUADS ? i : dice.below(count))));
+  // No triangle has a corner twice: which face such a one shows is a matter of rounding.
+  const bool flat = shape.mode >= GL_QUADS;
+  const int start = flat ? 0 : dice.below(count), step = flat ? 1 : dice.of({1, count - 1});
+  for (int i = 0; i < count; ++i) draw.indices.push_back(GLuint(draw.first + (start + i * step) % count));
   std::ostringstream text;
   text << "arrays mode " << draw.mode << ", call " << int(draw.call) << ", " << draw.times << " times, from "
        << draw.first << " " << count << " vertices of " << draw.stride << " bytes"

@@ -319,6 +319,10 @@ const StippleRecord* stippleInForce(const ContextRecord* ctx) {
   return state ? state->stipple : nullptr;
 }
 
+void lookAtSpritesAgain(ContextRecord* ctx) {
+  if (PixelShaderState* state = ctx->chipContext.pixelShader) state->primitiveClass = -1;
+}
+
 void endPointSprites(ContextRecord* ctx) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!state || !std::exchange(state->spriteSets, std::uint8_t{0})) return;

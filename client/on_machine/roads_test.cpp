@@ -45,6 +45,11 @@ void twoTriangles() {
   glEnd();
 }
 
+void useProgram(GLenum target, std::string_view text) {
+  glProgramStringARB(target, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()), text.data());
+  glEnable(target);
+}
+
 void perspective() {
   glMatrixMode(GL_PROJECTION);
   glFrustum(-0.5, 0.5, -0.5, 0.5, 1, 10);
@@ -263,8 +268,7 @@ const State states[] = {
            "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
            "MAD result.fogcoord.x, vertex.position.x, 3, 1;\nEND";
        glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 3);
-       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
-       glEnable(GL_VERTEX_PROGRAM_ARB);
+       useProgram(GL_VERTEX_PROGRAM_ARB, text);
        glEnable(GL_FOG);
        glFogi(GL_FOG_MODE, GL_LINEAR);
        triangle();
@@ -284,8 +288,7 @@ const State states[] = {
      [] {
        static constexpr char text[] = "!!ARBfp1.0\nOPTION ARB_fog_linear;\nMOV result.color, fragment.color;\nEND";
        glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 5);
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        glFogi(GL_FOG_MODE, GL_LINEAR);
        glFogf(GL_FOG_END, 2);
        glBegin(GL_TRIANGLES);
@@ -408,9 +411,7 @@ const State states[] = {
        constexpr std::string_view text =
            "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\n"
            "MOV result.texcoord[1], vertex.texcoord[1];\nEND\n";
-       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
-                          text.data());
-       glEnable(GL_VERTEX_PROGRAM_ARB);
+       useProgram(GL_VERTEX_PROGRAM_ARB, text);
        glPolygonMode(GL_FRONT_AND_BACK, GL_LINE);
        glLineStipple(4, 0x0F0F);
        glEnable(GL_LINE_STIPPLE);
@@ -635,8 +636,7 @@ const State states[] = {
      [] {
        constexpr std::string_view text =
            "!!ARBfp1.0\nMUL result.color, fragment.position, {0.015625, 0.015625, 1, 1};\nEND\n";
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, GLsizei(text.size()), text.data());
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        glPointSize(15);
        glBegin(GL_POINTS);
        glVertex3f(-0.5f, -0.5f, 0.2f);
@@ -656,9 +656,7 @@ const State states[] = {
        constexpr std::string_view text =
            "!!ARBfp1.0\nPARAM c = {0.5, 0.25, 1, 0};\nTEMP t;\nMUL t, fragment.color.yxzw, c.xxxx;\n"
            "MAD t, fragment.position.xyyy, 0.01, t;\nMOV t.w, 1;\nMOV result.color, t;\nEND\n";
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
-                          text.data());
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        triangle();
      }},
     {"sprites behind a fragment program that reads how deep it is",
@@ -667,8 +665,7 @@ const State states[] = {
            "!!ARBfp1.0\nMUL result.color, fragment.position.zzzw, {0.5, 0.7, 1, 1};\n"
            "MUL result.depth.z, fragment.position.z, 0.5;\nEND";
        glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 4);
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        glEnable(GL_DEPTH_TEST);
        glEnable(GL_POINT_SPRITE_ARB);
        glTexEnvi(GL_POINT_SPRITE_ARB, GL_COORD_REPLACE_ARB, GL_TRUE);
@@ -685,8 +682,7 @@ const State states[] = {
            "!!ARBfp1.0\nMUL result.color.rgb, fragment.color, 0.5;\n"
            "MUL result.color.a, fragment.color.secondary.a, 0.7;\nEND";
        glBindProgramARB(GL_FRAGMENT_PROGRAM_ARB, 2);
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        glBegin(GL_TRIANGLES);
        vertex(-0.9f, -0.8f, 0, 3, -1, 0);
        vertex(0.7f, -0.6f, 0, 0, 3, -1);
@@ -696,9 +692,7 @@ const State states[] = {
     {"stipples behind a fragment program",
      [] {
        constexpr std::string_view text = "!!ARBfp1.0\nMOV result.color, fragment.color.yzxw;\nEND\n";
-       glProgramStringARB(GL_FRAGMENT_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
-                          text.data());
-       glEnable(GL_FRAGMENT_PROGRAM_ARB);
+       useProgram(GL_FRAGMENT_PROGRAM_ARB, text);
        GLubyte pattern[128];
        std::fill_n(pattern, 128, GLubyte{0x3C});
        glPolygonStipple(pattern);
@@ -762,9 +756,7 @@ const State states[] = {
        for (const char* size : {"", "MAD result.pointsize.x, vertex.position.x, 4, 5;\n"}) {
          const std::string text = std::string("!!ARBvp1.0\nOPTION ARB_position_invariant;\n") + size +
                                   "MOV result.color, vertex.color;\nEND\n";
-         glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
-                            text.data());
-         glEnable(GL_VERTEX_PROGRAM_ARB);
+         useProgram(GL_VERTEX_PROGRAM_ARB, text);
          row(*size ? 0.4f : 0);
        }
      }},
@@ -772,9 +764,7 @@ const State states[] = {
      [] {
        constexpr std::string_view text =
            "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color;\nEND\n";
-       glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, static_cast<GLsizei>(text.size()),
-                          text.data());
-       glEnable(GL_VERTEX_PROGRAM_ARB);
+       useProgram(GL_VERTEX_PROGRAM_ARB, text);
        light();
        const float green[] = {0, 1, 0, 1};
        glLightfv(GL_LIGHT3, GL_DIFFUSE, green);

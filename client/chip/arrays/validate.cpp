@@ -232,12 +232,15 @@ void followColorMaterial(ContextRecord* ctx) {
   queueGroup(ctx, DIRTY_MATERIAL);
 }
 
-// Lights and generated coordinates know the modelview matrix, clip planes and fog the projection.
-void followMatrices(ContextRecord* ctx) {
-  if (ctx->dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
+// Clip planes and fog know the matrix.
+void followProjection(ContextRecord* ctx) {
+  if (!(ctx->dirty.dirtyMatrix & MATRIX_PROJECTION)) return;
+  if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
+  if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
+}
+
+// So do lights and generated coordinates.
+void followModelview(ContextRecord* ctx) {
   const bool moved = ctx->dirty.dirtyMatrix & MATRIX_MODELVIEW;
   if (!ctx->chipContext.path.eyeNeeded || !(moved || ctx->dirty.dirtyA & DIRTY_TEXGEN)) return;
   __glValidateTexGenModelView(ctx);
@@ -250,7 +253,7 @@ void followMatrices(ContextRecord* ctx) {
 void passFull(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   takeDeferredChanges(ctx);
-  followMatrices(ctx);
+  followModelview(ctx);
   dirty.dirtyB &= ~DIRTY_FULL_PICK;
   applyProcsRule(ctx);
   __glGenericPickPhase1Procs(ctx);
@@ -305,7 +308,7 @@ Result passIncremental(ContextRecord* ctx, bool modeSwitched) {
   DirtyMasks& dirty = ctx->dirty;
   TransformPath& path = ctx->chipContext.path;
   if (dirty.dirtyA & DIRTY_PIXEL || dirty.dirtyMatrix & MATRIX_COLOR) ctx->procs.pickPixelProcs(ctx);
-  followMatrices(ctx);
+  followModelview(ctx);
   if (dirty.dirtyA & DIRTY_TRANSFORM) markProgramMatrices(ctx);
   constexpr std::uint32_t arrayReasons =
       DIRTY_LIGHTING | DIRTY_FOG | DIRTY_VERTEX_BLEND | DIRTY_VERTEX_PROGRAM | DIRTY_TEXGEN | DIRTY_PN_TRIANGLES;
@@ -388,10 +391,7 @@ Result validateOnce(ContextRecord* ctx) {
     leavePath(ctx);
     return Result::done;
   }
-  if (dirty.dirtyMatrix & MATRIX_PROJECTION) {
-    if (ctx->attribs.enables.clipPlaneEnables) markClipPlanes(ctx);
-    if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) markChangedGroup(ctx, DIRTY_FOG);
-  }
+  followProjection(ctx);
   if (dirty.dirtyA & (DIRTY_TEXTURE | DIRTY_TEXGEN)) __TavikTCLComputeTextureState(ctx);
   deriveVertexNeeds(ctx);
   const bool modeSwitched = switchCurvedSurfaces(ctx);

@@ -45,8 +45,7 @@ void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glComputeEyeInObject(ctx, modelview);
   const Matrix& inverse = modelview->inverseTranspose;
   float* normal = vertex->normal;
-  const float* p = vertex->obj;
-  if (inverse.type == MATRIX_GENERAL) normal[3] = -(p[0] * normal[0] + p[1] * normal[1] + p[2] * normal[2]);
+  normal[3] = planeConstant(inverse, vertex->obj, normal);
   float eye[4];
   inverse.xf3(eye, normal, &inverse);
   const EnableFlags& flags = ctx->attribs.enables.flags;
@@ -148,12 +147,11 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     TransformRecord* modelview = ctx->vertex.transform.modelview[unit];
     __glComputeEyeInObject(ctx, modelview);
     const Matrix& inverse = modelview->inverseTranspose;
-    const float* p = positionFor(ctx, vertex, unit);
     float n[4], eye[4];
     std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
-    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])
+    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])  // the chip has this one factor
       __glScaleVector(n, ctx->vertex.transform.modelview[0]->rescaleFactor, n);
-    n[3] = inverse.type != MATRIX_GENERAL || p[3] == 0 ? 0 : -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]) / p[3];
+    n[3] = planeConstant(inverse, positionFor(ctx, vertex, unit), n);
     inverse.xf3(eye, n, &inverse);
     addWeighted(sum, weight, eye);
   });

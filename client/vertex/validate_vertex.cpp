@@ -74,7 +74,7 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   if (needs & VERTEX_TEXTURE) {
     std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;
-    const std::uint32_t units = fragmentTextureSets(ctx);
+    const std::uint32_t units = vertexTextureSets(ctx);
     for (active = 0; active < ctx->limits.textureCoords; ++active)
       if (units >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, vertex);
     active = saved;

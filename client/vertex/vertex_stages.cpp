@@ -233,7 +233,7 @@ void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
 }
 
 void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const std::uint32_t sets = fragmentTextureSets(ctx);
+  const std::uint32_t sets = vertexTextureSets(ctx);
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   for (SoftwareVertex& vertex : batch(cache)) {

@@ -61,9 +61,7 @@ bool isWindowSized(const ContextRecord* ctx) {
 }
 
 void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
-  const bool front = std::ranges::any_of(ctx->attribs.colorBuffer.drawBuffers, [](GLenum target) {
-    return target == GL_FRONT || target == GL_FRONT_AND_BACK;
-  });
+  const bool front = __glDrawingToFront(ctx);
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
     drawable->frontDirty = true;
   if (front) bringFrontUpToDate(drawable);

@@ -84,7 +84,7 @@ bool anyUnitTextured(const ContextRecord* ctx) {
 
 // The fast stores write whole pixels and ask nobody.
 bool needsGeneralStore(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
-  return buffer->keepMask || ctx->procs.drawToFrontAndBack ||
+  return buffer->keepMask || ctx->procs.drawsCopies ||
          ctx->procs.raster.unit[0] & (RASTER_LOGIC_OP | RASTER_BLEND | RASTER_SHARED_BUFFERS);
 }
 

@@ -25,7 +25,6 @@ struct EntryState {
 
   BufferRecords buffers;
   BufferRecords current;  // copies that reading uses: of a multisampled buffer the resolved one
-  ColorBufferRecord *currentFront, *currentBack, *currentFrontRight, *currentBackRight;  // in `current`
 
   FramebufferObjectState framebuffers;
   BlitStagingList staging;

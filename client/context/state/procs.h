@@ -94,7 +94,7 @@ struct ContextProcTable {
   DrawBuf* drawSurface[4];  // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
-  bool drawToFrontAndBack;
+  bool drawsCopies;  // the first output goes into several buffers
 
   // Work that the GL calls hand on
   ContextProc flush = nop;

@@ -142,14 +142,7 @@ bool drawCachedArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei coun
 }
 
 bool drawCachedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return drawIndexed(ctx, mode, count, static_cast<const GLubyte*>(indices));
-    case GL_UNSIGNED_SHORT:
-      return drawIndexed(ctx, mode, count, static_cast<const GLushort*>(indices));
-    default:
-      return drawIndexed(ctx, mode, count, static_cast<const GLuint*>(indices));
-  }
+  return withIndices(type, indices, [=](const auto* index) { return drawIndexed(ctx, mode, count, index); });
 }
 
 extern "C" {

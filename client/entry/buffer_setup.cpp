@@ -33,7 +33,7 @@ extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
     if (record) indexed ? initIndex(ctx, *record) : initColor(ctx, modes, *record);
   if (modes.stereo) initColor(ctx, modes, buffers.frontRight);
   if (modes.stereo && modes.doubleBuffer) initColor(ctx, modes, buffers.backRight);
-  if (drawable->multisampleMode && drawable->multisampleActive) initColor(ctx, modes, buffers.resolve);
+  if (drawable->multisampled()) initColor(ctx, modes, buffers.resolve);
   for (ColorBufferRecord& aux : buffers.aux) initColor(ctx, modes, aux);
 
   if (modes.accumBits() > 0)

@@ -24,7 +24,7 @@ void eachBuffer(ContextRecord* ctx, GLDrawable* drawable, auto visit) {
   if (sumOfBits(buffers.accum)) visit(buffers.accum, drawable->accum);
   if (buffers.depth.bits) visit(buffers.depth, drawable->depth);
   if (buffers.stencil.bits) visit(buffers.stencil, drawable->stencil);
-  if (drawable->multisampleMode && drawable->multisampleActive) visit(buffers.resolve, drawable->resolve);
+  if (drawable->multisampled()) visit(buffers.resolve, drawable->resolve);
   for (int i = 0; i < std::min(visual.auxBuffers, maxAuxBuffers); ++i) visit(buffers.aux[i], &drawable->aux[i]);
 }
 
@@ -73,8 +73,6 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
     rasterY = __glWindowYOf(ctx, place);
   }
   takeDrawableSize(ctx, drawable->width, drawable->height);
-  entry.readWidth = drawable->width;
-  entry.readHeight = drawable->height;
   eachBuffer(ctx, drawable, [ctx](BufferRecord& record, DrawBuf* surface) {
     if (record.makeCurrent) record.makeCurrent(&record, surface, ctx);
   });

@@ -13,6 +13,11 @@ bool isShared(const DrawBuf* buffer) { return buffer && !buffer->windowSized; }
 
 }  // namespace
 
+bool drawsIntoScreen(const ContextRecord* ctx) {
+  const DrawBuf* first = ctx->procs.drawSurface[0];
+  return !first || !first->windowSized;
+}
+
 extern "C" {
 
 int __glDrawingToFront(ContextRecord* ctx) { return (drawnBuffers(ctx) & frontBuffers) != 0; }

@@ -23,8 +23,6 @@ void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   array.gpuAddress = 0;
   array.address = pointer;
   array.directFetch = 0;
-  ctx->path.arrayAddressChanged = true;
-  if (index < ARRAY_NORMAL) ctx->path.vertexArrayAddressChanged = true;
   if (!ctx->path.softwareTransform) return;
   markArrays(ctx);
 }

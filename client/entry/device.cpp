@@ -70,7 +70,6 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   device.memorySize = ddx.fbSize;
   device.hiddenMemory = static_cast<std::uint32_t>(memory.totalSize_invisibleFB);
   device.apertureSize = static_cast<std::uint32_t>(memory.totalPages_AGP * 4096);  // the kernel counts pages
-  device.aperturePresent = device.apertureSize != 0;
   device.asic = screen->asic;
   __glZOXUpdatePanelDefaults(&device.asic, device.pipeCount(device.asic.chipClass));
 

@@ -243,7 +243,7 @@ void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int heig
   follow(modes.accumBits() && drawable->accum->hasMemory, drawable->accum, BUFFER_ACCUM);
   follow(modes.depthSize > 0, drawable->depth, BUFFER_DEPTH);
   follow(modes.depthSize > 0 && modes.stencilSize > 0, drawable->stencil, BUFFER_STENCIL);
-  follow(drawable->multisampleMode && drawable->multisampleActive, drawable->resolve, 0);
+  follow(drawable->multisampled(), drawable->resolve, 0);
   for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
     follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
 }

@@ -314,7 +314,7 @@ ZOXImagingState* stateOf(ContextRecord* ctx) {
   state->context = ctx;
   std::int32_t limits[6]{};
   ctx->chip.imaging.queryCaps(ctx, limits);
-  state->capabilities = {limits[0], limits[1], limits[2], limits[3], limits[4], limits[5]};
+  state->capabilities = {limits[0], limits[3], limits[5]};
   return state;
 }
 

@@ -7,7 +7,7 @@
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
+  const bool fills = polygon.drawsAs(GL_FILL);
   // Several samples smooth lines by themselves.
   const bool multisampled = ctx->entry.draw && ctx->entry.draw->multisampled();
   return {.points = enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE],  // sprites are squares

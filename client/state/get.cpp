@@ -68,7 +68,7 @@ Answer accumBits(ContextRecord* ctx, ColorChannel channel) {
 
 bool isMultisampled(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  return drawable && drawable->multisampleMode == 4 && drawable->multisampleActive;
+  return drawable && drawable->multisampleMode == 4 && drawable->multisampled();
 }
 
 int textureUnits(const ContextRecord* ctx) {

@@ -108,7 +108,6 @@ TEST_F(Sampler, generatesCoordinates) {
   set(vertex.eye, 0, 0, -5, 1);
   set(vertex.normal, 0, 0, 1, 0);
   ctx->procs.normalize = __glNormalize;
-  ctx->procs.floatToInt = __glFloatToInt;
   const GLenum coordinates[] = {GL_S, GL_T, GL_R, GL_Q};
   const auto mode = [](GLenum coord, GLint mode) { glTexGeni(coord, GL_TEXTURE_GEN_MODE, mode); };
   const float plane[] = {1, 10, 100, 1000};

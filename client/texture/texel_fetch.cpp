@@ -134,7 +134,7 @@ template <bool border>
 void fetchDuDv(ContextRecord* ctx, const TextureLevel* level, const TextureObject*, int, int y, int x, float,
                float texel[4]) {
   const TexEnvRecord& env = ctx->attribs.texture.unit[ctx->attribs.texture.activeUnit].env;
-  if (env.mode == GL_COMBINE && env.combineRGB == GL_BUMP_ENVMAP_ZOX) readDuDv<border>(level, y, x, texel);
+  if (env.isBumpMap()) readDuDv<border>(level, y, x, texel);
 }
 
 template <class Reader, Shape shape>

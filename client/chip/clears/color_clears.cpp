@@ -16,7 +16,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
                           const SurfaceRectangle& part) {
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
   const float index[4] = {state.clearIndex, 0, 0, 0};
-  const bool inScreen = !target->windowSized && !drawable->chip.privateDrawing[0];
+  const bool inScreen = !target->windowSized;
   drawRectangles(ctx, {.flags = OVERRIDE_COLOR | (inScreen ? std::uint32_t{OVERRIDE_IN_SCREEN} : 0),
                        .scissor = part,
                        .parts = {part},

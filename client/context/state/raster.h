@@ -9,6 +9,10 @@ struct PolygonAttribs {
   GLenum frontFace = GL_CCW;
   GLenum frontMode = GL_FILL, backMode = GL_FILL;
   float offsetFactor, offsetUnits;
+
+  bool drawsAs(GLenum mode) const { return frontMode == mode || backMode == mode; }
+  bool drawsOutlines() const { return frontMode != GL_FILL || backMode != GL_FILL; }
+  bool hasOffset() const { return offsetFactor != 0 || offsetUnits != 0; }
 };
 
 struct PolygonStippleAttribs {

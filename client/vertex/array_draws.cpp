@@ -145,7 +145,7 @@ bool mayDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
   __glMapVertexBufferObject(ctx, &elements);
   const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
@@ -203,7 +203,7 @@ extern "C" {
 
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (readsMappedBuffer(ctx)) return __glSetError(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   const ArrayCalls call(ctx);
@@ -220,7 +220,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (mayDraw(ctx, mode, count) && !drawCachedArrays(ctx, mode, first, count)) replayArrays(ctx, mode, first, count);
 }
 
@@ -229,7 +229,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!ctx) return;
   if (validateFirst(ctx) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
   if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);

@@ -160,9 +160,11 @@ void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
   if (redirection.original == &buffers.front || redirection.original == &buffers.frontRight)
     bringFrontUpToDate(drawable);
   ctx->imports.resolveMultisample(ctx, drawable, redirection.original->surface, drawable->resolve, nullptr, 0, 0);
+  drawable->frontLocked = true;  // its samples go to the window through the same buffer
 }
 
 void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
+  if (GLDrawable* drawable = readWindow(ctx).drawable) drawable->frontLocked = false;
   if (const ReadRedirection redirection = readRedirection(ctx); redirection.original)
     readThrough(ctx, redirection, *redirection.original);
 }

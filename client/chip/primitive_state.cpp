@@ -7,6 +7,7 @@
 #include "client/chip/programs/aa_stipple.h"
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
 
 namespace {
 
@@ -69,8 +70,8 @@ void __TavikUpdateLineState(ContextRecord* ctx) {
   shadow[REG_LINE_SMOOTH] = wordOf(emulation ? emulation->lineScale : 1);
   if (emulation && emulation->needs.smoothLines)
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(emulation->needs.lineHalf));
-  else if (ctx->entry.draw->multisampled())
-    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * line.width) >> 1);
+  else if (lineShape(ctx) == LineShape::sampled)
+    shadow.change(REG_LINE_CONTROL, 0x3FFFF, 3 << 16 | static_cast<std::uint32_t>(steps * sampledLineWidth(ctx)) >> 1);
   else
     shadow.change(REG_LINE_CONTROL, 0x3FFFF, 2 << 16 | halfOf(ctx, line.aliasedWidth));
   const float stippleStep = 1 / (steps * static_cast<float>(line.stippleRepeat) * 16);

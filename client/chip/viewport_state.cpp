@@ -6,6 +6,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
 
 namespace {
 
@@ -15,6 +16,14 @@ std::uint32_t wordOf(float value) { return std::bit_cast<std::uint32_t>(value); 
 struct GuardBand {
   float horizontal = 1, vertical = 1;
 };
+
+// Does it show where a primitive is cut? Outlines and corners appear along the cut, a pattern begins there, and a wide
+// line ends.
+bool cutsShow(const ContextRecord* ctx) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL || coverageOf(ctx).stippledLines ||
+         ctx->attribs.line.width > 1;
+}
 
 GuardBand guardBandOf(const ContextRecord* ctx) {
   const GLDrawable& drawable = *ctx->entry.draw;
@@ -26,7 +35,8 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
   const bool ownBuffer = color && color->surface && color->surface->windowSized;
   const bool covers = viewport.x <= 0 && viewport.y <= 0 && viewport.x + viewport.width >= drawable.width &&
                       viewport.y + viewport.height >= drawable.height;
-  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface()) return {};
+  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface() || cutsShow(ctx))
+    return {};
   const bool fine = drawable.chip.subpixelGrid == 16;
   const float far = fine ? 3007 : 4020, near = fine ? 1087 : 1439;
   const auto reach = [&](float scale, float center, float limit) {

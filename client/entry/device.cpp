@@ -81,7 +81,7 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   device.bufferDwords = tuned("TimmoBuffers", 0x100000, 0x4000, 0x1000000);
   device.timmoLimitDwords = tuned("TimmoLimit", 0x2000000, 0, 0x3FFFFFFF);
   if (!tuned("TimmoReferences", 0, 0, 1)) device.options2 |= DEVICE_NO_REFERENCES;
-  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x400, 0x1000000);
+  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x40, 0x1000000);
 
   if (!(options & DEVICE_NO_STAGING)) {
     BufferAddress address{};

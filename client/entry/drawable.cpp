@@ -133,6 +133,7 @@ bool setUp(DrawablePrivate& drawable) {
   matchScreenStereo(drawable);
   if (drawable.pbuffer) describePbuffer(drawable);
   tnxX11InitDrawable(&drawable, &drawable.modes);
+  if (gl.cubeMap) setFace(drawable, drawable.pbuffer->face - PBUFFER_FACE_POSITIVE_X);
   return true;
 }
 
@@ -262,7 +263,7 @@ void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
     setFace(*drawable, face);
   }
   if (!changes) return;
-  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, 0);
+  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, drawable->pbuffer->level);
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
 }
 

@@ -10,6 +10,8 @@
 #include "client/entry/frame_rate.h"
 #include "client/entry/screen.h"
 
+extern "C" [[gnu::weak]] void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx);
+
 namespace {
 
 // Of a mapped buffer: what must be so before it is needed.
@@ -104,6 +106,7 @@ void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
   ContextRecord* ctx = currentContext();
   DRIContextNode* node = ctx->imports.node;
   if (node) ctx->dispatch.currentDispatch->Flush();
+  if (node && __glZOXTCLShownSignalTIMMO) __glZOXTCLShownSignalTIMMO(ctx);
   if (node && node->util->screen == screen->util) {
     // Another window than the context's may be shown, and it is that one whose place must be known.
     const std::uint32_t id = node->util->hardwareContext;

@@ -4,6 +4,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/core/nop.h"
 #include "client/state/counted_samples.h"
+#include "client/state/coverage.h"
 #include "client/state/fog_factor.h"
 
 namespace {
@@ -168,7 +169,7 @@ void __glGenericPickLineProcs(ContextRecord* ctx) {
     return;
   }
 
-  const bool smoothed = enabled[ENABLE_LINE_SMOOTH];
+  const bool smoothed = lineShape(ctx) != LineShape::aliased;
   const bool wide = !smoothed && ctx->attribs.line.aliasedWidth > 1;
   const bool softwareShader = ctx->fragmentPrograms.softwareShader;
   const bool lateTests = smoothed || raster[RASTER_ALPHA_TEST] || softwareShader;

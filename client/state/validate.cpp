@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
@@ -265,6 +266,7 @@ void __glZOXValidate(ContextRecord* ctx) {
 }
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
+  followWindow(ctx);
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
   if (ctx->misc.sharing) {
     const SharedObjects shared(ctx);

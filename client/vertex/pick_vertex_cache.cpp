@@ -89,7 +89,7 @@ void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
     form |= 2;
   if (enabled[ENABLE_PN_TRIANGLES]) form |= 1;
 
-  const std::uint32_t sets = fragmentTextureSets(ctx);
+  const std::uint32_t sets = vertexTextureSets(ctx);
   cache->unitCount = 0;
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
     if (!(sets >> unit & 1)) continue;

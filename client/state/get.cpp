@@ -212,19 +212,6 @@ MaybeAnswer pixelTransferState(const PixelModeAttribs& pixel, GLenum pname) {
   return scaleOrBias(GL_POST_COLOR_MATRIX_RED_SCALE, pixel.postColorMatrixScale, pixel.postColorMatrixBias);
 }
 
-bool isImagingTarget(GLenum pname) {
-  return (pname >= GL_CONVOLUTION_1D && pname <= GL_SEPARABLE_2D) || pname == GL_HISTOGRAM || pname == GL_MINMAX ||
-         (pname >= GL_COLOR_TABLE && pname <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
-}
-
-// What the board or the chip lacks has no state.
-bool isOffered(const ContextRecord* ctx, GLenum pname) {
-  if (isImagingTarget(pname)) return offersImaging();
-  const bool curves =
-      pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
-  return !curves || offersPNTriangles(ctx);
-}
-
 bool isCapability(GLenum pname) {
   if ((pname >= GL_MAP1_COLOR_4 && pname <= GL_MAP1_VERTEX_4) ||
       (pname >= GL_MAP2_COLOR_4 && pname <= GL_MAP2_VERTEX_4) || (pname >= GL_CLIP_PLANE0 && pname <= GL_CLIP_PLANE5) ||

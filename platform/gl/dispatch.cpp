@@ -40,6 +40,9 @@ extern "C" {
   decltype(gl##core) gl##core __attribute__((alias("gl" #name)));
 #include "platform/gl/core_names.def"
 #undef GL_ALIAS
+#define FRAMEBUFFER(core) decltype(gl##core) gl##core __attribute__((alias("gl" #core "EXT")));
+#include "platform/gl/framebuffer_names.def"
+#undef FRAMEBUFFER
 
 void _glapi_check_multithread() {}  // everything is per thread from the start
 void _glapi_set_context(void* value) { context = value; }
@@ -75,7 +78,7 @@ std::map<std::string, Function>& functions() {
 #define QUERY(result, name, ...) {"gl" #name, {-1, reinterpret_cast<GlFunction>(gl##name)}},
       LATER_QUERIES(QUERY)
 #undef QUERY
-      {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
+          {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
       {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
   };
   return all;

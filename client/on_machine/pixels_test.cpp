@@ -235,6 +235,22 @@ TEST_F(Pixels, areSetByBitmaps) {
 }
 
 // A pixel of these types is one number, at any address, and nothing beside the image is touched.
+// The screen's buffers end at its edge.
+TEST(WindowOverTheEdge, givesThePixelsThatItHas) {
+  constexpr int size = 200, shown = 150;
+  const Program program;
+  const Window window = program.createWindow(size, size, shown - size, shown - size);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  glClearColor(0, 1, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+  std::vector<Color> read(size * size), copied(256 * 256);
+  glReadPixels(0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE, read.data());
+  glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 256, 256, 0);
+  glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, copied.data());
+  EXPECT_EQ(std::ranges::count(read, green), shown * shown);
+  EXPECT_EQ(std::ranges::count(copied, green), shown * shown);
+}
+
 TEST(PackedPixels, areReadAndWrittenAlone) {
   for (const char* software : {"0", "1"}) {
     setenv("lnx_SoftwareRendering", software, 1);

@@ -12,6 +12,8 @@ struct PixelWindow {
   bool yInverted;                 // rows run from the top down
   bool shared;                    // its buffer has pixels of other windows too: each is tested
 
+  // What its buffer has of it, counted from its corner: it may hang over the edge of the screen, where the screen's end.
+  SurfaceRectangle reach() const;
   // Does the window show the pixel?
   bool owns(int x, int y) const;
   // Does it show all of these, side by side?
@@ -36,6 +38,9 @@ bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer);
 inline PixelWindow windowOf(const ContextRecord* ctx, const DrawBuf* buffer) {
   return ctx->entry.read != ctx->entry.draw && isOfReadWindow(ctx, buffer) ? readWindow(ctx) : drawWindow(ctx);
 }
+
+// Does the buffer have all pixels of the rectangle, whose place is GL's?
+bool hasPixels(const GLDrawable* drawable, const DrawBuf& buffer, int x, int y, int width, int height);
 
 inline bool isForeignPixel(const PixelWindow& window, int x, int y) { return window.shared && !window.owns(x, y); }
 

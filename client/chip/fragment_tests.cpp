@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/chip/pixel_state.h"
+#include "client/chip/samples/samples.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -81,6 +82,7 @@ std::uint32_t __TavikStencilOpToHW(GLenum operation) {
 }
 
 void __TavikUpdateAlphaTestState(ContextRecord* ctx) {
+  __TavikValidateMultisample(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   shadow.hwDirty |= HW_ALPHA_TEST;

@@ -127,8 +127,7 @@ void __TavikUpdateCullState(ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const bool clockwise = (polygon.frontFace == GL_CW) == ctx->entry.yInverted;
   std::uint32_t faces = 0;
-  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE])
-    faces = polygon.cullFace == GL_FRONT ? 1 : polygon.cullFace == GL_BACK ? 2 : 3;
+  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) faces = facesOfName(polygon.cullFace);
   if (ctx->chipContext.options.cullAll) faces = 3;
   shadow.change(REG_CULL, 7, faces | static_cast<std::uint32_t>(clockwise) << 2);
   shadow.hwDirty |= HW_CULL;

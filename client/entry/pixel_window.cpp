@@ -1,32 +1,6 @@
 #include "client/context/entry/pixel_window.h"
 
 #include <algorithm>
-#include <climits>
-
-#include "client/entry/screen.h"
-
-namespace {
-
-SurfaceRectangle reachOf(const GLDrawable* drawable, bool shared) {
-  if (!drawable || !shared) return {0, 0, INT_MAX, INT_MAX};
-  const DrawablePrivate& self = *drawable->self;
-  const DRIUtilScreen& screen = *drawable->screen->util;
-  return {-self.x, -self.y, screen.width - self.x, screen.height - self.y};
-}
-
-}  // namespace
-
-SurfaceRectangle PixelWindow::reach() const {
-  const SurfaceRectangle buffer = reachOf(drawable, shared);
-  return {std::max(buffer.x0, 0), std::max(buffer.y0, 0), std::min(buffer.x1, width), std::min(buffer.y1, height)};
-}
-
-bool hasPixels(const GLDrawable* drawable, const DrawBuf& buffer, int x, int y, int width, int height) {
-  if (x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height) return false;
-  const SurfaceRectangle reach = reachOf(drawable, !buffer.windowSized);
-  const int top = drawable->yInverted ? drawable->height - y - height : y;
-  return x >= reach.x0 && x + width <= reach.x1 && top >= reach.y0 && top + height <= reach.y1;
-}
 
 bool PixelWindow::owns(int x, int y) const { return ownsRow(x, y, 1); }
 
@@ -49,6 +23,16 @@ PixelWindow readWindow(const ContextRecord* ctx) {
   window.yInverted = drawable->yInverted;
   window.shared = record && record->surface && !record->surface->windowSized;
   return window;
+}
+
+PixelArea readableArea(const ContextRecord* ctx) {
+  const PixelWindow window = readWindow(ctx);
+  const ColorBufferRecord* const record = ctx->procs.readBufferRecord;
+  const DrawBuf* const buffer = record ? record->surface : nullptr;
+  if (!buffer || buffer->windowSized || !window.drawable) return {0, 0, window.width, window.height};
+  const GLDrawable& place = *window.drawable;
+  return {std::max(0, -place.x), std::max(0, -place.y), std::min(window.width, buffer->width - place.x),
+          std::min(window.height, buffer->height - place.y)};
 }
 
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {

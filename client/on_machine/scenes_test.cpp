@@ -32,7 +32,8 @@ struct SceneWindow {
       : samples(samples),
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
-        window(program.visual ? program.createWindow(size, size) : None) {}
+        // Side by side: what another window covers has no colours.
+        window(program.visual ? program.createWindow(size, size, samples / 2 * size) : None) {}
 
   int samples;
   Program program;
@@ -97,8 +98,17 @@ struct SceneWindow {
   }
 };
 
-bool offsetsPolygons(const Scene& scene) {
-  return std::ranges::any_of(scene, [](const Step& step) { return step.text.find("glPolygonOffset") != std::string::npos; });
+bool calls(const Step& step, std::initializer_list<const char*> texts) {
+  return std::ranges::any_of(texts, [&](const char* text) { return step.text.find(text) != std::string::npos; });
+}
+
+// In windows of several samples the processor draws whole pixels: it knows no coverage, and textures that are taken
+// from there have other edges.
+Scene ofWholePixels(Scene scene) {
+  std::erase_if(scene, [](const Step& step) {
+    return calls(step, {"glSampleCoverage", "(0x809d)", "(0x809e)", "(0x809f)", "glCopyTex"});
+  });
+  return scene;
 }
 
 class Scenes : public testing::Test {
@@ -127,9 +137,13 @@ TEST_F(Scenes, lookTheSameOnAllRoads) {
     const Scene scene = randomScene(dice);
     if (!window.window) continue;
     for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
+      const bool wholePixels = window.samples && comparison.expected == PROCESSOR;
       // Outlines with an offset are the processor's as soon as it transforms.
-      if (window.samples && offsetsPolygons(scene)) comparison.edges = Edges::anywhere;
-      if (window.differ(scene, comparison)) window.report(seed, scene, comparison);
+      if (window.samples &&
+          std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glPolygonOffset"}); }))
+        comparison.edges = Edges::anywhere;
+      const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
+      if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
     }
   }
 }

@@ -53,10 +53,11 @@ DrawBuf* sourceOf(ContextRecord* ctx, int x, int y, int width, int height, GLenu
   const GLDrawable* drawable = readWindow(ctx).drawable;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const PixelModeAttribs& modes = ctx->attribs.pixel;
-  if (!drawable || !record || !record->surface || ctx->options.softwareRendering || (width == 1 && height == 1))
+  if (!drawable || !record || !record->surface || ctx->options.softwareRendering || (width == 1 && height == 1) ||
+      x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
     return nullptr;
   const DrawBuf* wanted = isDepthOrStencil(format) ? drawable->depth : record->surface;
-  if (!wanted || wanted->cpuAddress || !hasPixels(drawable, *wanted, x, y, width, height)) return nullptr;
+  if (wanted && wanted->cpuAddress) return nullptr;
   if (!isDepthOrStencil(format)) {
     if (format == GL_COLOR_INDEX || modes.mapColor || ctx->pixel.imagingOperations & IMAGING_SUBSET) return nullptr;
     return record->surface->mapped ? nullptr : record->surface;

@@ -34,7 +34,7 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
       std::find_if(std::begin(conversions), std::end(conversions), [format](auto& c) { return c.format == format; });
   if (conversion == std::end(conversions) || buffer.format != (index ? FORMAT_INDEX_8 : FORMAT_8888) || buffer.mapped)
     return 0;
-  if (!hasPixels(drawable, buffer, x, y, width, height) || !drawable->yInverted) return 0;
+  if (x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height || !drawable->yInverted) return 0;
   __glZOXSubmitBM(ctx);
   const ReadTarget target = readTargetOf(ctx, width, height, format, pixels);
   const int pixelBytes = index ? 1 : format == GL_RGB || format == GL_BGR ? 3 : 4;
@@ -63,14 +63,14 @@ int __TavikReadPixelsUseLockIndex(ContextRecord* ctx, int x, int y, int width, i
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   if (!record || !record->surface) return 0;
   const DrawBuf& buffer = *record->surface;
-  if (buffer.format != FORMAT_INDEX_8 || !hasPixels(drawable, buffer, x, y, width, height)) return 0;
+  if (buffer.format != FORMAT_INDEX_8 || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
+    return 0;
   __glZOXSubmitBM(ctx);
   const ReadTarget target = readTargetOf(ctx, width, height, GL_COLOR_INDEX, pixels);
   const std::size_t bytes = target.bytes(width, height, 1);
   const VmmMemoryRange range{static_cast<std::uint32_t>(bytes), toWrite, target.first};
   VmmSurfaceRecord locked{};
-  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) ||
-      drawable->lockMemory(drawable, &range, &locked))
+  if (bytes > mostLockedBytes || !mayWrite(drawable, target.first, bytes) || drawable->lockMemory(drawable, &range, &locked))
     return 0;
   const bool isWindow = !buffer.windowSized;
   const int left = x + (isWindow ? drawable->x : 0);

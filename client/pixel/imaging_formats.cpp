@@ -55,8 +55,7 @@ GLenum imagingBaseFormat(GLenum internalFormat) {
 }
 
 GLenum imagingImageError(GLenum format, GLenum type) {
-  if (!within(format, GL_RED, GL_LUMINANCE_ALPHA) && format != GL_ABGR_EXT && !within(format, GL_BGR, GL_BGRA))
-    return GL_INVALID_ENUM;
+  if (!isColorFormatOfGL(format)) return GL_INVALID_ENUM;
   return checkPixelType(format, type);
 }
 

@@ -161,7 +161,7 @@ int __TavikReadPixelsUseLockColor(ContextRecord* ctx, int x, int y, int width, i
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   DrawBuf* const buffer = record ? record->surface : nullptr;
   if (!buffer || buffer->format != FORMAT_8888 || !buffer->renderable || buffer->mapped || buffer->multisampled ||
-      !ctx->chipContext.pixelShader || !hasPixels(drawable, *buffer, x, y, width, height))
+      !ctx->chipContext.pixelShader || x < 0 || y < 0 || x > drawable->width - width || y > drawable->height - height)
     return 0;
   const bool packs = format == GL_RGB || format == GL_BGR;
   const ReadTarget target = readTargetOf(ctx, width, height, format, pixels);

@@ -12,8 +12,6 @@ struct PixelWindow {
   bool yInverted;                 // rows run from the top down
   bool shared;                    // its buffer has pixels of other windows too: each is tested
 
-  // What its buffer has of it, counted from its corner: it may hang over the edge of the screen, where the screen's end.
-  SurfaceRectangle reach() const;
   // Does the window show the pixel?
   bool owns(int x, int y) const;
   // Does it show all of these, side by side?
@@ -33,14 +31,18 @@ inline PixelWindow drawWindow(const ContextRecord* ctx) {
 
 PixelWindow readWindow(const ContextRecord* ctx);
 
+// Of the window that is read, the part that its buffer has: the screen's buffers end where the screen does. Columns and
+// rows from the window's corner.
+struct PixelArea {
+  std::int32_t left, top, right, bottom;
+};
+PixelArea readableArea(const ContextRecord* ctx);
+
 // Whose buffer is it, of the two?
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer);
 inline PixelWindow windowOf(const ContextRecord* ctx, const DrawBuf* buffer) {
   return ctx->entry.read != ctx->entry.draw && isOfReadWindow(ctx, buffer) ? readWindow(ctx) : drawWindow(ctx);
 }
-
-// Does the buffer have all pixels of the rectangle, whose place is GL's?
-bool hasPixels(const GLDrawable* drawable, const DrawBuf& buffer, int x, int y, int width, int height);
 
 inline bool isForeignPixel(const PixelWindow& window, int x, int y) { return window.shared && !window.owns(x, y); }
 

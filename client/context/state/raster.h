@@ -4,6 +4,12 @@
 
 #include "client/core/forward.h"
 
+// The faces that GL_FRONT, GL_BACK and GL_FRONT_AND_BACK stand for; 0 for other names.
+constexpr unsigned FACE_FRONT = 1, FACE_BACK = 2;
+constexpr unsigned facesOfName(GLenum name) {
+  return name == GL_FRONT ? FACE_FRONT : name == GL_BACK ? FACE_BACK : name == GL_FRONT_AND_BACK ? 3 : 0;
+}
+
 struct PolygonAttribs {
   GLenum cullFace = GL_BACK;
   GLenum frontFace = GL_CCW;

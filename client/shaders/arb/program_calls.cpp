@@ -1,4 +1,5 @@
 // The GL functions of program objects.
+#include <optional>
 #include <algorithm>
 #include <new>
 

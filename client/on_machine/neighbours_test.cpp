@@ -213,6 +213,22 @@ TEST(Contexts, leaveNoMemoryBehind) {
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
 }
 
+// The X server tells nobody when a window goes.
+TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const auto round = [&] {
+    const Window window = program.createWindow(64, 64);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    glXMakeCurrent(program.display, None, nullptr);
+    XDestroyWindow(program.display, window);
+  };
+  for (int i = 0; i < 40; i++) round();
+  const std::size_t before = __sanitizer_get_current_allocated_bytes();
+  for (int i = 0; i < 200; i++) round();
+  EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1'000'000);
+}
+
 }  // namespace
 
 void drawForever() {

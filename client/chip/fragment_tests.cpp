@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/chip/pixel_state.h"
+#include "client/chip/samples/samples.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -81,6 +82,7 @@ std::uint32_t __TavikStencilOpToHW(GLenum operation) {
 }
 
 void __TavikUpdateAlphaTestState(ContextRecord* ctx) {
+  __TavikValidateMultisample(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   shadow.hwDirty |= HW_ALPHA_TEST;
@@ -183,7 +185,7 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   const auto turnOff = [&] { set(1, 0), disabled = true; };
 
   const DrawBuf* depth = drawable->depth;
-  const bool ownBuffer = (depth && depth->windowSized) || drawable->chip.privateDrawing[0];
+  const bool ownBuffer = depth && depth->windowSized;
   const bool less = function == GL_NEVER || function == GL_LESS || function == GL_EQUAL || function == GL_LEQUAL;
   const bool writesOnly = function == GL_ALWAYS && depth && depth->hiZ.secondSize;
   const bool refused = !writesOnly && chip.hiZLessDirection != less && !valid;

@@ -34,7 +34,8 @@ bool patternRuns(const ContextRecord* ctx) {
   return record && record->needs.stippledLines;
 }
 
-// A trace behind the pattern's start, or the centres of pixels would fall between two bits where lines begin in a centre.
+// A trace behind the pattern's start, or the centres of pixels would fall between two bits where lines begin in a
+// centre.
 float patternBegin(const ContextRecord* ctx) { return 1 / (32 * pixelsOfPattern(ctx)); }
 
 // In the chip's steps: what is rounded away from one short line after the other adds up.
@@ -43,8 +44,8 @@ float patternTaken(const ContextRecord* ctx, const float* a, const float* b) {
   const auto reach = [&](int axis) {
     return std::fabs(std::floor(b[axis] * grid + 0.5f) - std::floor(a[axis] * grid + 0.5f));
   };
-  const float steps =
-      stippleInForce(ctx)->needs.smoothLines ? std::hypot(reach(0), reach(1)) : std::max(reach(0), reach(1));
+  const bool rectangles = (ctx->chipContext.shadow[REG_LINE_CONTROL] >> 16 & 3) == 3;
+  const float steps = rectangles ? std::hypot(reach(0), reach(1)) : std::max(reach(0), reach(1));
   return steps / (grid * pixelsOfPattern(ctx));
 }
 

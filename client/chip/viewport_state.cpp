@@ -6,6 +6,7 @@
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/entry/drawable.h"
+#include "client/state/coverage.h"
 
 namespace {
 
@@ -16,6 +17,14 @@ struct GuardBand {
   float horizontal = 1, vertical = 1;
 };
 
+// Does it show where a primitive is cut? Outlines and corners appear along the cut, a pattern begins there, and a wide
+// line ends.
+bool cutsShow(const ContextRecord* ctx) {
+  const PolygonAttribs& polygon = ctx->attribs.polygon;
+  return polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL || coverageOf(ctx).stippledLines ||
+         ctx->attribs.line.width > 1;
+}
+
 GuardBand guardBandOf(const ContextRecord* ctx) {
   const GLDrawable& drawable = *ctx->entry.draw;
   const ViewportAttribs& viewport = ctx->attribs.viewport;
@@ -23,10 +32,11 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
   const float width = viewport.scale[0], height = std::fabs(viewport.scale[1]);
   const BufferRecord* color = ctx->procs.drawBufferRecord[0];
   // Another window's pixels lie around a buffer that is a part of the screen.
-  const bool ownBuffer = (color && color->surface && color->surface->windowSized) || drawable.chip.privateDrawing[0];
+  const bool ownBuffer = color && color->surface && color->surface->windowSized;
   const bool covers = viewport.x <= 0 && viewport.y <= 0 && viewport.x + viewport.width >= drawable.width &&
                       viewport.y + viewport.height >= drawable.height;
-  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface()) return {};
+  if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface() || cutsShow(ctx))
+    return {};
   const bool fine = drawable.chip.subpixelGrid == 16;
   const float far = fine ? 3007 : 4020, near = fine ? 1087 : 1439;
   const auto reach = [&](float scale, float center, float limit) {

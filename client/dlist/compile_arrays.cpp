@@ -132,19 +132,10 @@ void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element ele
   if (ctx->lists.compiling) __gllc_End();
 }
 
-GLint indexAt(GLenum type, const void* indices, GLsizei i) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return static_cast<const GLubyte*>(indices)[i];
-    case GL_UNSIGNED_SHORT:
-      return static_cast<const GLushort*>(indices)[i];
-    default:
-      return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]);
-  }
-}
-
-bool isIndexType(GLenum type) {
-  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+void recordIndices(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  withIndices(type, indices, [=](const auto* index) {
+    recordPrimitive(ctx, mode, count, [=](GLsizei i) { return static_cast<GLint>(index[i]); });
+  });
 }
 
 // What is wrong with a draw of these, or 0. A buffer that the program has mapped isn't read, and stays mapped.
@@ -156,7 +147,7 @@ GLenum errorOf(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
   const void* const read = elementIndices(ctx, indices, count, type);
-  if (read || count <= 0) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return indexAt(type, read, i); });
+  if (read || count <= 0) recordIndices(ctx, mode, count, type, read);
   __glUnmapVboElementArrayIndices(ctx);
 }
 
@@ -208,8 +199,8 @@ void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   if (!count) return;
   if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
   const KeepCurrent keep(ctx);
-  if (const void* const indices = __glMapVertexBufferObject(ctx, &elements))
-    recordPrimitive(ctx, mode, count, [&](GLsizei i) { return indexAt(elements.type, indices, i); });
+  if (const void* const indices = elementArrayIndices(ctx, 0, count))
+    recordIndices(ctx, mode, count, elements.type, indices);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsizei count) {

@@ -79,7 +79,6 @@ void __glZOXInitProcTable(ContextRecord* ctx) {
   *ctx->dispatch.baseDispatch = __glImmedState;
   ctx->dispatch.baseDispatch->pickState = 4;
   procs.normalize = __glNormalize;
-  procs.floatToInt = __glFloatToInt;
   procs.pickColorMaterialProcs = __glGenericPickColorMaterialProcs;
   procs.pickMatrixProcs = __glGenericPickMatrixProcs;
   procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;

@@ -81,14 +81,20 @@ struct Differences {
   bool matter() const { return areas.size() > 12 || edges.size() > edgesAllowed; }
 };
 
-// An edge may lie one pixel further on, which GL leaves open: here and there, not all along.
-inline Differences compare(const Picture& a, const Picture& b) {
+// An edge may lie one pixel further on, which GL leaves open: here and there, not all along. But one picture may have
+// soft edges where the other one's are sharp.
+enum class Edges { sharp, anywhere };
+
+inline Differences compare(const Picture& a, const Picture& b, Edges edges = Edges::sharp) {
   Differences found;
   for (int y = 0; y < size; ++y)
     for (int x = 0; x < size; ++x)
       if (!fits(a, b, x, y, 0))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
-  if (found.edges.size() > found.edgesAllowed) found.edgesAllowed += countEdges(a) / 12;
+  if (edges == Edges::anywhere)
+    found.edgesAllowed = size * size;
+  else if (found.edges.size() > found.edgesAllowed)
+    found.edgesAllowed += countEdges(a) / 12;
   return found;
 }
 
@@ -107,12 +113,12 @@ inline void loadPlace() {
 // an upright line between two, and the filter of a texture with a texel for each pixel. What is wrong is so wherever
 // the scene lies, and however large it is.
 template <class Scene, class Draw, class DrawOther>
-bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther) {
+bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther, Edges edges = Edges::sharp) {
   constexpr Place places[] = {{}, {0.011f, 1}, {-0.007f, 0.98f}, {0.019f, 1.01f}, {-0.027f, 0.96f}, {0.037f, 1.03f}};
   const bool always = std::ranges::all_of(places, [&](const Place& other) {
     place = other;
     const Picture expected = draw(scene), found = drawOther(scene);
-    return expected.error != found.error || compare(expected, found).matter();
+    return expected.error != found.error || compare(expected, found, edges).matter();
   });
   place = {};
   return always;

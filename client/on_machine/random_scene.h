@@ -16,13 +16,14 @@
 #include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
+#include "client/on_machine/scene_samples.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
 
 namespace scenes {
 
 inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
-                                                   pixelSteps,  arraySteps,    imageSteps,   callSteps};
+                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, callSteps};
 
 using Scene = std::vector<Step>;
 

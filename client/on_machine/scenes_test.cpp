@@ -1,5 +1,5 @@
 // Random scenes look the same whoever draws them: the chip, the chip behind the processor's transform, the processor.
-// SCENES=count and SCENE=seed in the environment ask for more of them, or for others:
+// SCENES=count and SCENE=seed in the environment ask for more of them, or for others, SAMPLES for all in one window:
 //   SCENES=20000 SCENE=1000 build/checked/test_on_machine agp --gtest_filter='Scenes*'
 #include <algorithm>
 #include <cstdlib>
@@ -18,41 +18,46 @@ constexpr Road roads[] = {
     {"lnx_SoftwareRendering", "0"}, {"lnx_HardwareTransform", "0"}, {"lnx_SoftwareRendering", "1"}};
 enum { CHIP, PROCESSOR_TRANSFORMS, PROCESSOR };
 
-class Scenes : public testing::Test {
- protected:
-  Scenes() {
-    for (std::size_t i = 0; i < std::size(roads); ++i) {
-      setenv(roads[i].option, roads[i].value, 1);
-      contexts[i] = program.createContext();
-      glXMakeCurrent(program.display, window, contexts[i]);
-      unsetenv(roads[i].option);
-      prepareContext();
-    }
-  }
+struct Comparison {
+  int expected, other;
+  Edges edges;
+};
+constexpr Comparison ofPlainWindows[] = {{PROCESSOR, CHIP, Edges::sharp},
+                                         {PROCESSOR, PROCESSOR_TRANSFORMS, Edges::sharp}},
+                     // The processor draws all samples of a pixel alike.
+    ofSampledWindows[] = {{PROCESSOR, CHIP, Edges::anywhere}, {PROCESSOR_TRANSFORMS, CHIP, Edges::sharp}};
 
-  const Program program{
-      {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8, GLX_ACCUM_RED_SIZE, 16}};
-  const Window window = program.createWindow(size, size);
-  GLXContext contexts[std::size(roads)];
+struct SceneWindow {
+  explicit SceneWindow(int samples)
+      : samples(samples),
+        program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+                 GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
+        // Side by side: what another window covers has no colours.
+        window(program.visual ? program.createWindow(size, size, samples / 2 * size) : None) {}
+
+  int samples;
+  Program program;
+  Window window;  // none: this card has no such
+  GLXContext contexts[std::size(roads)] = {};
 
   Picture draw(const Scene& scene, int road) const {
     glXMakeCurrent(program.display, window, contexts[road]);
     return drawScene(scene);
   }
 
-  bool differ(const Scene& scene, int road) const {
+  bool differ(const Scene& scene, const Comparison& comparison) const {
     return differWherever(
-        scene, [this](const Scene& moved) { return draw(moved, PROCESSOR); },
-        [this, road](const Scene& moved) { return draw(moved, road); });
+        scene, [&](const Scene& moved) { return draw(moved, comparison.expected); },
+        [&](const Scene& moved) { return draw(moved, comparison.other); }, comparison.edges);
   }
 
   // The fewest steps that still make a difference.
-  Scene reduce(Scene scene, int road) const {
+  Scene reduce(Scene scene, const Comparison& comparison) const {
     for (int pass = 0; pass < 2; ++pass)
       for (std::size_t i = scene.size(); i-- > 0;) {
         Scene shorter = scene;
         shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(i));
-        if (differ(shorter, road)) {
+        if (differ(shorter, comparison)) {
           scene = shorter;
           continue;
         }
@@ -61,19 +66,22 @@ class Scenes : public testing::Test {
           fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(held));
           shorter = scene;
           shorter[i] = scene[i].hold(fewer);
-          if (differ(shorter, road)) scene = shorter;
+          if (differ(shorter, comparison)) scene = shorter;
         }
       }
     return scene;
   }
 
-  void report(unsigned seed, const Scene& scene, int road) const {
-    const Scene few = reduce(scene, road);
-    const Picture expected = draw(few, PROCESSOR), other = draw(few, road);
-    const Differences differences = compare(expected, other);
+  void report(unsigned seed, const Scene& scene, const Comparison& comparison) const {
+    const Scene few = reduce(scene, comparison);
+    const Picture expected = draw(few, comparison.expected), other = draw(few, comparison.other);
+    const Differences differences = compare(expected, other, comparison.edges);
     const std::vector<int>& places = differences.areas.empty() ? differences.edges : differences.areas;
     std::ostringstream text;
-    text << "SCENE=" << seed << " with " << roads[road].option << " " << roads[road].value << ": "
+    text << "SCENE=" << seed;
+    if (samples > 1) text << " with " << samples << " samples";
+    text << " with " << roads[comparison.other].option << " " << roads[comparison.other].value
+         << (comparison.expected == PROCESSOR ? "" : ", not the processor's transform") << ": "
          << differences.areas.size() << " pixels differ, " << differences.edges.size() << " at edges, errors "
          << expected.error << " and " << other.error << "\n";
     for (const Step& step : few) text << "  " << step.text << "\n";
@@ -90,13 +98,53 @@ class Scenes : public testing::Test {
   }
 };
 
+bool calls(const Step& step, std::initializer_list<const char*> texts) {
+  return std::ranges::any_of(texts, [&](const char* text) { return step.text.find(text) != std::string::npos; });
+}
+
+// In windows of several samples the processor draws whole pixels: it knows no coverage, and textures that are taken
+// from there have other edges.
+Scene ofWholePixels(Scene scene) {
+  std::erase_if(scene, [](const Step& step) {
+    return calls(step, {"glSampleCoverage", "(0x809d)", "(0x809e)", "(0x809f)", "glCopyTex"});
+  });
+  return scene;
+}
+
+class Scenes : public testing::Test {
+ protected:
+  Scenes() {
+    for (std::size_t i = 0; i < std::size(roads); ++i) {
+      setenv(roads[i].option, roads[i].value, 1);
+      for (SceneWindow& window : windows) {
+        if (!window.window) continue;
+        window.contexts[i] = window.program.createContext();
+        glXMakeCurrent(window.program.display, window.window, window.contexts[i]);
+        prepareContext();
+      }
+      unsetenv(roads[i].option);
+    }
+  }
+
+  SceneWindow windows[4] = {SceneWindow(0), SceneWindow(2), SceneWindow(4), SceneWindow(6)};
+};
+
 TEST_F(Scenes, lookTheSameOnAllRoads) {
   const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
   for (unsigned seed = first; seed != first + count; ++seed) {
     Dice dice(seed);
+    const SceneWindow& window = windows[asked("SAMPLES", dice.oneIn(2) ? 2 * unsigned(dice.from(1, 3)) : 0) / 2];
     const Scene scene = randomScene(dice);
-    for (const int road : {CHIP, PROCESSOR_TRANSFORMS})
-      if (differ(scene, road)) report(seed, scene, road);
+    if (!window.window) continue;
+    for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
+      const bool wholePixels = window.samples && comparison.expected == PROCESSOR;
+      // Outlines with an offset are the processor's as soon as it transforms.
+      if (window.samples &&
+          std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glPolygonOffset"}); }))
+        comparison.edges = Edges::anywhere;
+      const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
+      if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
+    }
   }
 }
 

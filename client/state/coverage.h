@@ -1,6 +1,8 @@
 // Which primitives cover their pixels in part: by soft edges, or by the holes of a pattern. The chip draws them through
-// a texture of coverage (shaders/fragment/aa_stipple.h); where that finds no room the processor draws (roads.h).
+// a texture of coverage (chip/programs/aa_stipple.h); where that finds no room the processor draws (roads.h).
 #pragma once
+
+#include <cstdint>
 
 #include "client/core/forward.h"
 
@@ -14,6 +16,12 @@ struct Coverage {
 };
 
 Coverage coverageOf(const ContextRecord* ctx);
+
+// Smooth lines are rectangles across their direction, along which their pattern runs. So are all lines in windows of
+// several samples, which smooth their edges by themselves.
+enum class LineShape : std::uint8_t { aliased, smooth, sampled };
+LineShape lineShape(const ContextRecord* ctx);
+float sampledLineWidth(const ContextRecord* ctx);  // need not be whole pixels
 
 // Does each smooth point bring a size of its own? Then their texture has a picture for each size. Whoever gives the chip
 // such a size adds a pixel for the soft edge.

@@ -68,7 +68,7 @@ Answer accumBits(ContextRecord* ctx, ColorChannel channel) {
 
 bool isMultisampled(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  return drawable && drawable->multisampleMode == 4 && drawable->multisampleActive;
+  return drawable && drawable->multisampleMode == 4 && drawable->multisampled();
 }
 
 int textureUnits(const ContextRecord* ctx) {
@@ -210,19 +210,6 @@ MaybeAnswer pixelTransferState(const PixelModeAttribs& pixel, GLenum pname) {
   if (pname >= GL_POST_CONVOLUTION_RED_SCALE && pname <= GL_POST_CONVOLUTION_ALPHA_BIAS)
     return scaleOrBias(GL_POST_CONVOLUTION_RED_SCALE, pixel.postConvolutionScale, pixel.postConvolutionBias);
   return scaleOrBias(GL_POST_COLOR_MATRIX_RED_SCALE, pixel.postColorMatrixScale, pixel.postColorMatrixBias);
-}
-
-bool isImagingTarget(GLenum pname) {
-  return (pname >= GL_CONVOLUTION_1D && pname <= GL_SEPARABLE_2D) || pname == GL_HISTOGRAM || pname == GL_MINMAX ||
-         (pname >= GL_COLOR_TABLE && pname <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
-}
-
-// What the board or the chip lacks has no state.
-bool isOffered(const ContextRecord* ctx, GLenum pname) {
-  if (isImagingTarget(pname)) return offersImaging();
-  const bool curves =
-      pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
-  return !curves || offersPNTriangles(ctx);
 }
 
 bool isCapability(GLenum pname) {

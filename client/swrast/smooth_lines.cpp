@@ -3,13 +3,13 @@
 #include <cmath>
 
 #include "client/context/swrast/raster_procs.h"
+#include "client/state/coverage.h"
 #include "client/swrast/fragment_stages.h"
 #include "client/swrast/line_setup.h"
 #include "client/swrast/triangle_setup.h"
 
 namespace {
 
-constexpr double oneStep = 2147483648.0;
 constexpr float leastReach = 1.0f / 512;  // nearer to the border a pixel is not touched, and keeps its depth too
 
 // How much a pixel has of what lies behind a straight edge, its centre lying so far inside: its share of the area, or
@@ -23,7 +23,9 @@ float behindEdge(float inside, bool nicest) {
   return inside < 0 ? less : 1 - less;
 }
 
-bool nicestLines(const ContextRecord* ctx) { return ctx->attribs.hints.lineSmooth == GL_NICEST; }
+bool nicestLines(const ContextRecord* ctx) {
+  return ctx->attribs.hints.lineSmooth == GL_NICEST && !ctx->soft.line.sharp;
+}
 
 // How much of the pattern shows at a place: between two bits it goes over from one to the other.
 float stippleAt(const ContextRecord* ctx, float place) {
@@ -38,7 +40,12 @@ float stippleAt(const ContextRecord* ctx, float place) {
 
 float coverAt(const ContextRecord* ctx, float along, float across) {
   const LineRecord& line = ctx->soft.line;
-  const float half = ctx->attribs.line.smoothWidth / 2, end = line.lineLength - 0.5f;
+  const float half = line.width / 2, end = line.lineLength - 0.5f;
+  if (line.sharp) {
+    const auto bit = static_cast<int>((along + line.stippleOffset + 0.5f) * line.stippleScale) & 15;
+    return along >= 0 && along < line.lineLength && across >= -half && across < half &&
+           (!ctx->procs.raster[RASTER_LINE_STIPPLE] || ctx->attribs.line.stipplePattern >> bit & 1);
+  }
   const bool nicest = nicestLines(ctx);
   float cover = std::max(behindEdge(half + across, nicest) + behindEdge(half - across, nicest) - 1, 0.0f);
   // At a joint each pixel belongs to one of the two lines: two soft ends would let through what lies behind.
@@ -128,19 +135,13 @@ void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, cons
   line.pixelCount = static_cast<int>(std::ceil(line.majorDelta)) + 1;
   line.firstOffset = du > 0 ? toCentre : -toCentre;
   const double slope = double{dv} / line.majorDelta;
-  const float touched = ctx->attribs.line.smoothWidth + (nicestLines(ctx) ? 2 : 1);  // across the line
+  line.sharp = lineShape(ctx) == LineShape::sampled;
+  line.width = line.sharp ? sampledLineWidth(ctx) : ctx->attribs.line.smoothWidth;
+  const float touched = line.width + (nicestLines(ctx) ? 2 : 1);  // across the line
   const float reach = std::ceil(line.lineLength * touched / line.majorDelta - 1);
   line.rowCount = static_cast<int>(reach) + 1;
   const double minor = v0 + line.firstOffset * slope - reach / 2;
-  const int startMinor = static_cast<int>(std::floor(minor));
-  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
-  line.fractionStep = static_cast<std::int32_t>(static_cast<std::int64_t>(slope * oneStep));
-  (line.yMajor ? line.startY : line.startX) = start;
-  (line.yMajor ? line.startX : line.startY) = startMinor;
-  line.xBaseStep = line.yMajor ? 0 : along;
-  line.xCarryStep = line.yMajor ? aside : along;
-  line.yBaseStep = line.yMajor ? along : 0;
-  line.yCarryStep = line.yMajor ? along : aside;
+  startWalk(line, start, minor, slope, along, aside);
   const auto dot = [](int x, int y, float u, float v) { return static_cast<float>(x) * u + static_cast<float>(y) * v; };
   line.alongBaseStep = dot(line.xBaseStep, line.yBaseStep, line.dirX, line.dirY);
   line.alongCarryStep = dot(line.xCarryStep, line.yCarryStep, line.dirX, line.dirY);

@@ -98,8 +98,7 @@ void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, v
 
 GLenum checkRequest(GLenum target, int level, GLenum format, GLenum type) {
   if (textureTargets[targetIndexOf(target)].proxy) return GL_INVALID_ENUM;
-  const bool known = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
-                     format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
+  const bool known = isColorFormatOfGL(format) || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
   if (!known) return GL_INVALID_ENUM;
   if (const GLenum error = checkPixelType(format, type)) return error;
   return isRectangleTarget(target) && level ? GL_INVALID_VALUE : 0;

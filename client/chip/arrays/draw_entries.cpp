@@ -32,10 +32,6 @@ namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
-bool isIndexType(GLenum type) {
-  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
-}
-
 // Null: indices lie in client memory.
 ObjectBuffer* elementBuffer(const ContextRecord* ctx) {
   ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
@@ -93,12 +89,6 @@ std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer,
     road = roadOf(ctx, mode, elementBuffer);
   }
   return road;
-}
-
-// As GL counts them; what makes no whole element is left out.
-GLsizei wholeElements(GLenum mode, GLsizei count) {
-  if (mode == GL_TRIANGLES) return count - count % 3;
-  return static_cast<GLsizei>(static_cast<std::uint32_t>(count) & FixCountTable[mode]);
 }
 
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
@@ -206,7 +196,7 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
         mode, first, count);
   const BuffersInUse lock(ctx, bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
   loadRoute(ctx, routeOf(*road));
   prepareEmulation(ctx, mode);
@@ -254,7 +244,7 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
   ObjectBuffer* const buffer = elementBuffer(ctx);
   const BuffersInUse lock(ctx, buffer ? BuffersInUse::chip : bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count)) return;
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
               mappedOnce(indexSize(type), [=] { return elementIndices(ctx, indices, count, type); }));
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
@@ -274,15 +264,11 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   const BuffersInUse lock(ctx, BuffersInUse::chip);
   if (!mayDraw(ctx, mode, count)) return;
   if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
   const GLsizei size = elements.stride;
-  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, mappedOnce(size, [&] {
-                __glMapVertexBufferObject(ctx, &elements);
-                const void* const indices = arrayBytes(elements, offset, std::int64_t{count} * size);
-                if (!indices) __glSetError(GL_INVALID_OPERATION);
-                return indices;
-              }));
+  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset,
+              mappedOnce(size, [&] { return elementArrayIndices(ctx, offset, count); }));
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
@@ -387,7 +373,7 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
     loadRoute(ctx, ROUTE_STREAMS);
     prepareEmulation(ctx, mode);
     if (__TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ctx, static_cast<const GLuint*>(indices),
-                                                                static_cast<std::uint32_t>(wholeElements(mode, count))))
+                                                                static_cast<std::uint32_t>(wholeVertices(mode, count))))
       return;
   }
   drawElements(mode, count, type, indices, self);

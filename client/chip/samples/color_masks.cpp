@@ -44,7 +44,8 @@ void writeEnable(ContextRecord* ctx) {
 }  // namespace
 
 std::uint32_t packedClearColor(const float color[4]) {
-  const auto byte = [](float value) { return static_cast<std::uint32_t>(value * 255); };
+  // Rounded like every other colour: beside a clear that is drawn there would be a seam.
+  const auto byte = [](float value) { return static_cast<std::uint32_t>(value * 255 + 0.5f); };
   return byte(color[3]) << 24 | byte(color[0]) << 16 | byte(color[1]) << 8 | byte(color[2]);
 }
 

@@ -38,7 +38,6 @@ struct MiscState {
   float windowEpsilon;  // the smallest step at the largest window coordinate
   float halfLessEpsilon;
   float unsignedByteToFloat[256];  // 0 to 1
-  float signedByteToFloat[256];    // -1 to 1
   void* scratch[3];                // 64 KiB each
 };
 

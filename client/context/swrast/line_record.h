@@ -19,7 +19,9 @@ struct LineRecord {
   std::int32_t rowCount;                                      // width in pixels, or rows of a smooth line
   const SoftwareVertex* vertex0;
   const SoftwareVertex* vertex1;
-  // Smooth lines
+  // Smooth lines, and those that stand for several samples: their pixels are covered or not.
+  bool sharp;
+  float width;
   float lineLength, dirX, dirY, normalX, normalY;
   float alongBaseStep, alongCarryStep, acrossBaseStep, acrossCarryStep, rowAlong, rowAcross, stippleOffset,
       stippleScale;

@@ -5,6 +5,7 @@
 
 #include "client/context/state/buffer_references.h"
 #include "client/context/vertex/arrays.h"
+#include "client/context/vertex/index_types.h"
 
 // Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
 class BuffersInUse {
@@ -51,3 +52,5 @@ const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);
 // The indices of a draw; in an element buffer the pointer is an offset. Null: there is nothing to read, and after
 // GL_INVALID_OPERATION when the buffer has not so many.
 const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type);
+// Likewise of the array of indices that is a client array like the others, from `offset` bytes on.
+const void* elementArrayIndices(ContextRecord* ctx, GLuint offset, GLsizei count);

@@ -37,7 +37,6 @@ void __TavikFSInitWorkRecord(FSTranslateState& work, CompiledPixelShader& shader
   work.output = &shader.layout[work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN].output;
 
   shader.usedConstants = 0;
-  shader.samplerConstants = shader.firstSamplerSlot = 0;
   std::ranges::fill(shader.shadowWord, 0);
   std::ranges::fill(shader.shadowFail, 0);
   shader.recompile = false;
@@ -88,8 +87,6 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
   for (unsigned i = 0; i < DERIVED_COUNT; ++i)
     if (scan.derivedNeeded >> i & 1 && !constants(1, work.derived[i])) return FS_CONSTANTS;
   shader.usedConstants = scan.takenSlots;
-  shader.firstSamplerSlot = work.samplerConstant & ~neutralConstant;
-  shader.samplerConstants = ((std::uint64_t{1} << scan.samplerConstantCount) - 1) << shader.firstSamplerSlot;
 
   // The first temporary also serves fog, when the program is done with it but not with the stipple.
   std::uint32_t next = FS_REG_TEMP + std::max(scan.temporaries, 1u);

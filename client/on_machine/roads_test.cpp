@@ -341,6 +341,20 @@ const State states[] = {
        glEnable(GL_NORMALIZE);
        triangle();
      }},
+    {"a trace of a spot light that a long normal makes a highlight of",
+     [] {
+       const float position[] = {-0.2f, 0.97f, 0.6f, 1};
+       light();
+       glLightfv(GL_LIGHT0, GL_POSITION, position);
+       glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 80);
+       glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 8);
+       glMaterialf(GL_FRONT, GL_SHININESS, 40);
+       glNormal3f(-0.1f, 0.9f, 1);
+       glShadeModel(GL_FLAT);
+       glBegin(GL_TRIANGLES);
+       glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
+       glEnd();
+     }},
     {"polygon offset",
      [] {
        glEnable(GL_DEPTH_TEST);

@@ -32,7 +32,7 @@ struct SceneWindow {
       : samples(samples),
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
-        window(program.visual ? program.createWindow(size, size) : None) {}
+        window(program.visual ? program.createWindow(size, size, samples * size) : None) {}
 
   int samples;
   Program program;
@@ -136,11 +136,13 @@ TEST_F(Scenes, lookTheSameOnAllRoads) {
     const Scene scene = randomScene(dice);
     if (!window.window) continue;
     for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
-      const bool wholePixels = window.samples && comparison.expected == PROCESSOR;
+      const auto uses = [&](const char* text) {
+        return window.samples && std::ranges::any_of(scene, [text](const Step& step) { return calls(step, {text}); });
+      };
+      // Bitmaps are always the processor's where it transforms.
+      const bool wholePixels = window.samples && (comparison.expected == PROCESSOR || uses("glBitmap"));
       // Outlines with an offset are the processor's as soon as it transforms.
-      if (window.samples &&
-          std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glPolygonOffset"}); }))
-        comparison.edges = Edges::anywhere;
+      if (uses("glPolygonOffset")) comparison.edges = Edges::anywhere;
       const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
       if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
     }

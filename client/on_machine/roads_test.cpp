@@ -355,6 +355,17 @@ const State states[] = {
        glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
        glEnd();
      }},
+    {"colours brighter than any, cut by the window's edge",
+     [] {
+       glBegin(GL_QUADS);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, -0.5f);
+       glColor3f(0, 0, 3);
+       glVertex2f(1.5f, -0.5f), glVertex2f(1.5f, 0.5f);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, 0.5f);
+       glEnd();
+     }},
     {"polygon offset",
      [] {
        glEnable(GL_DEPTH_TEST);

@@ -355,6 +355,18 @@ const State states[] = {
        glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
        glEnd();
      }},
+    {"an image that passes the front's stencil test, not the back's",
+     [] {
+       const std::vector<GLubyte> pixels(20 * 20 * 4, 200);
+       const auto function = [](const char* name) {
+         return glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name));
+       };
+       reinterpret_cast<void (*)(GLenum, GLenum, GLint, GLuint)>(function("glStencilFuncSeparateZOX"))(
+           GL_ALWAYS, GL_NEVER, 0, 255);
+       glEnable(GL_STENCIL_TEST);
+       glRasterPos2f(-0.5f, -0.5f);
+       glDrawPixels(20, 20, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
     {"colours brighter than any, cut by the window's edge",
      [] {
        glBegin(GL_QUADS);

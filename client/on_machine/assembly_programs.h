@@ -298,7 +298,6 @@ class AssemblyProgram : public Model {
   Piece tamed(char kind) {
     const Piece from = source('s');
     const bool positive = kind == '+';
-    const Register to = temporaries_.back();
     const char* const form = positive
                                  ? "ABS tame.x, $0;\nADD tame.x, tame.x, {0.25, 0.25, 0.25, 0.25}.x;\n"
                                  : "MAX tame.x, $0, {-0.875, 0, 0, 0}.x;\nMIN tame.x, tame.x, {0.875, 0, 0, 0}.x;\n";

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "display/Molen_blit.h"
 #include "display/copy_order.h"
 #include "display/drawing_hooks.h"
 #include "display/engine_packets.h"
@@ -49,14 +48,13 @@ class Unwrapped {
   WrappedGC* own;
 };
 
-void switchEngine(const XGC* gc) {
-  MolenScreenPrivate* record = screenRecord(gc->screen->driver);
-  const auto depth = static_cast<std::uint32_t>(gc->depth);
-  if (depth == record->overlayAccelDepth) return;
-  record->overlayAccelDepth = depth;
-  if (record->accel && (gc->depth == planesDepth || gc->depth == pictureDepth))
-    MolenCPAccelInitFuncs(record->accel, gc->depth == planesDepth);
+void switchEngine(MolenScreenPrivate* record, int depth) {
+  if (static_cast<std::uint32_t>(depth) == record->overlayAccelDepth) return;
+  record->overlayAccelDepth = static_cast<std::uint32_t>(depth);
+  if (record->accel && (depth == planesDepth || depth == pictureDepth))
+    MolenCPAccelInitFuncs(record->accel, depth == planesDepth);
 }
+void switchEngine(const XGC* gc) { switchEngine(screenRecord(gc->screen->driver), gc->depth); }
 
 void pointPixmap(XServerScreen* running, bool planes) {
   const MolenScreenPrivate* record = screenRecord(running->driver);
@@ -301,14 +299,10 @@ void TARNEX_OverlayPaintWindow(XWindow* window, XRegion* region, int what) {
     draw->NeedToSync = 1;
     return;
   }
-  if (screen->vtSema && draw && !solid) {
+  // Patterns are the server's to draw, in the right buffer.
+  if (screen->vtSema && draw) {
+    switchEngine(screenRecord(screen), planes ? planesDepth : pictureDepth);
     pointPixmap(running, planes);
-    if (planes && what == background) {
-      for (const XBox* box = region->boxes; box != region->boxes + region->count; box++)
-        MolenCPWritePixmapOverlay(screen, box->x1, box->y1, box->x2 - box->x1, box->y2 - box->y1, nullptr, 0, copyRop,
-                                  0xFF, -1, 8, 8);
-      return;
-    }
   }
   syncEngine(screen);
   XAAPaintWindow(window, region, what);

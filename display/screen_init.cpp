@@ -180,7 +180,6 @@ bool setFirstMode(const Starting& to) {
     record->CloneFrameY0 = inMiddle ? (screen->virtualY - clone->VDisplay) / 2 : 0;
     MolenCloneAdjustFrame(screen->index, record->CloneFrameX0, record->CloneFrameY0, 0);
   }
-  if (record->DesktopMode == DESKTOP_VERTICAL) screen->yDpi /= 2;
   if (!record->directRenderingEnabled) screen->overlayFlags = 0;
   return true;
 }
@@ -206,7 +205,8 @@ bool startFrameBufferLayer(const Starting& to) {
     to.say(X_ERROR, "Failed to map FB memory\n");
     return to.end();
   }
-  if (!fbScreenInit(to.running, to.record->FB, screen->virtualX, screen->virtualY, screen->xDpi, screen->yDpi,
+  const int yDpi = to.record->DesktopMode == DESKTOP_VERTICAL ? screen->yDpi / 2 : screen->yDpi;
+  if (!fbScreenInit(to.running, to.record->FB, screen->virtualX, screen->virtualY, screen->xDpi, yDpi,
                     screen->displayWidth, screen->bitsPerPixel))
     return to.end();
   int count = 0;

@@ -101,7 +101,6 @@ void setAccumRegisters(ContextRecord* ctx) {
   if (drawable.modes->accumBits() <= 0 || !drawable.accum) return;
   RegisterShadow& shadow = ctx->chipContext.shadow;
   shadow.accumOffset = (shadow.accumOffset & 0x1F) | (surfaceOffset(drawable, drawable.accum) & ~0x1Fu);
-  shadow.accumPitch = accumFormatAndPitch(drawable.accum);
 }
 
 }  // namespace

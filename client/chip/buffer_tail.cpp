@@ -24,8 +24,6 @@ void renew(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   QSConnection* qs = ctx->entry.qs;
   VertexBuffer& vertices = chip.commands.vertices;
-  chip.vertexBufferRenewed = chip.arraysMoved = true;
-  ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
   IndirectBuffer* next = tarnex_DRMPoll(qs->connection, qs->clientId);
   if (!next) {
     waitUntilCompleted(qs->connection, chip.commands.lastSubmitted);

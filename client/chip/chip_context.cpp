@@ -78,7 +78,6 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   GLDrawable* drawable = ctx->entry.draw;
   const GLModes& modes = *drawable->modes;
   if (modes.stencilSize > 0) __glInitStencil8Low(&ctx->entry.buffers.stencil, ctx);
-  chip.matrixChanges = allMatrixChanges;
   chip.zFill.batching = false;
   chip.shadow.scissorWriter =
       drawable->chip.twoGpu.ownScissors() ? __TavikWriteScissorRegistersMDorna : __TavikWriteScissorRegisters;
@@ -90,7 +89,6 @@ void __TavikMakeCurrent(ContextRecord* ctx) {
   takeAccum(ctx, modes);
   ctx->path.applicationFastPath = drawable->options.fastPath && ctx->options.hardwareTransform;
   ctx->dirty.validateNeeded = 1;
-  chip.constantsStale = true;
   __TavikWriteZeroRegisters(ctx, REG_TEXTURE_CACHE >> 2, 1);
   __glZOXProgramNullPixelShader(ctx, clampsColors(ctx), 15);
   if (ctx->misc.sharing && chip.texCachePartitioning) __TavikCheckForTexCachePartitioning(ctx);
@@ -119,7 +117,8 @@ void __TavikDestroyContext(ContextRecord* ctx) {
 void __TavikTCLDestroyContext(ContextRecord* ctx) {
   __glZOXTCLFreeVertexCache(ctx);
   TransformPath& path = ctx->chipContext.path;
-  for (std::uint32_t** const kept : {&path.restart, &path.firstVertex}) ctx->imports.free(std::exchange(*kept, nullptr));
+  for (std::uint32_t** const kept : {&path.restart, &path.firstVertex})
+    ctx->imports.free(std::exchange(*kept, nullptr));
   path.restartCapacity = path.firstVertexCapacity = 0;
   destroyTimmo(ctx);
 }

@@ -131,7 +131,6 @@ void installHooks(ContextRecord* ctx) {
   chip.freeBuffers = ctx->imports.cleanupVertexBuffer;
   chip.adjustPixelShaderInput = isQuisk(deviceId) ? __QuiskAdjustPixelShaderInput : __TavikAdjustPixelShaderInput;
   if (!isListed(noClippingSwitch, deviceId)) chip.setHWClipping = __TavikSetHWClipping;
-  chip.primitiveCodes = __TavikTCLprimToHwTable;
   installProgramHooks(options, chip);
   installPixelHooks(options, chip);
   if (options.hardwareTransform)
@@ -153,7 +152,6 @@ void makeOptimizer(ContextRecord* ctx) {
   ctx->vertexPrograms.optimizer = optimizer;
   if (!optimizer) return;
   optimizer->flags = PVS_OPT_VERIFY | PVS_OPT_DUAL_ENCODING | PVS_OPT_PAIR;
-  optimizer->temporaryLimit = 32;
 }
 
 void setLimits(ContextRecord* ctx) {
@@ -233,7 +231,6 @@ void __TavikChipSpecificSettings(ContextRecord* ctx) {
 
 void __TavikInitContextTracking(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
-  chip.transformValidation[0] = chip.transformValidation[1] = 0;
   ctx->dirty.dirtyLightModel = LIGHT_MODEL_ALL;
   ctx->dirty.dirtyMaterialParts = MATERIAL_ALL;
   for (int i = 0; i < ctx->limits.lights && i < lightCount; i++) {
@@ -241,7 +238,6 @@ void __TavikInitContextTracking(ContextRecord* ctx) {
     ctx->dirty.dirtyLightSpot[i] = LIGHT_SPOT_ALL;
   }
   chip.vertexControlDirty = true;
-  chip.streams.controlChanged = chip.streams.swizzleChanged = true;
   chip.streams.count = chip.streams.immediateCount = chip.streams.arrayCount = 0;
 }
 

@@ -11,10 +11,7 @@
 
 // Drawing to the screen's buffers is repeated for each clip rectangle, an upload need not be.
 void startOwnBuffer(ContextRecord* ctx) {
-  const GLDrawable* drawable = ctx->entry.draw;
-  const DrawBuf* color = ctx->procs.drawSurface[0];
-  const bool ownBuffers = (color && color->windowSized) || (drawable && drawable->chip.privateDrawing[0]);
-  if (!ownBuffers) __glZOXSubmitBM(ctx);
+  if (drawsIntoScreen(ctx)) __glZOXSubmitBM(ctx);
 }
 
 namespace {
@@ -140,7 +137,6 @@ void __TavikUpdateObjectBufferInVertexBuffer(ContextRecord* ctx, std::uint32_t h
   }
   writeFlush(ctx, wait2D);
   reserve(ctx, 292 / 4);
-  ctx->path.uploadedByBlit = true;
 }
 
 // For programs that write little and often.
@@ -157,7 +153,6 @@ void __TavikUpdateObjectBufferInCommandBuffer(ContextRecord* ctx, std::uint32_t,
     length -= bytes;
   }
   writeFlush(ctx, wait2D);
-  ctx->path.uploadedByBlit = true;
 }
 
 // The engine finishes what it holds when it is told something that changes nothing. A new buffer does the same.

@@ -57,7 +57,6 @@ void __TavikSaveDoublePumpBufInIBuf(ContextRecord* ctx, SubmittedBuffer* entry, 
   const GLDrawable* drawable = ctx->entry.draw;
   *entry = {ctx->chipContext.commands.begin, pump.begin, static_cast<std::uint32_t>(pump.end - pump.begin)};
   for (int i = 0; i < 4; i++) entry->color[i] = ctx->procs.drawSurface[i];
-  entry->extraColors = static_cast<std::uint8_t>(ctx->procs.drawSurfaceCount > 1 ? ctx->procs.drawSurfaceCount - 1 : 0);
   if (drawable) {
     if (drawable->modes->depthSize > 0)
       entry->depth = drawable->depth;

@@ -1,7 +1,9 @@
 // What glDrawBuffer leaves behind.
+#include <algorithm>
+#include <bit>
+
 #include "client/context/chip/hook_routines.h"
-#include "client/context/context.h"
-#include "client/context/entry/drawable.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
@@ -11,21 +13,15 @@ namespace {
 struct PlainBuffer {
   DrawBuf *samples, *plain;
 };
-PlainBuffer plainBufferOf(const GLDrawable* drawable, GLenum mode) {
-  switch (mode) {
-    case GL_BACK:
-    case GL_BACK_LEFT:
-    case GL_FRONT_AND_BACK:
-      return {drawable->back, drawable->displayBack};
-    case GL_BACK_RIGHT:
-      return {drawable->backRight, drawable->displayBackRight};
-    default:
-      return {};
-  }
+PlainBuffer plainBufferOf(const ContextRecord* ctx, const GLDrawable* drawable, GLenum mode) {
+  const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
+  if (buffers & BUFFER_BACK) return {drawable->back, drawable->displayBack};
+  if (buffers & BUFFER_BACK_RIGHT) return {drawable->backRight, drawable->displayBackRight};
+  return {};
 }
 
 void copySamples(ContextRecord* ctx, GLDrawable* drawable, GLenum mode, int reverse) {
-  const auto [samples, plain] = plainBufferOf(drawable, mode);
+  const auto [samples, plain] = plainBufferOf(ctx, drawable, mode);
   if (samples && plain) ctx->imports.resolveMultisample(ctx, drawable, samples, plain, nullptr, reverse, 0);
 }
 
@@ -40,10 +36,16 @@ extern "C" int __TavikDrawBuffer(ContextRecord* ctx, GLenum mode) {
     drawable->frontBehind = true;
   }
   // The chip copies one output into several buffers only while a pixel has 32 bits.
-  if (mode != GL_FRONT_AND_BACK || !drawable->modes->doubleBuffer || drawable->front->bitsPerPixel <= 32) return 0;
-  constexpr GLenum both[] = {GL_FRONT_LEFT, GL_BACK_LEFT};
-  __glim_DrawBuffersZOX(2, both);
+  const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
+  if (std::has_single_bit(buffers) || drawable->front->bitsPerPixel <= 32) return 0;
+  GLenum names[drawBufferSlots];
+  int count = 0;
+  for (const GLenum name : {GL_FRONT_LEFT, GL_BACK_LEFT, GL_FRONT_RIGHT, GL_BACK_RIGHT})
+    if (buffersOfName(name) & buffers) names[count++] = name;
+  if (!count) return 0;
+  __glim_DrawBuffersZOX(count, names);
   GLenum* asked = ctx->attribs.colorBuffer.requestedDrawBuffers;
-  asked[0] = GL_FRONT_AND_BACK, asked[1] = GL_NONE;
+  std::fill_n(asked, drawBufferSlots, GL_NONE);
+  asked[0] = mode;
   return 1;
 }

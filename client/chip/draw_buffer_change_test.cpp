@@ -17,6 +17,7 @@ TEST(DrawBufferChange, KeepsWhatTheSharedSamplesHold) {
   DrawingContext context;
   GLDrawable& drawable = context.drawable;
   DrawBuf samples{}, plainBack{}, plainRight{};
+  context->misc.visual = {.doubleBuffered = true, .stereo = 1};
   drawable.back = drawable.backRight = &samples;
   drawable.displayBack = &plainBack, drawable.displayBackRight = &plainRight;
   context->imports.resolveMultisample = [](ContextRecord*, GLDrawable*, DrawBuf* from, DrawBuf* to,
@@ -39,7 +40,7 @@ TEST(DrawBufferChange, KeepsWhatTheSharedSamplesHold) {
   EXPECT_EQ(copies, (std::vector<Copy>{{&samples, &plainBack, 0}, {&samples, &plainRight, 1}}));
   copies.clear();
   drawn = GL_FRONT;
-  __TavikDrawBuffer(context.get(), GL_BACK);
+  __TavikDrawBuffer(context.get(), GL_LEFT);
   EXPECT_EQ(copies, (std::vector<Copy>{{&samples, &plainBack, 1}}));
 }
 

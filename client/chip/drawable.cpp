@@ -50,8 +50,6 @@ void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable
   chip.blit2D = true;  // all buffers of a drawable have one pixel size, and the 2D engine copies those quickest
   installDrawableHooks(drawable);
   chip.cacheFlushHeader = registerHeader(REG_COLOR_CACHE);
-  chip.coordinateRange = 4095.625f;
-  chip.modeWord = 3;
   std::copy_n(&sampleCounts[0][0], 8, &chip.sampleCounts[0][0]);
   chip.samplePositions = makeSamplePositions(*drawable->screen->ddx, static_cast<int>(drawable->samples));
   readChip(chip, drawable->screen->connection);
@@ -62,9 +60,6 @@ void __TavikInitDrawable(GLDrawable* drawable, void (*bind)(GLDrawable* drawable
   chip.maxWidth = 4096;
   chip.tileSize = __TavikGetTileSize(chip.tileConfig);
   chip.pipeCount = __TavikGetPipeCount(chip.tileConfig);
-  chip.pipeTile = chip.pipeCount == 4 ? 2 * chip.tileSize : chip.tileSize;
-  chip.pipeSpan = (chip.pipeCount == 4 ? 2 : chip.pipeCount) * chip.tileSize;
-  chip.multiplePipes = chip.pipeCount > 1;
   bind(drawable);
 }
 

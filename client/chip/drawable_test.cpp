@@ -35,12 +35,8 @@ TEST_F(ChipDrawables, FollowTheChipsPipes) {
   const ChipDrawable two = make(0x4E44, 3 << 1 | 1 << 4 | 0x1FFC0);
   EXPECT_EQ(two.coordinateLimit, 2656);
   EXPECT_EQ(two.tileConfig, 3u << 1 | 1 << 4);
-  EXPECT_EQ(two.pipeTile, 16u);
-  EXPECT_EQ(two.pipeSpan, 32u);
   const ChipDrawable four = make(0x4A48, 7 << 1 | 1 << 4);
   EXPECT_EQ(four.coordinateLimit, 4021);
-  EXPECT_EQ(four.pipeTile, 32u);
-  EXPECT_EQ(four.pipeSpan, 32u);
   EXPECT_EQ(four.hooks.loadDrawable, __TavikLoadDrawableCMM);
 }
 

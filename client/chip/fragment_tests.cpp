@@ -190,7 +190,7 @@ void __TavikUpdateHiZEnable(ContextRecord* ctx) {
   const auto turnOff = [&] { set(1, 0), disabled = true; };
 
   const DrawBuf* depth = drawable->depth;
-  const bool ownBuffer = (depth && depth->windowSized) || drawable->chip.privateDrawing[0];
+  const bool ownBuffer = depth && depth->windowSized;
   const bool less = function == GL_NEVER || function == GL_LESS || function == GL_EQUAL || function == GL_LEQUAL;
   const bool writesOnly = function == GL_ALWAYS && depth && depth->hiZ.secondSize;
   const bool refused = !writesOnly && chip.hiZLessDirection != less && !valid;

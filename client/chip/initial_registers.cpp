@@ -99,7 +99,6 @@ extern "C" void __TavikInitRegs(ContextRecord* ctx) {
     shadow.change(REG_HIZ_CONTROL, 0xFFFF00, 12 << 16 | 8 << 8);
   }
   chip.pipeCount = __TavikGetPipeCount(shadow[REG_TILE_CONFIG]);
-  if (chip.pipeCount == 1) drawable->multiplePipes = false;
   drawable->subpixelGrid = shadow[REG_TILE_CONFIG] & 0x10000 ? 16 : 12;
   setSinglePositions(shadow, chip.flags);
   setVertexEngine(chip, __glDevice->asic.pciDeviceId);

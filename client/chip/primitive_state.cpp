@@ -37,7 +37,7 @@ void __TavikUpdatePolygonState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   // The processor has seen the faces of what it transforms, and made lines and points of them itself.
-  const bool filled = ctx->path.softwareTransform || (polygon.frontMode == GL_FILL && polygon.backMode == GL_FILL);
+  const bool filled = ctx->path.softwareTransform || !polygon.drawsOutlines();
   const bool changed = filled ? shadow.change(REG_POLYGON_MODE, 3, 0)
                               : shadow.change(REG_POLYGON_MODE, 0x3F3,
                                               1 | modeCode(polygon.frontMode) << 4 | modeCode(polygon.backMode) << 7);
@@ -50,7 +50,7 @@ void __TavikUpdatePolygonOffsetState(ContextRecord* ctx) {
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   std::uint32_t enables = 0;
-  if (polygon.offsetFactor != 0 || polygon.offsetUnits != 0) {
+  if (polygon.hasOffset()) {
     enables = static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.frontMode)) |
               static_cast<std::uint32_t>(offsetEnabled(ctx, polygon.backMode)) << 1;
     // A 16-bit buffer's step is 256 of the chip's own.
@@ -127,8 +127,7 @@ void __TavikUpdateCullState(ContextRecord* ctx) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
   const bool clockwise = (polygon.frontFace == GL_CW) == ctx->entry.yInverted;
   std::uint32_t faces = 0;
-  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE])
-    faces = polygon.cullFace == GL_FRONT ? 1 : polygon.cullFace == GL_BACK ? 2 : 3;
+  if (ctx->attribs.enables.flags[ENABLE_CULL_FACE]) faces = facesOfName(polygon.cullFace);
   if (ctx->chipContext.options.cullAll) faces = 3;
   shadow.change(REG_CULL, 7, faces | static_cast<std::uint32_t>(clockwise) << 2);
   shadow.hwDirty |= HW_CULL;

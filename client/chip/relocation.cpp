@@ -54,10 +54,7 @@ struct Relocation {
   std::int32_t x, y;
 
   // Coordinates in a part of the screen count from the screen's corner; a buffer of the drawable's own begins with it.
-  bool inScreen() const {
-    return entry.color[0] && !entry.color[0]->windowSized && !drawable.chip.privateDrawing[0] &&
-           !drawable.chip.privateDrawing[1];
-  }
+  bool inScreen() const { return entry.color[0] && !entry.color[0]->windowSized; }
 
   void moveScissorCorners(std::uint32_t* corners) const {
     Corner topLeft = unpack(corners[0]), bottomRight = unpack(corners[1]);

@@ -16,10 +16,6 @@
 
 namespace {
 
-bool drawnAs(const ContextRecord* ctx, GLenum mode) {
-  return ctx->attribs.polygon.frontMode == mode || ctx->attribs.polygon.backMode == mode;
-}
-
 // ---- What only the processor draws ---------------------------------------------------------------------------------
 
 // Also several buffers at once whose pixels lie in different orders.
@@ -38,7 +34,7 @@ bool testsRefused(const ContextRecord* ctx) {
   const StencilAttribs& s = ctx->attribs.stencil;
   if (s.stencilFlags & (STENCIL_VALUES_DIFFER | STENCIL_MASKS_DIFFER)) return true;
   // Lines and points have no back, so the chip would take the front's test for both.
-  return (drawnAs(ctx, GL_LINE) || drawnAs(ctx, GL_POINT)) &&
+  return (ctx->attribs.polygon.drawsAs(GL_LINE) || ctx->attribs.polygon.drawsAs(GL_POINT)) &&
          (s.func[0] != s.func[1] || s.fail[0] != s.fail[1] || s.depthFail[0] != s.depthFail[1] ||
           s.depthPass[0] != s.depthPass[1]);
 }
@@ -73,8 +69,7 @@ bool fragmentProgramRefused(ContextRecord* ctx) {
 
 bool offsets(const ContextRecord* ctx, EnableFlag offset, GLenum mode) {
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  return ctx->attribs.enables.flags[offset] && drawnAs(ctx, mode) &&
-         (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
+  return ctx->attribs.enables.flags[offset] && polygon.drawsAs(mode) && polygon.hasOffset();
 }
 
 // The chip adds the offset behind the position that fragments get to see.
@@ -92,11 +87,14 @@ bool vertexProgramRefused(ContextRecord* ctx) {
 
 // A size for each vertex and the coordinates of sprites go with points alone, not with the corners of polygons.
 bool cornersRefused(const ContextRecord* ctx) {
-  return drawnAs(ctx, GL_POINT) && (pointSizesVary(ctx) || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]);
+  return ctx->attribs.polygon.drawsAs(GL_POINT) &&
+         (pointSizesVary(ctx) || ctx->attribs.enables.flags[ENABLE_POINT_SPRITE]);
 }
 
 // Around a polygon the pattern runs on from edge to edge. The chip would begin it anew with each.
-bool outlinesRefused(const ContextRecord* ctx) { return drawnAs(ctx, GL_LINE) && coverageOf(ctx).stippledLines; }
+bool outlinesRefused(const ContextRecord* ctx) {
+  return ctx->attribs.polygon.drawsAs(GL_LINE) && coverageOf(ctx).stippledLines;
+}
 
 // ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
 

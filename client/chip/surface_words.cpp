@@ -42,10 +42,6 @@ std::uint32_t colorFormatAndPitch(const GLDrawable& drawable, const DrawBuf* buf
   return colorPitch(drawable, buffer) | tilingBits(*buffer) | targetFormats[buffer->format].color << 21;
 }
 
-std::uint32_t accumFormatAndPitch(const DrawBuf* buffer) {
-  return buffer ? (buffer->pitchPixels & colorPitchBits) | tilingBits(*buffer) | 10 << 21 : 0;
-}
-
 std::uint32_t depthPitch(const DrawBuf* buffer) {
   if (!buffer) return 0;
   return ((buffer->multisampled ? buffer->samplePitch : buffer->pitchPixels) & depthPitchBits) | tilingBits(*buffer);

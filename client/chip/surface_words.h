@@ -15,7 +15,6 @@ extern const TargetFormat targetFormats[38];
 std::uint32_t surfaceOffset(const GLDrawable& drawable, const DrawBuf* buffer);
 std::uint32_t colorPitch(const GLDrawable& drawable, const DrawBuf* buffer);
 std::uint32_t colorFormatAndPitch(const GLDrawable& drawable, const DrawBuf* buffer);  // of the first target
-std::uint32_t accumFormatAndPitch(const DrawBuf* buffer);
 std::uint32_t depthPitch(const DrawBuf* buffer);
 MemoryMappingParams colorMapping(const DrawBuf* buffer);
 MemoryMappingParams depthMapping(const DrawBuf* buffer);

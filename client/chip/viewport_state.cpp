@@ -32,7 +32,7 @@ GuardBand guardBandOf(const ContextRecord* ctx) {
   const float width = viewport.scale[0], height = std::fabs(viewport.scale[1]);
   const BufferRecord* color = ctx->procs.drawBufferRecord[0];
   // Another window's pixels lie around a buffer that is a part of the screen.
-  const bool ownBuffer = (color && color->surface && color->surface->windowSized) || drawable.chip.privateDrawing[0];
+  const bool ownBuffer = color && color->surface && color->surface->windowSized;
   const bool covers = viewport.x <= 0 && viewport.y <= 0 && viewport.x + viewport.width >= drawable.width &&
                       viewport.y + viewport.height >= drawable.height;
   if (!ownBuffer || !covers || width == 0 || height == 0 || drawable.chip.isWiderThanItsSurface() || cutsShow(ctx))

@@ -6,18 +6,13 @@
 
 // How the context draws at the moment. Kept by validation and by the chip's tests of what it can draw.
 struct PathFlags {
-  bool softwareTransform;          // vertices go through the software pipeline
-  bool transformRefused;           // the chip's vertex engine is not asked again
-  bool softwareRaster;             // pixels are drawn by the processor
-  bool programsReadMatrices;       // vertex programs must hear of every new matrix at once
-  bool arrayAddressChanged;        // an array got another address: the chip's array picker must look again
-  bool vertexArrayAddressChanged;  // the same for the vertex array
-  bool longVertexArray;            // the vertex array's buffer holds more than 65520 vertices
-  bool applicationFastPath;        // one application's call pattern has been recognised
-  bool uploadedByBlit;             // the 2D engine has written data that the next draw reads
-  bool bufferDataWritten;          // buffer objects got data: glBegin submits what is pending first
-  bool reloadContext;              // the next load writes every register again
-  bool fastArraysVetoed;           // the configuration keeps arrays off the fast path
+  bool softwareTransform;     // vertices go through the software pipeline
+  bool transformRefused;      // the chip's vertex engine is not asked again
+  bool softwareRaster;        // pixels are drawn by the processor
+  bool programsReadMatrices;  // vertex programs must hear of every new matrix at once
+  bool longVertexArray;       // the vertex array's buffer holds more than 65520 vertices
+  bool applicationFastPath;   // one application's call pattern has been recognised
+  bool bufferDataWritten;     // buffer objects got data: glBegin submits what is pending first
   bool destroying;
 
   // Does anything at all go through the processor? Uploads through the command stream would then arrive too late.
@@ -71,7 +66,6 @@ struct Options {
   bool forcedCompressionEndsWithPrograms;            // a fragment program gives textures back their own format
   int compressColorTextures, compressAlphaTextures;  // forced compression, 0 off
   int analyseTextures, analyseAlpha;
-  int textureMode;
   int filterLevel;
   float maxAnisotropy;
   int anisotropyType;
@@ -105,7 +99,7 @@ struct Limits {
   int drawBufferSlots = 1;  // that the state arrays have in use
 
   int viewportWidth, viewportHeight;
-  float viewportWidthF, viewportHeightF;
+  float viewportWidthF;
   float windowCoordinate;                          // the largest that the chip's rasteriser reaches
   int windowOffsetX = 6144, windowOffsetY = 6144;  // added to every window coordinate, so that none is negative
 

@@ -132,19 +132,10 @@ void recordPrimitive(ContextRecord* ctx, GLenum mode, GLsizei count, Element ele
   if (ctx->lists.compiling) __gllc_End();
 }
 
-GLint indexAt(GLenum type, const void* indices, GLsizei i) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return static_cast<const GLubyte*>(indices)[i];
-    case GL_UNSIGNED_SHORT:
-      return static_cast<const GLushort*>(indices)[i];
-    default:
-      return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]);
-  }
-}
-
-bool isIndexType(GLenum type) {
-  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+void recordIndices(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
+  withIndices(type, indices, [=](const auto* index) {
+    recordPrimitive(ctx, mode, count, [=](GLsizei i) { return static_cast<GLint>(index[i]); });
+  });
 }
 
 // What is wrong with a draw of these, or 0. A buffer that the program has mapped isn't read, and stays mapped.
@@ -156,7 +147,7 @@ GLenum errorOf(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void recordIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
   const void* const read = elementIndices(ctx, indices, count, type);
-  if (read || count <= 0) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return indexAt(type, read, i); });
+  if (read || count <= 0) recordIndices(ctx, mode, count, type, read);
   __glUnmapVboElementArrayIndices(ctx);
 }
 
@@ -166,7 +157,7 @@ extern "C" {
 
 void __gllc_ArrayElement(GLint i) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   recordElements(ctx, i);
@@ -175,7 +166,7 @@ void __gllc_ArrayElement(GLint i) {
 
 void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, first < 0 ? -1 : count)) return __gllc_Error(error);
   const KeepCurrent keep(ctx);
   if (count) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return first + i; });
@@ -183,7 +174,7 @@ void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
 
 void __gllc_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
@@ -203,13 +194,13 @@ void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   ContextRecord* const ctx = currentContext();
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __gllc_DrawArrays(mode, 0, count);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
   const KeepCurrent keep(ctx);
-  if (const void* const indices = __glMapVertexBufferObject(ctx, &elements))
-    recordPrimitive(ctx, mode, count, [&](GLsizei i) { return indexAt(elements.type, indices, i); });
+  if (const void* const indices = elementArrayIndices(ctx, 0, count))
+    recordIndices(ctx, mode, count, elements.type, indices);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsizei count) {
@@ -218,7 +209,7 @@ void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsi
 
 void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   const KeepCurrent keep(ctx);
   for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) {
     if (first[p] < 0 || count[p] < 0) return __gllc_Error(GL_INVALID_VALUE);
@@ -230,7 +221,7 @@ void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* c
 void __gllc_MultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
                                  GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (mode > GL_POLYGON || !isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
   if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
   const KeepCurrent keep(ctx);

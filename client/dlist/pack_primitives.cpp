@@ -98,16 +98,12 @@ bool measure(ListRecords at, Primitive& primitive) {
   return false;
 }
 
-std::uint32_t wholeElements(GLenum mode, std::uint32_t count) {
-  return mode == GL_TRIANGLES ? count - count % 3 : count & FixCountTable[mode];
-}
-
 // The header, but for the layout's address.
 PackedVertexBlock describe(const Primitive& primitive, VertexLayout& layout) {
   PackedVertexBlock block{};
   block.draws = 1;
   block.mode = static_cast<std::int32_t>(primitive.mode);
-  block.vertices = wholeElements(primitive.mode, primitive.vertices);
+  block.vertices = wholeVertices(primitive.mode, primitive.vertices);
   std::uint32_t stride = 0;
   const auto place = [&](int where, std::uint32_t size) {
     if (size) layout.attributes[where] = {.offset = stride & 0x1FFF, .size = size & 7};

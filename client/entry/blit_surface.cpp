@@ -90,7 +90,6 @@ std::uint32_t tnxX11DrawableBufToBltSurface(GLDrawable* drawable, DrawBuf* buffe
   surface->format = buffer->format;
   surface->tileFlags = buffer->tileFlags;
   surface->screenRelative = surface->controlBit = !buffer->windowSized;
-  surface->displayBuffer = buffer == drawable->displayFront || buffer == drawable->displayFrontRight;
   surface->multisampled = buffer->multisampled;
   surface->maskState = buffer->mask.state;
   surface->maskOffset = buffer->mask.chipOffset;

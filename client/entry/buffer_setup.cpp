@@ -19,7 +19,6 @@ void initIndex(ContextRecord* ctx, ColorBufferRecord& record) {
 }  // namespace
 
 extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
-  EntryState& entry = ctx->entry;
   GLDrawable* drawable = ctx->imports.currentDrawable(ctx);
   const GLModes& modes = *drawable->modes;
   if (!(ctx->misc.makeCurrentFlags & CONTEXT_SET_UP)) {
@@ -28,18 +27,13 @@ extern "C" void __glZOXInitBufferRecords(ContextRecord* ctx) {
   }
   __glMarkAllStateDirty(ctx);
 
-  entry.currentFront = &entry.current.front;
-  if (modes.stereo) entry.currentFrontRight = &entry.current.frontRight;
-  if (modes.doubleBuffer) entry.currentBack = &entry.current.back;
-  if (modes.stereo && modes.doubleBuffer) entry.currentBackRight = &entry.current.backRight;
-
-  BufferRecords& buffers = entry.buffers;
+  BufferRecords& buffers = ctx->entry.buffers;
   const bool indexed = modes.colorIndexMode > 0;
   for (ColorBufferRecord* record : {&buffers.front, modes.doubleBuffer ? &buffers.back : nullptr})
     if (record) indexed ? initIndex(ctx, *record) : initColor(ctx, modes, *record);
   if (modes.stereo) initColor(ctx, modes, buffers.frontRight);
   if (modes.stereo && modes.doubleBuffer) initColor(ctx, modes, buffers.backRight);
-  if (drawable->multisampleMode && drawable->multisampleActive) initColor(ctx, modes, buffers.resolve);
+  if (drawable->multisampled()) initColor(ctx, modes, buffers.resolve);
   for (ColorBufferRecord& aux : buffers.aux) initColor(ctx, modes, aux);
 
   if (modes.accumBits() > 0)

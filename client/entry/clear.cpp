@@ -1,11 +1,10 @@
 // glClear. Each one ends a frame for whatever is kept from frame to frame.
-#include <bit>
-
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/locks.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 
@@ -35,32 +34,11 @@ void clearRecord(ContextRecord* ctx, ColorBufferRecord& record) {
   if (record.clear) record.clear(ctx, &record);
 }
 
+// Whoever clears the first buffer clears them all.
 void clearColor(ContextRecord* ctx) {
-  BufferRecords& buffers = ctx->entry.buffers;
-  const bool backIsFront = ctx->entry.draw->options.clearBackThroughFront;
-  // Whoever clears the first buffer clears them all.
-  const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  if (!color.drawnBufferMask) return;
-  switch (const GLenum mode = color.drawBuffers[std::countr_zero(color.drawnBufferMask)]) {
-    case GL_FRONT_LEFT:
-    case GL_FRONT:
-    case GL_LEFT:
-    case GL_FRONT_AND_BACK:
-      return clearRecord(ctx, buffers.front);
-    case GL_FRONT_RIGHT:
-    case GL_RIGHT:
-      return clearRecord(ctx, buffers.frontRight);
-    case GL_BACK_LEFT:
-      return clearRecord(ctx, buffers.back);
-    case GL_BACK_RIGHT:
-      return clearRecord(ctx, buffers.backRight);
-    case GL_BACK:
-      if (ctx->misc.visual.doubleBuffered) clearRecord(ctx, backIsFront ? buffers.front : buffers.back);
-      return;
-    default:
-      __glZOXSubmitBM(ctx);
-      return clearRecord(ctx, buffers.aux[(mode - GL_AUX0) % maxAuxBuffers]);
-  }
+  const std::uint32_t buffers = drawnBuffers(ctx);
+  if (buffers && !(buffers & (frontBuffers | backBuffers))) __glZOXSubmitBM(ctx);
+  if (buffers) clearRecord(ctx, colorRecord(ctx->entry.buffers, buffers & -buffers));
 }
 
 void clearAccum(ContextRecord* ctx) {
@@ -96,11 +74,6 @@ void clearDepthStencil(ContextRecord* ctx, GLbitfield mask, bool software) {
   }
   if (wish.stencil && buffers.stencil.clear) buffers.stencil.clear(ctx, &buffers.stencil);
   if (wish.depth && buffers.depth.clear) buffers.depth.clear(ctx, &buffers.depth);
-}
-
-bool isPlainBackBuffer(const ContextRecord* ctx) {
-  return ctx->attribs.colorBuffer.drawBuffers[0] == GL_BACK && ctx->misc.visual.doubleBuffered &&
-         !ctx->entry.draw->options.clearBackThroughFront && !ctx->misc.visual.stereo;
 }
 
 void allocateAccum(ContextRecord* ctx) {
@@ -153,7 +126,7 @@ void __glim_ClearFastPathDoom3(GLbitfield mask) {
   const bool usual = !ctx->dirty.inBeginEnd && !ctx->dirty.validateNeeded && ctx->misc.renderMode == GL_RENDER &&
                      !ctx->path.software() && !ctx->options.skipClears && !ctx->timmo && ctx->entry.draw->width &&
                      ctx->entry.draw->height;
-  const bool colors = mask == GL_COLOR_BUFFER_BIT && isPlainBackBuffer(ctx);
+  const bool colors = mask == GL_COLOR_BUFFER_BIT && drawnBuffers(ctx) == BUFFER_BACK;
   if (!usual || (!colors && mask & ~(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT))) return __glim_Clear(mask);
   if (colors) return clearRecord(ctx, ctx->entry.buffers.back);
   lookAtDrawMark(ctx);

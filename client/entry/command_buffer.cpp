@@ -50,20 +50,8 @@ void startAnew(ContextRecord* ctx) {
   ctx->path.bufferDataWritten = false;
 }
 
-const DrawBuf* drawnSurface(const ContextRecord* ctx) {
-  const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
-  return record ? record->surface : nullptr;
-}
-
-bool isWindowSized(const ContextRecord* ctx) {
-  const DrawBuf* surface = drawnSurface(ctx);
-  return surface && surface->windowSized;
-}
-
 void noteFrontDrawing(ContextRecord* ctx, GLDrawable* drawable) {
-  const bool front = std::ranges::any_of(ctx->attribs.colorBuffer.drawBuffers, [](GLenum target) {
-    return target == GL_FRONT || target == GL_FRONT_AND_BACK;
-  });
+  const bool front = __glDrawingToFront(ctx);
   if ((front && !drawable->noFrontTracking && ctx->misc.visual.colorIndexMode <= 0) || ctx->entry.frontWanted)
     drawable->frontDirty = true;
   if (front) bringFrontUpToDate(drawable);
@@ -172,7 +160,7 @@ bool submit(ContextRecord* ctx, GLDrawable* drawable) {
     std::memcpy(packets, commands.begin, count * 4);
   }
   const DrawablePrivate& window = *drawable->self;
-  const bool clipped = !isWindowSized(ctx) && !commands.noClip;
+  const bool clipped = drawsIntoScreen(ctx) && !commands.noClip;
   SubmitRequest request{submitCompletedStamp, packets, commands.chipAddress, count, clipped ? window.clipCount : -1,
                         window.clips,         0};
   fillDepthFirst(ctx, request);
@@ -286,7 +274,7 @@ void __glZOXSubmitBM(ContextRecord* ctx) {
 }
 
 void __glSubmitIfMultisubmitPossible(ContextRecord* ctx) {
-  const bool free = !isWindowSized(ctx) && ctx->entry.draw && !ctx->entry.draw->keepOpen;
+  const bool free = drawsIntoScreen(ctx) && ctx->entry.draw && !ctx->entry.draw->keepOpen;
   if (free || ctx->entry.multiSubmit) __glZOXSubmitBM(ctx);
 }
 

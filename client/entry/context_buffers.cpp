@@ -3,7 +3,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/command_buffer.h"
-#include "client/context/entry/drawable.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
@@ -24,37 +24,14 @@ void eachBuffer(ContextRecord* ctx, GLDrawable* drawable, auto visit) {
   if (sumOfBits(buffers.accum)) visit(buffers.accum, drawable->accum);
   if (buffers.depth.bits) visit(buffers.depth, drawable->depth);
   if (buffers.stencil.bits) visit(buffers.stencil, drawable->stencil);
-  if (drawable->multisampleMode && drawable->multisampleActive) visit(buffers.resolve, drawable->resolve);
+  if (drawable->multisampled()) visit(buffers.resolve, drawable->resolve);
   for (int i = 0; i < std::min(visual.auxBuffers, maxAuxBuffers); ++i) visit(buffers.aux[i], &drawable->aux[i]);
 }
 
-// What reads go through while the read buffer is multisampled; none for other buffers.
-struct ReadRedirection {
-  ColorBufferRecord* original = nullptr;
-  ColorBufferRecord* copy;
-  ColorBufferRecord** current;
-};
-
-ReadRedirection readRedirection(ContextRecord* ctx) {
-  EntryState& entry = ctx->entry;
-  switch (ctx->attribs.pixel.readBuffer) {
-    case GL_FRONT:
-      return {&entry.buffers.front, &entry.current.front, &entry.currentFront};
-    case GL_BACK:
-      return {&entry.buffers.back, &entry.current.back, &entry.currentBack};
-    case GL_FRONT_RIGHT:
-      return {&entry.buffers.frontRight, &entry.current.frontRight, &entry.currentFrontRight};
-    case GL_BACK_RIGHT:
-      return {&entry.buffers.backRight, &entry.current.backRight, &entry.currentBackRight};
-    default:
-      return {};
-  }
-}
-
-void readThrough(ContextRecord* ctx, const ReadRedirection& redirection, const ColorBufferRecord& source) {
-  *redirection.copy = source;
-  *redirection.current = redirection.copy;
-  ctx->procs.readBufferRecord = redirection.copy;
+void readThrough(ContextRecord* ctx, std::uint32_t buffer, const ColorBufferRecord& source) {
+  ColorBufferRecord& copy = colorRecord(ctx->entry.current, buffer);
+  copy = source;
+  ctx->procs.readBufferRecord = &copy;
 }
 
 }  // namespace
@@ -96,14 +73,10 @@ void __glMakeCurrentBuffers(ContextRecord* ctx) {
     rasterY = __glWindowYOf(ctx, place);
   }
   takeDrawableSize(ctx, drawable->width, drawable->height);
-  entry.readWidth = drawable->width;
-  entry.readHeight = drawable->height;
   eachBuffer(ctx, drawable, [ctx](BufferRecord& record, DrawBuf* surface) {
     if (record.makeCurrent) record.makeCurrent(&record, surface, ctx);
   });
   entry.current = entry.buffers;
-  entry.currentFront = &entry.current.front, entry.currentBack = &entry.current.back;
-  entry.currentFrontRight = &entry.current.frontRight, entry.currentBackRight = &entry.current.backRight;
   __glZOXPickBufferProcs(ctx);
   drawable->unlock(drawable);
 }
@@ -150,23 +123,23 @@ int __glUpdateWindowSize(ContextRecord* ctx) {
 }
 
 void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
-  const ReadRedirection redirection = readRedirection(ctx);
-  if (!redirection.original) return;
-  readThrough(ctx, redirection, ctx->entry.buffers.resolve);
+  const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  if (!(buffer & (frontBuffers | backBuffers))) return;
+  BufferRecords& buffers = ctx->entry.buffers;
+  readThrough(ctx, buffer, buffers.resolve);
   if (skipResolve) return;
   __glZOXSubmitBM(ctx);
   GLDrawable* drawable = readWindow(ctx).drawable;
-  const BufferRecords& buffers = ctx->entry.buffers;
-  if (redirection.original == &buffers.front || redirection.original == &buffers.frontRight)
-    bringFrontUpToDate(drawable);
-  ctx->imports.resolveMultisample(ctx, drawable, redirection.original->surface, drawable->resolve, nullptr, 0, 0);
+  if (buffer & frontBuffers) bringFrontUpToDate(drawable);
+  ctx->imports.resolveMultisample(ctx, drawable, colorRecord(buffers, buffer).surface, drawable->resolve, nullptr, 0,
+                                  0);
   drawable->frontLocked = true;  // its samples go to the window through the same buffer
 }
 
 void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
   if (GLDrawable* drawable = readWindow(ctx).drawable) drawable->frontLocked = false;
-  if (const ReadRedirection redirection = readRedirection(ctx); redirection.original)
-    readThrough(ctx, redirection, *redirection.original);
+  const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  if (buffer & (frontBuffers | backBuffers)) readThrough(ctx, buffer, colorRecord(ctx->entry.buffers, buffer));
 }
 
 void __glim_SampleCoverageARB(GLclampf value, GLboolean invert) {

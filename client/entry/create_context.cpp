@@ -25,8 +25,6 @@ GLSL_PROCS(PROC)
 
 namespace {
 
-constexpr std::uint32_t batchBytes = 0x10000;
-
 enum ProcessorFeature : std::uint32_t {
   PROCESSOR_BASE = 0x1,
   PROCESSOR_3DNOW = 0x2,
@@ -90,7 +88,6 @@ bool initialise(ContextRecord* ctx, const GLModes& modes) {
   LoadEnvironment(ctx);
   const ScreenPrivate* screen = ctx->imports.node->util->screen->driverPrivate();
   ctx->misc.processorFeatures = allowedFeatures(static_cast<std::uint32_t>(screen->ddx->cpuFlags), ctx->options);
-  ctx->chipContext.batchBudget = batchBytes;
   if (__glZOXTCLHosControlInit) __glZOXTCLHosControlInit(ctx);
   ctx->chipContext.commands.submissionEnabled = true;
   __TavikChipSpecificSettings(ctx);

@@ -70,7 +70,6 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   device.memorySize = ddx.fbSize;
   device.hiddenMemory = static_cast<std::uint32_t>(memory.totalSize_invisibleFB);
   device.apertureSize = static_cast<std::uint32_t>(memory.totalPages_AGP * 4096);  // the kernel counts pages
-  device.aperturePresent = device.apertureSize != 0;
   device.asic = screen->asic;
   __glZOXUpdatePanelDefaults(&device.asic, device.pipeCount(device.asic.chipClass));
 
@@ -82,7 +81,7 @@ int tnxX11InitGlobals(ScreenPrivate* screen) {
   device.bufferDwords = tuned("TimmoBuffers", 0x100000, 0x4000, 0x1000000);
   device.timmoLimitDwords = tuned("TimmoLimit", 0x2000000, 0, 0x3FFFFFFF);
   if (!tuned("TimmoReferences", 0, 0, 1)) device.options2 |= DEVICE_NO_REFERENCES;
-  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x400, 0x1000000);
+  device.timmoGroupDwords = tuned("TimmoSize", 0x8000, 0x40, 0x1000000);
 
   if (!(options & DEVICE_NO_STAGING)) {
     BufferAddress address{};

@@ -31,7 +31,6 @@ void __glSetupDrawBufFromBufConfig(DrawBuf* buffer, const BufferConfig* config) 
   buffer->pitch = config->pitch;
   buffer->tileFlags = config->tileFlags;
   buffer->chipFlags = config->flags;
-  buffer->configWord = config->word;
 }
 
 void __glSetupDrawBufFromVirtSurf(DrawBuf* buffer, VirtSurf* storage) {

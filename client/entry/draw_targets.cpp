@@ -5,32 +5,28 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/named_buffers.h"
 
 namespace {
-
-template <std::size_t n>
-bool drawsToOneOf(const ContextRecord* ctx, const GLenum (&names)[n]) {
-  const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
-  for (int i = 0; i < drawBufferSlots && state.drawnBufferMask >> i; ++i)
-    if (std::find(names, names + n, state.drawBuffers[i]) != names + n) return true;
-  return false;
-}
-
-constexpr GLenum frontNames[] = {GL_FRONT_LEFT, GL_FRONT_RIGHT, GL_FRONT, GL_LEFT, GL_FRONT_AND_BACK};
-constexpr GLenum backNames[] = {GL_BACK_LEFT, GL_BACK_RIGHT, GL_BACK, GL_LEFT, GL_RIGHT, GL_FRONT_AND_BACK};
 
 bool isShared(const DrawBuf* buffer) { return buffer && !buffer->windowSized; }
 
 }  // namespace
 
+bool drawsIntoScreen(const ContextRecord* ctx) {
+  const DrawBuf* first = ctx->procs.drawSurface[0];
+  return !first || !first->windowSized;
+}
+
 extern "C" {
 
-int __glDrawingToFront(ContextRecord* ctx) { return drawsToOneOf(ctx, frontNames); }
+int __glDrawingToFront(ContextRecord* ctx) { return (drawnBuffers(ctx) & frontBuffers) != 0; }
 
 int __glDrawingToSharedBuffers(ContextRecord* ctx) {
   const BufferRecords& buffers = ctx->entry.buffers;
-  return (isShared(buffers.front.surface) && drawsToOneOf(ctx, frontNames)) ||
-         (isShared(buffers.back.surface) && drawsToOneOf(ctx, backNames));
+  const std::uint32_t drawn = drawnBuffers(ctx);
+  return (isShared(buffers.front.surface) && drawn & frontBuffers) ||
+         (isShared(buffers.back.surface) && drawn & backBuffers);
 }
 
 int __glBuffersHWRenderable(ContextRecord* ctx) {

@@ -81,6 +81,9 @@ void installProcs(GLDrawable& gl) {
 bool refreshAsicInfo(DRIUtilScreen* screen) {
   AsicInfo info;
   if (!tnxX11GetAsicInfo(screen, &info)) return false;
+  const AsicInfo& known = __glDevice->asic;
+  // What the first context has settled stays.
+  if (info.pciDeviceId == known.pciDeviceId) info.support[SUPPORT_TRANSFORM] = known.support[SUPPORT_TRANSFORM];
   if (std::memcmp(&info, &__glDevice->asic, sizeof info)) __glDevice->asic = info;
   __glZOXUpdatePanelDefaults(&__glDevice->asic, __glDevice->pipeCount(info.chipClass));
   return info.chipClass == 3;
@@ -133,6 +136,7 @@ bool setUp(DrawablePrivate& drawable) {
   matchScreenStereo(drawable);
   if (drawable.pbuffer) describePbuffer(drawable);
   tnxX11InitDrawable(&drawable, &drawable.modes);
+  if (gl.cubeMap) setFace(drawable, drawable.pbuffer->face - PBUFFER_FACE_POSITIVE_X);
   return true;
 }
 
@@ -242,7 +246,7 @@ void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int heig
   follow(modes.accumBits() && drawable->accum->hasMemory, drawable->accum, BUFFER_ACCUM);
   follow(modes.depthSize > 0, drawable->depth, BUFFER_DEPTH);
   follow(modes.depthSize > 0 && modes.stencilSize > 0, drawable->stencil, BUFFER_STENCIL);
-  follow(drawable->multisampleMode && drawable->multisampleActive, drawable->resolve, 0);
+  follow(drawable->multisampled(), drawable->resolve, 0);
   for (int i = 0; i < std::min(modes.auxBuffers, maxAuxBuffers); ++i)
     follow(true, &drawable->aux[i], std::uint32_t{BUFFER_AUX} << i);
 }
@@ -262,7 +266,7 @@ void tnxX11UpdateDrawable(DrawablePrivate* drawable) {
     setFace(*drawable, face);
   }
   if (!changes) return;
-  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, 0);
+  if (drawable->pbuffer) tnxX11PBufferSetMipMapLevel(drawable, drawable->pbuffer->level);
   for (DRIContextNode* node = drawable->contexts; node; node = node->nextOfDrawable) node->drawableChanged = true;
 }
 

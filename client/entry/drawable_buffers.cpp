@@ -12,7 +12,7 @@ class BufferSetup {
         gl_(drawable->gl),
         modes_(drawable->modes),
         stereo_(modes_.stereo == 1),
-        multisampled_(gl_.multisampleMode && gl_.multisampleActive),
+        multisampled_(gl_.multisampled()),
         own_(gl_.options.privateBuffers) {}
 
   void run() {

@@ -84,8 +84,6 @@ bool bindBoth(DRIContextNode* node, DrawablePrivate* draw, DrawablePrivate* read
   if (!tnxX11SwitchContext(node, draw)) return false;
   ctx->entry.current = buffers;
   ctx->entry.read = source;
-  ctx->entry.readWidth = source->width;
-  ctx->entry.readHeight = source->height;
   node->read = read;
   if (first) showWholeDrawable(ctx);
   return true;

@@ -10,14 +10,15 @@
 #include "client/entry/frame_rate.h"
 #include "client/entry/screen.h"
 
+extern "C" [[gnu::weak]] void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx);
+
 namespace {
 
 // Of a mapped buffer: what must be so before it is needed.
 enum Condition : unsigned {
-  STEREO = 0x1,
-  MULTISAMPLED = 0x2,
-  SHARED = 0x4,     // windows have no back and depth buffers of their own
-  ALLOCATED = 0x8,  // the display driver may have left it out
+  MULTISAMPLED = 0x1,
+  SHARED = 0x2,     // windows have no back and depth buffers of their own
+  ALLOCATED = 0x4,  // the display driver may have left it out
 };
 
 struct MappedBuffer {
@@ -27,10 +28,11 @@ struct MappedBuffer {
 };
 
 constexpr MappedBuffer rgbaBuffers[] = {
+    {SCREEN_FRONT, ALLOCATED, "front buffer"},  // where it isn't the start of the frame buffer
     {SCREEN_BACK, SHARED, "back buffer"},
     {SCREEN_DEPTH, SHARED, "depth buffer"},
-    {SCREEN_FRONT_RIGHT, STEREO | ALLOCATED, "front right buffer"},
-    {SCREEN_BACK_RIGHT, STEREO | SHARED | ALLOCATED, "back right buffer"},
+    {SCREEN_FRONT_RIGHT, ALLOCATED, "front right buffer"},
+    {SCREEN_BACK_RIGHT, SHARED | ALLOCATED, "back right buffer"},
     {SCREEN_MULTISAMPLE_COLOR, MULTISAMPLED | SHARED | ALLOCATED, "color multisample buffer"},
     {SCREEN_MULTISAMPLE_DEPTH, MULTISAMPLED | SHARED | ALLOCATED, "depth multisample buffer"},
     {SCREEN_MULTISAMPLE_RESOLVE, MULTISAMPLED | SHARED | ALLOCATED, "resolve multisample buffer"},
@@ -45,7 +47,6 @@ bool mapBuffer(ScreenPrivate* screen, const MappedBuffer& wanted) {
   const DDXParameterBlock& ddx = *screen->ddx;
   const BufferDescriptor& descriptor = ddx.*screenBufferDescriptors[wanted.buffer];
   unsigned given = 0;
-  if (screen->stereo) given |= STEREO;
   if (ddx.FSAASamples > 1) given |= MULTISAMPLED;
   if (!(ddx.flags & ddxPrivateBackZ)) given |= SHARED;
   if (descriptor.handle) given |= ALLOCATED;
@@ -74,7 +75,8 @@ int tnxX11CreateBuffer(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable*
   if (flag) return 0;
   const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  screen->frameBuffer = screen->maps[SCREEN_FRONT] = util->frameBuffer;
+  screen->frameBuffer = util->frameBuffer;
+  if (!screen->ddx->frontBuffer.handle) screen->maps[SCREEN_FRONT] = util->frameBuffer;
   const bool rgba = modes->flags & glxVisualRgba;
   AsicInfo asic;
   if (!rgba && (!tnxX11GetAsicInfo(util, &asic) || !asic.workstation)) return 0;
@@ -104,6 +106,7 @@ void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
   ContextRecord* ctx = currentContext();
   DRIContextNode* node = ctx->imports.node;
   if (node) ctx->dispatch.currentDispatch->Flush();
+  if (node && __glZOXTCLShownSignalTIMMO) __glZOXTCLShownSignalTIMMO(ctx);
   if (node && node->util->screen == screen->util) {
     // Another window than the context's may be shown, and it is that one whose place must be known.
     const std::uint32_t id = node->util->hardwareContext;

@@ -62,8 +62,9 @@ bool hasPrivateExtension(DRIUtilScreen* util) {
 
 void freeScreen(ScreenPrivate* screen) {
   const int fd = screen->util->fd;
-  for (int i = SCREEN_FRONT + 1; i < screenBufferCount; i++)
-    if (screen->maps[i]) drmUnmap(screen->maps[i], (screen->ddx->*screenBufferDescriptors[i]).size);
+  for (int i = SCREEN_FRONT; i < screenBufferCount; i++)
+    if (screen->maps[i] && screen->maps[i] != screen->frameBuffer)
+      drmUnmap(screen->maps[i], (screen->ddx->*screenBufferDescriptors[i]).size);
   if (screen->connection) {
     tnxX11TermQSConnection(screen);
     tarnex_TermDRM(screen->connection);

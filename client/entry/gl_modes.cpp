@@ -42,7 +42,7 @@ void tnxX11FormatGLModes(GLModes* modes, const DRIModes* source) {
   modes->blueSize = source->blueSize, modes->alphaSize = source->alphaSize;
   const int bits = source->redSize + source->greenSize + source->blueSize + source->alphaSize;
   const ChannelShifts shift = shiftsFor(bits);
-  modes->colorBits = modes->bufferBits = modes->rgba ? bits : source->indexSize;
+  modes->colorBits = modes->rgba ? bits : source->indexSize;
   if (modes->colorBits == 128) {
     modes->redMask = modes->greenMask = modes->blueMask = modes->alphaMask = ~0u;
   } else {

@@ -42,8 +42,7 @@ void syncWithScreen(ContextRecord* ctx) {
 extern "C" {
 
 void __glZOXCopyFrontToOverlay(ContextRecord* ctx) {
-  const GLenum target = ctx->attribs.colorBuffer.drawBuffers[0];
-  if (ctx->misc.visual.colorIndexMode <= 0 || (target != GL_FRONT && target != GL_FRONT_AND_BACK)) return;
+  if (ctx->misc.visual.colorIndexMode <= 0 || !__glDrawingToFront(ctx)) return;
   const DrawableGuard drawable(ctx);
   BltSurface source{}, destination{};
   tnxX11DrawableBufToBltSurface(drawable.get(), drawable->front, &source, 0);

@@ -141,6 +141,11 @@ void tnxX11GLDRMUnlock(ContextRecord* ctx) {
     tnxX11HWUnlock(node->util->screen->driverPrivate(), node->util->hardwareContext);
 }
 
+void followWindow(ContextRecord* ctx) {
+  const DRIContextNode* node = ctx->imports.node;
+  if (node && node->draw && node->draw->stamp && !isUpToDate(node->draw)) const HardwareLockGuard lock(ctx);
+}
+
 void tnxX11TakeInDrawableChange(DRIContextNode* node) {
   if (!node->drawableChanged) return;
   node->drawableChanged = false;

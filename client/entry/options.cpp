@@ -218,7 +218,6 @@ void loadTextureOptions(Options& options, bool shortNames) {
   options.filterLevel = level;
   const int wanted = plainOption("OGLTextureOpt", "TextureOpt", shortNames);
   const int mode = level == 2 ? 2 : level == 1 ? 0 : wanted;
-  options.textureMode = mode;
 
   const std::uint32_t deviceId = __glDevice->asic.pciDeviceId;
   const TextureChoice choice = textureChoice(mode, level, isFerron(deviceId) && !isListed(laterFerronIds, deviceId));

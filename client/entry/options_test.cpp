@@ -31,7 +31,6 @@ TEST(Options, EnvironmentGoesBeforeDefaults) {
   EXPECT_EQ(optionsWith({{"lnx_OGLAnisoType", "2"}}).anisotropyType, 2);
 
   const Options level2 = optionsWith({{"lnx_BrevixAI", "2"}});
-  EXPECT_EQ(level2.textureMode, 2);
   EXPECT_EQ(level2.analyseTextures, 2);
   EXPECT_EQ(level2.analyseAlpha, 4);
 }

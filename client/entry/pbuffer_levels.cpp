@@ -63,6 +63,13 @@ void showLevel(DrawablePrivate& drawable, const MipMapLayout& layout, int faceIn
   if (modes.stencilSize && !gl.stencil->partner) showDepth(gl.stencil);
 }
 
+bool hasLevel(const Pbuffer& pbuffer, int level) {
+  if (pbuffer.textureTarget == PBUFFER_NO_TEXTURE) return false;
+  const int last =
+      pbuffer.mipmap ? std::bit_width(static_cast<unsigned>(std::max(pbuffer.width, pbuffer.height))) - 1 : 0;
+  return level >= 0 && level <= last;
+}
+
 // The contexts take the buffers in with their next hardware lock. What the calling one has written was for the old
 // ones.
 template <class Change>
@@ -89,10 +96,7 @@ extern "C" {
 int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level) {
   Pbuffer& pbuffer = *drawable->pbuffer;
   GLDrawable& gl = drawable->gl;
-  if (!gl.renderTexture) return 0;
-  const int last =
-      pbuffer.mipmap ? std::bit_width(static_cast<unsigned>(std::max(pbuffer.width, pbuffer.height))) - 1 : 0;
-  if (level < 0 || level > last || !gl.chip.hooks.calcMipMapParams) return 0;
+  if (!hasLevel(pbuffer, level) || !gl.chip.hooks.calcMipMapParams) return 0;
   const int face = gl.face;
   const MipMapLayoutRequest request{pbuffer.width, pbuffer.height, gl.front->bytesPerPixel,
                                     level,         gl.cubeMap,     gl.front->tileFlags};
@@ -108,20 +112,21 @@ int tnxX11PBufferSetMipMapLevel(DrawablePrivate* drawable, int level) {
   return 1;
 }
 
+// A pbuffer that no context has drawn to yet has no drawable, which begins with what was chosen here.
 void tnxX11PBufferDrawableAttrib(Pbuffer* pbuffer, const int* list) {
   DrawablePrivate* drawable = pbuffer->drawable;
-  for (; *list && drawable; list += 2) {
+  for (; *list; list += 2) {
     const int value = list[1];
     if (*list == PBUFFER_MIPMAP_LEVEL) {
-      int done = 0;
-      changeTarget(*drawable, [&] { done = tnxX11PBufferSetMipMapLevel(drawable, value); });
-      if (!done) return;
+      if (!hasLevel(*pbuffer, value)) return;
+      pbuffer->level = value;
+      if (drawable) changeTarget(*drawable, [&] { tnxX11PBufferSetMipMapLevel(drawable, value); });
     }
     if (*list != PBUFFER_CUBE_FACE) continue;
     const int face = value - PBUFFER_FACE_POSITIVE_X;
     if (face < 0 || face >= cubeFaceCount) return;
     pbuffer->face = value;
-    if (drawable->gl.cubeMap) changeTarget(*drawable, [&] { setFace(*drawable, face); });
+    if (drawable && drawable->gl.cubeMap) changeTarget(*drawable, [&] { setFace(*drawable, face); });
   }
 }
 

@@ -15,8 +15,6 @@ namespace {
 
 enum Stereo : int { MONO = 0, STEREO = 1, SAME_FOR_BOTH = 2 };
 
-bool drawsSamples(const GLDrawable* drawable) { return drawable->multisampleMode && drawable->multisampleActive; }
-
 SurfaceRectangle wholeDrawable(const GLDrawable* drawable, const DrawBuf* buffer) {
   const int x = buffer->windowSized ? 0 : drawable->x, y = buffer->windowSized ? 0 : drawable->y;
   return {x, y, x + drawable->width, y + drawable->height};
@@ -130,7 +128,7 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
     swapPbuffer(drawable, ctx);
   else if (!drawable->modes.rgba)
     swapOverlay(gl);
-  else if (!drawsSamples(gl))
+  else if (!gl->multisampled())
     swapPlain(gl, stereo);
   else if (gl->back->windowSized)
     swapResolved(gl, stereo);
@@ -143,7 +141,7 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
 
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable) {
   const int stereo = drawable->modes->stereo;
-  const bool samples = drawsSamples(drawable);
+  const bool samples = drawable->multisampled();
   if ((!samples && !drawable->privateMultisampleColor) || !drawable->modes->rgba || !drawable->displayFront) return;
   if (ctx) drawable->lock(drawable, ctx);
   DrawBuf* front = drawable->front;

@@ -41,10 +41,6 @@ void setCurrent(TextureObject* texture) {
   setResidency(texture, TEXTURE_CURRENT);
 }
 
-bool usesMipmaps(const TextureObject* texture) {
-  return texture->parameters.minFilter != GL_NEAREST && texture->parameters.minFilter != GL_LINEAR;
-}
-
 bool isPowerOfTwo(int size) { return std::has_single_bit(static_cast<unsigned>(size)); }
 
 // Of a cube map the first image's; face 0 has none.
@@ -270,7 +266,7 @@ bool generateOnChip(ContextRecord* ctx, TextureObject* texture) {
 bool sendLevel(ContextRecord* ctx, TextureObject* texture) {
   std::vector<std::pair<TexelBox*, TexelBox>> boxes;
   const int first = texture->parameters.clampedBaseLevel;
-  for (int i = first; i < first + (usesMipmaps(texture) ? levelsNeeded(texture) : 1); i++)
+  for (int i = first; i < first + (texture->parameters.usesMipmaps() ? levelsNeeded(texture) : 1); i++)
     for (int face = texture->faceCount > 1; face < texture->faceCount; face++) {
       TexelBox& box = texture->faces[face][i].dirty;
       if (!isEmpty(box)) boxes.emplace_back(&box, box);
@@ -306,7 +302,7 @@ void finishPendingTextures(ContextRecord* ctx) {
   const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
   for (int unit = 0; unit < units; unit++)
     for (TextureObject* texture : ctx->texture.unit[unit].bound) {
-      if (!texture || !texture->mipmapsPending || !usesMipmaps(texture) || !hasImages(texture)) continue;
+      if (!texture || !texture->mipmapsPending || !texture->parameters.usesMipmaps() || !hasImages(texture)) continue;
       const std::uint32_t residency = residencyOf(texture);
       if (residency == TEXTURE_RENDER_TARGET || residency == TEXTURE_CHIP_MIPMAPS) continue;  // the chip is quicker
       texture->mipmapsPending = false;
@@ -366,7 +362,7 @@ int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
 }
 
 void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
-  if (!texture->mipmapsPending || !usesMipmaps(texture)) return;
+  if (!texture->mipmapsPending || !texture->parameters.usesMipmaps()) return;
   texture->mipmapsPending = false;  // the steps below come back here
   if (generateOnChip(ctx, texture) || residencyOf(texture) == TEXTURE_RENDER_TARGET) return;
   if (residencyOf(texture) == TEXTURE_CHIP_MIPMAPS && ctx->chip.copyVideoToSystem)
@@ -379,7 +375,7 @@ void __glZOXGenerateMipmaps(ContextRecord* ctx, TextureObject* texture) {
 }
 
 void __glZOXLazyMipmapRemoval(ContextRecord* ctx, TextureObject* texture) {
-  if (usesMipmaps(texture) && texture->levelsOnChip < levelsNeeded(texture))
+  if (texture->parameters.usesMipmaps() && texture->levelsOnChip < levelsNeeded(texture))
     ctx->texture.manager.removeResident(ctx, texture);
 }
 
@@ -392,10 +388,10 @@ int __glZOXPuntNPOTtextureToSW(ContextRecord*, TextureObject* texture) {
   const TexParameters& parameters = texture->parameters;
   switch (texture->targetIndex) {
     case TEXTURE_1D:
-      return !isPowerOfTwo(base.width) && (usesMipmaps(texture) || repeating(parameters.wrapS));
+      return !isPowerOfTwo(base.width) && (texture->parameters.usesMipmaps() || repeating(parameters.wrapS));
     case TEXTURE_2D:
       return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height)) &&
-             (usesMipmaps(texture) || repeating(parameters.wrapS) || repeating(parameters.wrapT));
+             (texture->parameters.usesMipmaps() || repeating(parameters.wrapS) || repeating(parameters.wrapT));
     case TEXTURE_3D:
       return !(isPowerOfTwo(base.width) && isPowerOfTwo(base.height) && isPowerOfTwo(base.depth));
     case TEXTURE_CUBE_MAP:
@@ -422,7 +418,7 @@ int __glZOXUpdateRegionNoop(ContextRecord* ctx, TextureObject* texture, int leve
 }
 
 int __glZOXMakeResidentNoop(ContextRecord* ctx, TextureObject* texture) {
-  if (!usesMipmaps(texture) || !std::exchange(texture->mipmapsPending, false)) return 1;
+  if (!texture->parameters.usesMipmaps() || !std::exchange(texture->mipmapsPending, false)) return 1;
   __glGenerateMipMaps(ctx, texture, texture->parameters.clampedBaseLevel);
   return 1;
 }
@@ -433,7 +429,7 @@ int __glZOXCopy2DTextureToCache(ContextRecord* ctx, TextureObject* texture, std:
                                 void* cpuAddress) {
   const TexParameters& parameters = texture->parameters;
   const int first = parameters.clampedBaseLevel;
-  const int last = usesMipmaps(texture) ? std::min(texture->levelCount - 1, parameters.maxLevel) : first;
+  const int last = texture->parameters.usesMipmaps() ? std::min(texture->levelCount - 1, parameters.maxLevel) : first;
   int tileWidth = 1, tileHeight = 1, rows = 0;
   if (ctx->chip.calcTextureMinDims)
     ctx->chip.calcTextureMinDims(texture, &texture->levels[first], &tileWidth, &tileHeight);

@@ -98,7 +98,7 @@ TEST_F(Textures, thatAreLargeAndSharedGoInTurns) {
     };
   }
   texture->parameters.maxLevel = 2;
-  ctx->misc.sharing = true;
+  ctx->misc.sharing.share();
   ctx->misc.makeCurrentFlags |= CONTEXT_MADE_CURRENT;
   ctx->misc.enables.textureUnitsInUse = ctx->limits.textureImageUnits = 1;
   ctx->exports.windowSizeUpdate = [](ContextRecord*) { return ++turns; };

@@ -19,8 +19,6 @@ void takeDrawableSize(ContextRecord* ctx, int width, int height) {
   entry.drawWidth = width;
   entry.drawHeight = height;
   if (entry.read == entry.draw) {
-    entry.readWidth = width;
-    entry.readHeight = height;
   }
 }
 

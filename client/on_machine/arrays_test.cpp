@@ -368,6 +368,20 @@ TEST_F(Arrays, drawWhatTheImmediateModeDraws) {
   }
 }
 
+TEST_F(Arrays, areNotReadBehindTheEndOfTheirIndices) {
+  const GLfloat positions[8] = {};
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glVertexPointer(2, GL_FLOAT, 0, positions);
+  const Draw draw{.mode = GL_TRIANGLES, .indexType = GL_UNSIGNED_SHORT, .count = 3'000'000, .packed = Bytes(8)};
+  for (const bool listed : {false, true}) {
+    if (listed) glNewList(1, GL_COMPILE);
+    drawElementArray(draw, true);
+    if (listed) glEndList();
+    EXPECT_EQ(glGetError(), GLenum{GL_INVALID_OPERATION}) << listed;
+  }
+  glDisableClientState(GL_VERTEX_ARRAY);
+}
+
 TEST_F(Arrays, bringWeightsForBlendedVertices) {
   const GLfloat positions[] = {0, 0, 40, 0, 40, 40, 0, 40}, weights[] = {0, 0.25f, 0.5f, 1};
   glEnable(GL_VERTEX_BLEND_ARB);
@@ -605,6 +619,11 @@ TEST_F(Arrays, endWithTheirBuffers) {
     }
   }
   glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 0);
+  glBindBufferARB(GL_ARRAY_BUFFER, 0);
+  for (const GLint components : {2, 3}) {
+    glVertexPointer(components, GL_FLOAT, 0, positions);
+    EXPECT_EQ(drawn([] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, nullptr); }), nothing);
+  }
   glDeleteBuffersARB(3, buffers);
 }
 

@@ -72,6 +72,23 @@ TEST(Contexts, theFirstPictureShows) {
   }
 }
 
+// Without a glClear, which looks at the window itself.
+TEST(Contexts, theFirstPictureFillsAWindowThatHasGrown) {
+  const Program program;
+  const Window window = program.createWindow(20, 20);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  glRectf(-1, -1, 1, 1);
+  glXSwapBuffers(program.display, window);
+  XResizeWindow(program.display, window, 200, 200);
+  XSync(program.display, False);
+  glViewport(0, 0, 200, 200);
+  glColor3f(0, 1, 0);
+  glRectf(-1, -1, 1, 1);
+  GLubyte corner[4] = {};
+  glReadPixels(190, 190, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, corner);
+  EXPECT_EQ(corner[1], 255);
+}
+
 // Programs often end like this.
 TEST(Contexts, aWindowShowsThoughItsProgramOnlyDraws) {
   const Program program;

@@ -100,6 +100,38 @@ TEST_F(Answers, tellsWhatWouldBeDrawn) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// Nothing is textured meanwhile.
+TEST_F(Answers, tellGeneratedCoordinates) {
+  constexpr GLenum normalMap = 0x8511;
+  glRotatef(90, 0, 0, 1);
+  glTexGeni(GL_S, GL_TEXTURE_GEN_MODE, normalMap);
+  glTexGeni(GL_T, GL_TEXTURE_GEN_MODE, GL_EYE_LINEAR);  // y: what was x before the turn
+  glEnable(GL_TEXTURE_GEN_S);
+  glEnable(GL_TEXTURE_GEN_T);
+  glNormal3f(0, -1, 0);
+  std::array<GLfloat, 64> values = {};
+  glFeedbackBuffer(values.size(), GL_3D_COLOR_TEXTURE, values.data());
+  glRenderMode(GL_FEEDBACK);
+  glBegin(GL_LINES);
+  glVertex2f(0.25f, 0);
+  glVertex2f(1.75f, 0);  // cut at 1
+  glEnd();
+  EXPECT_EQ(glRenderMode(GL_RENDER), 23);
+  const int first = 1 + 7, second = first + 11;
+  EXPECT_NEAR(values[first], 1, 1e-5f);
+  EXPECT_NEAR(values[first + 1], 0.25f, 1e-5f);
+  EXPECT_NEAR(values[second], 1, 1e-5f);
+  EXPECT_NEAR(values[second + 1], 1, 1e-5f);
+
+  for (const float x : {0.5f, -0.5f}) {
+    glRasterPos2f(x, 0);
+    std::array<float, 4> coordinates = {};
+    glGetFloatv(GL_CURRENT_RASTER_TEXTURE_COORDS, coordinates.data());
+    EXPECT_NEAR(coordinates[0], 1, 1e-5f);
+    EXPECT_NEAR(coordinates[1], x, 1e-5f);
+  }
+}
+
 TEST_F(Answers, keepTheRasterPosition) {
   const auto read = [](GLenum name) {
     std::array<float, 4> value = {};

@@ -254,6 +254,13 @@ TEST_F(Operations, followWhatChanges) {
   expectColor(draw(), {0, 255, 102}, "the first again");
 }
 
+TEST_F(Operations, getNamesThatTheProgramHasNotChosen) {
+  const Calls& gl = calls();
+  const GLuint chosen = gl.GenFragmentShaders(1) + 2;
+  gl.BindFragmentShader(chosen);
+  EXPECT_GT(gl.GenFragmentShaders(3), chosen);
+}
+
 // A constant may be all that changes between two draws, or come while other arrays wait for the next one.
 TEST_F(Operations, haveTheConstantsOfTheirDraw) {
   const Calls& gl = calls();

@@ -121,6 +121,41 @@ TEST_F(Pbuffers, areReadAsTextures) {
   }
 }
 
+TEST_F(Pbuffers, beginWithTheFaceAndTheLevelThatWereChosen) {
+  enum { format = 0x9802, target = 0x9803, mipmap = 0x9804, rgb = 0x9805, cube = 0x9808, level = 0x980B };
+  enum { face = 0x980C, right = 0x980D, left = 0x980E };
+  using SetAttributes = void (*)(Display*, GLXPbuffer, const int*);
+  const auto set = reinterpret_cast<SetAttributes>(
+      glXGetProcAddressARB(reinterpret_cast<const GLubyte*>("glXDrawableAttribZOX")));
+  const int attributes[] = {
+      GLX_PBUFFER_WIDTH, 64, GLX_PBUFFER_HEIGHT, 64, format, rgb, target, cube, mipmap, 1, None};
+  const GLXPbuffer pbuffer = glXCreatePbuffer(program.display, config, attributes);
+  ASSERT_TRUE(pbuffer);
+  const auto choose = [&](int name, int value) {
+    const int list[] = {name, value, None};
+    set(program.display, pbuffer, list);
+  };
+  choose(level, 2);
+  choose(face, left);
+  ASSERT_TRUE(glXMakeContextCurrent(program.display, pbuffer, pbuffer, context));
+  GLint box[4];
+  glGetIntegerv(GL_VIEWPORT, box);
+  EXPECT_EQ(box[2], 16);
+  const auto clear = [](float red, float green) {
+    glClearColor(red, green, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+  };
+  clear(1, 0);
+  choose(face, right);
+  clear(0, 1);
+  choose(face, left);
+  GLubyte pixel[4] = {};
+  glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[0], 255);
+  glXMakeCurrent(program.display, None, nullptr);
+  glXDestroyPbuffer(program.display, pbuffer);
+}
+
 // Each takes megabytes of the chip's memory, which has to come back; the last one goes while it is drawn to.
 TEST_F(Pbuffers, comeAndGo) {
   for (int round = 0; round < 16; round++) {

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <utility>
 
 #include "client/on_machine/program.h"
 #include "platform/machine/machine.h"
@@ -18,7 +19,10 @@ int main(int count, char** arguments) {
   setenv("lnx_TimmoBuffers", "16384", 0);  // dwords: few enough for a test to fill some
   std::vector<std::string> command(arguments, arguments + count);
   command[0] = std::filesystem::read_symlink("/proc/self/exe");
-  for (const char* card : {"0x4E44", "0x5B60"}) {
+  // Groups that are left out when they are out of sight: of nearly each primitive, or of many.
+  const char* const group = std::getenv("lnx_TimmoSize");
+  for (const auto& [card, dwords] : {std::pair{"0x4E44", "64"}, {"0x5B60", "32768"}}) {
+    setenv("lnx_TimmoSize", group ? group : dwords, 1);
     machine::Machine machine({.card = card, .capabilities = "0x80000000"});
     int result = machine.run(command);
     // What the chip does not understand is a fault, whatever the tests saw.

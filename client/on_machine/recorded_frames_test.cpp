@@ -397,6 +397,35 @@ TEST_F(RecordedFrames, areTriedAgain) {
   EXPECT_EQ(draw(true), FrameKind::replayed);
 }
 
+// Their only frame never ends, and would take all of the chip's memory.
+TEST_F(RecordedFrames, areGivenUpWhereNothingIsCleared) {
+  const auto draw = [this] {
+    largeScene({});
+    show();
+    return recordedFrame().kind;
+  };
+  recordNextFrame();
+  glClear(GL_COLOR_BUFFER_BIT);
+  EXPECT_EQ(draw(), FrameKind::recorded);
+  for (int i = 0; i < 8; i++) draw();
+  EXPECT_EQ(draw(), FrameKind::plain);
+}
+
+// Groups of primitives are drawn without clipping when they lie inside the view. With vertices at infinity they do not,
+// though their distance from the view's planes is no number.
+TEST_F(RecordedFrames, areClippedBesideWhatIsInfinitelyFarAway) {
+  replaySmallFrames();
+  compare(
+      [] {
+        glColor3f(1, 1, 1);
+        glBegin(GL_TRIANGLES);
+        for (int i = 0; i < 30; i++) glVertex3i(20 * (i % 3) + i, 2 * i + 20 * (i % 3 / 2), i % 3 * 2);
+        for (const float far : {-INFINITY, INFINITY, 0.0f}) glVertex3f(far, 0, 0);
+        glEnd();
+      },
+      "triangles through the front plane");
+}
+
 // Ordinary packets of a frame may be enough for a recording that is too small itself. Only now and then is that tried.
 TEST_F(RecordedFrames, areNotTriedInVainForEver) {
   glEnable(GL_LIGHTING);

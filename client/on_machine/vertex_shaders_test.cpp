@@ -450,6 +450,12 @@ TEST_F(VertexShadersOfChance, areDrawnAlikeByAllRoads) {
   for (const GLXContext other : {roads[1], roads[2]}) glXDestroyContext(program.display, other);
 }
 
+TEST_F(VertexShadersOfChance, getNamesThatTheProgramHasNotChosen) {
+  const GLuint chosen = glGenVertexShadersEXT(1) + 2;
+  glBindVertexShaderEXT(chosen);
+  EXPECT_GT(glGenVertexShadersEXT(3), chosen);
+}
+
 TEST_F(VertexShadersOfChance, goWhenTheLastContextHasUnboundThem) {
   const GLXContext first = glXGetCurrentContext(), second = program.createContext(first);
   const GLuint name = glGenVertexShadersEXT(1);

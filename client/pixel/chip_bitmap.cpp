@@ -101,11 +101,6 @@ Attributes attributesOf(ContextRecord* ctx) {
 
 // ---- State ---------------------------------------------------------------------------------------------------------
 
-bool isInScreen(const ContextRecord* ctx) {
-  const DrawBuf* color = ctx->procs.drawSurface[0];
-  return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
-}
-
 void writeStreams(PacketWriter& out, std::uint32_t address, const std::array<std::uint16_t, 16>& list,
                   std::uint32_t count) {
   const std::uint32_t words = (count + 1) / 2;
@@ -115,7 +110,7 @@ void writeStreams(PacketWriter& out, std::uint32_t address, const std::array<std
 
 void __TavikBitmapSetup(ContextRecord* ctx, PacketWriter& out, const Attributes& attributes) {
   const RegisterShadow& shadow = ctx->chipContext.shadow;
-  const bool inScreen = isInScreen(ctx);
+  const bool inScreen = drawsIntoScreen(ctx);
   out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
   if (inScreen) {
     out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
@@ -132,7 +127,7 @@ void __TavikBitmapRestore(ContextRecord* ctx, PacketWriter& out) {
   for (const std::uint32_t address :
        {REG_VAP_STATUS, REG_CLIP_CONTROL, REG_CLIP_FORMAT, REG_POINT_SIZE, REG_VERTEX_OUTPUT_0, REG_VERTEX_SIZE})
     out.reg(address, shadow[address]);
-  if (isInScreen(ctx)) out.at(__TavikWriteViewportTransform(ctx, out.position()));
+  if (drawsIntoScreen(ctx)) out.at(__TavikWriteViewportTransform(ctx, out.position()));
 }
 
 // ---- Points --------------------------------------------------------------------------------------------------------

@@ -150,11 +150,6 @@ struct Image {
 
 // ---- Draws ---------------------------------------------------------------------------------------------------------
 
-bool isScreenSized(const ContextRecord* ctx) {
-  const DrawBuf* color = ctx->procs.drawSurface[0];
-  return !(color && color->windowSized) && !drawWindow(ctx).drawable->chip.privateDrawing[0];
-}
-
 void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   float values[2][4];
@@ -167,7 +162,7 @@ void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, boo
 
 void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   const ChipContext& chip = ctx->chipContext;
-  const bool inScreen = isScreenSized(ctx);
+  const bool inScreen = drawsIntoScreen(ctx);
   out.reg(REG_TEXTURE_CACHE, 0).reg(REG_COLOR_CACHE, 10);
   out.reg(REG_VAP_STATUS, 0x100).reg(REG_CLIP_CONTROL, 0x1C000).reg(REG_CLIP_FORMAT, inScreen ? 0xA : 0);
   out.reg(REG_CULL, 0).reg(REG_POLYGON_MODE, 0).reg(REG_POLYGON_OFFSET_ENABLE, 0).reg(REG_POINT_VERTEX_CONTROL, 0);

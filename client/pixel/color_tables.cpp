@@ -181,7 +181,7 @@ void __gllei_ColorTable(ContextRecord* ctx, GLenum target, GLenum internalFormat
   if (raised(__glCheckColorTableArgs(ctx, target, internalFormat, width, format, type))) return;
   ColorTableRecord* const record = beginTable(ctx, target, internalFormat, width);
   if (!record) return;
-  loadGroups(ctx, {format, type, pixels}, entriesOf(record, 0, width), ImagingLoad::plain);
+  loadGroups(ctx, {format, type, pixels}, entriesOf(record, 0, width), ImagingRange::plain);
   finishLoad(ctx, record, 0, width);
 }
 
@@ -189,7 +189,7 @@ void __gllei_ColorSubTable(ContextRecord* ctx, GLenum target, GLsizei start, GLs
                            const void* pixels) {
   ColorTableRecord* const record = findPart(ctx, target, start, count, format, type);
   if (!record) return;
-  loadGroups(ctx, {format, type, pixels}, entriesOf(record, start, count), ImagingLoad::clamped);
+  loadGroups(ctx, {format, type, pixels}, entriesOf(record, start, count), ImagingRange::clamped);
   finishLoad(ctx, record, start, count);
 }
 
@@ -230,7 +230,8 @@ void __glim_GetColorTable(GLenum target, GLenum format, GLenum type, void* pixel
   ContextRecord* const ctx = contextForImages();
   if (!ctx || raised(__glCheckColorTableArgs(ctx, target, GL_RGB, 0, format, type))) return;
   const ColorTableRecord* const record = findTable(ctx, target);
-  if (record && record->width) readGroups(ctx, entriesOf(record, 0, record->width), format, type, pixels);
+  if (record && record->width)
+    readGroups(ctx, entriesOf(record, 0, record->width), format, type, pixels, ImagingRange::clamped);
 }
 
 void __glim_ColorTableParameteriv(GLenum target, GLenum pname, const GLint* params) {

@@ -183,9 +183,9 @@ void __glLoadConvolutionFilter(ContextRecord* ctx, ConvolutionFilterRecord* reco
                                const void* column) {
   if (!record->filter) return __glSetError(GL_OUT_OF_MEMORY);
   describe(record, internalFormat, width, height);
-  loadGroups(ctx, {format, type, image}, firstWeights(record), ImagingLoad::plain);
+  loadGroups(ctx, {format, type, image}, firstWeights(record), ImagingRange::plain);
   if (record->target == GL_SEPARABLE_2D)
-    loadGroups(ctx, {format, type, column}, columnWeights(record), ImagingLoad::plain);
+    loadGroups(ctx, {format, type, column}, columnWeights(record), ImagingRange::plain);
   __glScaleBiasConvolutionFilter(record);
   markPixelPath(ctx);
 }

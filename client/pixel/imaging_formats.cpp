@@ -55,8 +55,7 @@ GLenum imagingBaseFormat(GLenum internalFormat) {
 }
 
 GLenum imagingImageError(GLenum format, GLenum type) {
-  if (!within(format, GL_RED, GL_LUMINANCE_ALPHA) && format != GL_ABGR_EXT && !within(format, GL_BGR, GL_BGRA))
-    return GL_INVALID_ENUM;
+  if (!isColorFormatOfGL(format)) return GL_INVALID_ENUM;
   return checkPixelType(format, type);
 }
 
@@ -70,7 +69,7 @@ void scaleAndBias(float* values, int count, GLenum baseFormat, const float (&sca
       *values = *values * scale[format->channel[i]] + bias[format->channel[i]];
 }
 
-void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingLoad how) {
+void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingRange range) {
   PixelSpanInfo info = transferOf(groups);
   info.src.format = image.format;
   info.src.type = image.type;
@@ -80,7 +79,7 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
   info.scaledValues = false;
-  info.clampValues = how == ImagingLoad::clamped;
+  info.clampValues = range == ImagingRange::clamped;
   __glGenericPickCopyImage(ctx, &info, 0);
 }
 
@@ -98,7 +97,8 @@ void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
   __glGenericPickReadImage(ctx, nullptr, &info);
 }
 
-void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels) {
+void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels,
+                ImagingRange range) {
   if (groups.width <= 0 || groups.height <= 0) return;
   const bool counts = groups.type == GL_UNSIGNED_INT;
   PixelSpanInfo info = transferOf(groups);
@@ -106,7 +106,8 @@ void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, 
   __glInitImagePack(ctx, &info, groups.width, groups.height, format, type, pixels);
   __glInitUnpacker(ctx, &info);
   __glInitPacker(ctx, &info);
-  info.scaledValues = info.clampValues = false;
+  info.scaledValues = false;
+  info.clampValues = range == ImagingRange::clamped;
   info.clampToSignedRange = !counts && type != GL_FLOAT;
   info.rawValues = counts;
   __glGenericPickCopyImage(ctx, &info, 0);

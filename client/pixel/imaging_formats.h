@@ -48,8 +48,9 @@ struct ImagingImage {
   const void* pixels;
 };
 
-enum class ImagingLoad { plain, clamped };  // pixel transfer never applies
-void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingLoad how);
+enum class ImagingRange { plain, clamped };  // to 0 and 1. Pixel transfer never applies
+void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGroups& groups, ImagingRange range);
 // From the window; the rows of the groups run upwards from x, y. Groups outside of the window keep what they have.
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups);
-void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels);
+void readGroups(ContextRecord* ctx, const ImagingGroups& groups, GLenum format, GLenum type, void* pixels,
+                ImagingRange range = ImagingRange::plain);

@@ -8,6 +8,7 @@
 #include "client/context/pixel/imaging_shader.h"
 #include "client/context/pixel/pixel_span.h"
 #include "client/state/device_offers.h"
+#include "client/texture/image_checks.h"
 
 namespace {
 
@@ -266,11 +267,6 @@ ImagingShaderRecord* __glBuildImagingShader(ZOXImagingState& state, const Imagin
 
 // ---- The present state ---------------------------------------------------------------------------------------------
 
-bool isColorFormat(GLenum format) {
-  return (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
-         format == GL_BGRA || format == PIXEL_FORMAT_RED_ALPHA;
-}
-
 bool addTables(const PixelState& pixel, std::uint32_t operations, ImagingShaderKey& key) {
   constexpr std::uint32_t needed[] = {IMAGING_COLOR_TABLE, IMAGING_POST_CONVOLUTION_COLOR_TABLE,
                                       IMAGING_POST_COLOR_MATRIX_COLOR_TABLE};
@@ -314,7 +310,7 @@ ZOXImagingState* stateOf(ContextRecord* ctx) {
   state->context = ctx;
   std::int32_t limits[6]{};
   ctx->chip.imaging.queryCaps(ctx, limits);
-  state->capabilities = {limits[0], limits[1], limits[2], limits[3], limits[4], limits[5]};
+  state->capabilities = {limits[0], limits[3], limits[5]};
   return state;
 }
 
@@ -367,7 +363,9 @@ void __glFreeZOXImagingState(ContextRecord* ctx) {
 int __glCheckForARBImagingOperations(ContextRecord* ctx, GLenum format) {
   const std::uint32_t all = ctx->pixel.imagingOperations;
   if (!ctx->pixel.imagingShaders || ctx->misc.visual.colorIndexMode > 0) return 0;
-  if (format == GL_COLOR_INDEX ? !(all & IMAGING_INDEX) : !isColorFormat(format)) return 0;
+  if (format == GL_COLOR_INDEX ? !(all & IMAGING_INDEX)
+                               : !isColorFormatOfGL(format) && format != PIXEL_FORMAT_RED_ALPHA)
+    return 0;
   ZOXImagingState* state = stateOf(ctx);
   if (!state) return 0;
   const ImagingShaderRecord* last = state->current;

@@ -75,6 +75,9 @@ TEST_F(Imaging, TablesHoldWhatTheyAreGiven) {
   std::array<GLubyte, 8> bytes;
   glGetColorTable(GL_COLOR_TABLE, GL_RGBA, GL_UNSIGNED_BYTE, bytes.data());
   EXPECT_EQ(bytes, (std::array<GLubyte, 8>{255, 255, 128, 191, 255, 0, 0, 255}));
+  Floats told(8);
+  glGetColorTable(GL_COLOR_TABLE, GL_RGBA, GL_FLOAT, told.data());
+  expectNear(told, {1, 1, 0.5f, 0.75f, 1, 0, 0, 1});
   EXPECT_EQ(glGetError(), GL_NO_ERROR);
 }
 

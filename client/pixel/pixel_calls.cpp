@@ -24,22 +24,10 @@ FormatKind kindOf(GLenum format) {
     case GL_COLOR_INDEX:
     case GL_STENCIL_INDEX:
       return FormatKind::index;
-    case GL_RED:
-    case GL_GREEN:
-    case GL_BLUE:
-    case GL_ALPHA:
-    case GL_RGB:
-    case GL_RGBA:
-    case GL_LUMINANCE:
-    case GL_LUMINANCE_ALPHA:
-    case GL_ABGR_EXT:
-    case GL_BGR:
-    case GL_BGRA:
-      return FormatKind::color;
     case GL_DEPTH_COMPONENT:
       return FormatKind::depth;
     default:
-      return FormatKind::none;
+      return isColorFormatOfGL(format) ? FormatKind::color : FormatKind::none;
   }
 }
 

@@ -1,51 +1,24 @@
 // glReadBuffer.
+#include "client/context/entry/named_buffers.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
 
-// The buffer that reads take for `mode`; 0 with the error when there is none.
+// The buffer that reads take for `mode`, by its usual name; 0 with the error when there is none.
 GLenum chooseBuffer(ContextRecord* ctx, GLenum mode, GLenum& error) {
-  const VisualProperties& visual = ctx->misc.visual;
-  const bool stereo = visual.stereo == 1;
-  bool exists = true;
-  GLenum buffer = mode;
-  switch (mode) {
-    case GL_FRONT_LEFT:
-    case GL_FRONT:
-    case GL_LEFT:
-      buffer = GL_FRONT;
-      break;
-    case GL_FRONT_RIGHT:
-    case GL_RIGHT:
-      buffer = GL_FRONT_RIGHT;
-      exists = stereo;
-      break;
-    case GL_BACK_LEFT:
-    case GL_BACK:
-      buffer = GL_BACK;
-      exists = visual.doubleBuffered;
-      break;
-    case GL_BACK_RIGHT:
-      exists = stereo && visual.doubleBuffered;
-      break;
-    default: {
-      const GLenum index = mode - GL_AUX0;
-      if (mode < GL_AUX0 || mode > 0x4FF) {
-        error = GL_INVALID_ENUM;
-        return 0;
-      }
-      GLDrawable* drawable = readWindow(ctx).drawable;
-      exists = index < GLenum(visual.auxBuffers) && drawable;
-      if (exists) {
-        tnxX11AllocateAuxBuffer(drawable, ctx, int(index));
-        exists = drawable->aux && drawable->aux[index].hasMemory;
-      }
-    }
-  }
-  if (!exists) error = GL_INVALID_OPERATION;
-  return exists ? buffer : 0;
+  error = mode < GL_FRONT_LEFT || mode == GL_FRONT_AND_BACK || mode > 0x4FF ? GL_INVALID_ENUM : GL_INVALID_OPERATION;
+  if (error == GL_INVALID_ENUM) return 0;
+  const std::uint32_t buffer = bufferReadAs(mode);
+  if (!(buffer & buffersOfVisual(ctx->misc.visual))) return 0;
+  for (const GLenum name : {GL_FRONT, GL_FRONT_RIGHT, GL_BACK, GL_BACK_RIGHT})
+    if (bufferReadAs(name) == buffer) return name;
+  GLDrawable* drawable = readWindow(ctx).drawable;
+  const GLenum index = mode - GL_AUX0;
+  if (!drawable) return 0;
+  tnxX11AllocateAuxBuffer(drawable, ctx, int(index));
+  return drawable->aux && drawable->aux[index].hasMemory ? mode : 0;
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ struct SpanPick {
 };
 
 bool isPackedType(GLenum type);
-bool isColorFormat(GLenum format);  // GL_INTENSITY is none
+bool isColorFormat(GLenum format);  // also the driver's own; GL_INTENSITY is none
 
 // What an image of these dimensions is convolved with; null: nothing, or a filter without weights.
 const ConvolutionFilterRecord* filterOf(const ContextRecord* ctx, const PixelSpanInfo* info);

@@ -34,7 +34,6 @@ void __glim_PopAttrib() {
     __glSetError(GL_STACK_UNDERFLOW);
     return;
   }
-  ctx->path.reloadContext = true;
   __glZOXValidateDelayedEnables(ctx);
   const AttributeStackEntry& entry = **--stacks.top;
   restoreGroups(ctx, entry.mask, entry.saved);

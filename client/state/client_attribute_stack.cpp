@@ -68,7 +68,6 @@ void restoreArrays(ContextRecord* ctx, const ClientArrayAttribs& saved) {
       (saved.enableMask & ~ARRAY_MASK_ELEMENT_BUFFER) | (elements && elements->name ? ARRAY_MASK_ELEMENT_BUFFER : 0);
   ctx->attribs.enables.flags.set(ENABLE_WEIGHT_ARRAYS, arrays.enableMask >> ARRAY_WEIGHT & 0xF);
   forgetArrays(ctx, saved);
-  ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
   markGroup(ctx, DIRTY_VERTEX_ARRAYS);
   markChanged(ctx);
 }

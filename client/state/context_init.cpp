@@ -34,7 +34,6 @@ static float windowEpsilon(float largest) {
 static void fillConversionTables(MiscState& misc) {
   for (int i = 0; i < 256; i++) {
     misc.unsignedByteToFloat[i] = static_cast<float>(i / 255.0);
-    misc.signedByteToFloat[i] = static_cast<float>((2 * i - 255) / 255.0);
   }
 }
 
@@ -74,7 +73,6 @@ int __glEarlyInitContext(ContextRecord* ctx) {
   ctx->exports.immediateDispatch = __glGetImmediateDispatch;
   Limits& limits = ctx->limits;
   limits.viewportWidthF = static_cast<float>(limits.viewportWidth);
-  limits.viewportHeightF = static_cast<float>(limits.viewportHeight);
 
   AttribStacks& stacks = ctx->misc.stacks;
   const bool haveStacks =

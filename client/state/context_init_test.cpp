@@ -57,7 +57,6 @@ TEST_F(ContextInit, resetsToTheInitialStateOfTheVisual) {
   EXPECT_EQ(ctx->attribs.lighting.lights[1].diffuse[0], 0);
   EXPECT_EQ(ctx->misc.renderMode, static_cast<GLenum>(GL_RENDER));
   EXPECT_EQ(ctx->misc.unsignedByteToFloat[255], 1);
-  EXPECT_EQ(ctx->misc.signedByteToFloat[0], -1);
   EXPECT_NE(ctx->limits.viewportWidthF + ctx->misc.windowEpsilon, ctx->limits.viewportWidthF);
   EXPECT_EQ(ctx->limits.viewportWidthF + ctx->misc.windowEpsilon / 2, ctx->limits.viewportWidthF);
   EXPECT_TRUE(ctx->dirty.validateNeeded);

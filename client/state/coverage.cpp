@@ -21,7 +21,7 @@ float sampledLineWidth(const ContextRecord* ctx) {
 Coverage coverageOf(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const PolygonAttribs& polygon = ctx->attribs.polygon;
-  const bool fills = polygon.frontMode == GL_FILL || polygon.backMode == GL_FILL;
+  const bool fills = polygon.drawsAs(GL_FILL);
   return {.points = enabled[ENABLE_POINT_SMOOTH] && !enabled[ENABLE_POINT_SPRITE],  // sprites are squares
           .smoothLines = lineShape(ctx) == LineShape::smooth && ctx->options.smoothLineEmulation,
           .stippledLines = enabled[ENABLE_LINE_STIPPLE] && ctx->attribs.line.stipplePattern != 0xFFFF,

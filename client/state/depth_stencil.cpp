@@ -13,19 +13,11 @@ bool isStencilOp(GLenum op) {
          op == GL_DECR_WRAP;
 }
 
-// The faces that a call names: front 1, back 2; 0 for a wrong enum, after the error.
+// 0 for a wrong enum, after the error.
 unsigned facesOf(GLenum face) {
-  switch (face) {
-    case GL_FRONT:
-      return 1;
-    case GL_BACK:
-      return 2;
-    case GL_FRONT_AND_BACK:
-      return 3;
-    default:
-      __glSetError(GL_INVALID_ENUM);
-      return 0;
-  }
+  const unsigned faces = facesOfName(face);
+  if (!faces) __glSetError(GL_INVALID_ENUM);
+  return faces;
 }
 
 int stencilMaximum(const ContextRecord* ctx) { return (1 << ctx->limits.stencilBits) - 1; }

@@ -9,3 +9,15 @@ inline bool offersImaging() { return __glDevice->asic.workstation && __glDevice-
 inline bool offersPNTriangles(const ContextRecord* ctx) {
   return __glDevice->asic.has(SUPPORT_TRANSFORM) && (ctx->options.curvedSurfaces || ctx->options.curvedTriangles);
 }
+
+constexpr bool isImagingTarget(GLenum name) {
+  return (name >= GL_CONVOLUTION_1D && name <= GL_SEPARABLE_2D) || name == GL_HISTOGRAM || name == GL_MINMAX ||
+         (name >= GL_COLOR_TABLE && name <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
+}
+
+// A capability or state that the board or the chip lacks does not exist.
+inline bool isOffered(const ContextRecord* ctx, GLenum name) {
+  if (isImagingTarget(name)) return offersImaging();
+  const bool curves = name >= GL_PN_TRIANGLES_ZOX && name <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
+  return !curves || offersPNTriangles(ctx);
+}

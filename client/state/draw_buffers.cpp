@@ -1,56 +1,36 @@
 #include "client/state/draw_buffers.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "client/context/entry/command_buffer.h"
-#include "client/context/entry/drawable.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 
 namespace {
-
-bool isStereo(const ContextRecord* ctx) { return ctx->misc.visual.stereo == 1; }
-bool isDoubleBuffered(const ContextRecord* ctx) { return ctx->misc.visual.doubleBuffered; }
 
 // GL_NONE may stand for any number of places, each buffer for one only.
 GLenum checkDrawBufferList(const ContextRecord* ctx, int count, const GLenum* buffers) {
   for (int i = 0; i < count; ++i) {
     const GLenum buffer = buffers[i];
     if (buffer == GL_NONE) continue;
-    const bool single = (buffer >= GL_FRONT_LEFT && buffer <= GL_BACK_RIGHT) || buffer >= GL_AUX0;
-    if (!single || checkDrawBuffer(ctx, buffer) || std::find(buffers, buffers + i, buffer) != buffers + i)
+    if (!std::has_single_bit(buffersOfName(buffer)) || checkDrawBuffer(ctx, buffer) ||
+        std::find(buffers, buffers + i, buffer) != buffers + i)
       return GL_INVALID_OPERATION;
   }
   return 0;
 }
 
-// The buffer that is written when `mode` is asked for.
+// What is written when `mode` is asked for: the usual one of the names that stand for the same buffers.
 GLenum selectDrawBuffer(ContextRecord* ctx, GLenum mode) {
+  const std::uint32_t buffers = buffersDrawnAs(ctx, mode);
   GLDrawable* drawable = ctx->entry.draw;
-  const bool stereo = isStereo(ctx);
-  const bool backIsFront = drawable && drawable->options.clearBackThroughFront;
-  const bool hasBack = isDoubleBuffered(ctx) && !backIsFront;
-  switch (mode) {
-    case GL_FRONT_LEFT:
-    case GL_FRONT:
-      if (drawable && ctx->path.softwareRaster) drawable->frontDirty = true;
-      return stereo ? mode : GL_FRONT;
-    case GL_BACK_LEFT:
-      return backIsFront ? (stereo ? GL_FRONT_LEFT : GL_FRONT) : (stereo ? GL_BACK_LEFT : GL_BACK);
-    case GL_BACK:
-      return backIsFront ? GL_FRONT : GL_BACK;
-    case GL_BACK_RIGHT:
-      return backIsFront ? GL_FRONT_RIGHT : GL_BACK_RIGHT;
-    case GL_LEFT:
-    case GL_FRONT_AND_BACK:
-      if (!hasBack) return mode == GL_LEFT && stereo ? GL_FRONT_LEFT : GL_FRONT;
-      return stereo ? mode : GL_FRONT_AND_BACK;
-    case GL_RIGHT:
-      return hasBack ? GL_RIGHT : GL_FRONT_RIGHT;
-    default:
-      if (mode >= GL_AUX0 && drawable) tnxX11AllocateAuxBuffer(drawable, ctx, int(mode - GL_AUX0));
-      return mode;  // GL_NONE is 0
-  }
+  if (drawable && buffers & frontBuffers && ctx->path.softwareRaster) drawable->frontDirty = true;
+  if (drawable && mode >= GL_AUX0) tnxX11AllocateAuxBuffer(drawable, ctx, int(mode - GL_AUX0));
+  for (const GLenum name : {GL_FRONT, GL_BACK, GL_FRONT_AND_BACK, GL_FRONT_LEFT, GL_FRONT_RIGHT})
+    if (buffers && buffersDrawnAs(ctx, name) == buffers) return name;
+  return mode;
 }
 
 // While nothing is drawn the colour mask is 0 and the application's waits in the upper bits.
@@ -69,29 +49,7 @@ void updateDrawnBufferMask(ContextRecord* ctx, std::uint32_t drawn) {
 }  // namespace
 
 GLenum checkDrawBuffer(const ContextRecord* ctx, GLenum mode) {
-  bool exists = false;
-  switch (mode) {
-    case GL_NONE:
-    case GL_FRONT_LEFT:
-    case GL_FRONT:
-    case GL_LEFT:
-    case GL_FRONT_AND_BACK:
-      exists = true;
-      break;
-    case GL_BACK_LEFT:
-    case GL_BACK:
-      exists = isDoubleBuffered(ctx);
-      break;
-    case GL_BACK_RIGHT:
-      exists = isDoubleBuffered(ctx) && isStereo(ctx);
-      break;
-    case GL_FRONT_RIGHT:
-    case GL_RIGHT:
-      exists = isStereo(ctx);
-      break;
-    default:
-      exists = mode >= GL_AUX0 && mode - GL_AUX0 < GLenum(ctx->misc.visual.auxBuffers);
-  }
+  const bool exists = mode == GL_NONE || buffersOfName(mode) & buffersOfVisual(ctx->misc.visual);
   return exists ? 0 : GL_INVALID_OPERATION;
 }
 

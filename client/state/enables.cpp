@@ -64,25 +64,6 @@ bool refuse(GLenum error) {
   return false;
 }
 
-// What depends on the device. Without it the capability does not exist.
-bool isOffered(const ContextRecord* ctx, GLenum cap) {
-  switch (cap) {
-    case GL_CONVOLUTION_1D:
-    case GL_CONVOLUTION_2D:
-    case GL_SEPARABLE_2D:
-    case GL_HISTOGRAM:
-    case GL_MINMAX:
-    case GL_COLOR_TABLE:
-    case GL_POST_CONVOLUTION_COLOR_TABLE:
-    case GL_POST_COLOR_MATRIX_COLOR_TABLE:
-      return offersImaging();
-    case GL_PN_TRIANGLES_ZOX:
-      return offersPNTriangles(ctx);
-    default:
-      return true;
-  }
-}
-
 struct TextureTarget {
   std::uint32_t bit;
   std::uint16_t pushBit;  // in texturePushRecord
@@ -349,22 +330,13 @@ void setCapability(GLenum cap, bool on) {
       return setFragmentProgram(ctx, on);
     case GL_FRAGMENT_SHADER_ZOX:
       return setFragmentShader(ctx, on);
-    case GL_CONVOLUTION_1D:
-    case GL_CONVOLUTION_2D:
-    case GL_SEPARABLE_2D:
-    case GL_HISTOGRAM:
-    case GL_MINMAX:
-    case GL_COLOR_TABLE:
-    case GL_POST_CONVOLUTION_COLOR_TABLE:
-    case GL_POST_COLOR_MATRIX_COLOR_TABLE:
+    default:
+      if (!isImagingTarget(cap)) return __glSetError(GL_INVALID_ENUM);
       for (const CapabilityRow& row : capabilityRows)
         if (row.capability == cap && change.flip(row.flag)) {
           ctx->dirty.set(DIRTY_PIXEL_PATH);
           change.group(DIRTY_PIXEL).procs();
         }
-      return;
-    default:
-      __glSetError(GL_INVALID_ENUM);
   }
 }
 

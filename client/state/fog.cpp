@@ -15,7 +15,6 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
     case GL_FOG_INDEX: {
       // Indexes live in the red channel, when there are any.
       const int index = __glFloatToInt(value) & (ctx->misc.visual.colorIndexMode > 0 ? 255 : 0);
-      fog.indexByte = std::uint8_t(index);
       fog.index = float(index);
       break;
     }
@@ -53,7 +52,6 @@ void setFog(ContextRecord* ctx, GLenum pname, const float* params) {
         return;
       }
       fog.coordinateSource = source;
-      if (source == GL_FOG_COORDINATE) fog.coordinatesUsed = true;
       break;
     }
     default:

@@ -68,7 +68,7 @@ Answer accumBits(ContextRecord* ctx, ColorChannel channel) {
 
 bool isMultisampled(const ContextRecord* ctx) {
   const GLDrawable* drawable = ctx->entry.draw;
-  return drawable && drawable->multisampleMode == 4 && drawable->multisampleActive;
+  return drawable && drawable->multisampleMode == 4 && drawable->multisampled();
 }
 
 int textureUnits(const ContextRecord* ctx) {
@@ -185,11 +185,8 @@ MaybeAnswer programState(ContextRecord* ctx, GLenum pname) {
       return Answer::integer(ctx->limits.programMatrices);
     case GL_MAX_PROGRAM_MATRIX_STACK_DEPTH_ARB:
       return Answer::integer(ctx->limits.programMatrixStack);
-    case GL_CURRENT_PROGRAM: {
-      std::optional<HardwareLockGuard> lock;
-      if (ctx->misc.sharing) lock.emplace(ctx);
+    case GL_CURRENT_PROGRAM:
       return Answer::integer(ctx->glsl.currentProgram ? ctx->glsl.currentHandle : 0);
-    }
     case GL_MAX_FRAGMENT_UNIFORM_COMPONENTS:
       return Answer::integer(ctx->glsl.maxFragmentUniformComponents);
     case GL_MAX_VERTEX_UNIFORM_COMPONENTS:
@@ -213,19 +210,6 @@ MaybeAnswer pixelTransferState(const PixelModeAttribs& pixel, GLenum pname) {
   if (pname >= GL_POST_CONVOLUTION_RED_SCALE && pname <= GL_POST_CONVOLUTION_ALPHA_BIAS)
     return scaleOrBias(GL_POST_CONVOLUTION_RED_SCALE, pixel.postConvolutionScale, pixel.postConvolutionBias);
   return scaleOrBias(GL_POST_COLOR_MATRIX_RED_SCALE, pixel.postColorMatrixScale, pixel.postColorMatrixBias);
-}
-
-bool isImagingTarget(GLenum pname) {
-  return (pname >= GL_CONVOLUTION_1D && pname <= GL_SEPARABLE_2D) || pname == GL_HISTOGRAM || pname == GL_MINMAX ||
-         (pname >= GL_COLOR_TABLE && pname <= GL_POST_COLOR_MATRIX_COLOR_TABLE);
-}
-
-// What the board or the chip lacks has no state.
-bool isOffered(const ContextRecord* ctx, GLenum pname) {
-  if (isImagingTarget(pname)) return offersImaging();
-  const bool curves =
-      pname >= GL_MAX_PN_TRIANGLES_TESSELATION_LEVEL_ZOX && pname <= GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX;
-  return !curves || offersPNTriangles(ctx);
 }
 
 bool isCapability(GLenum pname) {
@@ -827,6 +811,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();
   }
+  const SharedObjects shared(ctx);  // the rest is about programs
   if (const std::optional<std::int32_t> value = vertexShaderValue(ctx, pname)) return integer(*value);
   return programState(ctx, pname);
 }

@@ -63,7 +63,7 @@ bool colorMaterialInEffect(const ContextRecord* ctx) {
 extern "C" {
 
 GLenum __glErrorCheckMaterial(GLenum face, GLenum pname, float first) {
-  if ((face != GL_FRONT && face != GL_BACK && face != GL_FRONT_AND_BACK) || !materialRow(pname)) return GL_INVALID_ENUM;
+  if (!facesOfName(face) || !materialRow(pname)) return GL_INVALID_ENUM;
   return pname == GL_SHININESS && !(first >= 0 && first <= 128) ? GL_INVALID_VALUE : 0;
 }
 
@@ -83,8 +83,8 @@ void __glim_Materialfv(GLenum face, GLenum pname, const GLfloat* params) {
   refreshProgramParameters(ctx);
 
   const MaterialRow& row = *materialRow(pname);
-  const int frontChanges = face != GL_BACK ? row.changes : 0;
-  const int backChanges = face != GL_FRONT ? row.changes : 0;
+  const int frontChanges = facesOfName(face) & FACE_FRONT ? row.changes : 0;
+  const int backChanges = facesOfName(face) & FACE_BACK ? row.changes : 0;
   storeMaterialFloat(ctx->attribs.lighting.back, backChanges, params);
   storeMaterialFloat(ctx->attribs.lighting.front, frontChanges, params);
   markAllLights(ctx, row.lightParts);

@@ -2,55 +2,21 @@
 #include <algorithm>
 #include <bit>
 
-#include "client/context/context.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/state/read_buffer.h"
 
-static bool doubleBuffered(const ContextRecord* ctx) { return ctx->entry.buffers.back.surface; }
-
-static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum buffer) {
-  BufferRecords& buffers = ctx->entry.buffers;
-  const bool hasBack = doubleBuffered(ctx);
-  switch (buffer) {
-    case GL_FRONT_LEFT:
-    case GL_FRONT:
-    case GL_LEFT:
-      return &buffers.front;
-    case GL_FRONT_RIGHT:
-      return &buffers.frontRight;
-    case GL_BACK_RIGHT:
-    case GL_RIGHT:
-      return hasBack ? &buffers.backRight : &buffers.frontRight;
-    case GL_FRONT_AND_BACK:
-      ctx->procs.drawToFrontAndBack = hasBack;
-      [[fallthrough]];
-    case GL_BACK_LEFT:
-    case GL_BACK:
-      return hasBack ? &buffers.back : &buffers.front;
-    default:
-      return &buffers.aux[std::clamp<int>(buffer - GL_AUX0, 0, maxAuxBuffers - 1)];
-  }
+// The one that says what the buffers of a name are like.
+static ColorBufferRecord* drawRecord(ContextRecord* ctx, GLenum name) {
+  const std::uint32_t buffers = buffersDrawnAs(ctx, name), behind = buffers & backBuffers;
+  const std::uint32_t chosen = behind ? behind : buffers;
+  return chosen ? &colorRecord(ctx->entry.buffers, chosen & -chosen) : nullptr;
 }
 
 ColorBufferRecord* chooseReadBuffer(ContextRecord* ctx) {
-  EntryState& entry = ctx->entry;
-  const GLenum buffer = ctx->attribs.pixel.readBuffer;
-  const auto orElse = [](ColorBufferRecord* right, ColorBufferRecord* left) {
-    return right && right->surface ? right : left;
-  };
-  switch (buffer) {
-    case GL_FRONT:
-      return entry.currentFront;
-    case GL_FRONT_RIGHT:
-      return orElse(entry.currentFrontRight, entry.currentFront);
-    case GL_BACK:
-      return entry.currentBack;
-    case GL_BACK_RIGHT:
-      return orElse(entry.currentBackRight, entry.currentBack);
-    case GL_NONE:
-      return doubleBuffered(ctx) ? entry.currentBack : entry.currentFront;
-    default:
-      return &entry.current.aux[std::clamp<int>(buffer - GL_AUX0, 0, maxAuxBuffers - 1)];
-  }
+  const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
+  const bool right = buffer & (BUFFER_FRONT_RIGHT | BUFFER_BACK_RIGHT);
+  ColorBufferRecord& record = colorRecord(ctx->entry.current, buffer);
+  return right && !record.surface ? &colorRecord(ctx->entry.current, buffer >> 1) : &record;
 }
 
 extern "C" {
@@ -58,7 +24,7 @@ extern "C" {
 void __glZOXPickBufferProcs(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
   const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
-  procs.drawToFrontAndBack = false;
+  procs.drawsCopies = std::popcount(buffersDrawnAs(ctx, color.drawBuffers[0])) > 1;
   for (int i = 0; i < drawBufferSlots; i++)
     procs.drawBufferRecord[i] = color.drawnBufferMask >> i & 1 ? drawRecord(ctx, color.drawBuffers[i]) : nullptr;
   procs.firstStandsIn = color.drawnBufferMask && !(color.drawnBufferMask & 1);
@@ -69,48 +35,22 @@ void __glZOXPickBufferProcs(ContextRecord* ctx) {
 
 void __glZOXPickDrawSurfaces(ContextRecord* ctx) {
   ContextProcTable& procs = ctx->procs;
-  const BufferRecords& buffers = ctx->entry.buffers;
-  const std::uint8_t stereo = ctx->misc.visual.stereo;
   procs.drawSurfaceCount = 0;
   std::fill(std::begin(procs.drawSurface), std::end(procs.drawSurface), nullptr);
-  const auto add = [&procs](const ColorBufferRecord* record) {
-    if (record && record->surface && procs.drawSurfaceCount < drawBufferSlots)
-      procs.drawSurface[procs.drawSurfaceCount++] = record->surface;
+  const auto add = [&procs](const ColorBufferRecord& record) {
+    if (record.surface && procs.drawSurfaceCount < drawBufferSlots)
+      procs.drawSurface[procs.drawSurfaceCount++] = record.surface;
   };
 
   // A buffer of several surfaces takes the places of the draw buffers that follow it.
   const int slots = std::min(ctx->limits.drawBufferSlots, drawBufferSlots);
   for (int i = 0; i < slots;) {
     const int before = procs.drawSurfaceCount;
-    switch (ctx->attribs.colorBuffer.drawBuffers[i]) {
-      case GL_NONE:  // each output has its place
-        if (ctx->attribs.colorBuffer.drawnBufferMask >> i) add(procs.drawBufferRecord[0]);
-        break;
-      case GL_FRONT:
-        add(&buffers.front);
-        if (stereo) add(&buffers.frontRight);
-        break;
-      case GL_BACK:
-        add(&buffers.back);
-        if (stereo == 1) add(&buffers.backRight);
-        break;
-      case GL_LEFT:
-        add(&buffers.front);
-        add(&buffers.back);
-        break;
-      case GL_RIGHT:
-        add(&buffers.frontRight);
-        add(&buffers.backRight);
-        break;
-      case GL_FRONT_AND_BACK:
-        add(&buffers.front);
-        add(&buffers.back);
-        if (stereo) add(&buffers.frontRight);
-        if (stereo != 2) add(&buffers.backRight);
-        break;
-      default:
-        add(procs.drawBufferRecord[i]);
-    }
+    const ColorBufferAttribs& color = ctx->attribs.colorBuffer;
+    if (color.drawBuffers[i] != GL_NONE)
+      eachColorRecord(ctx->entry.buffers, buffersDrawnAs(ctx, color.drawBuffers[i]), add);
+    else if (color.drawnBufferMask >> i && procs.drawBufferRecord[0])
+      add(*procs.drawBufferRecord[0]);  // each output has its place
     i += std::max(1, procs.drawSurfaceCount - before);
   }
 }

@@ -85,7 +85,7 @@ bool anyUnitTextured(const ContextRecord* ctx) {
 
 // The fast stores write whole pixels and ask nobody.
 bool needsGeneralStore(const ContextRecord* ctx, const ColorBufferRecord* buffer) {
-  return buffer->keepMask || ctx->procs.drawToFrontAndBack ||
+  return buffer->keepMask || ctx->procs.drawsCopies ||
          ctx->procs.raster.unit[0] & (RASTER_LOGIC_OP | RASTER_BLEND | RASTER_SHARED_BUFFERS);
 }
 
@@ -156,13 +156,12 @@ void __glGenericPickSpanProcs(ContextRecord* ctx) {
 void __glGenericPickLineProcs(ContextRecord* ctx) {
   const EnableFlags enabled = ctx->attribs.enables.flags;
   const RasterFlags& raster = ctx->procs.raster;
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
   ContextProcTable& procs = ctx->procs;
   LineStageList& line = procs.line;
 
   procs.needs.vertex |= VERTEX_WINDOW;
   procs.needs.raster |= VERTEX_WINDOW;
-  const bool offset = enabled[ENABLE_POLYGON_OFFSET_LINE] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
+  const bool offset = enabled[ENABLE_POLYGON_OFFSET_LINE] && ctx->attribs.polygon.hasOffset();
   procs.renderLineTriangle = offset ? __glRenderOffsetLineTriangle : __glRenderLineTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
     procs.renderLine = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackLine : __glSelectLine;

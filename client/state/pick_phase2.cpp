@@ -21,7 +21,7 @@ static bool anyLocalLight(const ContextRecord* ctx) {
 
 static std::uint32_t textureNeeds(ContextRecord* ctx) {
   std::uint32_t needs = 0;
-  const std::uint32_t units = fragmentTextureSets(ctx);
+  const std::uint32_t units = vertexTextureSets(ctx);
   for (int unit = 0; unit < ctx->limits.textureCoords; unit++) {
     if (!(units >> unit & 1)) continue;
     const std::uint32_t enables = ctx->attribs.enables.effectiveTextureEnables[unit];

@@ -3,11 +3,6 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/state/stages.h"
 
-static bool hasPolygonOffset(const ContextRecord* ctx, EnableFlag which) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  return ctx->attribs.enables.flags[which] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0);
-}
-
 static void needWindowCoordinates(ContextRecord* ctx) {
   ctx->procs.needs.vertex |= VERTEX_WINDOW;
   ctx->procs.needs.raster |= VERTEX_WINDOW;
@@ -48,7 +43,9 @@ void __glGenericPickPointProcs(ContextRecord* ctx) {
     __glGenericPickParameterClipProcs(ctx);
   }
   procs.renderPointTriangle =
-      hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle;
+      ctx->attribs.enables.flags[ENABLE_POLYGON_OFFSET_POINT] && ctx->attribs.polygon.hasOffset()
+          ? __glRenderOffsetPointTriangle
+          : __glRenderPointTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
     procs.renderPoint = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackPoint : __glSelectPoint;
     procs.pointAfterSync = procs.pointProc = procs.renderPoint;
@@ -90,12 +87,12 @@ void __glGenericPickTriangleProcs(ContextRecord* ctx) {
   if (ctx->misc.renderMode == GL_FEEDBACK) return drawDirectly(__glFeedbackTriangle);
   if (ctx->misc.renderMode == GL_SELECT) return drawDirectly(__glSelectTriangle);
 
-  if (polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL)
+  if (polygon.drawsOutlines())
     procs.triangleProc = __glRenderTriangle;
   else
     procs.triangleProc = procs.raster[RASTER_SMOOTH_SHADING] ? __glRenderSmoothTriangle : __glRenderFlatTriangle;
   const bool smooth = enabled[ENABLE_POLYGON_SMOOTH];
-  if (hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL))
+  if (ctx->attribs.enables.flags[ENABLE_POLYGON_OFFSET_FILL] && ctx->attribs.polygon.hasOffset())
     procs.fillTriangle = smooth ? __glFillOffsetAntiAliasedTriangle : __glFillOffsetTriangle;
   else
     procs.fillTriangle = smooth ? __glFillAntiAliasedTriangle : __glFillTriangle;

@@ -10,8 +10,6 @@ class Picking : public ::testing::Test {
     ctx->procs.syncGPU = [](ContextRecord*) { ++waits; };
     ctx->procs.raster.unit[0] = RASTER_RGBA;
     ctx->entry.buffers.front.surface = &front_;
-    ctx->entry.currentFront = &ctx->entry.current.front;
-    ctx->entry.currentBack = &ctx->entry.current.back;
     waits = 0;
   }
   void makeDoubleBuffered() {
@@ -101,8 +99,9 @@ TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
   };
   BufferRecords& buffers = ctx->entry.buffers;
   buffers.aux[2].surface = &aux_;
+  ctx->misc.visual = {.auxBuffers = 3};
   EXPECT_EQ(record(GL_FRONT_AND_BACK), &buffers.front);
-  EXPECT_FALSE(ctx->procs.drawToFrontAndBack);
+  EXPECT_FALSE(ctx->procs.drawsCopies);
   EXPECT_EQ(record(GL_BACK), &buffers.front);
 
   makeDoubleBuffered();
@@ -111,7 +110,7 @@ TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
   EXPECT_EQ(record(GL_AUX0 + 2), &buffers.aux[2]);
   EXPECT_EQ(ctx->procs.drawSurface[0], &aux_);
   EXPECT_EQ(record(GL_FRONT_AND_BACK), &buffers.back);
-  EXPECT_TRUE(ctx->procs.drawToFrontAndBack);
+  EXPECT_TRUE(ctx->procs.drawsCopies);
   EXPECT_EQ(ctx->procs.drawSurfaceCount, 2);
   EXPECT_EQ(ctx->procs.drawSurface[0], &front_);
   EXPECT_EQ(ctx->procs.drawSurface[1], &back_);
@@ -119,7 +118,6 @@ TEST_F(Picking, drawBuffersNameTheRecordsOfTheVisual) {
 
 TEST_F(Picking, readingAStereoBufferThatIsNotThereTakesTheLeftOne) {
   makeDoubleBuffered();
-  ctx->entry.currentBackRight = &ctx->entry.current.backRight;
   ctx->attribs.pixel.readBuffer = GL_BACK_RIGHT;
   __glZOXPickBufferProcs(ctx.get());
   EXPECT_EQ(ctx->procs.readBufferRecord, &ctx->entry.current.back);

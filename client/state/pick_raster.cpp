@@ -28,9 +28,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   const bool depthTest = tests && ctx->entry.buffers.depth.bits > 0;
   if (depthTest) {
     bits |= RASTER_DEPTH | RASTER_DEPTH_TEST;
-    const PolygonAttribs& polygon = ctx->attribs.polygon;
-    if (enabled[ENABLE_POLYGON_OFFSET_FILL] && (polygon.offsetFactor != 0 || polygon.offsetUnits != 0))
-      bits |= RASTER_POLYGON_OFFSET;
+    if (enabled[ENABLE_POLYGON_OFFSET_FILL] && ctx->attribs.polygon.hasOffset()) bits |= RASTER_POLYGON_OFFSET;
   }
   if (enabled[ENABLE_CULL_FACE]) bits |= RASTER_CULL;
   const DrawBuf* front = ctx->entry.buffers.front.surface;
@@ -42,19 +40,15 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (enabled[ENABLE_LIGHTING] && lighting.separateSpecular) bits |= RASTER_COLOR_SUM;
   if (colorsHaveTwoSides(ctx)) bits |= RASTER_TWO_SIDE;
-  if (enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY])
-    bits |= RASTER_COLOR_SUM;
+  if (readsSecondaryColor(enabled)) bits |= RASTER_COLOR_SUM;
   if (enabled[ENABLE_FOG_IN_EFFECT]) bits |= RASTER_FOG;
   if (__glDrawingToSharedBuffers(ctx)) bits |= RASTER_SHARED_BUFFERS;
   return bits;
 }
 
-static bool mipmapped(const TextureObject* texture) {
-  return texture->parameters.minFilter != GL_NEAREST && texture->parameters.minFilter != GL_LINEAR;
-}
-
 static bool complete(ContextRecord* ctx, TextureObject* texture) {
-  if (texture->complete || texture->mipmapComplete || (texture->baseComplete && !mipmapped(texture))) return true;
+  if (texture->complete || texture->mipmapComplete || (texture->baseComplete && !texture->parameters.usesMipmaps()))
+    return true;
   return (texture->targetIndex == TEXTURE_CUBE_MAP ? __glIsCubeMapTextureConsistent : __glIsTextureConsistent)(ctx,
                                                                                                                texture);
 }
@@ -103,7 +97,7 @@ int __glGenericPickTextureUnitEnables(ContextRecord* ctx, int unit) {
   setCompareKey(ctx->attribs.texture.unit[unit], samplesDepth(binding.current) ? binding.current->parameters : plain);
   key[4] |= 1;
   raster |= RASTER_TEXTURED;
-  if (mipmapped(binding.current)) raster |= RASTER_MIPMAPPED;
+  if (binding.current->parameters.usesMipmaps()) raster |= RASTER_MIPMAPPED;
   return format;
 }
 

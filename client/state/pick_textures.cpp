@@ -33,8 +33,7 @@ static int bumpTarget(const ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
     const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
     const TextureObject* texture = ctx->texture.unit[unit].current;
-    if (texture && env.mode == GL_COMBINE && env.combineRGB == GL_BUMP_ENVMAP_ZOX &&
-        texture->levels[texture->parameters.clampedBaseLevel].baseFormat == GL_DUDV_ZOX)
+    if (texture && env.isBumpMap() && texture->levels[texture->parameters.clampedBaseLevel].baseFormat == GL_DUDV_ZOX)
       return static_cast<int>(env.bumpTarget - GL_TEXTURE0);
   }
   return -1;
@@ -45,7 +44,7 @@ static TextureFragmentProc chooseFragment(TextureObject* texture, bool displaced
   ctx->procs.lineRho[unit] = __glComputeLineRho;
   ctx->procs.polygonRho[unit] = __glComputePolygonRho;
   texture->magnifyBelow = 0;
-  if ((min != GL_NEAREST && min != GL_LINEAR) || displaced) {
+  if (texture->parameters.usesMipmaps() || displaced) {
     if (mag == GL_LINEAR && (min == GL_NEAREST_MIPMAP_NEAREST || min == GL_NEAREST_MIPMAP_LINEAR))
       texture->magnifyBelow = 0.5f;
     return __glMipMapFragment;

@@ -8,7 +8,7 @@ extern "C" {
 void __glim_CullFace(GLenum mode) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx || ctx->attribs.polygon.cullFace == mode) return;
-  if (mode != GL_FRONT && mode != GL_BACK && mode != GL_FRONT_AND_BACK) {
+  if (!facesOfName(mode)) {
     __glSetError(GL_INVALID_ENUM);
     return;
   }
@@ -34,16 +34,15 @@ void __glim_FrontFace(GLenum mode) {
 void __glim_PolygonMode(GLenum face, GLenum mode) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  const bool front = face == GL_FRONT || face == GL_FRONT_AND_BACK;
-  const bool back = face == GL_BACK || face == GL_FRONT_AND_BACK;
-  if ((mode != GL_POINT && mode != GL_LINE && mode != GL_FILL) || (!front && !back)) {
+  const unsigned faces = facesOfName(face);
+  if ((mode != GL_POINT && mode != GL_LINE && mode != GL_FILL) || !faces) {
     __glSetError(GL_INVALID_ENUM);
     return;
   }
   if (mode == GL_POINT) queueGroup(ctx, DIRTY_POINT);
   if (mode == GL_LINE) queueGroup(ctx, DIRTY_LINE);
-  if (front) ctx->attribs.polygon.frontMode = mode;
-  if (back) ctx->attribs.polygon.backMode = mode;
+  if (faces & FACE_FRONT) ctx->attribs.polygon.frontMode = mode;
+  if (faces & FACE_BACK) ctx->attribs.polygon.backMode = mode;
   queueGroup(ctx, DIRTY_POLYGON);
   markChanged(ctx);
 }

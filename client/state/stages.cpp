@@ -17,6 +17,10 @@ std::uint32_t fragmentTextureSets(const ContextRecord* ctx) {
   return sets;
 }
 
+std::uint32_t vertexTextureSets(const ContextRecord* ctx) {
+  return fragmentTextureSets(ctx) | (ctx->misc.renderMode == GL_FEEDBACK ? 1u : 0u);
+}
+
 bool pointSizesVary(const ContextRecord* ctx) {
   switch (vertexStage(ctx)) {
     case VertexStage::fixed:

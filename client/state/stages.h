@@ -56,3 +56,5 @@ bool fragmentProgramKills(const ContextRecord* ctx);
 
 // The texture sets, a bit each, whose coordinates the fragment stage reads.
 std::uint32_t fragmentTextureSets(const ContextRecord* ctx);
+// Those that the processor's vertices have: feedback tells the first one, even if nothing is textured.
+std::uint32_t vertexTextureSets(const ContextRecord* ctx);

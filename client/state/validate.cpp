@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
@@ -95,14 +96,13 @@ static void validateTextureImages(ContextRecord* ctx) {
   if (ctx->path.softwareRaster) ctx->dirty.set(DIRTY_PROCS);
 }
 
-// Another context may have given a texture new images, or a filter that wants levels which it lacks. The chip has none of
-// them yet, and registers made now would hold an address that no longer is the texture's.
+// Another context may have given a texture new images, or a filter that wants levels which it lacks. The chip has none
+// of them yet, and registers made now would hold an address that no longer is the texture's.
 static void markForeignChanges(ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits && !ctx->path.softwareRaster; unit++) {
     const TextureObject* texture = ctx->texture.unit[unit].current;
     if (!texture) continue;
-    const GLenum filter = texture->parameters.minFilter;
-    const bool complete = filter == GL_NEAREST || filter == GL_LINEAR || texture->mipmapComplete;
+    const bool complete = !texture->parameters.usesMipmaps() || texture->mipmapComplete;
     if (!(complete || texture->complete) || !texture->surface || texture->surface->residency == TEXTURE_NOT_RESIDENT ||
         texture->surface->residency == TEXTURE_DIRTY)
       markUnitTexture(ctx, unit);
@@ -266,6 +266,7 @@ void __glZOXValidate(ContextRecord* ctx) {
 }
 
 void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
+  followWindow(ctx);
   if (ctx->objects.buffersDeleted) forgetDeletedBuffers(ctx);
   if (ctx->misc.sharing) {
     const SharedObjects shared(ctx);
@@ -295,9 +296,7 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
     queueGroup(ctx, DIRTY_FOG);
     dirty.stateChanged = 1;
     // What vertices carry for fog is a part of lighting when they carry a secondary colour too.
-    if (enabled[ENABLE_LIGHTING] || enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-        enabled[ENABLE_FRAGMENT_READS_SECONDARY])
-      queueGroup(ctx, DIRTY_LIGHTING);
+    if (enabled[ENABLE_LIGHTING] || readsSecondaryColor(enabled)) queueGroup(ctx, DIRTY_LIGHTING);
   }
   if (changed & DELAY_LINE_SMOOTH) queueGroup(ctx, DIRTY_LINE);
   if (changed & DELAY_LINE_STIPPLE) {
@@ -318,7 +317,6 @@ void __glZOXValidateDelayedEnables(ContextRecord* ctx) {
   if (changed & DELAY_POLYGON_OFFSET_FILL) queueGroup(ctx, DIRTY_POLYGON);
 
   if (delayed.enabled.clientState | delayed.disabled.clientState) {
-    ctx->path.arrayAddressChanged = true;
     queueGroup(ctx, DIRTY_VERTEX_ARRAYS);
     dirty.stateChanged = 1;
   }

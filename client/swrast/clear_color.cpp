@@ -10,65 +10,13 @@
 #include "client/context/entry/blit.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/color_formats.h"
 #include "client/swrast/ownership.h"
 
 namespace {
-
-// The records that the draw buffers name; none for one that has no side of its own.
-int selectBuffers(ContextRecord* ctx, ColorBufferRecord* selected[4]) {
-  BufferRecords& buffers = ctx->entry.buffers;
-  const VisualProperties& visual = ctx->misc.visual;
-  const bool backIsFront = ctx->entry.draw && ctx->entry.draw->options.clearBackThroughFront;
-  const bool stereo = visual.stereo == 1, back = visual.doubleBuffered && !backIsFront;
-  int count = 0;
-  const auto add = [&](ColorBufferRecord& record) {
-    if (std::find(selected, selected + count, &record) == selected + count && count < 4) selected[count++] = &record;
-  };
-  for (const GLenum buffer : ctx->attribs.colorBuffer.drawBuffers) {
-    switch (buffer) {
-      case GL_FRONT_LEFT:
-        add(buffers.front);
-        break;
-      case GL_FRONT_RIGHT:
-        add(buffers.frontRight);
-        break;
-      case GL_BACK_LEFT:
-        add(backIsFront ? buffers.front : buffers.back);
-        break;
-      case GL_BACK_RIGHT:
-        add(backIsFront ? buffers.frontRight : buffers.backRight);
-        break;
-      case GL_FRONT:
-        add(buffers.front);
-        if (stereo) add(buffers.frontRight);
-        break;
-      case GL_BACK:
-        add(backIsFront ? buffers.front : buffers.back);
-        if (stereo) add(backIsFront ? buffers.frontRight : buffers.backRight);
-        break;
-      case GL_LEFT:
-        add(buffers.front);
-        if (back) add(buffers.back);
-        break;
-      case GL_RIGHT:
-        add(buffers.frontRight);
-        if (back) add(buffers.backRight);
-        break;
-      case GL_FRONT_AND_BACK:
-        add(buffers.front);
-        if (stereo) add(buffers.frontRight);
-        if (back) add(buffers.back);
-        if (back && stereo) add(buffers.backRight);
-        break;
-      default:
-        if (buffer >= GL_AUX0) add(buffers.aux[(buffer - GL_AUX0) % maxAuxBuffers]);
-    }
-  }
-  return count;
-}
 
 void clearOne(ContextRecord* ctx, ColorBufferRecord* record) {
   if (!record->surface || !record->clearRectangle) return;
@@ -146,16 +94,18 @@ extern "C" {
 
 void __glClearColorBuffers(ContextRecord* ctx, ColorBufferRecord* record) {
   ctx->procs.syncGPU(ctx);  // what the chip still has to draw or to copy there would come out on top
-  ColorBufferRecord* selected[4] = {record};
-  int count = selectBuffers(ctx, selected);
-  if (count == 0) selected[0] = record, count = 1;
-  for (int i = 0; i < count; ++i) {
-    selected[i]->pick(ctx, selected[i]);  // validation leaves that out while the chip draws
-    if (selected[i]->clear == __glClearColorBuffers)
-      clearOne(ctx, selected[i]);
+  const auto clear = [ctx](ColorBufferRecord& drawn) {
+    drawn.pick(ctx, &drawn);  // validation leaves that out while the chip draws
+    if (drawn.clear == __glClearColorBuffers)
+      clearOne(ctx, &drawn);
     else
-      selected[i]->clear(ctx, selected[i]);
-  }
+      drawn.clear(ctx, &drawn);
+  };
+  const std::uint32_t buffers = drawnBuffers(ctx);
+  if (buffers)
+    eachColorRecord(ctx->entry.buffers, buffers, clear);
+  else
+    clear(*record);
 }
 
 void __glClearColorRect(ContextRecord* ctx, ColorBufferRecord* record, int x0, int y0, int x1, int y1) {

@@ -218,7 +218,7 @@ bool hasUsualWords(const ColorBufferRecord* record) {
 }
 
 bool replacesPixels(ContextRecord* ctx, const ColorBufferRecord* record) {
-  return !record->keepMask && !ctx->procs.drawToFrontAndBack && !ctx->procs.raster[RASTER_BLEND] &&
+  return !record->keepMask && !ctx->procs.drawsCopies && !ctx->procs.raster[RASTER_BLEND] &&
          !ctx->procs.raster[RASTER_LOGIC_OP];
 }
 
@@ -237,7 +237,7 @@ void __glPickColorProcs(ContextRecord* ctx, ColorBufferRecord* record) {
 void __glPickColorProcs16(ContextRecord* ctx, ColorBufferRecord* record) {
   pickMasks(ctx, record);
   record->storeFragment = storeColor<Format16>;
-  record->storeSpan = ctx->procs.drawToFrontAndBack      ? __glStoreColorSpan
+  record->storeSpan = ctx->procs.drawsCopies             ? __glStoreColorSpan
                       : !replacesPixels(ctx, record)     ? __glStoreColorSpan16
                       : ctx->procs.raster[RASTER_DITHER] ? __glStoreColorSpan16Dither
                                                          : __glStoreColorSpan16Round;

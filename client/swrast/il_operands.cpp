@@ -80,9 +80,7 @@ void ilNoteRead(ILVirtualMachine* machine, std::uint32_t type, std::int64_t numb
 }
 
 void ilNoteWrite(ILVirtualMachine* machine, std::uint32_t type, std::int64_t number) {
-  if (type == IL_REG_TEXCOORD)
-    machine->texcoordWritten = true;
-  else if (type == IL_REG_COLOR_OUT && number != 0)
+  if (type == IL_REG_COLOR_OUT && number != 0)
     machine->multipleOutputs = true;
   else if (type == IL_REG_DEPTH_OUT)
     machine->depthWritten = true;

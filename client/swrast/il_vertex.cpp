@@ -54,7 +54,7 @@ void __glRunILVertexShaderProgram(ContextRecord* context, SoftwareVertex* vertex
   m->genericRange = m->texcoordRange = m->temporaryRange = {-1, -1};
   m->runMode = IL_RUN_TEST;
   m->xNeighbour = m->yNeighbour = nullptr;
-  m->fragmentMode = m->texcoordWritten = m->multipleOutputs = false;
+  m->fragmentMode = m->multipleOutputs = false;
   const ColorBufferRecord* const buffer = ilFirstBuffer(context);
   m->unclampedColors = buffer && buffer->isFloat;
 

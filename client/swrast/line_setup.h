@@ -7,6 +7,9 @@
 // along its longer axis.
 void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset);
 
+// The way from pixel to pixel: along the longer axis, and aside by `slope` pixels each.
+void startWalk(LineRecord& line, int start, double minor, double slope, int along, int aside);
+
 // Where a line or strip begins, its pattern does.
 void startPattern(LineRecord& line);
 

@@ -9,12 +9,6 @@
 
 namespace {
 
-constexpr double oneStep = 2147483648.0;
-
-std::int32_t wrapFraction(double value) {
-  return static_cast<std::int32_t>(static_cast<std::int64_t>(value * oneStep));
-}
-
 // Along the longer axis u and the other one v, from the first end to the last; biased by half a pixel.
 struct Ends {
   float u0, v0, u1, v1;
@@ -29,6 +23,19 @@ int pixelAt(float u, float v, bool forward) {
 }
 
 }  // namespace
+
+void startWalk(LineRecord& line, int start, double minor, double slope, int along, int aside) {
+  constexpr double oneStep = 2147483648.0;
+  const int startMinor = static_cast<int>(std::floor(minor));
+  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
+  line.fractionStep = static_cast<std::int32_t>(static_cast<std::int64_t>(slope * oneStep));
+  (line.yMajor ? line.startY : line.startX) = start;
+  (line.yMajor ? line.startX : line.startY) = startMinor;
+  line.xBaseStep = line.yMajor ? 0 : along;
+  line.xCarryStep = line.yMajor ? aside : along;
+  line.yBaseStep = line.yMajor ? along : 0;
+  line.yCarryStep = line.yMajor ? along : aside;
+}
 
 void setUpLineValues(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, float length, float offset) {
   SpanRecord& span = ctx->soft.span;
@@ -103,15 +110,7 @@ void __glInitLineData(ContextRecord* ctx, const SoftwareVertex* a, const Softwar
   line.firstOffset = forward ? toCentre : -toCentre;
   const double slope = double{dv} / line.majorDelta;
   const double minor = ends.v0 + line.firstOffset * slope - line.rowCount * 0.5;
-  const int along = forward ? 1 : -1, aside = dv > 0 ? 1 : -1, startMinor = static_cast<int>(std::floor(minor));
-  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
-  line.fractionStep = wrapFraction(slope);
-  (line.yMajor ? line.startY : line.startX) = start;
-  (line.yMajor ? line.startX : line.startY) = startMinor;
-  line.xBaseStep = line.yMajor ? 0 : along;
-  line.xCarryStep = line.yMajor ? aside : along;
-  line.yBaseStep = line.yMajor ? along : 0;
-  line.yCarryStep = line.yMajor ? along : aside;
+  startWalk(line, start, minor, slope, forward ? 1 : -1, dv > 0 ? 1 : -1);
 }
 
 void __glRenderAliasLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr double oneStep = 2147483648.0;
 constexpr float leastReach = 1.0f / 512;  // nearer to the border a pixel is not touched, and keeps its depth too
 
 // How much a pixel has of what lies behind a straight edge, its centre lying so far inside: its share of the area, or
@@ -142,15 +141,7 @@ void __glInitAntiAliasLineData(ContextRecord* ctx, const SoftwareVertex* a, cons
   const float reach = std::ceil(line.lineLength * touched / line.majorDelta - 1);
   line.rowCount = static_cast<int>(reach) + 1;
   const double minor = v0 + line.firstOffset * slope - reach / 2;
-  const int startMinor = static_cast<int>(std::floor(minor));
-  line.fraction = static_cast<std::int32_t>(std::min((minor - startMinor) * oneStep, oneStep - 1));
-  line.fractionStep = static_cast<std::int32_t>(static_cast<std::int64_t>(slope * oneStep));
-  (line.yMajor ? line.startY : line.startX) = start;
-  (line.yMajor ? line.startX : line.startY) = startMinor;
-  line.xBaseStep = line.yMajor ? 0 : along;
-  line.xCarryStep = line.yMajor ? aside : along;
-  line.yBaseStep = line.yMajor ? along : 0;
-  line.yCarryStep = line.yMajor ? along : aside;
+  startWalk(line, start, minor, slope, along, aside);
   const auto dot = [](int x, int y, float u, float v) { return static_cast<float>(x) * u + static_cast<float>(y) * v; };
   line.alongBaseStep = dot(line.xBaseStep, line.yBaseStep, line.dirX, line.dirY);
   line.alongCarryStep = dot(line.xCarryStep, line.yCarryStep, line.dirX, line.dirY);

@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "client/context/context.h"
+#include "client/context/entry/named_buffers.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/swrast/color_buffer.h"
 #include "client/swrast/fragment_stages.h"
@@ -49,10 +49,11 @@ void storeInDrawBuffers(ContextRecord* ctx, FragmentRecord* fragment) {
   auto& records = ctx->procs.drawBufferRecord;
   const auto drawn = std::to_array(records);
   std::fill(std::begin(records), std::end(records), nullptr);
-  for (ColorBufferRecord* record : {&ctx->entry.buffers.front, &ctx->entry.buffers.back}) {
-    records[0] = record;
-    record->storeFragment(ctx, fragment);
-  }
+  const std::uint32_t buffers = buffersDrawnAs(ctx, ctx->attribs.colorBuffer.drawBuffers[0]);
+  eachColorRecord(ctx->entry.buffers, buffers, [&](ColorBufferRecord& record) {
+    records[0] = &record;
+    record.storeFragment(ctx, fragment);
+  });
   std::ranges::copy(drawn, records);
 }
 
@@ -68,12 +69,11 @@ void __glGenericPickStoreProcs(ContextRecord* ctx) {
   if (procs.raster[RASTER_STENCIL_TEST]) tests |= STENCIL_TEST;
   if (procs.raster[RASTER_DEPTH_TEST]) tests |= DEPTH_TEST;
 
-  const GLenum mode = ctx->attribs.colorBuffer.drawBuffers[0];
   auto* buffer = procs.drawBufferRecord[0];
   procs.store = stores[tests];
   if (!buffer || !buffer->storeFragment) {
     procs.storeNext = __glDoNullStore;
-  } else if (mode == GL_FRONT_AND_BACK && procs.drawToFrontAndBack) {
+  } else if (procs.drawsCopies) {
     procs.storeNext = storeInDrawBuffers;
   } else {
     procs.storeNext = buffer->storeFragment;

@@ -60,7 +60,7 @@ Limits testLimits() {
   limits.subpixelBits = 4;
   limits.drawBuffers = limits.drawBufferSlots = 4;
   limits.viewportWidth = limits.viewportHeight = 4096;
-  limits.viewportWidthF = limits.viewportHeightF = 4096;
+  limits.viewportWidthF = 4096;
   limits.windowCoordinate = 4095.625f;
   limits.windowOffsetX = limits.windowOffsetY = 6144;
   limits.pointSizeMin = limits.lineWidthMin = 1;

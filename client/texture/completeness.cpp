@@ -48,7 +48,7 @@ int __glIsTextureConsistent(ContextRecord* ctx, TextureObject* texture) {
   const TextureLevel& base = texture->levels[p.baseLevel];
   if (!hasSize(base)) return 0;
   texture->averagesClose = texture->baseComplete = true;
-  if (p.minFilter == GL_NEAREST || p.minFilter == GL_LINEAR) return 1;
+  if (!p.usesMipmaps()) return 1;
   return texture->mipmapComplete = isChain(ctx, texture, p.baseLevel, p.maxLevel);
 }
 

@@ -183,7 +183,6 @@ void DXTCCompressColorBlock(DxtcCompressionStats* stats, const Block& block, std
   improves(low, high);
   while (improves(0.95f * low, 0.95f * high)) low *= 0.95f, high *= 0.95f;
   stats->fitError += best;
-  stats->poorFitBlocks += best > 2000;
 
   std::uint16_t first = endpoint(mean, axis, low), second = endpoint(mean, axis, high);
   const bool swapped = first < second;

@@ -101,8 +101,6 @@ struct Value {
 
 void setColor(ContextRecord* ctx, TexEnvRecord& env, const float color[4]) {
   std::copy_n(color, 4, env.color);
-  env.colorSet = true;
-  env.colorPacked = packColor(color);
   queueGroup(ctx, DIRTY_TEXTURE_ENV);
   if (fragmentStageProgrammed(ctx)) {
     queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);

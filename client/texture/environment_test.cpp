@@ -68,10 +68,7 @@ TEST_F(Environment, knowsWhetherTheSecondaryColourIsRead) {
   EXPECT_FALSE(flags[ENABLE_COMBINER_READS_SECONDARY]);
 }
 
-TEST_F(Environment, hasAColourAndABumpMatrix) {
-  const float color[] = {1, 0.5f, 2, -1};
-  glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, color);
-  EXPECT_EQ(ctx->attribs.texture.unit[0].env.colorPacked, 0x00FF7FFFu);
+TEST_F(Environment, hasABumpMatrix) {
   const float matrix[] = {0, 1, -1, 0};
   __glim_TexBumpParameterfvZOX(GL_BUMP_ROT_MATRIX_ZOX, matrix);
   float read[8] = {};

@@ -94,8 +94,7 @@ bool exceedsLimits(const ContextRecord* ctx, const ImageCall& call) {
 }
 
 bool isImageFormat(GLenum format) {
-  return format == GL_COLOR_INDEX || between(format, GL_RED, GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT ||
-         format == GL_BGR || format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX;
+  return format == GL_COLOR_INDEX || isColorFormatOfGL(format) || format == GL_DUDV_ZOX || format == GL_DU8DV8_ZOX;
 }
 
 bool isBlockFormat(const ContextRecord* ctx, GLenum format) {

@@ -13,6 +13,12 @@ struct ImageCall {
   int dimension;
 };
 
+// Of those that applications may name.
+constexpr bool isColorFormatOfGL(GLenum format) {
+  return (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
+         format == GL_BGRA;
+}
+
 // What texels can be given in; blocks are compressed already.
 bool isImageFormat(GLenum format);
 bool isBlockFormat(const ContextRecord* ctx, GLenum format);

@@ -96,8 +96,7 @@ void endImage(ContextRecord* ctx, TextureObject* texture, int level, int face, b
   const TextureLevel& image = texture->levels[level];
   ctx->texture.manager.updateRegion(ctx, texture, level, face, 0, 0, 0, image.width, image.height, image.depth);
   // Whoever loads textures for others makes the smaller levels, too: the first draw would keep all of them waiting.
-  const GLenum filter = texture->parameters.minFilter;
-  if (hasTexels && ctx->misc.sharing && texture->faceCount == 1 && filter != GL_NEAREST && filter != GL_LINEAR &&
+  if (hasTexels && ctx->misc.sharing && texture->faceCount == 1 && texture->parameters.usesMipmaps() &&
       std::exchange(texture->mipmapsPending, false))
     __glGenerateMipMaps(ctx, texture, level);
   markLevels(ctx, texture);

@@ -53,11 +53,13 @@ void tellFilters(const Change& change) {
   if (chip.updateMagFilter) chip.updateMagFilter(change.ctx, change.texture, change.parameters.magFilter);
 }
 
-// The chip does not repeat every size, and not every border fits it: then a change can put another in charge of sampling.
+// The chip does not repeat every size, and not every border fits it: then a change can put another in charge of
+// sampling.
 Outcome sampledOtherwise(const TextureObject* texture) {
   const TextureLevel& base = texture->levels[texture->parameters.clampedBaseLevel];
-  const bool plain = !base.image || (base.texelBits <= 32 && base.innerWidth == 1 << base.widthLog2 &&
-                                     base.innerHeight == 1 << base.heightLog2 && base.innerDepth == 1 << base.depthLog2);
+  const bool plain =
+      !base.image || (base.texelBits <= 32 && base.innerWidth == 1 << base.widthLog2 &&
+                      base.innerHeight == 1 << base.heightLog2 && base.innerDepth == 1 << base.depthLog2);
   return plain ? Outcome::stored : Outcome::levels;
 }
 
@@ -154,7 +156,6 @@ Outcome set(const Change& change, GLenum pname, const Value& value) {
       return setLevelLimit(change, p.maxLevel, p.clampedMaxLevel, value.integer, false);
     case GL_GENERATE_MIPMAP:
       p.generateMipmap = value.integer & 0xFF;
-      p.everGeneratedMipmap |= p.generateMipmap;
       return Outcome::stored;
     case GL_TEXTURE_MAX_ANISOTROPY_EXT:
       return setAnisotropy(change, value.real);

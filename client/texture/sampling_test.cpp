@@ -78,6 +78,10 @@ TEST_F(Sampler, comparesDepth) {
   glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FAIL_VALUE_ARB, 0.25f);
   EXPECT_EQ(fetch(0.3f), 1);
   EXPECT_EQ(fetch(0.7f), 0.25f);
+  // What lies behind all has no shadow.
+  const GLfloat farthest[] = {1};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, farthest);
+  EXPECT_EQ(fetch(1.5f), 1);
 }
 
 // A plain image needs no anisotropy, one of stripes some.
@@ -108,7 +112,6 @@ TEST_F(Sampler, generatesCoordinates) {
   set(vertex.eye, 0, 0, -5, 1);
   set(vertex.normal, 0, 0, 1, 0);
   ctx->procs.normalize = __glNormalize;
-  ctx->procs.floatToInt = __glFloatToInt;
   const GLenum coordinates[] = {GL_S, GL_T, GL_R, GL_Q};
   const auto mode = [](GLenum coord, GLint mode) { glTexGeni(coord, GL_TEXTURE_GEN_MODE, mode); };
   const float plane[] = {1, 10, 100, 1000};

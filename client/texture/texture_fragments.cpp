@@ -114,7 +114,7 @@ int bumpUnitOfActive(const ContextRecord* ctx) {
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {
     const TexEnvRecord& env = ctx->attribs.texture.unit[unit].env;
     const TextureObject* texture = ctx->texture.unit[unit].current;
-    if (!texture || env.mode != GL_COMBINE || env.combineRGB != GL_BUMP_ENVMAP_ZOX) continue;
+    if (!texture || !env.isBumpMap()) continue;
     const bool ours = env.bumpTarget == GL_TEXTURE0 + static_cast<GLenum>(ctx->attribs.texture.activeUnit);
     return ours && texture->levels[0].baseFormat == GL_DUDV_ZOX ? unit : -1;
   }

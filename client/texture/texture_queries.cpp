@@ -85,7 +85,9 @@ Answer levelParameter(const TextureObject* texture, const TextureLevel& level, G
 
 void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, void* params) {
   ContextRecord* ctx = contextOutsideBegin();
-  const TextureObject* texture = ctx ? findLevel(ctx, target, level) : nullptr;
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  const TextureObject* texture = findLevel(ctx, target, level);
   if (!texture) return;
   const Answer answer = levelParameter(texture, texture->levels[level], pname);
   if (answer.count)
@@ -96,8 +98,7 @@ void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, v
 
 GLenum checkRequest(GLenum target, int level, GLenum format, GLenum type) {
   if (textureTargets[targetIndexOf(target)].proxy) return GL_INVALID_ENUM;
-  const bool known = (format >= GL_RED && format <= GL_LUMINANCE_ALPHA) || format == GL_ABGR_EXT || format == GL_BGR ||
-                     format == GL_BGRA || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
+  const bool known = isColorFormatOfGL(format) || format == GL_DUDV_ZOX || format == GL_DEPTH_COMPONENT;
   if (!known) return GL_INVALID_ENUM;
   if (const GLenum error = checkPixelType(format, type)) return error;
   return isRectangleTarget(target) && level ? GL_INVALID_VALUE : 0;

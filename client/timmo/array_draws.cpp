@@ -130,9 +130,7 @@ void overwrite(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count, Prim
 // work(index), by the type of the indices.
 template <class Work>
 int withIndex(GLenum type, const void* indices, Work work) {
-  int result = 1;
-  withIndices(type, indices, [&](const auto* list) { result = work(FromList{list}); });
-  return result;
+  return withIndices(type, indices, [&](const auto* list) { return work(FromList{list}); });
 }
 
 template <std::uint32_t format>
@@ -186,11 +184,6 @@ bool arraysRecordable(const ContextRecord* ctx, std::uint32_t format) {
   return format < noVertexFormat && !(state.lockFlags & ARRAYS_LOCKED) && hasElements(state, format);
 }
 
-GLsizei wholeElements(GLenum mode, GLsizei count) {
-  if (mode == GL_TRIANGLES) return count - count % 3;
-  return static_cast<GLsizei>(static_cast<std::uint32_t>(count) & FixCountTable[mode]);
-}
-
 // False: there is nothing to draw, or an error.
 bool checkDraw(const ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
   const GLenum error = ctx->dirty.inBeginEnd ? GL_INVALID_OPERATION
@@ -216,21 +209,20 @@ void drawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* ctx = currentContext();
   if (!checkDraw(ctx, mode, first, count) || count > INT32_MAX - first) return;
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
-  if (!prepareDraw(ctx, mode, count) || routine()(ctx, mode, first, wholeElements(mode, count)))
+  if (!prepareDraw(ctx, mode, count) || routine()(ctx, mode, first, wholeVertices(mode, count)))
     ctx->dispatch.immediateDispatch.drawArraysNonTIMMO(mode, first, count);
 }
 
 template <TimmoElementsRoutine (TimmoFormatRoutines::*table)[timmoFormatCount]>
 void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* ctx = currentContext();
-  if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT && !ctx->dirty.inBeginEnd)
-    return __glSetError(GL_INVALID_ENUM);
+  if (!isIndexType(type) && !ctx->dirty.inBeginEnd) return __glSetError(GL_INVALID_ENUM);
   if (!checkDraw(ctx, mode, 0, count)) return;
   const ObjectBuffer* const buffer = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
   const auto routine = [&] { return (ctx->timmo->routines.*table)[ctx->chipContext.arrays.format]; };
   const bool readable = indices && !(buffer && buffer->name);
   if (!readable) __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_SUSPEND);
-  if (!readable || !prepareDraw(ctx, mode, count) || routine()(ctx, mode, wholeElements(mode, count), type, indices))
+  if (!readable || !prepareDraw(ctx, mode, count) || routine()(ctx, mode, wholeVertices(mode, count), type, indices))
     ctx->dispatch.immediateDispatch.drawElementsNonTIMMO(mode, count, type, indices);
 }
 

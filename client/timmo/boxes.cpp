@@ -23,21 +23,28 @@ Point transform(const float* m, const Point& p) {
   return result;
 }
 
-// One bit for each plane that the point lies behind.
-std::uint32_t outsideOf(const ContextRecord* ctx, const Point& corner) {
+// One bit for each plane. A corner far away may be transformed to what is no number, and lies on neither side then.
+struct Sides {
+  std::uint32_t inside = 0, outside = 0;
+  void note(std::size_t plane, float distance) {
+    inside |= std::uint32_t{distance >= 0} << plane;
+    outside |= std::uint32_t{distance < 0} << plane;
+  }
+};
+
+Sides sidesOf(const ContextRecord* ctx, const Point& corner) {
   const TransformRecord& modelview = *ctx->vertex.transform.modelview[0];
   const Point clip = transform(modelview.mvp.m, corner);
-  std::uint32_t code = 0;
-  for (std::size_t i = 0; i < 3; i++) code |= (clip[i] < -clip[3]) << 2 * i | (clip[i] > clip[3]) << (2 * i + 1);
+  Sides sides;
+  for (std::size_t i = 0; i < 3; i++) sides.note(2 * i, clip[3] + clip[i]), sides.note(2 * i + 1, clip[3] - clip[i]);
   const std::uint32_t planes = ctx->attribs.enables.clipPlaneEnables;
-  if (!planes) return code;
-  const Point eye = transform(modelview.matrix.m, corner);
+  const Point eye = planes ? transform(modelview.matrix.m, corner) : Point{};
   for (std::uint32_t i = 0; i < maxClipPlanes; i++) {
     const float* const plane = ctx->attribs.transform.eyeClipPlanes[i];
-    if (planes >> i & 1 && plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3] < 0)
-      code |= 0x40u << i;
+    const float distance = plane[0] * eye[0] + plane[1] * eye[1] + plane[2] * eye[2] + plane[3] * eye[3];
+    sides.note(6 + i, planes >> i & 1 ? distance : 0);
   }
-  return code;
+  return sides;
 }
 
 void submit(ContextRecord* ctx, const std::uint32_t* end) {
@@ -51,14 +58,15 @@ extern "C" {
 
 int CheckTIMMOBBox(ContextRecord* ctx, const BoxRecord* box) {
   if (!ctx->attribs.enables.clipPlaneEnables && ctx->attribs.hints.clipVolume == GL_FASTEST) return 0;
-  std::uint32_t any = 0, all = ~0u;
+  constexpr std::uint32_t everyPlane = (1 << (6 + maxClipPlanes)) - 1;
+  std::uint32_t inside = everyPlane, outside = everyPlane;
   for (int i = 0; i < 8; i++) {
     const auto side = [&](int axis) { return (i >> axis & 1 ? box->high : box->low)[axis]; };
-    const std::uint32_t code = outsideOf(ctx, {side(0), side(1), side(2), 1});
-    any |= code;
-    all &= code;
+    const Sides sides = sidesOf(ctx, {side(0), side(1), side(2), 1});
+    inside &= sides.inside;
+    outside &= sides.outside;
   }
-  return (all != 0) + (any != 0);
+  return outside ? 2 : inside != everyPlane;
 }
 
 void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word) {
@@ -79,8 +87,7 @@ void __glZOXInitBBoxTIMMO(ContextRecord* ctx, std::uint32_t word) {
 void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) {
   TimmoState& timmo = *ctx->timmo;
   const BoxRecord* box = boxAt(*timmo.currentBuffer, marker);
-  int place = CheckTIMMOBBox(ctx, box);
-  if (place == 2 && box->keepsState) place = 1;
+  const int place = CheckTIMMOBBox(ctx, box);
   timmo.dataCursor = dataAddress(timmo, timmo.checksumCursor);
   if (place == 2) {
     const std::uint32_t left = dwordsBetween(timmo.submitMark, timmo.dataCursor);
@@ -88,6 +95,7 @@ void __TavikTCLCheckBoundingBoxTIMMO(ContextRecord* ctx, std::uint32_t* marker) 
     if (before) __TavikTCLIndirectBufferTIMMO(ctx, before);
     timmo.replayedDwords += left - before;
     timmo.lastSubmitPos = timmo.checksumCursor;
+    timmo.latchesStale = true;  // attributes that were set between the primitives are left out with them
   } else {
     // What lies before the group has not been looked at.
     const bool inside = place == 0 && timmo.groupStart == timmo.submitMark;

@@ -20,6 +20,7 @@ constexpr std::uint32_t smallestFrame = 0x20000;  // dwords
 constexpr std::int32_t steadyFrame = 2048;        // that a frame may differ from the one before
 constexpr std::uint32_t mostClipHints = 39;
 constexpr std::uint32_t mostSmallFrames = 8;  // the first ones may show a program that is still loading
+constexpr std::uint32_t mostShown = 8;        // times that a frame is brought to the window
 constexpr std::uint32_t firstPatience = 4, mostPatience = 256;  // frames
 
 bool deviceAllows() { return __glDevice->timmoLimitDwords && !(__glDevice->options & DEVICE_NO_RECORDING); }
@@ -227,7 +228,7 @@ void __glZOXTCLResetTIMMO(ContextRecord* ctx) {
   timmo.clipHintCount = 0;
   timmo.frameMode = timmo.mode;
   timmo.submitStart = commands.write;
-  timmo.resyncCount = timmo.resyncSkipped = timmo.replayedDwords = 0;
+  timmo.resyncCount = timmo.resyncSkipped = timmo.replayedDwords = timmo.shownCount = 0;
   if (ordinary && !timmo.active) return;
   markProcs(ctx);
   // The frame's first draw is the recording's too.
@@ -258,6 +259,18 @@ void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write) {
   TimmoState* timmo = ctx->timmo;
   if (timmo && write && timmo->submitStart)
     timmo->submittedDwords += static_cast<std::uint32_t>(write - timmo->submitStart);
+}
+
+// Some programs call glClear once. Their first frame never ends, and must not take all of the chip's memory.
+void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx) {
+  if (!ctx->timmo || !ctx->timmo->currentBuffer || ctx->dirty.inBeginEnd) return;
+  TimmoState& timmo = *ctx->timmo;
+  if (++timmo.shownCount <= mostShown) return;
+  __TavikTCLUncompleteTIMMOBuffer(ctx, TIMMO_LEAVE);
+  submitPending(ctx);
+  __glZOXFreeTimmoBuffers(ctx);
+  freeWork(ctx);
+  rest(timmo);
 }
 
 void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx) {

@@ -82,32 +82,6 @@ void put(ContextRecord* ctx, const OpenPart& part) {
   timmo.dataCursor += part.dwords;
 }
 
-struct CarryRule {
-  std::uint32_t keep, drop;  // vertices that the next part begins with, and those that the old one must not draw
-  bool first;                // the next part begins with the primitive's first vertex
-};
-
-CarryRule carryRule(GLenum mode, std::uint32_t count) {
-  switch (mode) {
-    case GL_LINES:
-      return {count % 2, count % 2, false};
-    case GL_LINE_STRIP:
-      return {1, 0, false};
-    case GL_TRIANGLES:
-      return {count % 3, count % 3, false};
-    case GL_TRIANGLE_STRIP:  // it must go on with an even triangle, or the winding changes
-    case GL_QUAD_STRIP:
-      return {2 + count % 2, count % 2, false};
-    case GL_QUADS:
-      return {count % 4, count % 4, false};
-    case GL_TRIANGLE_FAN:
-    case GL_POLYGON:
-      return {1, 0, true};
-    default:
-      return {0, 0, false};
-  }
-}
-
 }  // namespace
 
 extern "C" {
@@ -170,7 +144,8 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
   }
   if (!__TavikTCLBufferCheckInsertTIMMO(ctx, primitiveRoom)) return 0;
   const std::uint32_t count = timmo.primVertexCount, size = timmo.vertexDwords;
-  const CarryRule rule = carryRule(mode, count);
+  const CutRule rule = cutRule(mode, count);
+  const bool returns = returnsToFirstVertex(mode);
   *timmo.primControl = (*timmo.primControl & 0xFFFF) | (count - rule.drop) << 16;
   __TavikTCLWriteNOPCmdCountTIMMO(ctx);
   const std::uint32_t* const end = timmo.dataCursor;
@@ -187,9 +162,9 @@ int __TavikTCLBreakPrimitiveInsertTIMMO(ContextRecord* ctx) {
     std::memcpy(timmo.dataCursor, vertices, 4 * std::size_t{n} * size);
     timmo.dataCursor += std::size_t{n} * size;
   };
-  if (rule.first) repeat(first, 1);
+  if (returns) repeat(first, 1);
   repeat(end - std::size_t{rule.keep} * size, rule.keep);
-  timmo.primVertexCount = rule.keep + rule.first;
+  timmo.primVertexCount = rule.keep + returns;
   timmo.primControl[-2] |= timmo.primVertexCount << 25;
   *timmo.primitiveCursor = {.mode = record.mode,
                             .vertexCount = timmo.primVertexCount,

@@ -33,7 +33,7 @@ bool has(const MaterialRecord& material, GLenum name, const GLfloat* values) {
 bool isUnchanged(const ContextRecord* ctx, GLenum face, GLenum name, const GLfloat* values) {
   const LightingAttribs& lighting = ctx->attribs.lighting;
   if (ctx->dirty.inBeginEnd || ctx->attribs.enables.flags[ENABLE_COLOR_MATERIAL]) return false;
-  const bool front = face == GL_FRONT || face == GL_FRONT_AND_BACK, back = face == GL_BACK || face == GL_FRONT_AND_BACK;
+  const bool front = facesOfName(face) & FACE_FRONT, back = facesOfName(face) & FACE_BACK;
   return (front || back) && (!front || has(lighting.front, name, values)) &&
          (!back || has(lighting.back, name, values));
 }

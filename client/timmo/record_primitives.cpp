@@ -12,10 +12,6 @@ namespace {
 
 constexpr std::uint32_t largestDraw = 0xFFFB, largestPacket = 0x3FFE;
 
-std::uint32_t wholeElements(GLenum mode, std::uint32_t count) {
-  return mode == GL_TRIANGLES ? count - count % 3 : count & FixCountTable[mode];
-}
-
 // A strip of one element is a separate one, and may be drawn with its neighbours.
 GLenum plainestMode(GLenum mode, std::uint32_t count) {
   if (mode == GL_LINE_STRIP && count == 2) return GL_LINES;
@@ -65,7 +61,7 @@ void closeDraw(ContextRecord* ctx, GLenum mode) {
     timmo.primControl[-1] = packetNop;
     timmo.lastPrimMode = -1;
   } else {
-    const std::uint32_t whole = wholeElements(mode, count);
+    const std::uint32_t whole = wholeVertices(mode, count);
     if (whole != count) timmo.lastPrimMode = -1;
     *timmo.primControl = (*timmo.primControl & 0xFFFF) | whole << 16;
   }

@@ -124,8 +124,6 @@ void replay(ContextRecord* ctx, GLenum mode, GLsizei count, Index index) {
   __glUnmapVertexBufferObjects(ctx);
 }
 
-bool validType(GLenum type) { return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT; }
-
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
 // True: validation was due, and the call goes to whoever is in the table now.
@@ -145,14 +143,10 @@ bool mayDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
-  __glMapVertexBufferObject(ctx, &elements);
-  const void* indices = arrayBytes(elements, 0, std::int64_t{count} * elements.stride);
-  if (indices && elements.stride)
+  if (const void* const indices = elementArrayIndices(ctx, 0, count))
     replayElements(ctx, mode, count, elements.type, indices);
-  else
-    __glSetError(GL_INVALID_OPERATION);
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
@@ -169,15 +163,9 @@ void replayArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei count) {
 }
 
 void replayElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLubyte*>(indices)[i]; });
-    case GL_UNSIGNED_SHORT:
-      return replay(ctx, mode, count, [=](GLsizei i) -> GLint { return static_cast<const GLushort*>(indices)[i]; });
-    default:
-      return replay(ctx, mode, count,
-                    [=](GLsizei i) { return static_cast<GLint>(static_cast<const GLuint*>(indices)[i]); });
-  }
+  withIndices(type, indices, [=](const auto* index) {
+    replay(ctx, mode, count, [=](GLsizei i) { return static_cast<GLint>(index[i]); });
+  });
 }
 
 template <class Test>
@@ -203,7 +191,7 @@ extern "C" {
 
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (readsMappedBuffer(ctx)) return __glSetError(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   const ArrayCalls call(ctx);
@@ -220,7 +208,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (mayDraw(ctx, mode, count) && !drawCachedArrays(ctx, mode, first, count)) replayArrays(ctx, mode, first, count);
 }
 
@@ -229,9 +217,9 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!ctx) return;
   if (validateFirst(ctx) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
-  if (!validType(type)) return __glSetError(GL_INVALID_ENUM);
+  if (!isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);
   if (read && !drawCachedElements(ctx, mode, count, type, read)) {
     __glUnmapVboElementArrayIndices(ctx);  // if that has not happened yet
@@ -266,7 +254,7 @@ void __glim_MultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type,
                                  GLsizei primcount) {
   if (primcount < 0) return __glSetError(GL_INVALID_VALUE);
   if (primcount == 0) return;
-  if (mode > GL_POLYGON || !validType(type)) return __glSetError(GL_INVALID_ENUM);
+  if (mode > GL_POLYGON || !isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
   for (GLsizei i = 0; i < primcount; i++)

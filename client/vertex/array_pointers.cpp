@@ -23,8 +23,6 @@ void pointIntoMemory(ContextRecord* ctx, int index, const void* pointer) {
   array.gpuAddress = 0;
   array.address = pointer;
   array.directFetch = 0;
-  ctx->path.arrayAddressChanged = true;
-  if (index < ARRAY_NORMAL) ctx->path.vertexArrayAddressChanged = true;
   if (!ctx->path.softwareTransform) return;
   markArrays(ctx);
 }
@@ -116,8 +114,7 @@ void objectArray(ContextRecord* ctx, GLint size, GLenum type, GLsizei stride, GL
   const int index = clientArray(ctx, name);
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[index];
   if constexpr (name == GL_EDGE_FLAG_ARRAY || name == GL_ELEMENT_ARRAY_ZOX) {
-    const bool known = type == GL_UNSIGNED_BYTE ||
-                       (name == GL_ELEMENT_ARRAY_ZOX && (type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT));
+    const bool known = name == GL_ELEMENT_ARRAY_ZOX ? isIndexType(type) : type == GL_UNSIGNED_BYTE;
     if (!known) return __glSetError(GL_INVALID_ENUM);
     array.size = 1;
     array.type = type;
@@ -251,8 +248,7 @@ void __glim_EdgeFlagPointer(GLsizei stride, const void* pointer) {
 void __glim_ElementPointerZOX(GLenum type, const void* pointer) {
   ContextRecord* ctx = contextOutsideBegin();
   if (!ctx) return;
-  if (type != GL_UNSIGNED_BYTE && type != GL_UNSIGNED_SHORT && type != GL_UNSIGNED_INT)
-    return __glSetError(GL_INVALID_ENUM);
+  if (!isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   VertexArrayDescriptor& array = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (array.type != type || !array.stride) {
     array.size = 1;

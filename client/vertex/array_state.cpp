@@ -99,9 +99,7 @@ void allocateTessellation(ContextRecord* ctx) {
 
 bool mayHaveVideoMemory(const ObjectBuffer* buffer) { return buffer && !buffer->systemOnly; }
 
-void noteNewAddresses(ContextRecord* ctx) {
-  ctx->path.arrayAddressChanged = ctx->path.vertexArrayAddressChanged = true;
-}
+void noteNewAddresses(ContextRecord* ctx) {}
 
 }  // namespace
 
@@ -129,7 +127,6 @@ void __glInitVertexArrayState(ContextRecord* ctx) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   arrays.clientActiveTexture = arrays.clientActiveStream = 0;
   arrays.fastFormatMask = 0;
-  arrays.cacheGranule = 32;
   arrays.compileT0CVProc = CompileElementsT0CV;
   arrays.compileT0T1CVProc = CompileElementsT0T1CV;
   resetArrays(ctx);

@@ -56,6 +56,15 @@ const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei coun
   return data ? data + offset : nullptr;
 }
 
+const void* elementArrayIndices(ContextRecord* ctx, GLuint offset, GLsizei count) {
+  VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
+  __glMapVertexBufferObject(ctx, &elements);
+  const void* const indices =
+      elements.stride ? arrayBytes(elements, offset, std::int64_t{count} * elements.stride) : nullptr;
+  if (!indices) __glSetError(GL_INVALID_OPERATION);
+  return indices;
+}
+
 extern "C" {
 
 void __glSetupVertexBufferObjectPointer(ContextRecord* ctx, VertexArrayDescriptor* array, ObjectBuffer* buffer) {

@@ -108,13 +108,10 @@ bool drawRange(ContextRecord* ctx, GLenum mode, GLint first, GLint last, Draw dr
   return done;
 }
 
-bool drawsOutlines(const ContextRecord* ctx) {
-  return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
-}
-
 template <class Index>
 bool drawIndexed(ContextRecord* ctx, GLenum mode, GLsizei count, const Index* indices) {
-  if (!takesRanges(ctx) || drawsOutlines(ctx)) return false;  // a vertex says of one edge whether it is shown
+  if (!takesRanges(ctx) || ctx->attribs.polygon.drawsOutlines())
+    return false;  // a vertex says of one edge whether it is shown
   const auto [least, most] = std::minmax_element(indices, indices + count);
   const std::uint32_t first = *least, range = *most - first;
   constexpr std::uint32_t largest = 4096;  // more would not stay near the processor
@@ -157,14 +154,7 @@ bool drawCachedArrays(ContextRecord* ctx, GLenum mode, GLint first, GLsizei coun
 }
 
 bool drawCachedElements(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, const void* indices) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      return drawIndexed(ctx, mode, count, static_cast<const GLubyte*>(indices));
-    case GL_UNSIGNED_SHORT:
-      return drawIndexed(ctx, mode, count, static_cast<const GLushort*>(indices));
-    default:
-      return drawIndexed(ctx, mode, count, static_cast<const GLuint*>(indices));
-  }
+  return withIndices(type, indices, [=](const auto* index) { return drawIndexed(ctx, mode, count, index); });
 }
 
 extern "C" {
@@ -173,7 +163,7 @@ extern "C" {
 void __glGenericPickVertexArrayProcs(ContextRecord* ctx) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool edges = drawsOutlines(ctx) && isArrayOn(arrays, ARRAY_EDGE_FLAG);
+  const bool edges = ctx->attribs.polygon.drawsOutlines() && isArrayOn(arrays, ARRAY_EDGE_FLAG);
   arrays.lockFlags &= ~std::uint32_t{ARRAYS_NO_CACHE | ARRAYS_NO_VERTEX};
   if (enabled[ENABLE_COLOR_MATERIAL] || edges || curvesTriangles(ctx)) arrays.lockFlags |= ARRAYS_NO_CACHE;
   if (!isArrayOn(arrays, ARRAY_VERTEX)) arrays.lockFlags |= ARRAYS_NO_VERTEX;

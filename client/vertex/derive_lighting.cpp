@@ -56,7 +56,6 @@ void deriveFaces(ContextRecord* ctx, int frontChanges, int backChanges) {
   __glValidateMaterialFace(ctx, &state.front, &lighting.front, frontChanges);
   __glValidateMaterialFace(ctx, &state.back, &lighting.back, backChanges);
   __glValidateMaterialLightProducts(ctx, frontChanges, backChanges);
-  lighting.facesIdentical = !std::memcmp(&state.front, &state.back, sizeof state.front);
 }
 
 }  // namespace

@@ -37,25 +37,9 @@ void __glFeedbackVertex(ContextRecord* ctx, SoftwareVertex* vertex) {
 
 namespace {
 
-// Generation and matrix of the first texture unit, even if nothing is textured.
-void completeCoordinates(ContextRecord* ctx, SoftwareVertex* vertex) {
-  const GLenum type = ctx->vertex.feedback.type;
-  if (vertex->flags & VERTEX_TEXTURE || (type != GL_3D_COLOR_TEXTURE && type != GL_4D_COLOR_TEXTURE)) return;
-  if (!ctx->procs.calcTexture[0]) return;
-  std::int32_t& active = ctx->attribs.texture.activeUnit;
-  const std::int32_t saved = active;
-  active = 0;
-  ctx->procs.calcTexture[0](ctx, vertex);
-  active = saved;
-  vertex->flags |= VERTEX_TEXTURE;
-}
-
 void answer(ContextRecord* ctx, GLenum token, std::initializer_list<SoftwareVertex*> vertices) {
   __glFeedbackTag(ctx, static_cast<float>(token));
-  for (SoftwareVertex* vertex : vertices) {
-    completeCoordinates(ctx, vertex);
-    __glFeedbackVertex(ctx, vertex);
-  }
+  for (SoftwareVertex* vertex : vertices) __glFeedbackVertex(ctx, vertex);
 }
 
 void answerLine(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b) {
@@ -95,10 +79,7 @@ void __glFeedbackTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex*
     default:
       __glFeedbackTag(ctx, GL_POLYGON_TOKEN);
       __glFeedbackTag(ctx, 3);
-      for (SoftwareVertex* vertex : vertices) {
-        completeCoordinates(ctx, vertex);
-        __glFeedbackVertex(ctx, vertex);
-      }
+      for (SoftwareVertex* vertex : vertices) __glFeedbackVertex(ctx, vertex);
   }
 }
 

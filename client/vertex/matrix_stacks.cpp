@@ -117,7 +117,6 @@ void selectMatrixStack(ContextRecord* ctx, GLenum mode) {
   } else if (mode - GL_MATRIX0_ARB < GLenum(maxProgramMatrices)) {
     stack = programStack(ctx, int(mode - GL_MATRIX0_ARB));
     if (!stack) return;
-    transform.currentProgramMatrix = int(mode - GL_MATRIX0_ARB);
   } else {
     __glSetError(GL_INVALID_ENUM);
     return;

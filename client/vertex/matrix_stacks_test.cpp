@@ -3,10 +3,13 @@
 #include <GL/gl.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <functional>
 
 #include "client/dispatch/gl_routines.h"
 #include "client/testing/test_context.h"
+#include "client/vertex/vertex_pipeline.h"
 
 namespace {
 
@@ -96,6 +99,22 @@ TEST_F(MatrixStacks, KnowTheScaleOfNormalsWhateverIsEnabled) {
   TransformRecord* const modelview = test->vertex.transform.modelview[0];
   __glComputeEyeInObject(test.get(), modelview);
   EXPECT_FLOAT_EQ(modelview->rescaleFactor, 0.25f);
+}
+
+// Material that changes inside of a primitive has some vertices lit before the others of their batch.
+TEST_F(MatrixStacks, TakeNormalsAlongOneByOneAsInBatches) {
+  const GLfloat projective[16] = {1, 0, 0, 0.3f, 0, 1, 0, 0.2f, 0, 0, 1, 0.4f, 0, 0, 0, 1};
+  glLoadMatrixf(projective);
+  SoftwareVertex alone{}, batched{};
+  for (SoftwareVertex* vertex : {&alone, &batched}) {
+    std::ranges::copy(std::array{3.0f, 2.0f, 1.0f, 4.0f}, vertex->obj);
+    std::ranges::copy(std::array{0.2f, 0.1f, 1.0f}, vertex->normal);
+  }
+  __glValidateVertex4(test.get(), &alone, VERTEX_NORMAL);
+  VertexCacheRecord batch{.vertices = &batched, .processCount = 1};
+  __glVCacheXformNormal_c(test.get(), &batch);
+  for (int i = 0; i < 3; ++i) EXPECT_FLOAT_EQ(alone.normal[i], batched.normal[i]) << i;
+  EXPECT_NE(alone.normal[0], 0.2f);
 }
 
 TEST_F(MatrixStacks, LightsAreKeptInEyeSpace) {

@@ -84,14 +84,12 @@ void saveForProgram(ContextRecord* ctx, VertexCacheRecord* cache) {
 
 void saveForFixedFunction(ContextRecord* ctx, VertexCacheRecord* cache) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const bool secondary =
-      enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] || enabled[ENABLE_FRAGMENT_READS_SECONDARY];
-  int form = enabled[ENABLE_LIGHTING] ? 1 : secondary ? 8 : 4;
+  int form = enabled[ENABLE_LIGHTING] ? 1 : readsSecondaryColor(enabled) ? 8 : 4;
   if ((fogInEffect(ctx) || fragmentsReadFogCoordinate(ctx)) && ctx->attribs.fog.coordinateSource == GL_FOG_COORDINATE)
     form |= 2;
   if (enabled[ENABLE_PN_TRIANGLES]) form |= 1;
 
-  const std::uint32_t sets = fragmentTextureSets(ctx);
+  const std::uint32_t sets = vertexTextureSets(ctx);
   cache->unitCount = 0;
   for (int unit = 0; unit < ctx->limits.textureCoords; ++unit) {
     if (!(sets >> unit & 1)) continue;

@@ -91,8 +91,8 @@ void light(ContextRecord* ctx, SoftwareVertex* vertex) {
   ctx->procs.applySecondary(ctx);
   std::copy_n(current.appliedColor, 4, vertex->frontColor);
   std::copy_n(current.secondaryColor, 4, vertex->secondaryColor);
-  takeTexCoords(ctx, vertex);
   completeVertex(ctx, vertex, VERTEX_FRONT_COLOR | VERTEX_NORMAL | VERTEX_EYE | VERTEX_WINDOW);
+  takeTexCoords(ctx, vertex);  // they may be generated from the eye's place and the normal
   vertex->fogCoord = rasterDistance(ctx, vertex->eye[2]);
 }
 

@@ -45,8 +45,7 @@ void eyeNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
   __glComputeEyeInObject(ctx, modelview);
   const Matrix& inverse = modelview->inverseTranspose;
   float* normal = vertex->normal;
-  const float* p = vertex->obj;
-  if (inverse.type == MATRIX_GENERAL) normal[3] = -(p[0] * normal[0] + p[1] * normal[1] + p[2] * normal[2]);
+  normal[3] = planeConstant(inverse, vertex->obj, normal);
   float eye[4];
   inverse.xf3(eye, normal, &inverse);
   const EnableFlags& flags = ctx->attribs.enables.flags;
@@ -75,7 +74,7 @@ void validate(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   if (needs & VERTEX_TEXTURE) {
     std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
     const std::int32_t saved = active;
-    const std::uint32_t units = fragmentTextureSets(ctx);
+    const std::uint32_t units = vertexTextureSets(ctx);
     for (active = 0; active < ctx->limits.textureCoords; ++active)
       if (units >> active & 1 && ctx->procs.calcTexture[active]) ctx->procs.calcTexture[active](ctx, vertex);
     active = saved;
@@ -148,12 +147,11 @@ void __glMultiModelXFormNormal(ContextRecord* ctx, SoftwareVertex* vertex) {
     TransformRecord* modelview = ctx->vertex.transform.modelview[unit];
     __glComputeEyeInObject(ctx, modelview);
     const Matrix& inverse = modelview->inverseTranspose;
-    const float* p = positionFor(ctx, vertex, unit);
     float n[4], eye[4];
     std::copy_n(ctx->vertex.transform.vertexUnitStream[unit] ? vertex->normal1 : vertex->normal, 4, n);
-    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])
+    if (flags[ENABLE_RESCALE_NORMAL] && !flags[ENABLE_NORMALIZE])  // the chip has this one factor
       __glScaleVector(n, ctx->vertex.transform.modelview[0]->rescaleFactor, n);
-    n[3] = inverse.type != MATRIX_GENERAL || p[3] == 0 ? 0 : -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]) / p[3];
+    n[3] = planeConstant(inverse, positionFor(ctx, vertex, unit), n);
     inverse.xf3(eye, n, &inverse);
     addWeighted(sum, weight, eye);
   });

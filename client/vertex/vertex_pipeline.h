@@ -148,6 +148,13 @@ inline std::uint32_t frustumCodes(const float clip[4]) {
          (z < -w ? VERTEX_OUTSIDE_NEAR : 0u) | (z > w ? VERTEX_OUTSIDE_FAR : 0u);
 }
 
+// The fourth word of a normal, for matrices that are not affine: then it is transformed as a plane through the vertex.
+inline float planeConstant(const Matrix& inverse, const float p[4], const float n[3]) {
+  if (inverse.type != MATRIX_GENERAL || p[3] == 0) return 0;
+  const float distance = -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]);
+  return p[3] == 1 ? distance : distance / p[3];
+}
+
 inline void completeVertex(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) {
   if ((vertex->flags & needs) != needs)
     ctx->procs.validateVertex[(vertex->flags & VERTEX_SIZE) >> VERTEX_SIZE_SHIFT](ctx, vertex, needs);

@@ -21,20 +21,19 @@ void transformPoint(float out[4], const float* point, const Matrix& matrix) {
   (size == 2 ? __glXForm2 : size == 3 ? __glXForm3 : __glXForm4)(out, point, &matrix);
 }
 
-// visit(unit, weight, position, normal) for the vertex units that count.
+// visit(unit, weight, position) for the vertex units that count.
 void eachUnit(const ContextRecord* ctx, const SoftwareVertex& vertex, auto visit) {
   const TransformState& transform = ctx->vertex.transform;
   for (int unit = 0; unit < maxVertexUnits; ++unit) {
     if (!(transform.vertexUnitMask >> unit & 1) || vertex.weights[unit] == 0) continue;
-    const bool second = transform.vertexUnitStream[unit];
-    visit(unit, vertex.weights[unit], second ? vertex.obj1 : vertex.obj, second ? vertex.normal1 : vertex.normal);
+    visit(unit, vertex.weights[unit], transform.vertexUnitStream[unit] ? vertex.obj1 : vertex.obj);
   }
 }
 
 template <int size>
 void blended(const ContextRecord* ctx, const SoftwareVertex& vertex, Matrix TransformRecord::*matrix, float out[4]) {
   float sum[4] = {};
-  eachUnit(ctx, vertex, [&](int unit, float weight, const float* position, const float*) {
+  eachUnit(ctx, vertex, [&](int unit, float weight, const float* position) {
     float point[4];
     transformPoint<size>(point, position, ctx->vertex.transform.modelview[unit]->*matrix);
     for (int i = 0; i < 4; ++i) sum[i] += weight * point[i];
@@ -119,17 +118,6 @@ void runEyeStages(ContextRecord* ctx, VertexCacheRecord* cache) {
   findEye<size>(ctx, cache);
 }
 
-// The fourth word of a normal, for matrices that are not affine: then it is transformed as a plane through the vertex.
-float planeConstant(const Matrix& inverse, const float p[4], const float n[3]) {
-  if (inverse.type != MATRIX_GENERAL || p[3] == 0) return 0;
-  const float distance = -(p[0] * n[0] + p[1] * n[1] + p[2] * n[2]);
-  return p[3] == 1 ? distance : distance / p[3];
-}
-
-void transformNormal(float out[4], const float n[4], const Matrix& inverse) {
-  (inverse.type == MATRIX_GENERAL ? inverse.xf4 : inverse.xf3)(out, n, &inverse);
-}
-
 template <class Store>
 void transformNormals(ContextRecord* ctx, VertexCacheRecord* cache, Store store) {
   TransformRecord* modelview = ctx->vertex.transform.modelview[0];
@@ -139,7 +127,7 @@ void transformNormals(ContextRecord* ctx, VertexCacheRecord* cache, Store store)
     if (vertex.flags & VERTEX_NORMAL) continue;
     vertex.normal[3] = planeConstant(inverse, vertex.obj, vertex.normal);
     float eye[4];
-    transformNormal(eye, vertex.normal, inverse);
+    inverse.xf3(eye, vertex.normal, &inverse);
     store(vertex.normal, eye);
     vertex.flags |= VERTEX_NORMAL;
   }
@@ -240,32 +228,12 @@ void __glVCacheRescaleNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
 }
 
 void __glVCacheMultiNormal_c(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  const TransformState& transform = ctx->vertex.transform;
-  const bool normalize = enabled[ENABLE_NORMALIZE], rescale = enabled[ENABLE_RESCALE_NORMAL] && !normalize;
-  for (int unit = 0; unit < maxVertexUnits; ++unit)
-    if (transform.vertexUnitMask >> unit & 1) __glComputeEyeInObject(ctx, transform.modelview[unit]);
-  for (SoftwareVertex& vertex : batch(cache)) {
-    if (vertex.flags & VERTEX_NORMAL) continue;
-    float sum[4] = {};
-    eachUnit(ctx, vertex, [&](int unit, float weight, const float* position, const float* normal) {
-      const TransformRecord& modelview = *transform.modelview[unit];
-      float n[4] = {normal[0], normal[1], normal[2]}, eye[4];
-      if (rescale) __glScaleVector(n, transform.modelview[0]->rescaleFactor, n);  // the chip has this one factor
-      n[3] = planeConstant(modelview.inverseTranspose, position, n);
-      transformNormal(eye, n, modelview.inverseTranspose);
-      for (int i = 0; i < 4; ++i) sum[i] += weight * eye[i];
-    });
-    if (normalize)
-      __glNormalize(vertex.normal, sum);
-    else
-      std::copy_n(sum, 4, vertex.normal);
-    vertex.flags |= VERTEX_NORMAL;
-  }
+  for (SoftwareVertex& vertex : batch(cache))
+    if (!(vertex.flags & VERTEX_NORMAL)) __glMultiModelXFormNormal(ctx, &vertex);
 }
 
 void __glVCacheCalcTexture(ContextRecord* ctx, VertexCacheRecord* cache) {
-  const std::uint32_t sets = fragmentTextureSets(ctx);
+  const std::uint32_t sets = vertexTextureSets(ctx);
   std::int32_t& active = ctx->attribs.texture.activeUnit;  // the procedures look there for their unit
   const std::int32_t saved = active;
   for (SoftwareVertex& vertex : batch(cache)) {

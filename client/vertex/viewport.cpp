@@ -78,8 +78,6 @@ void __glSetDepthRange(ContextRecord* ctx, double zNear, double zFar) {
   const auto clamp = [](double z) { return z > 0 ? std::min(z, 1.0) : 0; };  // a NaN becomes 0
   viewport.depthNear = clamp(zNear);
   viewport.depthFar = clamp(zFar);
-  if (!(__glDevice->options2 & DEVICE_LARGE_VIEWPORTS) && viewport.depthNear == 1 && viewport.depthFar == 1)
-    ctx->vertex.transform.depthRangeAtOne = true;
   viewport.scale[2] = float((viewport.depthFar - viewport.depthNear) / 2);
   viewport.centerZ = float((viewport.depthNear + viewport.depthFar) / 2);
   markGroup(ctx, DIRTY_VIEWPORT);
@@ -149,9 +147,6 @@ void __glUpdateViewportTransform(ContextRecord* ctx) {
       ctx->entry.drawHeight - (std::int64_t{viewport.y} + viewport.height) + std::int64_t(ctx->entry.originY);
   const std::int64_t box[4] = {x0, y0, x0 + viewport.width, y0 + viewport.height};
   std::copy_n(box, 4, transform.viewportBoxF);
-  // A program may place it anywhere: what does not fit lies far outside of every window all the same.
-  const auto fit = [](std::int64_t place) { return int(std::clamp<std::int64_t>(place, INT32_MIN, INT32_MAX)); };
-  transform.viewportBox = {fit(box[0]), fit(box[1]), fit(box[2]), fit(box[3])};
   if (!transform.modelview[0]) return;  // the matrices come later in a context's life than its first viewport
   const int currentUnit = transform.currentVertexUnit;
   transform.currentVertexUnit = 0;

@@ -99,6 +99,17 @@ TEST(Overlay, DrawingGoesWhereItsDepthBelongs) {
   }
   EXPECT_EQ(driver.inPlanes(130, 130), 9);
   EXPECT_EQ(driver.pixel(130, 130), 0xABCDEFu);
+
+  // Patterns, too, wherever the server drew last.
+  for (XWindow* window : {driver.planes, driver.picture, driver.planes}) {
+    window->background = X_BACKGROUND_PIXMAP;
+    window->backgroundPixel = window == driver.planes ? 7 : 0x778899;
+    XBox box = {140, 140, 142, 141};
+    XRegion region = {1, &box};
+    driver.running().PaintWindowBackground(window, &region, 0);
+  }
+  EXPECT_EQ(driver.inPlanes(141, 140), 7);
+  EXPECT_EQ(driver.pixel(141, 140), 0x778899u);
   driver.running().BlockHandler(0, nullptr, nullptr, nullptr);
   EXPECT_EQ(driver.shown(130, 130), 0xF800);
   EXPECT_EQ(driver.shown(500, 500), 0xF81F);  // clear

@@ -1,5 +1,6 @@
 // What the server's acceleration and cursor layers ask of a driver, and the lines that they clip for it.
 #include <cstdlib>
+#include <cstring>
 
 #include "platform/driver_host/driver_host.h"
 #include "platform/driver_host/driver_regions.h"
@@ -53,7 +54,16 @@ void XAACopyWindow(XWindow* window, XPoint oldOrigin, XRegion* source) {
   copyOnScreen(hostOf(window->screen), intersect(regionOf(window->borderClip), moved(regionOf(*source), dx, dy)), dx,
                dy, copy, ~0u);
 }
-void XAAPaintWindow(XWindow*, XRegion*, int) {}
+// Without the engine. Patterns have one pixel here.
+void XAAPaintWindow(XWindow* window, XRegion* region, int what) {
+  const XPixmap& pixmap = *window->screen->pixmap;
+  const std::uint32_t colour = what ? window->borderPixel : window->backgroundPixel;
+  const auto bytes = static_cast<std::size_t>(pixmap.bitsPerPixel / 8);
+  for (const XBox* box = region->boxes; box != region->boxes + region->count; box++)
+    for (int y = box->y1; y < box->y2; y++)
+      for (int x = box->x1; x < box->x2; x++)
+        std::memcpy(static_cast<char*>(pixmap.data) + y * pixmap.pitch + x * static_cast<int>(bytes), &colour, bytes);
+}
 
 int DGAInit(XServerScreen* screen, XDgaFunctions* functions, XDgaMode* modes, int count) {
   HostScreen& host = hostOf(screen);

@@ -65,6 +65,9 @@ TEST(Functions, ofTheCoreShareTheirExtensionsPlace) {
 #undef GL_ALIAS
   EXPECT_EQ(wrong, "");
   EXPECT_EQ(byName("glNoSuchFunction"), nullptr);
+#define FRAMEBUFFER(core) EXPECT_TRUE(byLink("gl" #core) && !byName("gl" #core));
+#include "platform/gl/framebuffer_names.def"
+#undef FRAMEBUFFER
 }
 
 TEST(Threads, neverSeeEachOthersTable) {

@@ -1,10 +1,53 @@
-// A stereo program for a test: red for the left eye, blue for the right one.
+// A stereo program for a test. Draws to all names that stand for one buffer or several, and looks where it arrived;
+// leaves red for the left eye, blue for the right one.
 #include <GL/gl.h>
 #include <GL/glx.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
+#include <cstdio>
 #include <initializer_list>
+
+namespace {
+
+constexpr GLenum buffers[] = {GL_FRONT_LEFT, GL_FRONT_RIGHT, GL_BACK_LEFT, GL_BACK_RIGHT};
+
+// Bit i of `written` stands for buffers[i].
+constexpr struct {
+  GLenum name;
+  unsigned written;
+} names[] = {{GL_FRONT_LEFT, 1}, {GL_FRONT_RIGHT, 2}, {GL_BACK_LEFT, 4}, {GL_BACK_RIGHT, 8},     {GL_FRONT, 3},
+             {GL_BACK, 12},      {GL_LEFT, 5},        {GL_RIGHT, 10},    {GL_FRONT_AND_BACK, 15}};
+
+unsigned filledBuffers() {
+  unsigned filled = 0;
+  for (int i = 0; i < 4; ++i) {
+    GLubyte pixel[4] = {};
+    glReadBuffer(buffers[i]);
+    glReadPixels(100, 100, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    if (pixel[1] == 255) filled |= 1u << i;
+  }
+  return filled;
+}
+
+bool namesStandForTheirBuffers() {
+  for (const auto& [name, written] : names)
+    for (const bool clears : {true, false}) {
+      glClearColor(0, 0, 0, 0);
+      for (const GLenum buffer : buffers) glDrawBuffer(buffer), glClear(GL_COLOR_BUFFER_BIT);
+      glDrawBuffer(name);
+      glClearColor(0, 1, 0, 0);
+      glColor3f(0, 1, 0);
+      clears ? glClear(GL_COLOR_BUFFER_BIT) : glRectf(-1, -1, 1, 1);
+      if (const unsigned filled = filledBuffers(); filled != written) {
+        std::fprintf(stderr, "%s 0x%X: buffers %X in place of %X\n", clears ? "clear" : "draw", name, filled, written);
+        return false;
+      }
+    }
+  return true;
+}
+
+}  // namespace
 
 int main() {
   Display* display = XOpenDisplay(nullptr);
@@ -21,6 +64,7 @@ int main() {
   if (!context || !glXMakeCurrent(display, window, context)) return 2;
   GLboolean stereo = GL_FALSE;
   glGetBooleanv(GL_STEREO, &stereo);
+  if (!namesStandForTheirBuffers()) return 4;
   for (const bool left : {true, false}) {
     glDrawBuffer(left ? GL_BACK_LEFT : GL_BACK_RIGHT);
     glClearColor(left, 0, !left, 1);

@@ -242,12 +242,15 @@ TEST(XPrograms, DrawForBothEyes) {
   machine::Machine board(
       {.card = "0x5A41", .moduleOptions = "caps=32", .driverOptions = {"Stereo=on", "StereoSyncEnable=3"}});
   const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  ASSERT_EQ(board.run({programs + "/mirvo-stereo"}), 0);
-  const std::string file = board.folder() + "/shown.png";
-  ASSERT_TRUE(board.savePicture(file));
-  const TestPicture shown(file);
-  EXPECT_EQ(shown.pixel(150, 150), 0xFF0000u);
-  EXPECT_EQ(shown.pixel(300, 150), 0u);
+  const std::string program = programs + "/mirvo-stereo", file = board.folder() + "/shown.png";
+  for (const char* way : {"", "lnx_SoftwareRendering=1 "}) {
+    SCOPED_TRACE(way);
+    ASSERT_EQ(board.run({"/bin/sh", "-c", way + program}), 0);
+    ASSERT_TRUE(board.savePicture(file));
+    const TestPicture shown(file);
+    EXPECT_EQ(shown.pixel(150, 150), 0xFF0000u);
+    EXPECT_EQ(shown.pixel(300, 150), 0u);
+  }
 }
 
 // GL draws numbered colours above the desktop, which shows through the transparent one.

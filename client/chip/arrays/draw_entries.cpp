@@ -32,10 +32,6 @@ namespace {
 
 bool refuse(GLenum error) { return __glSetError(error), false; }
 
-bool isIndexType(GLenum type) {
-  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
-}
-
 // Null: indices lie in client memory.
 ObjectBuffer* elementBuffer(const ContextRecord* ctx) {
   ObjectBuffer* const elements = ctx->vertex.arrays.bufferBindings[BUFFER_ELEMENT];
@@ -95,12 +91,6 @@ std::optional<Road> prepare(ContextRecord* ctx, GLenum mode, bool elementBuffer,
   return road;
 }
 
-// As GL counts them; what makes no whole element is left out.
-GLsizei wholeElements(GLenum mode, GLsizei count) {
-  if (mode == GL_TRIANGLES) return count - count % 3;
-  return static_cast<GLsizei>(static_cast<std::uint32_t>(count) & FixCountTable[mode]);
-}
-
 bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
   if (count < 0) return refuse(GL_INVALID_VALUE);
   if (ctx->objects.bufferShare && ctx->objects.bufferShare->mappedCount > 0 && readsMappedBuffer(ctx))
@@ -109,8 +99,9 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 }
 
 // What is replayed may read arrays that the chip's streams do not know.
-bool mayReadBuffers(const ContextRecord* ctx, Road road) {
-  return ctx->chipContext.arrays.usesBuffers || (road == Road::replay && ctx->misc.sharing);
+BuffersInUse::Reader bufferReader(const ContextRecord* ctx, Road road) {
+  if (ctx->chipContext.arrays.usesBuffers) return BuffersInUse::chip;
+  return road == Road::replay ? BuffersInUse::processor : BuffersInUse::nobody;
 }
 
 void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
@@ -203,9 +194,9 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
-  const BuffersInUse lock(ctx, mayReadBuffers(ctx, *road));
+  const BuffersInUse lock(ctx, bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
   loadRoute(ctx, routeOf(*road));
   prepareEmulation(ctx, mode);
@@ -231,6 +222,7 @@ void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLen
     if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
     return;
   }
+  if (!buffer && !read(0)) return;
   loadRoute(ctx, routeOf(road));
   prepareEmulation(ctx, mode);
   if (road == Road::patches)
@@ -251,9 +243,9 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   ObjectBuffer* const buffer = elementBuffer(ctx);
-  const BuffersInUse lock(ctx, buffer || mayReadBuffers(ctx, *road));
+  const BuffersInUse lock(ctx, buffer ? BuffersInUse::chip : bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count)) return;
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
               mappedOnce(indexSize(type), [=] { return elementIndices(ctx, indices, count, type); }));
   if (buffer) __glUnmapVboElementArrayIndices(ctx);
@@ -270,18 +262,14 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawElementArrayZOX
                                         : ctx->dispatch.immediateDispatch.DrawElementArrayZOX)(mode, count);
-  const BuffersInUse lock(ctx, true);
+  const BuffersInUse lock(ctx, BuffersInUse::chip);
   if (!mayDraw(ctx, mode, count)) return;
   if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
-  count = wholeElements(mode, count);
+  count = wholeVertices(mode, count);
   ObjectBuffer* const buffer = elements.bufferName ? elements.buffer : nullptr;
   const GLsizei size = elements.stride;
-  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset, mappedOnce(size, [&] {
-                __glMapVertexBufferObject(ctx, &elements);
-                const void* const indices = arrayBytes(elements, offset, std::int64_t{count} * size);
-                if (!indices) __glSetError(GL_INVALID_OPERATION);
-                return indices;
-              }));
+  drawIndexed(ctx, *road, mode, count, elements.type, buffer, elements.bufferOffset + offset,
+              mappedOnce(size, [&] { return elementArrayIndices(ctx, offset, count); }));
   __glUnmapVertexBufferObject(ctx, &elements);
 }
 
@@ -381,12 +369,12 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   if (*road == Road::streams && ctx->chipContext.arrays.usesBuffers) {
-    const BuffersInUse lock(ctx, true);
+    const BuffersInUse lock(ctx, BuffersInUse::chip);
     if (!mayDraw(ctx, mode, count)) return;
     loadRoute(ctx, ROUTE_STREAMS);
     prepareEmulation(ctx, mode);
     if (__TavikTCLProcessArrayPrimitiveWithIndicesFastPathDoom3(ctx, static_cast<const GLuint*>(indices),
-                                                                static_cast<std::uint32_t>(wholeElements(mode, count))))
+                                                                static_cast<std::uint32_t>(wholeVertices(mode, count))))
       return;
   }
   drawElements(mode, count, type, indices, self);
@@ -396,6 +384,7 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
 // is written of the primitive goes on in another command buffer.
 void __glim_TavikTCLArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
+  const BuffersInUse lock(ctx);
   if (ctx->dirty.inBeginEnd && readsQueuedBuffer(ctx)) __TavikHandleBrokenPrimitive(ctx);
   __glim_ArrayElement(i);
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "client/context/context.h"
+#include "client/context/vertex/index_types.h"
 
 struct ElementSource {
   const std::uint8_t* address;
@@ -25,25 +26,6 @@ inline std::uint32_t* copyWords(std::uint32_t* out, const void* words, int count
   std::memcpy(out, words, 4 * static_cast<std::size_t>(count));
   return out + count;
 }
-
-// work(indices), by their type. False: no such type.
-template <class Work>
-inline bool withIndices(GLenum type, const void* indices, Work work) {
-  switch (type) {
-    case GL_UNSIGNED_BYTE:
-      work(static_cast<const GLubyte*>(indices));
-      return true;
-    case GL_UNSIGNED_SHORT:
-      work(static_cast<const GLushort*>(indices));
-      return true;
-    case GL_UNSIGNED_INT:
-      work(static_cast<const GLuint*>(indices));
-      return true;
-    default:
-      return false;
-  }
-}
-constexpr int indexSize(GLenum type) { return type == GL_UNSIGNED_BYTE ? 1 : type == GL_UNSIGNED_SHORT ? 2 : 4; }
 
 // Where so many dwords may be written; null: not even a new buffer has room for them.
 inline std::uint32_t* roomFor(ContextRecord* ctx, std::uint64_t dwords) {

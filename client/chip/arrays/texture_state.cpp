@@ -50,7 +50,7 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
     return;
 
   const bool neededNormal = ffxTexgenNeedsNormal(ctx);
-  path.textured = path.multitextured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
+  path.textured = path.normalMap = path.sphereMap = path.texgenNeedsEye = false;
   key.flags[0] &= ~FFX_TEXGEN_NEEDS_EYE;
   const std::uint32_t read = programmable ? fragmentTextureSets(ctx) : 0;
   key.textureUnits = static_cast<std::uint8_t>(read);
@@ -70,7 +70,6 @@ extern "C" void __TavikTCLComputeTextureState(ContextRecord* ctx) {
     state.textureMatrices |= static_cast<std::uint8_t>(matrix << unit);
     deriveGeneration(ctx, unit, enables, word);
     path.textured = true;
-    path.multitextured = unit > 0;
     state.activeUnits[state.activeUnitCount++] = static_cast<std::uint8_t>(unit);
   }
   // Where they need the normal in eye space, lighting takes it from there too.

@@ -60,8 +60,6 @@ void multiplyMatrices(ContextRecord* ctx) {
   multiplyModelviews(
       ctx, [](ContextRecord* c, TransformRecord* modelview) { c->procs.pickMatrixProcs(c, &modelview->mvp); });
   const TransformState& transform = ctx->vertex.transform;
-  const float* m = transform.projection->matrix.m;
-  ctx->chipContext.path.projectionAffine = m[3] == 0 && m[7] == 0 && m[11] == 0 && m[15] == 1;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[0], FFX_MVP_IDENTITY, transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
 }
 
@@ -118,19 +116,10 @@ bool needsEyeSpace(const ContextRecord* ctx) {
          ctx->attribs.point.attenuated || path.normalMap || path.sphereMap || path.texgenNeedsEye;
 }
 
-bool replacesCoordinates(const ContextRecord* ctx) {
-  for (const auto& unit : ctx->attribs.texture.unit)
-    if (unit.env.coordReplace) return true;
-  return false;
-}
-
 void deriveVertexNeeds(ContextRecord* ctx) {
   TransformPath& path = ctx->chipContext.path;
   countBlendUnits(ctx);
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  path.polygonNotFilled = polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL;
-  const PointAttribs& point = ctx->attribs.point;
-  path.pointsNeedSize = point.aliasedSize >= 2 || point.attenuated || replacesCoordinates(ctx);
+  path.polygonNotFilled = ctx->attribs.polygon.drawsOutlines();
   if (const bool eye = needsEyeSpace(ctx); eye != path.eyeNeeded) {
     path.eyeNeeded = eye;
     if (ctx->attribs.enables.flags[ENABLE_VERTEX_BLEND]) markChangedGroup(ctx, DIRTY_VERTEX_BLEND);
@@ -145,7 +134,6 @@ bool switchCurvedSurfaces(ContextRecord* ctx) {
   on &= ctx->chipContext.gathered && ctx->chipContext.gathered->patch;
   path.pnTessellation = on;
   setFfxBit(ctx->vertexPrograms.ffxKey.flags[3], FFX_PN_TRIANGLES, on);
-  if (on) path.normalOutputs = true, path.pnOutputCount = 2;
   if (on == path.vertexCacheMode) return false;
   path.vertexCacheMode = on;
   ctx->chip.pickProcTable = on ? __TavikTCLPickProcTableForVcache : __TavikTCLPickProcTable;
@@ -174,7 +162,6 @@ void decideTextureUnits(ContextRecord* ctx) {
   DirtyMasks& dirty = ctx->dirty;
   if (dirty.dirtyA & DIRTY_FRAGMENT_PROGRAM) {
     if (fragmentStageProgrammed(ctx)) {
-      ctx->chipContext.constantsStale = true;
     } else {
       queueGroup(ctx, DIRTY_TEXTURE_ENV);
       dirty.stateChanged = 1;

@@ -20,7 +20,8 @@ std::uint32_t colorsOf(const ContextRecord* ctx) {
   std::uint32_t outputs = OUTPUT_POSITION_COLOR;
   const bool lighting = ctx->attribs.enables.flags[ENABLE_LIGHTING];
   // The fog factor of a vertex travels with its secondary colour.
-  if (ffxSecondaryRead(ctx) || ffxFogPerVertex(ctx) || (lighting && ctx->attribs.lighting.separateSpecular))
+  if (readsSecondaryColor(ctx->attribs.enables.flags) || ffxFogPerVertex(ctx) ||
+      (lighting && ctx->attribs.lighting.separateSpecular))
     outputs |= OUTPUT_SECONDARY;
   if (lighting && ctx->attribs.lighting.twoSide) outputs |= OUTPUT_BACK;
   // Only the programs of points write a size, and where none is written no other output may wait for one.

@@ -13,7 +13,7 @@ VertexLayout vertexLayout(ContextRecord* ctx) {
   std::uint32_t both = INPUT_POSITION | (fragmentTextureSets(ctx) & 0xFF) * INPUT_TEX_COORDS;
   if (lighting || path.pnTessellation || path.normalMap || path.sphereMap || ctx->vertexPrograms.normalNeeded)
     both |= INPUT_NORMAL;
-  if (!lighting && ffxSecondaryRead(ctx)) both |= INPUT_SECONDARY;
+  if (!lighting && readsSecondaryColor(ctx->attribs.enables.flags)) both |= INPUT_SECONDARY;
   if (readsFogCoordinate(ctx)) both |= INPUT_FOG;
   if (enabled[ENABLE_VERTEX_BLEND]) {
     if (path.blendWeights) both |= INPUT_WEIGHTS;

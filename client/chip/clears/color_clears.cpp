@@ -24,7 +24,7 @@ void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const 
       record && !record->isFloat && record->bitsPerPixel <= 32 && ctx->misc.visual.colorIndexMode <= 0)
     for (int c = 0; c < 4; ++c)
       color[c] = std::floor(std::clamp(color[c], 0.0f, 1.0f) * record->scale[c] + 0.5f) / record->scale[c];
-  const bool inScreen = !target->windowSized && !drawable->chip.privateDrawing[0];
+  const bool inScreen = !target->windowSized;
   drawRectangles(ctx, {.flags = OVERRIDE_COLOR | (inScreen ? std::uint32_t{OVERRIDE_IN_SCREEN} : 0),
                        .scissor = part,
                        .parts = {part},

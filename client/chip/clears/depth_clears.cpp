@@ -20,9 +20,7 @@
 namespace {
 
 // The buffer begins at the drawable's corner, and nobody else draws into it.
-bool isPrivate(const ContextRecord* ctx, const DrawBuf* depth) {
-  return (depth && depth->windowSized) || ctx->entry.draw->chip.privateDrawing[0];
-}
+bool isPrivate(const ContextRecord* ctx, const DrawBuf* depth) { return depth && depth->windowSized; }
 
 // What the scissor lets through, in pixels of the drawable.
 SurfaceRectangle clearedPart(const ContextRecord* ctx) {

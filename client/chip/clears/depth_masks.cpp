@@ -31,7 +31,7 @@ void __TavikFlushZStencilBuffer(ContextRecord* ctx, int x, int y, int width, int
   if (PacketWriter out(ctx, 2); out) out.reg(REG_DEPTH_CACHE, 3);
   if (hasDepthMask(ctx)) {
     const DrawBuf* depth = drawable->depth;
-    const bool shared = !depth->windowSized && !drawable->chip.privateDrawing[0];
+    const bool shared = !depth->windowSized;
     SurfaceRectangle part{std::max(x, 0), std::max(drawable->height - y - height, 0),
                           std::min(x + width - 1, drawable->width), std::min(drawable->height - y, drawable->height)};
     if (shared) {

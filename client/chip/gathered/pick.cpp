@@ -23,7 +23,7 @@ struct Needs {
     const FfxState& ffx = ctx->vertexPrograms.ffx;
     lighting = enabled[ENABLE_LIGHTING];
     color = !lighting || enabled[ENABLE_COLOR_MATERIAL];
-    secondary = !lighting && ffxSecondaryRead(ctx);
+    secondary = !lighting && readsSecondaryColor(ctx->attribs.enables.flags);
     normals = lighting || path.normalMap || path.sphereMap;
     blending = enabled[ENABLE_VERTEX_BLEND];
     streams = blending && path.blendStreams > 1;

@@ -125,7 +125,6 @@ void __glZOXTCLSaveMaterials2SL(ContextRecord* ctx, const CurrentAttributes* cur
   saveExtras(ctx, 2);
 }
 
-// Without its sign: the distance to the viewer.
 void __TavikTCLVcacheStoreFogCoord(ContextRecord* ctx, float coordinate) {
   TCLVertexCache& cache = *ctx->chipContext.gathered;
   cache.arrays[GATHERED_FOG_COORD][cache.count] = coordinate;

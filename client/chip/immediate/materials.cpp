@@ -67,7 +67,7 @@ struct Faces {
 bool findFaces(ContextRecord* ctx, GLenum face, Faces& faces) {
   LightingAttribs& lighting = ctx->attribs.lighting;
   faces = {{&lighting.front, &lighting.back}, face == GL_BACK, face == GL_FRONT_AND_BACK ? 2 : 1};
-  return face == GL_FRONT || face == GL_BACK || face == GL_FRONT_AND_BACK;
+  return facesOfName(face);
 }
 
 void setShininess(ContextRecord* ctx, const Faces& faces, float value) {

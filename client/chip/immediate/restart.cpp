@@ -236,30 +236,6 @@ void movePattern(ContextRecord* ctx, const std::uint32_t* from, const std::uint3
   begin = std::bit_cast<std::uint32_t>(patternBegin(ctx) + ctx->soft.line.patternStart);
 }
 
-struct CarryRule {
-  std::uint32_t keep, drop;  // vertices that the next buffer needs, and those that the old one must not have
-  GLenum mode;
-};
-
-CarryRule carryRule(GLenum mode, std::uint32_t count) {
-  switch (mode) {
-    case GL_LINES:
-      return {count % 2, count % 2, mode};
-    case GL_LINE_LOOP:
-      return {1, 0, GL_LINE_STRIP};
-    case GL_TRIANGLES:
-      return {count % 3, count % 3, mode};
-    case GL_TRIANGLE_STRIP:  // it must go on with an even triangle, or the winding changes
-      return {2 + count % 2, count % 2, mode};
-    case GL_QUADS:
-      return {count % 4, count % 4, mode};
-    case GL_QUAD_STRIP:
-      return {2 + count % 2, count % 2, mode};
-    default:
-      return {1, 0, mode};
-  }
-}
-
 bool saveFirstVertex(ContextRecord* ctx, const VertexEnds& found) {
   TransformPath& path = ctx->chipContext.path;
   if (path.firstVertexSaved || !found.first) return true;
@@ -295,22 +271,23 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
   VertexCacheRecord& cache = ctx->vertex.cache;
   const VertexEnds found = findVertices(ctx, commands.primitive + 1, end);
   if (!found.count) return cutHere(ctx, cache.primitive);
-  const CarryRule rule = carryRule(cache.primitive, found.count);
+  const CutRule rule = cutRule(cache.primitive, found.count);
+  const GLenum nextMode = cache.primitive == GL_LINE_LOOP ? GL_LINE_STRIP : cache.primitive;
   if (rule.keep >= found.count) return moveWhole(ctx, start, dwords);
 
   if (!saveFirstVertex(ctx, found)) return cutHere(ctx, cache.primitive);
-  if (cache.primitive == GL_LINE_LOOP) *commands.primitive = __TavikTCLprimToHwTable[GL_LINE_STRIP];
+  if (nextMode != cache.primitive) *commands.primitive = __TavikTCLprimToHwTable[nextMode];
   cache.count = static_cast<int>(rule.keep);
   if (!rule.keep) {
-    cutHere(ctx, rule.mode);
+    cutHere(ctx, nextMode);
     return __TavikTCLUseVertexCounter(ctx, 1);
   }
   std::uint32_t* const carried = found.after(found.count - rule.keep);
   auto carriedDwords = static_cast<std::uint32_t>(end - carried);
-  if (!keepVertices(ctx, carried, carriedDwords)) return cutHere(ctx, rule.mode);
+  if (!keepVertices(ctx, carried, carriedDwords)) return cutHere(ctx, nextMode);
   if (cache.primitive == GL_LINE_LOOP || cache.primitive == GL_LINE_STRIP)
     movePattern(ctx, commands.primitive + 1, end);
-  const bool returns = cache.primitive == GL_TRIANGLE_FAN || cache.primitive == GL_POLYGON;  // to its first vertex
+  const bool returns = returnsToFirstVertex(cache.primitive);
   Latches before;
   returns ? before.findAt(commands, carried) : before.findFor(commands, carried, end);
   if (rule.drop) commands.write = found.after(found.count - rule.drop);
@@ -318,7 +295,7 @@ void __TavikHandleBrokenPrimitive(ContextRecord* ctx) {
   close(ctx, 1);
   submitOpen(ctx);
   if (!commands.buffer) return;
-  reopen(commands, rule.mode);
+  reopen(commands, nextMode);
   if (returns) {
     __TavikTCLWriteFirstVertex(ctx);
     chip.path.firstVertexSaved = false;

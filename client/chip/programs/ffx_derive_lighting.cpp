@@ -106,7 +106,9 @@ bool lightsInObjectSpace(const ContextRecord* ctx) {
 void ffxEmitLightingControl(ContextRecord* ctx) {
   std::uint32_t control = 0;
   if (!ctx->attribs.enables.flags[ENABLE_LIGHTING]) {
-    control = ffxSecondaryRead(ctx) ? 0x5551 : 0x5555;  // the secondary colour takes the place of the ambient one
+    control = readsSecondaryColor(ctx->attribs.enables.flags)
+                  ? 0x5551
+                  : 0x5555;  // the secondary colour takes the place of the ambient one
   } else {
     const std::uint32_t sources = materialSources(ctx);
     for (int i = 0; i < 8; ++i) control |= std::uint32_t{(sources >> 4 * i & 15) == 0} << 2 * i;

@@ -201,11 +201,6 @@ std::int32_t tapPairs(const ImagingShaderRecord& record) {
   return std::clamp(record.isChunk ? record.chunkTaps : record.taps() - 1, 0, mostTapPairs);
 }
 
-bool drawsIntoScreen(const ContextRecord* ctx) {
-  const DrawBuf* color = ctx->procs.drawSurface[0];
-  return !(color && color->windowSized) && !ctx->entry.draw->chip.privateDrawing[0];
-}
-
 // The chip would write behind the end of a surface's rows.
 std::uint32_t* writeScissor(const ContextRecord* ctx, std::uint32_t* out, const BltSurface& surface) {
   const int bias = ctx->entry.draw->chip.bias();

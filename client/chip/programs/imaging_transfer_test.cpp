@@ -72,7 +72,7 @@ class Transfers : public DrawingContext {
  public:
   explicit Transfers(std::uint32_t deviceId) : DrawingContext(deviceId) {
     current = this;
-    drawable.chip.privateDrawing[0] = true;
+    color.windowSized = true;
     drawable.yInverted = context->entry.yInverted = true;
     ContextImports& imports = context->imports;
     imports.allocSurface = [](ContextRecord*, GLDrawable*, int, const VmmSurfaceRequest* request,

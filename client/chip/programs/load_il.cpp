@@ -130,8 +130,6 @@ int __TavikActivateILVS(ContextRecord* context, ILVertexProgram* program, std::u
     compiled.inputMask = shadow[REG_VERTEX_INPUTS];
   }
   if (context->chip.adjustPixelShaderInput) context->chip.adjustPixelShaderInput(context, 1);
-  compiled.savedControl[0] = shadow[REG_VERTEX_OUTPUT_0];
-  compiled.savedControl[1] = shadow[REG_VERTEX_OUTPUT_1];
   if (!chip.passThrough && !programmed) {
     if (context->chip.updateVertexFormat) context->chip.updateVertexFormat(context);
     __TavikValidateProgStreamControl(context);

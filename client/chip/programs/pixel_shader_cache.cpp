@@ -69,7 +69,6 @@ void startCache(PixelShaderCache& cache, std::uint32_t drawBuffers) {
   cache.shaders.push_back(std::make_unique<CompiledPixelShader>());
   CompiledPixelShader& shader = *cache.shaders[0];
   shader.key.global = drawBuffers << KEY_DRAW_BUFFERS_SHIFT;
-  shader.targetCount = static_cast<std::uint32_t>(std::bit_width(drawBuffers));
   __TavikProgramNullShaderInput(nullptr, &shader.layout[LAYOUT_PLAIN].output);
   cache.buckets[bucketOf(cache, shader.key)] = &shader;
 }

@@ -109,7 +109,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
       .stippleRecord = state->stipple != nullptr,
   };
   if (!loadNow && equal(output.adjust, vertex)) {
-    state->lastTextureFormat = vertex.format[1];
     return vertex.format[1];
   }
   const OtherSets other = {.stipple = state->stippled && state->stipple ? chip.stippleUnit : -1,
@@ -130,8 +129,6 @@ std::uint32_t __TavikAdjustPixelShaderInput(ContextRecord* ctx, int loadNow) {
     shadow[REG_RASTER_COUNT] = output.countWord;
     std::copy_n(quisk ? output.quiskRouting : output.controlWords, interpolatorCount, &shadow[chip.rsBlockRegister]);
   }
-  state->lastTextureFormat = vertex.format[1];
-  state->lastAuxiliaryFormat = vertex.auxiliary;
   if (enabled[ENABLE_POINT_SPRITE]) state->primitiveClass = -1;
   return vertex.format[1];
 }
@@ -171,7 +168,7 @@ void __TavikAdjustPixelShaderConstants(ContextRecord* ctx) {
     if (!texture) continue;
     const auto u = static_cast<unsigned>(unit);
     const TextureUnitState& environment = ctx->attribs.texture.unit[unit];
-    if (environment.env.mode == GL_COMBINE && environment.env.combineRGB == GL_BUMP_ENVMAP_ZOX) {
+    if (environment.env.isBumpMap()) {
       const float* m = environment.bumpMatrix;
       set(bumpMatrices + u, {m[0], m[1], m[3], m[2]});
     }

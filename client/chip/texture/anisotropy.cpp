@@ -73,9 +73,7 @@ Outcome tune(Filter& filter, const TextureObject* texture, float bias, const Tun
   if (filter.thorough) return {std::clamp(d0 * (0.7f * mip - float(4 - filter.level) * 0.5f), 0.0f, 3.0f)};
   if (!filter.anisotropic || filter.ratio <= 3) return out;
   out.sharpness *= 1.5f;
-  const GLenum min = texture->parameters.minFilter;
-  const bool mipmapped = min != GL_NEAREST && min != GL_LINEAR;
-  if (mipmapped || (filter.word0 >> 9 & 3) != 2 || bias != 0) {
+  if (texture->parameters.usesMipmaps() || (filter.word0 >> 9 & 3) != 2 || bias != 0) {
     out.bias = d0 * 0.15f;
     out.spread = d0 * (isFerron ? 5 : 6);
     out.field = isFerron ? out.bias : 0;

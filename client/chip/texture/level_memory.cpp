@@ -28,10 +28,6 @@ LevelSize smallestLevel(const TextureObject* texture, const TextureLevel* level)
   return size;
 }
 
-bool usesMipmaps(const TextureObject* texture) {
-  return texture->parameters.minFilter != GL_NEAREST && texture->parameters.minFilter != GL_LINEAR;
-}
-
 }  // namespace
 
 int levelIndex(const TextureObject* texture, const TextureLevel* level) {
@@ -93,8 +89,8 @@ std::uint32_t __TavikCalcTextureSize(ContextRecord*, TextureObject* texture) {
   const TexParameters& parameters = texture->parameters;
   const TextureLevel* levels = texture->faces[texture->faceCount > 1 ? 1 : 0];
   const int first = texture->targetIndex == TEXTURE_RECTANGLE ? 0 : parameters.clampedBaseLevel;
-  const int last = usesMipmaps(texture) ? std::min(texture->levelCount - 1, parameters.maxLevel)
-                                        : std::min(parameters.maxLevel, first);
+  const int last = texture->parameters.usesMipmaps() ? std::min(texture->levelCount - 1, parameters.maxLevel)
+                                                     : std::min(parameters.maxLevel, first);
   if (last < first || first >= maxTextureLevels) return 0;
   const TextureLevel& base = levels[first];
   LevelSize tile = smallestLevel(texture, &base);

@@ -24,9 +24,7 @@ struct Place {
 struct LevelRange {
   int first, last;
   explicit LevelRange(const TextureObject* texture) : first(texture->parameters.clampedBaseLevel), last(first) {
-    const GLenum filter = texture->parameters.minFilter;
-    if (filter != GL_NEAREST && filter != GL_LINEAR)
-      last = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
+    if (texture->parameters.usesMipmaps()) last = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
   }
   int count() const { return std::max(last - first + 1, 0); }
 };

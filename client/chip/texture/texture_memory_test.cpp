@@ -81,7 +81,7 @@ struct TestTexture {
 
 struct UploadContext : DrawingContext {
   UploadContext() {
-    drawable.chip.privateDrawing[0] = true;
+    color.windowSized = true;
     chip.writeRegister(0x16E8, 0x1FFF1FFF);  // the display driver lets the 2D engine go this far
   }
 };

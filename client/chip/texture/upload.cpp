@@ -278,7 +278,6 @@ int __TavikLoadTextureHostBlt(ContextRecord* ctx, TextureObject* texture, Textur
     out.at(out.position() + dwords);
     done += rows;
   }
-  ctx->path.uploadedByBlit = true;
   return finishUpload(ctx);
 }
 

@@ -24,10 +24,6 @@
 
 namespace {
 
-bool unfilled(const ContextRecord* ctx) {
-  return ctx->attribs.polygon.frontMode != GL_FILL || ctx->attribs.polygon.backMode != GL_FILL;
-}
-
 // Programs on the processor may read whatever can be interpolated.
 void useInterpreter(ContextRecord* ctx, bool on) {
   ctx->fragmentPrograms.softwareShader = on;
@@ -61,9 +57,7 @@ void takeOver(ContextRecord* ctx) {
 bool secondaryWanted(const ContextRecord* ctx) {
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool lit = enabled[ENABLE_LIGHTING] && !vertexStageProgrammed(ctx);
-  return lit ? ctx->attribs.lighting.separateSpecular
-             : enabled[ENABLE_COLOR_SUM] || enabled[ENABLE_COMBINER_READS_SECONDARY] ||
-                   enabled[ENABLE_FRAGMENT_READS_SECONDARY] || ctx->glsl.readsSecondaryColor;
+  return lit ? ctx->attribs.lighting.separateSpecular : readsSecondaryColor(enabled) || ctx->glsl.readsSecondaryColor;
 }
 
 bool fogWanted(const ContextRecord* ctx) {
@@ -165,7 +159,7 @@ void __TavikPuntSW(ContextRecord* ctx) {
 
 void __TavikPickBepProcs(ContextRecord* ctx) {
   VertexCacheProcs& procs = ctx->vertex.cacheProcs;
-  const bool edges = unfilled(ctx);
+  const bool edges = ctx->attribs.polygon.drawsOutlines();
   const bool chipDraws = !ctx->path.softwareRaster;
   // A polygon that is cut has edges to hide too.
   procs.drawClipped = edges ? __glDrawNFMCachedProcs : __glDrawCachedProcs;

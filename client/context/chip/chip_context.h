@@ -40,10 +40,7 @@ struct ProgramMemory {
   bool nullProgramLost;
 };
 
-constexpr std::uint32_t allMatrixChanges = 0x3F;
-
 struct ChipContext {
-  std::uint32_t batchBudget;  // bytes of one batch of indexed primitives
   CommandBuffer commands;
   RegisterShadow shadow;
   ChipOptions options;
@@ -57,12 +54,10 @@ struct ChipContext {
   std::uint32_t vertexConstBase, clipPlaneBase, pointSpriteBase;
   bool vertexControlDirty;
   bool passThrough;  // vertices come transformed
-  std::uint32_t transformValidation[2];
   StreamControlList streams;
   ProgramMemory programMemory;
   std::uint32_t programInstructions;  // room in the engine
   std::uint32_t vertexFormat;
-  std::uint32_t matrixChanges;  // kinds of matrices that the engine has not got yet
 
   TransformPath path;
   AosStreamState arrays;
@@ -76,7 +71,6 @@ struct ChipContext {
 
   // Pixel programs
   PixelShaderState* pixelShader;
-  ProgramPrivateData* nullShader;
   ChipCopy pixelMaps;
   std::int32_t stippleUnit;  // -1: none
   std::uint8_t stippleKind;
@@ -90,8 +84,6 @@ struct ChipContext {
   OcclusionQueryStore occlusion;
   std::uint32_t pipeCount;
   bool highSampleCount;
-  bool vertexBufferRenewed, arraysMoved;  // vertices written before a submission are gone
-  bool constantsStale;
 
   // Hierarchical Z
   bool hiZValid, hiZDisabled, hiZLessDirection;

@@ -39,7 +39,6 @@ struct PumpRecord {
   union {  // as the word was before a band changed it
     std::uint32_t saved[2];
     float savedFloat[2];
-    std::uint16_t savedHalf[4];
   };
 };
 static_assert(sizeof(PumpRecord) == 16);
@@ -73,7 +72,6 @@ struct SubmittedBuffer {
   DrawBuf* color[4];
   DrawBuf* depth;  // or the stencil buffer
   DrawBuf* accum;
-  std::uint8_t extraColors;  // colour buffers beyond the first
 };
 
 // Notes `position`. `saved` is what replay and relocation need beside the word itself: an address, an index.

@@ -39,7 +39,6 @@ struct TwoGpuState {
 struct FlipParameters {
   std::uint32_t base;
   bool rewriteOffsets;
-  std::uint32_t lineWaitHeader;
   bool waitFirst;
   std::uint32_t controllers;  // bit 0 the first, bit 1 the second
 };
@@ -48,8 +47,6 @@ struct ChipDrawable {
   DrawableHookTable hooks;
   bool programModes[2];
   std::uint32_t cacheFlushHeader;
-  float coordinateRange;
-  std::uint32_t modeWord;
   float sampleCounts[4][2];  // pairs that the choice of a pattern walks through
   SamplePositionTable samplePositions;
   std::uint32_t tileConfig;           // of the chip: pipes and tile size
@@ -58,11 +55,9 @@ struct ChipDrawable {
   std::int32_t maxBlitWidth, maxBlitHeight, maxWidth;
   std::uint32_t subpixelGrid;  // steps to a pixel, 12 or 16
   std::int32_t coordinateLimit;
-  std::uint32_t pipeCount, tileSize, pipeTile, pipeSpan;
-  bool multiplePipes;
+  std::uint32_t pipeCount, tileSize;
 
   bool blit2D;                             // plain copies go through the 2D engine
-  bool privateDrawing[2];                  // it draws into buffers of its own, whatever their records say
   std::int32_t surfaceWidth, windowWidth;  // differ where the chip's coordinates end before the window does
   bool depthCompressible, colorCompressible;
   bool fastClears, reversibleDepth, maskCorrection, zFillPass;
@@ -71,9 +66,7 @@ struct ChipDrawable {
   TwoGpuState twoGpu;
   FlipParameters flip;
   std::uint32_t displayOffsetControl[2];  // registers 0x228 and 0x328 when the drawable was made
-  float widthScale, heightScale;          // of the mipmap level that is drawn to
   ProgramPrivateData* programs[4];
-  void* shaderCache;
 
   bool quisk;
 

@@ -157,7 +157,6 @@ struct ChipHookTable {
   int (*convertListBlock)(ContextRecord* ctx, CachedListBuffer* copy);    // into packets; 0: it is not done
   ChipHook initTIMMO;
   void (*uncompleteTIMMOBuffer)(ContextRecord* ctx, int type);
-  const std::uint32_t* primitiveCodes;  // the chip's code of each GL primitive
 
   // Smooth and stippled primitives, which the chip draws through textures and shaders of their own
   ChipTest stippleMakeResident;

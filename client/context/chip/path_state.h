@@ -14,36 +14,30 @@ enum VertexRoute : std::uint32_t {
 struct TransformPath {
   // Kept by glBegin, the draws and the list replays. A change of either makes them validate again, for the
   // fixed-function programs differ.
-  std::uint32_t route;                 // VertexRoute
-  std::uint32_t emulationMode;         // 0 none, 1 stipple or smooth lines, 2 points; of the last primitive
-  std::uint32_t programColorMaterial;  // the colour-material code that the program applies; 0 on the inline route
+  std::uint32_t route;          // VertexRoute
+  std::uint32_t emulationMode;  // 0 none, 1 stipple or smooth lines, 2 points; of the last primitive
   bool validatingFromDraw;
 
   bool vertexCacheMode;  // curved surfaces are on: vertices are gathered and drawn at glEnd
   bool pnTessellation;
   bool materialMissing;  // the command buffer has none, since vertices were not lit when it was to be written
   bool patchesRefused;   // the vertex engine has no room to curve triangles in the present state
-  std::uint32_t pnOutputCount;
-  bool eyeNeeded;                                      // some stage wants positions in eye space
-  bool meshMode;                                       // gathered vertices are handed to the chip as streams
-  bool triangleListOrFan;                              // what is drawn now
-  bool textured, multitextured, normalMap, sphereMap;  // what texture-coordinate sets need
+  bool eyeNeeded;        // some stage wants positions in eye space
+  bool meshMode;         // gathered vertices are handed to the chip as streams
+  bool textured, normalMap, sphereMap;  // what texture-coordinate sets need
   bool texgenNeedsEye;
-  bool normalOutputs;  // curved surfaces need eye space, normals and reflections
 
   // Units of GL_ARB_vertex_blend: those in use, weights that are passed, and positions that a vertex has
   std::uint32_t blendUnits, blendWeights, blendStreams = 1;
 
   bool polygonNotFilled;      // on some face
   bool pointSizeOutput;       // the engine writes a size for each vertex
-  bool pointsNeedSize;        // larger ones, or sizes that depend on the vertex
   bool inlineControl;         // the vertex engine is set up for the inline route
   bool inlineStreamsPending;  // the chip must be told of the inline streams again
   bool arrayStreamsPending;
   bool glslLatch;      // the validators have gone over to a program with a vertex shader,
   bool shaderLatch;    // or to an ARB program or a vertex shader of GL_EXT_vertex_shader
   bool formatChanged;  // the vertex format must be worked out again
-  bool projectionAffine;
 
   // Immediate mode
   bool countsVertices;                       // a long primitive has been cut once: from now on vertices are counted

@@ -48,8 +48,6 @@ struct PixelShaderState {
   std::uint32_t upperConstants[fragmentConstants - 32][4];
   std::uint32_t routes;  // routing words
 
-  std::uint32_t lastTextureFormat, lastAuxiliaryFormat;  // of the vertices when the routing was last worked out
-
   ProgramPrivateData* internal[CONTEXT_SHADER_COUNT];  // null until first wanted
 
   StippleRecord* stipple;            // the emulation in force

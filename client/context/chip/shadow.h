@@ -77,7 +77,7 @@ struct RegisterShadow {
 
   // What has no register of its own.
   std::uint32_t secondGpuSamplePositions[2];
-  std::uint32_t accumOffset, accumPitch;
+  std::uint32_t accumOffset;
 
   std::uint32_t* (*scissorWriter)(ContextRecord* ctx, std::uint32_t* out);
 };

@@ -22,7 +22,6 @@ enum StreamAttribute : int {
 };
 
 struct StreamControlList {
-  bool controlChanged, swizzleChanged;
   std::uint32_t count;           // of the list that is emitted
   std::uint32_t immediateCount;  // of the two lists that there are
   std::uint32_t arrayCount;

@@ -22,7 +22,6 @@ struct BltSurface {
   std::uint32_t writeMask;
   bool masked;          // writeMask applies
   bool screenRelative;  // the window's position is added
-  bool displayBuffer;   // what the screen shows
   bool multisampled;
   bool controlBit;
   bool mapped;

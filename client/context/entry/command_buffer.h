@@ -1,5 +1,5 @@
 // Where a context writes what the chip is to do. Packets go to `write`; whoever needs room asks `reserve` of
-// client/chip/packets.h, which submits a full buffer and goes on in the next one.
+// client/context/chip/packets.h, which submits a full buffer and goes on in the next one.
 #pragma once
 
 #include "abi/drm_connection.h"

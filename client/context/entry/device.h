@@ -70,7 +70,7 @@ enum DeviceOption : std::uint32_t {
   DEVICE_NO_READ_LOCK = 0x20000,        // the chip writes no pixels into the application's memory
   DEVICE_NO_STAGING = 0x40000,          // of pixels in memory that all share
   DEVICE_NO_PROCESSOR_ACCUM = 0x60000,  // either of the two
-  DEVICE_LIST_PACKETS = 0x100000,  // display lists keep short primitives as packets, only long ones as vertices
+  DEVICE_LIST_PACKETS = 0x100000,       // display lists keep short primitives as packets, only long ones as vertices
   DEVICE_VERTEX_UNITS_3 = 0x00800000,
   DEVICE_VERTEX_UNITS_2 = 0x22000000,
   DEVICE_SYSTEM_ACCUM = 0x08000000,
@@ -100,9 +100,8 @@ struct DeviceRecord {
   std::uint32_t memorySize;    // bytes
   std::uint32_t hiddenMemory;  // bytes that the processor cannot reach
   std::uint32_t apertureSize;  // of AGP or PCI Express memory, bytes
-  bool aperturePresent;
-  std::uint32_t options;   // DeviceOption
-  std::uint32_t options2;  // DeviceOption2
+  std::uint32_t options;       // DeviceOption
+  std::uint32_t options2;      // DeviceOption2
   std::uint32_t pageTableWord;
   // Recorded frames, in dwords: of each buffer, of all buffers in the process, and of a group that is drawn as one
   std::uint32_t bufferDwords, timmoLimitDwords, timmoGroupDwords;

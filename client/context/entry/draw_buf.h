@@ -64,8 +64,7 @@ enum ResizeFlags : std::uint32_t {  // beside the buffer's bit of BufferMask
 };
 
 struct DrawBuf {
-  std::uint32_t chipFlags;  // both from the chip's configuration of a renderbuffer
-  std::uint32_t configWord;
+  std::uint32_t chipFlags;     // both from the chip's configuration of a renderbuffer
   std::int32_t width, height;  // pixels; of a multisampled screen buffer samples
   std::uint32_t bitsPerPixel;
   std::uint8_t* cpuAddress;  // of the drawable's origin

@@ -83,7 +83,6 @@ struct GLDrawable {
   void (*freePrivate)(GLDrawable* drawable);
 
   ChipDrawable chip;
-  void* privateData;
   DrawablePrivate* self;
   ScreenPrivate* screen;
   DrawableOptions options;
@@ -105,7 +104,7 @@ struct GLDrawable {
   bool keepOpen;      // submissions that are not needed wait
   bool nothingDrawn;  // since the command buffer's drawMark
 
-  bool multisampled() const { return (multisampleMode == 3 || multisampleMode == 4) && multisampleActive; }
+  bool multisampled() const { return multisampleMode && multisampleActive; }
 };
 
 enum class DrawableKind : std::uint32_t { window = 0, pbuffer = 1 };

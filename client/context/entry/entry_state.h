@@ -19,13 +19,12 @@ struct EntryState {
   GLDrawable *draw, *read;  // null while the context is not current
 
   // Sizes of the two as the context has taken them in, and the origin that is added to window coordinates.
-  std::int32_t drawWidth, drawHeight, readWidth, readHeight;
+  std::int32_t drawWidth, drawHeight;
   float originX, originY;  // Limits::windowOffsetX and Y
   bool yInverted;
 
   BufferRecords buffers;
   BufferRecords current;  // copies that reading uses: of a multisampled buffer the resolved one
-  ColorBufferRecord *currentFront, *currentBack, *currentFrontRight, *currentBackRight;  // in `current`
 
   FramebufferObjectState framebuffers;
   BlitStagingList staging;
@@ -35,7 +34,6 @@ struct EntryState {
   bool frontWanted;  // drawing marks the front buffer as changed, whatever the draw buffer says
   bool multiSubmit;
   bool usesSurfaceManager;
-  bool finishSync;  // waits go through the context's finish procedure
 };
 
 extern "C" {

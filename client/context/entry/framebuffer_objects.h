@@ -28,6 +28,9 @@ struct FramebufferObjectState {
   int (*queued)(ContextRecord* ctx, Renderbuffer* renderbuffer);  // in commands not yet submitted
 };
 
+// The first buffer is a part of the screen's, which other windows share.
+bool drawsIntoScreen(const ContextRecord* ctx);
+
 extern "C" {
 int __glFramebufferObjectInit(ContextRecord* ctx);  // 0: out of memory
 void __glFreeFramebufferObjectState(ContextRecord* ctx);

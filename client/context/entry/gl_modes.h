@@ -34,7 +34,6 @@ struct GLModes {
   std::int32_t redSize, greenSize, blueSize, alphaSize;
   std::uint32_t redMask, greenMask, blueMask, alphaMask;
   std::int32_t colorBits;
-  std::int32_t bufferBits;  // the same
   std::int32_t accumRedSize, accumGreenSize, accumBlueSize, accumAlphaSize;
   std::int32_t depthSize;
   std::int32_t stencilSize;

@@ -20,6 +20,8 @@ void tnxX11DRMUnlock(ScreenPrivate* screen, std::uint32_t id);
 int tnxX11HWLock(ScreenPrivate* screen, std::uint32_t id, DrawablePrivate* drawable);
 void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t id);
 
+// Without a lock a draw would go by the size that the window had at the last one. Cheap while it has not changed.
+void followWindow(ContextRecord* ctx);
 // After a lock: the context follows its drawable's new size.
 void tnxX11TakeInDrawableChange(DRIContextNode* node);
 

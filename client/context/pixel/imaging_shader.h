@@ -68,7 +68,7 @@ struct ImagingShaderRecord {
 };
 
 struct ImagingCapabilities {
-  std::int32_t inputs, limit1, limit2, temporaries, limit4, tapsPerPass;
+  std::int32_t inputs, temporaries, tapsPerPass;
 };
 
 struct FailedImagingKey {

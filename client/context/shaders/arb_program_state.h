@@ -22,8 +22,7 @@ struct ArbProgramState {
 
   bool programChanged;                             // what the chip has was made from another fragment program
   std::uint32_t fragmentTexCoords, fragmentUnits;  // what the current fragment program reads and samples
-  bool fragmentNeedsFog;
-  bool fragmentReadsPositionZ;  // also that of the shading language
+  bool fragmentReadsPositionZ;                     // also that of the shading language
 
   char* errorString;
   std::int32_t errorPosition;

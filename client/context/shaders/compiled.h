@@ -65,9 +65,6 @@ struct CompiledPixelShader {
   std::uint32_t constants[fragmentConstants][4];
   std::uint64_t usedConstants;
   std::uint32_t skippedConstants;              // slots that somebody else fills
-  std::uint32_t outputPhases;                  // bit p - 1: colour is written in phase p, bit p + 7: depth is
-  std::uint32_t firstSamplerSlot;              // of the constants that samplers have
-  std::uint64_t samplerConstants;              // the slots that they take
   std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
   std::uint32_t shadowFail[fragmentSamplers];
   std::uint32_t derivedConstants;  // list of those made from the application's; nothing makes any
@@ -79,7 +76,6 @@ struct CompiledPixelShader {
   // Of the cache that finds shaders for fixed-function state
   PixelShaderKey key;
   CompiledPixelShader* nextInBucket;
-  std::uint32_t targetCount;
   bool recompile;
 
   ProgramPrivateData* owner;  // whose tokens it was made from
@@ -178,7 +174,6 @@ struct FSScanState {
   std::uint8_t scale;
   std::uint8_t writeMode[4];  // ILWriteControl
   bool clamp;
-  std::uint8_t colourOutput;
   std::uint8_t sourceCount;
   FSSource source[3];
 
@@ -190,8 +185,6 @@ struct FSScanState {
   // Constant slots
   std::uint64_t takenSlots;
   std::uint64_t reservedSlots;  // set by the caller, for FS_KEEP_CONSTANT_NUMBERS
-  std::uint32_t nextSlot;
-  std::uint32_t slotLimit;
 
   FSSampler sampler[fragmentSamplers];
   std::uint32_t samplerConstantCount;
@@ -199,7 +192,7 @@ struct FSScanState {
 
   bool primaryColour, secondaryColour, fogCoordinate, windowPosition;
   std::uint8_t texCoords, generics;  // bit for bit, as declared
-  std::uint16_t texCoordRegister[interpolatorCount], genericRegister[interpolatorCount];
+  std::uint16_t genericRegister[interpolatorCount];
   std::uint16_t fogRegister, positionRegister;
 
   std::uint16_t derivedNeeded;  // bit for each DerivedConstant

@@ -20,7 +20,6 @@ struct GlslState {
   VertexOutputs outputs;                                                          // of its vertex shader
   bool readsSecondaryColor, readsFogCoord, readsPosition, writesDepth, discards;  // its fragment shader does
   std::uint32_t fragmentUnits;                                                    // the texture units that it samples
-  bool derivedStateChanged;
   bool secondValidation;  // compiling in the middle of a validation chose other textures
 
   char version[128];

@@ -81,6 +81,11 @@ struct EnableFlags {
   void set(EnableFlag flag, bool on) { bits = (bits & ~(std::uint64_t{1} << flag)) | std::uint64_t{on} << flag; }
 };
 
+// Unlit fragments take the secondary colour that the vertices bring.
+inline bool readsSecondaryColor(const EnableFlags& flags) {
+  return flags[ENABLE_COLOR_SUM] || flags[ENABLE_COMBINER_READS_SECONDARY] || flags[ENABLE_FRAGMENT_READS_SECONDARY];
+}
+
 struct CapabilityRow {
   GLenum capability;
   EnableFlag flag;

@@ -56,9 +56,7 @@ struct FogAttribs {
   float linearScale = 1;  // 1 / (end - start)
   float index;
   std::uint8_t colorBytes[3];
-  std::uint8_t indexByte;
   GLenum coordinateSource = GL_FRAGMENT_DEPTH;
-  bool coordinatesUsed;  // set with the first GL_FOG_COORDINATE and never cleared
 };
 
 extern "C" {

@@ -4,6 +4,7 @@
 #include "client/context/state/attribs.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/fragment_key.h"
+#include "client/context/state/object_sharing.h"
 
 struct Arena;
 struct TimingHistogram;
@@ -26,7 +27,7 @@ struct MiscState {
   RasterState raster;
   VisualProperties visual;
 
-  bool sharing;  // objects may be read and deleted by other contexts: the hardware lock guards them
+  ObjectSharing sharing;
   std::uint32_t makeCurrentFlags;
   std::uint32_t processorFeatures;
   void* allocation;  // what to free: the context starts at a 64-byte boundary inside
@@ -37,7 +38,6 @@ struct MiscState {
   float windowEpsilon;  // the smallest step at the largest window coordinate
   float halfLessEpsilon;
   float unsignedByteToFloat[256];  // 0 to 1
-  float signedByteToFloat[256];    // -1 to 1
   void* scratch[3];                // 64 KiB each
 };
 

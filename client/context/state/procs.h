@@ -94,7 +94,7 @@ struct ContextProcTable {
   DrawBuf* drawSurface[4];  // of each colour target that the chip writes
   int drawSurfaceCount;
   ColorBufferRecord* readBufferRecord;
-  bool drawToFrontAndBack;
+  bool drawsCopies;  // the first output goes into several buffers
 
   // Work that the GL calls hand on
   ContextProc flush = nop;
@@ -130,7 +130,6 @@ struct ContextProcTable {
 
   // Vertices
   void (*normalize)(float out[3], const float in[3]) = nop;
-  std::int32_t (*floatToInt)(float value) = nop;
   std::int32_t (*clipCheck)(ContextRecord* ctx, SoftwareVertex* vertex) = nop;
   // By the vertex's size code: computes what of the needs the vertex still lacks.
   void (*validateVertex[4])(ContextRecord* ctx, SoftwareVertex* vertex, std::uint32_t needs) = {nop, nop, nop, nop};
@@ -143,7 +142,6 @@ struct ContextProcTable {
   MaterialRecord* colorMaterialTarget;  // both null for two faces
   MaterialDerivedRecord* colorMaterialDerived;
   float (*fogVertex)(ContextRecord* ctx, SoftwareVertex* vertex) = nop;
-  void (*postCompile)(ContextRecord* ctx, VertexCacheRecord* cache) = nullptr;  // may be null
   VertexNeeds needs;
 
   // Triangles. The first drawing call after a pick waits for the chip, then puts the real procedure in its place.

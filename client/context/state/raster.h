@@ -4,11 +4,21 @@
 
 #include "client/core/forward.h"
 
+// The faces that GL_FRONT, GL_BACK and GL_FRONT_AND_BACK stand for; 0 for other names.
+constexpr unsigned FACE_FRONT = 1, FACE_BACK = 2;
+constexpr unsigned facesOfName(GLenum name) {
+  return name == GL_FRONT ? FACE_FRONT : name == GL_BACK ? FACE_BACK : name == GL_FRONT_AND_BACK ? 3 : 0;
+}
+
 struct PolygonAttribs {
   GLenum cullFace = GL_BACK;
   GLenum frontFace = GL_CCW;
   GLenum frontMode = GL_FILL, backMode = GL_FILL;
   float offsetFactor, offsetUnits;
+
+  bool drawsAs(GLenum mode) const { return frontMode == mode || backMode == mode; }
+  bool drawsOutlines() const { return frontMode != GL_FILL || backMode != GL_FILL; }
+  bool hasOffset() const { return offsetFactor != 0 || offsetUnits != 0; }
 };
 
 struct PolygonStippleAttribs {

@@ -85,7 +85,7 @@ struct ILVirtualMachine {
   bool unclampedColors;  // the first draw buffer holds floats
 
   // What the program used; also filled by the test run.
-  bool texcoordWritten, multipleOutputs, positionRead, depthWritten;
+  bool multipleOutputs, positionRead, depthWritten;
   std::uint8_t texcoordRead[16];
   ILSampler samplers[16];
 
@@ -93,8 +93,6 @@ struct ILVirtualMachine {
   bool bindingsValid;
   std::int32_t bindingCount;
   InputBinding bindings[48];
-  std::uint32_t attributeUsage;  // these three: the binders' own notes
-  std::uint8_t texcoordUsed[16];
   std::uint8_t attributeUsed[32];
 
   FragmentRecord fragment;

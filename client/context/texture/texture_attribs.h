@@ -36,10 +36,12 @@ struct TexParameters {
   std::int32_t baseLevel, maxLevel;
   std::int32_t clampedBaseLevel, clampedMaxLevel;
   float minLod, maxLod, lodBias;
-  bool generateMipmap, everGeneratedMipmap;
+  bool generateMipmap;
   GLenum compareMode, compareFunc;
   float compareFailValue;
   GLenum depthMode;
+
+  bool usesMipmaps() const { return minFilter != GL_NEAREST && minFilter != GL_LINEAR; }
 };
 
 struct TexEnvRecord {
@@ -54,9 +56,10 @@ struct TexEnvRecord {
   float lodBias;
   std::int32_t lodBiasCode;  // the same in steps of the chip
   bool coordReplace;
-  bool colorSet;
-  std::uint32_t colorPacked;
   float color[4];
+
+  // The unit's texture moves another one's coordinates.
+  bool isBumpMap() const { return mode == GL_COMBINE && combineRGB == GL_BUMP_ENVMAP_ZOX; }
 };
 
 struct TextureUnitState {

@@ -55,7 +55,7 @@ inline void appendWord(TimmoState& timmo, std::uint32_t word) {
 }
 inline void resetBox(BoxRecord* box) {
   constexpr float most = std::numeric_limits<float>::max();
-  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr, false};
+  *box = {{most, most, most}, {-most, -most, -most}, 0, 0, nullptr};
 }
 inline void widenBox(BoxRecord* box, float x, float y, float z) {
   const float point[] = {x, y, z};
@@ -163,6 +163,7 @@ void* __getVirtAddressTIMMO(ContextRecord* ctx, std::uint32_t chipAddress);
 void __glZOXTCLStartBufferSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLSubmitSignalTIMMO(ContextRecord* ctx, std::uint32_t* write);
 void __glZOXTCLClipHintSignalTIMMO(ContextRecord* ctx);
+void __glZOXTCLShownSignalTIMMO(ContextRecord* ctx);  // the frame is in the window
 void __glim_NeverDisableTIMMOZOX();
 
 // --- To the chip: submission.cpp, boxes.cpp ---

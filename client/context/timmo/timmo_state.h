@@ -39,7 +39,6 @@ struct BoxRecord {
   std::uintptr_t address;  // what the group marker's slot would hold
   std::uint32_t word;      // what the marker stands for: TIMMO_END, TIMMO_NEXT_BUFFER or an array draw's checksum
   std::uintptr_t* slot;    // the marker's; null: the box is open
-  bool keepsState;         // later groups count on packets of this one: it is never left out
 };
 
 struct TimmoBuffer {
@@ -148,8 +147,8 @@ struct TimmoState : TimmoCombine {
   std::uint32_t recordedDwords, replayedDwords;
   std::uint32_t submittedDwords, lastSubmittedDwords;  // to the kernel, in this frame and the last
   std::uint32_t minFrameDwords;
-  std::uint32_t smallFrames;  // recordings in a row that were not worth it
-  std::uint32_t clipHintCount;
+  std::uint32_t smallFrames;                // recordings in a row that were not worth it
+  std::uint32_t clipHintCount, shownCount;  // in this frame
   const std::uint32_t* submitStart;
   Stamp lastFrame;  // of the frame before; 0: the chip has drawn it
   std::uint32_t resyncCount, resyncSkipped;

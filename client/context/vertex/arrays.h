@@ -93,7 +93,6 @@ struct VertexArrayState : ClientArrayAttribs {
   std::int32_t clientActiveStream;
   std::uint32_t fastFormatMask;
   std::int32_t enabledCount;
-  VertexArrayDescriptor* enabledArrays;
   void* pnVertexBlock;
   SoftwareVertex* pnVertexBuffer;
   std::uint32_t* pnIndexBuffer;
@@ -104,7 +103,6 @@ struct VertexArrayState : ClientArrayAttribs {
   std::uint32_t fetchMask;
   CompileElementsProc compileElementsProc, compileT0CVProc, compileT0T1CVProc;
   VertexCacheRecord arrayCache;
-  std::uint32_t cacheGranule;
   ObjectBuffer defaultBuffers[bufferTargetCount];  // name 0
   std::uint8_t directFormat[55];                   // (type - GL_BYTE) * 5 + size: the chip can fetch it
   std::uint8_t bufferResident;                     // some enabled array reads a buffer that has storage

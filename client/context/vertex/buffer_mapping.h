@@ -5,15 +5,26 @@
 
 #include "client/context/state/buffer_references.h"
 #include "client/context/vertex/arrays.h"
+#include "client/context/vertex/index_types.h"
 
 // Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
 class BuffersInUse {
  public:
-  explicit BuffersInUse(ContextRecord* ctx, bool used) {
-    if (used) lock_.emplace(ctx);
+  enum Reader { nobody, processor, chip };
+  // For the processor alone there is nothing to guard as long as no other context shares the buffers.
+  explicit BuffersInUse(ContextRecord* ctx, Reader reader = processor)
+      : sharing_(ctx->misc.sharing), alone_(reader == processor && sharing_.beginAlone()) {
+    if (reader != nobody && !alone_) lock_.emplace(ctx);
   }
+  ~BuffersInUse() {
+    if (alone_) sharing_.endAlone();
+  }
+  BuffersInUse(const BuffersInUse&) = delete;
+  BuffersInUse& operator=(const BuffersInUse&) = delete;
 
  private:
+  ObjectSharing& sharing_;
+  bool alone_;
   std::optional<SharedBuffersLock> lock_;
 };
 
@@ -41,3 +52,5 @@ const std::uint8_t* arrayElement(const VertexArrayDescriptor& array, GLint i);
 // The indices of a draw; in an element buffer the pointer is an offset. Null: there is nothing to read, and after
 // GL_INVALID_OPERATION when the buffer has not so many.
 const void* elementIndices(ContextRecord* ctx, const void* indices, GLsizei count, GLenum type);
+// Likewise of the array of indices that is a client array like the others, from `offset` bytes on.
+const void* elementArrayIndices(ContextRecord* ctx, GLuint offset, GLsizei count);

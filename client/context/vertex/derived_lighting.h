@@ -55,7 +55,6 @@ struct LightingState {
   LightDerivedRecord lights[lightCount];
   LightDerivedRecord* enabledLights;
   MaterialDerivedRecord front, back;
-  bool facesIdentical;
   LUTCache* lutCache;
 };
 

@@ -72,7 +72,6 @@ struct TransformState {
   int activeVertexUnits;         // how many glVertexBlendARB asked for
   std::uint32_t vertexUnitMask;  // and which
   int vertexUnitStream[maxVertexUnits];
-  int currentProgramMatrix;
 
   MatrixStack modelviewStack[maxVertexUnits];
   MatrixStack projectionStack;
@@ -98,12 +97,11 @@ struct TransformState {
   Matrix viewportCorrection;
 
   bool clipSpacePlanes;    // the chip clips in clip space
-  bool depthRangeAtOne;    // both ends of the depth range are 1
   bool viewportInClipBox;  // no span needs clipping
 
   struct Box {
     int x0, y0, x1, y1;
-  } viewportBox, clipBox;  // in window coordinates
+  } clipBox;  // in window coordinates
   float viewportBoxF[4];
 
   void* clipVertexBlock;  // the clipper's new vertices

@@ -198,7 +198,6 @@ void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& progra
 
   programs.fragmentTexCoords = program.texCoordMask;
   programs.fragmentUnits = program.unitMask;
-  programs.fragmentNeedsFog = program.needsFogCoord;
   programs.fragmentReadsPositionZ = on && program.readsPositionZ;
 
   if (change(ENABLE_FRAGMENT_PROGRAM_WRITES_DEPTH, on && program.writesDepth)) {
@@ -227,9 +226,7 @@ void deriveFragmentState(ContextRecord* ctx, const ParsedFragmentProgram& progra
 
   if (updateFogInEffect(ctx)) {
     markGroup(ctx, DIRTY_FOG);
-    if (flags[ENABLE_FRAGMENT_READS_SECONDARY] || flags[ENABLE_LIGHTING] || flags[ENABLE_COLOR_SUM] ||
-        flags[ENABLE_COMBINER_READS_SECONDARY])
-      markGroup(ctx, DIRTY_LIGHTING);
+    if (flags[ENABLE_LIGHTING] || readsSecondaryColor(flags)) markGroup(ctx, DIRTY_LIGHTING);
   }
 
   for (int unit = 0; unit < ctx->limits.textureImageUnits; unit++) {

@@ -24,9 +24,7 @@ struct FfxPixelProgram {
   int unitsInUse() const { return std::min(units(), ctx->misc.enables.textureUnitsInUse); }
   const TextureObject* texture(int unit) const { return ctx->texture.unit[unit].current; }
   const TexEnvRecord& environment(int unit) const { return ctx->attribs.texture.unit[unit].env; }
-  bool isBumpMap(int unit) const {
-    return texture(unit) && environment(unit).mode == GL_COMBINE && environment(unit).combineRGB == GL_BUMP_ENVMAP_ZOX;
-  }
+  bool isBumpMap(int unit) const { return texture(unit) && environment(unit).isBumpMap(); }
 
   std::uint32_t texel(int unit) const { return static_cast<std::uint32_t>(unit); }
   std::uint32_t result(int unit) const { return static_cast<std::uint32_t>(units() + unit); }

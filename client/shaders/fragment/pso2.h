@@ -60,7 +60,7 @@ struct PSO2Context {
   const PSO2Machine* machine;
   const KnownConstants* constants;
   std::uint32_t error;
-  std::int32_t capacityUnit, slotCapacity, instructionCapacity, successorCapacity, registerCount, outputCapacity;
+  std::int32_t slotCapacity, instructionCapacity, successorCapacity, outputCapacity;
   std::int32_t mapRegisters;
   PSO2Instruction* (*registerMap)[4];  // last writer of each channel
   PSO2Instruction* instructions;

@@ -224,12 +224,12 @@ int PSO2InitialiseContext(PSO2Context* context, std::byte* workArea, std::size_t
   // Everything else is written before it is read.
   std::memset(context->registerMap, 0, registersEach * capacity * sizeof *context->registerMap);
   const auto times = [&](std::size_t each) { return static_cast<std::int32_t>(each * capacity); };
-  context->capacityUnit = context->outputCapacity = times(1);
+  context->outputCapacity = times(1);
   context->slotCapacity = times(slotsEach);
   context->instructionCapacity = times(instructionsEach);
   context->successorCapacity = times(successorsEach);
   context->templateCapacity = times(matchesEach);
-  context->registerCount = context->mapRegisters = times(registersEach);
+  context->mapRegisters = times(registersEach);
   return 1;
 }
 

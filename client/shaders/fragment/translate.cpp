@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
 #include "client/context/shaders/varying_sets.h"
+#include "client/core/fork_safe_mutex.h"
 #include "client/dispatch/inactive_hooks.h"
 #include "client/shaders/fragment/known_shaders.h"
 #include "client/shaders/fragment/psopt.h"
@@ -37,7 +37,6 @@ void __TavikFSInitWorkRecord(FSTranslateState& work, CompiledPixelShader& shader
   work.output = &shader.layout[work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN].output;
 
   shader.usedConstants = 0;
-  shader.samplerConstants = shader.firstSamplerSlot = 0;
   std::ranges::fill(shader.shadowWord, 0);
   std::ranges::fill(shader.shadowFail, 0);
   shader.recompile = false;
@@ -88,8 +87,6 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
   for (unsigned i = 0; i < DERIVED_COUNT; ++i)
     if (scan.derivedNeeded >> i & 1 && !constants(1, work.derived[i])) return FS_CONSTANTS;
   shader.usedConstants = scan.takenSlots;
-  shader.firstSamplerSlot = work.samplerConstant & ~neutralConstant;
-  shader.samplerConstants = ((std::uint64_t{1} << scan.samplerConstantCount) - 1) << shader.firstSamplerSlot;
 
   // The first temporary also serves fog, when the program is done with it but not with the stipple.
   std::uint32_t next = FS_REG_TEMP + std::max(scan.temporaries, 1u);
@@ -108,6 +105,8 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
 
 // ---- Optimiser -----------------------------------------------------------------------------------------------------
 
+ForkSafeMutex optimiserMutex;
+
 // One for the process; threads may still draw while it ends, so nobody ever destroys it.
 PSOptContext* optimiser() {
   static PSOptContext* context = nullptr;
@@ -117,10 +116,9 @@ PSOptContext* optimiser() {
 
 void optimise(ContextRecord* context, std::uint32_t flags, Program& program, const KnownConstants& known,
               const ProgramLimits& limits) {
-  static std::mutex mutex;
   NeutralInstruction* result = nullptr;
   {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(optimiserMutex);
     PSOptContext* shared = optimiser();
     if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }

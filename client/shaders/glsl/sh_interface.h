@@ -1,5 +1,5 @@
 // The shading-language compiler as its callers see it: sources go in, and for each stage a program in the shader
-// language (client/shaders/il/tokens.h) comes out, with the lists of what the program asks to be filled.
+// language (client/context/shaders/tokens.h) comes out, with the lists of what the program asks to be filled.
 //
 // A compiler handle holds one shader, a linker handle one program. What the getters return belongs to the handle and
 // stays valid until the handle is compiled, linked or destructed again. Any thread may call; calls wait for each other.

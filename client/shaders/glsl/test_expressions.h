@@ -76,6 +76,7 @@ inline constexpr ExpressionCase expressionCases[] = {
     {"bool", "v3a == vec3(1.0, -2.0, 0.5)"},
     {"bool", "v4a != v4b"},
     {"bool", "v2a != vec2(0.5, -1.5)"},
+    {"bool", "(v3a == v3b) == (ia == 8)"},
     {"bool", "m2a == m2b"},
     {"bool", "m3a == m3a"},
     {"bool", "m3a != m3b"},

@@ -33,6 +33,7 @@ FragmentShaderProgram* findOrMake(FragmentShaderTable& table, GLuint name) {
     auto made = std::make_unique<FragmentShaderProgram>();
     made->name = name;
     table.shaders.emplace(name, made.get());
+    table.nextName = std::max(table.nextName, name + 1);  // the application may choose names itself
     return made.release();
   } catch (const std::bad_alloc&) {
     __glSetError(GL_OUT_OF_MEMORY);

@@ -26,7 +26,6 @@ int __glslZOXSetupFragmentShaderDerivedState(ContextRecord* ctx) {
   glsl.writesDepth = use.writesDepth;
   glsl.discards = use.usesKill;
   glsl.fragmentUnits = use.texCoordMask;
-  glsl.derivedStateChanged = true;
   if (linked)
     deriveFragmentState(ctx, use, true);
   else

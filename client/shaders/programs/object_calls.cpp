@@ -85,7 +85,7 @@ void __glslShaderSource(GLSLShaderObject* shader, GLsizei count, const GLcharARB
     else
       shader->source.append(strings[i]);
   }
-  shader->hasSource = shader->sourceChanged = true;
+  shader->hasSource = true;
 }
 
 // False after an error.
@@ -210,7 +210,6 @@ void __glim_CompileShaderARB(GLhandleARB handle) {
   if (!shader || !shader->hasSource) return;
   (shader->language == SH_VERTEX ? ctx->chip.glsl.compileVertexShader : ctx->chip.glsl.compileFragmentShader)(ctx,
                                                                                                               shader);
-  shader->sourceChanged = false;
 }
 
 void __glim_LinkProgramARB(GLhandleARB handle) {

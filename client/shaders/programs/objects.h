@@ -23,7 +23,7 @@ struct GLSLShaderObject {
   ShLanguage language;
   bool deletePending = false;  // goes with the last program that it is attached to
   bool compiled = false;
-  bool hasSource = false, sourceChanged = false;
+  bool hasSource = false;
   std::string source, infoLog;
   int attachCount = 0;
   ShHandle compiler = nullptr;

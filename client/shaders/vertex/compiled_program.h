@@ -50,8 +50,7 @@ struct CompiledVertexProgram {
   PvsInstruction instructions[1024];
   std::uint32_t instructionCount;
   VsConstant constants[vsConstants];
-  std::uint32_t constantCount;    // to upload, from slot 0
-  std::uint32_t highestConstant;  // highest slot the code reads
+  std::uint32_t constantCount;  // to upload, from slot 0
   std::uint32_t inputVectorCount;
   std::uint32_t outputVectorCount;
   std::uint32_t temporariesCount;
@@ -74,8 +73,6 @@ struct CompiledVertexProgram {
   std::uint32_t quiskFlowWords[vsFlowRecords][2];  // 0x2500 + 8k and 0x2504 + 8k
   std::uint32_t loopControls[vsFlowRecords];       // 0x2290 + 4k
   std::uint32_t inputRemap[vsInputs];              // input register of each input; 22: unused
-  std::uint32_t quiskFormatWord;                   // 0x411C
-  std::uint32_t savedControl[2];                   // the two control values kept by activation
 };
 
 // Where the code starts, ends, writes the position and reads its last input, and which constants it has: codeControl0

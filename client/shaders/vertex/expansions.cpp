@@ -113,7 +113,8 @@ constexpr Expansion set[6] = {
     expand("sge D, -a, -b"),
     expand("slt D, a, b"),
 };
-#define CHOOSE "; add t1, 1, -t0; mul t1, t1, c; mad D, t0, b, t1"
+// What is not chosen may be infinite or no number at all, so that no product gets rid of it.
+#define CHOOSE "; mad t0, t0, K8.z, -K8.w; min t1, b, t0; min t0, c, -t0; max D, t1, t0"
 constexpr Expansion select[6] = {
     expand("slt t0, a, r; slt t1, -a, -r; add t0, t0, t1" CHOOSE),
     expand("sge t0, a, r; sge t1, -a, -r; mul t0, t0, t1" CHOOSE),

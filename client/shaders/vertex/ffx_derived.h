@@ -10,7 +10,6 @@ bool ffxTexgenNeedsNormal(const ContextRecord* ctx);
 // Fog is worked out for each vertex, not for each fragment.
 bool ffxFogPerVertex(const ContextRecord* ctx);
 // Somebody reads the secondary colour, whether lighting makes one or not.
-bool ffxSecondaryRead(const ContextRecord* ctx);
 // What GL_RESCALE_NORMAL multiplies normals by.
 float ffxRescaleFactor(ContextRecord* ctx);
 // Half the extent of a pixel in clip space, the size of points, half the diagonal of a pixel.

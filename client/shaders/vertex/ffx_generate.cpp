@@ -82,8 +82,8 @@ void light(FfxProgram* program) {
     const bool last = !(lights & (lights - 1));
     const FfxLight& derived = state.lights[i];
     if (ffxLightsLocally(ctx->attribs.lighting.lights[i]))
-      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne,
-                     derived.ambient, derived.diffuse, derived.specular);
+      FFX_LocalLight(program, i, first, last, derived.attenuated, derived.constantOnly, derived.wIsOne, derived.ambient,
+                     derived.diffuse, derived.specular);
     else
       FFX_InfiniteLight(program, i, first, last, derived.ambient, derived.diffuse, derived.specular);
   }
@@ -148,7 +148,7 @@ FfxProgram* __ZOXTCLFFXGenerateProgram(ContextRecord* ctx, std::uint32_t kind, s
     light(program);
   } else {
     FFX_CopyColor(program, primaryColor, 0, 0);
-    if (ffxSecondaryRead(ctx)) FFX_CopyColor(program, secondaryColor, 1, 0);
+    if (readsSecondaryColor(ctx->attribs.enables.flags)) FFX_CopyColor(program, secondaryColor, 1, 0);
   }
   // Whoever is drawn with a size for each vertex needs one, whatever it depends on. A size that the vertex format does
   // not name would take the place of the colour.

@@ -24,11 +24,6 @@ bool ffxFogPerVertex(const ContextRecord* ctx) {
          !(ctx->vertexPrograms.ffxKey.fogRouting & FFX_FOG_PER_FRAGMENT);
 }
 
-bool ffxSecondaryRead(const ContextRecord* ctx) {
-  const EnableFlags& flags = ctx->attribs.enables.flags;
-  return flags[ENABLE_COLOR_SUM] || flags[ENABLE_COMBINER_READS_SECONDARY] || flags[ENABLE_FRAGMENT_READS_SECONDARY];
-}
-
 bool ffxLightsLocally(const LightRecord& light) { return light.eyePosition[3] != 0 || light.spotCutoff != 180; }
 
 bool ffxBlends(const ContextRecord* ctx) {
@@ -89,7 +84,7 @@ void __ZOXTCLFFXValidateffxKeyLighting(ContextRecord* ctx) {
   setFfxBit(key.flags[2], FFX_SEPARATE_SPECULAR, on && lighting.separateSpecular);
   setFfxBit(key.flags[2], FFX_TWO_SIDE, on && lighting.twoSide);
   setFfxBit(key.flags[2], FFX_SPECULAR_OUTPUT, on && state.specularNeeded);
-  if (!on) setFfxBit(key.flags[3], FFX_COPY_SECONDARY, ffxSecondaryRead(ctx));
+  if (!on) setFfxBit(key.flags[3], FFX_COPY_SECONDARY, readsSecondaryColor(ctx->attribs.enables.flags));
   for (int i = 0; i < lightCount; ++i)
     key.lights[i] = lights >> i & 1 ? lightWord(lighting.lights[i], state.lights[i]) : 0;
 }

@@ -362,7 +362,7 @@ int FFX_EndLighting(FfxProgram* program, int lights) {
       FFX_TRY(diffuseTerm(w, face, 0, FFX_BLACK, true, sumOf(w, face)));
     }
     const int output = FFX_OUT_SECONDARY + face;
-    if (!faces.separate && !fog && !ffxSecondaryRead(w.ctx)) continue;
+    if (!faces.separate && !fog && !readsSecondaryColor(w.ctx->attribs.enables.flags)) continue;
     if (!w.hasOutput(output)) continue;  // nothing takes it
 
     FfxSource alpha;

@@ -51,7 +51,6 @@ class Finisher {
     }
     const auto last = std::find(std::rbegin(state_.constantUsed), std::rend(state_.constantUsed), true);
     const auto used = static_cast<std::uint32_t>(std::rend(state_.constantUsed) - last);
-    program_.highestConstant = used ? used - 1 : 0;
     program_.constantCount = std::max(used, state_.header->reservedConstants);
     std::ranges::copy(state_.constants, program_.constants);
     program_.inputVectorCount = state_.inputCount;
@@ -120,7 +119,7 @@ class Finisher {
     }
     program_.outputVectorCount = next;
     program_.outputFormat0 = formats;
-    program_.outputFormat1 = program_.quiskFormatWord = sizes;
+    program_.outputFormat1 = sizes;
     return VS_OK;
   }
 

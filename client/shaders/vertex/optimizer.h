@@ -39,7 +39,6 @@ struct PvsOptimizerRecord {
   std::uint32_t flags;
   const PvsInstruction* input;
   std::uint32_t inputCount;
-  std::uint32_t temporaryLimit;
   PvsInstruction* output;        // may not overlap the input
   std::uint32_t outputCapacity;  // a program can grow: dual operations are split and not always paired again
   std::uint32_t* outputCount;

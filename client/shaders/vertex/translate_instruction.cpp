@@ -12,7 +12,7 @@ const float vsInternalValues[vsInternalConstants][4] = {
     {1.5707964f, 0.0f, 0.0f, 0.0f},
     {0.43157974f, 0.76443946f, 0.05831938f, 1.0f},  // arc tangent
     {-3.1415927f, 0.5f, 6.2831855f, 0.15915494f},   // angle reduction
-    {0.6931472f, 0.30685282f, 0.0f, 0.0f},          // natural logarithm
+    {0.6931472f, 0.30685282f, 3.4e38f, 1.7e38f},    // natural logarithm; limits of SELECT
     {0.5f, -0.5f, 1.0f, -1.0f},                     // references of SELECT
     {2.0f, 2.0f, 2.0f, 2.0f},
     {2.0f, 4.0f, 8.0f, 0.0f},  // result scales

@@ -110,7 +110,6 @@ class Compiler {
       ++next;
     }
     program.outputVectorCount = next;
-    program.quiskFormatWord = program.outputFormat1;
   }
 
   Target output(int output, std::uint32_t mask) const {

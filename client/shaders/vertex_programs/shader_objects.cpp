@@ -229,6 +229,7 @@ void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
       auto made = std::make_unique<VertexShaderObject>(state.table);
       made->name = name;
       object = state.table->objects.emplace(name, std::move(made)).first->second.get();
+      state.table->nextName = std::max(state.table->nextName, name + 1);  // the application may choose names itself
     } catch (const std::bad_alloc&) {
       return __glSetError(GL_OUT_OF_MEMORY);
     }

@@ -62,7 +62,6 @@ void fillDescriptor(ContextRecord* ctx, const VertexShaderSymbol& symbol, const 
     array.address = reinterpret_cast<const void*>(from.pointer);
     array.gpuAddress = 0;
     array.directFetch = false;
-    ctx->path.arrayAddressChanged = true;
   }
   array.size = components;
   markArrays(ctx);

@@ -1,0 +1,78 @@
+// Which colour buffers does a name of glDrawBuffer or glReadBuffer stand for? Everybody who needs to know asks here.
+#pragma once
+
+#include <bit>
+
+#include "client/context/context.h"
+#include "client/context/entry/drawable.h"
+
+constexpr std::uint32_t frontBuffers = BUFFER_FRONT | BUFFER_FRONT_RIGHT, backBuffers = BUFFER_BACK | BUFFER_BACK_RIGHT;
+
+// As BufferMask, whether or not a window has them; 0 for GL_NONE and for what names no buffer.
+inline std::uint32_t buffersOfName(GLenum name) {
+  constexpr std::uint32_t ofWindows[] = {BUFFER_FRONT,
+                                         BUFFER_FRONT_RIGHT,
+                                         BUFFER_BACK,
+                                         BUFFER_BACK_RIGHT,
+                                         frontBuffers,
+                                         backBuffers,
+                                         BUFFER_FRONT | BUFFER_BACK,
+                                         BUFFER_FRONT_RIGHT | BUFFER_BACK_RIGHT,
+                                         frontBuffers | backBuffers};
+  if (name >= GL_FRONT_LEFT && name <= GL_FRONT_AND_BACK) return ofWindows[name - GL_FRONT_LEFT];
+  return name >= GL_AUX0 && name < GL_AUX0 + maxAuxBuffers ? BUFFER_AUX << (name - GL_AUX0) : 0;
+}
+
+// Those that the context's windows have.
+inline std::uint32_t buffersOfVisual(const VisualProperties& visual) {
+  const std::uint32_t left = visual.doubleBuffered ? BUFFER_FRONT | BUFFER_BACK : BUFFER_FRONT;
+  const std::uint32_t right = visual.stereo == 1 ? left << 1 : 0;
+  return left | right | BUFFER_AUX * ((1u << std::min(visual.auxBuffers, maxAuxBuffers)) - 1);
+}
+
+// Those that drawing to `name` writes.
+inline std::uint32_t buffersDrawnAs(const ContextRecord* ctx, GLenum name) {
+  const VisualProperties& visual = ctx->misc.visual;
+  std::uint32_t buffers = buffersOfName(name);
+  if (!visual.doubleBuffered || (ctx->entry.draw && ctx->entry.draw->options.clearBackThroughFront))
+    buffers = (buffers & ~backBuffers) | (buffers & backBuffers) >> 2;
+  buffers &= buffersOfVisual(visual);
+  // A window without stereo on a screen with it shows both eyes the same; a swap sees to that for what is drawn behind.
+  return visual.stereo == 2 && buffers & BUFFER_FRONT ? buffers | BUFFER_FRONT_RIGHT : buffers;
+}
+
+// The one that `name` reads.
+inline std::uint32_t bufferReadAs(GLenum name) {
+  const std::uint32_t buffers = buffersOfName(name);
+  return buffers & -buffers;
+}
+
+// Those that drawing writes at present.
+inline std::uint32_t drawnBuffers(const ContextRecord* ctx) {
+  std::uint32_t buffers = 0;
+  for (const GLenum name : ctx->attribs.colorBuffer.drawBuffers) buffers |= buffersDrawnAs(ctx, name);
+  return buffers;
+}
+
+inline ColorBufferRecord& colorRecord(BufferRecords& records, std::uint32_t buffer) {
+  switch (buffer) {
+    case BUFFER_FRONT:
+      return records.front;
+    case BUFFER_BACK:
+      return records.back;
+    case BUFFER_FRONT_RIGHT:
+      return records.frontRight;
+    case BUFFER_BACK_RIGHT:
+      return records.backRight;
+    default:
+      return records.aux[std::countr_zero(buffer / BUFFER_AUX) % maxAuxBuffers];
+  }
+}
+
+// Calls visit with the record of each.
+inline void eachColorRecord(BufferRecords& records, std::uint32_t buffers, auto visit) {
+  for (const std::uint32_t buffer : {BUFFER_FRONT, BUFFER_BACK, BUFFER_FRONT_RIGHT, BUFFER_BACK_RIGHT})
+    if (buffers & buffer) visit(colorRecord(records, buffer));
+  for (std::uint32_t rest = buffers & ~(frontBuffers | backBuffers); rest; rest &= rest - 1)
+    visit(colorRecord(records, rest & -rest));
+}

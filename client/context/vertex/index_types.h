@@ -1,0 +1,22 @@
+// Indices into vertex arrays: which types they have, and reading them.
+#pragma once
+
+#include "client/core/forward.h"
+
+constexpr bool isIndexType(GLenum type) {
+  return type == GL_UNSIGNED_BYTE || type == GL_UNSIGNED_SHORT || type == GL_UNSIGNED_INT;
+}
+constexpr int indexSize(GLenum type) { return type == GL_UNSIGNED_BYTE ? 1 : type == GL_UNSIGNED_SHORT ? 2 : 4; }
+
+// work(indices), by their type, which must be one of those.
+template <class Work>
+auto withIndices(GLenum type, const void* indices, Work work) {
+  switch (type) {
+    case GL_UNSIGNED_BYTE:
+      return work(static_cast<const GLubyte*>(indices));
+    case GL_UNSIGNED_SHORT:
+      return work(static_cast<const GLushort*>(indices));
+    default:
+      return work(static_cast<const GLuint*>(indices));
+  }
+}

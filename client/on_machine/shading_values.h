@@ -1,0 +1,132 @@
+// Values of the shading language with how far a chip may be from them, for tests that compute what a program draws.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace shading {
+
+// Without an error, a number is the same everywhere and may decide what a program does.
+struct Number {
+  double value = 0, error = 0;
+};
+using Value = std::vector<Number>;
+// What the language leaves undefined.
+inline constexpr Number unknown = {0, INFINITY};
+
+// Thrown where a small error would take another course.
+struct Unsure {};
+
+inline bool decide(const Number& condition) {
+  if (condition.error != 0) throw Unsure{};
+  return condition.value != 0;
+}
+
+// Fragments have 16 bits behind the point and vertices 23, of which approximations take some.
+enum class Stage { VERTEX, FRAGMENT };
+inline double precisionOf(Stage stage) { return stage == Stage::VERTEX ? 0x1p-19 : 0x1p-15; }
+
+// Is the value the same in numbers of 24 bits?
+inline bool isShort(double value) {
+  int exponent;
+  const double bits = std::frexp(value, &exponent) * 0x1p16;
+  return bits == std::trunc(bits);
+}
+
+using Arguments = std::vector<std::vector<double>>;
+using Work = std::function<std::vector<double>(const Arguments&)>;
+
+struct Accuracy {
+  bool exact = false;  // with exact arguments, unless the result is too long
+  double aside = 0;    // how far the arguments may lie aside
+  double result = 0;   // what may be wrong with each result
+  bool same = false;   // it compares, which only exact arguments allow
+};
+
+// Errors are found by moving each argument alone, as far as all together may go.
+inline Value compute(const Work& work, const std::vector<Value>& from, const Accuracy& accuracy, double precision) {
+  Arguments arguments;
+  for (const Value& value : from) {
+    arguments.emplace_back();
+    for (const Number& number : value) arguments.back().push_back(number.value);
+  }
+  const std::vector<double> middle = work(arguments);
+  Value result;
+  bool allExact = accuracy.exact;
+  for (const Value& value : from)
+    for (const Number& number : value) allExact = allExact && number.error == 0;
+  for (const double value : middle) {
+    // Numbers of 24 bits end at 2 to the power of -63.
+    const double cut = allExact && isShort(value) ? 0 : std::abs(value) * precision + 0x1p-60;
+    result.push_back(std::isfinite(value) && std::abs(value) < 1e5 ? Number{value, cut + accuracy.result} : unknown);
+  }
+  if (allExact) return result;
+  if (accuracy.same) return Value(result.size(), unknown);
+  for (std::size_t i = 0; i < from.size(); ++i)
+    for (std::size_t j = 0; j < from[i].size(); ++j) {
+      const double value = from[i][j].value;
+      const double error = from[i][j].error * static_cast<double>(from.size()) +
+                           (accuracy.exact ? 0 : std::abs(value) * precision) + accuracy.aside;
+      if (error == 0) continue;
+      std::vector<double> most(middle.size());
+      const double some = std::isfinite(error) ? error : 0.7;
+      for (const double side : {-error, error, -some, some}) {
+        arguments[i][j] = value + side;
+        const std::vector<double> moved = work(arguments);
+        for (std::size_t k = 0; k < most.size(); ++k) {
+          const double way = std::abs(moved[k] - middle[k]);
+          most[k] = std::isfinite(way) && (way == 0 || std::isfinite(error)) ? std::max(most[k], way) : INFINITY;
+        }
+      }
+      arguments[i][j] = value;
+      for (std::size_t k = 0; k < most.size(); ++k) result[k].error += most[k];
+    }
+  return result;
+}
+
+enum class Base { NOTHING, FLOAT, INT, BOOL, STRUCTURE };
+
+struct Type {
+  Base base = Base::NOTHING;
+  int rows = 1, columns = 1;
+  int length = 0;     // of an array
+  int structure = 0;  // its number
+  friend bool operator==(const Type&, const Type&) = default;
+
+  bool isMatrix() const { return columns > 1; }
+  bool isVector() const { return rows > 1 && columns == 1; }
+  Type element() const {
+    Type one = *this;
+    one.length = 0;
+    return one;
+  }
+};
+inline Type floats(int rows = 1) { return {.base = Base::FLOAT, .rows = rows}; }
+inline Type ints(int rows = 1) { return {.base = Base::INT, .rows = rows}; }
+inline Type bools(int rows = 1) { return {.base = Base::BOOL, .rows = rows}; }
+inline Type matrix(int order) { return {.base = Base::FLOAT, .rows = order, .columns = order}; }
+
+// The name of an element's type.
+inline std::string nameOf(const Type& type) {
+  const std::string size = std::to_string(type.rows);
+  if (type.isMatrix()) return "mat" + size;
+  const bool one = type.rows == 1;
+  switch (type.base) {
+    case Base::FLOAT:
+      return one ? "float" : "vec" + size;
+    case Base::INT:
+      return one ? "int" : "ivec" + size;
+    case Base::BOOL:
+      return one ? "bool" : "bvec" + size;
+    case Base::STRUCTURE:
+      return "S" + std::to_string(type.structure);
+    case Base::NOTHING:
+      break;
+  }
+  return "void";
+}
+
+}  // namespace shading

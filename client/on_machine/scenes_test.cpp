@@ -34,7 +34,7 @@ struct SceneWindow {
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
         // Side by side, with room to grow: what another window covers has no colours.
-        window(program.visual ? program.createWindow(size, size, samples / 2 * 2 * size) : None) {}
+        window(program.visual ? program.createWindow(size, size, samples * size) : None) {}
 
   int samples;
   Program program;

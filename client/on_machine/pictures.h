@@ -19,7 +19,17 @@ struct Picture {
   std::vector<float> depth = std::vector<float>(size * size);
   std::vector<std::uint8_t> stencil = std::vector<std::uint8_t>(size * size);
   GLenum error = GL_NO_ERROR;
+  std::vector<float> answers = {};  // to what the scene has asked meanwhile
 };
+inline std::vector<float> answers;
+
+// Both in the same words. Fragments that are counted differ at edges.
+inline bool answersDiffer(const Picture& a, const Picture& b) {
+  constexpr float tolerance = 0.06f, share = 0.02f;
+  return !std::ranges::equal(a.answers, b.answers, [](float x, float y) {
+    return std::fabs(x - y) <= tolerance + share * std::max(std::fabs(x), std::fabs(y));
+  });
+}
 
 inline Picture readPicture() {
   Picture picture;
@@ -118,7 +128,7 @@ bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther, Edges ed
   const bool always = std::ranges::all_of(places, [&](const Place& other) {
     place = other;
     const Picture expected = draw(scene), found = drawOther(scene);
-    return expected.error != found.error || compare(expected, found, edges).matter();
+    return expected.error != found.error || answersDiffer(expected, found) || compare(expected, found, edges).matter();
   });
   place = {};
   return always;

@@ -355,6 +355,18 @@ const State states[] = {
        glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
        glEnd();
      }},
+    {"an array of colours brighter and darker than any",
+     [] {
+       constexpr float places[] = {-0.9f, -0.9f, 0.9f, -0.9f, 0.9f, 0.9f, -0.9f, 0.9f},
+                       colors[] = {2, -1, 0, 0, 2, 1, 0, 2, 1, 2, -1, 0};
+       glVertexPointer(2, GL_FLOAT, 0, places);
+       glColorPointer(3, GL_FLOAT, 0, colors);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glEnableClientState(GL_COLOR_ARRAY);
+       glDrawArrays(GL_QUADS, 0, 4);
+       glDisableClientState(GL_VERTEX_ARRAY);
+       glDisableClientState(GL_COLOR_ARRAY);
+     }},
     {"an image that passes the front's stencil test, not the back's",
      [] {
        const std::vector<GLubyte> pixels(20 * 20 * 4, 200);
@@ -839,7 +851,7 @@ const State states[] = {
        triangle();
        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999);
+       glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f);
        glEnable(GL_TEXTURE_2D);
        glRotatef(40, 0, 1, 0);
        triangle();

@@ -67,15 +67,15 @@ inline Step typedVertices(Dice& dice) {
             glTexCoord3f(t[0], t[1], t[2]);
             break;
           default:
-            glTexCoord4i(whole(t[0], 1000), whole(t[1], 1000), 0, 1000);
+            glTexCoord4f(2 * t[0], 2 * t[1], 0, 2);
         }
       const float x = v.place[0], y = v.place[1], z = v.place[2];
       switch (place) {
         case 0:
-          glVertex4i(whole(x, 10000), whole(y, 10000), whole(z, 10000), 10000);
+          glVertex4i(whole(x, 16), whole(y, 16), whole(z, 16), 16);
           break;
         case 1:
-          glVertex4s(GLshort(whole(x, 9999)), GLshort(whole(y, 9999)), GLshort(whole(z, 9999)), 9999);
+          glVertex4s(GLshort(whole(x, 20)), GLshort(whole(y, 20)), GLshort(whole(z, 20)), 20);
           break;
         case 2:
           glVertex4f(2 * x, 2 * y, 2 * z, 2);

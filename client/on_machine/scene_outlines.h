@@ -28,10 +28,10 @@ inline Step outlined(Dice& dice) {
       const float angle = turn + way * 6.2832f * float(corner) / float(corners);
       Vertex vertex = randomVertex(dice);
       vertex.place = {x + radius * std::cos(angle), y + 0.8f * radius * std::sin(angle), 0};
-      vertex.place[2] = depth + slope * vertex.place[0];
-      // Linear too, or it would show into which triangles a polygon is cut.
+      vertex.place[2] = depth + slope * vertex.place[0] + 0.1f * float(shapes);  // one before the other
+      // Linear too, and never limited, or it would show into which triangles a polygon is cut.
       for (std::size_t c = 0; c < 3; ++c)
-        vertex.color[c] = 0.5f + 0.2f * vertex.place[c % 2] * (c < 2 ? 1.f : -1.f) + 0.1f * vertex.place[0];
+        vertex.color[c] = 0.5f + 0.15f * vertex.place[c % 2] * (c < 2 ? 1.f : -1.f) + 0.05f * vertex.place[0];
       vertex.color[3] = 1;
       shape.vertices.push_back(vertex);
     }

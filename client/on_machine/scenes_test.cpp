@@ -33,8 +33,8 @@ struct SceneWindow {
       : samples(samples),
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
-        // Side by side: what another window covers has no colours.
-        window(program.visual ? program.createWindow(size, size, samples / 2 * size) : None) {}
+        // Side by side, with room to grow: what another window covers has no colours.
+        window(program.visual ? program.createWindow(size, size, samples * size) : None) {}
 
   int samples;
   Program program;
@@ -120,8 +120,11 @@ class Scenes : public testing::Test {
       for (SceneWindow& window : windows) {
         if (!window.window) continue;
         window.contexts[i] = window.program.createContext();
-        glXMakeCurrent(window.program.display, window.window, window.contexts[i]);
-        prepareContext();
+        const GLXContext partner = partners[window.contexts[i]] = window.program.createContext(window.contexts[i]);
+        for (const GLXContext context : {partner, window.contexts[i]}) {
+          glXMakeCurrent(window.program.display, window.window, context);
+          prepareContext();
+        }
       }
       unsetenv(roads[i].option);
     }

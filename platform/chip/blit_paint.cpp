@@ -73,7 +73,7 @@ void Painter::paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, cons
 }
 
 void fillRow(PixelRow& row, std::uint32_t value, unsigned pixelBytes) {
-  const auto fill = [&row, value](auto size) {
+  const auto fill = [&row, &value](auto size) {
     for (std::size_t i = 0; i + size <= row.size(); i += size) std::memcpy(&row[i], &value, size);
   };
   if (pixelBytes == 3) return fill(std::integral_constant<unsigned, 3>{});

@@ -425,4 +425,23 @@ TEST(SharedObjects, showChangesFromTheNextBindOn) {
   EXPECT_NEAR(draw(0.5f), 150, 2);
 }
 
+// A look at what another context may have changed is no change of its own, or validation would have no end.
+TEST(SharedObjects, letProgramsBeReadBehindClipPlanes) {
+  const Program program;
+  const GLXContext first = program.createContext(), second = program.createContext(first);
+  ASSERT_TRUE(second);
+  glXMakeCurrent(program.display, program.createWindow(size, size), first);
+  constexpr char text[] = "!!ARBvp1.0\nOPTION ARB_position_invariant;\nMOV result.color, vertex.color.zyxw;\nEND\n";
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  glEnable(GL_CLIP_PLANE0);
+  glColor3f(1, 0, 0);
+  glRectf(-1, -1, 1, 1);
+  std::array<GLubyte, 4> pixel{};
+  glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  EXPECT_EQ(pixel[0], 0);
+  EXPECT_EQ(pixel[2], 255);
+}
+
 }  // namespace

@@ -202,13 +202,14 @@ class Player {
 TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   XInitThreads();
   const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
-  const Program program;
+  const Program program, another;  // whose contexts share with the first one's
   const GLXContext common = program.createContext();
   const GLXPbuffer pbuffer = createPbuffer(program.display);
   std::vector<std::thread> threads;
   std::vector<Player> players;
   for (unsigned i = 0; i < 3; i++)
-    players.emplace_back(program, common, pbuffer, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
+    players.emplace_back(i == 1 ? another : program, common, pbuffer,
+                         i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
   for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
   for (const Player& player : players) EXPECT_TRUE(player.finished);
@@ -251,6 +252,51 @@ TEST(SharedObjects, getNewOwnersWhileTheyAreInUse) {
     for (std::thread& owner : owners) owner.join();
     for (const GLXContext context : contexts) glXDestroyContext(program.display, context);
   }
+}
+
+// A thread that loads textures often has a display of its own.
+TEST(SharedObjects, outliveTheDisplayThatTheyWereMadeOn) {
+  const Program program;
+  const Window window = program.createWindow(size, size);
+  GLXContext context = nullptr;
+  const auto draw = [] {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glRectf(-1, -1, 1, 1);
+    GLubyte pixel[4] = {};
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[1], 255);
+  };
+  const Routines gl;
+  const float places[] = {-1, -1, 3, -1, -1, 3};
+  {
+    const Program loader;
+    const GLXContext own = loader.createContext();
+    ASSERT_TRUE(glXMakeCurrent(loader.display, loader.createWindow(size, size, 100), own));
+    glBindTexture(GL_TEXTURE_2D, 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    const std::vector<GLubyte> green{0, 255, 0, 255};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    gl.bufferData(GL_ARRAY_BUFFER_ARB, sizeof places, places, GL_STATIC_DRAW_ARB);
+    draw();
+    context = program.createContext(own);
+    ASSERT_TRUE(context);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    glBindTexture(GL_TEXTURE_2D, 1);
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    glVertexPointer(2, GL_FLOAT, 0, nullptr);
+    draw();
+  }
+  draw();
+  glDisable(GL_TEXTURE_2D);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  GLubyte pixel[4] = {};
+  glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[1], 255);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
 // What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.

@@ -272,7 +272,7 @@ const Change changes[] = {
     CHANGE("followed color", glColorMaterial(GL_FRONT_AND_BACK, GL_EMISSION),
            glColorMaterial(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE)),
     CHANGE("blended matrices", glVertexBlendARB(2), glVertexBlendARB(1)),
-    CHANGE("a texture for the processor", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999),
+    CHANGE("a texture for the processor", glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000)),
 };
 

@@ -2,6 +2,7 @@
 // has its own table: a call is one thread-local load and one jump.
 #include <cstring>
 #include <map>
+#include <set>
 #include <string>
 #include <type_traits>
 
@@ -84,9 +85,19 @@ std::map<std::string, Function>& functions() {
   return all;
 }
 
+bool isOffered(const std::string& name) {
+#define FRAMEBUFFER(core) "gl" #core "EXT",
+  static const std::set<std::string> others = {
+#include "platform/gl/framebuffer_names.def"
+  };
+#undef FRAMEBUFFER
+  return !others.contains(name);
+}
+
 }  // namespace
 
 GlFunction findGlFunction(const char* name) {
+  if (!isOffered(name)) return nullptr;
   std::lock_guard lock(mutex);
   auto found = functions().find(name);
   return found == functions().end() ? nullptr : found->second.address;

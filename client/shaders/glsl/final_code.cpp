@@ -11,7 +11,6 @@ constexpr std::size_t maxTokens = 1'000'000;
 constexpr std::uint32_t loopPasses = 65535;  // after so many a loop ends by itself
 constexpr std::int32_t registerNumbers = 0x10000;
 constexpr std::int32_t maxTemporaries = 1 << 20;  // before they are numbered
-constexpr std::int32_t plentyOfTemporaries = 20;  // the chip has 32, and its own steps take some
 // The processor makes at least these; of the others it knows only what a program names.
 constexpr std::int32_t standingTemporaries = 64;
 

@@ -152,7 +152,7 @@ inline Step namedLists(Dice& dice) {
   const std::array<GLubyte, 8> bits{0x3C, 0x42, GLubyte(dice.below(256)), 0x81, GLubyte(dice.below(256)), 0x81,
                                     0x42, 0x3C};
   const auto place = dice.vector<3>(-0.8f, 0.4f);
-  return {"glCallLists of bitmaps;", [=] {
+  return {"glCallLists of glBitmap;", [=] {
             GLint within;
             glGetIntegerv(GL_LIST_INDEX, &within);
             if (within) return;

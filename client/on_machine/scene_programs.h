@@ -40,7 +40,8 @@ constexpr ShadingProgram shadingPrograms[] = {
      "uniform sampler2D t; void main() { gl_FragColor = vec4(mix(texture2D(t, gl_TexCoord[0].xy).rgb, gl_Color.rgb, "
      "0.6), gl_Color.a)"
      " + vec4(gl_SecondaryColor.rgb * 0.5, 0.0); }"},
-    {"varying vec3 n; void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; n = gl_Normal;"
+    {"varying vec3 n; void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; n = gl_Normal; "
+     "gl_FrontColor = gl_BackColor = gl_Color;"
      "gl_PointSize = 3.0 + 4.0 * gl_Color.r; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
      "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
 

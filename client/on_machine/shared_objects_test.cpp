@@ -1,5 +1,6 @@
 // Threads that delete, respecify and draw with each other's textures, buffers, lists and programs, in any order. What
 // they see is undefined; that they go on, and that the chip understands all that it is sent, is not.
+#define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>
 
@@ -469,6 +470,30 @@ TEST(SharedObjects, showChangesFromTheNextBindOn) {
   }).join();
   glBindTexture(GL_TEXTURE_2D, 1);
   EXPECT_NEAR(draw(0.5f), 150, 2);
+}
+
+// A look at what another context may have changed is no change of its own, or validation would have no end.
+TEST(SharedObjects, letProgramsBeReadBehindClipPlanes) {
+  const Program program;
+  const GLXContext first = program.createContext(), second = program.createContext(first);
+  const Window window = program.createWindow(size, size);
+  for (const GLXContext context : {second, first}) glXMakeCurrent(program.display, window, context);
+  constexpr char text[] =
+      "!!ARBvp1.0\nPARAM m[4] = {state.matrix.mvp};\nDP4 result.position.x, m[0], vertex.position;\n"
+      "DP4 result.position.y, m[1], vertex.position;\nDP4 result.position.z, m[2], vertex.position;\n"
+      "DP4 result.position.w, m[3], vertex.position;\nMOV result.color, vertex.color.zyxw;\nEND\n";
+  glBindProgramARB(GL_VERTEX_PROGRAM_ARB, 1);
+  glProgramStringARB(GL_VERTEX_PROGRAM_ARB, GL_PROGRAM_FORMAT_ASCII_ARB, sizeof text - 1, text);
+  glEnable(GL_VERTEX_PROGRAM_ARB);
+  glEnable(GL_CLIP_PLANE0);
+  glColor3f(1, 0, 0);
+  glRectf(-1, -1, 1, 1);
+  std::array<GLubyte, 4> pixel{};
+  glRasterPos2f(0, 0);
+  glBitmap(0, 0, 0, 0, 1, 1, nullptr);
+  glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  EXPECT_EQ(pixel[0], 0);
+  EXPECT_EQ(pixel[2], 255);
 }
 
 }  // namespace

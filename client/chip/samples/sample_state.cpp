@@ -92,11 +92,11 @@ void __TavikValidateMultisample(ContextRecord* ctx) {
   if (!drawable.multisampled()) return;
   const std::uint32_t dirty = ctx->dirty.dirtyB;
   if (drawable.multisampleMode == 4 && dirty & DIRTY_MULTISAMPLE) {
-    markGroup(ctx, DIRTY_ALPHA_TEST);
-    markGroup(ctx, DIRTY_FRAGMENT_OPS);
+    queueGroup(ctx, DIRTY_ALPHA_TEST);
+    queueGroup(ctx, DIRTY_FRAGMENT_OPS);
   } else if (drawable.multisampleMode == 3 && drawable.options.alphaToAll) {
-    if (dirty & (DIRTY_ALPHA_TEST | DIRTY_FRAGMENT_OPS)) markGroup(ctx, DIRTY_MULTISAMPLE);
-    if (dirty & DIRTY_FRAGMENT_OPS) markGroup(ctx, DIRTY_ALPHA_TEST);
+    if (dirty & (DIRTY_ALPHA_TEST | DIRTY_FRAGMENT_OPS)) queueGroup(ctx, DIRTY_MULTISAMPLE);
+    if (dirty & DIRTY_FRAGMENT_OPS) queueGroup(ctx, DIRTY_ALPHA_TEST);
   }
 }
 

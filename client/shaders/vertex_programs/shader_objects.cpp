@@ -52,8 +52,10 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
   ctx->dirty.dirtyVertexProgramParts |= parts;
 }
 
-void followCurrentShader(ContextRecord* ctx) {
+// True: it is another one, or writes other outputs.
+static bool takeCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
+  const VertexShaderObject* const before = state.current;
   VertexShaderObject* const program = vertexProgramShader(ctx);
   state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
   std::ranges::copy(state.current->texCoordsWritten, state.shaders->texCoordsWritten);
@@ -62,19 +64,32 @@ void followCurrentShader(ContextRecord* ctx) {
   const VertexOutputs outputs = {.pointSize = writes(SHADER_OUT_POINT_SIZE),
                                  .secondaryColor = writes(SHADER_OUT_SECONDARY),
                                  .backColors = writes(SHADER_OUT_BACK_COLOR) || writes(SHADER_OUT_BACK_SECONDARY)};
-  if (std::exchange(state.outputs, outputs) != outputs) {
+  const bool otherOutputs = std::exchange(state.outputs, outputs) != outputs;
+  if (otherOutputs) {
     markGroup(ctx, DIRTY_POINT);
-    markProcs(ctx);
-  }
-  if (ctx->attribs.enables.clipPlaneEnables) {  // which the program may ignore
-    ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
-    markGroup(ctx, DIRTY_CLIP_PLANES);
     markProcs(ctx);
   }
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);
   updateTwoSideKey(ctx);
   if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
+  return otherOutputs || state.current != before;
+}
+
+static void markClipPlanes(ContextRecord* ctx) {  // which the program may ignore
+  if (!ctx->attribs.enables.clipPlaneEnables) return;
+  ctx->dirty.dirtyClipPlanes = CLIP_PLANES_ALL;
+  markGroup(ctx, DIRTY_CLIP_PLANES);
+  markProcs(ctx);
+}
+
+void followCurrentShader(ContextRecord* ctx) {
+  takeCurrentShader(ctx);
+  markClipPlanes(ctx);
+}
+
+void followSharedShader(ContextRecord* ctx) {
+  if (ctx->misc.sharing && takeCurrentShader(ctx)) markClipPlanes(ctx);
 }
 
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {

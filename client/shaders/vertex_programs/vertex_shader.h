@@ -245,6 +245,8 @@ void __glVertexShaderGenericOptimizeProgram(ContextRecord* ctx, VertexShaderObje
 
 // Everything follows the object in effect: the ARB program's when those are on, else the bound one.
 void followCurrentShader(ContextRecord* ctx);
+// For validation: marks nothing unless another context has changed the shader, or validation would never end.
+void followSharedShader(ContextRecord* ctx);
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts);
 // The object has another definition: it is compiled, and whoever else has done so must do it again.
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object);

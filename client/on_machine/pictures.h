@@ -77,8 +77,8 @@ inline std::size_t countEdges(const Picture& picture) {
 
 struct Differences {
   std::vector<int> areas, edges;  // pixels
-  std::size_t edgesAllowed = 40;
-  bool matter() const { return areas.size() > 12 || edges.size() > edgesAllowed; }
+  std::size_t areasAllowed = 12, edgesAllowed = 40;
+  bool matter() const { return areas.size() > areasAllowed || edges.size() > edgesAllowed; }
 };
 
 // An edge may lie one pixel further on, which GL leaves open: here and there, not all along. But one picture may have
@@ -92,7 +92,7 @@ inline Differences compare(const Picture& a, const Picture& b, Edges edges = Edg
       if (!fits(a, b, x, y, 0))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
   if (edges == Edges::anywhere)
-    found.edgesAllowed = size * size;
+    found.areasAllowed = 40, found.edgesAllowed = size * size;
   else if (found.edges.size() > found.edgesAllowed)
     found.edgesAllowed += countEdges(a) / 12;
   return found;

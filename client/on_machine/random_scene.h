@@ -13,6 +13,7 @@
 #include "client/on_machine/scene_calls.h"
 #include "client/on_machine/scene_fragments.h"
 #include "client/on_machine/scene_images.h"
+#include "client/on_machine/scene_old_calls.h"
 #include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
@@ -22,8 +23,9 @@
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
-                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, callSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
+                                                   programSteps, pixelSteps,    arraySteps,   imageSteps,
+                                                   sampleSteps,  oldCallSteps,  callSteps};
 
 using Scene = std::vector<Step>;
 

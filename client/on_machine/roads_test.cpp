@@ -341,6 +341,43 @@ const State states[] = {
        glEnable(GL_NORMALIZE);
        triangle();
      }},
+    {"a trace of a spot light that a long normal makes a highlight of",
+     [] {
+       const float position[] = {-0.2f, 0.97f, 0.6f, 1};
+       light();
+       glLightfv(GL_LIGHT0, GL_POSITION, position);
+       glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 80);
+       glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 8);
+       glMaterialf(GL_FRONT, GL_SHININESS, 40);
+       glNormal3f(-0.1f, 0.9f, 1);
+       glShadeModel(GL_FLAT);
+       glBegin(GL_TRIANGLES);
+       glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
+       glEnd();
+     }},
+    {"an image that passes the front's stencil test, not the back's",
+     [] {
+       const std::vector<GLubyte> pixels(20 * 20 * 4, 200);
+       const auto function = [](const char* name) {
+         return glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name));
+       };
+       reinterpret_cast<void (*)(GLenum, GLenum, GLint, GLuint)>(function("glStencilFuncSeparateZOX"))(
+           GL_ALWAYS, GL_NEVER, 0, 255);
+       glEnable(GL_STENCIL_TEST);
+       glRasterPos2f(-0.5f, -0.5f);
+       glDrawPixels(20, 20, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
+    {"colours brighter than any, cut by the window's edge",
+     [] {
+       glBegin(GL_QUADS);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, -0.5f);
+       glColor3f(0, 0, 3);
+       glVertex2f(1.5f, -0.5f), glVertex2f(1.5f, 0.5f);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, 0.5f);
+       glEnd();
+     }},
     {"polygon offset",
      [] {
        glEnable(GL_DEPTH_TEST);

@@ -213,6 +213,45 @@ TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   for (const Player& player : players) EXPECT_TRUE(player.finished);
 }
 
+// Contexts that are drawn with get another one to share with: their threads may be in the middle of a list.
+TEST(SharedObjects, getNewOwnersWhileTheyAreInUse) {
+  XInitThreads();
+  const Program program;
+  const Window own = program.createWindow(size, size);
+  const Window windows[] = {program.createWindow(size, size, 100), program.createWindow(size, size, 200)};
+  const std::vector<GLubyte> texels(size * size * 4);
+  for (int round = 0; round < 2; round++) {
+    const GLXContext first = program.createContext(), contexts[] = {first, program.createContext(first)};
+    std::atomic<int> ready = 0;
+    std::atomic<bool> done = false;
+    std::vector<std::thread> owners;
+    for (const GLuint i : {0, 1})
+      owners.emplace_back([&, i] {
+        glXMakeCurrent(program.display, windows[i], contexts[i]);
+        glNewList(1 + i, GL_COMPILE);
+        for (GLuint draw = 0; draw < 20; draw++)
+          glBindTexture(GL_TEXTURE_2D, 1 + draw % names), glRectf(0, 0, 0.1f, 0.1f);
+        glEndList();
+        glEnable(GL_TEXTURE_2D);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        for (ready++; !done;) glCallList(1 + i);
+        glXMakeCurrent(program.display, None, nullptr);
+      });
+    while (ready < 2) std::this_thread::yield();
+    for (int more = 0; more < 8; more++) {
+      const GLXContext context = program.createContext(first);
+      ASSERT_TRUE(glXMakeCurrent(program.display, own, context));
+      const GLuint name = 1 + static_cast<GLuint>(more) % names;
+      glDeleteTextures(1, &name);
+      glXMakeCurrent(program.display, None, nullptr);
+      glXDestroyContext(program.display, context);
+    }
+    done = true;
+    for (std::thread& owner : owners) owner.join();
+    for (const GLXContext context : contexts) glXDestroyContext(program.display, context);
+  }
+}
+
 // What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.
 TEST(SharedObjects, areReadBeforeTheirMemoryIsAnothers) {
   XInitThreads();

@@ -2,7 +2,6 @@
 // has its own table: a call is one thread-local load and one jump.
 #include <cstring>
 #include <map>
-#include <mutex>
 #include <set>
 #include <string>
 #include <type_traits>
@@ -10,6 +9,7 @@
 #include "abi/glapi.h"
 #include "abi/later_queries.h"
 #include "client/context/dispatch/dispatch_table.h"
+#include "client/core/fork_safe_mutex.h"
 #include "client/core/nop.h"
 #include "platform/gl/proc_address.h"
 
@@ -67,7 +67,7 @@ struct Function {
 };
 
 // Names beyond the list that a driver brought along.
-std::mutex mutex;
+ForkSafeMutex mutex;
 std::map<std::string, Function>& functions() {
   static std::map<std::string, Function> all = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, {slot - 1, reinterpret_cast<GlFunction>(gl##name)}},

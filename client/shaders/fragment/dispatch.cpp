@@ -1,37 +1,10 @@
 #include <algorithm>
 
+#include "client/context/shaders/component_wise.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/fragment/translate.h"
 
 namespace {
-
-// Each result channel depends on nothing but the same channel of the sources.
-bool __TavikFSIsComponentWise(std::uint32_t opcode) {
-  switch (opcode) {
-    case IL_ABS:
-    case IL_ADD:
-    case IL_CEIL:
-    case IL_COLORCLAMP:
-    case IL_FLR:
-    case IL_FRC:
-    case IL_LRP:
-    case IL_MAD:
-    case IL_MAX:
-    case IL_MIN:
-    case IL_MOV:
-    case IL_MUL:
-    case IL_REDUCE:
-    case IL_ROUND:
-    case IL_SELECT:
-    case IL_SET:
-    case IL_SGN:
-    case IL_SUB:
-    case IL_TRUNC:
-      return true;
-    default:
-      return false;
-  }
-}
 
 // The source as an ALU pair can read it, with the registers of a matrix's other rows.
 FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t channels, std::uint16_t& scratch,

@@ -11,6 +11,7 @@ constexpr std::size_t maxTokens = 1'000'000;
 constexpr std::uint32_t loopPasses = 65535;  // after so many a loop ends by itself
 constexpr std::int32_t registerNumbers = 0x10000;
 constexpr std::int32_t maxTemporaries = 1 << 20;  // before they are numbered
+constexpr std::int32_t plentyOfTemporaries = 20;  // the chip has 32, and its own steps take some
 // The processor makes at least these; of the others it knows only what a program names.
 constexpr std::int32_t standingTemporaries = 64;
 
@@ -130,7 +131,7 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& 
     return -1;
   };
   shorten(code);
-  CollapseInlineConstants(code);
+  language == SH_FRAGMENT ? placeFragmentLiterals(code) : void(CollapseInlineConstants(code));
   numberTemporaries(code);
   const int constants = code.firstConstant + static_cast<int>(code.constants.size());
   if (code.temporaries > registerNumbers || constants > registerNumbers) return refuse(tooManyRegisters);

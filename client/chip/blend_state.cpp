@@ -1,5 +1,6 @@
 // Blending, logic operations, dithering, the colour mask and shading.
 #include "client/chip/pixel_state.h"
+#include "client/chip/samples/samples.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -176,6 +177,7 @@ std::uint32_t __TavikBlendDstFactorToHW(GLenum factor, int* readsDestination) {
 }
 
 void __TavikUpdateFragmentOpState(ContextRecord* ctx) {
+  __TavikValidateMultisample(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   const bool blended = shadow[REG_COLOR_BLEND] & 1;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "client/chip/pixel_state.h"
+#include "client/chip/samples/samples.h"
 #include "client/context/context.h"
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
@@ -66,6 +67,11 @@ bool hasStencilOperations(const StencilAttribs& stencil, int first, int last) {
 
 }  // namespace
 
+std::uint32_t depthControlOfImages(const ContextRecord* ctx) {
+  constexpr std::uint32_t backHasItsOwnStencil = 0x10;
+  return ctx->chipContext.shadow[REG_DEPTH_CONTROL] & ~backHasItsOwnStencil;
+}
+
 extern "C" {
 
 std::uint32_t __TavikZFuncToHW(ContextRecord*, GLenum function, int reversed) {
@@ -81,6 +87,7 @@ std::uint32_t __TavikStencilOpToHW(GLenum operation) {
 }
 
 void __TavikUpdateAlphaTestState(ContextRecord* ctx) {
+  __TavikValidateMultisample(ctx);
   RegisterShadow& shadow = ctx->chipContext.shadow;
   const EnableFlags& enabled = ctx->attribs.enables.flags;
   shadow.hwDirty |= HW_ALPHA_TEST;

@@ -157,7 +157,7 @@ extern "C" {
 
 void __gllc_ArrayElement(GLint i) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   recordElements(ctx, i);
@@ -166,7 +166,7 @@ void __gllc_ArrayElement(GLint i) {
 
 void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, first < 0 ? -1 : count)) return __gllc_Error(error);
   const KeepCurrent keep(ctx);
   if (count) recordPrimitive(ctx, mode, count, [=](GLsizei i) { return first + i; });
@@ -174,7 +174,7 @@ void __gllc_DrawArrays(GLenum mode, GLint first, GLsizei count) {
 
 void __gllc_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* indices) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
@@ -194,7 +194,7 @@ void __gllc_DrawElementArrayZOX(GLenum mode, GLsizei count) {
   ContextRecord* const ctx = currentContext();
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
   if (!(ctx->vertex.arrays.enableMask >> ARRAY_ELEMENT & 1)) return __gllc_DrawArrays(mode, 0, count);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (const GLenum error = errorOf(ctx, mode, count)) return __gllc_Error(error);
   if (!count) return;
   if (!isIndexType(elements.type)) return __gllc_Error(GL_INVALID_ENUM);
@@ -209,7 +209,7 @@ void __gllc_DrawRangeElementArrayZOX(GLenum mode, GLuint start, GLuint end, GLsi
 
 void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* count, GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   const KeepCurrent keep(ctx);
   for (GLsizei p = 0; p < primitives && ctx->lists.compiling; ++p) {
     if (first[p] < 0 || count[p] < 0) return __gllc_Error(GL_INVALID_VALUE);
@@ -221,7 +221,7 @@ void __gllc_MultiDrawArraysEXT(GLenum mode, const GLint* first, const GLsizei* c
 void __gllc_MultiDrawElementsEXT(GLenum mode, const GLsizei* count, GLenum type, const void* const* indices,
                                  GLsizei primitives) {
   ContextRecord* const ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (mode > GL_POLYGON || !isIndexType(type)) return __gllc_Error(GL_INVALID_ENUM);
   if (readsMappedBuffer(ctx)) return __gllc_Error(GL_INVALID_OPERATION);
   const KeepCurrent keep(ctx);

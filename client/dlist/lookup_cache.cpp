@@ -7,6 +7,7 @@ using Cache = ListLookupCache;
 extern "C" {
 
 DisplayList* __glLookupList(ContextRecord* ctx, GLuint name) {
+  if (ctx->lists.space->shared) return findList(ctx->lists.space, name);
   Cache& cache = ctx->lists.cache;
   const bool inside = cache.phase >= Cache::RECORDING && cache.cursor < cache.count;
   Cache::Entry* const entry = inside ? &cache.entries[cache.cursor] : nullptr;
@@ -35,8 +36,7 @@ void __glZOXTCLResetDLCache(ContextRecord* ctx) {
       cache.phase = Cache::COUNTING;
       return;
     case Cache::COUNTING: {
-      // Other contexts could delete lists behind this one's back.
-      if (!cache.count || ctx->lists.space->references != 1) return;
+      if (!cache.count) return;
       if (cache.count > cache.capacity) {
         const std::uint32_t capacity = (cache.count + 127) & ~127u;
         auto* const entries = static_cast<Cache::Entry*>(ctx->imports.malloc(capacity * sizeof(Cache::Entry)));

@@ -177,13 +177,10 @@ void __glFreeDlistState(ContextRecord* ctx, int destroying) {
 void __glShareDlist(ContextRecord* ctx, ContextRecord* other) {
   if (!other->lists.space || other->lists.space == ctx->lists.space) return;
   __glFreeDlistState(ctx, 0);
-  {
-    const ListWriter writer(other);
-    ++other->lists.space->references;
-    other->lists.cache.phase = ListLookupCache::OFF;
-  }
   adopt(ctx, other->lists.space);
-  ctx->lists.cache.phase = ListLookupCache::OFF;
+  const ListWriter writer(ctx);
+  ++ctx->lists.space->references;
+  ctx->lists.space->shared = true;
   markProcs(ctx);
 }
 

@@ -133,9 +133,11 @@ void __glZOXFSAAModifyReadBuffer(ContextRecord* ctx, int skipResolve) {
   if (buffer & frontBuffers) bringFrontUpToDate(drawable);
   ctx->imports.resolveMultisample(ctx, drawable, colorRecord(buffers, buffer).surface, drawable->resolve, nullptr, 0,
                                   0);
+  drawable->frontLocked = true;  // its samples go to the window through the same buffer
 }
 
 void __glZOXFSAARestoreReadBuffer(ContextRecord* ctx) {
+  if (GLDrawable* drawable = readWindow(ctx).drawable) drawable->frontLocked = false;
   const std::uint32_t buffer = bufferReadAs(ctx->attribs.pixel.readBuffer);
   if (buffer & (frontBuffers | backBuffers)) readThrough(ctx, buffer, colorRecord(ctx->entry.buffers, buffer));
 }

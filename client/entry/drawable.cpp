@@ -81,6 +81,9 @@ void installProcs(GLDrawable& gl) {
 bool refreshAsicInfo(DRIUtilScreen* screen) {
   AsicInfo info;
   if (!tnxX11GetAsicInfo(screen, &info)) return false;
+  const AsicInfo& known = __glDevice->asic;
+  // What the first context has settled stays.
+  if (info.pciDeviceId == known.pciDeviceId) info.support[SUPPORT_TRANSFORM] = known.support[SUPPORT_TRANSFORM];
   if (std::memcmp(&info, &__glDevice->asic, sizeof info)) __glDevice->asic = info;
   __glZOXUpdatePanelDefaults(&__glDevice->asic, __glDevice->pipeCount(info.chipClass));
   return info.chipClass == 3;

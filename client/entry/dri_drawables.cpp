@@ -3,6 +3,7 @@
 #include <X11/Xlib.h>
 #include <xf86drm.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <new>
 #include <vector>
@@ -68,6 +69,14 @@ void takeApart(DRIUtilDrawable* drawable, bool windowIsThere) {
   freeDrawable(drawable);
 }
 
+// Nobody tells when a window goes, and asking for each of them takes long: there may be twice as many as at the last
+// look.
+void forgetWindowsInTime(DRIUtilScreen* screen) {
+  if (allDrawables(screen->drawables).size() < std::max(screen->drawablesAtLastLook * 2, std::size_t{16})) return;
+  destroyDrawablesOfGoneWindows(screen);
+  screen->drawablesAtLastLook = allDrawables(screen->drawables).size();
+}
+
 }  // namespace
 
 DRIUtilScreen* findScreen(Display* display, int screen) {
@@ -85,6 +94,7 @@ DRIUtilDrawable* findOrMakeDrawable(DRIUtilScreen* screen, unsigned long id, uns
     setDestroyed(known, false);
     return known;
   }
+  forgetWindowsInTime(screen);
   auto* record = new (std::nothrow) DriDrawableRecord{};
   if (!record) return nullptr;
   DRIUtilDrawable* drawable = __driUtilNewDrawable(screen->display, screen->number, id, 0, visualId, record);

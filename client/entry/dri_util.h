@@ -76,9 +76,11 @@ struct DRIUtilScreen : DriScreenHead {
   DRIUtilContext placeholder;  // new drawables belong to it; without a screen: not created yet
   void* drawables;             // libdrm hash: X id to DriDrawableRecord
   std::int32_t destroyedDrawables;
+  std::size_t drawablesAtLastLook;  // for windows that are gone
   DRIUtilDrawable* fullScreen;
 
   ScreenPrivate* driverPrivate() const;
+  bool hasContexts() const;
 };
 
 extern "C" {

@@ -170,7 +170,8 @@ int __glZOXCtxDestroy(ContextRecord* ctx) {
 }
 
 int __glZOXCtxShare(ContextRecord* ctx, ContextRecord* other) {
-  ctx->misc.sharing = other->misc.sharing = true;
+  ctx->misc.sharing.share();
+  other->misc.sharing.share();  // it may be at work in another thread
   callHook(ctx->chip.stippleRemoveResident, ctx);
   shareAreas(ctx, other);
   return 1;

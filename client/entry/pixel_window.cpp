@@ -25,6 +25,16 @@ PixelWindow readWindow(const ContextRecord* ctx) {
   return window;
 }
 
+PixelArea readableArea(const ContextRecord* ctx) {
+  const PixelWindow window = readWindow(ctx);
+  const ColorBufferRecord* const record = ctx->procs.readBufferRecord;
+  const DrawBuf* const buffer = record ? record->surface : nullptr;
+  if (!buffer || buffer->windowSized || !window.drawable) return {0, 0, window.width, window.height};
+  const GLDrawable& place = *window.drawable;
+  return {std::max(0, -place.x), std::max(0, -place.y), std::min(window.width, buffer->width - place.x),
+          std::min(window.height, buffer->height - place.y)};
+}
+
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer) {
   const GLDrawable* const drawable = ctx->entry.read;
   if (!drawable || !buffer) return false;

@@ -39,7 +39,7 @@ struct SharingContexts : testing::Test {
       nodes[i].nextOfScreen = screen.contexts;
       screen.contexts = &nodes[i];
       ctx->imports.node = &nodes[i];
-      ctx->misc.sharing = ctx != stranger.get();
+      if (ctx != stranger.get()) ctx->misc.sharing.share();
     }
     nodes[2].bound = true;
     followers.clear();

@@ -11,7 +11,7 @@ extern "C" {
 void __glim_DrawElementsTNX(GLenum mode, GLsizei count, const GLuint* vertexIndices, const GLuint* normalIndices,
                             const GLuint* texCoordIndices) {
   ContextRecord* ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   const DispatchTable& gl = ctx->dispatch.immediateDispatch;
   VertexArrayState& state = ctx->vertex.arrays;
   const auto call = [&state](void (*function)(const GLfloat*), int place, GLuint index) {

@@ -180,6 +180,27 @@ TEST_F(Pixels, areCopiedOverThemselves) {
   EXPECT_EQ(read(17, 8)[0], 210);
 }
 
+// The chip's memory ends there.
+TEST_F(Pixels, areReadAndCopiedWhereTheScreenEnds) {
+  constexpr int beyond = 15;
+  for (const int side : {-beyond, DisplayWidth(program.display, 0) - width + beyond}) {
+    XMoveWindow(program.display, window, side, -beyond);
+    XSync(program.display, False);
+    fill(0, 0, width, height, green);
+    fill(20, 5, 20, 20, red);
+    std::vector<Color> all(width * height);
+    const auto shows = [&](const char* what, int x) {
+      glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, all.data());
+      EXPECT_EQ(all[5 * width + x][0], 255) << what << ", window at " << side;
+      EXPECT_EQ(all[5 * width + x - 1][0], 0) << what << ", window at " << side;
+    };
+    shows("read", 20);
+    glWindowPos2i(3, 0);
+    glCopyPixels(0, 0, width, height, GL_COLOR);
+    shows("copied", 23);
+  }
+}
+
 TEST_F(Pixels, areCopiedAndTurnedOver) {
   const Color image[2][3] = {{red, green, blue}, {white, red, green}};
   glWindowPos2i(4, 7);

@@ -179,6 +179,16 @@ TEST_P(Samples, OfTheFrontAreThoseThatShow) {
   }
 }
 
+// What is drawn to the front reaches the window through the buffer that reads use.
+TEST_P(Samples, OfTheBackAreReadWhileTheFrontIsDrawnTo) {
+  glDrawBuffer(GL_FRONT);
+  fill();
+  Pixel pixel;
+  glReadPixels(30, 30, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel.data());
+  EXPECT_EQ(pixel[0], 0);
+  EXPECT_EQ(pixel[2], 255);
+}
+
 TEST_P(Samples, HaveDepthsThatCanBeRead) {
   glEnable(GL_DEPTH_TEST);
   fill(0.375f);

@@ -220,7 +220,7 @@ inline const std::vector<Operation>& operations() {
       {"refract($0, $1, $2)", "fffs",
        [](const Arguments& a) {
          const double cosine = dot(a[1], a[0]), eta = a[2][0], k = 1 - eta * eta * (1 - cosine * cosine);
-         if (std::abs(k) < 0.01) return std::vector(a[0].size(), undefined);
+         if (std::abs(k) < 0.01 || std::abs(cosine) > 8) return std::vector(a[0].size(), undefined);
          return k < 0 ? std::vector(a[0].size(), 0.0) : sum(a[0], eta, a[1], -(eta * cosine + std::sqrt(k)));
        }},
   };

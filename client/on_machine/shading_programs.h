@@ -1,57 +1,11 @@
 // Programs of the shading language made by chance, which know what they draw.
 #pragma once
 
-#include <array>
-#include <cctype>
 #include <cstring>
-#include <memory>
-#include <random>
-#include <string>
 
-#include "client/on_machine/shading_operations.h"
+#include "client/on_machine/shading_model.h"
 
 namespace shading {
-
-// A piece of source that can run. To make a failing program shorter, another piece may stand for it.
-struct Node;
-using Piece = std::shared_ptr<Node>;
-using Places = std::vector<int>;  // in the memory, a number each
-struct Node {
-  Type type;
-  std::string form;  // with $0, $1 for the parts
-  std::vector<Piece> parts;
-  std::function<Value(const Node&)> run;
-  std::function<Places(const Node&)> find;  // what can be written
-  bool fixed = false;                       // others need it
-  Piece instead;
-};
-
-inline std::string textOf(const Piece& piece) {
-  if (piece->instead) return textOf(piece->instead);
-  std::string text;
-  for (std::size_t i = 0; i < piece->form.size(); ++i) {
-    if (piece->form[i] != '$') {
-      text += piece->form[i];
-      continue;
-    }
-    std::size_t number = 0;
-    while (i + 1 < piece->form.size() && std::isdigit(piece->form[i + 1]))
-      number = number * 10 + static_cast<std::size_t>(piece->form[++i] - '0');
-    text += textOf(piece->parts[number]);
-  }
-  return text;
-}
-inline Value run(const Piece& piece) { return piece->instead ? run(piece->instead) : piece->run(*piece); }
-inline Places find(const Piece& piece) { return piece->instead ? find(piece->instead) : piece->find(*piece); }
-
-struct Variable {
-  std::string name;
-  Type type;
-  int at = 0;
-  bool writable = true;
-  int below = 0;               // of an integer that counts: it stays from 0 to this
-  const char* read = nullptr;  // a varying's name in the fragment shader, where it is another one
-};
 
 struct Structure {
   std::vector<Variable> members;
@@ -60,20 +14,9 @@ struct Structure {
 
 enum class Flow { ON, BREAK, CONTINUE, RETURN, DISCARD };
 
-// A texture of few texels without filter; its coordinates repeat.
-struct Sampler {
-  std::string name;
-  int dimensions;  // 0: a cube map
-  bool shadow;
-  std::vector<std::array<double, 4>> texels;
-  static constexpr int size = 4;
-};
-
-class Program {
+class Program : public Model {
  public:
-  Program(unsigned seed, const std::vector<Variable>& builtInAttributes, std::vector<Variable> builtIns,
-          std::vector<Sampler> samplers)
-      : samplers(std::move(samplers)), random_(seed) {
+  Program(unsigned seed, const std::vector<Variable>& builtInAttributes, std::vector<Variable> builtIns) : Model(seed) {
     for (const Variable& attribute : builtInAttributes) attributes.push_back(place(attribute));
     for (Variable& variable : builtIns) {
       variable.writable = false;
@@ -98,8 +41,7 @@ class Program {
     return text;
   }
 
-  // Runs a stage on the memory. False: the fragment is discarded.
-  bool runStage(Stage stage) {
+  bool runStage(Stage stage) override {
     precision_ = precisionOf(stage);
     flow_ = Flow::ON;
     steps_ = 0;
@@ -116,15 +58,14 @@ class Program {
     const int one = type.base == Base::STRUCTURE ? structures[std::size_t(type.structure)].size : componentsOf(type);
     return one * std::max(type.length, 1);
   }
-  std::vector<Piece> roots() const {
+  std::vector<Piece> roots() const override {
     std::vector<Piece> all = {stages_[1], stages_[0]};
     for (const auto& stage : declarations_)
       for (const Declaration& one : stage) all.push_back(one.piece);
     return all;
   }
 
-  // The simplest of its type.
-  Piece simple(const Type& type) const {
+  Piece simple(const Type& type) const override {
     if (type.length || type.base == Base::STRUCTURE) return nullptr;
     const std::string one = type.base == Base::FLOAT ? "0.5" : type.base == Base::INT ? "1" : "true";
     const double value = type.base == Base::FLOAT ? 0.5 : 1;
@@ -136,30 +77,19 @@ class Program {
     });
   }
 
-  std::vector<Number> memory;
+  std::string text() const override {
+    std::string text;
+    for (const Stage stage : {Stage::VERTEX, Stage::FRAGMENT})
+      for (const bool apart : {true, false}) text += source(stage, apart) + "----\n";
+    return text;
+  }
+
   std::vector<Structure> structures;
-  std::vector<Variable> uniforms, attributes, varyings, builtIns;
-  std::vector<Sampler> samplers;
-  Variable position, facing, color, depth;
-  bool writesDepth = false;
+  std::vector<Variable> uniforms;
 
  private:
-  int chance(int below) { return int(random_() % unsigned(below)); }
-  template <class List>
-  auto& any(List& list) {
-    return list[random_() % list.size()];
-  }
-
-  Variable place(Variable variable) {
-    variable.at = int(memory.size());
-    memory.resize(memory.size() + std::size_t(sizeOf(variable.type)));
-    return variable;
-  }
+  Variable place(const Variable& variable) { return placed(variable, sizeOf(variable.type)); }
   std::string newName(const char* kind) { return kind + std::to_string(names_++); }
-
-  Piece make(Type type, std::string form, std::vector<Piece> parts, std::function<Value(const Node&)> run) const {
-    return std::make_shared<Node>(type, std::move(form), std::move(parts), std::move(run));
-  }
 
   // ---- Types ----
   Type plainType() {
@@ -411,6 +341,26 @@ class Program {
         [](const Node& node) { return shading::run(node.parts[decide(shading::run(node.parts[0])[0]) ? 1 : 2]); });
   }
 
+  // Structures and arrays, which have no other operators.
+  Piece comparison() {
+    for (int i = 0; i < 8 && !scope_.empty(); ++i) {
+      const Variable& one = any(scope_);
+      if (!one.type.length && one.type.base != Base::STRUCTURE) continue;
+      const bool equal = chance(2);
+      return make(bools(), equal ? "($0 == $1)" : "($0 != $1)", {variable(one), expression(one.type)},
+                  [equal](const Node& node) {
+                    const Value left = shading::run(node.parts[0]), right = shading::run(node.parts[1]);
+                    bool same = true;
+                    for (std::size_t i = 0; i < left.size(); ++i) {
+                      if (left[i].error != 0 || right[i].error != 0) return Value{unknown};
+                      same = same && left[i].value == right[i].value;
+                    }
+                    return Value{{double(same == equal), 0}};
+                  });
+    }
+    return nullptr;
+  }
+
   static Number convert(Number from, Base to) {
     if (to == Base::INT) {
       if (std::trunc(from.value - from.error) != std::trunc(from.value + from.error)) return unknown;
@@ -515,51 +465,9 @@ class Program {
     const int rows = sampler.shadow ? (projected ? 4 : 3) : size + projected;
     form += "(" + sampler.name + ", $0" + (chance(6) ? ")" : ", 0.5)");
     return make(floats(4), form, {expression(floats(rows))}, [this, number, projected](const Node& node) {
-      const Sampler& sampler = samplers[number];
-      const Work look = [&](const Arguments& from) {
-        std::vector<double> at = from[0];
-        if (projected) {
-          if (at.back() < 0.05) return std::vector<double>(4, NAN);
-          for (double& coordinate : at) coordinate /= at.back();
-        }
-        const int number = texelAt(sampler, at);
-        if (number < 0) return std::vector<double>(4, NAN);
-        const std::array<double, 4>& texel = sampler.texels[std::size_t(number)];
-        if (!sampler.shadow) return std::vector(texel.begin(), texel.end());
-        const double lit = std::clamp(at[2], 0.0, 1.0) <= texel[0];
-        return std::vector<double>{lit, lit, lit, 1};
-      };
-      return compute(look, {shading::run(node.parts[0])}, {.result = 2e-5}, precision_);
+      return compute(lookUp(samplers[number], projected), {shading::run(node.parts[0])}, {.result = 2e-5}, precision_);
     });
   }
-  // Below zero: two texels are as near.
-  static int texelAt(const Sampler& sampler, const std::vector<double>& at) {
-    constexpr double margin = 5e-3;
-    int number = 0;
-    const auto add = [&](double coordinate) {
-      const double texel = (coordinate - std::floor(coordinate)) * Sampler::size, part = texel - std::floor(texel);
-      const bool clear = part > margin * Sampler::size && part < 1 - margin * Sampler::size;
-      number = clear && number >= 0 ? number * Sampler::size + int(texel) : -1;
-    };
-    if (sampler.dimensions) {
-      for (int i = sampler.shadow ? std::min(sampler.dimensions, 2) : sampler.dimensions; i-- > 0;)
-        add(at[std::size_t(i)]);
-      return number;
-    }
-    const double x = at[0], y = at[1], z = at[2];
-    std::array<double, 3> lengths = {std::abs(x), std::abs(y), std::abs(z)};
-    const std::size_t axis = std::size_t(std::ranges::max_element(lengths) - lengths.begin());
-    const double most = lengths[axis];
-    std::ranges::sort(lengths);
-    if (!(most > 0.01) || !std::isfinite(most) || lengths[1] > (1 - margin) * most) return -1;
-    number = int(axis) * 2 + (at[axis] < 0);
-    const double s[] = {-z, z, x, x, x, -x}, t[] = {-y, -y, z, -z, -y, -y};
-    const std::size_t face = std::size_t(number);
-    add((t[face] / most + 1) / 2);
-    add((s[face] / most + 1) / 2);
-    return number;
-  }
-
   Piece expression(const Type& type) {
     if (type.length || type.base == Base::STRUCTURE) {
       std::vector<const Variable*> same;
@@ -572,7 +480,8 @@ class Program {
     const int kind = chance(depth_ > 4 ? 3 : 14);
     if (kind > 1 && kind < 9 && depth_ < 5) piece = operation(type);
     if (kind == 9) piece = selection(type);
-    if (kind == 10) piece = constructor(type);
+    if (kind == 10 && type == bools() && chance(2)) piece = comparison();
+    if (kind == 10 && !piece) piece = constructor(type);
     if (kind == 11 && type.base == Base::FLOAT && !type.isMatrix() && stage_ == Stage::FRAGMENT && !samplers.empty())
       piece = type.rows == 4 && chance(2) ? sample() : swizzle(sample(), type.rows, false);
     if (kind >= 12)
@@ -606,7 +515,7 @@ class Program {
         true);
   }
   Piece assignment() {
-    const Type type = anyType().element();
+    const Type type = chance(3) ? anyType().element() : anyType();
     const Piece to = fromVariable(type, true);
     if (!to) return nullptr;
     const Piece value = expression(type);
@@ -780,11 +689,16 @@ class Program {
                             {.name = "gl_FogFragCoord", .type = floats()},
                             {.name = "gl_TexCoord[0]", .type = floats(4)},
                             {.name = "gl_TexCoord[2]", .type = floats(4)}};
-    for (const Variable& varying : all)
-      if (chance(4) == 0) varyings.push_back(place(varying));
+    for (Variable varying : all) {
+      if (chance(4)) continue;
+      if (varying.read) {
+        backs_.push_back(place({.name = std::string("gl_Back") + (varying.read + 3), .type = floats(4)}));
+        varying.back = backs_.back().at;
+      }
+      varyings.push_back(place(varying));
+    }
     position = place({.name = "gl_FragCoord", .type = floats(4), .writable = false});
     facing = place({.name = "gl_FrontFacing", .type = bools(), .writable = false});
-    writesDepth = chance(6) == 0;
   }
   void declareBefore(std::string name, Piece piece, std::string head = "", bool apart = false) {
     declarations_[int(stage_)].push_back({std::move(name), std::move(piece), std::move(head), apart});
@@ -913,8 +827,9 @@ class Program {
     }
     for (int i = chance(3); i > 0; --i) makeFunction();
     if (stage == Stage::VERTEX) {
-      for (const Variable& varying : varyings) begin(varying, false);
-      for (const Variable& varying : varyings) scope_.push_back(varying);
+      for (const auto* written : {&varyings, &backs_})
+        for (const Variable& varying : *written) begin(varying, false);
+      for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
     }
     for (int i = chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
@@ -925,34 +840,36 @@ class Program {
       begin(made, true);
       scope_.push_back(made);
     }
-    add(block(1 + chance(stage == Stage::VERTEX ? 6 : 4)));
+    // Now and then a long one.
+    add(block((1 + chance(stage == Stage::VERTEX ? 6 : 4)) * (chance(10) ? 1 : 4)));
     if (stage == Stage::VERTEX) {
       form += "gl_Position = gl_Vertex;\n";
     } else {
-      color = place({.name = "gl_FragColor", .type = floats(4)});
-      depth = place({.name = "gl_FragDepth", .type = floats()});
-      if (writesDepth) {
-        add(declaration(depth));
-        parts.back()->form = "gl_FragDepth = $0;\n";
+      colors = chance(5) ? 1 : 2;
+      for (int i = 0; i < colors; ++i) {
+        const std::string name = colors == 1 ? "gl_FragColor" : "gl_FragData[" + std::to_string(i) + "]";
+        results.push_back(place({.name = name, .type = floats(4)}));
+        // Much that was worked out shows.
+        std::vector<Piece> shown;
+        while (shown.size() < 4) {
+          const Piece piece = fromVariable(floats(), false);
+          shown.push_back(piece ? piece : expression(floats()));
+        }
+        add(statement(
+            name + " = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n", shown,
+            [this, to = results.back().at](const Node& node) {
+              for (std::size_t j = 0; j < 4; ++j) {
+                const Number number = shading::run(node.parts[j])[0];
+                memory[std::size_t(to) + j] = {number.value / 8 + 0.5, number.error / 8 + precision_};
+              }
+              return Value{};
+            },
+            true));
       }
-      // Much that was worked out shows.
-      std::vector<Piece> shown;
-      while (shown.size() < 4)
-        if (const Piece piece = fromVariable(floats(), false))
-          shown.push_back(piece);
-        else
-          shown.push_back(expression(floats()));
-      const Piece last = statement(
-          "gl_FragColor = vec4($0, $1, $2, $3) * 0.125 + 0.5;\n", shown,
-          [this](const Node& node) {
-            for (std::size_t i = 0; i < 4; ++i) {
-              const Number number = shading::run(node.parts[i])[0];
-              memory[std::size_t(color.at) + i] = {number.value / 8 + 0.5, number.error / 8 + precision_};
-            }
-            return Value{};
-          },
-          true);
-      add(last);
+      if (chance(6) == 0) {
+        results.push_back(place({.name = "gl_FragDepth", .type = floats()}));
+        begin(results.back(), false);
+      }
     }
     stages_[int(stage)] = statement(
         form + "}\n", parts,
@@ -966,14 +883,12 @@ class Program {
         true);
   }
 
-  std::mt19937 random_;
   int names_ = 0, depth_ = 0, nesting_ = 0, loops_ = 0, steps_ = 0;
   Stage stage_ = Stage::VERTEX;
-  double precision_ = 0;
   Flow flow_ = Flow::ON;
   Type returned_;
   Value result_;
-  std::vector<Variable> scope_;
+  std::vector<Variable> scope_, backs_;
   std::vector<std::shared_ptr<Function>> functions_;
   std::vector<std::pair<Variable, Piece>> constants_;
   std::array<std::vector<Declaration>, 2> declarations_;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
 #include "client/state/stages.h"
 
 inline bool pixelsNeedProgram(const ContextRecord* ctx) {
@@ -12,7 +13,7 @@ inline bool pixelsNeedProgram(const ContextRecord* ctx) {
 class ProgrammedPixels {
  public:
   explicit ProgrammedPixels(ContextRecord* ctx)
-      : ctx_(ctx), lends_(pixelsNeedProgram(ctx) && !ctx->fragmentPrograms.softwareShader) {
+      : shared_(ctx), ctx_(ctx), lends_(pixelsNeedProgram(ctx) && !ctx->fragmentPrograms.softwareShader) {
     if (!lends_) return;
     ctx->fragmentPrograms.softwareShader = true;
     __glGenericPickTextureProcs(ctx);  // brings the program's constants too
@@ -27,6 +28,7 @@ class ProgrammedPixels {
   ProgrammedPixels& operator=(const ProgrammedPixels&) = delete;
 
  private:
+  const SharedObjects shared_;  // the textures and the program, until the last pixel
   ContextRecord* ctx_;
   bool lends_;
 };

@@ -29,6 +29,13 @@ void readRows(ContextRecord* ctx, PixelSpanInfo* info, SpanOperation operation) 
   }
 }
 
+bool isReadable(const ContextRecord* ctx, int x, int y, int width, int height) {
+  const PixelWindow window = readWindow(ctx);
+  const PixelArea area = readableArea(ctx);
+  const std::int64_t top = window.yInverted ? std::int64_t{window.height} - y - height : y;
+  return x >= area.left && std::int64_t{x} + width <= area.right && top >= area.top && top + height <= area.bottom;
+}
+
 }  // namespace
 
 extern "C" {
@@ -36,7 +43,10 @@ extern "C" {
 void __glSlowPickReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
                             GLenum type, void* pixels) {
   const ResolvedReadBuffer resolved(ctx, format);
-  if (ctx->chip.readPixels && ctx->chip.readPixels(ctx, x, y, width, height, format, type, pixels)) return;
+  // The chip reads whole rectangles.
+  if (ctx->chip.readPixels && isReadable(ctx, x, y, width, height) &&
+      ctx->chip.readPixels(ctx, x, y, width, height, format, type, pixels))
+    return;
   PixelSpanInfo info;
   __glInitReadPixelsInfo(ctx, &info, x, y, width, height, format, type, pixels);
   if (!__glClipReadPixels(ctx, &info)) return;

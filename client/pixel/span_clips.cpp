@@ -93,7 +93,9 @@ int __glClipDrawPixels(ContextRecord* ctx, PixelSpanInfo* info) {
 int __glClipReadPixels(ContextRecord* ctx, PixelSpanInfo* info) {
   const int x = int(info->readX), y = int(info->readY);
   const PixelWindow window = readWindow(ctx);
-  const int left = window.originX, top = window.originY, right = left + window.width, bottom = top + window.height;
+  const PixelArea area = readableArea(ctx);
+  const int left = window.originX + area.left, right = window.originX + area.right;
+  const int top = window.originY + area.top, bottom = window.originY + area.bottom;
   const Cut columns = cutRange(x, info->width, left, right);
   // Upside down the rows run from y to lower ones.
   const bool inverted = window.yInverted;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
 #include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_levels.h"
 #include "client/context/vertex/matrix_stacks.h"
@@ -72,6 +73,7 @@ void restoreTexture(ContextRecord* ctx, int unit, int target, const SavedTexture
 }  // namespace
 
 void saveTextures(ContextRecord* ctx, AttribState& saved) {
+  const SharedObjects shared(ctx);
   const TextureAttribs& texture = ctx->attribs.texture;
   saved.texture.activeUnit = texture.activeUnit;
   saved.texture.matrixUnit = texture.matrixUnit;
@@ -115,6 +117,7 @@ void restoreTextureEnables(ContextRecord* ctx, const AttribState& saved) {
 }
 
 void restoreTextures(ContextRecord* ctx, const AttribState& saved) {
+  const SharedObjects shared(ctx);
   TextureAttribs& texture = ctx->attribs.texture;
   for (int unit = ctx->limits.textureCoords; unit-- > 0;) copyTexGen(saved.texture.unit[unit], texture.unit[unit]);
   for (int unit = ctx->limits.textureImageUnits; unit-- > 0;) {
@@ -132,6 +135,7 @@ void restoreTextures(ContextRecord* ctx, const AttribState& saved) {
 }
 
 extern "C" void __glZOXUpdatePushAttribForTextureBit(ContextRecord* ctx, int unit, int target) {
+  const SharedObjects shared(ctx);
   const AttribStacks& stacks = ctx->misc.stacks;
   const bool environment = target == TEXTURE_ENVIRONMENT || !ctx->misc.enables.texturePushRecord[unit];
   for (AttributeStackEntry** entry = stacks.base; entry != stacks.top; entry++) {

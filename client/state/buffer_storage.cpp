@@ -200,8 +200,8 @@ void* __glMapObjectBuffer(ContextRecord* ctx, ObjectBuffer* buffer) {
   if (buffer->access != GL_READ_ONLY) noteNewContents(buffer);
   VirtSurf& storage = buffer->storage;
   if (!buffer->mapped) {
-    const bool readBack = buffer->access != GL_WRITE_ONLY && (!storage.systemCopy || storage.copyStale);
     const VideoMemoryLock video(ctx, buffer);
+    const bool readBack = buffer->access != GL_WRITE_ONLY && (!storage.systemCopy || storage.copyStale);
     const bool current = buffer->contentsUndefined || (storage.systemCopy && !storage.copyStale);
     if (video) {
       if (!current) ctx->imports.waitSurface(ctx, video.surface());

@@ -154,7 +154,7 @@ struct SharedBuffers : Buffers {
 
   SharedBuffers() {
     __glShareObjectBuffer(other.get(), ctx.get());
-    ctx->misc.sharing = other->misc.sharing = true;
+    for (ContextRecord* each : {ctx.get(), other.get()}) each->misc.sharing.share();
     ctx.makeCurrent();
   }
 };

@@ -185,11 +185,8 @@ MaybeAnswer programState(ContextRecord* ctx, GLenum pname) {
       return Answer::integer(ctx->limits.programMatrices);
     case GL_MAX_PROGRAM_MATRIX_STACK_DEPTH_ARB:
       return Answer::integer(ctx->limits.programMatrixStack);
-    case GL_CURRENT_PROGRAM: {
-      std::optional<HardwareLockGuard> lock;
-      if (ctx->misc.sharing) lock.emplace(ctx);
+    case GL_CURRENT_PROGRAM:
       return Answer::integer(ctx->glsl.currentProgram ? ctx->glsl.currentHandle : 0);
-    }
     case GL_MAX_FRAGMENT_UNIFORM_COMPONENTS:
       return Answer::integer(ctx->glsl.maxFragmentUniformComponents);
     case GL_MAX_VERTEX_UNIFORM_COMPONENTS:
@@ -814,6 +811,7 @@ MaybeAnswer stateOf(ContextRecord* ctx, GLenum pname) {
     const GLboolean enabled = __glim_IsEnabled(pname);
     return ctx->misc.error == before ? MaybeAnswer(boolean(enabled)) : MaybeAnswer();
   }
+  const SharedObjects shared(ctx);  // the rest is about programs
   if (const std::optional<std::int32_t> value = vertexShaderValue(ctx, pname)) return integer(*value);
   return programState(ctx, pname);
 }

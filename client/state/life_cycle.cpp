@@ -1,6 +1,7 @@
 #include "client/context/state/life_cycle.h"
 
 #include "client/context/context.h"
+#include "client/context/entry/locks.h"
 #include "client/context/entry/pbuffer.h"
 #include "client/entry/managed_surface.h"
 
@@ -24,8 +25,12 @@ void resetAreas(ContextRecord* ctx) {
   __glInitOcclusionQuery(ctx);
 }
 
+// The other context may be at work in its own thread: what is read of it are the tables that it keeps for life. Lists
+// and buffers have locks of their own, which come before that of the rest.
 void shareAreas(ContextRecord* ctx, ContextRecord* other) {
   __glShareDlist(ctx, other);
+  __glShareObjectBuffer(ctx, other);
+  const HardwareLockGuard lock(ctx);
   __glShareFramebufferObject(ctx, other);
   __glShareTextureObjects(ctx, other);
   __glShareTextureManager(ctx, other);
@@ -33,7 +38,6 @@ void shareAreas(ContextRecord* ctx, ContextRecord* other) {
   __glShareProgramObjects(ctx, other);
   __glShareVertexShaders(ctx, other);
   __glShareVertexPrograms(ctx, other);
-  __glShareObjectBuffer(ctx, other);
   __glShareGLSLObjects(ctx, other);
 }
 

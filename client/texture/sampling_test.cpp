@@ -78,6 +78,10 @@ TEST_F(Sampler, comparesDepth) {
   glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FAIL_VALUE_ARB, 0.25f);
   EXPECT_EQ(fetch(0.3f), 1);
   EXPECT_EQ(fetch(0.7f), 0.25f);
+  // What lies behind all has no shadow.
+  const GLfloat farthest[] = {1};
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, 1, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, farthest);
+  EXPECT_EQ(fetch(1.5f), 1);
 }
 
 // A plain image needs no anisotropy, one of stripes some.

@@ -112,8 +112,8 @@ void fetchDepth(ContextRecord*, const TextureLevel* level, const TextureObject* 
   float depth = p.borderColor[0];
   if (border || inside(level, z, y, x, false)) {
     const Word word = static_cast<const Word*>(level->image)[texelIndex<border, false>(level, z, y, x)];
-    // A little more than 2^-32, so that the largest depth is not below 1.
-    depth = static_cast<float>(word) * (sizeof(Word) == 2 ? 1 / 65535.0f : 0x1.000008p-32f);
+    // A little more than 2^-32, so that the largest depth is not below 1: 0xFFFFF700, if it came as a float.
+    depth = static_cast<float>(word) * (sizeof(Word) == 2 ? 1 / 65535.0f : 0x1.00000ap-32f);
   }
   if (p.compareMode == GL_COMPARE_R_TO_TEXTURE)
     depth = __glShadowCompare(p.compareFunc, reference, depth, p.compareFailValue);

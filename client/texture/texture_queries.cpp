@@ -85,7 +85,9 @@ Answer levelParameter(const TextureObject* texture, const TextureLevel& level, G
 
 void getLevelParameter(GLenum target, int level, GLenum pname, int resultType, void* params) {
   ContextRecord* ctx = contextOutsideBegin();
-  const TextureObject* texture = ctx ? findLevel(ctx, target, level) : nullptr;
+  if (!ctx) return;
+  const SharedObjects shared(ctx);
+  const TextureObject* texture = findLevel(ctx, target, level);
   if (!texture) return;
   const Answer answer = levelParameter(texture, texture->levels[level], pname);
   if (answer.count)

@@ -143,7 +143,7 @@ bool mayDraw(ContextRecord* ctx, GLenum mode, GLsizei count) {
 
 void drawElementArray(ContextRecord* ctx, GLenum mode, GLsizei count) {
   VertexArrayDescriptor& elements = ctx->vertex.arrays.arrays[ARRAY_ELEMENT];
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
   if (const void* const indices = elementArrayIndices(ctx, 0, count))
     replayElements(ctx, mode, count, elements.type, indices);
@@ -191,7 +191,7 @@ extern "C" {
 
 void __glim_ArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (readsMappedBuffer(ctx)) return __glSetError(GL_INVALID_OPERATION);
   __glMapVertexBufferObjects(ctx);
   const ArrayCalls call(ctx);
@@ -208,7 +208,7 @@ void __glim_DrawArrays(GLenum mode, GLint first, GLsizei count) {
       return ctx->dispatch.currentDispatch->DrawArrays(mode, first, count);
   }
   if (first < 0) return __glSetError(GL_INVALID_VALUE);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (mayDraw(ctx, mode, count) && !drawCachedArrays(ctx, mode, first, count)) replayArrays(ctx, mode, first, count);
 }
 
@@ -217,7 +217,7 @@ void __glim_DrawElements(GLenum mode, GLsizei count, GLenum type, const void* in
   if (!ctx) return;
   if (validateFirst(ctx) && ctx->dispatch.currentDispatch->DrawElements != __glim_DrawElements)
     return ctx->dispatch.currentDispatch->DrawElements(mode, count, type, indices);
-  const BuffersInUse lock(ctx, ctx->misc.sharing);
+  const BuffersInUse lock(ctx);
   if (!mayDraw(ctx, mode, count)) return;
   if (!isIndexType(type)) return __glSetError(GL_INVALID_ENUM);
   const void* read = elementIndices(ctx, indices, count, type);

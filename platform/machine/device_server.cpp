@@ -242,7 +242,7 @@ class Server {
         client.process = request.process;
         client.administrator = request.administrator != 0;
         finishClosing();
-        return reply(client, openFile(client));
+        return !client.closing && reply(client, openFile(client));  // the program may have died since it asked
       case Request::join:
         return client.mailbox && reply(client, 0);
       case Request::serve:

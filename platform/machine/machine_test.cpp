@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <thread>
 
@@ -186,6 +187,25 @@ TEST_P(AnyDevice, OutlivesAClientKilledBeforeItWakesTheKernel) {
   }
   ASSERT_EQ(waitForExit(client), 0);
   close(openClient());  // waits until the dead one is put away
+}
+
+TEST_P(AnyDevice, KeepsNothingOfClientsKilledAsTheyOpenIt) {
+  const auto openFiles = [&] {
+    const auto all = std::filesystem::directory_iterator("/proc/" + std::to_string(board->device()) + "/fd");
+    return std::distance(begin(all), end(all));
+  };
+  const auto before = openFiles();
+  sockaddr_un address;
+  deviceAddress(address, board->folder().c_str());
+  for (int i = 0; i < 20; i++) {
+    const int device = socket(AF_UNIX, SOCK_SEQPACKET, 0);
+    ASSERT_EQ(connect(device, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_TRUE(sendRecord(device, DeviceRequest{Request::open, getpid(), 0, 0}));
+    close(device);
+  }
+  close(openClient());
+  for (int i = 0; i < 1000 && openFiles() != before; i++) usleep(1000);
+  EXPECT_EQ(openFiles(), before);
 }
 
 TEST_P(AnyDevice, LockPassesBetweenProcesses) {

@@ -99,8 +99,9 @@ bool mayDraw(const ContextRecord* ctx, GLenum mode, GLsizei count) {
 }
 
 // What is replayed may read arrays that the chip's streams do not know.
-bool mayReadBuffers(const ContextRecord* ctx, Road road) {
-  return ctx->chipContext.arrays.usesBuffers || (road == Road::replay && ctx->misc.sharing);
+BuffersInUse::Reader bufferReader(const ContextRecord* ctx, Road road) {
+  if (ctx->chipContext.arrays.usesBuffers) return BuffersInUse::chip;
+  return road == Road::replay ? BuffersInUse::processor : BuffersInUse::nobody;
 }
 
 void setRange(ContextRecord* ctx, std::uint32_t first, std::uint32_t count) {
@@ -193,7 +194,7 @@ void drawArrays(GLenum mode, GLint first, GLsizei count, decltype(DispatchTable:
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawArrays : ctx->dispatch.immediateDispatch.drawArraysNonTIMMO)(
         mode, first, count);
-  const BuffersInUse lock(ctx, mayReadBuffers(ctx, *road));
+  const BuffersInUse lock(ctx, bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count) || count > INT32_MAX - first) return;
   count = wholeVertices(mode, count);
   if (*road == Road::replay) return replayArrays(ctx, mode, first, count);
@@ -221,6 +222,7 @@ void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLen
     if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
     return;
   }
+  if (!buffer && !read(0)) return;
   loadRoute(ctx, routeOf(road));
   prepareEmulation(ctx, mode);
   if (road == Road::patches)
@@ -241,7 +243,7 @@ void drawElements(GLenum mode, GLsizei count, GLenum type, const void* indices,
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   ObjectBuffer* const buffer = elementBuffer(ctx);
-  const BuffersInUse lock(ctx, buffer || mayReadBuffers(ctx, *road));
+  const BuffersInUse lock(ctx, buffer ? BuffersInUse::chip : bufferReader(ctx, *road));
   if (!mayDraw(ctx, mode, count)) return;
   count = wholeVertices(mode, count);
   drawIndexed(ctx, *road, mode, count, type, buffer, reinterpret_cast<std::uintptr_t>(indices),
@@ -260,7 +262,7 @@ void drawElementArray(GLenum mode, GLsizei count, GLuint offset, decltype(Dispat
   if (!road)
     return (ctx->path.softwareTransform ? __glim_DrawElementArrayZOX
                                         : ctx->dispatch.immediateDispatch.DrawElementArrayZOX)(mode, count);
-  const BuffersInUse lock(ctx, true);
+  const BuffersInUse lock(ctx, BuffersInUse::chip);
   if (!mayDraw(ctx, mode, count)) return;
   if (!elements.stride || (!elements.address && !elements.bufferName)) return __glSetError(GL_INVALID_OPERATION);
   count = wholeVertices(mode, count);
@@ -367,7 +369,7 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
     return (ctx->path.softwareTransform ? __glim_DrawElements : ctx->dispatch.immediateDispatch.drawElementsNonTIMMO)(
         mode, count, type, indices);
   if (*road == Road::streams && ctx->chipContext.arrays.usesBuffers) {
-    const BuffersInUse lock(ctx, true);
+    const BuffersInUse lock(ctx, BuffersInUse::chip);
     if (!mayDraw(ctx, mode, count)) return;
     loadRoute(ctx, ROUTE_STREAMS);
     prepareEmulation(ctx, mode);
@@ -382,6 +384,7 @@ void __glim_TavikTCLDrawElementsFastPathDoom3(GLenum mode, GLsizei count, GLenum
 // is written of the primitive goes on in another command buffer.
 void __glim_TavikTCLArrayElement(GLint i) {
   ContextRecord* ctx = currentContext();
+  const BuffersInUse lock(ctx);
   if (ctx->dirty.inBeginEnd && readsQueuedBuffer(ctx)) __TavikHandleBrokenPrimitive(ctx);
   __glim_ArrayElement(i);
 }

@@ -40,7 +40,8 @@ IndexRange __TavikTCLGetIndexRange(const void* indices, GLenum type, GLsizei cou
 bool drawIndexBuffer(ContextRecord* ctx, GLenum mode, GLsizei count, GLenum type, ObjectBuffer* buffer,
                      std::uint64_t offset) {
   const auto size = static_cast<std::uint64_t>(indexSize(type)), end = static_cast<std::uint64_t>(buffer->size);
-  if (!buffer->storage.video || buffer->mapped || type == GL_UNSIGNED_BYTE || offset % size || offset > end ||
+  const VideoMemoryLock video(ctx, buffer);  // other contexts may need the room
+  if (!video || buffer->mapped || type == GL_UNSIGNED_BYTE || offset % size || offset > end ||
       static_cast<std::uint64_t>(count) * size > end - offset)
     return false;
   const auto [first, last] = rangeIn(ctx, buffer, offset, type, count);

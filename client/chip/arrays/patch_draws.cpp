@@ -126,7 +126,7 @@ int __TavikTCLProcessIndexBufferHosPrimitive(ContextRecord* ctx, GLenum mode, st
                                              ObjectBuffer* elements, std::uint64_t offset) {
   const std::uint64_t bytes = std::uint64_t{count} * static_cast<std::uint32_t>(indexSize(type)),
                       size = static_cast<std::uint64_t>(elements->size);
-  if (!elements->storage.video || elements->mapped || offset > size || bytes > size - offset) return 0;
+  if (!VideoMemoryLock(ctx, elements) || elements->mapped || offset > size || bytes > size - offset) return 0;
   std::vector<std::uint32_t> indices(static_cast<std::size_t>(bytes + 3) / 4);
   readBuffer(ctx, elements, indices.data(), static_cast<std::int32_t>(bytes), static_cast<std::int32_t>(offset));
   const auto [first, last] = __TavikTCLGetIndexRange(indices.data(), type, static_cast<GLsizei>(count));

@@ -21,7 +21,6 @@
 extern "C" {
 void __TavikInitHardwareStateMachineTCL(ContextRecord* ctx);
 void __TavikInitHardwareStateMachineNonTCL(ContextRecord* ctx);
-[[gnu::weak]] void __TavikValidateMultisample(ContextRecord* ctx);
 void __TavikGLSLVertexShaderUpdateVertexFormat(ContextRecord* ctx);
 void __TavikTCLILVSUpdateVertexFormat(ContextRecord* ctx);
 }
@@ -371,9 +370,6 @@ Result validateOnce(ContextRecord* ctx) {
     return Result::done;
   }
   decideTextureUnits(ctx);
-  constexpr std::uint32_t sampleReasons = DIRTY_FRAGMENT_OPS | DIRTY_ALPHA_TEST | DIRTY_MULTISAMPLE;
-  if (dirty.dirtyB & sampleReasons && ctx->entry.draw && ctx->entry.draw->multisampled() && __TavikValidateMultisample)
-    __TavikValidateMultisample(ctx);
   if (__TavikTCLPunt(ctx)) {
     leavePath(ctx);
     return Result::done;

@@ -1,5 +1,6 @@
 // glClear of colour buffers, drawn by the chip: one rectangle for all buffers that are bound.
 #include <algorithm>
+#include <cmath>
 
 #include "client/chip/clears/override_rendering.h"
 #include "client/chip/samples/samples.h"
@@ -15,12 +16,19 @@ constexpr std::uint32_t maskRows = 16;  // pixel rows that take the mask's pitch
 void __TavikDrawClearRect(ContextRecord* ctx, const GLDrawable* drawable, const DrawBuf* target,
                           const SurfaceRectangle& part) {
   const ColorBufferAttribs& state = ctx->attribs.colorBuffer;
-  const float index[4] = {state.clearIndex, 0, 0, 0};
+  float color[4] = {state.clearIndex, 0, 0, 0};
+  if (ctx->misc.visual.colorIndexMode <= 0) std::copy_n(state.clearColorUnclamped, 4, color);
+  // The chip's constants are shorter than floats: a colour half way between two steps would become the lower one, and
+  // the higher one in a polygon.
+  if (const ColorBufferRecord* record = ctx->procs.drawBufferRecord[0];
+      record && !record->isFloat && record->bitsPerPixel <= 32 && ctx->misc.visual.colorIndexMode <= 0)
+    for (int c = 0; c < 4; ++c)
+      color[c] = std::floor(std::clamp(color[c], 0.0f, 1.0f) * record->scale[c] + 0.5f) / record->scale[c];
   const bool inScreen = !target->windowSized;
   drawRectangles(ctx, {.flags = OVERRIDE_COLOR | (inScreen ? std::uint32_t{OVERRIDE_IN_SCREEN} : 0),
                        .scissor = part,
                        .parts = {part},
-                       .color = ctx->misc.visual.colorIndexMode > 0 ? index : state.clearColorUnclamped});
+                       .color = color});
 }
 
 // Windows with several samples a pixel are cleared as a whole by marking their blocks.

@@ -82,11 +82,14 @@ void __TavikUpdateMultisampleState(ContextRecord* ctx) {
   __SelvoSetupDepthCache(ctx, drawable->depth);
   __FerronSetupColorCache(ctx, color);
   ctx->chipContext.shadow.hwDirty |= HW_MULTISAMPLE | HW_ALPHA_TEST;
+  __TavikValidateMultisample(ctx);
 }
 
 // The groups share registers, in which the later one must have its say.
 void __TavikValidateMultisample(ContextRecord* ctx) {
+  if (!ctx->entry.draw) return;
   const GLDrawable& drawable = *ctx->entry.draw;
+  if (!drawable.multisampled()) return;
   const std::uint32_t dirty = ctx->dirty.dirtyB;
   if (drawable.multisampleMode == 4 && dirty & DIRTY_MULTISAMPLE) {
     markGroup(ctx, DIRTY_ALPHA_TEST);

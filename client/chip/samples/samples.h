@@ -28,6 +28,10 @@ std::uint32_t* __TavikUpdateMultisampleRegs(std::uint32_t* out, const GLDrawable
                                             const ColorMaskWords& masks);
 std::uint32_t* __TavikResolveMultisampledColorBuffer(GLDrawable* drawable, std::uint32_t* out, BlitRequest* request);
 
+// The groups of samples, alpha test and blending depend on each other: each calls this, so that those that have to follow
+// run too, whichever road validates.
+void __TavikValidateMultisample(ContextRecord* ctx);
+
 // Colour masks: a multisampled buffer that was cleared as a whole holds only marks, until it is drawn to.
 void __TavikClearCMask(ContextRecord* ctx, DrawBuf* buffer);
 std::uint32_t* __TavikWriteCMaskClear(const GLDrawable* drawable, DrawBuf* buffer, std::uint32_t* out);

@@ -54,6 +54,7 @@ struct DisplayListState {
   std::uint32_t mask;  // buckets less one
   ListNameRange* ranges;
   std::int32_t references;  // contexts
+  bool shared;              // now or once: other contexts may delete lists that one remembers
   std::atomic<std::uint32_t> lock;
   DlHeap* heap;
   VertexHeap* vertexHeaps;

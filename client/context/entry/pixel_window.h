@@ -31,6 +31,13 @@ inline PixelWindow drawWindow(const ContextRecord* ctx) {
 
 PixelWindow readWindow(const ContextRecord* ctx);
 
+// Of the window that is read, the part that its buffer has: the screen's buffers end where the screen does. Columns and
+// rows from the window's corner.
+struct PixelArea {
+  std::int32_t left, top, right, bottom;
+};
+PixelArea readableArea(const ContextRecord* ctx);
+
 // Whose buffer is it, of the two?
 bool isOfReadWindow(const ContextRecord* ctx, const DrawBuf* buffer);
 inline PixelWindow windowOf(const ContextRecord* ctx, const DrawBuf* buffer) {

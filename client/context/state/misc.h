@@ -4,6 +4,7 @@
 #include "client/context/state/attribs.h"
 #include "client/context/state/errors.h"
 #include "client/context/state/fragment_key.h"
+#include "client/context/state/object_sharing.h"
 
 struct Arena;
 struct TimingHistogram;
@@ -26,7 +27,7 @@ struct MiscState {
   RasterState raster;
   VisualProperties visual;
 
-  bool sharing;  // objects may be read and deleted by other contexts: the hardware lock guards them
+  ObjectSharing sharing;
   std::uint32_t makeCurrentFlags;
   std::uint32_t processorFeatures;
   void* allocation;  // what to free: the context starts at a 64-byte boundary inside

@@ -1,17 +1,20 @@
-// Holds the hardware lock while objects are read that other contexts may change; costs a test when nobody shares them.
+// While it lives, no other context changes or frees the objects that the context has. Costs little when nobody shares
+// them.
 #pragma once
-
-#include <optional>
 
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 
 class SharedObjects {
  public:
-  explicit SharedObjects(ContextRecord* ctx) {
-    if (ctx->misc.sharing) lock_.emplace(ctx);
+  explicit SharedObjects(ContextRecord* ctx) : ctx_(ctx), alone_(ctx->misc.sharing.beginAlone()) {
+    if (!alone_) tnxX11GLDRMLock(ctx);
   }
+  ~SharedObjects() { alone_ ? ctx_->misc.sharing.endAlone() : tnxX11GLDRMUnlock(ctx_); }
+  SharedObjects(const SharedObjects&) = delete;
+  SharedObjects& operator=(const SharedObjects&) = delete;
 
  private:
-  std::optional<HardwareLockGuard> lock_;
+  ContextRecord* ctx_;
+  bool alone_;
 };

@@ -10,11 +10,21 @@
 // Nobody may take the buffers' memory away, or map it, between a look at them and the end of the draw.
 class BuffersInUse {
  public:
-  explicit BuffersInUse(ContextRecord* ctx, bool used) {
-    if (used) lock_.emplace(ctx);
+  enum Reader { nobody, processor, chip };
+  // For the processor alone there is nothing to guard as long as no other context shares the buffers.
+  explicit BuffersInUse(ContextRecord* ctx, Reader reader = processor)
+      : sharing_(ctx->misc.sharing), alone_(reader == processor && sharing_.beginAlone()) {
+    if (reader != nobody && !alone_) lock_.emplace(ctx);
   }
+  ~BuffersInUse() {
+    if (alone_) sharing_.endAlone();
+  }
+  BuffersInUse(const BuffersInUse&) = delete;
+  BuffersInUse& operator=(const BuffersInUse&) = delete;
 
  private:
+  ObjectSharing& sharing_;
+  bool alone_;
   std::optional<SharedBuffersLock> lock_;
 };
 

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "client/context/context.h"
+#include "client/context/state/shared_objects.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
@@ -150,7 +151,7 @@ const float* matrixOf(ContextRecord* ctx, std::uint32_t kind, std::uint32_t unit
   }
 }
 
-void scaleToTexture(const ContextRecord* ctx, std::uint32_t unit, float m[16]) {
+void scaleToTexture(ContextRecord* ctx, std::uint32_t unit, float m[16]) {
   float scale[2];
   textureScale(ctx, unit, scale);
   for (int row = 0; row < 2; ++row)
@@ -287,11 +288,13 @@ void fogFactors(const FogAttribs& fog, float factors[4]) {
   factors[2] = fog.mode == GL_LINEAR ? -scale : fog.mode == GL_EXP2 ? -fog.density * fog.density : -fog.density;
 }
 
-void textureScale(const ContextRecord* ctx, std::uint32_t unit, float scale[2]) {
-  const TextureObject* texture = ctx->texture.unit[unit].current;
-  const bool counts = vertexStageScales(ctx, static_cast<int>(unit)) && texture->levels;
-  const int size[] = {counts ? texture->levels[0].width : 1, counts ? texture->levels[0].height : 1};
-  for (int i = 0; i < 2; ++i) scale[i] = size[i] > 0 ? 1 / static_cast<float>(size[i]) : 1;
+void textureScale(ContextRecord* ctx, std::uint32_t unit, float scale[2]) {
+  scale[0] = scale[1] = 1;
+  if (!vertexStageScales(ctx, static_cast<int>(unit))) return;
+  const SharedObjects shared(ctx);
+  const TextureLevel* const level = ctx->texture.unit[unit].current->levels;
+  if (level && level->width > 0) scale[0] = 1 / static_cast<float>(level->width);
+  if (level && level->height > 0) scale[1] = 1 / static_cast<float>(level->height);
 }
 
 float ffxRescaleFactor(ContextRecord* ctx) {

@@ -99,7 +99,7 @@ std::uint32_t ffxAssignConstantSlots(ContextRecord* ctx, std::int32_t slots[FFX_
 // What the fog factor is made with: 0, A, B, 0 of A + B * distance, or B alone for the exponent.
 void fogFactors(const FogAttribs& fog, float factors[4]);
 // The coordinates of a rectangle texture count texels: what makes fractions of them. 1 for others.
-void textureScale(const ContextRecord* ctx, std::uint32_t unit, float scale[2]);
+void textureScale(ContextRecord* ctx, std::uint32_t unit, float scale[2]);
 
 // Into registers of four floats each; a matrix as rows, or column by column as it is stored.
 void ffxCopyMatrixConstant(int columns, float* constants, const float matrix[16], int index);

@@ -1,0 +1,29 @@
+#include "client/context/state/object_sharing.h"
+
+#include <linux/membarrier.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+
+// Afterwards every thread has seen what this one has stored, and this one sees what they have. A forked child has to
+// register anew.
+static void meetAllThreads() {
+  if (!syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) &&
+      !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0))
+    return;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));  // an older kernel: no processor keeps a store that long
+}
+
+void ObjectSharing::share() {
+  if (*this) return;
+  wanted_ = true;
+  meetAllThreads();
+  while (looks_.load(std::memory_order_acquire)) std::this_thread::yield();
+  shared_ = true;
+}
+
+void ObjectSharing::awaitShared() const {
+  while (!*this) std::this_thread::yield();
+}

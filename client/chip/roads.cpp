@@ -42,7 +42,7 @@ bool testsRefused(const ContextRecord* ctx) {
 
 bool texturesRefused(ContextRecord* ctx) {
   if (!ctx->texture.resident) return true;
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, textureUnitSlots);
+  const int units = ctx->misc.enables.textureUnitsInUse;
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
     if (texture && needsProcessor(ctx, texture)) return true;

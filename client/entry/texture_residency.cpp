@@ -316,7 +316,7 @@ bool hasImages(const TextureObject* texture) {
 
 void finishPendingTextures(ContextRecord* ctx) {
   if (!ctx->misc.sharing || !mayPauseLock(ctx)) return;
-  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  const int units = ctx->misc.enables.textureUnitsInUse;
   for (int unit = 0; unit < units; unit++)
     for (TextureObject* texture : ctx->texture.unit[unit].bound) {
       if (!texture || !texture->mipmapsPending || !texture->parameters.usesMipmaps() || !hasImages(texture)) continue;
@@ -364,7 +364,7 @@ ContextRecord* __glZOXInitTextureManager(ContextRecord* ctx) {
 
 int __glZOXMultiTextureMakeResident(ContextRecord* ctx) {
   if (!__glBuffersHWRenderable(ctx)) return 1;
-  const int units = std::min(ctx->limits.textureImageUnits, ctx->misc.enables.textureUnitsInUse);
+  const int units = ctx->misc.enables.textureUnitsInUse;
   int allReady = 1;
   for (int i = 0; i < units; i++) {
     TextureObject* texture = ctx->texture.unit[i].current;

@@ -86,7 +86,7 @@ static bool validateMatrices(ContextRecord* ctx) {
 
 // Decides again which texture each changed unit samples, and sees to it that the chip has the images.
 static void validateTextureImages(ContextRecord* ctx) {
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureImageUnits);
+  const int units = ctx->misc.enables.textureUnitsInUse;
   for (int unit = 0; unit < units; unit++)
     if (ctx->dirty.dirtyTextureUnits >> unit & 1) __glGenericPickTextureUnitEnables(ctx, unit);
   loadTextureImages(ctx);

@@ -73,7 +73,7 @@ void makeTexturesResident(ContextRecord* ctx) {
 
 bool loadTextureImages(ContextRecord* ctx) {
   bool onChip = true;
-  const int units = std::min(ctx->misc.enables.textureUnitsInUse, ctx->limits.textureImageUnits);
+  const int units = ctx->misc.enables.textureUnitsInUse;
   for (int unit = 0; unit < units; unit++) {
     TextureObject* texture = ctx->texture.unit[unit].current;
     if (!texture) continue;

@@ -5,6 +5,7 @@
 
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
+#include "client/context/vertex/array_formats.h"
 #include "client/context/vertex/attribute_elements.h"
 #include "client/context/vertex/conversions.h"
 #include "client/dispatch/gl_routines.h"
@@ -128,12 +129,11 @@ bool isValueType(GLenum type) { return type - GL_BYTE < std::size(converters) &&
 extern "C" {
 
 std::uint32_t __glVertexShaderSymbolValueSize(ContextRecord* ctx, GLuint id, GLenum type) {
-  constexpr std::uint8_t bytes[] = {1, 1, 2, 2, 4, 4, 4, 0, 0, 0, 8};
   if (!isValueType(type)) return 0;
   const SharedObjects shared(ctx);
   const VertexShaderSymbol* symbol = shaderState(ctx).bound->find(id);
   if (!symbol) symbol = shaderState(ctx).table->symbols.find(id);
-  return symbol ? bytes[type - GL_BYTE] * static_cast<std::uint32_t>(symbol->components()) : 0;
+  return symbol ? __vaTypeSize[type - GL_BYTE] * static_cast<std::uint32_t>(symbol->components()) : 0;
 }
 
 void __glim_SetInvariantEXT(GLuint id, GLenum type, const void* address) {

@@ -9,9 +9,12 @@
 #include "client/context/entry/drawable.h"
 #include "client/context/state/errors.h"
 
-// Drawing to the screen's buffers is repeated for each clip rectangle, an upload need not be.
+// The chip runs what draws to the screen's buffers anew for every four clip rectangles. An upload need not be repeated.
 void startOwnBuffer(ContextRecord* ctx) {
-  if (drawsIntoScreen(ctx)) __glZOXSubmitBM(ctx);
+  constexpr int atOnce = 4;
+  const GLDrawable* drawable = ctx->entry.draw;
+  const bool runsOnce = drawable && drawable->self && drawable->self->clipCount <= atOnce;
+  if (drawsIntoScreen(ctx) && !runsOnce) __glZOXSubmitBM(ctx);
 }
 
 namespace {

@@ -67,6 +67,11 @@ bool hasStencilOperations(const StencilAttribs& stencil, int first, int last) {
 
 }  // namespace
 
+std::uint32_t depthControlOfImages(const ContextRecord* ctx) {
+  constexpr std::uint32_t backHasItsOwnStencil = 0x10;
+  return ctx->chipContext.shadow[REG_DEPTH_CONTROL] & ~backHasItsOwnStencil;
+}
+
 extern "C" {
 
 std::uint32_t __TavikZFuncToHW(ContextRecord*, GLenum function, int reversed) {

@@ -30,3 +30,6 @@ std::uint16_t double_to_fp16(double value);
 int __TavikDetermineFogCoordinateIndex(ContextRecord* ctx);
 void __TavikReverseHiZFill(ContextRecord* ctx, int on);
 }
+
+// REG_DEPTH_CONTROL for images: they show their front, whichever way the rectangles run that they are drawn as.
+std::uint32_t depthControlOfImages(const ContextRecord* ctx);

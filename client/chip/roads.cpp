@@ -11,6 +11,7 @@
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/coverage.h"
+#include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 #include "client/vertex/vertex_pipeline.h"
 
@@ -67,18 +68,6 @@ bool fragmentProgramRefused(ContextRecord* ctx) {
   }
 }
 
-bool offsets(const ContextRecord* ctx, EnableFlag offset, GLenum mode) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  return ctx->attribs.enables.flags[offset] && polygon.drawsAs(mode) && polygon.hasOffset();
-}
-
-// The chip adds the offset behind the position that fragments get to see.
-bool positionRefused(const ContextRecord* ctx) {
-  return ctx->arbPrograms.fragmentReadsPositionZ &&
-         (offsets(ctx, ENABLE_POLYGON_OFFSET_FILL, GL_FILL) || offsets(ctx, ENABLE_POLYGON_OFFSET_LINE, GL_LINE) ||
-          offsets(ctx, ENABLE_POLYGON_OFFSET_POINT, GL_POINT));
-}
-
 // ---- What only the processor transforms ----------------------------------------------------------------------------
 
 bool vertexProgramRefused(ContextRecord* ctx) {
@@ -96,24 +85,16 @@ bool outlinesRefused(const ContextRecord* ctx) {
   return ctx->attribs.polygon.drawsAs(GL_LINE) && coverageOf(ctx).stippledLines;
 }
 
-// ---- What the chip does not draw of vertices that are transformed --------------------------------------------------
-
-bool offsetRefused(const ContextRecord* ctx) {
-  return offsets(ctx, ENABLE_POLYGON_OFFSET_LINE, GL_LINE) || offsets(ctx, ENABLE_POLYGON_OFFSET_POINT, GL_POINT);
-}
-
 }  // namespace
 
 Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
-      fragmentProgramRefused(ctx) || positionRefused(ctx))
+      fragmentProgramRefused(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||
-                          outlinesRefused(ctx) || widePointsShowPosition(ctx);
-  // Until the next validation has handed them back, the processor transforms the vertices that it has.
-  return {.processorTransforms = transforms,
-          .processorDraws = (transforms || ctx->path.softwareTransform) && offsetRefused(ctx)};
+                          outlinesRefused(ctx) || widePointsShowPosition(ctx) || fragmentsReadPolygonOffset(ctx);
+  return {.processorTransforms = transforms, .processorDraws = false};
 }

@@ -7,6 +7,7 @@
 #include "client/entry/dri_util.h"
 
 DRIUtilScreen* findScreen(_XDisplay* display, int screen);
+void closeScreen(DRIUtilScreen* screen);  // after all that used it
 DRIUtilDrawable* findDrawable(const DRIUtilScreen* screen, unsigned long id);
 // Makes one for a window that was not seen before; null when that fails.
 DRIUtilDrawable* findOrMakeDrawable(DRIUtilScreen* screen, unsigned long id, unsigned long visualId);

@@ -47,15 +47,9 @@ void __driUtilDestroyScreen(Display*, int, void* driverScreen) {
   const ProcessLockGuard lock;
   auto* screen = static_cast<DRIUtilScreen*>(driverScreen);
   if (!screen) return;
-  const ScreenPrivate* driver = screen->driverPrivate();
-  if (!driver || !driver->contexts) destroyAllDrawables(screen);
+  if (!screen->hasContexts()) destroyAllDrawables(screen);
   if (screen->routines.destroyScreen) screen->routines.destroyScreen(screen);
-  if (screen->driver) return;  // contexts are still drawing
-  drmUnmap(const_cast<Sarea*>(screen->sarea), sizeof(Sarea));
-  drmUnmap(screen->frameBuffer, static_cast<drmSize>(screen->frameBufferSize));
-  std::free(screen->ddx);
-  drmClose(screen->fd);
-  delete screen;
+  if (!screen->driver) closeScreen(screen);  // else contexts are still drawing, or other connections need its file
 }
 
 DriDrawableRecord* __driUtilGetDrawable(Display*, unsigned long drawable, void* driverScreen) {
@@ -95,6 +89,7 @@ constexpr GlxVisualConfig tnxX11PbufferConfigs[pbufferConfigCount] = {
 
 // Pbuffers may have wider pixels than any window.
 void tnxX11AddPbufferConfigs(ScreenPrivate* screen, std::uint32_t firstVisualId) {
+  if (screen->configs) return;  // another connection has them
   if (!tnxX11GetAsicInfo(screen->util, &screen->asic)) return;
   auto* configs = static_cast<GlxVisualConfig*>(std::malloc(sizeof tnxX11PbufferConfigs));
   if (!configs) return;
@@ -115,6 +110,14 @@ const GlxVisualConfig* findIn(const GlxVisualConfig* configs, int count, unsigne
 }
 
 }  // namespace
+
+void closeScreen(DRIUtilScreen* screen) {
+  drmUnmap(const_cast<Sarea*>(screen->sarea), sizeof(Sarea));
+  drmUnmap(screen->frameBuffer, static_cast<drmSize>(screen->frameBufferSize));
+  std::free(screen->ddx);
+  drmClose(screen->fd);
+  delete screen;
+}
 
 extern "C" {
 

@@ -80,6 +80,7 @@ struct DRIUtilScreen : DriScreenHead {
   DRIUtilDrawable* fullScreen;
 
   ScreenPrivate* driverPrivate() const;
+  bool hasContexts() const;
 };
 
 extern "C" {

@@ -75,8 +75,8 @@ int tnxX11CreateBuffer(_XDisplay* display, DRIUtilScreen* util, DRIUtilDrawable*
   if (flag) return 0;
   const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  screen->frameBuffer = util->frameBuffer;
-  if (!screen->ddx->frontBuffer.handle) screen->maps[SCREEN_FRONT] = util->frameBuffer;
+  screen->frameBuffer = screen->util->frameBuffer;
+  if (!screen->ddx->frontBuffer.handle) screen->maps[SCREEN_FRONT] = screen->frameBuffer;
   const bool rgba = modes->flags & glxVisualRgba;
   AsicInfo asic;
   if (!rgba && (!tnxX11GetAsicInfo(util, &asic) || !asic.workstation)) return 0;
@@ -107,7 +107,7 @@ void tnxX11SwapBuffers(_XDisplay*, void* utilDrawable) {
   DRIContextNode* node = ctx->imports.node;
   if (node) ctx->dispatch.currentDispatch->Flush();
   if (node && __glZOXTCLShownSignalTIMMO) __glZOXTCLShownSignalTIMMO(ctx);
-  if (node && node->util->screen == screen->util) {
+  if (node && node->util->screen->driverPrivate() == screen) {
     // Another window than the context's may be shown, and it is that one whose place must be known.
     const std::uint32_t id = node->util->hardwareContext;
     tnxX11HWLock(screen, id, drawable);

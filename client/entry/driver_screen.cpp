@@ -1,15 +1,20 @@
 // The driver's side of a screen: its way to the card, from the first look at what the display driver says to the end.
 #include <X11/Xlib.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <xf86drm.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <new>
+#include <utility>
 
 #include "client/context/context.h"
 #include "client/context/current_context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/entry/pbuffer.h"
+#include "client/entry/dri_drawables.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/frame_rate.h"
 #include "client/entry/hash_entries.h"
@@ -60,6 +65,15 @@ bool hasPrivateExtension(DRIUtilScreen* util) {
   return false;
 }
 
+ScreenPrivate* allScreens;
+
+bool isSameCard(const ScreenPrivate* screen, const DRIUtilScreen* util) {
+  struct stat known, wanted;
+  return screen->process == getpid() && screen->util->number == util->number && !fstat(screen->util->fd, &known) &&
+         !fstat(util->fd, &wanted) && known.st_rdev == wanted.st_rdev &&
+         !std::memcmp(screen->ddx, util->ddx, sizeof *util->ddx);
+}
+
 void freeScreen(ScreenPrivate* screen) {
   const int fd = screen->util->fd;
   for (int i = SCREEN_FRONT; i < screenBufferCount; i++)
@@ -91,8 +105,7 @@ bool connect(ScreenPrivate* screen) {
   return tarnex_InitDRM(&params, &screen->connection) == 0;
 }
 
-void destroyPbuffers(ScreenPrivate* screen) {
-  Display* display = screen->util->display;
+void destroyPbuffers(ScreenPrivate* screen, Display* display) {
   for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers)) {
     XSync(display, False);
     if (windowExists(display, id)) XDestroyWindow(display, id);
@@ -104,10 +117,25 @@ void destroyPbuffers(ScreenPrivate* screen) {
 
 }  // namespace
 
+bool DRIUtilScreen::hasContexts() const {
+  const ScreenPrivate* screen = driverPrivate();
+  const DRIContextNode* node = screen ? screen->contexts : nullptr;
+  while (node && node->util->screen != this) node = node->nextOfScreen;
+  return node;
+}
+
 extern "C" {
 
 int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   if (!bindToGlLibrary() || !fitsDisplayDriver(util) || !hasPrivateExtension(util)) return 0;
+  util->fullScreen = nullptr;
+  for (ScreenPrivate* known = allScreens; known; known = known->another) {
+    if (!isSameCard(known, util)) continue;
+    known->users++;
+    util->drawableLockId = known->clientId;
+    util->driver = known;
+    return 1;
+  }
   auto* screen = new (std::nothrow) ScreenPrivate{};
   if (!screen) return 0;
   screen->util = util;
@@ -115,7 +143,6 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   // Everybody's lock words start as 0, so it cannot be an id.
   if (!tnxX11GetAsicInfo(util, &screen->asic) || tarnex_GetLockID(util->fd, &screen->clientId) || !screen->clientId)
     return giveUp(screen);
-  util->fullScreen = nullptr;
   util->drawableLockId = screen->clientId;
   if (tarnex_AllocMutex(util->fd, &screen->mutexId) || !screen->mutexId) return giveUp(screen);
   if (drmGetMagic(util->fd, &screen->magic)) return giveUp(screen, "mirvo: Failed to get magic number!\n");
@@ -130,6 +157,9 @@ int tnxX11InitScreenPrivate(DRIUtilScreen* util) {
   if (!tnxX11GetVisualConfigPrivates(screen) || !tnxX11InitGlobals(screen))
     return giveUp(screen, "mirvo: Failed to get visual config info!\n");
   util->driver = screen;
+  screen->users = 1;
+  screen->process = getpid();
+  screen->another = std::exchange(allScreens, screen);
   tnxX11NoContext.dispatch.currentDispatch = const_cast<DispatchTable*>(&__glNopDispatchState);
   armFrameRate();
   return 1;
@@ -139,6 +169,7 @@ int tnxX11InitDriver(DRIUtilScreen* util) {
   const ProcessLockGuard lock;
   if (!tnxX11InitScreenPrivate(util)) return 0;
   ScreenPrivate* screen = util->driverPrivate();
+  if (screen->users > 1) return 1;
   screen->hooks = {pbufferHooksVersion,   tnxX11CreatePbuffer, tnxX11DestroyPbuffer, tnxX11BindTexImage,
                    tnxX11ReleaseTexImage, tnxX11PbufferAttrib, tnxX11QueryPbuffer,   tnxX11GetReadDrawable};
   screen->pbuffers = drmHashCreate();
@@ -148,11 +179,23 @@ int tnxX11InitDriver(DRIUtilScreen* util) {
 void tnxX11DestroyScreen(DRIUtilScreen* util) {
   const ProcessLockGuard lock;
   ScreenPrivate* screen = util->driverPrivate();
-  if (!screen || screen->contexts) return;  // those that are left still draw through it
-  destroyPbuffers(screen);
+  if (!screen || util->hasContexts()) return;  // those that are left still draw through it
+  DRIUtilScreen* const first = screen->util;
+  if (screen->users > 1) {
+    for (const auto& [id, pbuffer] : hashEntries<Pbuffer>(screen->pbuffers))
+      if (pbuffer->screen == util) tnxX11DestroyPbuffer(util, id);
+    screen->users--;
+    if (util != first) util->driver = nullptr;
+    return;
+  }
+  destroyPbuffers(screen, util->display);
   tnxX11FreeGlobals(screen);
+  ScreenPrivate** link = &allScreens;
+  while (*link != screen) link = &(*link)->another;
+  *link = screen->another;
   freeScreen(screen);
   util->driver = nullptr;
+  if (util != first) closeScreen(first);
 }
 
 }  // extern "C"

@@ -66,7 +66,7 @@ struct SharedSegment {
 using CopyWriter = std::uint32_t* (*)(std::uint32_t* out, std::uint32_t source, std::uint32_t destination,
                                       std::uint32_t bytes);
 
-// One for each screen of the process: every connection to the device has surfaces of its own.
+// One for each card that the process draws with.
 struct SurfaceManager {
   std::uint32_t useCount;     // contexts
   std::uint32_t permissions;  // these three of the device file: who may use it shares its memory

@@ -250,6 +250,7 @@ unsigned long tnxX11CreatePbuffer(void* screenHandle, const GlxVisualConfig* con
   freeUnused(driver);
   auto* pbuffer = static_cast<Pbuffer*>(std::calloc(1, sizeof(Pbuffer)));
   if (!pbuffer) return 0;
+  pbuffer->screen = screen;
   bool done = describe(*pbuffer, config, attributes);
   if (done) {
     const bool mayReduce = readWishes(attributes).largest;

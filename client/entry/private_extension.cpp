@@ -1,8 +1,8 @@
 // The display driver's X extension, as the client speaks it.
 #include <cstdlib>
-#include <mutex>
 #include <vector>
 
+#include "client/core/fork_safe_mutex.h"
 #include "client/entry/screen.h"
 #include "client/entry/window_probe.h"
 
@@ -21,7 +21,7 @@ struct KnownDisplay {
   Display* display;
   XExtCodes* codes;
 };
-std::mutex mutex;
+ForkSafeMutex mutex;
 std::vector<KnownDisplay> known;
 
 int closeDisplay(Display* display, XExtCodes*) {

@@ -45,8 +45,13 @@ struct HardwareLock {
   std::int32_t count;
 };
 
+// The connections of a process to one X server share this record, so that their contexts may share objects: the kernel
+// takes memory back only through the file that it came from.
 struct ScreenPrivate : DriverScreenHead {
-  DRIUtilScreen* util;
+  DRIUtilScreen* util;     // of the first connection, whose file stays open until the last one goes
+  std::int32_t users;      // connections
+  std::int32_t process;    // a forked child makes a way of its own
+  ScreenPrivate* another;  // of this process; under the process lock
   AsicInfo asic;
   volatile std::uint32_t* registers;
   DRMConnection* connection;

@@ -48,18 +48,14 @@ Pools poolsFor(const ContextRecord* ctx, std::uint32_t size) {
 }
 
 int allocVideoStorage(ContextRecord* ctx, ObjectBuffer* buffer) {
-  constexpr int mappedForWriting = 1;
   const Pools pools = poolsFor(ctx, buffer->storage.size);
   if (!pools.visible && !pools.agp) return 0;
-  return (pools.agp && buffer->mapPlacement == mappedForWriting &&
-          allocate(ctx, bufferOps, buffer->storage, {false, true}, buffer)) ||
-         allocate(ctx, bufferOps, buffer->storage, pools, buffer);
+  return allocate(ctx, bufferOps, buffer->storage, pools, buffer);
 }
 
 void freeVideoStorage(ContextRecord* ctx, ObjectBuffer* buffer) {
   buffer->dataOffset = buffer->usedEnd = 0;
-  tnxX11WaitForSurface(ctx, buffer->storage.video);
-  tnxX11FreeManagedSurface(ctx, buffer->storage.video);
+  tnxX11FreeManagedSurface(ctx, buffer->storage.video);  // what the chip still reads goes later
   buffer->storage.handle = 0;
 }
 
@@ -103,7 +99,6 @@ extern "C" {
 void __glZOXInitObjectBufferManager(ContextRecord* ctx) {
   BufferObjectShare& share = *ctx->objects.bufferShare;
   share.allocVideoStorage = allocVideoStorage;
-  share.placementChanged = [](ContextRecord*, ObjectBuffer*) { return 0; };
   share.freeVideoStorage = freeVideoStorage;
   share.mayUploadInPlace = mayUploadInPlace;
   share.lockForUsers = lockForUsers;

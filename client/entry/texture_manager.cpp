@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdio>
-#include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "client/context/context.h"
 #include "client/context/entry/cmm_surface.h"
 #include "client/context/entry/device.h"
+#include "client/core/fork_safe_mutex.h"
 #include "client/entry/drm_ring.h"
 #include "client/entry/screen.h"
 #include "client/entry/shared_segments.h"
@@ -24,7 +24,7 @@ namespace {
 // so what has a place stays there.
 constexpr std::uint32_t blockSize = 1024, blockCount = 1024;
 std::atomic<LocalSurface*> localBlocks[blockCount];
-std::mutex placesMutex;
+ForkSafeMutex placesMutex;
 std::vector<std::uint32_t> freePlaces;
 
 std::uint32_t serialOf(const ContextRecord* ctx) {

@@ -1,6 +1,7 @@
 // Textures on their way into the chip's memory and out of it.
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <iterator>
 #include <utility>
 #include <vector>
@@ -223,6 +224,22 @@ TexelBox around(const TexelBox& a, const TexelBox& b) {
   return box;
 }
 
+// The box around both would have far more texels that did not change.
+bool areFarApart(const TexelBox& a, const TexelBox& b) {
+  constexpr std::int64_t few = 4096;
+  const auto texels = [](const TexelBox& box) { return std::int64_t{box.width} * box.height * box.depth; };
+  return !isEmpty(a) && texels(around(a, b)) > 4 * (texels(a) + texels(b)) + few;
+}
+
+// What changed so far, before more of it changes.
+void sendChanges(ContextRecord* ctx, TextureObject* texture) {
+  __glZOXLazyMipmapRemoval(ctx, texture);
+  if (residencyOf(texture) != TEXTURE_DIRTY) return;
+  TextureLevel* const levels = texture->levels;
+  ctx->texture.manager.makeResident(ctx, texture);
+  texture->levels = levels;
+}
+
 // The levels behind the base one are new.
 void sendMadeLevels(TextureObject* texture) {
   if (residencyOf(texture) == TEXTURE_NOT_RESIDENT) return;
@@ -322,9 +339,11 @@ void finishPendingTextures(ContextRecord* ctx) {
   }
 }
 
+// The level of detail ends at a whole number where the chip's levels do. Up to 0 it makes no difference.
 bool limitsLevels(const TextureObject* texture) {
   const TexParameters& p = texture->parameters;
-  return texture->levels[p.clampedBaseLevel].border || p.minLod != -1000 || p.maxLod != 1000;
+  const bool between = p.usesMipmaps() && p.maxLod < levelsNeeded(texture) - 1 && p.maxLod != std::floor(p.maxLod);
+  return texture->levels[p.clampedBaseLevel].border || !(p.minLod <= 0) || !(p.maxLod >= 1) || between;
 }
 bool needsProcessor(ContextRecord* ctx, TextureObject* texture) {
   return limitsLevels(texture) || isForProcessor(ctx, texture);
@@ -405,6 +424,9 @@ int __glZOXTextureUpdateRegion(ContextRecord* ctx, TextureObject* texture, int l
                                int width, int height, int depth) {
   TexelBox& dirty = texture->faces[face][level].dirty;
   const TexelBox box{x, y, z, width, height, depth};
+  // Letters of a text go to any place of the texture that holds them.
+  if (residencyOf(texture) == TEXTURE_DIRTY && !texture->mipmapsPending && areFarApart(dirty, box))
+    sendChanges(ctx, texture);
   if (residencyOf(texture) == TEXTURE_CURRENT) beginChanges(texture);
   if (residencyOf(texture) == TEXTURE_DIRTY) dirty = around(dirty, box);
   noteBaseChange(ctx, texture, level, face);

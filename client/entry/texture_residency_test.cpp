@@ -1,3 +1,4 @@
+#include <cmath>
 #include <utility>
 
 #include "client/context/entry/locks.h"
@@ -5,6 +6,7 @@
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/fake_screen.h"
 #include "client/entry/pending_textures.h"
+#include "client/entry/texture_limits.h"
 
 namespace {
 
@@ -78,6 +80,35 @@ TEST_F(Textures, bringOnlyWhatHasChanged) {
   ctx->texture.manager.free(ctx.get(), texture);
   EXPECT_TRUE(texture->levels) << "somebody still holds it";
   free(texture);
+}
+
+// The letters of a text.
+TEST_F(Textures, bringChangesFarApartOneByOne) {
+  TextureObject* texture = create(TEXTURE_2D, 1024, 1024);
+  ASSERT_TRUE(make(texture));
+  uploads.clear();
+  for (const int place : {0, 1000, 500}) change(texture, place, place, 8, 8);
+  EXPECT_TRUE(make(texture));
+  ASSERT_EQ(uploads.size(), 3u);
+  for (const TexelBox& box : uploads) EXPECT_EQ(box.width * box.height, 64);
+  free(texture);
+}
+
+TEST_F(Textures, limitLevelsOnlyWhereTheChipCannot) {
+  const struct {
+    float least, most;
+    bool mipmaps, limited;
+  } cases[] = {{-1000, 1000, true, false}, {0, 2, true, false},     {0, 6, true, false},
+               {0, 1.5f, true, true},      {0, 1.5f, false, false}, {0, 0.5f, false, true},
+               {0.5f, 6, true, true},      {0, 20.5f, true, false}, {std::nanf(""), 6, true, true}};
+  for (const auto& [least, most, mipmaps, limited] : cases) {
+    TextureObject* texture = create(TEXTURE_2D, 64, 64, mipmaps ? 7 : 1);
+    texture->parameters.maxLevel = 1000;
+    texture->parameters.minLod = least;
+    texture->parameters.maxLod = most;
+    EXPECT_EQ(limitsLevels(texture), limited) << least << ' ' << most << ' ' << mipmaps;
+    free(texture);
+  }
 }
 
 // Who waits for the lock gets it between two levels.

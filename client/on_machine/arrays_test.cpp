@@ -619,6 +619,11 @@ TEST_F(Arrays, endWithTheirBuffers) {
     }
   }
   glBindBufferARB(GL_ELEMENT_ARRAY_BUFFER, 0);
+  glBindBufferARB(GL_ARRAY_BUFFER, 0);
+  for (const GLint components : {2, 3}) {
+    glVertexPointer(components, GL_FLOAT, 0, positions);
+    EXPECT_EQ(drawn([] { glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, nullptr); }), nothing);
+  }
   glDeleteBuffersARB(3, buffers);
 }
 

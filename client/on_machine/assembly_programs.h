@@ -57,7 +57,9 @@ inline const std::vector<Instruction>& instructions() {
       {"LIT", "v",
        [](const Arguments& a) {
          const double x = a[0][0], y = std::max(a[0][1], 0.0), power = std::clamp(a[0][3], -128.0, 128.0);
-         return Four{1, std::max(x, 0.0), x > 0 ? (y == 0 && power <= 0 ? NAN : std::pow(y, power)) : 0, 1};
+         // The chip's comparison takes the smallest numbers for 0.
+         const bool isOpen = (x > 0 && x < 1e-4) || (y == 0 && power <= 0);
+         return Four{1, std::max(x, 0.0), x > 0 ? (isOpen ? NAN : std::pow(y, power)) : 0, 1};
        }},
       {"EX2", "1", all([](double a, double) { return std::exp2(a); })},
       {"LG2", "+", all([](double a, double) { return std::log2(a); }), {.result = 1e-4}},

@@ -3,6 +3,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <random>
@@ -75,6 +76,35 @@ TEST_F(Buffers, holdWhatWasWritten) {
     setData(expected);
     for (int i = 0; i < 4; i++) change(expected, random);
     ASSERT_EQ(contents(expected.size()), expected) << round;
+  }
+}
+
+// A program that streams writes over what the chip has still to draw.
+TEST_F(Buffers, areDrawnWithWhatTheyHeldThen) {
+  std::mt19937 random(4);
+  glBindBufferARB(GL_ARRAY_BUFFER, 1);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glVertexPointer(2, GL_FLOAT, 0, nullptr);
+  for (int round = 0; round < 12; round++) {
+    glClear(GL_COLOR_BUFFER_BIT);
+    for (int cell = 0; cell < 64; cell++) {
+      std::vector<float> places(round % 2 ? 8 + random() % 400 : 6000 + random() % 3000);
+      const float x = static_cast<float>(cell % 8) / 4 - 1, y = static_cast<float>(cell / 8) / 4 - 1;
+      const float quad[] = {x, y, x + 0.25f, y, x + 0.25f, y + 0.25f, x, y + 0.25f};
+      std::copy(std::begin(quad), std::end(quad), places.begin());
+      const auto size = static_cast<GLsizeiptr>(places.size() * sizeof(float));
+      const int way = static_cast<int>(random() % 3);
+      glBufferDataARB(GL_ARRAY_BUFFER, size, way ? nullptr : places.data(), GL_STREAM_DRAW);
+      if (way == 1) glBufferSubDataARB(GL_ARRAY_BUFFER, 0, size, places.data());
+      if (way == 2) {
+        std::copy(places.begin(), places.end(), static_cast<float*>(glMapBufferARB(GL_ARRAY_BUFFER, GL_WRITE_ONLY)));
+        glUnmapBufferARB(GL_ARRAY_BUFFER);
+      }
+      glDrawArrays(GL_QUADS, 0, 4);
+    }
+    std::vector<GLubyte> red(64 * 64);
+    glReadPixels(0, 0, 64, 64, GL_RED, GL_UNSIGNED_BYTE, red.data());
+    EXPECT_EQ(std::ranges::count(red, 255), 64 * 64) << round;
   }
 }
 

@@ -28,7 +28,7 @@ void draw(benchmark::State& state, bool byChip, bool lit, int level) {
   benchmark::DoNotOptimize(prepared);
   reinterpret_cast<void (*)(GLenum, GLint)>(glXGetProcAddressARB(
       reinterpret_cast<const GLubyte*>("glPNTrianglesiZOX")))(GL_PN_TRIANGLES_TESSELATION_LEVEL_ZOX, level);
-  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, byChip ? 1000 : 999);
+  glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, byChip ? 1000 : 0.75f);
   (lit ? glEnable : glDisable)(GL_LIGHTING);
   for (auto _ : state) {
     glBegin(GL_TRIANGLES);

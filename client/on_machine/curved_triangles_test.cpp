@@ -444,7 +444,7 @@ TEST_P(CurvedRoof, looksTheSameWhoeverMakesIt) {
       glPushMatrix();
       glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
       glActiveTexture(GL_TEXTURE1);
-      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, by ? 999 : 1000);
+      glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, by ? 0.75f : 1000);
       glEnable(GL_TEXTURE_2D);
       glActiveTexture(GL_TEXTURE0);
       scene.draw();

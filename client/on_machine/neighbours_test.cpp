@@ -1,5 +1,7 @@
 // Several programs share the chip, and any of them may die in the middle.
+#define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
+#include <GL/glext.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -142,6 +144,40 @@ TEST(Neighbours, mayBeForkedByAProgramThatDraws) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// The child has none of the other threads, and none of what they held.
+TEST(Threads, workOnWhileTheProgramForks) {
+  XInitThreads();
+  std::atomic<bool> ready = false, over = false;
+  std::thread compiler([&] {
+    const Program program;
+    glXMakeCurrent(program.display, program.createWindow(50, 50), program.createContext());
+    const char* const text = "void main() { gl_FragColor = gl_Color.bgra; }";
+    for (; !over; ready = true) {
+      const GLhandleARB shader = glCreateShaderObjectARB(GL_FRAGMENT_SHADER_ARB);
+      glShaderSourceARB(shader, 1, const_cast<const char**>(&text), nullptr);
+      glCompileShaderARB(shader);
+      glDeleteObjectARB(shader);
+    }
+    glXMakeCurrent(program.display, None, nullptr);
+  });
+  while (!ready) usleep(100);
+  for (int time = 0; time < 5; time++) {
+    const pid_t child = fork();
+    if (!child) {
+      alarm(20);
+      const Program own;
+      const Window window = own.createWindow(50, 50, 100);
+      if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
+      _exit(wrongFrames(own, window, 0, 2));
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  over = true;
+  compiler.join();
+}
+
 // exit() waits for nobody. What the drivers need may not be gone by then; the X library's own locks are.
 TEST(Threads, drawOnWhileTheProgramEnds) {
   for (int time = 0; time < 4; time++) {
@@ -211,6 +247,22 @@ TEST(Contexts, leaveNoMemoryBehind) {
   const std::size_t before = __sanitizer_get_current_allocated_bytes();
   for (int i = 0; i < 100; i++) round();
   EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1000);
+}
+
+// The X server tells nobody when a window goes.
+TEST(Contexts, leaveNoMemoryOfWindowsBehind) {
+  const Program program;
+  const GLXContext context = program.createContext();
+  const auto round = [&] {
+    const Window window = program.createWindow(64, 64);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    glXMakeCurrent(program.display, None, nullptr);
+    XDestroyWindow(program.display, window);
+  };
+  for (int i = 0; i < 40; i++) round();
+  const std::size_t before = __sanitizer_get_current_allocated_bytes();
+  for (int i = 0; i < 200; i++) round();
+  EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 1'000'000);
 }
 
 }  // namespace

@@ -220,7 +220,7 @@ TEST_F(Operations, areDrawnAlikeByTheProcessor) {
     }
     const Color chip = draw();
     // Such a texture only the processor samples.
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999);
+    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f);
     const Color processor = draw();
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000);
     expectColor(chip, processor, ("seed " + std::to_string(seed)).c_str());

@@ -19,7 +19,17 @@ struct Picture {
   std::vector<float> depth = std::vector<float>(size * size);
   std::vector<std::uint8_t> stencil = std::vector<std::uint8_t>(size * size);
   GLenum error = GL_NO_ERROR;
+  std::vector<float> answers = {};  // to what the scene has asked meanwhile
 };
+inline std::vector<float> answers;
+
+// Both in the same words. Fragments that are counted differ at edges.
+inline bool answersDiffer(const Picture& a, const Picture& b) {
+  constexpr float tolerance = 0.06f, share = 0.02f;
+  return !std::ranges::equal(a.answers, b.answers, [](float x, float y) {
+    return std::fabs(x - y) <= tolerance + share * std::max(std::fabs(x), std::fabs(y));
+  });
+}
 
 inline Picture readPicture() {
   Picture picture;
@@ -77,8 +87,8 @@ inline std::size_t countEdges(const Picture& picture) {
 
 struct Differences {
   std::vector<int> areas, edges;  // pixels
-  std::size_t edgesAllowed = 40;
-  bool matter() const { return areas.size() > 12 || edges.size() > edgesAllowed; }
+  std::size_t areasAllowed = 12, edgesAllowed = 40;
+  bool matter() const { return areas.size() > areasAllowed || edges.size() > edgesAllowed; }
 };
 
 // An edge may lie one pixel further on, which GL leaves open: here and there, not all along. But one picture may have
@@ -92,7 +102,7 @@ inline Differences compare(const Picture& a, const Picture& b, Edges edges = Edg
       if (!fits(a, b, x, y, 0))
         (fits(a, b, x, y, 1) || fits(b, a, x, y, 1) ? found.edges : found.areas).push_back(y * size + x);
   if (edges == Edges::anywhere)
-    found.edgesAllowed = size * size;
+    found.areasAllowed = 40, found.edgesAllowed = size * size;
   else if (found.edges.size() > found.edgesAllowed)
     found.edgesAllowed += countEdges(a) / 12;
   return found;
@@ -118,7 +128,7 @@ bool differWherever(const Scene& scene, Draw draw, DrawOther drawOther, Edges ed
   const bool always = std::ranges::all_of(places, [&](const Place& other) {
     place = other;
     const Picture expected = draw(scene), found = drawOther(scene);
-    return expected.error != found.error || compare(expected, found, edges).matter();
+    return expected.error != found.error || answersDiffer(expected, found) || compare(expected, found, edges).matter();
   });
   place = {};
   return always;

@@ -13,17 +13,20 @@
 #include "client/on_machine/scene_calls.h"
 #include "client/on_machine/scene_fragments.h"
 #include "client/on_machine/scene_images.h"
+#include "client/on_machine/scene_old_calls.h"
 #include "client/on_machine/scene_pixels.h"
 #include "client/on_machine/scene_programs.h"
 #include "client/on_machine/scene_raster.h"
 #include "client/on_machine/scene_samples.h"
 #include "client/on_machine/scene_textures.h"
 #include "client/on_machine/scene_vertices.h"
+#include "client/on_machine/scene_windows.h"
 
 namespace scenes {
 
-inline constexpr std::span<const Kind> tables[] = {vertexSteps, fragmentSteps, textureSteps, rasterSteps, programSteps,
-                                                   pixelSteps,  arraySteps,    imageSteps,   sampleSteps, callSteps};
+inline constexpr std::span<const Kind> tables[] = {vertexSteps,  fragmentSteps, textureSteps, rasterSteps,
+                                                   programSteps, pixelSteps,    arraySteps,   imageSteps,
+                                                   sampleSteps,  oldCallSteps,  windowSteps,  callSteps};
 
 using Scene = std::vector<Step>;
 
@@ -81,7 +84,9 @@ inline Picture drawScene(const Scene& scene) {
   loadPlace();
   for (const Step& step : scene) step.take();
   glPopAttrib();  // the picture is what the window has
-  const Picture picture = readPicture();
+  Picture picture = readPicture();
+  picture.answers = std::exchange(answers, {});
+  if (std::exchange(resized, false)) resizeWindow(size, size);
   for (const GLenum matrix :
        {GL_PROJECTION, GL_TEXTURE, GL_COLOR, GL_MODELVIEW1_ARB, GL_MODELVIEW2_ARB, GL_MODELVIEW3_ARB, GL_MODELVIEW}) {
     glMatrixMode(matrix);

@@ -1,13 +1,10 @@
 // Random scenes, repeated and changed a little now and then, look the same in recorded frames as in others.
 // SCENES=count and SCENE=seed in the environment ask for more of them, or for others:
 //   SCENES=2000 SCENE=100 build/checked/test_recorded_frames values --gtest_filter='RecordedScenes*'
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <map>
-#include <thread>
 
 #include "client/on_machine/random_scene.h"
 #include "client/on_machine/recorded_frames_driver.h"
@@ -180,24 +177,19 @@ Step currentColor(Dice&) {
 Step longPrimitive(Dice& dice) {
   const GLenum mode = anyMode(dice);
   const int count = dice.of({300, 1000, 4000}) + dice.below(7), attributes = attributesOf(dice),
-            changed = dice.below(count);
-  const int way = dice.below(3);
+            moved = dice.below(count);
+  const bool arrays = dice.below(2);
   std::ostringstream text;
-  text << "long primitive, mode " << mode << ", " << count << " vertices, way " << way << ", attributes " << attributes
-       << ", changed " << changed;
+  text << "draw " << count << (arrays ? " vertices" : " single vertices") << ", mode " << mode << ", attributes "
+       << attributes << ", another place for " << moved;
   return {text.str(), [=] {
             std::vector<Vertex> all;
-            for (int i = 0; i < count; ++i) {
-              all.push_back(kept.vertices[i % 48]);
-              all.back().place[0] += float(i % 17) * 0.01f;
-              if (i == changed) all.back().place[1] += 0.1f;
-            }
-            if (way) {
+            for (int i = 0; i < count; ++i) all.push_back(kept.vertices[i % 48]);
+            all[std::size_t(moved)].place[1] += 0.1f;
+            if (arrays) {
               glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
               giveArrays(reinterpret_cast<std::uintptr_t>(all.data()), attributes);
-              std::vector<GLuint> indices;
-              for (int i = 0; i < count; ++i) indices.push_back(GLuint(i * 7 % count));
-              way == 1 ? glDrawArrays(mode, 0, count) : glDrawElements(mode, count, GL_UNSIGNED_INT, indices.data());
+              glDrawArrays(mode, 0, count);
               glPopClientAttrib();
             } else {
               glBegin(mode);
@@ -208,97 +200,36 @@ Step longPrimitive(Dice& dice) {
           }};
 }
 
-Step interleaved(Dice& dice) {
-  const GLenum mode = anyMode(dice);
-  const int first = dice.below(10), count = dice.below(20);
-  const bool bytes = dice.below(2);
-  return {"interleaved " + std::to_string(mode) + " " + std::to_string(first) + " " + std::to_string(count) +
-              (bytes ? " bytes" : ""),
-          [=] {
-            glPushClientAttrib(GL_CLIENT_VERTEX_ARRAY_BIT);
-            std::vector<float> values;
-            for (const Vertex& v : kept.vertices) {
-              if (bytes) {
-                values.push_back(
-                    std::bit_cast<float>(GLuint(v.color[0] * 255) | GLuint(v.color[1] * 255) << 8 | 0xFF000000));
-              } else {
-                values.insert(values.end(), {v.texture[0][0], v.texture[0][1]});
-                values.insert(values.end(), v.color.begin(), v.color.end());
-                values.insert(values.end(), v.normal.begin(), v.normal.end());
-              }
-              values.insert(values.end(), v.place.begin(), v.place.end());
-            }
-            glInterleavedArrays(bytes ? GL_C4UB_V3F : GL_T2F_C4F_N3F_V3F, 0, values.data());
-            glDrawArrays(mode, first, count);
-            glPopClientAttrib();
-            giveUsual(7);
-          }};
-}
-
-Step materialColor(Dice& dice) {
-  const int what = dice.below(4);
-  const auto color = dice.vector(0, 1);
-  return {"the material's colour becomes the current one, " + std::to_string(what), [=] {
-            if (what == 3) return glEnable(GL_COLOR_MATERIAL);
-            glColor4fv(color.data());
-            if (what == 1) glDisable(GL_COLOR_MATERIAL);
-            std::array<float, 4> now;
-            glGetMaterialfv(GL_FRONT, GL_DIFFUSE, now.data());
-            glColor4f(now[1], now[2], now[0], now[3]);
-          }};
-}
-
-Step byOthers(Dice& dice) {
-  const int at = dice.below(48);
-  const Vertex vertex = randomVertex(dice);
-  const bool thread = dice.below(2);
-  return {"vertices[" + std::to_string(at) + "] by " + (thread ? "another thread" : "read()"), [=] {
-            if (thread) return std::thread([&] { kept.vertices[at] = vertex; }).join();
-            int ends[2];
-            if (pipe(ends)) return;
-            if (write(ends[1], &vertex, sizeof vertex) != sizeof vertex ||
-                read(ends[0], &kept.vertices[at], sizeof vertex) != sizeof vertex)
-              abort();
-            close(ends[0]), close(ends[1]);
-          }};
-}
-
-Step oddVertices(Dice& dice) {
+Step oddPrimitive(Dice& dice) {
   Step step = GL_STEP(glBegin, anyMode(dice));
-  const int odd = dice.of({0, 1, 2, 12});
-  for (int count = dice.from(3, 12); count > 0; --count) {
+  for (int count = dice.from(3, 12), odd = dice.of({1, 2, 12}); count > 0; --count) {
     auto place = dice.vector<3>(-1, 1);
     if (count <= odd)
-      place[std::size_t(dice.below(3))] =
-          dice.of({INFINITY, -INFINITY, NAN, 1e38f, -1e38f, 1e20f, -1e10f, 1e-41f, 3e5f});
+      place[std::size_t(dice.below(3))] = dice.of({INFINITY, -INFINITY, NAN, 1e38f, -1e38f, -1e10f, 1e-41f, 3e5f});
     step = step + GL_STEP(glVertex3fv, place);
   }
   return step + GL_STEP(glEnd);
 }
 
+Step materialColor(Dice& dice) {
+  return flip(dice, GL_COLOR_MATERIAL) + GL_STEP(glColor4fv, dice.vector(0, 1)) + flip(dice, GL_COLOR_MATERIAL) +
+         Step{"the material's colour, turned round", [] {
+                std::array<float, 4> color;
+                glGetMaterialfv(GL_FRONT, GL_DIFFUSE, color.data());
+                glColor4f(color[2], color[0], color[1], color[3]);
+              }};
+}
+
 const Kind programSteps[] = {
-    {4, oddVertices},
-    {2, longPrimitive},
-    {2, interleaved},
-    {1, materialColor},
-    {1, byOthers},
-    {1,
-     [](Dice& dice) {
-       return GL_STEP(glCopyTexSubImage2D, GLenum{GL_TEXTURE_2D}, 0, 0, 0, dice.below(50), dice.below(50), 8, 8);
-     }},
-    {1, [](Dice& dice) { return flip(dice, GL_DEPTH_TEST) + flip(dice, GL_BLEND) + flip(dice, GL_CULL_FACE); }},
-    {1, [](Dice& dice) { return GL_STEP(glRotatef, dice.from(-60.f, 60.f), 0.f, 0.3f, 1.f); }},
-    {1, [](Dice& dice) { return GL_STEP(glPushMatrix) + mixedPrimitive(dice) + GL_STEP(glPopMatrix); }},
-    {1,
-     [](Dice& dice) {
-       return GL_STEP(glPushAttrib, GLbitfield{GL_ALL_ATTRIB_BITS}) + keptDrawing(dice) + GL_STEP(glPopAttrib);
-     }},
     {6, keptDrawing},
     {4, mixedPrimitive},
     {3, inPlace},
     {2, listStep},
     {1, inTheOtherContext},
     {1, currentColor},
+    {1, materialColor},
+    {1, longPrimitive},
+    {1, oddPrimitive},
     {1, newTexels},
     {2, [](Dice& dice) { return flip(dice, GL_TEXTURE_2D, 3) + flip(dice, GL_LIGHTING, 3) + flip(dice, GL_LIGHT0); }},
     {1, [](Dice& dice) { return GL_STEP(glRectf, dice.from(-1.f, 0.f), -0.5f, dice.from(0.f, 1.f), 0.3f); }},

@@ -341,6 +341,55 @@ const State states[] = {
        glEnable(GL_NORMALIZE);
        triangle();
      }},
+    {"a trace of a spot light that a long normal makes a highlight of",
+     [] {
+       const float position[] = {-0.2f, 0.97f, 0.6f, 1};
+       light();
+       glLightfv(GL_LIGHT0, GL_POSITION, position);
+       glLightf(GL_LIGHT0, GL_SPOT_CUTOFF, 80);
+       glLightf(GL_LIGHT0, GL_SPOT_EXPONENT, 8);
+       glMaterialf(GL_FRONT, GL_SHININESS, 40);
+       glNormal3f(-0.1f, 0.9f, 1);
+       glShadeModel(GL_FLAT);
+       glBegin(GL_TRIANGLES);
+       glVertex2f(-0.9f, -0.9f), glVertex2f(0.9f, -0.9f), glVertex3f(0.27f, 0.04f, 0.25f);
+       glEnd();
+     }},
+    {"an array of colours brighter and darker than any",
+     [] {
+       constexpr float places[] = {-0.9f, -0.9f, 0.9f, -0.9f, 0.9f, 0.9f, -0.9f, 0.9f},
+                       colors[] = {2, -1, 0, 0, 2, 1, 0, 2, 1, 2, -1, 0};
+       glVertexPointer(2, GL_FLOAT, 0, places);
+       glColorPointer(3, GL_FLOAT, 0, colors);
+       glEnableClientState(GL_VERTEX_ARRAY);
+       glEnableClientState(GL_COLOR_ARRAY);
+       glDrawArrays(GL_QUADS, 0, 4);
+       glDisableClientState(GL_VERTEX_ARRAY);
+       glDisableClientState(GL_COLOR_ARRAY);
+     }},
+    {"an image that passes the front's stencil test, not the back's",
+     [] {
+       const std::vector<GLubyte> pixels(20 * 20 * 4, 200);
+       const auto function = [](const char* name) {
+         return glXGetProcAddressARB(reinterpret_cast<const GLubyte*>(name));
+       };
+       reinterpret_cast<void (*)(GLenum, GLenum, GLint, GLuint)>(function("glStencilFuncSeparateZOX"))(
+           GL_ALWAYS, GL_NEVER, 0, 255);
+       glEnable(GL_STENCIL_TEST);
+       glRasterPos2f(-0.5f, -0.5f);
+       glDrawPixels(20, 20, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+     }},
+    {"colours brighter than any, cut by the window's edge",
+     [] {
+       glBegin(GL_QUADS);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, -0.5f);
+       glColor3f(0, 0, 3);
+       glVertex2f(1.5f, -0.5f), glVertex2f(1.5f, 0.5f);
+       glColor3f(2, 0, 0);
+       glVertex2f(-1.9f, 0.5f);
+       glEnd();
+     }},
     {"polygon offset",
      [] {
        glEnable(GL_DEPTH_TEST);
@@ -802,7 +851,7 @@ const State states[] = {
        triangle();
        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999);
+       glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f);
        glEnable(GL_TEXTURE_2D);
        glRotatef(40, 0, 1, 0);
        triangle();

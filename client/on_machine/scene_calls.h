@@ -111,7 +111,7 @@ inline Step asking(Dice& dice) {
                                : "fed back: ") +
               inner.text,
           [=] {
-            std::array<float, 4096> answers;
+            std::array<float, 4096> values;
             std::array<GLuint, 64> names;
             if (mode == GL_RENDER) {
               glBeginQuery(GL_SAMPLES_PASSED, 1);
@@ -119,13 +119,20 @@ inline Step asking(Dice& dice) {
               glEndQuery(GL_SAMPLES_PASSED);
               GLuint samples;
               glGetQueryObjectuiv(1, GL_QUERY_RESULT, &samples);
-              return glReadPixels(0, 0, 9, 9, GL_RGBA, GL_FLOAT, answers.data());
+              return glReadPixels(0, 0, 9, 9, GL_RGBA, GL_FLOAT, values.data());
             }
-            glFeedbackBuffer(GLsizei(answers.size()), GL_4D_COLOR_TEXTURE, answers.data());
+            glFeedbackBuffer(GLsizei(values.size()), GL_3D_COLOR, values.data());
             glSelectBuffer(GLsizei(names.size()), names.data());
             glRenderMode(mode);
+            glInitNames();
+            glPushName(7);
             inner.take();
-            glRenderMode(GL_RENDER);
+            const GLint count = glRenderMode(GL_RENDER);
+            answers.push_back(float(count));
+            if (mode == GL_FEEDBACK && count > 0) answers.insert(answers.end(), values.begin(), values.begin() + count);
+            for (int hit = 0; mode == GL_SELECT && hit < count; ++hit)  // each with one name
+              for (const int depth : {1, 2})
+                answers.push_back(float(names[std::size_t(4 * hit + depth)]) / 4294967296.f);
           }};
 }
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "client/on_machine/random_scene.h"
+#include "client/on_machine/scene_outlines.h"
 
 namespace {
 
@@ -32,8 +33,8 @@ struct SceneWindow {
       : samples(samples),
         program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
                  GLX_ACCUM_RED_SIZE, samples ? 0 : 16, GLX_SAMPLE_BUFFERS, samples > 1, GLX_SAMPLES, samples}),
-        // Side by side: what another window covers has no colours.
-        window(program.visual ? program.createWindow(size, size, samples / 2 * size) : None) {}
+        // Side by side, with room to grow: what another window covers has no colours.
+        window(program.visual ? program.createWindow(size, size, samples * size) : None) {}
 
   int samples;
   Program program;
@@ -119,33 +120,41 @@ class Scenes : public testing::Test {
       for (SceneWindow& window : windows) {
         if (!window.window) continue;
         window.contexts[i] = window.program.createContext();
-        glXMakeCurrent(window.program.display, window.window, window.contexts[i]);
-        prepareContext();
+        const GLXContext partner = partners[window.contexts[i]] = window.program.createContext(window.contexts[i]);
+        for (const GLXContext context : {partner, window.contexts[i]}) {
+          glXMakeCurrent(window.program.display, window.window, context);
+          prepareContext();
+        }
       }
       unsetenv(roads[i].option);
+    }
+  }
+
+  void compareRoads(Scene (*make)(Dice&)) const {
+    const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
+    for (unsigned seed = first; seed != first + count; ++seed) {
+      Dice dice(seed);
+      const SceneWindow& window = windows[asked("SAMPLES", dice.oneIn(2) ? 2 * unsigned(dice.from(1, 3)) : 0) / 2];
+      const Scene scene = make(dice);
+      if (!window.window) continue;
+      for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
+        const auto uses = [&](const char* text) {
+          return window.samples && std::ranges::any_of(scene, [text](const Step& step) { return calls(step, {text}); });
+        };
+        // Bitmaps are always the processor's where it transforms.
+        const bool wholePixels = window.samples && (comparison.expected == PROCESSOR || uses("glBitmap"));
+        // Outlines with an offset are the processor's as soon as it transforms.
+        if (uses("glPolygonOffset")) comparison.edges = Edges::anywhere;
+        const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
+        if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
+      }
     }
   }
 
   SceneWindow windows[4] = {SceneWindow(0), SceneWindow(2), SceneWindow(4), SceneWindow(6)};
 };
 
-TEST_F(Scenes, lookTheSameOnAllRoads) {
-  const unsigned first = asked("SCENE", 1), count = asked("SCENES", 60);
-  for (unsigned seed = first; seed != first + count; ++seed) {
-    Dice dice(seed);
-    const SceneWindow& window = windows[asked("SAMPLES", dice.oneIn(2) ? 2 * unsigned(dice.from(1, 3)) : 0) / 2];
-    const Scene scene = randomScene(dice);
-    if (!window.window) continue;
-    for (Comparison comparison : window.samples ? ofSampledWindows : ofPlainWindows) {
-      const bool wholePixels = window.samples && comparison.expected == PROCESSOR;
-      // Outlines with an offset are the processor's as soon as it transforms.
-      if (window.samples &&
-          std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glPolygonOffset"}); }))
-        comparison.edges = Edges::anywhere;
-      const Scene drawn = wholePixels ? ofWholePixels(scene) : scene;
-      if (window.differ(drawn, comparison)) window.report(seed, drawn, comparison);
-    }
-  }
-}
+TEST_F(Scenes, lookTheSameOnAllRoads) { compareRoads(randomScene); }
+TEST_F(Scenes, ofOutlinesLookTheSameOnAllRoads) { compareRoads(outlineScene); }
 
 }  // namespace

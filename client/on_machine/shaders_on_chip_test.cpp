@@ -51,6 +51,10 @@ const Shader shaders[] = {
      "offset[7] "
      "= vec2(0.0, 1.0); offset[8] = vec2(1.0); int i = 0; vec4 sum = vec4(0.0); for (i = 0; i < 9; i++) { vec4 t = "
      "texture2D(image, gl_TexCoord[0].st + offset[i] * texel); sum += t * weights[i]; } gl_FragColor = sum; }"},
+    {"convolution with 25 offsets", nullptr,
+     "void main() { vec4 sum = vec4(0.0); for (int y = -2; y <= 2; ++y) for (int x = -2; x <= 2; ++x) sum += "
+     "exp(-float(x * x + y * y) * 0.2) * texture2D(image, gl_TexCoord[0].st + vec2(float(x), float(y)) * texel); "
+     "gl_FragColor = sum / 10.0; }"},
     {"gaussian blur with a computed weight", nullptr,
      "void main() { vec4 sum = vec4(0.0); float total = 0.0; for (float x = -3.0; x <= 3.0; x += 1.0) { float w = "
      "exp(-x * x "

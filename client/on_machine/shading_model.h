@@ -50,6 +50,7 @@ struct Variable {
   bool writable = true;
   int below = 0;               // of an integer that counts: it stays from 0 to this
   const char* read = nullptr;  // a colour's name in the fragment shader
+  int back = -1;               // where the colour of back faces is, if the program has one
   int slot = -1;               // of a vertex attribute without a name in GL
 };
 

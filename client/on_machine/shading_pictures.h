@@ -201,7 +201,8 @@ class Pictures : public testing::Test {
   }
 
   // Writes what reaches the middle of a pixel.
-  static void interpolate(Model& model, const std::vector<Corner>& triangle, int x, int y, double z, bool front) {
+  static void interpolate(Model& model, const std::vector<Corner>& triangle, int x, int y, double z, bool front,
+                          bool back) {
     std::array<double, 3> share = {0, (x + 0.5) / size, (y + 0.5) / size};
     share[0] = 1 - share[1] - share[2];
     double sum = 0;
@@ -215,7 +216,9 @@ class Pictures : public testing::Test {
         Number number;
         double most = 0;
         for (std::size_t corner = 0; corner < 3; ++corner) {
-          Number there = triangle[corner].memory[std::size_t(varying.at + i)];
+          const bool hasNoBack = back && varying.read && varying.back < 0;
+          const int at = back && varying.back >= 0 ? varying.back : varying.at;
+          Number there = hasNoBack ? unknown : triangle[corner].memory[std::size_t(at + i)];
           if (varying.read) there.value = std::clamp(there.value, 0.0, 1.0);
           number.value += there.value * share[corner] / sum;
           number.error = std::max(number.error, there.error);
@@ -229,6 +232,8 @@ class Pictures : public testing::Test {
   Difference drawAndCompare(Model& model, std::mt19937& random) {
     const bool front = random() % 4;
     const double height = double(int(random() % 15) - 7) / 8;
+    const bool hasTwoSides = random() % 3 == 0;
+    (hasTwoSides ? glEnable : glDisable)(GL_VERTEX_PROGRAM_TWO_SIDE);
     glDrawBuffersARB(model.colors, buffers);
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glFrontFace(front ? GL_CCW : GL_CW);
@@ -248,7 +253,7 @@ class Pictures : public testing::Test {
     for (int at = 0; at < size * size; at += 37) {
       const int x = at % size, y = at / size;
       if (x + y > size - 3) continue;
-      interpolate(model, triangle, x, y, z, front);
+      interpolate(model, triangle, x, y, z, front, !front && hasTwoSides);
       ++pixelsSeen;
       bool kept = true;
       try {

@@ -341,6 +341,26 @@ class Program : public Model {
         [](const Node& node) { return shading::run(node.parts[decide(shading::run(node.parts[0])[0]) ? 1 : 2]); });
   }
 
+  // Structures and arrays, which have no other operators.
+  Piece comparison() {
+    for (int i = 0; i < 8 && !scope_.empty(); ++i) {
+      const Variable& one = any(scope_);
+      if (!one.type.length && one.type.base != Base::STRUCTURE) continue;
+      const bool equal = chance(2);
+      return make(bools(), equal ? "($0 == $1)" : "($0 != $1)", {variable(one), expression(one.type)},
+                  [equal](const Node& node) {
+                    const Value left = shading::run(node.parts[0]), right = shading::run(node.parts[1]);
+                    bool same = true;
+                    for (std::size_t i = 0; i < left.size(); ++i) {
+                      if (left[i].error != 0 || right[i].error != 0) return Value{unknown};
+                      same = same && left[i].value == right[i].value;
+                    }
+                    return Value{{double(same == equal), 0}};
+                  });
+    }
+    return nullptr;
+  }
+
   static Number convert(Number from, Base to) {
     if (to == Base::INT) {
       if (std::trunc(from.value - from.error) != std::trunc(from.value + from.error)) return unknown;
@@ -460,7 +480,8 @@ class Program : public Model {
     const int kind = chance(depth_ > 4 ? 3 : 14);
     if (kind > 1 && kind < 9 && depth_ < 5) piece = operation(type);
     if (kind == 9) piece = selection(type);
-    if (kind == 10) piece = constructor(type);
+    if (kind == 10 && type == bools() && chance(2)) piece = comparison();
+    if (kind == 10 && !piece) piece = constructor(type);
     if (kind == 11 && type.base == Base::FLOAT && !type.isMatrix() && stage_ == Stage::FRAGMENT && !samplers.empty())
       piece = type.rows == 4 && chance(2) ? sample() : swizzle(sample(), type.rows, false);
     if (kind >= 12)
@@ -494,7 +515,7 @@ class Program : public Model {
         true);
   }
   Piece assignment() {
-    const Type type = anyType().element();
+    const Type type = chance(3) ? anyType().element() : anyType();
     const Piece to = fromVariable(type, true);
     if (!to) return nullptr;
     const Piece value = expression(type);
@@ -668,8 +689,14 @@ class Program : public Model {
                             {.name = "gl_FogFragCoord", .type = floats()},
                             {.name = "gl_TexCoord[0]", .type = floats(4)},
                             {.name = "gl_TexCoord[2]", .type = floats(4)}};
-    for (const Variable& varying : all)
-      if (chance(4) == 0) varyings.push_back(place(varying));
+    for (Variable varying : all) {
+      if (chance(4)) continue;
+      if (varying.read) {
+        backs_.push_back(place({.name = std::string("gl_Back") + (varying.read + 3), .type = floats(4)}));
+        varying.back = backs_.back().at;
+      }
+      varyings.push_back(place(varying));
+    }
     position = place({.name = "gl_FragCoord", .type = floats(4), .writable = false});
     facing = place({.name = "gl_FrontFacing", .type = bools(), .writable = false});
   }
@@ -800,8 +827,9 @@ class Program : public Model {
     }
     for (int i = chance(3); i > 0; --i) makeFunction();
     if (stage == Stage::VERTEX) {
-      for (const Variable& varying : varyings) begin(varying, false);
-      for (const Variable& varying : varyings) scope_.push_back(varying);
+      for (const auto* written : {&varyings, &backs_})
+        for (const Variable& varying : *written) begin(varying, false);
+      for (const auto* written : {&varyings, &backs_}) scope_.insert(scope_.end(), written->begin(), written->end());
     }
     for (int i = chance(3); i > 0; --i) {
       const Variable made = place({.name = newName("l"), .type = anyType()});
@@ -860,7 +888,7 @@ class Program : public Model {
   Flow flow_ = Flow::ON;
   Type returned_;
   Value result_;
-  std::vector<Variable> scope_;
+  std::vector<Variable> scope_, backs_;
   std::vector<std::shared_ptr<Function>> functions_;
   std::vector<std::pair<Variable, Piece>> constants_;
   std::array<std::vector<Declaration>, 2> declarations_;

@@ -64,7 +64,11 @@ inline Value compute(const Work& work, const std::vector<Value>& from, const Acc
     result.push_back(std::isfinite(value) && std::abs(value) < 1e5 ? Number{value, cut + accuracy.result} : unknown);
   }
   if (allExact) return result;
-  if (accuracy.same) return Value(result.size(), unknown);
+  // Alone, one of two that nobody knows may change nothing.
+  std::ptrdiff_t unknowns = 0;
+  for (const Value& value : from)
+    unknowns += std::ranges::any_of(value, [](const Number& number) { return std::isinf(number.error); });
+  if (accuracy.same || unknowns > 1) return Value(result.size(), unknown);
   for (std::size_t i = 0; i < from.size(); ++i)
     for (std::size_t j = 0; j < from[i].size(); ++j) {
       const double value = from[i][j].value;

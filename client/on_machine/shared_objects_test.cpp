@@ -201,16 +201,101 @@ class Player {
 TEST(SharedObjects, mayChangeWhileOthersDrawWithThem) {
   XInitThreads();
   const char *steps = std::getenv("SHARED_STEPS"), *seed = std::getenv("SHARED_SEED");
-  const Program program;
+  const Program program, another;  // whose contexts share with the first one's
   const GLXContext common = program.createContext();
   const GLXPbuffer pbuffer = createPbuffer(program.display);
   std::vector<std::thread> threads;
   std::vector<Player> players;
   for (unsigned i = 0; i < 3; i++)
-    players.emplace_back(program, common, pbuffer, i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
+    players.emplace_back(i == 1 ? another : program, common, pbuffer,
+                         i + (seed ? static_cast<unsigned>(std::atoi(seed)) : 1));
   for (Player& player : players) threads.emplace_back(&Player::play, std::ref(player), steps ? std::atoi(steps) : 700);
   for (std::thread& thread : threads) thread.join();
   for (const Player& player : players) EXPECT_TRUE(player.finished);
+}
+
+// Contexts that are drawn with get another one to share with: their threads may be in the middle of a list.
+TEST(SharedObjects, getNewOwnersWhileTheyAreInUse) {
+  XInitThreads();
+  const Program program;
+  const Window own = program.createWindow(size, size);
+  const Window windows[] = {program.createWindow(size, size, 100), program.createWindow(size, size, 200)};
+  const std::vector<GLubyte> texels(size * size * 4);
+  for (int round = 0; round < 2; round++) {
+    const GLXContext first = program.createContext(), contexts[] = {first, program.createContext(first)};
+    std::atomic<int> ready = 0;
+    std::atomic<bool> done = false;
+    std::vector<std::thread> owners;
+    for (const GLuint i : {0, 1})
+      owners.emplace_back([&, i] {
+        glXMakeCurrent(program.display, windows[i], contexts[i]);
+        glNewList(1 + i, GL_COMPILE);
+        for (GLuint draw = 0; draw < 20; draw++)
+          glBindTexture(GL_TEXTURE_2D, 1 + draw % names), glRectf(0, 0, 0.1f, 0.1f);
+        glEndList();
+        glEnable(GL_TEXTURE_2D);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+        for (ready++; !done;) glCallList(1 + i);
+        glXMakeCurrent(program.display, None, nullptr);
+      });
+    while (ready < 2) std::this_thread::yield();
+    for (int more = 0; more < 8; more++) {
+      const GLXContext context = program.createContext(first);
+      ASSERT_TRUE(glXMakeCurrent(program.display, own, context));
+      const GLuint name = 1 + static_cast<GLuint>(more) % names;
+      glDeleteTextures(1, &name);
+      glXMakeCurrent(program.display, None, nullptr);
+      glXDestroyContext(program.display, context);
+    }
+    done = true;
+    for (std::thread& owner : owners) owner.join();
+    for (const GLXContext context : contexts) glXDestroyContext(program.display, context);
+  }
+}
+
+// A thread that loads textures often has a display of its own.
+TEST(SharedObjects, outliveTheDisplayThatTheyWereMadeOn) {
+  const Program program;
+  const Window window = program.createWindow(size, size);
+  GLXContext context = nullptr;
+  const auto draw = [] {
+    glClear(GL_COLOR_BUFFER_BIT);
+    glEnable(GL_TEXTURE_2D);
+    glRectf(-1, -1, 1, 1);
+    GLubyte pixel[4] = {};
+    glReadPixels(size / 2, size / 2, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+    EXPECT_EQ(pixel[1], 255);
+  };
+  const Routines gl;
+  const float places[] = {-1, -1, 3, -1, -1, 3};
+  {
+    const Program loader;
+    const GLXContext own = loader.createContext();
+    ASSERT_TRUE(glXMakeCurrent(loader.display, loader.createWindow(size, size, 100), own));
+    glBindTexture(GL_TEXTURE_2D, 1);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    const std::vector<GLubyte> green{0, 255, 0, 255};
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    gl.bufferData(GL_ARRAY_BUFFER_ARB, sizeof places, places, GL_STATIC_DRAW_ARB);
+    draw();
+    context = program.createContext(own);
+    ASSERT_TRUE(context);
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    glBindTexture(GL_TEXTURE_2D, 1);
+    gl.bindBuffer(GL_ARRAY_BUFFER_ARB, 1);
+    glVertexPointer(2, GL_FLOAT, 0, nullptr);
+    draw();
+  }
+  draw();
+  glDisable(GL_TEXTURE_2D);
+  glEnableClientState(GL_VERTEX_ARRAY);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glDrawArrays(GL_TRIANGLES, 0, 3);
+  GLubyte pixel[4] = {};
+  glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+  EXPECT_EQ(pixel[1], 255);
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
 // What has been drawn shows the texture as it was or as it is, and never what lies in its old place by now.

@@ -158,6 +158,11 @@ const Change changes[] = {
     CAPABILITY(GL_TEXTURE_RECTANGLE_ARB),
     CAPABILITY(GL_VERTEX_BLEND_ARB),
     CAPABILITY(GL_POINT_SPRITE_ARB),
+    CAPABILITY(GL_MULTISAMPLE),  // these matter in windows of several samples
+    CAPABILITY(GL_SAMPLE_COVERAGE),
+    CAPABILITY(GL_SAMPLE_ALPHA_TO_COVERAGE),
+    CAPABILITY(GL_SAMPLE_ALPHA_TO_ONE),
+    CHANGE("sample coverage", glSampleCoverageARB(0.3f, 1), glSampleCoverageARB(0.6f, 0)),
     CAPABILITY(GL_DITHER),
     CAPABILITY(GL_VERTEX_PROGRAM_POINT_SIZE_ARB),
     CAPABILITY(GL_VERTEX_PROGRAM_TWO_SIDE_ARB),
@@ -267,7 +272,7 @@ const Change changes[] = {
     CHANGE("followed color", glColorMaterial(GL_FRONT_AND_BACK, GL_EMISSION),
            glColorMaterial(GL_FRONT_AND_BACK, GL_AMBIENT_AND_DIFFUSE)),
     CHANGE("blended matrices", glVertexBlendARB(2), glVertexBlendARB(1)),
-    CHANGE("a texture for the processor", glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 999),
+    CHANGE("a texture for the processor", glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f),
            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000)),
 };
 
@@ -383,12 +388,17 @@ GLhandleARB link(const char* vertex, const char* fragment) {
 
 class StateChanges : public testing::Test {
  protected:
-  const Program program{{GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8}};
-  const Window window = program.createWindow(size, size);
-  const GLXContext context = program.createContext();
+  explicit StateChanges(int samples = 0)
+      : program({GLX_RGBA, GLX_DOUBLEBUFFER, GLX_ALPHA_SIZE, 8, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8,
+                 GLX_SAMPLE_BUFFERS, samples > 0, GLX_SAMPLES, samples}) {}
+
+  const Program program;
+  const Window window = program.visual ? program.createWindow(size, size) : None;
+  const GLXContext context = window ? program.createContext() : nullptr;
   Objects made{};
 
   void SetUp() override {
+    if (!window) GTEST_SKIP() << "no such visual";
     ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
     makeTextures();
     makePrograms();
@@ -507,6 +517,8 @@ class StateChanges : public testing::Test {
     validateAnew();
     clear();
   }
+
+  void changeAtRandom();
 
   void validateAnew() const {
     glXMakeCurrent(program.display, None, nullptr);
@@ -697,7 +709,7 @@ TEST_F(StateChanges, ofNormalsAreSeen) {
   EXPECT_NE(drawn(), lit);
 }
 
-TEST_F(StateChanges, areInTheNextPicture) {
+void StateChanges::changeAtRandom() {
   constexpr unsigned long together = 20;
   const unsigned long runs = setting("STATE_CHANGES", 300) / together, first = setting("STATE_CHANGES_SEED", 1);
   for (unsigned long seed = first; seed < first + runs; ++seed) {
@@ -718,6 +730,13 @@ TEST_F(StateChanges, areInTheNextPicture) {
   }
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
+
+TEST_F(StateChanges, areInTheNextPicture) { changeAtRandom(); }
+
+struct SampledStateChanges : StateChanges {
+  SampledStateChanges() : StateChanges(4) {}
+};
+TEST_F(SampledStateChanges, areInTheNextPicture) { changeAtRandom(); }
 
 // A capability that is off for no draw at all has not changed, but what was set meanwhile has. A run of all pairs takes
 // STATE_CHANGES=3000.

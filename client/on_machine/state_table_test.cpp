@@ -527,7 +527,7 @@ class Storm {
   void call(const std::string& name, const char* exported) {
     if constexpr (!Caller<Function>::takesPointers)
       if (name != "NewList" && name != "EndList")
-        Caller<Function>::run(*this, glXGetProcAddress(reinterpret_cast<const GLubyte*>(exported)));
+        Caller<Function>::run(*this, reinterpret_cast<void (*)()>(dlsym(RTLD_DEFAULT, exported)));
   }
 
   template <class Type>

@@ -141,7 +141,7 @@ TEST_F(TextureImages, keepUpWithFilms) {
                     part.data());
     std::ranges::fill(part, 0u);  // the program may use its memory again
     const bool byProcessor = random() % 4 == 0;
-    if (byProcessor) glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, -999);
+    if (byProcessor) glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 0.75f);
     if (random() % 3 == 0) {
       glGetTexImage(GL_TEXTURE_2D, 0, GL_BGRA, GL_UNSIGNED_BYTE, seen.data());
     } else {
@@ -150,7 +150,7 @@ TEST_F(TextureImages, keepUpWithFilms) {
       for (std::uint32_t& pixel : seen) pixel |= 0xFF000000;  // the window may have no alpha
     }
     ASSERT_EQ(seen, texels) << step << (byProcessor ? " by the processor" : "");
-    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MIN_LOD, -1000);
+    glTexParameterf(GL_TEXTURE_2D, GL_TEXTURE_MAX_LOD, 1000);
   }
 }
 

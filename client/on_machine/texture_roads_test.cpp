@@ -224,7 +224,9 @@ Case randomTexture(unsigned seed) {
   const std::array<float, 4> edges{dice.of({0.f, 1.f}), dice.of({0.f, 1.f}), dice.of({0.f, 1.f}), dice.of({0.f, 1.f})};
   if (dice.oneIn(2)) add(GL_STEP(glTexParameterfv, target, GLenum{GL_TEXTURE_BORDER_COLOR}, edges));
   if (mipmaps && dice.oneIn(4)) add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_MIN_LOD}, dice.from(-2.f, 3.f)));
-  if (mipmaps && dice.oneIn(4)) add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_MAX_LOD}, dice.from(0.f, 4.f)));
+  if (mipmaps && dice.oneIn(4))
+    add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_MAX_LOD},
+                dice.of({dice.from(0.f, 4.f), float(dice.below(5))})));
   if (mipmaps && dice.oneIn(4)) set(GL_TEXTURE_MAX_LEVEL, dice.below(4));
   if (mipmaps && dice.oneIn(4))
     add(GL_STEP(glTexParameterf, target, GLenum{GL_TEXTURE_LOD_BIAS}, float(dice.from(-8, 8)) / 4));

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "client/chip/pixel_state.h"
 #include "client/context/chip/blit_source.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -168,7 +169,7 @@ void __TavikDrawPixelsState(ContextRecord* ctx, PacketWriter& out) {
   out.reg(REG_VERTEX_OUTPUT_0, 1).reg(REG_VERTEX_OUTPUT_1, 4).reg(REG_VERTEX_SIZE, 5);
   out.reg(REG_STREAM_CONTROL, 0x26010002).reg(REG_STREAM_SWIZZLE, 0xFB08FA88);
   if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_411C, 4).reg(REG_QUISK_4120, 0);
-  out.reg(REG_DEPTH_SOURCE, 0);
+  out.reg(REG_DEPTH_SOURCE, 0).reg(REG_DEPTH_CONTROL, depthControlOfImages(ctx));
   if (ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT]) {
     constexpr std::uint32_t constantFog = 0x4BC4;
     const float share = 1 - rasterFogFactor(ctx);

@@ -77,7 +77,7 @@ void markClipPlanes(ContextRecord* ctx) {
 
 void markPixels(ContextRecord* ctx) {
   ctx->dirty.set(DIRTY_PIXEL_PATH);
-  mark(ctx, DIRTY_PIXEL, DIRTY_PIXEL_MAP);
+  mark(ctx, DIRTY_PIXEL);
 }
 
 void restoreAccum(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.accum = saved.accum; }
@@ -212,6 +212,8 @@ void restoreLine(ContextRecord* ctx, const AttribState& saved) {
 void restoreList(ContextRecord* ctx, const AttribState& saved) { ctx->attribs.list = saved.list; }
 
 void restorePixelMode(ContextRecord* ctx, const AttribState& saved) {
+  // The maps are nobody's attributes. The chip gets them when colours begin to go through them.
+  if (saved.pixel.mapColor && !ctx->attribs.pixel.mapColor) mark(ctx, DIRTY_PIXEL_MAP);
   ctx->attribs.pixel = saved.pixel;
   markPixels(ctx);
 }

@@ -58,6 +58,18 @@ TEST_F(AttributeStack, BringsBackEveryGroup) {
   EXPECT_EQ(ctx.error(), GLenum(GL_NO_ERROR));
 }
 
+// They are nobody's attributes, and an upload of them costs more than all the rest.
+TEST_F(AttributeStack, SendsPixelMapsOnlyWhenTheyComeIntoUse) {
+  for (const bool used : {false, true}) {
+    glPixelTransferi(GL_MAP_COLOR, used);
+    glPushAttrib(GL_ALL_ATTRIB_BITS);
+    glPixelTransferi(GL_MAP_COLOR, GL_FALSE);
+    ctx->dirty.dirtyA &= ~std::uint32_t{DIRTY_PIXEL_MAP};
+    glPopAttrib();
+    EXPECT_EQ((ctx->dirty.dirtyA & DIRTY_PIXEL_MAP) != 0, used);
+  }
+}
+
 TEST_F(AttributeStack, LeavesOtherGroupsAlone) {
   glPushAttrib(GL_DEPTH_BUFFER_BIT);
   glDepthFunc(GL_NEVER);

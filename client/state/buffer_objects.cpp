@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "client/context/current_context.h"
-#include "client/context/entry/drawable.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/entry/context_updates.h"
@@ -79,8 +78,9 @@ void bindBuffer(ContextRecord* ctx, int target, GLuint name) {
   if (name) arrays.enableMask |= ARRAY_MASK_ELEMENT_BUFFER;
 }
 
-// Data of the same kind as before goes where the old was. Without data, a small buffer moves on behind what the chip
-// may still be reading, until its storage is used up.
+// New data goes where the old was when it fits. Without data, a small buffer moves on behind what the chip may still be
+// reading, until its storage is used up; others stay where the chip itself brings the data in, after all that reads the
+// old. New memory would cost two calls of the kernel for each frame of a program that streams its vertices.
 bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, const void* data, bool fits) {
   const VideoMemoryLock video(ctx, buffer);
   if (!video) return false;
@@ -92,9 +92,10 @@ bool reuseStorage(ContextRecord* ctx, ObjectBuffer* buffer, std::int32_t size, c
     __glGenericUpdateObjectBuffer(ctx, buffer, data, size, 0);
     return true;
   }
-  if (buffer->usedEnd > smallStorage || size > smallStorage - buffer->usedEnd) return false;
-  buffer->dataOffset = buffer->usedEnd;
-  buffer->usedEnd = (buffer->usedEnd + size + 15) & ~15;
+  const bool behind = buffer->usedEnd <= smallStorage && size <= smallStorage - buffer->usedEnd;
+  if (!behind && !(fits && ctx->objects.bufferShare->mayUploadInPlace(ctx, buffer))) return false;
+  buffer->dataOffset = behind ? buffer->usedEnd : 0;
+  buffer->usedEnd = (buffer->dataOffset + size + 15) & ~15;
   buffer->size = size;
   buffer->storage.videoStale = buffer->storage.copyStale = false;
   buffer->contentsUndefined = true;
@@ -119,7 +120,7 @@ void newStorage(ContextRecord* ctx, GLenum target, ObjectBuffer* buffer, std::in
   }
 }
 
-enum class Reuse { sameSizeOrSmall, whateverFits };
+enum class Reuse { unlessWasteful, whateverFits };
 
 void setData(GLenum target, ObjectBuffer* buffer, GLsizeiptrARB size, const void* data, GLenum usage, Reuse reuse) {
   ContextRecord* ctx = currentContext();
@@ -131,10 +132,8 @@ void setData(GLenum target, ObjectBuffer* buffer, GLsizeiptrARB size, const void
   const SharedBuffersLock lock(ctx);
   dropMapping(ctx, buffer);
   buffer->usage = usage;
-  const std::uint32_t room = buffer->storage.size;
-  const bool fits = reuse == Reuse::whateverFits
-                        ? bytes <= static_cast<std::int64_t>(room)
-                        : bytes == buffer->size || (bytes <= smallStorage && room == smallStorage);
+  const std::int64_t room = buffer->storage.size;
+  const bool fits = bytes <= room && (reuse == Reuse::whateverFits || room == smallStorage || bytes >= room / 4);
   if (!reuseStorage(ctx, buffer, bytes, data, fits)) newStorage(ctx, target, buffer, bytes, data);
   if (data) ctx->path.bufferDataWritten = true;
 }
@@ -153,19 +152,6 @@ bool checkRange(const ObjectBuffer* buffer, GLintptrARB offset, GLsizeiptrARB si
   if (liesWithin(buffer->size, offset, size)) return true;
   __glSetError(GL_INVALID_VALUE);
   return false;
-}
-
-void choosePlacement(ContextRecord* ctx, ObjectBuffer* buffer, GLenum access) {
-  enum { never, written, read };
-  const GLDrawable* drawable = ctx->entry.draw;
-  if (buffer->mapPlacement == never && access == GL_WRITE_ONLY)
-    buffer->mapPlacement = written;
-  else if (buffer->mapPlacement != read && access != GL_WRITE_ONLY &&
-           !(drawable && drawable->options.keepBufferPlacement))
-    buffer->mapPlacement = read;
-  else
-    return;
-  if (const auto changed = ctx->objects.bufferShare->placementChanged) changed(ctx, buffer);
 }
 
 }  // namespace
@@ -220,7 +206,7 @@ void __glim_BufferDataARB(GLenum target, GLsizeiptrARB size, const void* data, G
   if (size < 0 || !isUsage(usage))
     __glSetError(size < 0 ? GL_INVALID_VALUE : GL_INVALID_ENUM);
   else
-    setData(target, buffer, size, data, usage, Reuse::sameSizeOrSmall);
+    setData(target, buffer, size, data, usage, Reuse::unlessWasteful);
 }
 
 void __glim_BufferSubDataARB(GLenum target, GLintptrARB offset, GLsizeiptrARB size, const void* data) {
@@ -253,7 +239,6 @@ void* __glim_MapBufferARB(GLenum target, GLenum access) {
     return nullptr;
   }
   buffer->access = access;
-  choosePlacement(ctx, buffer, access);
   void* address = prepareMapping(ctx, buffer) ? __glMapObjectBuffer(ctx, buffer) : nullptr;
   if (!address) __glSetError(GL_OUT_OF_MEMORY);
   return address;

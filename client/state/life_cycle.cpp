@@ -25,8 +25,8 @@ void resetAreas(ContextRecord* ctx) {
   __glInitOcclusionQuery(ctx);
 }
 
-// The other context may be at work in its own thread: what is read of it are the tables that it keeps for life. Lists and
-// buffers have locks of their own, which come before that of the rest.
+// The other context may be at work in its own thread: what is read of it are the tables that it keeps for life. Lists
+// and buffers have locks of their own, which come before that of the rest.
 void shareAreas(ContextRecord* ctx, ContextRecord* other) {
   __glShareDlist(ctx, other);
   __glShareObjectBuffer(ctx, other);

@@ -7,10 +7,12 @@
 #include <chrono>
 #include <thread>
 
-// Afterwards every thread has seen what this one has stored, and this one sees what they have.
+// Afterwards every thread has seen what this one has stored, and this one sees what they have. A forked child has to
+// register anew.
 static void meetAllThreads() {
-  static const bool registered = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
-  if (registered && !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0)) return;
+  if (!syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) &&
+      !syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0))
+    return;
   std::this_thread::sleep_for(std::chrono::milliseconds(1));  // an older kernel: no processor keeps a store that long
 }
 

@@ -6,6 +6,7 @@
 #include "client/state/counted_samples.h"
 #include "client/state/coverage.h"
 #include "client/state/fog_factor.h"
+#include "client/state/polygon_offset.h"
 
 namespace {
 
@@ -154,15 +155,14 @@ void __glGenericPickSpanProcs(ContextRecord* ctx) {
 }
 
 void __glGenericPickLineProcs(ContextRecord* ctx) {
-  const EnableFlags enabled = ctx->attribs.enables.flags;
   const RasterFlags& raster = ctx->procs.raster;
   ContextProcTable& procs = ctx->procs;
   LineStageList& line = procs.line;
 
   procs.needs.vertex |= VERTEX_WINDOW;
   procs.needs.raster |= VERTEX_WINDOW;
-  const bool offset = enabled[ENABLE_POLYGON_OFFSET_LINE] && ctx->attribs.polygon.hasOffset();
-  procs.renderLineTriangle = offset ? __glRenderOffsetLineTriangle : __glRenderLineTriangle;
+  procs.renderLineTriangle =
+      hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_LINE) ? __glRenderOffsetLineTriangle : __glRenderLineTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
     procs.renderLine = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackLine : __glSelectLine;
     procs.lineAfterSync = procs.lineProc = procs.renderLine;

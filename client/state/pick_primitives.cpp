@@ -1,6 +1,7 @@
 // Points and triangles in software, culling, and the wait for the chip before the processor draws.
 #include "client/context/context.h"
 #include "client/context/swrast/raster_procs.h"
+#include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
 static void needWindowCoordinates(ContextRecord* ctx) {
@@ -43,9 +44,7 @@ void __glGenericPickPointProcs(ContextRecord* ctx) {
     __glGenericPickParameterClipProcs(ctx);
   }
   procs.renderPointTriangle =
-      ctx->attribs.enables.flags[ENABLE_POLYGON_OFFSET_POINT] && ctx->attribs.polygon.hasOffset()
-          ? __glRenderOffsetPointTriangle
-          : __glRenderPointTriangle;
+      hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __glRenderOffsetPointTriangle : __glRenderPointTriangle;
   if (ctx->misc.renderMode != GL_RENDER) {
     procs.renderPoint = ctx->misc.renderMode == GL_FEEDBACK ? __glFeedbackPoint : __glSelectPoint;
     procs.pointAfterSync = procs.pointProc = procs.renderPoint;

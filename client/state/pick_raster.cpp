@@ -4,6 +4,7 @@
 #include "client/context/swrast/raster_procs.h"
 #include "client/context/texture/environment_key.h"
 #include "client/state/counted_samples.h"
+#include "client/state/polygon_offset.h"
 #include "client/state/stages.h"
 
 // Whoever has the processor run a fragment program adds what that needs: it is decided later.
@@ -28,7 +29,7 @@ static std::uint32_t rasterBits(ContextRecord* ctx) {
   const bool depthTest = tests && ctx->entry.buffers.depth.bits > 0;
   if (depthTest) {
     bits |= RASTER_DEPTH | RASTER_DEPTH_TEST;
-    if (enabled[ENABLE_POLYGON_OFFSET_FILL] && ctx->attribs.polygon.hasOffset()) bits |= RASTER_POLYGON_OFFSET;
+    if (hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL)) bits |= RASTER_POLYGON_OFFSET;
   }
   if (enabled[ENABLE_CULL_FACE]) bits |= RASTER_CULL;
   const DrawBuf* front = ctx->entry.buffers.front.surface;

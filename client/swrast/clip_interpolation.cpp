@@ -19,6 +19,13 @@ struct Edge {
   void mix(float (SoftwareVertex::*field)[size]) const {
     for (std::size_t i = 0; i < size; ++i) mix((cut->*field)[i], (inside->*field)[i], (outside->*field)[i]);
   }
+  template <std::size_t size>
+  void mixLimited(float (SoftwareVertex::*field)[size]) const {
+    const auto limited = [&](const SoftwareVertex* end, std::size_t i) {
+      return std::clamp((end->*field)[i], 0.0f, 1.0f);
+    };
+    for (std::size_t i = 0; i < size; ++i) mix((cut->*field)[i], limited(inside, i), limited(outside, i));
+  }
   void mix(float SoftwareVertex::*field) const { mix(cut->*field, inside->*field, outside->*field); }
   void mixTexture(int set) const {
     for (int i = 0; i < 4; ++i) mix(cut->texture[set][i], inside->texture[set][i], outside->texture[set][i]);
@@ -60,8 +67,16 @@ extern "C" {
 
 void __glClipInterpAll(ContextRecord* ctx, SoftwareVertex* cut, SoftwareVertex* outside, SoftwareVertex* inside,
                        float t) {
-  interpolate<0, true, ALL_COLORS>(ctx, cut, outside, inside, t);
   const Edge edge = {cut, outside, inside, t};
+  if (ctx->path.softwareRaster) {
+    interpolate<0, true, ALL_COLORS>(ctx, cut, outside, inside, t);
+  } else {
+    // The chip limits colours at the vertices that it gets, which for the ends of a cut edge is too late.
+    interpolate<0, true, NO_COLOR>(ctx, cut, outside, inside, t);
+    for (const auto color : {&SoftwareVertex::frontColor, &SoftwareVertex::backColor, &SoftwareVertex::secondaryColor,
+                             &SoftwareVertex::backSecondaryColor})
+      edge.mixLimited(color);
+  }
   edge.mix(&SoftwareVertex::pointSize);
   for (int set = 0; set < ctx->limits.textureCoords; ++set) edge.mixTexture(set);
   for (unsigned i = 0; i < softwareVertexGenerics; ++i) edge.mixTexture(static_cast<int>(softwareVertexSets + i));

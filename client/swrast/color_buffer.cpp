@@ -40,7 +40,7 @@ void storeColor(ContextRecord* ctx, FragmentRecord* fragment) {
       color = blended;
     }
     Format::store(ctx, record, address, color, x, y);
-    if (record->surface->bytesPerPixel == 4) replicate(ctx, record->surface, x, y, address);
+    if (record->surface->bytesPerPixel == 4 && record->writeMask) replicate(ctx, record->surface, x, y, address);
   }
 }
 

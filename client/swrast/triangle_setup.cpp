@@ -156,7 +156,8 @@ void startTriangle(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVe
     ctx->soft.il.fragment->cachedX = ctx->soft.il.fragment->cachedY = -1;
 }
 
-extern "C" void __glCalcPolygonOffset(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+float polygonOffset(const ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b,
+                    const SoftwareVertex* c) {
   const float dxa = a->window[0] - c->window[0], dya = a->window[1] - c->window[1], dza = a->window[2] - c->window[2];
   const float dxb = b->window[0] - c->window[0], dyb = b->window[1] - c->window[1], dzb = b->window[2] - c->window[2];
   const float area = dxa * dyb - dxb * dya;
@@ -168,6 +169,10 @@ extern "C" void __glCalcPolygonOffset(ContextRecord* ctx, SoftwareVertex* a, Sof
                      : bits == 24 ? std::bit_cast<float>(0x33800001u)
                      : bits == 32 ? 0x1p-27f
                                   : 0;
-  const float offset = unit * ctx->attribs.polygon.offsetUnits + slope * ctx->attribs.polygon.offsetFactor;
+  return unit * ctx->attribs.polygon.offsetUnits + slope * ctx->attribs.polygon.offsetFactor;
+}
+
+extern "C" void __glCalcPolygonOffset(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const float offset = polygonOffset(ctx, a, b, c);
   for (SoftwareVertex* vertex : {a, b, c}) vertex->window[2] += offset;
 }

@@ -127,6 +127,10 @@ void sortByRow(SoftwareVertex* (&corners)[3]);
 // Before a triangle's first fragment.
 void startTriangle(ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b, const SoftwareVertex* c);
 
+// What glPolygonOffset adds to the window's z of such a triangle.
+float polygonOffset(const ContextRecord* ctx, const SoftwareVertex* a, const SoftwareVertex* b,
+                    const SoftwareVertex* c);
+
 extern "C" {
 void __glCalcPolygonOffset(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 }

@@ -149,7 +149,8 @@ Outcome set(const Change& change, GLenum pname, const Value& value) {
       return Outcome::stored;
     case GL_TEXTURE_MAX_LOD:
       p.maxLod = value.real;
-      return Outcome::stored;
+      if (chip.updateMipLevels) chip.updateMipLevels(change.texture);
+      return Outcome::levels;
     case GL_TEXTURE_BASE_LEVEL:
       return setLevelLimit(change, p.baseLevel, p.clampedBaseLevel, value.integer, change.rectangle);
     case GL_TEXTURE_MAX_LEVEL:

@@ -1,19 +1,19 @@
 // The textures of a context from its creation to its end, and what a reset makes of them.
-#include <mutex>
-
 #include "client/context/chip/transform_path.h"
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
 #include "client/context/texture/environment_key.h"
 #include "client/context/texture/texture_targets.h"
+#include "client/core/fork_safe_mutex.h"
 
 namespace {
 
+ForkSafeMutex pbufferNamesMutex;
+
 // Objects that stand for pbuffers belong to no context: pbuffers are shared by all of them.
 NameArray* namesOfPbuffers(ContextRecord* ctx) {
-  static std::mutex mutex;
   static NameArray* names;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(pbufferNamesMutex);
   if (!names) names = __glNamesNewArray(ctx, NAMES_TEXTURES);
   return names;
 }

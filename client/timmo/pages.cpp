@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <array>
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 
 #include "client/context/entry/device.h"
+#include "client/core/fork_safe_mutex.h"
 
 namespace {
 
@@ -115,7 +115,7 @@ class PageWatcher {
   std::unordered_map<std::uintptr_t, std::unique_ptr<Chunk>> chunks_;  // when each page was last seen written
 };
 
-std::mutex mutex;
+ForkSafeMutex mutex;
 std::unique_ptr<PageWatcher> watcher;
 std::uint64_t watchers;  // so far: no number comes again
 

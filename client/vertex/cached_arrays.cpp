@@ -16,7 +16,7 @@
 
 namespace {
 
-// glColor leaves these as they are until a fragment is made of them. Other signed numbers are rare.
+// Those that may lie beyond what a colour can be are limited in append. Other signed numbers are rare.
 ArrayFetchProc colorProc(const VertexArrayDescriptor& array) {
   if (array.type == GL_SHORT || array.type == GL_INT) return nullptr;
   const bool real = array.type == GL_FLOAT || array.type == GL_DOUBLE;
@@ -49,11 +49,26 @@ bool canRead(const VertexArrayState& arrays, GLint first, GLint last) {
   });
 }
 
+// As glColor does where nobody behind it will. The chip limits colours itself, and programs want them as they are.
+void limitColors(ContextRecord* ctx, SoftwareVertex* vertices, int count) {
+  const VertexArrayState& arrays = ctx->vertex.arrays;
+  const auto limit = [&](int index, bool wanted, float(SoftwareVertex::*color)[4]) {
+    const GLenum type = arrays.arrays[index].type;
+    if (!wanted || !(arrays.fetchMask >> index & 1) || !isArrayOn(arrays, index) || type == GL_UNSIGNED_BYTE) return;
+    for (int i = 0; i < count; ++i)
+      for (float& value : vertices[i].*color) value = std::clamp(value, 0.0f, 1.0f);
+  };
+  limit(ARRAY_COLOR, ctx->procs.applyColor == __glClampAndScaleColor, &SoftwareVertex::frontColor);
+  limit(ARRAY_SECONDARY_COLOR, ctx->procs.applySecondary == __glClampAndScaleSecondary,
+        &SoftwareVertex::secondaryColor);
+}
+
 // Elements into the cache from `slot` on, as far as glVertex brings them.
 void append(ContextRecord* ctx, VertexCacheRecord* cache, int slot, GLint first, int count) {
   VertexArrayState& arrays = ctx->vertex.arrays;
   SoftwareVertex* const own = std::exchange(arrays.arrayCache.vertices, cache->vertices);
   arrays.compileElementsProc(ctx, slot, first, count);
+  limitColors(ctx, cache->vertices + slot, count);
   arrays.arrayCache.vertices = own;
   const std::uint32_t size = 1u << (arrays.arrays[ARRAY_VERTEX].size - 2);
   cache->sizeMask |= size;

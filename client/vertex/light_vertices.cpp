@@ -58,7 +58,9 @@ float attenuate(const LightDerivedRecord& light, float distance) {
 float spotFactor(const LightDerivedRecord& light, const float* toLight) {
   if (!light.spot) return 1;
   const float cosine = -dot(toLight, light.spotDirection);
-  if (!(cosine >= light.cosCutoff) || !(cosine >= light.spotThreshold) || !light.spotTable) return 0;
+  if (!(cosine >= light.cosCutoff) || !light.spotTable) return 0;
+  // The table leaves out what is too little to see, but a normal longer than 1 can give a highlight many times as bright.
+  if (!(cosine >= light.spotThreshold)) return cosine > 0 ? std::pow(cosine, light.spotLUT->exponent) : 0;
   const float index = (cosine - light.spotThreshold) * light.spotScale + 0.5f;
   return index < 256 ? light.spotTable[static_cast<int>(index)] : 1;
 }

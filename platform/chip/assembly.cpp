@@ -37,7 +37,7 @@ std::uint32_t elementCount(const Assembly& assembly) {
   }
 }
 
-bool dependsOnEarlier(const SetupState& setup, std::uint32_t code) {
+static bool dependsOnEarlier(const SetupState& setup, std::uint32_t code) {
   return setup.stippleRunsOn && (code == codeLineStrip || code == codeLineLoop);
 }
 
@@ -191,6 +191,26 @@ void assemble(const Assembly& assembly, const SetupState& setup, const VertexFor
   for (std::uint32_t i = first; i < end; ++i) assembler.draw(i, runs ? runs[i - first] : 0);
 }
 
+std::vector<double> patternRuns(Assembly& assembly, const SetupState& setup, const VertexFormat& format,
+                                const View& view, std::uint32_t first, std::uint32_t end) {
+  std::vector<double> runs;
+  if (!dependsOnEarlier(setup, assembly.code)) return runs;
+  runs.reserve(end - first);
+  Clipper clipper(view, format.values());
+  for (std::uint32_t i = first; i < end; ++i) {
+    const auto at = [&](std::uint32_t k) -> const Vertex& {
+      return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
+    };
+    runs.push_back(assembly.run);
+    // What is cut away takes nothing of the pattern.
+    const Vertex *a = &at(i), *b = &at(i + 1 == assembly.count ? 0 : i + 1);
+    const bool seen = !(a->outside & b->outside & ~outside::clipMask) &&
+                      (!((a->outside | b->outside) & outside::clipMask) || clipper.line(a, b));
+    if (seen) assembly.run += lineLength(setup, *a, *b);
+  }
+  return runs;
+}
+
 void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, const View& view) {
   drawLate(chip);
   const std::uint32_t first = assembly.done, end = elementCount(assembly);
@@ -198,22 +218,7 @@ void drawElements(Chip& chip, Assembly& assembly, const VertexFormat& format, co
   assembly.done = end;
   const SetupState setup = readSetup(chip, format);
 
-  std::vector<double> runs;
-  if (dependsOnEarlier(setup, assembly.code)) {
-    runs.reserve(end - first);
-    Clipper clipper(view, format.values());
-    for (std::uint32_t i = first; i < end; ++i) {
-      const auto at = [&](std::uint32_t k) -> const Vertex& {
-        return (*assembly.vertices)[assembly.index ? assembly.index[k] : k];
-      };
-      runs.push_back(assembly.run);
-      // What is cut away takes nothing of the pattern.
-      const Vertex *a = &at(i), *b = &at(i + 1 == assembly.count ? 0 : i + 1);
-      const bool seen = !(a->outside & b->outside & ~outside::clipMask) &&
-                        (!((a->outside | b->outside) & outside::clipMask) || clipper.line(a, b));
-      if (seen) assembly.run += lineLength(setup, *a, *b);
-    }
-  }
+  const std::vector<double> runs = patternRuns(assembly, setup, format, view, first, end);
 
   constexpr std::uint32_t pieceSize = 512;
   const std::uint32_t pieces = (end - first + pieceSize - 1) / pieceSize, together = 4 * chip.workers.count();

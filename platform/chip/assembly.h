@@ -32,8 +32,9 @@ struct Assembly {
 };
 
 std::uint32_t elementCount(const Assembly& assembly);
-// Only a stipple that runs on through a strip makes an element depend on those before it.
-bool dependsOnEarlier(const SetupState& setup, std::uint32_t code);
+// How far the stipple is at each element, and behind them (`run`). Empty: it begins anew with each.
+std::vector<double> patternRuns(Assembly& assembly, const SetupState& setup, const VertexFormat& format,
+                                const View& view, std::uint32_t first, std::uint32_t end);
 
 // Makes shapes of the elements from `first` to `end` - 1. `runs`, if any: how far the stipple is at each.
 void assemble(const Assembly& assembly, const SetupState& setup, const VertexFormat& format, const View& view,

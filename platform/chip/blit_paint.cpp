@@ -1,8 +1,10 @@
 #include "platform/chip/blit_paint.h"
 
 #include <cstring>
+#include <type_traits>
 
 #include "platform/chip/surface_ranges.h"
+#include "platform/chip/units.h"
 
 namespace chip {
 
@@ -30,12 +32,14 @@ void BlitSurface::lieAt(const Registers& registers, std::uint32_t start, const L
   layout = {place.tiling, tiles.pitch};
 }
 
-bool BlitSurface::map(const Memory& memory, const Rectangle& part, MemoryView::Access access) {
+bool BlitSurface::map(Chip& chip, const Rectangle& part, MemoryView::Access access) {
   if (part.left < 0 || part.top < 0) return false;
   const Layout::Range range = layout.touched(part.left * pixelBytes, part.top, part.right * pixelBytes, part.bottom);
   if (address + range.end > std::uint64_t{1} << 32) return false;
   first = range.first;
-  view = MemoryView(memory, static_cast<std::uint32_t>(address + first), range.end - first, access);
+  const std::uint64_t start = address + first, size = range.end - first;
+  (access == MemoryView::readOnly ? finishBeforeReading : finishBeforeWriting)(chip, start, size);
+  view = MemoryView(chip.memory, static_cast<std::uint32_t>(start), size, access);
   return static_cast<bool>(view);
 }
 
@@ -69,7 +73,12 @@ void Painter::paint(std::uint32_t x, std::uint32_t y, std::uint32_t pixels, cons
 }
 
 void fillRow(PixelRow& row, std::uint32_t value, unsigned pixelBytes) {
-  for (std::size_t i = 0; i + pixelBytes <= row.size(); i += pixelBytes) std::memcpy(&row[i], &value, pixelBytes);
+  const auto fill = [&row, &value](auto size) {
+    for (std::size_t i = 0; i + size <= row.size(); i += size) std::memcpy(&row[i], &value, size);
+  };
+  if (pixelBytes == 3) return fill(std::integral_constant<unsigned, 3>{});
+  if (pixelBytes < 4) value = pixelBytes == 1 ? (value & 0xFF) * 0x01010101 : (value & 0xFFFF) * 0x10001;
+  fill(std::integral_constant<unsigned, 4>{});
 }
 
 }  // namespace chip

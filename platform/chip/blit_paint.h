@@ -24,7 +24,8 @@ struct BlitSurface {
   MemoryView view;
 
   void lieAt(const Registers& registers, std::uint32_t start, const Layout& tiles);
-  bool map(const Memory& memory, const Rectangle& part, MemoryView::Access access);
+  // Draws first what is pending and has to do with these bytes.
+  bool map(Chip& chip, const Rectangle& part, MemoryView::Access access);
   void read(std::uint32_t x, std::uint32_t y, std::byte* to, std::uint32_t pixels) const {
     layout.readRow(view.data(), first, x * pixelBytes, y, to, pixels * pixelBytes);
   }

@@ -110,7 +110,7 @@ bool preparePainter(Chip& chip, Control control, const Rectangle& area, Painter&
   const std::uint32_t allOnes = 0xFFFFFFFFu >> (32 - 8 * control.pixelBytes());
   painter.allPlanes = control.allPlanes() || (mask & allOnes) == allOnes;
   fillRow(painter.planes, mask, control.pixelBytes());
-  if (painter.target.map(chip.memory, area, MemoryView::readWrite)) return true;
+  if (painter.target.map(chip, area, MemoryView::readWrite)) return true;
   chip.refuse("a 2D destination outside the memory windows", surface.address);
   return false;
 }
@@ -157,7 +157,6 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
                    std::uint32_t height, const BlitState::Upload* host) {
   if (width == 0 || height == 0 || control.pixelType() == 0) return;
   if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
-  chip.finishDrawing();
   const Registers& registers = chip.registers;
   const Rectangle whole{corner.x, corner.y, corner.x + static_cast<std::int32_t>(width),
                         corner.y + static_cast<std::int32_t>(height)};
@@ -183,7 +182,7 @@ void drawRectangle(Chip& chip, Control control, Corner sourceCorner, Corner corn
     const Rectangle from{area.left + source.offsetX, area.top + source.offsetY, area.right + source.offsetX,
                          area.bottom + source.offsetY};
     source.surface.lieAt(registers, surface.address, surface.layout(source.surface.pixelBytes));
-    if (!source.surface.map(chip.memory, from, MemoryView::readOnly))
+    if (!source.surface.map(chip, from, MemoryView::readOnly))
       return chip.refuse("a 2D source outside the memory windows", surface.address);
     if (sharesBytes(source.surface, painter.target)) {
       // Whatever the direction, a copy over itself comes out as if the whole source had been read first.
@@ -371,7 +370,6 @@ void drawLine(Chip& chip, std::uint32_t, std::uint32_t endWord) {
   const std::int32_t length = steep ? dy : dx, across = steep ? dx : dy;
   if (length == 0 || control.pixelType() == 0) return;
   if (control.pixelBytes() == 0) return chip.refuse("an unknown 2D pixel type", control.word);
-  chip.finishDrawing();
 
   std::uint32_t& phase = chip.blit->linePhase;
   const std::uint32_t firstPhase = phase;

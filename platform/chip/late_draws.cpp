@@ -22,20 +22,20 @@ bool sameRows(const LateDraw& a, const LateDraw& b) {
 void draw(const LateDraw& late, VertexRoom& room, Row* rows, PrimitiveBatch& to) {
   room.reset(late.count, late.setup.job.outputs.values);
   shadeVertices(late.setup.job, rows, 0, late.count, room);
-  const Assembly assembly{.code = late.code, .vertices = &room, .count = late.count};
-  assemble(assembly, late.shapes, late.setup.format, late.setup.job.view, 0, elementCount(assembly), nullptr, to);
+  Assembly assembly{.code = late.code, .vertices = &room, .count = late.count};
+  const std::uint32_t elements = elementCount(assembly);
+  const View& view = late.setup.job.view;
+  const std::vector<double> runs = patternRuns(assembly, late.shapes, late.setup.format, view, 0, elements);
+  assemble(assembly, late.shapes, late.setup.format, view, 0, elements, runs.empty() ? nullptr : runs.data(), to);
 }
 
 }  // namespace
 
-bool drawLater(Chip& chip, VertexSetup& setup) {
+void drawLater(Chip& chip, VertexSetup& setup, WholePrimitive primitive) {
   VertexState& vertex = *chip.vertex;
-  VertexState::Open& primitive = vertex.primitive;
-  const std::uint32_t code = primitive.assembly.code;
   const SetupState shapes = readSetup(chip, setup.format);
-  if (dependsOnEarlier(shapes, code)) return false;
   std::shared_ptr<const DrawState> pixels = currentDrawState(chip);
-  if (!pixels) return true;
+  if (!pixels) return;
 
   if (!vertex.sharedConstants) vertex.sharedConstants = std::make_shared<const ConstantMemory>(vertex.constants);
   setup.job.constants.memory = *vertex.sharedConstants;
@@ -45,15 +45,14 @@ bool drawLater(Chip& chip, VertexSetup& setup) {
   late.constants = vertex.sharedConstants;
   late.shapes = shapes;
   late.setup = std::move(setup);
-  late.code = code;
-  late.count = primitive.taken;
+  late.code = primitive.code;
+  late.count = primitive.count;
   // The job's elements point into them.
   late.rows.swap(primitive.rows);
   late.edges.swap(primitive.edges);
   vertex.lateVertices += late.count;
   constexpr std::uint32_t enoughVertices = 1 << 16, enoughDraws = 1 << 11;
   if (vertex.lateVertices >= enoughVertices || vertex.lateCount >= enoughDraws) drawLate(chip);
-  return true;
 }
 
 void drawLate(Chip& chip) {

@@ -359,6 +359,12 @@ void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size) 
   if (reachesPending(*chip.pixel, address, size)) finishPixels(chip);
 }
 
+void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size) {
+  drawLate(chip);  // now it is known what they sample
+  if (!drawingIsDue(chip)) return;
+  if (reachesPending(*chip.pixel, address, size) || isSampledByPending(*chip.pixel, address, size)) finishPixels(chip);
+}
+
 void finishPixels(Chip& chip) {
   drawLate(chip);
   if (chip.pixel && !chip.pixel->pending.empty()) drawPending(chip);

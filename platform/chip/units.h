@@ -42,5 +42,7 @@ void finishPixels(Chip& chip);
 bool drawingIsDue(const Chip& chip);  // it has taken some that it has not drawn
 // The same when it goes to these bytes, which a unit is about to read.
 void finishBeforeReading(Chip& chip, std::uint64_t address, std::uint64_t size);
+// The same when it also reads them, for a unit that is about to write.
+void finishBeforeWriting(Chip& chip, std::uint64_t address, std::uint64_t size);
 
 }  // namespace chip

@@ -1,6 +1,7 @@
 // Draws by packet: vertices from streams in memory, with and without indices, or in the packet itself.
 #include <algorithm>
 
+#include "platform/chip/late_draws.h"
 #include "platform/chip/units.h"
 #include "platform/chip/vertex_state.h"
 
@@ -130,14 +131,21 @@ void drawPacketVertices(Chip& chip, DrawControl control, std::span<const std::ui
   VertexSetup setup;
   std::vector<ListedElement> elements;
   if (control.count() == 0 || !readVertexSetup(chip, setup) || !readElements(chip, elements)) return;
+  constexpr std::uint32_t few = 64;
+  VertexState::Packet& kept = chip.vertex->packet;
+  const bool later = control.count() <= few;
+  if (later) kept.take(words);
+  const auto* const data =
+      later ? reinterpret_cast<const std::byte*>(kept.rows.data()) : reinterpret_cast<const std::byte*>(words.data());
   for (ListedElement& listed : elements) {
     if (listed.offset + elementBytes(listed.element.type) > size * 4)
       return chip.refuse("a stream control list longer than the vertex", regVertexSize);
     if (listed.element.written == 0) continue;
-    listed.element.data = reinterpret_cast<const std::byte*>(words.data()) + listed.offset;
+    listed.element.data = data + listed.offset;
     listed.element.stride = std::size_t{size} * 4;
     setup.job.elements.push_back(listed.element);
   }
+  if (later) return drawLater(chip, setup, {control.code(), control.count(), kept.rows, kept.edges});
   finishDraw(chip, control, setup, control.count(), nullptr);
 }
 

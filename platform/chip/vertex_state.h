@@ -3,7 +3,9 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "platform/chip/assembly.h"
@@ -27,7 +29,7 @@ struct VertexSetup {
   VertexJob job;  // without elements
 };
 
-// A complete primitive that was written to registers (late_draws.h).
+// A complete primitive that waits (late_draws.h).
 struct LateDraw {
   VertexSetup setup;
   std::shared_ptr<const ConstantMemory> constants;
@@ -71,6 +73,24 @@ struct VertexState {
     VertexRoom room;
     Assembly assembly{};
   } primitive;
+
+  // The vertices of a short packet, which waits.
+  struct Packet {
+    ForOthers<Vector> rows;
+    std::vector<std::uint8_t> edges;  // none
+    void take(std::span<const std::uint32_t> words) {
+      const std::size_t whole = words.size() / 4;
+      Vector last{};
+      std::memcpy(last.data(), words.data() + 4 * whole, words.size() % 4 * 4);
+      rows.clear();
+      for (std::size_t i = 0; i < whole; ++i) {
+        Vector row;
+        std::memcpy(row.data(), words.data() + 4 * i, sizeof row);
+        rows.push_back(row);
+      }
+      if (words.size() % 4) rows.push_back(last);
+    }
+  } packet;
 
   std::vector<LateDraw> late;  // the first `lateCount` wait; the others keep their memory
   std::uint32_t lateCount = 0, lateVertices = 0;

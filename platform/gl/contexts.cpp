@@ -4,10 +4,10 @@
 #include <GL/glx.h>
 #include <dlfcn.h>
 
-#include <mutex>
 #include <set>
 #include <utility>
 
+#include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/drawables.h"
 #include "platform/gl/errors.h"
@@ -23,7 +23,7 @@ struct __GLXcontextRec : GlxContextRecord {  // the driver knows the first part
 
 namespace {
 
-std::mutex mutex;  // for `all` and for the contexts' `bound` and `destroyed`; not held while the driver runs
+ForkSafeMutex mutex;  // for `all` and for the contexts' `bound` and `destroyed`; not held while the driver runs
 std::set<GLXContext> all;
 
 struct Current {

@@ -2,13 +2,14 @@
 // has its own table: a call is one thread-local load and one jump.
 #include <cstring>
 #include <map>
-#include <mutex>
+#include <set>
 #include <string>
 #include <type_traits>
 
 #include "abi/glapi.h"
 #include "abi/later_queries.h"
 #include "client/context/dispatch/dispatch_table.h"
+#include "client/core/fork_safe_mutex.h"
 #include "client/core/nop.h"
 #include "platform/gl/proc_address.h"
 
@@ -40,6 +41,9 @@ extern "C" {
   decltype(gl##core) gl##core __attribute__((alias("gl" #name)));
 #include "platform/gl/core_names.def"
 #undef GL_ALIAS
+#define FRAMEBUFFER(core) decltype(gl##core) gl##core __attribute__((alias("gl" #core "EXT")));
+#include "platform/gl/framebuffer_names.def"
+#undef FRAMEBUFFER
 
 void _glapi_check_multithread() {}  // everything is per thread from the start
 void _glapi_set_context(void* value) { context = value; }
@@ -63,7 +67,7 @@ struct Function {
 };
 
 // Names beyond the list that a driver brought along.
-std::mutex mutex;
+ForkSafeMutex mutex;
 std::map<std::string, Function>& functions() {
   static std::map<std::string, Function> all = {
 #define GL_ENTRY(slot, name, ...) {"gl" #name, {slot - 1, reinterpret_cast<GlFunction>(gl##name)}},
@@ -75,15 +79,25 @@ std::map<std::string, Function>& functions() {
 #define QUERY(result, name, ...) {"gl" #name, {-1, reinterpret_cast<GlFunction>(gl##name)}},
       LATER_QUERIES(QUERY)
 #undef QUERY
-      {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
+          {"glShaderSource", {-1, reinterpret_cast<GlFunction>(glShaderSource)}},
       {"glTexImage3DEXT", {-1, reinterpret_cast<GlFunction>(glTexImage3DEXT)}},
   };
   return all;
 }
 
+bool isOffered(const std::string& name) {
+#define FRAMEBUFFER(core) "gl" #core "EXT",
+  static const std::set<std::string> others = {
+#include "platform/gl/framebuffer_names.def"
+  };
+#undef FRAMEBUFFER
+  return !others.contains(name);
+}
+
 }  // namespace
 
 GlFunction findGlFunction(const char* name) {
+  if (!isOffered(name)) return nullptr;
   std::lock_guard lock(mutex);
   auto found = functions().find(name);
   return found == functions().end() ? nullptr : found->second.address;

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "abi/glx_wire.h"
+#include "client/core/fork_safe_mutex.h"
 #include "platform/gl/contexts.h"
 #include "platform/gl/drawables.h"
 #include "platform/gl/driver.h"
@@ -14,11 +15,13 @@
 namespace {
 
 // Guards the list alone. It is never held while the driver runs, which calls back from any thread.
-std::mutex listMutex;
+ForkSafeMutex listMutex;
 std::list<DisplayRecord> displays;
 
 // Held while a driver starts on a screen; it asks for that screen's record meanwhile.
 std::recursive_mutex startMutex;
+[[maybe_unused]] const int freeInChild =
+    pthread_atfork(nullptr, nullptr, [] { new (&startMutex) std::recursive_mutex; });
 
 DisplayRecord* lookUp(Display* display) {
   std::lock_guard lock(listMutex);

@@ -4,10 +4,10 @@
 #include <GL/glx.h>
 
 #include <map>
-#include <mutex>
 #include <optional>
 
 #include "abi/dri_wire.h"
+#include "client/core/fork_safe_mutex.h"
 #include "platform/gl/displays.h"
 #include "platform/gl/errors.h"
 #include "platform/gl/visuals.h"
@@ -21,7 +21,7 @@ struct MadeDrawable {
   unsigned long eventMask;
 };
 using Key = std::pair<Display*, GLXDrawable>;
-std::mutex mutex;
+ForkSafeMutex mutex;
 std::map<Key, MadeDrawable> made;
 
 std::optional<MadeDrawable> find(Display* display, GLXDrawable id) {

@@ -45,6 +45,7 @@ void glTexImage3DEXT(GLenum target, GLint level, GLenum internalFormat, GLsizei 
 void glBlendEquationSeparate(GLenum, GLenum) { refuse(); }
 void glStencilFuncSeparate(GLenum, GLenum, GLint, GLuint) { refuse(); }
 void glStencilMaskSeparate(GLenum, GLuint) { refuse(); }
+void glClampColorARB(GLenum, GLenum) { refuse(); }
 
 #define MATRIX(size) \
   void glUniformMatrix##size##fv(GLint, GLsizei, GLboolean, const GLfloat*) { refuse(); }

@@ -5,6 +5,7 @@
 #include <GL/glx.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <atomic>
 #include <string>
 #include <thread>
@@ -16,23 +17,32 @@ namespace {
 
 using Function = void (*)();
 
+Function byLink(const char* name) { return reinterpret_cast<Function>(dlsym(dlopen("libGL.so.1", RTLD_LAZY), name)); }
+Function byName(const char* name) { return glXGetProcAddress(reinterpret_cast<const GLubyte*>(name)); }
+Function inDriver(const char* name) {
+  return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
+}
+
+// What nobody is told of, though it is there.
+constexpr const char* keptBack[] = {
+#define FRAMEBUFFER(core) "gl" #core "EXT",
+#include "platform/gl/framebuffer_names.def"
+#undef FRAMEBUFFER
+};
+bool isKeptBack(const std::string& name) { return std::ranges::find(keptBack, name) != std::end(keptBack); }
+
 class Roads : public testing::TestWithParam<Function (*)(const char*)> {
  protected:
   std::string astray(Expected expected) {
     std::string names;
     for (const EntryProbe& entry : entryProbes) {
+      if (GetParam() == byName && isKeptBack(entry.name)) continue;
       Function function = GetParam()(entry.name);
       if (!function || !entry.check(function, expected)) names += std::string(entry.name) + " ";
     }
     return names;
   }
 };
-
-Function byLink(const char* name) { return reinterpret_cast<Function>(dlsym(dlopen("libGL.so.1", RTLD_LAZY), name)); }
-Function byName(const char* name) { return glXGetProcAddress(reinterpret_cast<const GLubyte*>(name)); }
-Function inDriver(const char* name) {
-  return reinterpret_cast<Function>(dlsym(dlopen("mirvo_dri.so", RTLD_LAZY), name));
-}
 
 TEST_P(Roads, leadToTheContextsTable) {
   TestContext test;
@@ -65,6 +75,9 @@ TEST(Functions, ofTheCoreShareTheirExtensionsPlace) {
 #undef GL_ALIAS
   EXPECT_EQ(wrong, "");
   EXPECT_EQ(byName("glNoSuchFunction"), nullptr);
+#define FRAMEBUFFER(core) EXPECT_TRUE(byLink("gl" #core) && !byName("gl" #core) && !byName("gl" #core "EXT"));
+#include "platform/gl/framebuffer_names.def"
+#undef FRAMEBUFFER
 }
 
 TEST(Threads, neverSeeEachOthersTable) {

@@ -222,6 +222,7 @@ void drawIndexed(ContextRecord* ctx, Road road, GLenum mode, GLsizei count, GLen
     if (const void* const all = read(0)) replayElements(ctx, mode, count, type, all);
     return;
   }
+  if (!buffer && !read(0)) return;
   loadRoute(ctx, routeOf(road));
   prepareEmulation(ctx, mode);
   if (road == Road::patches)

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "client/chip/pixel_state.h"
 #include "client/context/chip/blit_3d.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
@@ -231,6 +232,7 @@ void __TavikImaging_SetupVertexState(ContextRecord* ctx, PacketWriter& out, cons
   out.reg(REG_VERTEX_SIZE, 7 + tapComponents);
   if (chip.flags & CHIP_QUISK) out.reg(REG_QUISK_4120, 0).reg(REG_QUISK_411C, compiled.vertexOutput[2]);
   out.reg(REG_DEPTH_SOURCE, 0);
+  if (flags & IMAGING_TO_WINDOW) out.reg(REG_DEPTH_CONTROL, depthControlOfImages(ctx));
   if (!inScreen) return;
   out.at(ctx->chip.recordViewport(ctx, out.position(), 1));
   out.reg(REG_VIEWPORT + 4, 0).reg(REG_VIEWPORT + 12, 0);

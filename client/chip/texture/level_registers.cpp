@@ -159,6 +159,8 @@ void __TavikUpdateMipLevels(TextureObject* texture) {
   int base = texture->parameters.clampedBaseLevel;
   int top = std::min(texture->levelCount - 1, texture->parameters.maxLevel);
   if (top < base) base = top = 0;
+  // The largest level of detail is for the chip the last of its levels.
+  if (const float most = texture->parameters.maxLod; most >= 0 && most < float(top - base)) top = base + int(most);
   std::uint32_t& size = chip.levelFormat0[base];
   size = (size & ~levelCountBits) | std::uint32_t(top - base) << levelCountShift;
   chip.format0 = size;

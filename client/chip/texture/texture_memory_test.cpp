@@ -36,6 +36,7 @@ struct TestTexture {
     object.parameters.minFilter = shape.mipmaps ? GL_NEAREST_MIPMAP_NEAREST : GL_NEAREST;
     object.parameters.magFilter = GL_NEAREST;
     object.parameters.maxLevel = 1000;
+    object.parameters.maxLod = 1000;
     object.levelCount = shape.mipmaps ? 1 + __glFloorLog2(std::max({shape.width, shape.height, shape.depth})) : 1;
     for (int face = 0; face < object.faceCount; ++face) {
       object.faces[face] = levels[face];

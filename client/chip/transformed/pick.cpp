@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 
+#include "client/chip/geometry_state.h"
 #include "client/chip/pixel_state.h"
 #include "client/chip/programs/aa_stipple.h"
 #include "client/chip/roads.h"
@@ -20,6 +21,7 @@
 #include "client/context/state/shared_objects.h"
 #include "client/context/swrast/raster_procs.h"
 #include "client/state/fog_factor.h"
+#include "client/state/polygon_offset.h"
 #include "client/vertex/vertex_pipeline.h"
 
 namespace {
@@ -167,8 +169,12 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
   if (chipDraws) {
     static const auto edged = withLines(TavikDrawCachedTable, __glDrawNFMCachedProcs);
     static const auto edgedIndexed = withLines(TavikDrawIndexedTable, __glDrawNFMIndexedProcs);
-    procs.draw = edges ? edged.data() : TavikDrawCachedTable;
-    procs.drawIndexed = edges ? edgedIndexed.data() : TavikDrawIndexedTable;
+    static const auto single = withLines(TavikDrawCachedTable, __glDrawCachedProcs);
+    static const auto singleIndexed = withLines(TavikDrawIndexedTable, __glDrawIndexedProcs);
+    // Each polygon has an offset of its own.
+    const bool offset = fragmentsReadPolygonOffset(ctx);
+    procs.draw = edges ? edged.data() : offset ? single.data() : TavikDrawCachedTable;
+    procs.drawIndexed = edges ? edgedIndexed.data() : offset ? singleIndexed.data() : TavikDrawIndexedTable;
   } else {
     procs.draw = procs.drawClipped;
     procs.drawIndexed = procs.drawIndexedClipped;
@@ -179,6 +185,7 @@ void __TavikPickBepProcs(ContextRecord* ctx) {
   }
   if (ctx->path.softwareRaster || !ctx->path.softwareTransform) return;
   pickForm(ctx);
+  __TavikUpdatePolygonOffsetState(ctx);
   __TavikTCLFFXSetupPassthrough(ctx);
 }
 
@@ -191,23 +198,26 @@ void __TavikPickTriangleProcs(ContextRecord* ctx) {
     return;
   }
   const TriangleProc chosen = chooseTriangle(ctx);
+  const bool offset = fragmentsReadPolygonOffset(ctx) && hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_FILL);
   if (chosen != __TavikRenderTriangle) procs.needs.vertex |= VERTEX_WINDOW;
   procs.renderTriangle = procs.triangleAfterSync = procs.triangleProc = chosen;
-  procs.fillTriangle = __TavikFillTriangle;
+  procs.fillTriangle = offset ? __TavikFillOffsetTriangle : __TavikFillTriangle;
 }
 
 void __TavikPickPointProcs(ContextRecord* ctx) {
   if (ctx->path.softwareRaster) return __glGenericPickPointProcs(ctx);
   ContextProcTable& procs = ctx->procs;
   procs.renderPoint = procs.pointAfterSync = procs.pointProc = __TavikRenderPoint;
-  procs.renderPointTriangle = __TavikRenderPointTriangle;
+  procs.renderPointTriangle = hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_POINT) ? __TavikRenderOffsetPointTriangle
+                                                                                 : __TavikRenderPointTriangle;
 }
 
 void __TavikPickLineProcs(ContextRecord* ctx) {
   if (ctx->path.softwareRaster) return __glGenericPickLineProcs(ctx);
   ContextProcTable& procs = ctx->procs;
   procs.renderLine = procs.lineAfterSync = procs.lineProc = __TavikRenderLine;
-  procs.renderLineTriangle = __TavikRenderLineTriangle;
+  procs.renderLineTriangle =
+      hasPolygonOffset(ctx, ENABLE_POLYGON_OFFSET_LINE) ? __TavikRenderOffsetLineTriangle : __TavikRenderLineTriangle;
 }
 
 void __TavikPickPixelProcs(ContextRecord* ctx) { __glGenericPickPixelProcs(ctx); }

@@ -1,6 +1,10 @@
 // Single primitives for the chip: what clipping has left, and polygons that are drawn as lines or points.
+#include <algorithm>
+#include <cmath>
+
 #include "client/chip/transformed/line_strips.h"
 #include "client/context/chip/hook_routines.h"
+#include "client/swrast/triangle_setup.h"
 #include "client/vertex/triangle_faces.h"
 
 namespace {
@@ -24,6 +28,31 @@ void prepareFor(ContextRecord* ctx, GLenum primitive) {
   if (polygon.frontMode == GL_POINT || polygon.backMode == GL_POINT) __TavikAAStippleValidatePrim(ctx, primitive);
 }
 void prepareForPolygon(ContextRecord* ctx) { prepareFor(ctx, ctx->vertex.cache.primitive); }
+
+// The chip offsets polygons, not the lines and points that come of them. These bring the offset in their places; depths
+// end at the planes, where the chip would cut what lies behind.
+class OffsetPlaces {
+ public:
+  OffsetPlaces(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c)
+      : vertices_{a, b, c}, saved_{a->clip[2], b->clip[2], c->clip[2]} {
+    for (SoftwareVertex* vertex : vertices_) completeVertex(ctx, vertex, VERTEX_WINDOW);
+    const float scale = ctx->attribs.viewport.scale[2];
+    const float offset = scale != 0 ? polygonOffset(ctx, a, b, c) / scale : 0;
+    for (SoftwareVertex* vertex : vertices_) {
+      const float end = std::fabs(vertex->clip[3]);
+      vertex->clip[2] = std::clamp(vertex->clip[2] + offset * vertex->clip[3], -end, end);
+    }
+  }
+  ~OffsetPlaces() {
+    for (int i = 0; i < 3; ++i) vertices_[i]->clip[2] = saved_[i];
+  }
+  OffsetPlaces(const OffsetPlaces&) = delete;
+  OffsetPlaces& operator=(const OffsetPlaces&) = delete;
+
+ private:
+  SoftwareVertex* vertices_[3];
+  float saved_[3];
+};
 
 // The chip does not cull lines and points.
 template <FaceMode mode, int culledFace>
@@ -89,6 +118,21 @@ void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareV
   if (!points || !openVertices(ctx, CHIP_POINTS, points)) return;
   for (const SoftwareVertex* vertex : {a, b, c})
     if (showsCorner(vertex)) loadVertex(ctx, vertex, colorsOf(ctx, vertex));
+}
+
+void __TavikFillOffsetTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const OffsetPlaces offset(ctx, a, b, c);
+  __TavikFillTriangle(ctx, a, b, c);
+}
+
+void __TavikRenderOffsetLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const OffsetPlaces offset(ctx, a, b, c);
+  __TavikRenderLineTriangle(ctx, a, b, c);
+}
+
+void __TavikRenderOffsetPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c) {
+  const OffsetPlaces offset(ctx, a, b, c);
+  __TavikRenderPointTriangle(ctx, a, b, c);
 }
 
 void __TavikRenderTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c, std::uint8_t) {

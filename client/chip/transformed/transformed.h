@@ -41,6 +41,9 @@ TRIANGLE(__TavikRenderNFMPointCullBackTriangle)
 void __TavikFillTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 void __TavikRenderLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 void __TavikRenderPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
+void __TavikFillOffsetTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
+void __TavikRenderOffsetLineTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
+void __TavikRenderOffsetPointTriangle(ContextRecord* ctx, SoftwareVertex* a, SoftwareVertex* b, SoftwareVertex* c);
 }
 
 inline std::uint32_t vertexDwords(const ContextRecord* ctx) { return TavikvxSizeTable[ctx->vertex.cache.loaderForm]; }

@@ -34,6 +34,7 @@ enum PbufferAttribute : int {
 
 struct Pbuffer {
   unsigned long window;
+  DRIUtilScreen* screen;                                                       // of the display that it was made on
   DrawablePrivate* drawable;                                                   // null until the GL library asks for one
   CMMSurface color[cubeFaceCount], back[cubeFaceCount], depth[cubeFaceCount];  // face 0 owns the memory
   bool reduced;                                                                // to the largest size that could be had
@@ -47,7 +48,7 @@ struct Pbuffer {
   TextureObject* textures[pbufferBufferCount];       // stand for the buffers
   TextureObject* savedTextures[pbufferBufferCount];  // what the unit had before; null: not bound
   std::uint32_t definedMask;                         // buffers whose texture levels exist
-  bool destroyed;  // by the program; its drawable is still in use
+  bool destroyed;                                    // by the program; its drawable is still in use
 };
 
 extern "C" {

@@ -1,7 +1,7 @@
 // The GL functions of program objects.
-#include <optional>
 #include <algorithm>
 #include <new>
+#include <optional>
 
 #include "client/context/shaders/program_table.h"
 #include "client/context/state/setter.h"

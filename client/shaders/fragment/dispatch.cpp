@@ -1,37 +1,11 @@
 #include <algorithm>
+#include <bit>
 
+#include "client/context/shaders/component_wise.h"
 #include "client/shaders/fragment/scan.h"
 #include "client/shaders/fragment/translate.h"
 
 namespace {
-
-// Each result channel depends on nothing but the same channel of the sources.
-bool __TavikFSIsComponentWise(std::uint32_t opcode) {
-  switch (opcode) {
-    case IL_ABS:
-    case IL_ADD:
-    case IL_CEIL:
-    case IL_COLORCLAMP:
-    case IL_FLR:
-    case IL_FRC:
-    case IL_LRP:
-    case IL_MAD:
-    case IL_MAX:
-    case IL_MIN:
-    case IL_MOV:
-    case IL_MUL:
-    case IL_REDUCE:
-    case IL_ROUND:
-    case IL_SELECT:
-    case IL_SET:
-    case IL_SGN:
-    case IL_SUB:
-    case IL_TRUNC:
-      return true;
-    default:
-      return false;
-  }
-}
 
 // The source as an ALU pair can read it, with the registers of a matrix's other rows.
 FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t channels, std::uint16_t& scratch,
@@ -54,6 +28,39 @@ FSResult prepareSource(const FSTranslation& t, unsigned index, std::uint8_t chan
     operand.absolute = source.absolute;
   }
   return FS_OK;
+}
+
+// As many of the channels as the chip reads together from all sources.
+std::uint8_t readableTogether(const FSScanState& scan, std::uint8_t channels) {
+  std::uint8_t most = 0;
+  for (std::uint8_t part = 1; part < 16; ++part) {
+    if (part & ~channels || std::popcount(part) <= std::popcount(most)) continue;
+    const auto isReadable = [&](FSSource source) { return fsMakeReadable(source, part, false); };
+    if (std::all_of(scan.source, scan.source + scan.sourceCount, isReadable)) most = part;
+  }
+  return most;
+}
+
+// An order of components that the chip does not know costs two moves and more; the operation itself, for some channels
+// after the others, costs one. 0: it is done at once.
+std::uint8_t firstChannels(const FSScanState& scan, const FSOperation& operation, std::uint8_t channels) {
+  if (!__TavikFSIsComponentWise(scan.opcode) || __TavikFSOpExpansionSize(scan.opcode) != 1 ||
+      scan.destinationType == IL_REG_DEPTH_OUT)
+    return 0;
+  for (unsigned i = 0; i < scan.sourceCount; ++i)
+    if (__TavikFSSourceRegister(scan, i, 0) == operation.destination) return 0;
+  const std::uint8_t first = readableTogether(scan, channels), rest = channels & static_cast<std::uint8_t>(~first);
+  return first && rest && readableTogether(scan, rest) == rest ? first : 0;
+}
+
+// What the scratch registers are needed for ends with the operation.
+FSResult emitChannels(const FSTranslation& t, FSOperation operation, std::uint8_t channels, std::uint8_t read) {
+  for (unsigned i = 0; i < 4; ++i)
+    if (operation.writeMode[i] == IL_WRITE && !(channels >> i & 1)) operation.writeMode[i] = IL_KEEP;
+  std::uint16_t scratch = t.work.firstExpansion;
+  for (unsigned i = 0; i < t.scan.sourceCount; ++i)
+    if (const FSResult error = prepareSource(t, i, read, scratch, operation)) return error;
+  return t.emit(operation);
 }
 
 }  // namespace
@@ -102,10 +109,11 @@ FSResult __TavikFSDispatchInstruction(const FSTranslation& t) {
                            .scale = scan.scale};
   std::copy_n(scan.writeMode, 4, operation.writeMode);
   const std::uint8_t channels = __TavikFSIsComponentWise(scan.opcode) ? fsWriteMask(scan.writeMode) : 15;
-  std::uint16_t scratch = t.work.firstExpansion;
-  for (unsigned i = 0; i < scan.sourceCount; ++i)
-    if (const FSResult error = prepareSource(t, i, channels, scratch, operation)) return error;
-  if (const FSResult error = t.emit(operation)) return error;
+  const std::uint8_t first = firstChannels(scan, operation, channels),
+                     rest = channels & static_cast<std::uint8_t>(~first);
+  if (first)
+    if (const FSResult error = emitChannels(t, operation, first, first)) return error;
+  if (const FSResult error = emitChannels(t, operation, first ? rest : 15, rest)) return error;
 
   // The conditional move has written forced channels already, where its condition said so.
   const unsigned rows = scan.opcode == IL_CMOV ? 0 : scan.opcode == IL_TRANSPOSE ? 4 : 1;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "client/context/shaders/component_wise.h"
+
 namespace {
 
 constexpr std::uint32_t everything = 15;
@@ -16,10 +18,6 @@ constexpr std::uint32_t refused[] = {
     IL_CMOV, IL_COLORCLAMP, IL_INDEXRANGE, IL_DEFAULT, IL_OP23,   IL_OP24,     IL_OP27,      IL_DEFB,     IL_DET,
     IL_DST,  IL_IF,         IL_OP54,       IL_OP66,    IL_OP67,   IL_MMUL,     IL_MOVA,      IL_DATA,     IL_OP80,
     IL_OP95, IL_OP96,       IL_OP97,       IL_OP100,   IL_CALLNZ, IL_CONTINUE, IL_CONTINUEC, IL_TRANSPOSE};
-
-// Each component of the result comes from the same component of every source.
-constexpr std::uint32_t componentWise[] = {IL_MOV, IL_ADD, IL_SUB,    IL_MUL, IL_MAD, IL_MIN,
-                                           IL_MAX, IL_ABS, IL_SELECT, IL_SET, IL_LRP, IL_CLAMP};
 
 // With a number that is known in advance; loops are unrolled.
 bool isSingleRegister(const ILOperand& o) {
@@ -77,7 +75,7 @@ std::uint32_t ILMPInstruction::componentsRead(unsigned source) const {
   const std::uint32_t modifier = src[source].sourceModifier();
   // Components are divided by others, whatever is selected.
   if (modifier >> ilDivideShift & 7) return everything;
-  const std::uint32_t used = isOneOf(componentWise, opcode()) ? dst.GetWriteMask() : everything;
+  const std::uint32_t used = __TavikFSIsComponentWise(opcode()) ? dst.GetWriteMask() : everything;
   std::uint32_t mask = 0;
   for (unsigned c = 0; c < 4; ++c)
     if (const std::uint32_t select = ilSelectOf(modifier, c); used >> c & 1 && select < 4) mask |= 1u << select;

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "client/context/chip/pixel_shader_state.h"
 #include "client/context/context.h"
 #include "client/context/shaders/varying_sets.h"
+#include "client/core/fork_safe_mutex.h"
 #include "client/dispatch/inactive_hooks.h"
 #include "client/shaders/fragment/known_shaders.h"
 #include "client/shaders/fragment/psopt.h"
@@ -105,6 +105,8 @@ FSResult __TavikFSAssignResources(FSScanState& scan, FSTranslateState& work) {
 
 // ---- Optimiser -----------------------------------------------------------------------------------------------------
 
+ForkSafeMutex optimiserMutex;
+
 // One for the process; threads may still draw while it ends, so nobody ever destroys it.
 PSOptContext* optimiser() {
   static PSOptContext* context = nullptr;
@@ -114,10 +116,9 @@ PSOptContext* optimiser() {
 
 void optimise(ContextRecord* context, std::uint32_t flags, Program& program, const KnownConstants& known,
               const ProgramLimits& limits) {
-  static std::mutex mutex;
   NeutralInstruction* result = nullptr;
   {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(optimiserMutex);
     PSOptContext* shared = optimiser();
     if (!shared || tavikPSOptOptimizer(flags, program.get(), &result, &known, &limits, shared)) result = nullptr;
   }

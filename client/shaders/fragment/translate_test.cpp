@@ -110,6 +110,17 @@ TEST(FragmentTranslator, RefusedProgramsLeaveNothingToLoad) {
   EXPECT_EQ(refused.layout().tavik.rgb, nullptr);
 }
 
+// The chip reads three components in few orders. Any other costs one pair more, and not moves.
+TEST(FragmentTranslator, ComputesComponentsApartThatItCannotReadTogether) {
+  TestContext context;
+  context->fragmentPrograms.optimiserFlags = 0;
+  const auto program = ilAssemble("fragment|dcl#1ff t0|dcl#1ff t1|add out0, t0, t1.xx00|end");
+  const FragmentInputs inputs = {.texCoords = {{{0.1f, 0.2f, 0.3f, 0.4f}, {0.5f, 0.25f, 2, 1}}}};
+  TranslatedProgram translated(context.get(), program, chip::Generation::tavik);
+  EXPECT_EQ(translated.layout().aluCount, 2u);
+  EXPECT_EQ(difference(interpret(context.get(), program, inputs), translated.runOnChip(inputs), 1e-3), "");
+}
+
 // The second compiler writes nothing: then the program is translated as if nobody had been asked.
 TEST(FragmentTranslator, DoesWhatTheSecondCompilerLeaves) {
   TestContext context;

@@ -16,22 +16,25 @@ struct Source {
   const char* log;
 };
 #define ERRORS(count) "ERROR: " #count " compilation errors.  No code generated.\n\n"
-#define STOPPED "ERROR: 0:1: '' : compilation terminated \n" ERRORS(2)
 #define SAMPLERS "struct S { sampler2D t; float k; }; uniform S s, u;\n"
 #define NO_VALUE "ERROR: 0:2: a structure with samplers can only be a uniform or a parameter\n"
 const Source sources[] = {
     {F, "void main() { gl_FragColor = vec4(1.0); }", true, ""},
     {F, "", true, ""},
     {V, " /* nothing */ \n", true, ""},
-    {F, "void main() { gl_FragColor = vec4(a); }", false, "ERROR: 0:1: 'a' : undeclared identifier \n" STOPPED},
+    {F, "void main() { gl_FragColor = vec4(a); }", false, "ERROR: 0:1: 'a' : undeclared identifier \n" ERRORS(1)},
     {V, "void main() { float a = 1; }", false,
-     "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
+     "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" ERRORS(1)},
     {F, "#version 120\nvoid main() { }", false, "ERROR: version not supported\n"},
     {F, "#version 110\nvoid main() { }", true, ""},
     {F, "#define ONE 1.0 // a\r#ifdef ONE\n\r\vvoid main()\f{ gl_FragColor = vec4(ONE); }\r\n#endif", true, ""},
     {F, "//\r\n//\r\rvoid main() { a }", false,
      "ERROR: 0:4: 'a' : undeclared identifier \n"
-     "ERROR: 0:4: '' : compilation terminated \n" ERRORS(2)},
+     "ERROR: 0:4: '' :  syntax error, unexpected RIGHT_BRACE, expecting COMMA or SEMICOLON\n" ERRORS(2)},
+    // All that is wrong in one go.
+    {F, "void main() {\nfloat b = 1;\nfloat d = c;\n}", false,
+     "ERROR: 0:2: '=' :  cannot convert from ' const int' to ' temp float'\n"
+     "ERROR: 0:3: 'c' : undeclared identifier \n" ERRORS(2)},
     {F, "float a__b; void main() { }", false, "ERROR: 0:1: 'a__b' : reserved built-in name \n" ERRORS(1)},
     {F, "#ifdef GL_EXT_gpu_shader4\n#error known\n#endif\n#extension GL_EXT_gpu_shader4 : enable\nvoid main() { }",
      true, "WARNING: 0:4: '#extension' : extension not supported: GL_EXT_gpu_shader4\n"},
@@ -59,7 +62,7 @@ const Source sources[] = {
      "gl_FragColor = vec4(1.0f, .5F, 1e0f, 0.0); }\n#endif",
      true, ""},
     {F, "void main() { float filter = 1; }", false,
-     "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" STOPPED},
+     "ERROR: 0:1: '=' :  cannot convert from ' const int' to ' temp float'\n" ERRORS(1)},
     {F, "#version 110 es\nvoid main() { }", false, "ERROR: version not supported\n"},
     {V, "\nattribute ivec2 a; void main() { gl_Position = vec4(a, a); }", false,
      "ERROR: 0:0: 'a' : attributes cannot be integers\n" ERRORS(1)},

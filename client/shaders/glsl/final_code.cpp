@@ -130,7 +130,7 @@ int generateFinalCode(const LinkedStage& stage, ShLanguage language, StageCode& 
     return -1;
   };
   shorten(code);
-  CollapseInlineConstants(code);
+  language == SH_FRAGMENT ? placeFragmentLiterals(code) : void(CollapseInlineConstants(code));
   numberTemporaries(code);
   const int constants = code.firstConstant + static_cast<int>(code.constants.size());
   if (code.temporaries > registerNumbers || constants > registerNumbers) return refuse(tooManyRegisters);

@@ -111,7 +111,7 @@ bool parseShader(const ParseRequest& request, std::string& log, const std::funct
 #define EVERYWHERE "#extension GL_3DL_array_objects : enable\n#extension GL_ARB_texture_rectangle : enable\n"
   shader.setPreamble(fragment ? EVERYWHERE : EVERYWHERE "#extension GL_ARB_shader_texture_lod : enable\n");
 #undef EVERYWHERE
-  const bool parsed = shader.parse(&resources, languageVersion, ENoProfile, true, false, EShMsgDefault);
+  const bool parsed = shader.parse(&resources, languageVersion, ENoProfile, true, false, EShMsgCascadingErrors);
   std::string messages = originalNames(shader.getInfoLog());
   const int reserved = request.allowDoubleUnderscore ? 0 : refuseDoubleUnderscores(messages);
   log += messages;

@@ -96,6 +96,8 @@ void flatten(StageCode& stage, ShLanguage language);
 void shorten(StageCode& stage);
 // Keeps each literal value once, four to a register. Returns how many went.
 std::size_t CollapseInlineConstants(StageCode& stage);
+// The same for the chip's fragment stage, which knows few orders of components.
+void placeFragmentLiterals(StageCode& stage);
 // Gives temporaries that are not needed at the same time the same registers.
 void numberTemporaries(StageCode& stage);
 

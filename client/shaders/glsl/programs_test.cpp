@@ -104,6 +104,9 @@ const Program programs[] = {
      {2, 6, 0, 0}},
     {"void f() { } void main() { float a = one; a = (f(), a + 1.0); gl_FragColor = vec4(a); }", {2, 2, 2, 2}},
     {"float f(float a[4]) { return a[1] + a[3]; } void main() { gl_FragColor = vec4(f(list)); }", {60, 60, 60, 60}},
+    {"void main() { float a[4]; a[0] = 10.0; a[1] = 20.0; a[2] = 30.0; a[3] = 40.0; bool same = list == a; a[3] = one; "
+     "gl_FragColor = vec4(same, list == a, a != list, 0.0); }",
+     {1, 0, 1, 0}},
     {"float f(int i) { return list[i]; } void main() { int i = 0; gl_FragColor = vec4(f(i++), f(i++), f(i), float(i)); "
      "}",
      {10, 20, 30, 2}},

@@ -35,7 +35,9 @@ Operand TZOXCompiler::member(const Operand& structure, std::size_t index) {
 
 Operand TZOXCompiler::part(const Operand& whole, int index) {
   const bool hasMembers = !whole.symbol || (!whole.symbol->GetIsArray() && whole.symbol->GetType().structure);
-  return hasMembers ? member(whole, static_cast<std::size_t>(index)) : GetSubElement(whole, index);
+  if (hasMembers) return member(whole, static_cast<std::size_t>(index));
+  if (whole.symbol->GetIsArray()) whole.symbol->AddArrayElementUsed(index);
+  return GetSubElement(whole, index);
 }
 
 void TZOXCompiler::indexDirect(int index) {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <exception>
 #include <iterator>
-#include <mutex>
 #include <new>
 
+#include "client/core/fork_safe_mutex.h"
 #include "client/shaders/glsl/compile.h"
 
 using namespace glsl;
@@ -15,10 +15,7 @@ namespace {
 constexpr ShImplementationConstants minimums = {8, 6, 2, 2, 16, 512, 32, 0, 2, 2, 64, 1};
 
 // One compile, link or change of the limits at a time, whichever contexts they come from.
-std::mutex& gate() {
-  static std::mutex* const mutex = new std::mutex;  // outlives every thread
-  return *mutex;
-}
+ForkSafeMutex gate;
 ShImplementationConstants limits = minimums;
 
 TShHandleBase* base(ShHandle handle) { return static_cast<TShHandleBase*>(handle); }
@@ -55,7 +52,7 @@ extern "C" {
 int ShInitialize() { return 1; }
 
 int ShSetResourceLimits(const ShImplementationConstants* constants) {
-  const std::lock_guard lock(gate());
+  const std::lock_guard lock(gate);
   limits = constants ? *constants : minimums;
   for (const auto field :
        {&ShImplementationConstants::maxLights, &ShImplementationConstants::maxClipPlanes,
@@ -69,7 +66,7 @@ int ShSetResourceLimits(const ShImplementationConstants* constants) {
 }
 
 int ShFinalize() {
-  const std::lock_guard lock(gate());
+  const std::lock_guard lock(gate);
   releaseCompiler();
   return 1;
 }
@@ -94,7 +91,7 @@ int ShCompile(ShHandle handle, const char* const* strings, int count, const ShCo
   if (options)
     chosen = {options->generateCode != 0, options->allowDoubleUnderscore != 0, options->unrollLoops != 0,
               options->ftransformUsesMvpMatrix != 0};
-  const std::lock_guard lock(gate());
+  const std::lock_guard lock(gate);
   return guarded(compiler->getInfoSink(), [&] { return compileShader(*compiler, strings, count, chosen, limits); });
 }
 
@@ -105,7 +102,7 @@ int ShLink(ShHandle handle, const ShHandle* handles, int count) {
   if (!std::ranges::all_of(shaders, compilerOf)) return 0;
   TInfoSink& sink = linker->getInfoSink();
   sink.info.clear();
-  const std::lock_guard lock(gate());
+  const std::lock_guard lock(gate);
   return guarded(sink, [&] {
     std::vector<TCompiler*> compilers;
     std::ranges::transform(shaders, std::back_inserter(compilers), compilerOf);
@@ -115,9 +112,7 @@ int ShLink(ShHandle handle, const ShHandle* handles, int count) {
   });
 }
 
-const char* ShGetInfoLog(ShHandle handle) {
-  return handle ? base(handle)->getInfoSink().info.c_str() : nullptr;
-}
+const char* ShGetInfoLog(ShHandle handle) { return handle ? base(handle)->getInfoSink().info.c_str() : nullptr; }
 
 const std::uint32_t* ShGetExecutable(ShHandle handle, int language) {
   const TLinker* const linker = linkerOf(handle);

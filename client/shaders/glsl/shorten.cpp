@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "client/context/shaders/component_wise.h"
 #include "client/shaders/glsl/linked_code.h"
 
 namespace glsl {
@@ -225,12 +226,36 @@ class Shortener {
 
   // The last instruction made what is moved on now, and writes the target itself.
   bool takesTarget(LinkedInstruction& last, const LinkedInstruction& move) const {
-    if (!stage_.isPlain(move.destination) || !keepsPlaces(move) || !last.parts().destinations ||
-        !sameRegister(last.destination, move.sources[0]) ||
-        componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier))
+    if (!stage_.isPlain(move.destination) || !isPlainMove(move) || !last.parts().destinations ||
+        !sameRegister(last.destination, move.sources[0]))
       return false;
+    if (!keepsPlaces(move)) {
+      if (!movesPlaces(last, move)) return false;
+    } else if (componentsWritten(move.destination.modifier) & ~componentsWritten(last.destination.modifier)) {
+      return false;
+    }
     last.destination.number = move.destination.number;
     last.destination.modifier = move.destination.modifier | (last.destination.modifier & ~0xFFu);
+    return true;
+  }
+
+  // The same for other components, when each is made by itself.
+  static bool movesPlaces(LinkedInstruction& last, const LinkedInstruction& move) {
+    if (!__TavikFSIsComponentWise(last.opcode())) return false;
+    const std::uint32_t written = componentsWritten(move.destination.modifier), modifier = move.sources[0].modifier,
+                        made = componentsWritten(last.destination.modifier);
+    for (unsigned c = 0; c < 4; ++c)
+      if (written >> c & 1 && (ilNegated(modifier, c) || ilSelectOf(modifier, c) > IL_W ||
+                               ilWriteControl(last.destination.modifier, ilSelectOf(modifier, c)) != IL_WRITE ||
+                               !(made >> ilSelectOf(modifier, c) & 1)))
+        return false;
+    for (LinkedOperand& source : last.read()) {
+      const std::uint32_t before = source.modifier;
+      for (unsigned c = 0; c < 4; ++c)
+        if (written >> c & 1)
+          source.modifier = (source.modifier & ~(15u << 4 * c)) | (before >> 4 * ilSelectOf(modifier, c) & 15u)
+                                                                      << 4 * c;
+    }
     return true;
   }
 

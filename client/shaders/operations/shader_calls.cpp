@@ -105,6 +105,7 @@ void __glim_BeginFragmentShaderZOX() {
   state.draft = new (std::nothrow) FragmentShaderDefinition;
   if (!state.draft) return __glSetError(GL_OUT_OF_MEMORY);
   state.operationInPass = false;
+  const SharedObjects shared(ctx);
   followFragmentShader(ctx);
 }
 

@@ -1,0 +1,91 @@
+// Steps that change the window's size, and that let a second context draw, which shares objects with the first.
+#pragma once
+
+#include <GL/glx.h>
+
+#include <map>
+
+#include "client/on_machine/scene_vertices.h"
+#include "client/on_machine/scenes.h"
+
+namespace scenes {
+
+inline std::map<GLXContext, GLXContext> partners;  // whose lists and textures are the same
+
+inline bool resized = false;  // by the present scene
+inline void resizeWindow(int width, int height) {
+  XResizeWindow(glXGetCurrentDisplay(), glXGetCurrentDrawable(), unsigned(width), unsigned(height));
+  XSync(glXGetCurrentDisplay(), False);
+}
+
+inline bool withinList() {
+  GLint list;
+  glGetIntegerv(GL_LIST_INDEX, &list);
+  return list != 0;
+}
+
+// What a window has after a change of its size is not defined.
+inline Step resizing(Dice& dice) {
+  const int width = dice.from(size, size + 40), height = dice.from(size, size + 40);
+  return {"a window of " + std::to_string(width) + " x " + std::to_string(height) + ", cleared;", [=] {
+            if (withinList()) return;
+            resizeWindow(width, height);
+            resized = true;
+            glPushAttrib(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_SCISSOR_BIT);
+            glDisable(GL_SCISSOR_TEST);
+            glDrawBuffer(GL_FRONT_AND_BACK);
+            glColorMask(1, 1, 1, 1);
+            glDepthMask(1);
+            glStencilMask(~0u);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            glPopAttrib();
+          }};
+}
+
+inline Step partnersDrawing(Dice& dice) {
+  const Shape shape = randomShape(dice, COLOR | TEXTURE);
+  const bool listed = dice.below(2), textured = dice.below(2);
+  std::ostringstream text;
+  text << "another context draws " << (listed ? "a list, " : "") << (textured ? "a texture, " : "") << "mode "
+       << shape.mode << ", way " << int(shape.way) << ":";
+  for (const Vertex& vertex : shape.vertices) print(text, vertex.place);
+  return {text.str(), [=] {
+            const GLXContext context = glXGetCurrentContext();
+            const auto partner = partners.find(context);
+            if (withinList() || partner == partners.end()) return;
+            constexpr GLuint name = 99;
+            if (textured) {
+              constexpr GLubyte texels[] = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 255, 255, 0, 255};
+              glPushAttrib(GL_TEXTURE_BIT);
+              glBindTexture(GL_TEXTURE_2D, name);
+              glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+              glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels);
+              glPopAttrib();
+            }
+            if (listed) {
+              glNewList(name, GL_COMPILE);
+              shape.draw();
+              glEndList();
+            }
+            glFinish();
+            Display* const display = glXGetCurrentDisplay();
+            const GLXDrawable window = glXGetCurrentDrawable();
+            glXMakeCurrent(display, window, partner->second);
+            glPushAttrib(GL_ALL_ATTRIB_BITS);
+            loadPlace();
+            if (textured) glBindTexture(GL_TEXTURE_2D, name), glEnable(GL_TEXTURE_2D);
+            listed ? glCallList(name) : shape.draw();
+            glPopAttrib();
+            glFinish();
+            glXMakeCurrent(display, window, context);
+            glDeleteTextures(1, &name);
+            glDeleteLists(name, 1);
+          }};
+}
+
+inline const Kind windowSteps[] = {
+    {1, resizing},
+    {2, partnersDrawing},
+};
+
+}  // namespace scenes

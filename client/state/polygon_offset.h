@@ -1,0 +1,20 @@
+// glPolygonOffset, for everybody who draws polygons.
+#pragma once
+
+#include "client/context/context.h"
+
+// `kind`: ENABLE_POLYGON_OFFSET_FILL, _LINE or _POINT.
+inline bool hasPolygonOffset(const ContextRecord* ctx, EnableFlag kind) {
+  return ctx->attribs.enables.flags[kind] && ctx->attribs.polygon.hasOffset();
+}
+
+// Do fragments read the depth of polygons that have an offset? The chip adds it behind the position that they get to
+// see, so the vertices have to bring it.
+inline bool fragmentsReadPolygonOffset(const ContextRecord* ctx) {
+  const auto shows = [ctx](GLenum mode, EnableFlag kind) {
+    return ctx->attribs.polygon.drawsAs(mode) && hasPolygonOffset(ctx, kind);
+  };
+  return ctx->arbPrograms.fragmentReadsPositionZ &&
+         (shows(GL_FILL, ENABLE_POLYGON_OFFSET_FILL) || shows(GL_LINE, ENABLE_POLYGON_OFFSET_LINE) ||
+          shows(GL_POINT, ENABLE_POLYGON_OFFSET_POINT));
+}

@@ -69,6 +69,8 @@ const Step steps[] = {
     {"another picture", [] { glAccum(GL_LOAD, 0.5f), draw(0.5f), glAccum(GL_ACCUM, 0.5f), glAccum(GL_RETURN, 1); }},
     {"less and more", [] { glAccum(GL_MULT, 0.5f), glAccum(GL_ADD, 0.25f), glAccum(GL_RETURN, 1); }},
     {"below zero", [] { glAccum(GL_MULT, -1), glAccum(GL_ADD, 0.75f), glAccum(GL_RETURN, 1.25f); }},
+    {"more than fits",
+     [] { draw(0.5f), glAccum(GL_LOAD, 1.5f), glAccum(GL_ACCUM, 0.5f), glAccum(GL_ADD, 0.5f), glAccum(GL_RETURN, 0.5f); }},
     {"a part of each",
      [] {
        glClearAccum(0.25f, -0.5f, 1, 0);

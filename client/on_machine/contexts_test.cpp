@@ -37,6 +37,39 @@ TEST(Contexts, firstCurrentShowsTheWholeWindow) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// What the driver has noted of the state while it was set must not be missing beside the copied values.
+TEST(Contexts, copiedStateDrawsAsItDidThere) {
+  const Program program;
+  const Window window = program.createWindow(16, 16);
+  const GLXContext first = program.createContext();
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, first));
+  const GLubyte texel[4] = {0, 255, 255, 255};
+  glBindTexture(GL_TEXTURE_2D, 1);
+  glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, texel);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+  const GLfloat green[4] = {0, 1, 0, 1}, ahead[4] = {0, 0, 1, 0};
+  glLightfv(GL_LIGHT1, GL_DIFFUSE, green);
+  glLightfv(GL_LIGHT1, GL_POSITION, ahead);
+  for (const GLenum what : {GL_TEXTURE_2D, GL_LIGHTING, GL_LIGHT0}) glEnable(what);
+
+  const GLXContext copy = program.createContext(first);
+  glXMakeCurrent(program.display, None, nullptr);
+  glXCopyContext(program.display, first, copy, GL_ALL_ATTRIB_BITS);
+  std::vector<GLubyte> pictures[2];
+  for (const GLXContext context : {first, copy}) {
+    ASSERT_TRUE(glXMakeCurrent(program.display, window, context));
+    glNormal3f(0, 0, 1);
+    for (const GLenum off : {GL_NONE, GL_LIGHT0, GL_TEXTURE_2D}) {
+      if (off) glDisable(off), glEnable(GL_LIGHT1);
+      glRectf(-1, -1, 1, 1);
+      GLubyte read[4];
+      glReadPixels(8, 8, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, read);
+      pictures[context == copy].insert(pictures[context == copy].end(), read, read + 3);
+    }
+  }
+  EXPECT_EQ(pictures[1], pictures[0]);
+}
+
 TEST(Contexts, aWindowOfAnotherVisualIsRefused) {
   const Program plain({GLX_RGBA, GLX_DOUBLEBUFFER}), single({GLX_RGBA, GLX_DEPTH_SIZE, 24, GLX_STENCIL_SIZE, 8});
   const Window window = plain.createWindow(10, 10);

@@ -88,6 +88,26 @@ TEST_F(DrawnPixels, goThroughTransferAndTests) {
   expectColor(40, 39, {0, 0, 0});
 }
 
+// Alone, and taken back alone: nothing else of pixel transfer changes.
+TEST_F(DrawnPixels, goThroughTheColorMatrix) {
+  const GLfloat redToBlue[16] = {0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1};
+  const std::uint8_t image[4] = {200, 100, 0, 255};
+  std::uint8_t read[4];
+  glMatrixMode(GL_COLOR);
+  for (int x = 0; x < 4; ++x) {
+    x % 2 ? glLoadMatrixf(redToBlue) : glLoadIdentity();
+    glWindowPos2i(x, 0);
+    glDrawPixels(1, 1, GL_RGBA, GL_UNSIGNED_BYTE, image);
+    glReadPixels(x, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, read);
+    EXPECT_EQ(read[0], 200) << "twice is as never";
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, image);
+    glLoadIdentity();
+    expectColor(x, 0, x % 2 ? Color{0, 100, 200} : Color{200, 100, 0}, "drawn");
+    glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, read);
+    EXPECT_EQ(read[2], x % 2 ? 200 : 0) << "in a texture";
+  }
+}
+
 TEST_F(DrawnPixels, areAsDeepAsTheRasterPosition) {
   GLint depthBits = 0;
   glGetIntegerv(GL_DEPTH_BITS, &depthBits);

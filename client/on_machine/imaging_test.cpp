@@ -84,6 +84,16 @@ TEST_F(Imaging, TakesAsManyPassesAsAFilterNeeds) {
   });
 }
 
+// On pictures a filter of a single dimension does nothing.
+TEST_F(Imaging, ScalesAfterFiltersOnly) {
+  const float kernel[2] = {0.5f, 0.25f};
+  glConvolutionFilter1D(GL_CONVOLUTION_1D, GL_LUMINANCE, 2, GL_LUMINANCE, GL_FLOAT, kernel);
+  glEnable(GL_CONVOLUTION_1D);
+  glPixelTransferf(GL_POST_CONVOLUTION_RED_SCALE, 0.25f);
+  drawAndCompare(width, height, [&](int x, int y, int c) { return at(x, y, c); });
+  glDisable(GL_CONVOLUTION_1D);
+}
+
 TEST_F(Imaging, GoesWithCopiesToo) {
   glWindowPos2i(left, low);
   glDrawPixels(width, height, GL_RGB, GL_FLOAT, image.data());

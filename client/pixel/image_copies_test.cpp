@@ -234,6 +234,10 @@ TEST_F(Images, GoThroughPixelTransfer) {
   __glGenericPickPixelProcs(test.get());
   copy(test.get(), {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE}, &index, {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE}, &out, 1);
   EXPECT_EQ(out, 6);
+  glPixelTransferi(GL_INDEX_OFFSET, -16);
+  copy(test.get(), {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE}, &index, {GL_STENCIL_INDEX, GL_UNSIGNED_BYTE}, &out, 1);
+  EXPECT_EQ(out, 256 + 4 - 16);
+  glPixelTransferi(GL_INDEX_OFFSET, 2);
   glPixelTransferi(GL_MAP_STENCIL, 1);
   glPixelMapuiv(GL_PIXEL_MAP_S_TO_S, 4, stencil);
   __glGenericPickPixelProcs(test.get());

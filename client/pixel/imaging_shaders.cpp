@@ -296,7 +296,8 @@ bool findKey(const ContextRecord* ctx, std::uint32_t operations, ImagingShaderKe
   if (key.mapColors &&
       std::any_of(pixel.maps, std::end(pixel.maps), [](auto& map) { return map.size > longestLookup; }))
     return false;
-  key.postConvolutionScaleBias = !!(operations & IMAGING_POST_CONVOLUTION_SCALE_BIAS);
+  // Part of the convolution: pictures go without where only the filter of a single dimension is on.
+  key.postConvolutionScaleBias = operations & IMAGING_POST_CONVOLUTION_SCALE_BIAS && pixel.convolution2DFilter;
   if (operations & IMAGING_COLOR_MATRIX) key.colorMatrix |= IMAGING_KEY_MATRIX;
   if (operations & IMAGING_POST_COLOR_MATRIX_SCALE_BIAS) key.colorMatrix |= IMAGING_KEY_MATRIX_SCALE;
   return addTables(pixel, operations, key) && (!(operations & IMAGING_CONVOLUTION) || addKernel(ctx, key));

@@ -42,6 +42,16 @@ TEST(PixelModes, RoundAsEachNameAsks) {
   EXPECT_EQ(red.values[0], 1);
   EXPECT_EQ(red.values[1], 0);
   EXPECT_EQ(test->pixel.maps[0].indexes[0], 65535);
+  const GLuint half[] = {0, 0x80000000, 0xFFFFFFFF};
+  GLushort shorts[3];
+  GLuint words[3];
+  glPixelMapuiv(GL_PIXEL_MAP_R_TO_R, 3, half);
+  glGetPixelMapusv(GL_PIXEL_MAP_R_TO_R, shorts);
+  glGetPixelMapuiv(GL_PIXEL_MAP_R_TO_R, words);
+  EXPECT_EQ(shorts[1], 0x8000);
+  EXPECT_EQ(shorts[2], 0xFFFF);
+  EXPECT_NEAR(words[1], half[1], 4096.0);
+  EXPECT_EQ(words[2], half[2]);
   glPixelMapfv(GL_PIXEL_MAP_R_TO_R, 0, values);
   EXPECT_EQ(red.size, 1);
   EXPECT_EQ(red.values[0], 0);

@@ -48,10 +48,10 @@ Element fromColor(float color) {
     return fromNumber<Element>(color * range<Element> + 0.5);
 }
 
-// Signed indexes are never negative.
+// Signed indexes are never negative; an offset below 0 leads around to the largest ones.
 template <class Element>
 Element fromIndex(float value) {
-  const auto index = Element(truncateToInt64(double{value} + 0.5));
+  const auto index = Element(truncateToInt64(std::floor(double{value} + 0.5)));
   return std::is_signed_v<Element> ? index & std::numeric_limits<Element>::max() : index;
 }
 

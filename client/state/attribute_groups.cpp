@@ -19,12 +19,6 @@ void mark(ContextRecord* ctx, Bits... bits) {
   markChanged(ctx);
 }
 
-constexpr std::uint64_t flagBits(std::initializer_list<EnableFlag> flags) {
-  std::uint64_t bits = 0;
-  for (const EnableFlag flag : flags) bits |= std::uint64_t{1} << flag;
-  return bits;
-}
-
 // Programs and the occlusion test go on and off through their setters.
 constexpr std::uint64_t specialFlags = flagBits({ENABLE_VERTEX_PROGRAM, ENABLE_VERTEX_SHADER, ENABLE_FRAGMENT_PROGRAM,
                                                  ENABLE_FRAGMENT_SHADER, ENABLE_OCCLUSION_TEST});
@@ -38,12 +32,10 @@ constexpr std::uint64_t plainFlags() {
 }
 
 void restoreFlags(ContextRecord* ctx, const AttribState& saved, std::uint64_t which) {
-  constexpr std::uint64_t coverage =
-      flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
   constexpr std::uint64_t normals = flagBits({ENABLE_NORMALIZE, ENABLE_RESCALE_NORMAL});  // saved with the matrix mode
   std::uint64_t& bits = ctx->attribs.enables.flags.bits;
   const std::uint64_t asked = saved.enables.flags.bits & which;
-  if (asked & coverage & ~bits) ctx->misc.enables.aaStippleFlags |= AA_STIPPLE;
+  noteEnabled(ctx->misc.enables, asked & ~bits);
   if ((asked ^ bits) & which & normals) mark(ctx, DIRTY_LIGHTING);
   bits = (bits & ~which) | asked;
 }

@@ -107,6 +107,7 @@ void restoreTextureEnables(ContextRecord* ctx, const AttribState& saved) {
     const std::uint32_t asked = saved.enables.textureEnables[unit];
     enables.textureEnables[unit] = asked;
     enables.effectiveTextureEnables[unit] = (enables.effectiveTextureEnables[unit] & kept) | (asked & ~kept);
+    if (asked & TEXTURE_ENABLE_TARGETS) noteTextureUnit(ctx->misc.enables, unit);
   }
   const std::uint32_t all = (1u << ctx->limits.textureImageUnits) - 1;
   ctx->dirty.changedTextureUnits |= all;

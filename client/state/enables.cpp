@@ -23,6 +23,7 @@ struct Change {
     EnableFlags& flags = ctx->attribs.enables.flags;
     if (flags[flag] == on) return false;
     flags.set(flag, on);
+    if (on) noteEnabled(ctx->misc.enables, std::uint64_t{1} << flag);
     return true;
   }
   bool flipBit(std::uint32_t& word, std::uint32_t bit) const {
@@ -44,15 +45,6 @@ struct Change {
   void changed() const { markChanged(ctx); }
   void procs() const { markProcs(ctx); }
 
-  // These stay noted when the capability goes off again.
-  const Change& coverage() const {
-    if (on) ctx->misc.enables.aaStippleFlags |= AA_STIPPLE;
-    return moreThanDepth();
-  }
-  const Change& moreThanDepth() const {
-    if (on) ctx->misc.enables.depthOnlyRendering = false;
-    return *this;
-  }
   const Change& polygonOffset() const {
     if (on) ctx->misc.enables.chipHintFlags |= HINT_POLYGON_OFFSET;
     return *this;
@@ -103,7 +95,7 @@ void setTextureTarget(const Change& change, GLenum cap) {
   }
   const bool effective =
       !fragmentStageReplaced(ctx) && change.flipBit(enables.effectiveTextureEnables[unit], target.bit);
-  if (change.on && state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;
+  if (change.on) noteTextureUnit(state, unit);
 
   if (cap == GL_TEXTURE_CUBE_MAP && (change.on || effective)) change.group(DIRTY_LIGHTING).changed();
   if (cap == GL_TEXTURE_2D) {
@@ -131,7 +123,6 @@ void setTexGen(const Change& change, GLenum cap) {
 void setLighting(const Change& change) {
   ContextRecord* ctx = change.ctx;
   if (!change.flip(ENABLE_LIGHTING)) return;
-  change.moreThanDepth();
   updateColorSumKey(ctx);
   updateTwoSideKey(ctx);
   change.delay(DELAY_LIGHTING);
@@ -253,19 +244,19 @@ void setCapability(GLenum cap, bool on) {
     case GL_TEXTURE_GEN_Q:
       return setTexGen(change, cap);
     case GL_POINT_SMOOTH:
-      if (change.flip(ENABLE_POINT_SMOOTH)) change.coverage().group(DIRTY_POINT).procs();
+      if (change.flip(ENABLE_POINT_SMOOTH)) change.group(DIRTY_POINT).procs();
       return;
     case GL_LINE_SMOOTH:
-      if (change.flip(ENABLE_LINE_SMOOTH)) change.coverage().delay(DELAY_LINE_SMOOTH), change.procs();
+      if (change.flip(ENABLE_LINE_SMOOTH)) change.delay(DELAY_LINE_SMOOTH), change.procs();
       return;
     case GL_LINE_STIPPLE:
-      if (change.flip(ENABLE_LINE_STIPPLE)) change.coverage().delay(DELAY_LINE_STIPPLE), change.procs();
+      if (change.flip(ENABLE_LINE_STIPPLE)) change.delay(DELAY_LINE_STIPPLE), change.procs();
       return;
     case GL_POLYGON_SMOOTH:
       if (change.flip(ENABLE_POLYGON_SMOOTH)) change.group(DIRTY_POLYGON).procs();
       return;
     case GL_POLYGON_STIPPLE:
-      if (change.flip(ENABLE_POLYGON_STIPPLE)) change.coverage().group(DIRTY_POLYGON).procs();
+      if (change.flip(ENABLE_POLYGON_STIPPLE)) change.group(DIRTY_POLYGON).procs();
       return;
     case GL_POLYGON_OFFSET_POINT:
       if (change.flip(ENABLE_POLYGON_OFFSET_POINT)) change.polygonOffset().group(DIRTY_POINT).procs();
@@ -304,10 +295,10 @@ void setCapability(GLenum cap, bool on) {
       updateColorSumKey(ctx);
       return change.group(DIRTY_LIGHTING).changed();
     case GL_POINT_SPRITE_ARB:
-      if (change.flip(ENABLE_POINT_SPRITE)) change.moreThanDepth().group(DIRTY_POINT).procs();
+      if (change.flip(ENABLE_POINT_SPRITE)) change.group(DIRTY_POINT).procs();
       return;
     case GL_PN_TRIANGLES_ZOX:
-      if (change.flip(ENABLE_PN_TRIANGLES)) change.moreThanDepth().group(DIRTY_PN_TRIANGLES).procs();
+      if (change.flip(ENABLE_PN_TRIANGLES)) change.group(DIRTY_PN_TRIANGLES).procs();
       return;
     case GL_WEIGHT_SUM_UNITY_ARB:
       if (change.flip(ENABLE_WEIGHT_SUM_UNITY)) change.group(DIRTY_VERTEX_BLEND).procs();

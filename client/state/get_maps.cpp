@@ -1,4 +1,8 @@
 // glGetMap and glGetPixelMap.
+#include <algorithm>
+#include <limits>
+#include <type_traits>
+
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/query_values.h"
@@ -40,11 +44,11 @@ void getMap(GLenum target, GLenum query, int resultType, void* params) {
   }
 }
 
-// Colours are not scaled to the range of the integers: a map of 0.5 answers 0.
+// As glPixelMap takes them: 1.0 is the largest integer.
 template <class Value>
-Value fromFloat(float value) {
-  if constexpr (std::is_floating_point_v<Value>) return value;
-  return value >= -9.2e18f && value < 9.2e18f ? Value(std::int64_t(value)) : 0;
+Value colorAs(float color) {
+  if constexpr (std::is_floating_point_v<Value>) return color;
+  return Value(std::min(color, 1.0f) * double{std::numeric_limits<Value>::max()} + 0.5);
 }
 
 template <class Value>
@@ -58,7 +62,7 @@ void getPixelMap(GLenum name, Value* values) {
   }
   const PixelMap& map = ctx->pixel.maps[index];
   const bool integers = name == GL_PIXEL_MAP_I_TO_I || name == GL_PIXEL_MAP_S_TO_S;
-  for (int i = 0; i < map.size; ++i) values[i] = integers ? Value(map.indexes[i]) : fromFloat<Value>(map.values[i]);
+  for (int i = 0; i < map.size; ++i) values[i] = integers ? Value(map.indexes[i]) : colorAs<Value>(map.values[i]);
 }
 
 }  // namespace

@@ -44,12 +44,12 @@ static std::uint32_t imagingSubset(ContextRecord* ctx) {
   std::uint32_t operations = 0;
   const auto add = [&operations](bool needed, std::uint32_t operation) { operations |= needed ? operation : 0; };
   add(enabled[ENABLE_COLOR_TABLE] && pixel.colorTable[0].width > 0, IMAGING_COLOR_TABLE);
-  add(pixel.convolution1DFilter || pixel.convolution2DFilter, IMAGING_CONVOLUTION);
-  add(changesColor(modes.postConvolutionScale, modes.postConvolutionBias), IMAGING_POST_CONVOLUTION_SCALE_BIAS);
+  const bool convolves = pixel.convolution1DFilter || pixel.convolution2DFilter;
+  add(convolves, IMAGING_CONVOLUTION);
+  add(convolves && changesColor(modes.postConvolutionScale, modes.postConvolutionBias),
+      IMAGING_POST_CONVOLUTION_SCALE_BIAS);
   add(enabled[ENABLE_POST_CONVOLUTION_COLOR_TABLE] && pixel.colorTable[1].width > 0,
       IMAGING_POST_CONVOLUTION_COLOR_TABLE);
-  add(ctx->vertex.transform.color->matrix.type != MATRIX_IDENTITY, IMAGING_COLOR_MATRIX);
-  add(changesColor(modes.postColorMatrixScale, modes.postColorMatrixBias), IMAGING_POST_COLOR_MATRIX_SCALE_BIAS);
   add(enabled[ENABLE_POST_COLOR_MATRIX_COLOR_TABLE] && pixel.colorTable[2].width > 0,
       IMAGING_POST_COLOR_MATRIX_COLOR_TABLE);
   add(enabled[ENABLE_HISTOGRAM] && pixel.histogram.width > 0, IMAGING_HISTOGRAM);
@@ -69,6 +69,10 @@ static std::uint32_t findOperations(ContextRecord* ctx) {
     if (changesColor(modes.scale, modes.bias)) operations |= IMAGING_SCALE_BIAS;
     if (modes.scale[4] != 1 || modes.bias[4] != 0) operations |= IMAGING_DEPTH_SCALE_BIAS;
   }
+  // Every card has the colour matrix, not only those with the imaging subset.
+  if (ctx->vertex.transform.color->matrix.type != MATRIX_IDENTITY) operations |= IMAGING_COLOR_MATRIX;
+  if (changesColor(modes.postColorMatrixScale, modes.postColorMatrixBias))
+    operations |= IMAGING_POST_COLOR_MATRIX_SCALE_BIAS;
   if (ctx->pixel.imagingShaders) operations |= imagingSubset(ctx);
   return operations;
 }

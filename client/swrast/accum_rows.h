@@ -2,6 +2,7 @@
 // stands for 1.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -13,11 +14,13 @@
 using AccumPixel = std::int16_t[4];
 constexpr float accumOne = 32767;
 
-// What does not fit wraps, as additions do.
+// What does not fit becomes the last number that does, as in the chip: a picture too bright is white, not black.
 inline std::int16_t toAccum(float value) {
-  return static_cast<std::int16_t>(static_cast<std::uint32_t>(__glFloatToInt(value)));
+  return static_cast<std::int16_t>(__glFloatToInt(std::clamp(value, -accumOne - 1, accumOne)));
 }
-inline std::int16_t addAccum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
+inline std::int16_t addAccum(std::int16_t a, std::int16_t b) {
+  return static_cast<std::int16_t>(std::clamp(a + b, -0x8000, 0x7FFF));
+}
 
 // work(first pixel of the row, y, pixels) for the rows of the clip box, when the chip has finished with them.
 inline void eachAccumRow(ContextRecord* ctx, const AccumBufferRecord* record, auto work) {

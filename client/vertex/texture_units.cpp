@@ -35,8 +35,7 @@ void __glim_ActiveTextureARB(GLenum target) {
   if (!isUnit(unit, ctx->limits.textureImageUnits)) return;
   ctx->attribs.texture.activeUnit = static_cast<std::int32_t>(unit);
   // Validation looks no further than the highest unit that was ever selected.
-  int& inUse = ctx->misc.enables.textureUnitsInUse;
-  inUse = std::max(inUse, static_cast<int>(unit) + 1);
+  noteTextureUnit(ctx->misc.enables, static_cast<int>(unit));
   selectMatrixUnit(ctx, unit);
 }
 

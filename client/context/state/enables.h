@@ -1,6 +1,8 @@
 // What glEnable and glDisable keep.
 #pragma once
 
+#include <initializer_list>
+
 #include "client/core/forward.h"
 
 // Every flag: byte, bit, name, GL capability (0: derived, or not asked for by glEnable alone), and the groups of
@@ -86,6 +88,12 @@ inline bool readsSecondaryColor(const EnableFlags& flags) {
   return flags[ENABLE_COLOR_SUM] || flags[ENABLE_COMBINER_READS_SECONDARY] || flags[ENABLE_FRAGMENT_READS_SECONDARY];
 }
 
+constexpr std::uint64_t flagBits(std::initializer_list<EnableFlag> flags) {
+  std::uint64_t bits = 0;
+  for (const EnableFlag flag : flags) bits |= std::uint64_t{1} << flag;
+  return bits;
+}
+
 struct CapabilityRow {
   GLenum capability;
   EnableFlag flag;
@@ -156,6 +164,19 @@ struct EnableState {
   bool depthOnlyRendering = true;  // nothing has asked for more than depth yet, and program keys are short
   bool occlusionTestResult;
 };
+
+// These stay noted when the capability or the unit goes off again. Everyone calls them who lets one go on: glEnable,
+// glPopAttrib and a context that takes another's state over.
+inline void noteEnabled(EnableState& state, std::uint64_t flags) {
+  constexpr std::uint64_t coverage =
+      flagBits({ENABLE_POINT_SMOOTH, ENABLE_LINE_SMOOTH, ENABLE_LINE_STIPPLE, ENABLE_POLYGON_STIPPLE});
+  constexpr std::uint64_t more = coverage | flagBits({ENABLE_LIGHTING, ENABLE_POINT_SPRITE, ENABLE_PN_TRIANGLES});
+  if (flags & coverage) state.aaStippleFlags |= AA_STIPPLE;
+  if (flags & more) state.depthOnlyRendering = false;
+}
+inline void noteTextureUnit(EnableState& state, int unit) {
+  if (state.textureUnitsInUse <= unit) state.textureUnitsInUse = unit + 1;
+}
 
 void setOcclusionTest(ContextRecord* ctx, bool on);  // begins or ends a query
 

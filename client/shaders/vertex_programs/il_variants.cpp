@@ -210,7 +210,7 @@ std::uint32_t ILVSBuildKey(const ContextRecord* ctx, const VertexShaderObject& o
 }
 
 ILVertexShaderVariant* variantInUse(ContextRecord* ctx) {
-  if (ctx->misc.sharing) followCurrentShader(ctx);
+  followSharedShader(ctx);
   return variantOf(ctx, *ctx->vertexPrograms.current);
 }
 
@@ -220,7 +220,7 @@ ILVertexShaderVariant* knownVariant(ContextRecord* ctx) {
 }
 
 ILVertexShaderVariant* settledVariant(ContextRecord* ctx) {
-  if (ctx->misc.sharing) followCurrentShader(ctx);
+  followSharedShader(ctx);
   ILVertexShaderVariant* const known = knownVariant(ctx);
   return known ? known : variantInUse(ctx);
 }

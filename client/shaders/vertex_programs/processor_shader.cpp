@@ -134,7 +134,7 @@ Program* programOf(ContextRecord* ctx, VertexShaderObject& object) try {
 }
 
 Program* programInUse(ContextRecord* ctx) {
-  if (ctx->misc.sharing) followCurrentShader(ctx);
+  followSharedShader(ctx);
   return programOf(ctx, *ctx->vertexPrograms.current);
 }
 

@@ -77,6 +77,13 @@ void followCurrentShader(ContextRecord* ctx) {
   if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
 }
 
+void followSharedShader(ContextRecord* ctx) {
+  if (!ctx->misc.sharing) return;
+  const std::uint32_t needed = ctx->dirty.validateNeeded;
+  followCurrentShader(ctx);
+  ctx->dirty.validateNeeded = needed;
+}
+
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object) {
   retirePrivates(object);
   if (ctx->misc.sharing) __glZOXUpdateContexts(ctx, UPDATE_VERTEX_SHADER, reinterpret_cast<std::uintptr_t>(&object));

@@ -245,6 +245,8 @@ void __glVertexShaderGenericOptimizeProgram(ContextRecord* ctx, VertexShaderObje
 
 // Everything follows the object in effect: the ARB program's when those are on, else the bound one.
 void followCurrentShader(ContextRecord* ctx);
+// The same within a validation, which brings up to date what that marks: it must not ask for another one.
+void followSharedShader(ContextRecord* ctx);
 void markVertexShader(ContextRecord* ctx, std::uint32_t parts);
 // The object has another definition: it is compiled, and whoever else has done so must do it again.
 void finishDefinition(ContextRecord* ctx, VertexShaderObject& object);

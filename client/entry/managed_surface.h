@@ -2,9 +2,12 @@
 // memory, so that a process short of memory can take it from surfaces that nobody is using, its own or those of others.
 #pragma once
 
+#include <deque>
+
 #include "client/context/entry/time_stamp.h"
 #include "client/context/entry/vmm_surface.h"
 #include "client/core/imports.h"
+#include "client/entry/surface_pieces.h"
 
 // The record in the segment. Addresses, procedures and trackers mean something in one process only: they are in that
 // process's LocalSurface.
@@ -74,7 +77,8 @@ struct SurfaceManager {
   std::uint32_t device;  // its number; the names of the first one's segments are without it
   QSConnection* qs;
   SharedSegment* segments;
-  std::uint32_t abandoned;  // surfaces whose owners are gone, and whose memory the chip was still to read
+  PieceBuffers pieceBuffers;
+  std::deque<ManagedSurface*> abandoned;  // their owners are gone, and the chip was still to read their memory
   struct {
     std::uint32_t size;  // 0: there is none
     void* cpuAddress;

@@ -241,6 +241,7 @@ void __TNXTexMgrSHMfree(SurfaceManager* manager, void* payload) {
 }
 
 int __TNXTexMgrDeleteSharedMemory(SurfaceManager* manager) {
+  manager->abandoned.clear();
   while (SharedSegment* segment = manager->segments) {
     manager->segments = segment->next;
     // Others find their surfaces by the name.

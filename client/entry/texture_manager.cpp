@@ -83,7 +83,7 @@ void linkAsNewest(SharedSegment* segment, ManagedSurface* surface) {
   (newest ? newest->newer : header.oldest) = header.newest;
 }
 
-bool freeMemory(ContextRecord* ctx, const SurfaceManager* manager, ManagedSurface* surface) {
+bool freeMemory(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* surface) {
   LocalSurface& local = *__TNXTexMgrLocalSurface(surface);
   if (!surface->handle || !endSurfaceUses(ctx, manager, surface)) return false;
   if (local.lost) local.lost(ctx, local.owner);
@@ -91,7 +91,7 @@ bool freeMemory(ContextRecord* ctx, const SurfaceManager* manager, ManagedSurfac
   memory.size = surface->size;
   memory.address = {local.cpuAddress, surface->chipAddress};
   memory.handle = surface->handle;
-  tnxX11CMMReleaseTexSurface(manager->qs, &memory, 0, nullptr);
+  releaseSurfaceMemory(manager->qs, manager->pieceBuffers, &memory);
   surface->handle = 0;
   surface->residency = 0;
   local.cpuAddress = nullptr;
@@ -123,7 +123,7 @@ void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* s
     if (local->attach) local->attach(local->owner, nullptr);
     *local = {local->surface, local->cpuAddress, nullptr, nullptr, nullptr, nullptr, nullptr, local->trackers};
     surface->hasFreeHook = surface->residency = 0;
-    manager->abandoned++;
+    manager->abandoned.push_back(surface);
     return;
   }
   unlinkSurface(segment, surface);
@@ -193,14 +193,22 @@ bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const Man
 }
 
 int freeAbandonedSurfaces(ContextRecord* ctx, SurfaceManager* manager, bool wait) {
-  const std::uint32_t before = std::exchange(manager->abandoned, 0);
-  if (!before) return 0;
-  eachSurface(manager, [&](SharedSegment* segment, ManagedSurface* surface) {
-    if (isOurs(manager, surface) && surface->handle && !__TNXTexMgrLocalSurface(surface)->owner)
-      removeSurface(ctx, manager, segment, surface, wait ? Busy::wait : Busy::leave);
-    return true;
-  });
-  return manager->abandoned < before;
+  std::deque<ManagedSurface*>& abandoned = manager->abandoned;
+  int freed = 0;
+  for (std::size_t left = abandoned.size(); left && !abandoned.empty(); --left) {
+    ManagedSurface* surface = abandoned.front();
+    abandoned.pop_front();
+    SharedSegment* segment = segmentOf(manager, surface);
+    // Somebody short of memory may have been here first.
+    if (!segment || !isOurs(manager, surface) || !surface->handle || __TNXTexMgrLocalSurface(surface)->owner) continue;
+    const std::size_t others = abandoned.size();
+    removeSurface(ctx, manager, segment, surface, wait ? Busy::wait : Busy::leave);
+    if (abandoned.size() <= others)
+      freed = 1;
+    else if (!wait)
+      break;  // the chip is hardly done with later ones; this one has gone to the end, and is in nobody's way
+  }
+  return freed;
 }
 
 extern "C" {
@@ -246,7 +254,7 @@ int __TNXTexMgrAllocMem(SurfaceManager* manager, ContextRecord* ctx, ManagedSurf
   memory.size = size;
   memory.pool = placement.place;
   memory.unmapped = placement.unmapped;
-  const int done = tnxX11CMMAllocTexSurface(manager->qs, &memory);
+  const bool done = allocateSurfaceMemory(manager->qs, manager->pieceBuffers, &memory);
   local->cpuAddress = done ? memory.address.cpu : nullptr;
   surface->chipAddress = done ? memory.address.chip : 0;
   surface->size = done ? size : 0;
@@ -340,15 +348,20 @@ int __TNXTexMgrMapMem(SurfaceManager* manager, ManagedSurface* surface) {
   if (!local) return 0;
   if (local->cpuAddress) return 1;
   if (!surface->handle) return 0;
+  if (PieceBuffer* buffer = bufferOfPiece(manager->pieceBuffers, surface->handle)) {
+    local->cpuAddress = addressOfPiece(manager->qs, *buffer, surface->handle);
+    return local->cpuAddress != nullptr;
+  }
   if (!drmMap(manager->qs->connection->fd, surface->handle, surface->size, &local->cpuAddress)) return 1;
   local->cpuAddress = nullptr;
   return 0;
 }
 
-int __TNXTexMgrUnmapMem(SurfaceManager*, ManagedSurface* surface) {
+int __TNXTexMgrUnmapMem(SurfaceManager* manager, ManagedSurface* surface) {
   LocalSurface* local = __TNXTexMgrLocalSurface(surface);
   if (!local || !surface->handle) return 0;
-  const bool done = !local->cpuAddress || !drmUnmap(local->cpuAddress, surface->size);
+  const bool done = !local->cpuAddress || bufferOfPiece(manager->pieceBuffers, surface->handle) ||
+                    !drmUnmap(local->cpuAddress, surface->size);
   local->cpuAddress = nullptr;
   return done;
 }

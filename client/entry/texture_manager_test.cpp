@@ -68,7 +68,7 @@ class TextureManager : public testing::Test {
         request->handle = next;
         request->alignment = 0x1000000 + next;
         buffers[next] = size;
-        next += page;
+        next += size;
       } else if (number == ioctls::freeBuffer) {
         const auto buffer = buffers.find(static_cast<std::uint32_t>(request->handle));
         if (buffer == buffers.end()) return -EINVAL;
@@ -125,6 +125,34 @@ TEST_F(TextureManager, TakesMemoryFromTheSurfaceThatWasUsedLeastRecently) {
   EXPECT_EQ(room, 12 * page);
   for (Owner& owner : owners) EXPECT_TRUE(__TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface));
   EXPECT_EQ(room, 16 * page);
+}
+
+// Programs load thousands, and a call to the kernel for each takes longer than all the rest.
+TEST_F(TextureManager, SmallSurfacesShareTheKernelsBuffers) {
+  constexpr std::uint32_t all = 160 * page;
+  room = all;
+  Owner owners[40];
+  for (Owner& owner : owners) give(ours, owner, &owner == owners ? 9 * page : 1000);
+  EXPECT_EQ(buffers.size(), 1u);
+  const auto write = [&](Owner& owner, std::uint32_t value) {
+    ASSERT_TRUE(__TNXTexMgrMapMem(&ours.manager, owner.surface));
+    *static_cast<std::uint32_t*>(tnxX11SurfaceAddresses(owner.surface).cpu) = value;
+  };
+  for (Owner& owner : owners) write(owner, owner.surface->chipAddress);
+  __TNXTexMgrUnmapMem(&ours.manager, owners[1].surface);
+  __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owners[2].surface);
+  __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owners[0].surface);
+  give(ours, owners[0], 8 * page);  // where the first one was
+  give(ours, owners[2], 17 * page);
+  EXPECT_EQ(buffers.size(), 2u);
+  write(owners[0], owners[0].surface->chipAddress);
+  for (Owner& owner : owners) {
+    if (&owner == &owners[2]) continue;
+    ASSERT_TRUE(__TNXTexMgrMapMem(&ours.manager, owner.surface));
+    EXPECT_EQ(*static_cast<std::uint32_t*>(tnxX11SurfaceAddresses(owner.surface).cpu), owner.surface->chipAddress);
+  }
+  for (Owner& owner : owners) __TNXTexMgrDeleteObject(ctx.get(), &ours.manager, owner.surface);
+  EXPECT_EQ(room, all);
 }
 
 TEST_F(TextureManager, LeavesTheSurfacesOfOthersAlone) {

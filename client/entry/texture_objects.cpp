@@ -1,5 +1,6 @@
 // Texture objects from their first name to their last reference.
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 
 #include "client/context/context.h"
@@ -81,8 +82,9 @@ extern "C" {
 
 TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target) {
   constexpr std::size_t chipPart = (sizeof(TextureObject) + 15) / 16 * 16;
-  const std::size_t size = chipPart + ctx->texture.chipStateSize;
-  auto* memory = static_cast<std::uint8_t*>(tnxx11AlignedMalloc(size, objectAlignment));
+  const std::size_t size =
+      (chipPart + ctx->texture.chipStateSize + objectAlignment - 1) / objectAlignment * objectAlignment;
+  auto* memory = static_cast<std::uint8_t*>(std::aligned_alloc(objectAlignment, size));
   if (!memory) return nullptr;
   std::fill_n(memory, size, std::uint8_t{0});
   auto* texture = new (memory) TextureObject{};
@@ -96,7 +98,7 @@ TextureObject* __glZOXCreateTexture(ContextRecord* ctx, GLuint name, int target)
   texture->parameters = initialParameters(ctx, target);
   texture->priority = 1;
   if (!allocateLevels(ctx, texture)) {
-    tnxx11AlignedFree(texture);
+    std::free(texture);
     return nullptr;
   }
   if (ctx->chip.initTexParams) ctx->chip.initTexParams(ctx, texture);
@@ -108,7 +110,7 @@ void __glZOXFreeTexture(ContextRecord* ctx, TextureObject* texture) {
   if (!ctx->options.softwareRendering) deleteSurface(ctx, texture);
   freeLevels(ctx, texture);
   forgetInUnits(ctx, texture);
-  tnxx11AlignedFree(texture);
+  std::free(texture);
 }
 
 }  // extern "C"

@@ -367,6 +367,34 @@ const State states[] = {
        glDisableClientState(GL_VERTEX_ARRAY);
        glDisableClientState(GL_COLOR_ARRAY);
      }},
+    {"images with a texture on, whose one texel for them the chip makes a factor",
+     [] {
+       const std::vector<GLubyte> texels(2 * 2 * 4, 150);
+       glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+       glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 2, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+       glEnable(GL_TEXTURE_2D);
+       glEnable(GL_BLEND);
+       std::vector<GLubyte> pixels(8 * 8 * 4);
+       for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<GLubyte>(i * 37);
+       glTexEnvi(GL_TEXTURE_ENV, GL_COMBINE_RGB, GL_DOT3_RGB);
+       glFogi(GL_FOG_MODE, GL_LINEAR);
+       glFogf(GL_FOG_START, -1);
+       float y = -0.95f;
+       for (const GLenum type : {GL_UNSIGNED_BYTE, GL_BYTE})
+         for (const bool fog : {false, true}) {
+           fog ? glEnable(GL_FOG) : glDisable(GL_FOG);
+           float x = -0.95f;
+           for (const GLint mode : {GL_MODULATE, GL_REPLACE, GL_DECAL, GL_BLEND, GL_ADD, GL_COMBINE}) {
+             glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, mode);
+             glRasterPos2f(x, y);
+             glDrawPixels(8, 8, GL_RGBA, type, pixels.data());
+             x += 0.3f;
+           }
+           y += 0.3f;
+         }
+       glRasterPos2f(-0.95f, 0.3f);
+       glCopyPixels(0, 0, 60, 20, GL_COLOR);
+     }},
     {"an image that passes the front's stencil test, not the back's",
      [] {
        const std::vector<GLubyte> pixels(20 * 20 * 4, 200);

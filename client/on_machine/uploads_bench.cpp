@@ -62,13 +62,14 @@ void readPixels(benchmark::State& state) {
 }
 BENCHMARK(readPixels)->Name("pixels, 512 by 512/glReadPixels");
 
-void drawPixels(benchmark::State& state) {
+void drawPixels(benchmark::State& state, bool textured) {
   Window512& w = window();
-  glDisable(GL_TEXTURE_2D);
+  textured ? glEnable(GL_TEXTURE_2D) : glDisable(GL_TEXTURE_2D);
   for (auto _ : state) glDrawPixels(size, size, GL_BGRA, GL_UNSIGNED_BYTE, w.image.data());
   glFinish();
 }
-BENCHMARK(drawPixels)->Name("pixels, 512 by 512/glDrawPixels");
+BENCHMARK_CAPTURE(drawPixels, plain, false)->Name("pixels, 512 by 512/glDrawPixels");
+BENCHMARK_CAPTURE(drawPixels, textured, true)->Name("pixels, 512 by 512/glDrawPixels with a texture on");
 
 void copyPixels(benchmark::State& state) {
   window();
@@ -109,6 +110,32 @@ void copyTexture(benchmark::State& state) {
   glFinish();
 }
 BENCHMARK(copyTexture)->Name("pixels, 512 by 512/glCopyTexSubImage2D");
+
+void changeTextures(benchmark::State& state, std::size_t count) {
+  constexpr int small = 16;
+  Window512& w = window();
+  glEnable(GL_TEXTURE_2D);
+  std::vector<GLuint> names(count);
+  glGenTextures(GLsizei(names.size()), names.data());
+  const auto load = [&](GLuint name) {
+    glBindTexture(GL_TEXTURE_2D, name);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, small, small, 0, GL_BGRA, GL_UNSIGNED_BYTE, w.image.data());
+    drawPoint();
+  };
+  for (const GLuint name : names) load(name);
+  std::size_t next = 0;
+  for (auto _ : state) {
+    GLuint& name = names[next++ % names.size()];
+    glDeleteTextures(1, &name);
+    glGenTextures(1, &name);
+    load(name);
+  }
+  glFinish();
+  glDeleteTextures(GLsizei(names.size()), names.data());
+}
+BENCHMARK_CAPTURE(changeTextures, few, 10)->Name("textures, 16 by 16/one of 10 goes, another comes");
+BENCHMARK_CAPTURE(changeTextures, many, 4000)->Name("textures, 16 by 16/one of 4000 goes, another comes");
 
 void makeMipmaps(benchmark::State& state) {
   Window512& w = window();

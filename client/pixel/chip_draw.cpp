@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <optional>
 
 #include "client/chip/pixel_state.h"
 #include "client/context/chip/blit_source.h"
@@ -119,6 +120,7 @@ struct Image {
   const std::uint8_t* first;
   std::ptrdiff_t rowBytes;
   int width, height;
+  TextureFactors textures{};
 
   int pixelBytes() const { return element.packed ? element.bytes : element.bytes * color.components; }
   int uploadedPixelBytes() const {
@@ -150,12 +152,13 @@ struct Image {
 
 // ---- Draws ---------------------------------------------------------------------------------------------------------
 
-void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths) {
+void __TavikDPBasicConstants(ContextRecord* ctx, ProgramPrivateData* shader, bool depths,
+                             const TextureFactors& textures) {
   const PixelModeAttribs& modes = ctx->attribs.pixel;
   float values[2][4];
   for (int i = 0; i < 4; ++i) {
-    values[0][i] = modes.scale[depths ? 4 : i];
-    values[1][i] = modes.bias[depths ? 4 : i];
+    values[0][i] = modes.scale[depths ? 4 : i] * textures.scale[i];
+    values[1][i] = modes.bias[depths ? 4 : i] * textures.scale[i] + textures.bias[i];
   }
   __TavikSetPixelShaderConstant(ctx, shader, transferConstants, transferConstants, values, 2, 1);
 }
@@ -188,7 +191,8 @@ struct Part {
 };
 
 bool __TavikDrawPixelsTexture(ContextRecord* ctx, const Image& image, const Part& part) {
-  if (!reserve(ctx, stateRoom + transferShaderRoom + texRectRoom) || !__TavikDPPixelShader(ctx, image.isDepth()))
+  if (!reserve(ctx, stateRoom + transferShaderRoom + texRectRoom) ||
+      !__TavikDPPixelShader(ctx, image.isDepth(), image.textures))
     return false;
   PacketWriter out(ctx, stateRoom);
   __TavikDrawPixelsState(ctx, out);
@@ -310,12 +314,20 @@ int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging
 
 // ---- What the chip can do ------------------------------------------------------------------------------------------
 
-// Colours that go through texture units or get another colour added are the software's.
-bool isPlainFragment(const ContextRecord* ctx) {
-  const EnableFlags& enabled = ctx->attribs.enables.flags;
-  return !enabled[ENABLE_COLOR_SUM] && !enabled[ENABLE_COMBINER_READS_SECONDARY] &&
-         std::none_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
-                      [](const TextureUnitBinding& unit) { return unit.enabled; });
+bool isTextured(const ContextRecord* ctx) {
+  return std::any_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
+                     [](const TextureUnitBinding& unit) { return unit.enabled; });
+}
+
+bool changesColors(const ContextRecord* ctx) {
+  return ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor;
+}
+
+// Between pixel transfer and textures colours are cut to what lies from black to white, which the chip does only as it
+// stores them.
+std::optional<TextureFactors> factorsOfImages(ContextRecord* ctx) {
+  if (isTextured(ctx) && (changesColors(ctx) || ctx->pixel.imagingOperations & IMAGING_SCALE_BIAS)) return std::nullopt;
+  return textureFactors(ctx);
 }
 
 // Fragments of depths have the raster position's colour, which only the processor gives them.
@@ -340,10 +352,10 @@ const std::uint8_t* firstPixel(const PixelStoreModes& modes, Image& image, const
 
 }  // namespace
 
-bool __TavikDPPixelShader(ContextRecord* ctx, bool depths) {
+bool __TavikDPPixelShader(ContextRecord* ctx, bool depths, const TextureFactors& textures) {
   ProgramPrivateData* shader = internalShader(ctx, depths ? INTERNAL_DRAW_DEPTH : INTERNAL_DRAW_PIXELS);
   if (!shader) return false;
-  __TavikDPBasicConstants(ctx, shader, depths);
+  __TavikDPBasicConstants(ctx, shader, depths, textures);
   shader->loaded = false;
   routeInputs(shader->shader.layout[LAYOUT_PLAIN].output, {.format = {1, 4}, .auxiliary = 4},
               ctx->chipContext.flags & CHIP_QUISK);
@@ -366,15 +378,18 @@ void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, floa
 
 bool __TavikDrawPixelsImage(ContextRecord* ctx, const BltSurface& picture, bool alpha, const SurfaceRectangle& to) {
   static constexpr Colors withAlpha{GL_BGRA, GL_BGRA, 4, 4}, opaque{GL_BGR, GL_BGR, 4, 4};
-  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || !isPlainFragment(ctx) ||
-      picture.width > widestTexture || picture.height > widestTexture)
+  if (!ctx->chipContext.pixelShader || !ctx->procs.drawBufferRecord[0] || picture.width > widestTexture ||
+      picture.height > widestTexture)
     return false;
+  const std::optional<TextureFactors> textures = factorsOfImages(ctx);
+  if (!textures) return false;
   const Image image{*find(elements, &Elements::type, GL_UNSIGNED_BYTE),
                     alpha ? withAlpha : opaque,
                     nullptr,
                     0,
                     picture.width,
-                    picture.height};
+                    picture.height,
+                    *textures};
   const Part part{picture.width,
                   picture.height,
                   picture.pitch,
@@ -396,23 +411,26 @@ namespace {
 struct Layout {
   const Elements* element;
   const Colors* color;
+  TextureFactors textures{};
 };
+
+bool mayLeaveRange(GLenum type) { return type == GL_BYTE || type == GL_SHORT || type == GL_INT || type == GL_FLOAT; }
 
 Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format, GLenum type, std::uint8_t packed) {
   const bool depths = format == GL_DEPTH_COMPONENT;
   if (width <= 0 || height <= 0 || packed || ctx->pixel.unpack.swapBytes || !ctx->procs.drawBufferRecord[0] ||
       !ctx->chipContext.pixelShader || ctx->misc.visual.colorIndexMode > 0)
     return {};
-  const Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
-                      depths ? &depth : find(colors, &Colors::format, format)};
+  Layout layout{depths ? find(depthElements, &Elements::type, type) : find(elements, &Elements::type, type),
+                depths ? &depth : find(colors, &Colors::format, format)};
   // To the chip's routines this means a surface's own order.
   if (!layout.element || !layout.color || (layout.element->packed && format == GL_BGR)) return {};
-  const bool takes = depths ? bringsOnlyDepths(ctx) : isPlainFragment(ctx) && !fillsMemoryDirectly(ctx, format, type);
-  return takes ? layout : Layout{};
-}
-
-bool changesColors(const ContextRecord* ctx) {
-  return ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor;
+  if (depths) return bringsOnlyDepths(ctx) ? layout : Layout{};
+  if (fillsMemoryDirectly(ctx, format, type)) return {};
+  const std::optional<TextureFactors> textures = factorsOfImages(ctx);
+  if (!textures || (isTextured(ctx) && mayLeaveRange(type))) return {};
+  layout.textures = *textures;
+  return layout;
 }
 
 // Memory of the chip's for one image. It goes when the chip has read it.
@@ -457,7 +475,7 @@ int __TavikFastDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLe
   if (!layout.element) return 0;
   const bool depths = format == GL_DEPTH_COMPONENT, imaging = !depths && __glCheckForARBImagingOperations(ctx, format);
   if (!depths && !imaging && changesColors(ctx)) return 0;
-  Image image{*layout.element, *layout.color, nullptr, 0, width, height};
+  Image image{*layout.element, *layout.color, nullptr, 0, width, height, layout.textures};
   image.first = firstPixel(ctx->pixel.unpack, image, pixels);
   const int drawn = __TavikDrawPixelsStream(ctx, image, imaging);
   __glZOXSubmitBM(ctx);  // the next buffer begins with the context's whole state
@@ -470,7 +488,7 @@ int __TavikDrawPixels(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum 
   const Layout layout = layoutOf(ctx, width, height, format, type, packed);
   if (!layout.element || width > widestTexture || height > widestTexture) return 0;
   if (format != GL_DEPTH_COMPONENT && changesColors(ctx)) return 0;
-  Image image{*layout.element, *layout.color, nullptr, 0, width, height};
+  Image image{*layout.element, *layout.color, nullptr, 0, width, height, layout.textures};
   image.first = firstPixel(ctx->pixel.unpack, image, pixels);
   const std::uint32_t pitch = (std::uint32_t(width * image.uploadedPixelBytes()) + 31) & ~31u;
   ImageMemory memory(ctx, pitch * std::uint32_t(height));

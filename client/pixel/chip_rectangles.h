@@ -2,6 +2,7 @@
 #pragma once
 
 #include "client/core/forward.h"
+#include "client/pixel/texture_factors.h"
 
 // A picture along one axis: pixels of the buffer, and the picture's coordinates at both ends.
 struct Edges {
@@ -10,5 +11,6 @@ struct Edges {
 };
 constexpr std::uint32_t transferShaderRoom = 1200, texRectRoom = 22;
 
-bool __TavikDPPixelShader(ContextRecord* ctx, bool depths);  // false: there is none
+bool __TavikDPPixelShader(ContextRecord* ctx, bool depths,
+                          const TextureFactors& textures = {});  // false: there is none
 void __TavikDrawTexRect(ContextRecord* ctx, const Edges& x, const Edges& y, float z);

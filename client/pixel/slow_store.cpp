@@ -2,10 +2,16 @@
 // raster position.
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <limits>
 
 #include "client/context/context.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/state/shared_objects.h"
 #include "client/context/swrast/fragment_record.h"
+#include "client/pixel/buffer_scale.h"
+#include "client/pixel/texture_factors.h"
+#include "client/texture/image_steps.h"
 
 namespace {
 
@@ -64,7 +70,54 @@ void applyTextures(ContextRecord* ctx, FragmentRecord& fragment) {
     fragment.colour[c] = std::min(fragment.colour[c] + fragment.secondaryColour[c], buffer->scale[c]);
 }
 
+using Color = std::array<float, 4>;
+
+Color textured(ContextRecord* ctx, const Color& color) {
+  const float* scale = bufferScale(ctx);
+  FragmentRecord fragment{};
+  for (unsigned c = 0; c < 4; ++c) fragment.colour[c] = color[c] * scale[c];
+  applyTextures(ctx, fragment);
+  Color result;
+  for (unsigned c = 0; c < 4; ++c) result[c] = fragment.colour[c] / scale[c];
+  return result;
+}
+
 }  // namespace
+
+// Asks the environments themselves: what they make of the two darkest colours tells the factors, and other colours
+// whether there is more to it, such as a limit on the way or a channel that depends on another. The buffer has white as
+// its limit too, but fog comes first.
+std::optional<TextureFactors> textureFactors(ContextRecord* ctx) {
+  TextureFactors factors;
+  const auto isTextured = [](const TextureUnitBinding& unit) { return unit.enabled; };
+  if (std::none_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit), isTextured)) return factors;
+  const SharedObjects shared(ctx);
+  for (const TextureUnitBinding& unit : ctx->texture.unit)
+    if (unit.enabled && unit.current) takeFromChip(ctx, unit.current);
+  constexpr int grays = 16;
+  constexpr float dark = 1.0f / grays;
+  const Color darkest = textured(ctx, {}), next = textured(ctx, {dark, dark, dark, dark});
+  for (unsigned c = 0; c < 4; ++c) factors.scale[c] = (next[c] - darkest[c]) / dark, factors.bias[c] = darkest[c];
+  const float limit = ctx->attribs.enables.flags[ENABLE_FOG_IN_EFFECT] ? std::numeric_limits<float>::infinity() : 1;
+  const auto foretells = [&](const Color& color) {
+    constexpr float tolerance = 1.0f / 1024;
+    const Color result = textured(ctx, color);
+    for (unsigned c = 0; c < 4; ++c)
+      if (!(std::fabs(std::min(color[c] * factors.scale[c] + factors.bias[c], limit) - result[c]) < tolerance))
+        return false;
+    return true;
+  };
+  for (int i = 2; i <= grays; ++i) {
+    const float gray = float(i) * dark;
+    if (!foretells({gray, gray, gray, gray})) return std::nullopt;
+  }
+  for (unsigned c = 0; c < 4; ++c) {
+    Color one{};
+    one[c] = 1;
+    if (!foretells(one)) return std::nullopt;
+  }
+  return factors;
+}
 
 extern "C" void __glSlowDrawPixelsStore(ContextRecord* ctx, FragmentRecord* incoming) {
   FragmentRecord fragment = *incoming;

@@ -2,13 +2,13 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 
 #include "abi/private_extension.h"
 #include "client/context/entry/device.h"
 #include "client/entry/context_updates.h"
 #include "client/entry/dri_util.h"
 #include "client/entry/managed_surface.h"
+#include "client/entry/patient_mutex.h"
 #include "client/entry/qs_connection.h"
 
 // The buffers that the display driver shares out, in the order of their descriptors.
@@ -39,7 +39,7 @@ inline constexpr BufferDescriptor DDXParameterBlock::*screenBufferDescriptors[sc
 // The lock word in the shared page tells clients apart, not their threads. So a thread takes the mutex first, and a
 // nested take, whatever id it names, only counts.
 struct HardwareLock {
-  std::recursive_mutex mutex;
+  PatientMutex mutex;
   std::atomic<int> thread;  // that holds it; 0 none
   std::uint32_t owner;      // the id in the word
   std::int32_t count;

@@ -22,7 +22,6 @@ constexpr FlagOption plainFlags[] = {
     {"FastPath", &DrawableOptions::fastPath},
     {"KnownShaders", &DrawableOptions::knownShaders},
     {"NormalCubes", &DrawableOptions::normalCubes},
-    {"KeepBufferPlacement", &DrawableOptions::keepBufferPlacement},
 };
 constexpr FlagOption selvoFlags[] = {
     {"Depth24Tuning", &DrawableOptions::depth24Tuning},

@@ -25,7 +25,8 @@ inline Step arbProgram(Dice& dice, GLenum target, const char* text) {
           }};
 }
 
-// None reads the alpha of textures: pairs of offsets have none.
+// None reads the alpha of textures: pairs of offsets have none. Nor materials: those that follow the colour are not
+// defined before glEnd.
 struct ShadingProgram {
   const char *vertex, *fragment;  // null: fixed functions
 };

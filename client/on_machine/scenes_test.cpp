@@ -104,8 +104,8 @@ bool calls(const Step& step, std::initializer_list<const char*> texts) {
 }
 
 // In windows of several samples the processor draws whole pixels: it knows no coverage, and textures that are taken
-// from there have other edges. The depth of its wide lines changes in steps from pixel to pixel: of two that lie on each
-// other the depth test may choose the other one.
+// from there have other edges. The depth of its wide lines changes in steps from pixel to pixel: of two that lie on
+// each other the depth test may choose the other one.
 Scene ofWholePixels(Scene scene) {
   const bool wideLines = std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glLineWidth"}); });
   std::erase_if(scene, [=](const Step& step) {

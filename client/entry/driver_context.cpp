@@ -130,6 +130,7 @@ int tnxX11UnbindContext(DRIUtilContext*) {
 
 int tnxX11CreateContext(_XDisplay*, const DRIModes* modes, DRIUtilContext* util, DRIContextNode* shared) {
   const ProcessLockGuard lock;
+  const TurnMutex::Hurry hurry;
   auto* node = new (std::nothrow) DRIContextNode{};
   if (!node) return 0;
   node->util = util;
@@ -153,6 +154,7 @@ int tnxX11CreateContext(_XDisplay*, const DRIModes* modes, DRIUtilContext* util,
 
 void tnxX11DestroyContext(DRIUtilContext* util) {
   const ProcessLockGuard lock;
+  const TurnMutex::Hurry hurry;
   DRIContextNode* node = util->node;
   if (!node) return;
   if (currentNode() == node) {

@@ -42,11 +42,17 @@ void releaseWord(ScreenPrivate* screen, std::uint32_t id) {
 
 bool isUpToDate(const DrawablePrivate* drawable) { return drawable->stamp && *drawable->stamp == drawable->lastStamp; }
 
+// True when the server has done something since it was last heard of.
+bool awaitRequests(const DrawablePrivate* drawable) {
+  _XDisplay* const display = drawable->display;
+  if (!display || XNextRequest(display) - 1 <= XLastKnownRequestProcessed(display)) return false;
+  XSync(display, False);
+  return true;
+}
+
 // The program may have mapped the window a moment ago: what it draws next would be lost.
 void awaitMapping(const DrawablePrivate* drawable) {
-  _XDisplay* const display = drawable->display;
-  if (!drawable->clipCount && display && XNextRequest(display) - 1 > XLastKnownRequestProcessed(display))
-    XSync(display, False);
+  if (!drawable->clipCount) awaitRequests(drawable);
 }
 
 DrawableLock lockOf(const DrawablePrivate* drawable) { return {drawable->drawableLock, drawable->screen->clientId}; }
@@ -144,6 +150,13 @@ void tnxX11GLDRMUnlock(ContextRecord* ctx) {
 void followWindow(ContextRecord* ctx) {
   const DRIContextNode* node = ctx->imports.node;
   if (node && node->draw && node->draw->stamp && !isUpToDate(node->draw)) const HardwareLockGuard lock(ctx);
+}
+
+void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top) {
+  const DRIContextNode* node = ctx->imports.node;
+  const DrawablePrivate* window = node ? node->draw : nullptr;
+  if (!window || window->kind == DrawableKind::pbuffer || window->screen->lock.thread == thisThread()) return;
+  if ((right != window->width || top != window->height) && awaitRequests(window)) followWindow(ctx);
 }
 
 void tnxX11TakeInDrawableChange(DRIContextNode* node) {

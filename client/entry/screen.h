@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 
 #include "abi/private_extension.h"
 #include "client/context/entry/device.h"
@@ -10,6 +9,7 @@
 #include "client/entry/dri_util.h"
 #include "client/entry/managed_surface.h"
 #include "client/entry/qs_connection.h"
+#include "client/entry/turn_mutex.h"
 
 // The buffers that the display driver shares out, in the order of their descriptors.
 enum ScreenBuffer : int {
@@ -39,7 +39,7 @@ inline constexpr BufferDescriptor DDXParameterBlock::*screenBufferDescriptors[sc
 // The lock word in the shared page tells clients apart, not their threads. So a thread takes the mutex first, and a
 // nested take, whatever id it names, only counts.
 struct HardwareLock {
-  std::recursive_mutex mutex;
+  TurnMutex mutex;
   std::atomic<int> thread;  // that holds it; 0 none
   std::uint32_t owner;      // the id in the word
   std::int32_t count;

@@ -234,6 +234,24 @@ TEST_P(Picture, followsTheWindowsSize) {
   }
 }
 
+// The server changes the window some time between the program's request and the end of the frame.
+TEST_P(Picture, isWholeRightAfterTheProgramResizesItsWindow) {
+  const Window window = program.createWindow(160, 160);
+  ASSERT_TRUE(glXMakeCurrent(program.display, window, program.createContext()));
+  for (const int size : {320, 80, 160}) {
+    XResizeWindow(program.display, window, unsigned(size), unsigned(size));
+    glViewport(0, 0, size, size);
+    clear(red);
+    XSync(program.display, False);
+    glColor3f(0, 1, 0);
+    glRectf(0, 0, 1, 1);
+    swap(window);
+    EXPECT_EQ(pixel(size - 1, 0), green) << size;
+    EXPECT_EQ(pixel(0, 0), red) << size;
+    EXPECT_EQ(pixel(size - 1, size - 1), red) << size;
+  }
+}
+
 // The copy of a window in so many pieces does not fit one command buffer.
 TEST_P(Picture, showsBetweenManyWindows) {
   const Window below = program.createWindow(300, 300);

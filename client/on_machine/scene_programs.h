@@ -25,7 +25,8 @@ inline Step arbProgram(Dice& dice, GLenum target, const char* text) {
           }};
 }
 
-// None reads the alpha of textures: pairs of offsets have none.
+// None reads the alpha of textures: pairs of offsets have none. Nor materials: those that follow the colour are not
+// defined before glEnd.
 struct ShadingProgram {
   const char *vertex, *fragment;  // null: fixed functions
 };
@@ -43,7 +44,13 @@ constexpr ShadingProgram shadingPrograms[] = {
     {"varying vec3 n; void main() { gl_Position = gl_ModelViewProjectionMatrix * gl_Vertex; n = gl_Normal; "
      "gl_FrontColor = gl_BackColor = gl_Color;"
      "gl_PointSize = 3.0 + 4.0 * gl_Color.r; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
-     "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"}};
+     "varying vec3 n; void main() { gl_FragColor = vec4(abs(n) * 0.8, gl_FrontFacing ? 0.9 : 0.4); }"},
+    {"uniform vec4 own; void main() { gl_Position = ftransform(); gl_PointSize = 4.0;"
+     "gl_FrontColor = gl_BackColor = 0.5 * gl_Color + 0.3 * own + 0.2 * gl_LightSource[0].diffuse;"
+     "gl_TexCoord[0] = gl_TextureMatrix[0] * gl_MultiTexCoord0; gl_ClipVertex = gl_ModelViewMatrix * gl_Vertex; }",
+     "uniform vec4 own; void main() { gl_FragColor = 0.5 * gl_Color + 0.2 * own.wzyx + 0.2 * gl_Fog.color"
+     " + 0.1 * gl_TextureEnvColor[0] + 0.1 * clamp(gl_TexCoord[0], 0.0, 1.0); }"}};
+constexpr int programWithValue = 4;
 
 // A new context can have the address of one that is gone: prepareContext forgets what that had.
 inline std::map<std::pair<GLXContext, int>, GLhandleARB> madePrograms;
@@ -68,7 +75,42 @@ inline GLhandleARB linked(int number) {
   return program;
 }
 
+inline Step valueOfProgram(Dice& dice) {
+  const auto value = dice.vector(0, 1);
+  std::ostringstream text;
+  text << "GLSL program " << programWithValue << " with ", print(text, value);
+  return {text.str(), [=] {
+            const GLhandleARB program = linked(programWithValue);
+            glUseProgramObjectARB(program);
+            glUniform4fvARB(glGetUniformLocationARB(program, "own"), 1, value.data());
+          }};
+}
+
+inline Step parameters(Dice& dice, GLenum target) {
+  return GL_STEP(glProgramEnvParameter4fvARB, target, 3u, dice.vector(0, 1)) +
+         GL_STEP(glProgramLocalParameter4fvARB, target, 1u, dice.vector(0, 1));
+}
+
 inline const Kind programSteps[] = {
+    {2, valueOfProgram},
+    {2, [](Dice& dice) { return parameters(dice, dice.of<GLenum>({GL_VERTEX_PROGRAM_ARB, GL_FRAGMENT_PROGRAM_ARB})); }},
+    {1,
+     [](Dice& dice) {
+       return parameters(dice, GL_VERTEX_PROGRAM_ARB) +
+              arbProgram(dice, GL_VERTEX_PROGRAM_ARB,
+                         "!!ARBvp1.0\nOPTION ARB_position_invariant;\nTEMP a;\nMUL a, vertex.color, 0.4;\n"
+                         "MAD a, program.env[3], 0.2, a;\nMAD a, program.local[1], 0.2, a;\n"
+                         "MAD a, state.light[0].diffuse, 0.1, a;\nMAD result.color, state.fog.color, 0.1, a;\n"
+                         "MOV result.pointsize.x, 5;\n" SCENE_RESULTS);
+     }},
+    {1,
+     [](Dice& dice) {
+       return parameters(dice, GL_FRAGMENT_PROGRAM_ARB) +
+              arbProgram(dice, GL_FRAGMENT_PROGRAM_ARB,
+                         "!!ARBfp1.0\nTEMP a;\nMUL a, fragment.color, 0.4;\nMAD a, program.env[3], 0.2, a;\n"
+                         "MAD a, program.local[1], 0.2, a;\nMAD a, state.texenv[0].color, 0.1, a;\n"
+                         "MAD result.color, state.fog.color, 0.1, a;\nEND\n");
+     }},
     {1,
      [](Dice& dice) {
        return arbProgram(dice, GL_VERTEX_PROGRAM_ARB,
@@ -95,7 +137,7 @@ inline const Kind programSteps[] = {
      }},
     {2,
      [](Dice& dice) {
-       const int number = dice.below(std::size(shadingPrograms));
+       const int number = dice.below(programWithValue);
        return Step{"GLSL program " + std::to_string(number), [=] { glUseProgramObjectARB(linked(number)); }};
      }},
     {1,

@@ -104,10 +104,13 @@ bool calls(const Step& step, std::initializer_list<const char*> texts) {
 }
 
 // In windows of several samples the processor draws whole pixels: it knows no coverage, and textures that are taken
-// from there have other edges.
+// from there have other edges. The depth of its wide lines changes in steps from pixel to pixel: of two that lie on
+// each other the depth test may choose the other one.
 Scene ofWholePixels(Scene scene) {
-  std::erase_if(scene, [](const Step& step) {
-    return calls(step, {"glSampleCoverage", "(0x809d)", "(0x809e)", "(0x809f)", "glCopyTex"});
+  const bool wideLines = std::ranges::any_of(scene, [](const Step& step) { return calls(step, {"glLineWidth"}); });
+  std::erase_if(scene, [=](const Step& step) {
+    return calls(step, {"glSampleCoverage", "(0x809d)", "(0x809e)", "(0x809f)", "glCopyTex"}) ||
+           (wideLines && calls(step, {"glEnable(0xb71)"}));
   });
   return scene;
 }

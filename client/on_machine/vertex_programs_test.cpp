@@ -268,6 +268,11 @@ TEST_P(VertexPrograms, feedFragmentPrograms) {
   EXPECT_EQ(drawnBy("MOV result.color, {0.2, 0, 0, 0}; MOV result.texcoord[2], {0.2, 0.2, 0, 0};"
                     "MOV result.fogcoord.x, 0.4; MOV result.color.secondary, {0, 0, 1, 0};"),
             (Pixel{102, 153, 255}));
+  // The processor transforms for them as soon as points are wide.
+  load("!!ARBfp1.0\nTEMP t; MUL t, fragment.position, 0; ADD result.color, t, fragment.fogcoord.x;\nEND\n", fragments);
+  glPointSize(2);
+  EXPECT_EQ(drawn(), (Pixel{102, 102, 102}));
+  glPointSize(1);
   glDisable(fragments);
   EXPECT_EQ(drawn(), (Pixel{51, 0, 0}));
   const GLfloat fogColor[] = {0, 1, 0, 1};

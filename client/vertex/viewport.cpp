@@ -3,6 +3,7 @@
 
 #include "client/context/entry/device.h"
 #include "client/context/entry/drawable.h"
+#include "client/context/entry/locks.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
 #include "client/state/program_parameters.h"
@@ -97,6 +98,7 @@ void __glim_Viewport(GLint x, GLint y, GLsizei width, GLsizei height) {
     __glSetError(GL_INVALID_VALUE);
     return;
   }
+  awaitWindowSize(ctx, std::int64_t{x} + width, std::int64_t{y} + height);
   ViewportAttribs& viewport = ctx->attribs.viewport;
   int drawableWidth = 0, drawableHeight = 0;
   if (GLDrawable* drawable = ctx->entry.draw) {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <bitset>
+#include <deque>
+#include <functional>
+#include <utility>
 
 #include "platform/xserver/display.h"
 #include "platform/xserver/events.h"
@@ -39,6 +42,22 @@ struct Input {
   Grab pointer, keyboard;
   std::array<uint8_t, buttonCount> buttonMap{1, 2, 3, 4, 5, 6, 7, 8, 9};
 } input;
+
+// While a client makes up its mind about a press, what the pointer does after it waits.
+struct Freeze {
+  bool now = false;
+  bool atNextButton = false;
+  uint8_t pressed = 0;                       // the physical button whose press may be replayed
+  std::deque<std::function<void()>> waiting;
+} freeze;
+
+void playWaiting() {
+  while (!freeze.now && !freeze.waiting.empty()) {
+    const auto next = std::move(freeze.waiting.front());
+    freeze.waiting.pop_front();
+    next();
+  }
+}
 
 constexpr uint32_t buttonMotions =
     Button1MotionMask | Button2MotionMask | Button3MotionMask | Button4MotionMask | Button5MotionMask;
@@ -178,6 +197,7 @@ void setFocus(Window* to, uint32_t mode, uint8_t revertTo) {
 void endPointerGrab() {
   Grab grab = input.pointer;
   input.pointer = {};
+  freeze.now = freeze.atNextButton = false;  // what waits comes with the next event, when the tree is whole
   if (grab.client && !grab.fromPress) crossPointer(grab.window, input.under, NotifyUngrab);
 }
 
@@ -187,9 +207,10 @@ bool shown(const Window* window) {
 }
 
 // The first window on the way from the root down that has a passive grab for this press.
-const PassiveGrab* findPassive(Window* window, bool key, uint8_t detail, Window*& at) {
-  if (!window) return nullptr;
-  if (const PassiveGrab* above = findPassive(window->parent, key, detail, at)) return above;
+// Those down to `after` have had theirs.
+const PassiveGrab* findPassive(Window* window, bool key, uint8_t detail, Window*& at, const Window* after = nullptr) {
+  if (!window || window == after) return nullptr;
+  if (const PassiveGrab* above = findPassive(window->parent, key, detail, at, after)) return above;
   uint8_t any = key ? AnyKey : AnyButton;
   for (const PassiveGrab& grab : window->grabs) {
     if (grab.key != key || (grab.detail != any && grab.detail != detail)) continue;
@@ -256,8 +277,9 @@ void keepPointerOnScreen() {
   if (!server.screen.surface.bounds().empty()) movePointer(input.x, input.y);
 }
 
-void movePointer(int x, int y) {
-  noteActivity();
+namespace {
+
+void doMovePointer(int x, int y) {
   input.x = std::clamp(x, 0, server.screen.surface.width - 1);
   input.y = std::clamp(y, 0, server.screen.surface.height - 1);
   updatePointerWindow();
@@ -269,20 +291,24 @@ void movePointer(int x, int y) {
     deliverUp(input.under, nullptr, MotionNotify, NotifyNormal, mask, nullptr);
 }
 
-void pressButton(uint8_t physical, bool down) {
-  if (physical < 1 || physical > buttonCount || !input.buttonMap[physical - 1]) return;
-  noteActivity();
+void doPressButton(uint8_t physical, bool down, const Window* replayedBelow = nullptr) {
   uint8_t button = input.buttonMap[physical - 1];
   uint16_t bit = button <= 5 ? uint16_t(Button1Mask << (button - 1)) : 0;
   uint8_t type = down ? ButtonPress : ButtonRelease;
   uint32_t mask = down ? ButtonPressMask : ButtonReleaseMask;
   Window* at = nullptr;
   if (!input.pointer.client && down) {
-    if (const PassiveGrab* grab = findPassive(input.under, false, button, at))
+    if (const PassiveGrab* grab = findPassive(input.under, false, button, at, replayedBelow)) {
       input.pointer = {grab->client, at, grab->ownerEvents, grab->mask | uint32_t(ButtonPressMask), true};
+      freeze.atNextButton = grab->freezes;
+    }
   }
   if (input.pointer.client) {
     deliverGrabbed(input.pointer, input.under, nullptr, type, button, mask);
+    if (std::exchange(freeze.atNextButton, false)) {
+      freeze.now = true;
+      freeze.pressed = down ? physical : 0;
+    }
   } else {
     Taker taker = deliverUp(input.under, nullptr, type, button, mask, nullptr);
     // Whoever got the press gets everything until the release.
@@ -296,6 +322,32 @@ void pressButton(uint8_t physical, bool down) {
     endPointerGrab();
     updatePointerWindow();
   }
+}
+
+// The press goes on as if the grab had not been there.
+void replayPress() {
+  const Window* const grabbed = input.pointer.window;
+  const uint8_t physical = std::exchange(freeze.pressed, 0);
+  endPointerGrab();
+  if (!physical) return;
+  const uint8_t button = input.buttonMap[physical - 1];
+  if (button <= 5) input.buttons &= uint16_t(~(Button1Mask << (button - 1)));
+  doPressButton(physical, true, grabbed);
+}
+
+}  // namespace
+
+void movePointer(int x, int y) {
+  noteActivity();
+  freeze.waiting.push_back([=] { doMovePointer(x, y); });
+  playWaiting();
+}
+
+void pressButton(uint8_t physical, bool down) {
+  if (physical < 1 || physical > buttonCount || !input.buttonMap[physical - 1]) return;
+  noteActivity();
+  freeze.waiting.push_back([=] { doPressButton(physical, down); });
+  playWaiting();
 }
 
 void pressKey(uint8_t keycode, bool down) {
@@ -343,12 +395,17 @@ void onGrabPointer(const Request& request) {
     input.pointer = {};
     crossPointer(from, window.get(), NotifyGrab);
     input.pointer = {&request.client, window.get(), bool(wire.ownerEvents), wire.eventMask};
+    freeze.now = wire.pointerMode == GrabModeSync;
+    freeze.atNextButton = false;
+    freeze.pressed = 0;
   }
   reply(request, answer);
+  playWaiting();
 }
 
 void onUngrabPointer(const Request& request) {
   if (input.pointer.client == &request.client) endPointerGrab();
+  playWaiting();
 }
 
 void onChangeActivePointerGrab(const Request& request) {
@@ -403,7 +460,8 @@ void onGrabButton(const Request& request) {
   auto& wire = request.as<xGrabButtonReq>();
   auto window = find<Window>(wire.grabWindow);
   check(wire.modifiers == AnyModifier || wire.modifiers < 256, BadValue, wire.modifiers);
-  addPassive(*window, {&request.client, false, wire.button, wire.modifiers, bool(wire.ownerEvents), wire.eventMask});
+  addPassive(*window, {&request.client, false, wire.button, wire.modifiers, bool(wire.ownerEvents), wire.eventMask,
+                       wire.pointerMode == GrabModeSync});
 }
 
 void onUngrabButton(const Request& request) {
@@ -424,9 +482,18 @@ void onUngrabKey(const Request& request) {
   removePassive(*find<Window>(wire.grabWindow), request.client, true, wire.key, wire.modifiers);
 }
 
-// Grabs never freeze a device here, so there is nothing to let go on.
+// Only the pointer freezes here, never the keyboard.
 void onAllowEvents(const Request& request) {
-  check(request.as<xAllowEventsReq>().mode <= SyncBoth, BadValue, request.as<xAllowEventsReq>().mode);
+  const uint8_t mode = request.as<xAllowEventsReq>().mode;
+  check(mode <= SyncBoth, BadValue, mode);
+  if (input.pointer.client != &request.client || !freeze.now) return;
+  if (mode == ReplayPointer) {
+    replayPress();
+  } else if (mode == AsyncPointer || mode == AsyncBoth || mode == SyncPointer || mode == SyncBoth) {
+    freeze.now = false;
+    freeze.atNextButton = mode == SyncPointer || mode == SyncBoth;
+  }
+  playWaiting();
 }
 
 void onQueryPointer(const Request& request) {

@@ -89,6 +89,7 @@ struct PassiveGrab {
   uint16_t modifiers;
   bool ownerEvents;
   uint32_t mask;
+  bool freezes = false;  // the pointer waits behind the press until the client allows more
 };
 
 struct Window {

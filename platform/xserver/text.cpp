@@ -10,9 +10,11 @@
 namespace xserver {
 namespace {
 
+// All are the one font. Programs that ask for the usual proportional one draw no text when there is none.
 constexpr const char* fontNames[] = {"-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso8859-1",
                                      "-misc-fixed-medium-r-semicondensed--13-120-75-75-c-60-iso10646-1", "fixed",
-                                     "6x13", "cursor"};
+                                     "6x13", "cursor",
+                                     "-adobe-helvetica-medium-r-normal--12-120-75-75-p-67-iso8859-1"};
 
 char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter; }
 
@@ -151,8 +153,14 @@ void onQueryFont(const Request& request) {
   checkFont(request.as<xResourceReq>().id);
   xQueryFontReply answer{};
   describe(answer);
-  auto properties = fontProperties();
-  reply(request, answer, bytesOf(properties));
+  // Programs that expect a proportional font read the widths of its characters without asking whether they differ.
+  const std::vector<xCharInfo> cells(lastCharacter - firstCharacter + 1, cell());
+  answer.nCharInfos = uint32_t(cells.size());
+  const auto properties = fontProperties();
+  const auto head = bytesOf(properties), tail = bytesOf(cells);
+  std::vector<uint8_t> more(head.begin(), head.end());
+  more.insert(more.end(), tail.begin(), tail.end());
+  reply(request, answer, more);
 }
 
 void onQueryTextExtents(const Request& request) {

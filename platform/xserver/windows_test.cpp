@@ -196,6 +196,32 @@ TEST(Windows, GrabsTakeEventsFromOthers) {
   EXPECT_EQ(program.next(ButtonRelease).xbutton.x, 120);
 }
 
+// So window managers raise a window on a click that the program gets, too.
+TEST(Windows, ClicksWaitForAWindowManager) {
+  TestServer server;
+  Program program(server), manager(server);
+  const Window frame = manager.window(0, 0, 100, 100, 0);
+  manager.next(Expose);
+  const Window inside = program.window(10, 10, 50, 50, 0, frame);
+  program.next(Expose);
+  XGrabButton(manager.display, Button1, AnyModifier, frame, False, ButtonPressMask, GrabModeSync, GrabModeAsync, None, None);
+  XSync(manager.display, False);
+  for (const int mode : {ReplayPointer, AsyncPointer}) {
+    server.play("motion 20 20\nbuttondown 1\nmotion 30 30\nbuttonup 1\n");
+    EXPECT_EQ(manager.next(ButtonPress).xbutton.window, frame);
+    for (const XEvent& event : program.events()) EXPECT_TRUE(event.type != ButtonPress && event.type != ButtonRelease);
+    XAllowEvents(manager.display, mode, CurrentTime);
+    XSync(manager.display, False);
+    std::string buttons;
+    for (const XEvent& event : program.events()) {
+      if (event.type != ButtonPress && event.type != ButtonRelease) continue;
+      EXPECT_EQ(event.xbutton.window, inside);
+      buttons += event.type == ButtonPress ? "press" + std::to_string(event.xbutton.x) : " release" + std::to_string(event.xbutton.x);
+    }
+    EXPECT_EQ(buttons, mode == ReplayPointer ? "press10 release20" : "");
+  }
+}
+
 TEST(Windows, CarryPropertiesAndSelectionsBetweenPrograms) {
   TestServer server;
   Program owner(server), asker(server);

@@ -3,6 +3,8 @@
 // server may be waiting for it.
 #pragma once
 
+#include <cstdint>
+
 #include "client/core/forward.h"
 
 extern "C" {
@@ -22,6 +24,9 @@ void tnxX11HWUnlock(ScreenPrivate* screen, std::uint32_t id);
 
 // Without a lock a draw would go by the size that the window had at the last one. Cheap while it has not changed.
 void followWindow(ContextRecord* ctx);
+// Programs resize their window and draw at once. A viewport that does not end where the window does is a sign of it: then
+// the server does first what it was asked for. Else the picture would begin in one size and end in another.
+void awaitWindowSize(ContextRecord* ctx, std::int64_t right, std::int64_t top);
 // After a lock: the context follows its drawable's new size.
 void tnxX11TakeInDrawableChange(DRIContextNode* node);
 

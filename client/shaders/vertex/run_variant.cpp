@@ -45,8 +45,7 @@ void __TavikTCLVSLoadSoftwareInputs(const ContextRecord* context, const VertexSh
   if (variant.reads[SHADER_BACK_SHININESS]) input(SHADER_FOG_COORD).v[3] = back.shininess;
 }
 
-void __TavikTCLVSStoreSoftwareOutputs(const ContextRecord* context, const VertexShaderVariant& variant,
-                                      SoftwareVertex& vertex) {
+void __TavikTCLVSStoreSoftwareOutputs(const VertexShaderVariant& variant, SoftwareVertex& vertex) {
   const auto output = [&](int place) {
     const std::uint32_t slot = variant.outputSlot[place];
     return slot < pvsOutputs ? variant.outputs[slot] : PvsVector{};
@@ -61,10 +60,7 @@ void __TavikTCLVSStoreSoftwareOutputs(const ContextRecord* context, const Vertex
   store(SHADER_OUT_BACK_SECONDARY, vertex.backSecondaryColor);
   for (int set = 0; set < 8; ++set) store(SHADER_OUT_TEXCOORD + set, vertex.texture[set]);
   if (variant.writes >> SHADER_OUT_POINT_SIZE & 1) vertex.pointSize = output(SHADER_OUT_POINT_SIZE).v[0];
-  const VaryingRouting routing = varyingRouting(context);
-  vertex.fogCoord = !routing.fog || !(variant.writes >> SHADER_OUT_FOG & 1) ? 0
-                    : routing.fogInSecondary()                              ? output(SHADER_OUT_SECONDARY).v[3]
-                                               : output(SHADER_OUT_TEXCOORD + routing.fogSet).v[0];
+  vertex.fogCoord = variant.writes >> SHADER_OUT_FOG & 1 ? output(SHADER_OUT_FOG).v[variant.fogLane] : 0;
 }
 
 }  // namespace
@@ -96,7 +92,7 @@ void runShaderVariant(ContextRecord* context, VertexShaderVariant& variant, Soft
                             .loopCounter = 0};
   const bool complete = pvsRun({variant.code, variant.instructionCount}, registers);
   variant.addressRegister = registers.address;
-  if (complete) __TavikTCLVSStoreSoftwareOutputs(context, variant, vertex);
+  if (complete) __TavikTCLVSStoreSoftwareOutputs(variant, vertex);
 }
 
 // Shaders that the engine cannot run are programs in the shader language.

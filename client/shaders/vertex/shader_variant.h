@@ -37,7 +37,8 @@ enum ShaderOutput : int {
   SHADER_OUT_BACK_SECONDARY = 4,
   SHADER_OUT_POINT_SIZE = 5,
   SHADER_OUT_TEXCOORD = 6,  // 8 of them
-  SHADER_OUT_FOG = 14,      // has no slot of its own: the secondary colour's w
+  SHADER_OUT_FOG = 14,      // a lane of a free texture set, or of the secondary colour
+  SHADER_OUT_COUNT = 15,
 };
 
 // A constant whose value can change from draw to draw.
@@ -64,7 +65,8 @@ struct VertexShaderVariant : ChangingConstants {
   bool reads[SHADER_INPUT_COUNT];
   std::uint32_t inputRegister[20];  // the two shininesses lie with the fog coordinate
   std::uint8_t attributeOf[SHADER_INPUT_COUNT];  // the generic attribute of an input register; 0: none
-  std::uint32_t outputSlot[14];
+  std::uint32_t outputSlot[SHADER_OUT_COUNT];
+  std::uint32_t fogLane;
   std::uint32_t writes;  // bit a ShaderOutput
 
   // Registers of the interpreter. Temporaries and the address register keep their values from vertex to vertex.

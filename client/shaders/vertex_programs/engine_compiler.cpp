@@ -77,6 +77,7 @@ class Compiler {
   }
 
   std::uint32_t slotOf(int output) const { return slots_[output] == noRegister ? pvsOutputs : slots_[output]; }
+  std::uint32_t fogLane() const { return fogInSecondary_ ? 3 : 0; }
 
  private:
   bool writesSet(std::uint32_t set) const { return object_.writes(SHADER_OUT_TEXCOORD + static_cast<int>(set)); }
@@ -97,13 +98,14 @@ class Compiler {
     const bool secondary = object_.writes(SHADER_OUT_SECONDARY) || fogInSecondary_ || back;
     if (object_.writes(SHADER_OUT_COLOR) || secondary) take(SHADER_OUT_COLOR, 1);
     if (secondary) take(SHADER_OUT_SECONDARY, 2);
+    if (fogInSecondary_) slots_[SHADER_OUT_FOG] = slots_[SHADER_OUT_SECONDARY];
     if (back) take(SHADER_OUT_BACK_COLOR, 3), take(SHADER_OUT_BACK_SECONDARY, 4);
     for (int set = 0; set < 8; ++set) {
       const bool position = routing.position && set == routing.positionSet;
       const bool fogHere = fog && !fogInSecondary_ && set == routing.fogSet;
       if (!position && !fogHere && !writesSet(static_cast<std::uint32_t>(set))) continue;
       program.outputFormat1 |= 4u << 3 * set;
-      (position ? positionCopy_ : fogHere ? fogSlot_ : slots_[SHADER_OUT_TEXCOORD + set]) = next++;
+      (position ? positionCopy_ : slots_[fogHere ? SHADER_OUT_FOG : SHADER_OUT_TEXCOORD + set]) = next++;
     }
     if (next == 1) {  // the engine wants two
       program.outputFormat1 |= 4u << 3 * 7;
@@ -117,9 +119,8 @@ class Compiler {
   }
 
   Target fogTarget() const {
-    return fogInSecondary_          ? Target{PVS_DST_OUTPUT_X, slots_[SHADER_OUT_SECONDARY], 8}
-           : fogSlot_ != noRegister ? Target{PVS_DST_OUTPUT_X, fogSlot_, 1}
-                                    : Target{};
+    const std::uint32_t slot = slots_[SHADER_OUT_FOG];
+    return slot == noRegister ? Target{} : Target{PVS_DST_OUTPUT_X, slot, 1u << fogLane()};
   }
 
   Target __TavikTCLVSEncodeDestination(const VertexShaderResult& result, std::uint32_t row = 0) {
@@ -424,8 +425,8 @@ class Compiler {
   ShaderRegisters registers_;
   std::vector<PvsInstruction> code_;
   std::vector<std::uint32_t> scratch_;  // of the present instruction
-  std::uint32_t slots_[SHADER_OUT_TEXCOORD + 8];
-  std::uint32_t positionCopy_ = noRegister, fogSlot_ = noRegister, fog_ = noRegister;
+  std::uint32_t slots_[SHADER_OUT_COUNT];
+  std::uint32_t positionCopy_ = noRegister, fog_ = noRegister;
   bool fogInSecondary_ = false;
   std::uint32_t texels_[8] = {noRegister, noRegister, noRegister, noRegister,
                               noRegister, noRegister, noRegister, noRegister};
@@ -450,7 +451,8 @@ std::unique_ptr<EngineProgram> makeEngineProgram(const VertexShaderObject& objec
   run.constants = engine->constants.data();
   run.constantCapacity = static_cast<std::uint32_t>(engine->constants.size());
   run.writes = object.outputs;
-  for (int output = 0; output < SHADER_OUT_TEXCOORD + 8; ++output) {
+  run.fogLane = compiler.fogLane();
+  for (int output = 0; output < SHADER_OUT_COUNT; ++output) {
     run.outputSlot[output] = compiler.slotOf(output);
     if (run.outputSlot[output] == pvsOutputs) run.writes &= ~(1u << output);
   }

@@ -35,11 +35,10 @@ struct DrawableOptions {
   bool compressedDepth, hierarchicalZ;
   bool blitFlag;
   bool skipTwoGpu;
-  bool fastPath;             // one application's calls have entries of their own
-  bool normalCubes;          // small cube maps are kept as normals too
-  bool knownShaders;         // fragment programs are compared with those that the driver knows
-  bool keepBufferPlacement;  // buffers that were first mapped to be written stay where that is fast
-  bool hiddenMultisample;    // samples lie where the processor cannot reach them: no drawing in software then
+  bool fastPath;           // one application's calls have entries of their own
+  bool normalCubes;        // small cube maps are kept as normals too
+  bool knownShaders;       // fragment programs are compared with those that the driver knows
+  bool hiddenMultisample;  // samples lie where the processor cannot reach them: no drawing in software then
   std::int32_t swapInterval;
 };
 

@@ -25,12 +25,11 @@ struct ObjectBuffer : NamedObject {
   bool mapped;
   bool mappedInVideo;  // the mapping holds a lock of the surface
   bool isArbBuffer;
-  bool systemOnly;            // never gets video memory
-  bool contentsUndefined;     // nothing of the application's is in it: no need to wait or copy
-  std::int32_t mapPlacement;  // 0 never mapped, 1 write-only, 2 read
-  std::int32_t dataOffset;    // of the data in its storage
-  std::int32_t usedEnd;       // of the storage that small data calls have used up
-  std::uint64_t contents;     // a number that no other contents of any buffer have
+  bool systemOnly;          // never gets video memory
+  bool contentsUndefined;   // nothing of the application's is in it: no need to wait or copy
+  std::int32_t dataOffset;  // of the data in its storage
+  std::int32_t usedEnd;     // of the storage that small data calls have used up
+  std::uint64_t contents;   // a number that no other contents of any buffer have
 };
 
 struct BufferObjectShare {
@@ -43,7 +42,6 @@ struct BufferObjectShare {
 
   // The storage manager's.
   int (*allocVideoStorage)(ContextRecord* ctx, ObjectBuffer* buffer);
-  int (*placementChanged)(ContextRecord* ctx, ObjectBuffer* buffer);
   void (*freeVideoStorage)(ContextRecord* ctx, ObjectBuffer* buffer);
   int (*mayUploadInPlace)(ContextRecord* ctx, ObjectBuffer* buffer);
   void (*lockForUsers)(ContextRecord* ctx, ObjectBuffer* buffer);

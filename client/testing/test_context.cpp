@@ -116,6 +116,7 @@ std::span<const std::uint32_t> TestContext::packets() const {
 
 WholeContext::WholeContext() {
   get()->entry.buffers.stencil.bits = 8;
+  get()->texture.chipStateSize = static_cast<std::uint32_t>(TavikTextureStateSize());
   get()->procs.normalize = __glNormalize;
   get()->procs.pickMatrixProcs = __glGenericPickMatrixProcs;
   get()->procs.pickInvTransposeProcs = __glGenericPickInvTransposeProcs;

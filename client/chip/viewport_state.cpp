@@ -20,9 +20,7 @@ struct GuardBand {
 // Does it show where a primitive is cut? Outlines and corners appear along the cut, a pattern begins there, and a wide
 // line ends.
 bool cutsShow(const ContextRecord* ctx) {
-  const PolygonAttribs& polygon = ctx->attribs.polygon;
-  return polygon.frontMode != GL_FILL || polygon.backMode != GL_FILL || coverageOf(ctx).stippledLines ||
-         ctx->attribs.line.width > 1;
+  return ctx->attribs.polygon.drawsOutlines() || coverageOf(ctx).stippledLines || ctx->attribs.line.width > 1;
 }
 
 GuardBand guardBandOf(const ContextRecord* ctx) {

@@ -314,11 +314,6 @@ int __TavikDrawPixelsStream(ContextRecord* ctx, const Image& image, bool imaging
 
 // ---- What the chip can do ------------------------------------------------------------------------------------------
 
-bool isTextured(const ContextRecord* ctx) {
-  return std::any_of(std::begin(ctx->texture.unit), std::end(ctx->texture.unit),
-                     [](const TextureUnitBinding& unit) { return unit.enabled; });
-}
-
 bool changesColors(const ContextRecord* ctx) {
   return ctx->pixel.imagingOperations & IMAGING_SUBSET || ctx->attribs.pixel.mapColor;
 }
@@ -326,7 +321,8 @@ bool changesColors(const ContextRecord* ctx) {
 // Between pixel transfer and textures colours are cut to what lies from black to white, which the chip does only as it
 // stores them.
 std::optional<TextureFactors> factorsOfImages(ContextRecord* ctx) {
-  if (isTextured(ctx) && (changesColors(ctx) || ctx->pixel.imagingOperations & IMAGING_SCALE_BIAS)) return std::nullopt;
+  if (imagesAreTextured(ctx) && (changesColors(ctx) || ctx->pixel.imagingOperations & IMAGING_SCALE_BIAS))
+    return std::nullopt;
   return textureFactors(ctx);
 }
 
@@ -428,7 +424,7 @@ Layout layoutOf(ContextRecord* ctx, GLsizei width, GLsizei height, GLenum format
   if (depths) return bringsOnlyDepths(ctx) ? layout : Layout{};
   if (fillsMemoryDirectly(ctx, format, type)) return {};
   const std::optional<TextureFactors> textures = factorsOfImages(ctx);
-  if (!textures || (isTextured(ctx) && mayLeaveRange(type))) return {};
+  if (!textures || (imagesAreTextured(ctx) && mayLeaveRange(type))) return {};
   layout.textures = *textures;
   return layout;
 }

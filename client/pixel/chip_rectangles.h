@@ -2,7 +2,7 @@
 #pragma once
 
 #include "client/core/forward.h"
-#include "client/pixel/texture_factors.h"
+#include "client/pixel/image_textures.h"
 
 // A picture along one axis: pixels of the buffer, and the picture's coordinates at both ends.
 struct Edges {

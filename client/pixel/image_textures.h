@@ -6,6 +6,10 @@
 
 #include "client/core/forward.h"
 
+bool imagesAreTextured(const ContextRecord* ctx);
+// One pixel's colour after all units and the colour sum.
+void textureImagePixel(ContextRecord* ctx, FragmentRecord& fragment);
+
 struct TextureFactors {
   float scale[4] = {1, 1, 1, 1};
   float bias[4] = {0, 0, 0, 0};

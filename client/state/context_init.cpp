@@ -114,7 +114,6 @@ void __glSoftResetContext(ContextRecord* ctx) {
 
   resetAttribs(ctx);
   misc.renderMode = GL_RENDER;
-  misc.fixedFragmentKey = MiscState().fixedFragmentKey;
   EnableState enables{};
   if (misc.stacks.inherited)  // and says by this which textures it carries
     std::ranges::copy(misc.enables.texturePushRecord, enables.texturePushRecord);

@@ -38,7 +38,6 @@ void updateDrawnBufferMask(ContextRecord* ctx, std::uint32_t drawn) {
   ColorBufferAttribs& color = ctx->attribs.colorBuffer;
   const bool before = color.drawnBufferMask, now = drawn;
   color.drawnBufferMask = drawn;
-  updateDrawBuffersKey(ctx);
   if (before == now) return;
   std::uint8_t& mask = color.colorMaskBits;
   mask = now ? (mask & 0xF0) | mask >> 4 : mask << 4;

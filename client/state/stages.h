@@ -47,6 +47,7 @@ inline const VertexOutputs& vertexOutputs(const ContextRecord* ctx) {
 // What programs take over from the state, and what state answers without them.
 bool pointSizesVary(const ContextRecord* ctx);
 bool colorsHaveTwoSides(const ContextRecord* ctx);
+bool sumsColors(const ContextRecord* ctx);  // fixed functions add the secondary colour behind the textures
 bool fragmentsReadFogCoordinate(const ContextRecord* ctx);
 bool fragmentsReadPosition(const ContextRecord* ctx);
 // A point has one position for the chip, and all of its fragments would get to see that.

@@ -44,7 +44,9 @@ void changeTheScreensSize(Desktop& desktop) {
     int width, height;
   } cases[] = {{"xrandr -s 640x480", 640, 480},
                {"xrandr --output VGA-0 --mode 800x600", 800, 600},
-               {"xrandr --output VGA-0 --mode 640x480", 640, 480}};
+               {"xrandr --output VGA-0 --mode 640x480", 640, 480},
+               {"xrandr --output VGA-0 --off; xrandr --output VGA-0 --auto", 800, 600},
+               {"xrandr --output VGA-0 --off; xrandr -s 640x480", 640, 480}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.command);
     desktop.run(row.command);

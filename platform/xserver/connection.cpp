@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "platform/xserver/input.h"
+#include "platform/xserver/planes.h"
 #include "platform/xserver/server.h"
 #include "platform/xserver/visuals.h"
 
@@ -125,7 +126,8 @@ void welcome(Client& client) {
   root.pixHeight = uint16_t(screen.surface.height);
   root.mmWidth = uint16_t(screen.widthMillimetres);
   root.mmHeight = uint16_t(screen.heightMillimetres);
-  root.minInstalledMaps = root.maxInstalledMaps = 1;
+  root.minInstalledMaps = 1;
+  root.maxInstalledMaps = hasPlanes() ? 2 : 1;  // the picture's and the planes'
   root.rootVisualID = screen.visual->id;
   root.backingStore = NotUseful;
   root.rootDepth = uint8_t(screen.surface.depth);

@@ -39,9 +39,13 @@ constexpr Device devices[] = {
     {0x5E48, 0x5E55, Generation::ferron, true, false},  {0x7100, 0x710F, Generation::quisk, true, false},
 };
 
-const Device& deviceOf(std::uint16_t id) {
+const Device* findDevice(std::uint16_t id) {
   for (const Device& device : devices)
-    if (id >= device.first && id <= device.last) return device;
+    if (id >= device.first && id <= device.last) return &device;
+  return nullptr;
+}
+const Device& deviceOf(std::uint16_t id) {
+  if (const Device* device = findDevice(id)) return *device;
   throw std::invalid_argument("no chip has this device id");
 }
 
@@ -68,6 +72,8 @@ std::span<std::byte, apertureSize> apertureOf(std::span<std::byte> given, std::v
 }
 
 }  // namespace
+
+bool isKnown(std::uint16_t deviceId) { return findDevice(deviceId); }
 
 Chip::Chip(const ChipSetup& setup)
     : deviceId(setup.deviceId),

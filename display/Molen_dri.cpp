@@ -110,7 +110,7 @@ bool openDevice(const SetUp& to) {
   if (!info) return false;
   describe(to, info);
   to.say(X_INFO, "doing DRIScreenInit\n");
-  // An old folder of device files would not fit: the library makes it anew.
+  // Device files of an earlier start may have other numbers. libdrm makes the folder anew.
   if (!record->IsSecondary) std::remove("/dev/dri");
   if (!DRIScreenInit(to.running, info, &record->drmFD)) {
     to.say(X_ERROR, "DRIScreenInit failed!\n");

@@ -78,7 +78,7 @@ static int run(int count, char** arguments) {
   if (loadModule(options) != 0) throw noSuchCard;
   chip.start();
   signal(SIGTERM, [](int) { stopServing(); });
-  signal(SIGINT, SIG_IGN);  // the terminal's; whoever started us ends us
+  signal(SIGINT, SIG_IGN);  // from the terminal: the machine ends the device with SIGTERM
   serveDevice(0, board);
   chip.stop();
   unloadModule();

@@ -71,7 +71,8 @@ void printHelp() {
       "\nFor instance:\n"
       "  ./run --size 1920x1080 --picture screen.png PROGRAM\n"
       "  ./run --card 0x5A41 --options caps=32 --driver-option Stereo=on --picture left.png PROGRAM\n"
-      "The second one offers stereo windows; a picture shows what the left eye sees. docs/settings.md has more options.");
+      "The second one offers stereo windows; a picture shows what the left eye sees. docs/settings.md has more "
+      "options.");
 }
 
 volatile sig_atomic_t program = 0, stopped = 0;
@@ -144,7 +145,7 @@ int main(int count, char** arguments) {
     std::fflush(stdout);
   }
 
-  // The program's end is ours too, and everything is put away then.
+  // These signals end the program, and then this process, which puts the machine away first.
   struct sigaction action = {};
   action.sa_sigaction = passOn;
   action.sa_flags = SA_RESTART | SA_SIGINFO;

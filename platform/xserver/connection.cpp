@@ -44,7 +44,7 @@ int bindTo(const std::string& path) {
   int result = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
   int error = errno;
   if (result && error == EADDRINUSE) {
-    // A socket that nobody listens at is left over from a server that died. A server that hangs is not waited for.
+    // A socket without a listener is left over from a server that died. A server that hangs is not waited for.
     int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     bool dead = connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof(address)) && errno == ECONNREFUSED;
     close(probe);
@@ -294,7 +294,7 @@ int listenAt(int number) {
 }
 
 void stopListening() {
-  // In this order: a name that nobody listens at may be another server's by now.
+  // The name goes first: once the socket is closed, another server may have taken the name.
   if (!socketPath.empty()) unlink(socketPath.c_str());
   if (listener >= 0) close(listener);
   listener = -1;

@@ -292,7 +292,7 @@ bool isAway() { return away; }
 void leaveTerminal() {
   if (!host || away || !driverScreen().LeaveVT) return;
   away = true;
-  refreshScreen();  // nothing shows any more, so nobody draws
+  refreshScreen();  // clip lists become empty, which keeps clients from drawing
   driverScreen().EnableDisableFBAccess(0, 0);
   driverScreen().LeaveVT(0, 0);
   driverScreen().vtSema = 0;

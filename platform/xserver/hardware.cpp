@@ -26,7 +26,7 @@ int bus() {
   return descriptor;
 }
 
-// What nobody answers reads as ones.
+// An address without a device reads as ones.
 uint32_t reach(BusOperation operation, uint32_t address, uint32_t bytes = 0, uint32_t value = 0) {
   machine::BusAccess access{operation, address, bytes, value};
   return ioctl(bus(), machine::busAccess, &access) ? ~0u : access.value;

@@ -316,7 +316,7 @@ void doPressButton(uint8_t physical, bool down, const Window* replayedBelow = nu
     }
   } else {
     Taker taker = deliverUp(input.under, nullptr, type, button, mask, nullptr);
-    // Whoever got the press gets everything until the release.
+    // The client that got the press gets all events until the release.
     if (down && taker.client) {
       uint32_t selected = taker.window->selected(taker.client);
       input.pointer = {taker.client, taker.window, bool(selected & OwnerGrabButtonMask), selected, true};

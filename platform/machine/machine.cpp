@@ -203,7 +203,7 @@ void Machine::explainFailure(const std::string& xserverSaid) const {
   for (int i = 0; i < 100 && !hasEnded(devicePid); i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
   std::string log = deviceLog();
   while (log.ends_with('\n')) log.pop_back();
-  if (hasEnded(devicePid)) throw std::runtime_error(log.substr(log.rfind('\n') + 1));
+  if (hasEnded(devicePid) && !log.empty()) throw std::runtime_error(log.substr(log.rfind('\n') + 1));
   if (!xserverSaid.empty()) throw std::runtime_error(xserverSaid);
   throw std::runtime_error("the X server did not start:\n" + lastLines(readFile(place + "/xserver.log")) +
                            lastLines(log));

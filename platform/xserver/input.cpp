@@ -32,8 +32,8 @@ struct Grab {
 struct Input {
   // Without a window manager new windows stand in the upper left corner, so the pointer begins there.
   int x = 64, y = 64;
-  bool moved =
-      false;  // until then only windows with a cursor of their own show it: it would stand in the way in pictures
+  // Until then it shows only over windows with a cursor of their own: it would stand in the way in pictures.
+  bool moved = false;
   uint16_t buttons = 0, modifiers = 0;
   std::bitset<256> keys;
   Window* under = nullptr;

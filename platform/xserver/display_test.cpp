@@ -151,7 +151,7 @@ TEST(OnDisplayDriver, TheEngineDrawsWhatTheServerWould) {
 // Windows that come, go, move and grow inside each other, here and there in the planes above the others.
 class Windows {
  public:
-  Windows(const Screen& on, bool planes) : on(on), all{on.window}, parents{0} {
+  Windows(const Screen& on, bool planes) : on(on), all{DefaultRootWindow(on.display)}, parents{0} {
     XVisualInfo wanted{};
     wanted.depth = 8;
     int count = 0;
@@ -182,8 +182,8 @@ class Windows {
       } else {  // those that only one of the servers has
         attributes.colormap = colors;
         if (above)
-          made = XCreateWindow(on.display, on.window, x, y, across, down, edge, 8, InputOutput, above,
-                               mask | CWColormap, &attributes);
+          made = XCreateWindow(on.display, all[0], x, y, across, down, edge, 8, InputOutput, above, mask | CWColormap,
+                               &attributes);
         planes.push_back(all.size());
       }
       all.push_back(made);

@@ -66,7 +66,8 @@ void __TavikUpdateEnvColorState(ContextRecord* ctx) {
   ChipContext& chip = ctx->chipContext;
   // A program has its constants there.
   if (fragmentStageProgrammed(ctx)) return;
-  const int units = std::min({ctx->misc.enables.textureUnitsInUse, ctx->limits.textureUnits, 8});
+  // All of them: a unit that comes into use later finds its colour here.
+  const int units = std::min(ctx->limits.textureUnits, 8);
   for (int unit = 0; unit < units; unit++) {
     const float* color = ctx->attribs.texture.unit[unit].env.color;
     std::uint32_t* words = &chip.shadow[REG_CONSTANT_COLORS + 16 * static_cast<std::uint32_t>(unit)];

@@ -5,8 +5,8 @@
 #include "client/context/context.h"
 #include "client/context/entry/drawable.h"
 #include "client/context/entry/framebuffer_objects.h"
+#include "client/context/shaders/fragment_translation.h"
 #include "client/context/shaders/program_inputs.h"
-#include "client/context/shaders/program_table.h"
 #include "client/context/state/shared_objects.h"
 #include "client/entry/texture_limits.h"
 #include "client/shaders/vertex_programs/il_variant.h"
@@ -55,19 +55,6 @@ bool coverageRefused(const ContextRecord* ctx) {
   return ctx->misc.enables.aaStippleFlags & AA_STIPPLE && ctx->chipContext.stippleUnit < 0 && coverageOf(ctx).any();
 }
 
-bool fragmentProgramRefused(ContextRecord* ctx) {
-  if (!ctx->soft.il.fragment) return false;  // nor does the processor run it
-  const SharedObjects shared(ctx);
-  switch (fragmentStage(ctx)) {
-    case FragmentStage::glsl:
-      return !fragmentStageRunsOnChip(ctx);
-    case FragmentStage::arb:
-      return !fragmentProgramInUse(ctx).native.underLimits;
-    default:
-      return false;
-  }
-}
-
 // ---- What only the processor transforms ----------------------------------------------------------------------------
 
 bool vertexProgramRefused(ContextRecord* ctx) {
@@ -91,7 +78,7 @@ Roads chooseRoads(ContextRecord* ctx) {
   // What an invalid program would draw is an error, which the processor's road raises.
   if (!__glCurrentProgramsValid(ctx) || ctx->options.softwareRendering || ctx->misc.renderMode != GL_RENDER ||
       buffersRefused(ctx) || testsRefused(ctx) || texturesRefused(ctx) || coverageRefused(ctx) ||
-      fragmentProgramRefused(ctx))
+      chipRefusesFragmentProgram(ctx))
     return {.processorTransforms = true, .processorDraws = true};
   const bool transforms = !ctx->options.hardwareTransform || ctx->path.transformRefused ||
                           ctx->vertexPrograms.ffx.tooLong || vertexProgramRefused(ctx) || cornersRefused(ctx) ||

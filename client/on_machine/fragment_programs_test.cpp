@@ -148,6 +148,17 @@ TEST_F(FragmentPrograms, followTheState) {
   glViewport(0, 0, size / 2, size);
   draw();
   expect(20, 40, {20.5f / size, 40.5f / size, 0.5f}, "in another viewport");
+
+  make("PARAM row = state.matrix.texture.row[0]; MUL result.color, row, {0.25, 0, 0, 0};\n");
+  glViewport(0, 0, size, size);
+  glMatrixMode(GL_TEXTURE);
+  glPushMatrix();
+  glScalef(3, 1, 1);
+  draw();
+  expect(9, 9, {0.75f, 0, 0}, "matrix");
+  glPopMatrix();
+  draw();
+  expect(9, 9, {0.25f, 0, 0}, "the matrix before");
 }
 
 // Which calls of glColor reach the material, and when, depends on much that is on or off.

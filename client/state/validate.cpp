@@ -3,6 +3,7 @@
 
 #include "client/context/context.h"
 #include "client/context/entry/locks.h"
+#include "client/context/shaders/fragment_translation.h"
 #include "client/context/state/buffer_references.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/texture/texture_marks.h"
@@ -168,7 +169,7 @@ static bool runCheapPass(ContextRecord* ctx) {
     ctx->dirty.changedTextureUnits |= bit;
   }
   makeTexturesResident(ctx);
-  if (!ctx->texture.resident) ctx->dirty.set(DIRTY_FULL_PICK);
+  if (!ctx->texture.resident || chipRefusesFragmentProgram(ctx)) ctx->dirty.set(DIRTY_FULL_PICK);
   if (ctx->dirty.dirtyA & DIRTY_PROCS || ctx->dirty.dirtyB & DIRTY_FULL_PICK) return false;
 
   if (depthOrStencil) ctx->procs.pickBufferProcs(ctx);

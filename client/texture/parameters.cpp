@@ -118,8 +118,6 @@ Outcome setAnisotropy(const Change& change, float wanted) {
 Outcome setDepthMode(const Change& change, GLenum mode) {
   if (mode != GL_ALPHA && mode != GL_LUMINANCE && mode != GL_INTENSITY) return Outcome::invalidEnum;
   change.parameters.depthMode = mode;
-  const TextureLevel& base = change.texture->levels[change.parameters.clampedBaseLevel];
-  if (base.baseFormat == GL_DEPTH_COMPONENT) change.texture->baseFormatCode = baseFormatCode(GL_DEPTH_COMPONENT, mode);
   return Outcome::levels;
 }
 
@@ -146,7 +144,7 @@ Outcome set(const Change& change, GLenum pname, const Value& value) {
       return Outcome::levels;
     case GL_TEXTURE_MIN_LOD:
       p.minLod = value.real;
-      return Outcome::stored;
+      return Outcome::levels;  // the processor samples such textures
     case GL_TEXTURE_MAX_LOD:
       p.maxLod = value.real;
       if (chip.updateMipLevels) chip.updateMipLevels(change.texture);

@@ -77,7 +77,6 @@ void* describeLevel(ContextRecord* ctx, TextureObject* texture, int index, GLint
   GLenum baseFormat = 0;
   const TexelFormat* format =
       lookUp(ctx, internalFormat, texture->requestedType, texture->requestedFormat, &baseFormat);
-  texture->baseFormatCode = baseFormatCode(baseFormat, texture->parameters.depthMode);
   const auto tooLarge = [&](int size) { return (std::int64_t{size - 2 * border} << index) > limit; };
   level = {.internalFormat = 0, .fetch = nop};
   if (!format || tooLarge(width) || tooLarge(height) || (deep && tooLarge(depth))) return nullptr;
@@ -247,7 +246,6 @@ void* __glTextureCreateLevel(ContextRecord* ctx, TextureObject* texture, int ind
   level.baseFormat = baseFormat;
   setFormat(level, format, dimension);
   texture->format = format;
-  texture->baseFormatCode = baseFormatCode(baseFormat, texture->parameters.depthMode);
   const std::uint32_t bit = 1u << index;
   texture->uncompressibleLevels = isCompressible(width, height, border) ? texture->uncompressibleLevels & ~bit
                                                                         : texture->uncompressibleLevels | bit;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "client/context/shaders/self_check.h"
 #include "client/context/state/setter.h"
 #include "client/context/timmo/hooks.h"
 #include "client/context/vertex/array_formats.h"
@@ -131,6 +132,7 @@ bool validateFirst(ContextRecord* ctx) {
   if (!ctx->dirty.validateNeeded) return false;
   ctx->dirty.validateNeeded = 0;
   ctx->procs.validate(ctx);
+  checkProgramsInUse(ctx);
   return true;
 }
 

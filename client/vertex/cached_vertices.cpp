@@ -4,6 +4,7 @@
 
 #include "client/context/entry/command_buffer.h"
 #include "client/context/shaders/program_table.h"
+#include "client/context/shaders/self_check.h"
 #include "client/context/state/setter.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/timmo/hooks.h"
@@ -59,6 +60,7 @@ void begin(GLenum mode) {
   if (ctx->dirty.validateNeeded) {
     ctx->dirty.validateNeeded = 0;
     ctx->procs.validate(ctx);
+    checkProgramsInUse(ctx);
     // Other procedures may have taken over the current colours.
     if (ctx->path.softwareTransform) {
       ctx->procs.applyColor(ctx);

@@ -8,7 +8,6 @@
 #include "client/context/entry/command_buffer.h"
 #include "client/context/state/setter.h"
 #include "client/dispatch/gl_routines.h"
-#include "client/state/program_parameters.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -40,6 +39,14 @@ void markTextureMatrix(ContextRecord* ctx, const MatrixStack& stack) {
   markChanged(ctx);
 }
 
+// Fragment programs read any of the matrices.
+void markFragmentProgram(ContextRecord* ctx) {
+  if (!fragmentStageReplaced(ctx)) return;
+  queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
+  ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
+  markChanged(ctx);
+}
+
 // Lets the chip take the matrix at once where nothing else depends on it; otherwise validation does.
 void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
   const MatrixStack& stack = *ctx->vertex.transform.currentStack;
@@ -48,11 +55,7 @@ void afterChange(ContextRecord* ctx, bool mayLoadAtOnce) {
     ctx->chip.loadMatrix(ctx);
   else
     markTransform(ctx, stack);
-  if (fragmentStageReplaced(ctx)) {
-    queueGroup(ctx, DIRTY_FRAGMENT_PROGRAM);
-    ctx->dirty.dirtyFragmentProgramParts |= FRAGMENT_PROGRAM_PARAMETERS;
-    markChanged(ctx);
-  }
+  markFragmentProgram(ctx);
   markTextureMatrix(ctx, stack);
 }
 
@@ -219,7 +222,7 @@ void __glim_LoadMatrixfFastPathDoom3(const GLfloat* m) {
   top->updateInverse = 1;
   const MatrixStack& stack = *ctx->vertex.transform.currentStack;
   markTransform(ctx, stack);
-  refreshProgramParameters(ctx);
+  markFragmentProgram(ctx);
   markTextureMatrix(ctx, stack);
 }
 
@@ -261,6 +264,7 @@ void __glim_PopMatrix() {
   --stack.depth;
   --*stack.top;
   markTransform(ctx, stack);
+  markFragmentProgram(ctx);
   markTextureMatrix(ctx, stack);
   if (ctx->vertex.transform.clipSpacePlanes) ctx->vertex.transform.projection->updateInverse = 1;
 }

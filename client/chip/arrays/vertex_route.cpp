@@ -5,6 +5,7 @@
 #include "client/context/chip/packets.h"
 #include "client/context/chip/primitives.h"
 #include "client/context/chip/validation.h"
+#include "client/context/shaders/self_check.h"
 #include "client/context/timmo/timmo_state.h"
 #include "client/state/stages.h"
 
@@ -20,6 +21,7 @@ bool validateForRoute(ContextRecord* ctx, VertexRoute route, GLenum mode) {
   path.emulationMode = emulation;
   ctx->procs.validate(ctx);
   path.validatingFromDraw = false;
+  checkProgramsInUse(ctx);
   return true;
 }
 

@@ -1,15 +1,18 @@
 // Before a draw with fixed-function vertices: which program the state needs, and that the engine has it.
 #include <algorithm>
+#include <string>
 
 #include "client/chip/programs/ffx_curved.h"
 #include "client/chip/programs/ffx_load.h"
 #include "client/context/chip/hook_routines.h"
 #include "client/context/chip/packets.h"
 #include "client/context/chip/transform_path.h"
+#include "client/core/self_check.h"
 #include "client/shaders/vertex/engine_registers.h"
 #include "client/shaders/vertex/ffx.h"
 #include "client/shaders/vertex/ffx_cache.h"
 #include "client/shaders/vertex/ffx_derived.h"
+#include "client/shaders/vertex/self_check.h"
 #include "client/state/stages.h"
 
 namespace {
@@ -49,19 +52,32 @@ void punt(ContextRecord* ctx) {
   __TavikTCLFFXSetupPassthrough(ctx);
 }
 
-// Null: no memory.
-FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind) {
-  FfxState& state = ctx->vertexPrograms.ffx;
+struct Written {
+  FfxProgram* program = nullptr;  // null: no memory
+  FfxConstantMap* constants = nullptr;
+  std::uint32_t outputWord = 0, constantCount = 0, vertexInputs = 0;
+};
+
+Written write(ContextRecord* ctx, FfxProgramKind kind) {
   __ZOXTCLFFXInitDerivedState(ctx);
-  FfxConstantMap* constants = __ZOXTCLFFXAllocConstantMap(ctx);
-  if (!constants) return nullptr;
-  std::uint32_t outputWord = 0, constantCount = 0;
-  FfxProgram* program = __ZOXTCLFFXGenerateProgram(ctx, kind, &outputWord, &constantCount, constants);
+  Written written = {.constants = __ZOXTCLFFXAllocConstantMap(ctx)};
+  if (!written.constants) return written;
+  written.program =
+      __ZOXTCLFFXGenerateProgram(ctx, kind, &written.outputWord, &written.constantCount, written.constants);
   const StreamControlList& streams = ctx->chipContext.streams;
   const std::uint32_t inputs =
       ctx->chipContext.path.route != ROUTE_INLINE ? streams.arrayCount : streams.immediateCount;
-  return __ZOXTCLFFXAddCachedProgram(ctx, &ctx->vertexPrograms.ffxKey, program, inputs ? inputs : state.vertexInputs,
-                                     outputWord, constantCount, constants, state.tooLong);
+  written.vertexInputs = inputs ? inputs : ctx->vertexPrograms.ffx.vertexInputs;
+  return written;
+}
+
+// Null: no memory.
+FfxCacheEntry* generate(ContextRecord* ctx, FfxProgramKind kind) {
+  const Written written = write(ctx, kind);
+  if (!written.constants) return nullptr;
+  return __ZOXTCLFFXAddCachedProgram(ctx, &ctx->vertexPrograms.ffxKey, written.program, written.vertexInputs,
+                                     written.outputWord, written.constantCount, written.constants,
+                                     ctx->vertexPrograms.ffx.tooLong);
 }
 
 template <class Test>
@@ -98,6 +114,39 @@ void finish(ContextRecord* ctx, FfxCacheEntry* entry) {
   useMacros(program);
 }
 
+// Self-check: is the entry what would be written now?
+void checkKept(ContextRecord* ctx, FfxProgramKind kind, const FfxCacheEntry& kept) {
+  FfxState& state = ctx->vertexPrograms.ffx;
+  const FfxState before = state;
+  const Written written = write(ctx, kind);
+  FfxCacheEntry now = {.program = written.program, .tooLong = state.tooLong};
+  if (now.program) {
+    if (kind == FFX_HARDWARE) finish(ctx, &now);
+    const auto words = [](const char* what, const std::uint32_t* a, const std::uint32_t* b, std::size_t count) {
+      checkSameWords((std::string("fixed-function vertex program, ") + what).c_str(), {a, count}, {b, count});
+    };
+    const FfxConstantMap &a = *kept.constantMap, &b = *written.constants;
+    const std::uint32_t counts[][4] = {{kept.tooLong, kept.constantCount, kept.outputWord, a.count},
+                                       {now.tooLong, written.constantCount, written.outputWord, b.count}};
+    words("length, constants and outputs", counts[0], counts[1], std::size(counts[0]));
+    words("constants", &a.entries[0].kind, &b.entries[0].kind, 2 * b.count);
+    if (kept.program->instructions && now.program->instructions) {
+      checkSameWord("fixed-function vertex program, instructions", kept.program->instructionCount,
+                    now.program->instructionCount);
+      words("instructions", kept.program->instructions->word, now.program->instructions->word,
+            4 * now.program->instructionCount);
+    }
+    if (kept.program->il && now.program->il && !kept.tooLong) {
+      now.program->il->constantCount = written.constantCount;
+      if (kept.program->il->compiledProgram) __TavikCompileILVS(ctx, now.program->il);
+      checkVertexProgram("fixed-function vertex program", *kept.program->il, *now.program->il);
+    }
+  }
+  FFX_DeleteProgram(ctx, now.program);
+  ctx->imports.free(written.constants);
+  state = before;
+}
+
 }  // namespace
 
 extern "C" {
@@ -110,6 +159,8 @@ void __TavikTCLFFXValidate(ContextRecord* ctx) {
   if (!entry) {
     entry = generate(ctx, FFX_HARDWARE);
     if (entry) finish(ctx, entry);
+  } else if (selfChecks) {
+    checkKept(ctx, FFX_HARDWARE, *entry);
   }
   if (!entry || entry->tooLong) return punt(ctx);
   ffxChooseLoaders(ctx, entry);
@@ -128,7 +179,10 @@ void __glZOXTCLFFXValidate(ContextRecord* ctx) {
   if (ctx->chip.updateVertexFormat) ctx->chip.updateVertexFormat(ctx);
   ffxCompleteKey(ctx);
   FfxCacheEntry* entry = __ZOXTCLFFXFindCachedProgram(ctx, &programs.ffxKey);
-  if (!entry) entry = generate(ctx, FFX_LANGUAGE);
+  if (!entry)
+    entry = generate(ctx, FFX_LANGUAGE);
+  else if (selfChecks)
+    checkKept(ctx, FFX_LANGUAGE, *entry);
   if (!entry || entry->tooLong || !entry->program->il) return punt(ctx);
   programs.ffx.cache.current = entry;
   ctx->chip.ffx.loadConstants(ctx, entry);

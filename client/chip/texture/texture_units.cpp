@@ -131,33 +131,6 @@ ProgramPrivateData* programInUse(const ContextRecord* ctx) {
   return state ? state->record : nullptr;
 }
 
-// Was the program compiled for textures like these? What a comparison makes of a depth texture is written into it.
-bool fitsTexture(const ProgramPrivateData* program, int unit, const TextureObject* texture) {
-  const FSSampler& sampler = program->scan.sampler[unit];
-  if (!sampler.declared || !texture) return true;
-  const TexParameters& parameters = texture->parameters;
-  const bool depth = texture->levels[parameters.clampedBaseLevel].baseFormat == GL_DEPTH_COMPONENT;
-  if (depth != sampler.shadow) return false;
-  const std::uint32_t mode = parameters.depthMode == GL_LUMINANCE ? 1 : parameters.depthMode == GL_INTENSITY ? 2 : 0;
-  const std::uint32_t word = program->shader.shadowWord[unit];
-  return !word || word == (1 | (parameters.compareFunc - GL_NEVER) << 1 | mode << 4);
-}
-
-bool fitsTextures(const ContextRecord* ctx, const ProgramPrivateData* program) {
-  for (int unit = 0; unit < chipTextureUnits; ++unit)
-    if (!fitsTexture(program, unit, ctx->texture.unit[unit].current)) return false;
-  return true;
-}
-
-void updatePixelShader(ContextRecord* ctx) {
-  __TavikLoadCurrentPixelShader(ctx);
-  if (!fragmentStageProgrammed(ctx)) return;
-  ProgramPrivateData* program = programInUse(ctx);
-  if (!program || fitsTextures(ctx, program)) return;
-  program->recompile = program->shader.recompile = true;
-  __TavikLoadCurrentPixelShader(ctx);
-}
-
 }  // namespace
 
 void noteTextureUse(ContextRecord* ctx, const TextureObject* texture) {
@@ -202,7 +175,7 @@ void __TavikUpdateTextureState(ContextRecord* ctx) {
   if (shadow.rectangleUnits != rectangles && ctx->chip.setVertexShaderConstant && vertexStageProgrammed(ctx))
     ctx->chip.setVertexShaderConstant(ctx);
   if (chip.texCachePartitioning) __TavikPartitionTexCache(ctx, chip.cachePartitionHint);
-  updatePixelShader(ctx);
+  __TavikLoadCurrentPixelShader(ctx);
   if (chip.options.tinyTextures) shrinkTextures(ctx);
 }
 

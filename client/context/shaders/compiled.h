@@ -59,13 +59,25 @@ struct PixelShaderKey {
   std::uint32_t more[2];  // see ffxPixelKey
 };
 
+enum DepthMode : std::uint8_t { DEPTH_AS_ALPHA, DEPTH_AS_LUMINANCE, DEPTH_AS_INTENSITY };
+
+// Of a texture, what becomes instructions of the program that samples it.
+struct SampledTexture {
+  std::uint8_t target;    // TextureTargetIndex, for samplers whose declaration leaves it open
+  bool depth;             // the rest is 0 without
+  bool compared;          // by the texture's own mode
+  std::uint8_t function;  // from GL_NEVER
+  DepthMode mode;
+
+  bool operator==(const SampledTexture&) const = default;
+};
+
 struct CompiledPixelShader {
   CompiledLayout layout[2];
   // x, y, z, w; IEEE numbers for Quisk, the chip's S16E7 for the others
   std::uint32_t constants[fragmentConstants][4];
   std::uint64_t usedConstants;
-  std::uint32_t skippedConstants;              // slots that somebody else fills
-  std::uint32_t shadowWord[fragmentSamplers];  // bit 0 a depth texture that is compared, 1-3 function, 4-5 depth mode
+  std::uint32_t skippedConstants;  // slots that somebody else fills
   std::uint32_t shadowFail[fragmentSamplers];
   std::uint32_t derivedConstants;  // list of those made from the application's; nothing makes any
   bool constantsCopied;
@@ -76,7 +88,6 @@ struct CompiledPixelShader {
   // Of the cache that finds shaders for fixed-function state
   PixelShaderKey key;
   CompiledPixelShader* nextInBucket;
-  bool recompile;
 
   ProgramPrivateData* owner;  // whose tokens it was made from
 };
@@ -154,6 +165,7 @@ struct FSSource {
 
 struct FSSampler {
   bool declared, rectangle, shadow;
+  bool openTarget;        // it samples whatever is bound
   std::uint8_t type;      // 1 1D, 2 2D, 3 3D, 4 cube
   std::uint8_t constant;  // its place among the constants of samplers
 };
@@ -203,8 +215,9 @@ struct FSScanState {
   bool colourWritten, depthWritten, usesKill;
 
   bool keepNumbers, rectanglesUnscaled;
-  std::uint8_t vertexSets;   // set by the caller: texture sets that the linked vertex stage writes by name
-  bool ignoreBoundTextures;  // set by the caller: the program's samplers are not the application's
+  std::uint8_t vertexSets;  // set by the caller: texture sets that the linked vertex stage writes by name
+  SampledTexture texture[fragmentSamplers];  // set by the caller
+  bool ignoreBoundTextures;                  // set by the caller: the program's samplers are not the application's
 };
 
 // What emission knows: where everything has its place, and the program as far as it is written.

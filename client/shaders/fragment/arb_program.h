@@ -11,6 +11,9 @@ struct ProgramPrivateData;
 // The context is only asked for memory.
 void translateFragmentProgram(ContextRecord* ctx, const ParsedFragmentProgram& parsed, ILTokenStream& stream);
 
+// Of the program in use, for the state of now; null: no memory.
+const ProgramPrivateData* arbTranslation(ContextRecord* ctx);
+
 // Of this context alone: its chip state and its interpreter may name the record.
 void discardCompiled(ContextRecord* ctx, ProgramPrivateData* record);
 

@@ -12,9 +12,8 @@ constexpr std::uint8_t xyz = 7, w = 8, all = 15;
 FSResult __TavikFSApplyFog(const FSTranslation& t) {
   constexpr std::uint16_t colour = FS_REG_COLOUR_OUT, factor = FS_REG_TEMP;  // the program is done with its temporaries
   const std::uint16_t parameters = t.work.derived[DERIVED_FOG_PARAMETERS];
-  const ContextRecord* context = t.scan.context;
-  FSOperand distance = fsReplicated(t.scan.fogRegister, IL_X);
-  distance.absolute = !context || context->attribs.fog.coordinateSource != GL_FOG_COORDINATE;
+  // A depth comes without its sign; a fog coordinate that the application has set may be negative.
+  const FSOperand distance = fsReplicated(t.scan.fogRegister, IL_X);
 
   FSResult error = t.emit(IL_MOV, colour, all, {{.reg = colour}}, true);
   if (!error && t.work.fogMode == 1) {

@@ -1,6 +1,8 @@
 #include "client/shaders/fragment/program.h"
 
+#include <algorithm>
 #include <bit>
+#include <cstring>
 #include <utility>
 
 #include "client/context/chip/pixel_shader_state.h"
@@ -44,6 +46,10 @@ NativeCounts countNative(const CompiledPixelShader& shader, const CompiledLayout
 
 void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
   if (!record) return;
+  destroy(ctx, std::exchange(record->other, nullptr));
+  if (ILVirtualMachine* machine = ctx->soft.il.fragment;
+      machine && machine->tokens && machine->tokens == record->stream.tokens)
+    __glBindILProgram(machine, {});
   CompiledPixelShader* shader = &record->shader;
   PixelShaderState* state = ctx->chipContext.pixelShader;
   const bool wasCurrent = state && state->current == shader;
@@ -63,6 +69,24 @@ void destroy(ContextRecord* ctx, ProgramPrivateData* record) {
   ctx->imports.free(record);
   // Whatever draws next has a shader again.
   if (wasCurrent) __TavikILProgramPixelShader(ctx, 0);
+}
+
+// Without any translation; null: no memory.
+ProgramPrivateData* sameProgram(ContextRecord* ctx, const ProgramPrivateData& record) {
+  auto* const same = static_cast<ProgramPrivateData*>(ctx->imports.calloc(1, sizeof(ProgramPrivateData)));
+  if (!same) return nullptr;
+  for (const std::uint32_t token : record.stream.program()) ilAppend(same->stream, ctx, token);
+  std::memcpy(same->localConstants, record.localConstants, sizeof same->localConstants);
+  same->localConstantMask = record.localConstantMask;
+  same->colourSum = record.colourSum;
+  same->extensionSemantics = record.extensionSemantics;
+  same->options = record.options;
+  same->scan.reservedSlots = record.scan.reservedSlots;
+  same->scan.vertexSets = record.scan.vertexSets;
+  same->scan.ignoreBoundTextures = record.scan.ignoreBoundTextures;
+  same->shader.owner = same;
+  same->recompile = true;
+  return same;
 }
 
 void loadStateConstants(ContextRecord* ctx, const ProgramPrivateData* record) {
@@ -96,6 +120,12 @@ std::uint32_t targetOption(const ContextRecord* ctx) {
                                                                                          : 0;
 }
 
+std::uint32_t copiesOf(const ContextRecord* ctx) {
+  return targetOption(ctx) ? (1u << ctx->chipContext.extraTargets) - 1 : 0;
+}
+
+std::uint32_t programOptions(ContextRecord* ctx) { return fogOption(__glZOXFPGetFogState(ctx)) | targetOption(ctx); }
+
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
                          bool stippled) {
   // Tokens that were lost for want of memory leave a program that means something else.
@@ -104,7 +134,7 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
       .tokens = record.stream.tokens,
       .tokenCount = record.stream.count,
       .options = record.options | (stippled ? std::uint32_t{FS_STIPPLED} : 0),
-      .replicateMask = ctx ? (1u << ctx->chipContext.extraTargets) - 1 : 0,
+      .replicateMask = record.copies,
       .microcodeFormat = quisk ? FS_FORMAT_QUISK : FS_FORMAT_TAVIK,
   };
   if (ctx && ctx->chipContext.stippleUnit >= 0)
@@ -117,29 +147,83 @@ FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, Compile
   return state && state->asksAlternative && !attempt(1) ? FS_OK : attempt(0);
 }
 
+FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record) {
+  __TavikClearUSProgram(ctx, &record.shader);  // both layouts
+  record.shader.stippledFor = 0;
+  record.loaded = record.recompile = false;
+  record.copies = copiesOf(ctx);
+  record.options = (record.options & ~std::uint32_t{FS_REPLICATE}) | targetOption(ctx);
+  const FSResult result = translateLayout(ctx, record, record.shader, ctx->chipContext.flags & CHIP_QUISK, false);
+  record.native = countNative(record.shader, record.shader.layout[LAYOUT_PLAIN]);
+  return result;
+}
+
+static SampledTexture sampledBy(const ContextRecord* ctx, unsigned unit) {
+  const TextureObject* const texture = ctx->texture.unit[unit].current;
+  if (!texture) return {};
+  const auto target = static_cast<std::uint8_t>(texture->targetIndex);
+  const TexParameters& parameters = texture->parameters;
+  if (!texture->levels || texture->levels[parameters.clampedBaseLevel].baseFormat != GL_DEPTH_COMPONENT)
+    return {.target = target};
+  return {.target = target,
+          .depth = true,
+          .compared = parameters.compareMode == GL_COMPARE_R_TO_TEXTURE,
+          .function = static_cast<std::uint8_t>(parameters.compareFunc - GL_NEVER),
+          .mode = parameters.depthMode == GL_LUMINANCE   ? DEPTH_AS_LUMINANCE
+                  : parameters.depthMode == GL_INTENSITY ? DEPTH_AS_INTENSITY
+                                                         : DEPTH_AS_ALPHA};
+}
+
+void takeTextures(const ContextRecord* ctx, ProgramPrivateData& record) {
+  for (unsigned unit = 0; unit < fragmentSamplers && !record.scan.ignoreBoundTextures; ++unit)
+    record.scan.texture[unit] = sampledBy(ctx, unit);
+}
+
+bool isUpToDate(const ContextRecord* ctx, const ProgramPrivateData& record) {
+  if (record.recompile || record.copies != copiesOf(ctx)) return false;
+  for (unsigned unit = 0; unit < fragmentSamplers && !record.scan.ignoreBoundTextures; ++unit) {
+    const FSSampler& sampler = record.scan.sampler[unit];
+    if (!sampler.declared) continue;
+    SampledTexture made = record.scan.texture[unit];
+    const SampledTexture now = sampledBy(ctx, unit);
+    if (!sampler.openTarget) made.target = now.target;
+    if (made != now) return false;
+  }
+  return true;
+}
+
+void followState(ContextRecord* ctx, ProgramPrivateData*& slot) {
+  if (isUpToDate(ctx, *slot)) return;
+  ProgramPrivateData* const before = slot;
+  if (ProgramPrivateData* const other = before->other ? before->other : sameProgram(ctx, *before)) {
+    before->other = nullptr;
+    other->other = before;
+    slot = other;
+  }
+  if (isUpToDate(ctx, *slot)) return;
+  takeTextures(ctx, *slot);
+  translatePlain(ctx, *slot);
+}
+
 std::uint32_t __TavikProgramPrivateDataSize(ContextRecord*) { return sizeof(ProgramPrivateData); }
 
 int __TavikCompileILProgram(ContextRecord* ctx, void* program, ProgramPrivateData* record,
                             const ILTokenStream* stream) {
   setStream(record, stream);
-  // Both layouts were made of the old tokens.
-  __TavikClearUSProgram(ctx, &record->shader);
-  record->shader.stippledFor = 0;
-  record->options = program ? fogOption(__glZOXFPGetFogState(ctx)) : FS_KEEP_CONSTANT_NUMBERS;
+  record->options = program ? programOptions(ctx) : FS_KEEP_CONSTANT_NUMBERS | targetOption(ctx);
   if (record->extensionSemantics) record->options |= FS_EXACT_COORDINATES;
-  record->options |= targetOption(ctx);
   record->scan.reservedSlots = program ? 0 : numberedConstants;
   record->scan.ignoreBoundTextures = !program && !record->extensionSemantics;
   record->shader.skippedConstants = 0;
-
-  const FSResult result = translate(ctx, record);
-  record->native = countNative(record->shader, record->shader.layout[isStippled(ctx)]);
-  return hookResult(result);
+  // Whether the chip runs a program follows from the program alone, not from the textures that happen to be bound.
+  std::ranges::fill(record->scan.texture, SampledTexture{});
+  return hookResult(translatePlain(ctx, *record));
 }
 
 int __TavikActivateILProgram(ContextRecord* ctx, ProgramPrivateData* record) {
   PixelShaderState* state = ctx->chipContext.pixelShader;
   if (!record || !state) return 0;
+  if (record->copies != copiesOf(ctx)) translatePlain(ctx, *record);
   CompiledPixelShader* shader = &record->shader;
   CompiledLayout& layout = shader->layout[state->stippled];
   if (!layout.aluCount || (state->stippled && !isStippledFor(ctx, *shader))) {

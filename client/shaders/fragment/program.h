@@ -25,7 +25,9 @@ struct ProgramPrivateData {
   bool colourSum;
   bool extensionSemantics;
 
-  bool recompile;  // tested and cleared by the producer
+  bool recompile;             // whatever it was made for, it is made anew
+  std::uint32_t copies;       // of the first colour, that the program writes for further buffers: a bit each
+  ProgramPrivateData* other;  // the same program for the textures that it had before; null: it has had no others
 
   CompiledPixelShader shader;
   FSScanState scan;
@@ -40,10 +42,22 @@ struct ProgramPrivateData {
 // What all who translate a record share. Fog and copies of the first colour, as options for `record->options`:
 std::uint32_t fogOption(GLenum mode);
 std::uint32_t targetOption(const ContextRecord* ctx);
+std::uint32_t copiesOf(const ContextRecord* ctx);  // for ProgramPrivateData::copies
+std::uint32_t programOptions(ContextRecord* ctx);  // of the ARB program in use
 // Makes one layout of `shader` from the record's tokens. Without a context: for a drawable.
 FSResult translateLayout(ContextRecord* ctx, ProgramPrivateData& record, CompiledPixelShader& shader, bool quisk,
                          bool stippled);
+// Makes the plain layout, for `record->scan.texture` and the buffers of now, and counts what the chip has to run. The
+// stippled layout is made when a draw needs it.
+FSResult translatePlain(ContextRecord* ctx, ProgramPrivateData& record);
 
+// The next translation is for the textures of now.
+void takeTextures(const ContextRecord* ctx, ProgramPrivateData& record);
+// Was the program translated for the textures and buffers of now?
+bool isUpToDate(const ContextRecord* ctx, const ProgramPrivateData& record);
+// Puts into `slot` the translation for the state of now. Two are kept, as programs go to and fro between a shadow map
+// and an ordinary texture, or between two comparisons.
+void followState(ContextRecord* ctx, ProgramPrivateData*& slot);
 // Was the stippled layout made for the texture unit that the emulation has now?
 bool isStippledFor(const ContextRecord* ctx, const CompiledPixelShader& shader);
 

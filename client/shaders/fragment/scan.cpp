@@ -52,11 +52,12 @@ FSResult declareSampler(FSScanState& scan, std::uint32_t token, bool firstPass) 
   FSSampler& sampler = scan.sampler[number];
   if (!firstPass || sampler.declared) return FS_OK;
 
-  const TextureObject* texture = fsBoundTexture(scan, number);
+  const SampledTexture& texture = scan.texture[number];
   sampler.rectangle = kind == 2;
   if (type == 0) {
     if (!scan.context || scan.ignoreBoundTextures) return FS_UNSUPPORTED;
-    switch (texture ? texture->targetIndex : TEXTURE_1D) {
+    sampler.openTarget = true;
+    switch (texture.target) {
       case TEXTURE_1D:
         type = 1;
         break;
@@ -78,8 +79,7 @@ FSResult declareSampler(FSScanState& scan, std::uint32_t token, bool firstPass) 
   }
   sampler.declared = true;
   sampler.type = static_cast<std::uint8_t>(type);
-  if (texture && texture->levels &&
-      texture->levels[texture->parameters.clampedBaseLevel].baseFormat == GL_DEPTH_COMPONENT) {
+  if (texture.depth) {
     sampler.shadow = true;
     scan.scratchNeeded |= 3;
   }
@@ -455,6 +455,7 @@ void __TavikFSInitScanState(FSScanState& scan) {
   fresh.reservedSlots = scan.reservedSlots;
   fresh.ignoreBoundTextures = scan.ignoreBoundTextures;
   fresh.vertexSets = scan.vertexSets;
+  std::ranges::copy(scan.texture, fresh.texture);
   scan = fresh;
 }
 
@@ -490,9 +491,7 @@ const TextureObject* fsBoundTexture(const FSScanState& scan, unsigned sampler) {
 bool __TavikFSIsShadowCompare(const FSScanState& scan) {
   if (scan.opcode != IL_TEX && scan.opcode != IL_TEXLOD) return false;
   const unsigned sampler = bits(scan.token, 16, 4), mode = bits(scan.token, 26, 2);
-  if (!scan.sampler[sampler].shadow || !mode) return false;
-  const TextureObject* texture = fsBoundTexture(scan, sampler);
-  return mode == 1 || (texture && texture->parameters.compareMode == GL_COMPARE_R_TO_TEXTURE);
+  return scan.sampler[sampler].shadow && (mode == 1 || (mode && scan.texture[sampler].compared));
 }
 
 bool __TavikFSCanWriteDirect(const FSScanState& scan) {

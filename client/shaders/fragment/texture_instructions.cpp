@@ -68,9 +68,9 @@ FSResult __TavikFSEmitTextureOp(const FSTranslation& t, std::uint16_t coordinate
 // What a depth texture's texel becomes, by the texture's comparison and depth mode.
 FSResult __TavikFSApplyShadowCompare(const FSTranslation& t, std::uint16_t coordinate, std::uint16_t result) {
   const unsigned sampler = samplerOf(t.scan);
-  const TextureObject* texture = fsBoundTexture(t.scan, sampler);
-  if (!t.scan.sampler[sampler].shadow || !texture) return FS_OK;
-  const GLenum function = texture->parameters.compareFunc, mode = texture->parameters.depthMode;
+  if (!t.scan.sampler[sampler].shadow) return FS_OK;
+  const SampledTexture& texture = t.scan.texture[sampler];
+  const GLenum function = GL_NEVER + texture.function;
   if (__TavikFSIsShadowCompare(t.scan)) {
     const FSOperand pass = fsReplicated(0, IL_1), fail = fsReplicated(samplerConstant(t, sampler), IL_Z);
     FSResult error;
@@ -93,10 +93,8 @@ FSResult __TavikFSApplyShadowCompare(const FSTranslation& t, std::uint16_t coord
     }
     if (error) return error;
   }
-  const std::uint32_t modeCode = mode == GL_LUMINANCE ? 1 : mode == GL_INTENSITY ? 2 : 0;
-  t.work.shader->shadowWord[sampler] = 1 | (function - GL_NEVER) << 1 | modeCode << 4;
-  if (mode == GL_LUMINANCE) return t.move(result, 8, fsReplicated(0, IL_1));
-  if (mode == GL_ALPHA) return t.move(result, 7, fsReplicated(0, IL_0));
+  if (texture.mode == DEPTH_AS_LUMINANCE) return t.move(result, 8, fsReplicated(0, IL_1));
+  if (texture.mode == DEPTH_AS_ALPHA) return t.move(result, 7, fsReplicated(0, IL_0));
   return FS_OK;
 }
 

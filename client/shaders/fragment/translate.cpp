@@ -37,9 +37,7 @@ void __TavikFSInitWorkRecord(FSTranslateState& work, CompiledPixelShader& shader
   work.output = &shader.layout[work.stippled ? LAYOUT_STIPPLED : LAYOUT_PLAIN].output;
 
   shader.usedConstants = 0;
-  std::ranges::fill(shader.shadowWord, 0);
   std::ranges::fill(shader.shadowFail, 0);
-  shader.recompile = false;
   for (CompiledLayout& layout : shader.layout) {
     layout.placed = false;
     for (auto& set : layout.output.componentSelect)

@@ -283,6 +283,7 @@ extern "C" void __glZOXFSCompileCurrentShader(ContextRecord* ctx) {
     translate(ctx, shader.definition, colorSum, record);
   }
   if (!drawsWithFragmentShader(ctx)) return;
+  followState(ctx, record);
   loadConstants(ctx, *state.table, record);
   ctx->chip.il.activateFragment(ctx, record);
   if (ILVirtualMachine* machine = ctx->soft.il.fragment; machine && machine->tokens != record->stream.tokens)

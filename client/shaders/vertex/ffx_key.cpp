@@ -44,6 +44,7 @@ void ffxCompleteKey(ContextRecord* ctx) {
   const int* sources = ctx->vertex.transform.vertexUnitStream;
 
   setFfxBit(key.flags[0], FFX_MVP_IDENTITY, ctx->vertex.transform.modelview[0]->mvp.type == MATRIX_IDENTITY);
+  setFfxBit(key.flags[1], FFX_EYE_COORDINATES, chip.path.eyeNeeded);  // it has constants for them
   key.layout = 0;
   setFfxBit(key.layout, FFX_LAYOUT_SECONDARY, colors & 0x4);
   setFfxBit(key.layout, FFX_LAYOUT_BACK, colors & 0x18);
@@ -110,7 +111,6 @@ void __ZOXTCLFFXValidateffxKeyVertexBlending(ContextRecord* ctx) {
   if (!on) return;
   key.flags[1] |= static_cast<std::uint8_t>((path.blendWeights & 7) << 4);
   setFfxBit(key.flags[1], FFX_WEIGHT_SUM_UNITY, ctx->attribs.enables.flags[ENABLE_WEIGHT_SUM_UNITY]);
-  setFfxBit(key.flags[1], FFX_EYE_COORDINATES, path.eyeNeeded);
   setFfxBit(key.flags[1], FFX_TWO_VERTEX_UNITS, path.blendUnits == 2);
   setFfxBit(key.flags[1], FFX_SOURCE_UNIT0, transform.vertexUnitStream[0]);
 }

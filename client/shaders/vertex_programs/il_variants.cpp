@@ -8,8 +8,10 @@
 #include "client/context/chip/program_routines.h"
 #include "client/context/state/shared_objects.h"
 #include "client/context/vertex/software_vertex.h"
+#include "client/core/self_check.h"
 #include "client/shaders/arb/parsed_stream.h"
 #include "client/shaders/vertex/compiled_program.h"
+#include "client/shaders/vertex/self_check.h"
 #include "client/shaders/vertex_programs/il_variant.h"
 #include "client/state/coverage.h"
 #include "client/state/stages.h"
@@ -83,8 +85,7 @@ ILVertexShaderVariant* __glZOXTCLVSCacheShader(ILVSVariantCache& cache,
   return cache.variants.emplace_back(std::move(variant)).get();
 }
 
-ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, VertexShaderObject& object,
-                                                        ILVSVariantCache& cache, std::uint32_t key) {
+std::unique_ptr<ILVertexShaderVariant> makeVariant(ContextRecord* ctx, VertexShaderObject& object, std::uint32_t key) {
   auto variant = std::make_unique<ILVertexShaderVariant>();
   variant->key = key;
   ILVertexProgram& program = variant->program;
@@ -94,12 +95,32 @@ ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, Vert
                          variant->inputs.complete && ctx->options.ilVertexShader;
     program.failed = !chipMay || (ctx->chip.il.compileVertex && ctx->chip.il.compileVertex(ctx, &program));
   }
+  variant->stateGroups = groupsOf(variant->constants);
+  return variant;
+}
+
+ILVertexShaderVariant* __glRecompileVertexShaderProgram(ContextRecord* ctx, VertexShaderObject& object,
+                                                        ILVSVariantCache& cache, std::uint32_t key) {
+  auto variant = makeVariant(ctx, object, key);
+  const ILVertexProgram& program = variant->program;
   object.counts = variant->counts;
   if (program.compiledProgram)
     object.counts.instructions = static_cast<std::int32_t>(program.compiledProgram->instructionCount);
   object.optimized = !program.failed;
-  variant->stateGroups = groupsOf(variant->constants);
   return __glZOXTCLVSCacheShader(cache, std::move(variant));
+}
+
+// Self-check: is the variant what would be made now?
+void checkKept(ContextRecord* ctx, VertexShaderObject& object, const ILVertexShaderVariant& kept) {
+  const auto now = makeVariant(ctx, object, kept.key);
+  checkVertexProgram("vertex shader", kept.program, now->program);
+  if (kept.engine && now->engine) {
+    const auto words = [](const EngineProgram& program) {
+      return std::span(program.code.data()->word, 4 * program.code.size());
+    };
+    checkSameWords("vertex shader, engine's instructions", words(*kept.engine), words(*now->engine));
+  }
+  freeVariant(ctx, *now);
 }
 
 ILVertexShaderVariant* withKey(ContextRecord* ctx, VertexShaderObject& object, ILVSVariantCache& cache,
@@ -112,6 +133,7 @@ ILVertexShaderVariant* variantOf(ContextRecord* ctx, VertexShaderObject& object)
   ILVSVariantCache& cache = variantCache(ctx, object);
   const std::uint32_t key = ILVSBuildKey(ctx, object);
   if (!cache.current || cache.current->key != key) cache.current = withKey(ctx, object, cache, key);
+  if (selfChecks) checkKept(ctx, object, *cache.current);
   return cache.current;
 } catch (const std::bad_alloc&) {
   return nullptr;

@@ -52,9 +52,18 @@ void markVertexShader(ContextRecord* ctx, std::uint32_t parts) {
   ctx->dirty.dirtyVertexProgramParts |= parts;
 }
 
+// Texture sets, a bit for each, that get no coordinates of the vertex program in use.
+static std::uint32_t setsWithoutCoordinates(const VertexProgramState& state) {
+  std::uint32_t sets = 0;
+  for (unsigned set = 0; state.texCoordsWritten && set < maxTextureCoords; ++set)
+    sets |= std::uint32_t{!state.texCoordsWritten[set]} << set;
+  return sets;
+}
+
 // True: it is another one, or writes other outputs.
 static bool takeCurrentShader(ContextRecord* ctx) {
   VertexProgramState& state = ctx->vertexPrograms;
+  const std::uint32_t missing = setsWithoutCoordinates(state);
   const VertexShaderObject* const before = state.current;
   VertexShaderObject* const program = vertexProgramShader(ctx);
   state.current = vertexStage(ctx) == VertexStage::arb && program ? program : state.shaders->bound;
@@ -72,7 +81,8 @@ static bool takeCurrentShader(ContextRecord* ctx) {
   const std::uint32_t key = ctx->misc.fixedFragmentKey;
   updateColorSumKey(ctx);
   updateTwoSideKey(ctx);
-  if (key != ctx->misc.fixedFragmentKey) markGroup(ctx, DIRTY_LIGHTING);
+  // Fixed-function fragments have another shader for each of these.
+  if (key != ctx->misc.fixedFragmentKey || missing != setsWithoutCoordinates(state)) markGroup(ctx, DIRTY_LIGHTING);
   return otherOutputs || state.current != before;
 }
 
@@ -236,7 +246,10 @@ VertexShaderObject* __glLookupVertexShader(ContextRecord* ctx, GLuint name) {
 void __glBindVertexShaderEXT(ContextRecord* ctx, GLuint name) {
   VertexShaderState& state = shaderState(ctx);
   const SharedObjects shared(ctx);
-  if (state.bound->name == name) return;
+  if (state.bound->name == name) {
+    state.bound->isDeleted = false;  // another context may have deleted it
+    return;
+  }
   if (state.defined) return __glSetError(GL_INVALID_OPERATION);
   VertexShaderObject* object = __glLookupVertexShader(ctx, name);
   if (!object) {

@@ -1,6 +1,5 @@
 #include "client/entry/claimed_buffers.h"
 
-#include <algorithm>
 #include <new>
 
 #include "abi/memory_kinds.h"
@@ -18,47 +17,46 @@ struct OwnBuffer {
 
 namespace {
 
-constexpr unsigned mostOwnBuffers = 64;
-
 bool isRead(const QSConnection* qs, const OwnBuffer& own) {
   Stamp consumed;
   __tnxDRMGetTimeStamps(qs->connection, &consumed, nullptr);
   return consumed >= __atomic_load_n(&own.age, __ATOMIC_RELAXED);
 }
 
-OwnBuffer* firstOf(const QSConnection* qs) { return __atomic_load_n(&qs->ownBuffers, __ATOMIC_ACQUIRE); }
-
-IndirectBuffer* claimOwn(const QSConnection* qs) {
-  for (OwnBuffer* own = firstOf(qs); own; own = own->next) {
+// Counts those that the chip has yet to read.
+IndirectBuffer* claimOwn(const QSConnection* qs, unsigned& unread) {
+  unread = 0;
+  for (OwnBuffer* own = __atomic_load_n(&qs->ownBuffers, __ATOMIC_ACQUIRE); own; own = own->next) {
+    if (__atomic_load_n(&own->owner, __ATOMIC_RELAXED)) continue;
     std::uint32_t free = 0;
-    if (!isRead(qs, *own) || !__atomic_compare_exchange_n(&own->owner, &free, qs->clientId, false, __ATOMIC_ACQUIRE,
-                                                          __ATOMIC_RELAXED))
-      continue;
-    if (isRead(qs, *own)) return &own->buffer;
-    giveBackBuffer(qs, &own->buffer);
+    if (!isRead(qs, *own)) {
+      ++unread;
+    } else if (__atomic_compare_exchange_n(&own->owner, &free, qs->clientId, false, __ATOMIC_ACQUIRE,
+                                           __ATOMIC_RELAXED)) {
+      if (isRead(qs, *own)) return &own->buffer;
+      giveBackBuffer(qs, &own->buffer);
+      ++unread;
+    }
   }
   return nullptr;
 }
 
 // Threads make theirs at the same time; none goes before the screen does.
 IndirectBuffer* makeOwn(QSConnection* qs) {
-  unsigned count = 0;
-  for (const OwnBuffer* own = firstOf(qs); own; own = own->next) ++count;
-  if (count >= mostOwnBuffers) return nullptr;
   const std::uint32_t size = qs->connection->buffers->buffers[0].size;
   BufferAddress address;
-  const Word handle = tnxX11AllocMappedBuffer(qs->connection, size, kernelGart, &address);
+  Word handle = tnxX11AllocMappedBuffer(qs->connection, size, kernelGart, &address);
+  if (!handle) handle = tnxX11AllocMappedBuffer(qs->connection, size, kernelVisibleVideo, &address);
   if (!handle) return nullptr;
   auto* const own = new (std::nothrow) OwnBuffer{};
   if (!own) {
-    Word unused = handle;
-    tnxX11FreeBuffer(qs->connection, &unused, size, &address);
+    tnxX11FreeBuffer(qs->connection, &handle, size, &address);
     return nullptr;
   }
   own->buffer = {&own->owner, &own->age, 0, static_cast<std::uint32_t*>(address.cpu), size, address.chip};
   own->owner = qs->clientId;
   own->handle = handle;
-  own->next = firstOf(qs);
+  own->next = __atomic_load_n(&qs->ownBuffers, __ATOMIC_RELAXED);
   while (!__atomic_compare_exchange_n(&qs->ownBuffers, &own->next, own, false, __ATOMIC_RELEASE, __ATOMIC_RELAXED)) {
   }
   return &own->buffer;
@@ -67,16 +65,17 @@ IndirectBuffer* makeOwn(QSConnection* qs) {
 }  // namespace
 
 IndirectBuffer* claimBuffer(QSConnection* qs) {
+  constexpr unsigned mostUnread = 4;
   if (!qs->clientId) return nullptr;
-  const auto claim = [qs] {
-    IndirectBuffer* const buffer = claimReadBuffer(qs->connection, qs->clientId);
-    return buffer ? buffer : claimOwn(qs);
-  };
-  if (IndirectBuffer* const buffer = claim()) return buffer;
-  if (IndirectBuffer* const buffer = makeOwn(qs)) return buffer;
-  if (!firstOf(qs)) return tarnex_DRMPoll(qs->connection, qs->clientId);
-  for (DeviceWait wait(qs->connection->fd);; wait.round())
-    if (IndirectBuffer* const buffer = claim()) return buffer;
+  const LockedWait noOtherBuffer;
+  for (DeviceWait wait(qs->connection->fd);; wait.round()) {
+    if (IndirectBuffer* const buffer = claimReadBuffer(qs->connection, qs->clientId)) return buffer;
+    unsigned unread;
+    if (IndirectBuffer* const buffer = claimOwn(qs, unread)) return buffer;
+    if (unread >= mostUnread) continue;
+    if (IndirectBuffer* const buffer = makeOwn(qs)) return buffer;
+    if (!unread) return tarnex_DRMPoll(qs->connection, qs->clientId);
+  }
 }
 
 void giveBackBuffer(const QSConnection* qs, IndirectBuffer* buffer) {

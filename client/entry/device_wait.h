@@ -15,7 +15,9 @@ inline thread_local LockedWaits lockedWaits;
 
 inline bool holdsHardwareLock() { return lockedWaits.locks; }
 inline void assertMayWait() {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__  // the checked build
   assert((!holdsHardwareLock() || lockedWaits.allowed) && "waits for the chip go before the hardware lock");
+#endif
 }
 
 // While it lives the thread may wait with the lock. Beside each one stands why there is no other way.

@@ -93,10 +93,10 @@ void passTracker(ContextRecord* ctx) {
 }
 
 void watchChip(ContextRecord* ctx) {
+  const LockedWait thatNothingElseIsDrawn;
   if (ctx->options.captureHangs) {
     __glZOXDumpBuffersIfAdapterHangs(ctx);
   } else if (ctx->options.synchronousSubmits) {
-    const LockedWait thatNothingElseIsDrawn;
     DRMConnection* connection = ctx->entry.qs->connection;
     waitUntilConsumed(connection, ctx->chipContext.commands.lastSubmitted);
     if (tarnex_PM4WaitForIdle(connection)) std::exit(-1);
@@ -293,7 +293,7 @@ void __glSubmitIfMultisubmitPossible(ContextRecord* ctx) {
 }
 
 int __glZOXWaitForTimestamp(ContextRecord* ctx) {
-  waitUntilCompleted(ctx->entry.qs->connection, ctx->chipContext.commands.lastSubmitted);
+  waitInsideCall(ctx->entry.qs->connection, ctx->chipContext.commands.lastSubmitted);
   return 1;
 }
 

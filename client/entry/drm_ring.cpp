@@ -167,6 +167,11 @@ void waitUntilCompleted(DRMConnection* connection, Stamp stamp) {
   for (Stamp completed; __tnxDRMGetTimeStamps(connection, nullptr, &completed), completed < stamp;) wait.round();
 }
 
+void waitInsideCall(DRMConnection* connection, Stamp stamp) {
+  const LockedWait thatTheObjectsStay;
+  waitUntilCompleted(connection, stamp);
+}
+
 Stamp lastIssued(const DRMConnection* connection) { return readStamp(connection->state->lastIssued); }
 
 void renewHostPath(DRMConnection* connection) {

@@ -29,6 +29,8 @@ IndirectBuffer* claimReadBuffer(DRMConnection* connection, std::uint32_t client)
 // The chip has read the submission's packets, or drawn all of it.
 void waitUntilConsumed(DRMConnection* connection, Stamp stamp);
 void waitUntilCompleted(DRMConnection* connection, Stamp stamp);
+// The same inside a GL call that may work on shared objects: those have the hardware lock from its beginning to its end.
+void waitInsideCall(DRMConnection* connection, Stamp stamp);
 Stamp lastIssued(const DRMConnection* connection);
 // The processor's next reads then go to memory and not to what was fetched before.
 void renewHostPath(DRMConnection* connection);

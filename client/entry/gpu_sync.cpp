@@ -36,7 +36,7 @@ void awaitRing(ContextRecord* ctx) {
     const HardwareLockGuard lock(ctx);
     mark = markRing(qs);
   }
-  waitUntilCompleted(qs->connection, mark);
+  waitInsideCall(qs->connection, mark);
   renewHostPath(qs->connection);
 }
 

@@ -25,6 +25,7 @@ DeviceWait::~DeviceWait() {
 }
 
 void DeviceWait::round() {
+  assertMayWait();
   constexpr long spinning = 20000;  // nanoseconds: some waits are over at once
   constexpr unsigned roundsPerQuestion = 64;
   const long expected = *std::min_element(before, before + remembered);

@@ -172,6 +172,13 @@ void copyFaces(DrawablePrivate& drawable) {
 
 }  // namespace
 
+void awaitOldMemory(const DrawablePrivate* drawable) {
+  const GLDrawable& gl = drawable->gl;
+  if (!gl.bufferMask || (gl.width == drawable->width && gl.height == drawable->height)) return;
+  DRMConnection* connection = drawable->screen->connection;
+  waitUntilCompleted(connection, lastIssued(connection));
+}
+
 void setFace(DrawablePrivate& drawable, int index) {
   GLDrawable& gl = drawable.gl;
   DrawableFace& face = drawable.faces[index];
@@ -232,8 +239,6 @@ void tnxX11InitDrawable(DrawablePrivate* drawable, const GLModes*) {
 void tnxX11ResizeBuffers(GLDrawable* drawable, int x, int y, int width, int height, std::uint32_t flags) {
   const GLModes& modes = *drawable->modes;
   const Place place{x, y, width, height};
-  // Memory may go that a submission still draws to.
-  tarnex_PM4WaitForIdle(drawable->screen->connection);
   drawable->failed = false;
   drawable->bufferMask = 0;
   const auto follow = [&](bool exists, DrawBuf* buffer, std::uint32_t bit) {

@@ -45,5 +45,7 @@ int sampleFactor(const GLDrawable* drawable, const DrawBuf* buffer);  // samples
 void attachColorMask(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void attachDepthMasks(GLDrawable* drawable, DrawBuf* buffer, CMMSurface* record, int width, int height);
 void freeMasks(GLDrawable* drawable, CMMSurface* record);
+// Before the hardware lock is taken to give a drawable its new size: the chip may still draw into memory that goes.
+void awaitOldMemory(const DrawablePrivate* drawable);
 // Makes the stencil buffer show the same memory as its depth buffer.
 void shareWithStencil(DrawBuf* depth);

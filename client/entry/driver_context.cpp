@@ -9,7 +9,7 @@
 #include "client/context/entry/gl_library.h"
 #include "client/context/entry/locks.h"
 #include "client/entry/inherited_context.h"
-#include "client/entry/screen.h"
+#include "client/entry/settled_lock.h"
 #include "client/entry/window_size.h"
 
 namespace {
@@ -175,6 +175,7 @@ int tnxX11DestroyHWContext(DRIContextNode* node) {
   freeClientAttributeState(node->context);
   __glFreeObjectBufferState(node->context);
   lockListsToFree(node->context);
+  const SettledLock settled(node->util->screen->driverPrivate());
   const NodeLock lock(node);
   detach(node);
   takePostedUpdates(node);

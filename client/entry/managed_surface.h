@@ -88,6 +88,7 @@ struct SurfaceManager {
   CopyWriter copy;
 };
 
+bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface);
 // Submits what this context wants of the surface and waits until the chip is done with it. False: another context has a
 // use in its command buffer, which only its own thread can submit.
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface);

@@ -18,7 +18,7 @@
 #include "client/entry/drm_ring.h"
 #include "client/entry/hash_entries.h"
 #include "client/entry/managed_surface.h"
-#include "client/entry/screen.h"
+#include "client/entry/settled_lock.h"
 #include "client/entry/window_probe.h"
 
 namespace {
@@ -212,11 +212,10 @@ bool isSampled(ScreenPrivate* screen, const Pbuffer* pbuffer) {
 // Contexts may still draw to it or sample it when the program has destroyed it.
 void freeIfUnused(ScreenPrivate* screen, Pbuffer* pbuffer) {
   if (!pbuffer->destroyed || pbuffer->drawable) return;
-  tnxX11DRMLockScreen(screen, nullptr);
-  const bool sampled = isSampled(screen, pbuffer);
-  if (!sampled) tarnex_PM4WaitForIdle(screen->connection);
-  tnxX11DRMUnlockScreen(screen);
-  if (sampled) return;
+  {
+    const SettledLock settled(screen);
+    if (isSampled(screen, pbuffer)) return;
+  }
   tnxX11PBufferReleaseAllTexImages(pbuffer);
   drmHashDelete(screen->pbuffers, pbuffer->window);
   freePbuffer(screen, pbuffer);

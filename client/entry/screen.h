@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "abi/private_extension.h"
 #include "client/context/entry/device.h"
@@ -61,12 +62,6 @@ struct ScreenPrivate : DriverScreenHead {
   void* frameBuffer;
   void* maps[screenBufferCount];  // null: not mapped
   volatile std::uint8_t hostReads[2];
-  // How far the ring was filled when a context that draws by the processor last saw the chip idle.
-  struct {
-    bool valid;
-    std::uint32_t writeIndex;
-    Stamp issued;
-  } idle;
   std::uint32_t clientId;  // owner word of indirect buffers, and of the drawable lock
   std::uint32_t mutexId;   // what the screen itself takes the hardware lock with
   struct {
@@ -75,6 +70,7 @@ struct ScreenPrivate : DriverScreenHead {
     std::uint32_t chipAddress;
     std::uint32_t size;
   } staging;  // for fast read-back
+  std::mutex stagingTurn;
   SurfaceManager surfaces;
   void* pbuffers;  // libdrm hash: X window to pbuffer record
   DRIContextNode* contexts;
@@ -86,6 +82,13 @@ struct ScreenPrivate : DriverScreenHead {
 
 inline ScreenPrivate* DRIUtilScreen::driverPrivate() const { return static_cast<ScreenPrivate*>(driver); }
 
+// A context waits for the oldest of its last submissions before the next one.
+struct SubmissionPace {
+  static constexpr unsigned most = 8;
+  Stamp submissions[most];  // by turns
+  unsigned turn;            // the oldest
+};
+
 struct DRIContextNode {
   bool drawableChanged;  // taken by the context's next hardware lock
   DRIUtilContext* util;
@@ -95,6 +98,7 @@ struct DRIContextNode {
   DrawablePrivate* read;
   DRIContextNode* nextOfDrawable;
   DRIContextNode* nextOfScreen;
+  SubmissionPace pace;
   bool bound;
   bool everBound;
   std::atomic<bool> hasPosted;

@@ -135,8 +135,6 @@ void tnxX11SwapDrawable(DrawablePrivate* drawable, ContextRecord* ctx) {
   else
     swapScreenSamples(gl, ctx, stereo);
   startNextFrame(gl);
-  // A processor that draws by itself would otherwise change the picture before the chip has copied it.
-  if (ctx && ctx->options.softwareRendering) tarnex_PM4WaitForIdle(drawable->screen->connection);
 }
 
 void tnxx11ZOXFlushToPrimary(ContextRecord* ctx, GLDrawable* drawable) {

@@ -104,12 +104,6 @@ bool takeMemory(ContextRecord* ctx, SurfaceManager* manager, ManagedSurface* sur
   return local.evict ? local.evict(ctx, local.owner) != 0 : freeMemory(ctx, manager, surface);
 }
 
-bool isIdle(const SurfaceManager* manager, const ManagedSurface* surface) {
-  for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next)
-    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker)) return false;
-  return true;
-}
-
 // What the chip still reads, or what is in a command buffer, outlives its surface: nobody waits for it here, and freed
 // now, it would be read when it is somebody else's.
 enum class Busy { leave, wait };
@@ -117,7 +111,7 @@ void removeSurface(ContextRecord* ctx, SurfaceManager* manager, SharedSegment* s
                    Busy busy = Busy::leave) {
   surface->state &= surfacePoolMask;
   LocalSurface* local = __TNXTexMgrLocalSurface(surface);
-  const bool mayFree = busy == Busy::wait || !surface->handle || isIdle(manager, surface);
+  const bool mayFree = busy == Busy::wait || !surface->handle || isSurfaceIdle(manager, surface);
   if (surface->handle && !(mayFree && freeMemory(ctx, manager, surface))) {
     if (local->lost) local->lost(ctx, local->owner);
     if (local->attach) local->attach(local->owner, nullptr);
@@ -176,6 +170,12 @@ bool placementFor(int type, Placement* placement) {
 
 }  // namespace
 
+bool isSurfaceIdle(const SurfaceManager* manager, const ManagedSurface* surface) {
+  for (const TrackerNode* node = __TNXTexMgrLocalSurface(surface)->trackers; node; node = node->next)
+    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker)) return false;
+  return true;
+}
+
 bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const ManagedSurface* surface) {
   TrackerNode* const trackers = __TNXTexMgrLocalSurface(surface)->trackers;
   const CommandBuffer* commands = ctx ? &ctx->chipContext.commands : nullptr;
@@ -185,7 +185,8 @@ bool endSurfaceUses(ContextRecord* ctx, const SurfaceManager* manager, const Man
   for (const TrackerNode* node = trackers; node; node = node->next)
     if (node->tracker && node->tracker->pending && !(maySubmit && node->owner == ctx)) return false;
   for (TrackerNode* node = trackers; node; node = node->next) {
-    if (node->tracker) waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
+    if (node->tracker && !__glZOXCheckTimeStampTracker(manager->qs, node->tracker))
+      waitUntilCompleted(manager->qs->connection, node->tracker->stamp);
     __glZOXReleaseTimeStampTracker(node->tracker);
     node->tracker = nullptr;
   }

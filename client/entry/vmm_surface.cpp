@@ -154,7 +154,7 @@ int tnx_x11_VmmFreeSurface(ContextRecord* ctx, GLDrawable* drawable, VmmSurface*
                            const VmmFreeOptions* options) {
   if (!isOurs(surface)) return 1;
   DRMConnection* connection = connectionOf(ctx, drawable);
-  if (options && options->stamp) waitUntilCompleted(connection, *options->stamp);
+  if (options && options->stamp) waitInsideCall(connection, *options->stamp);
   switch (surface->kind) {
     case VmmKind::kernelBuffer: {
       BufferAddress address{surface->cpuAddress, surface->chipAddress};

@@ -65,6 +65,31 @@ TEST(Neighbours, outliveEachOther) {
   EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
+// Whoever is stopped while it waits for the chip has no lock that others need. Some bad luck is allowed: it may be
+// stopped in the moment in which it writes to the ring.
+TEST(Neighbours, drawOnWhileOneIsStopped) {
+  int frozen = 0;
+  for (int time = 0; time < 8; time++) {
+    const Neighbour neighbour;
+    ASSERT_TRUE(neighbour.hasDrawn(10 + time));
+    kill(neighbour.process, SIGSTOP);
+    const pid_t other = fork();
+    if (!other) {
+      alarm(5);
+      const Program own;
+      const Window window = own.createWindow(50, 50, 200);
+      if (!glXMakeCurrent(own.display, window, own.createContext())) _exit(100);
+      drawFrame(own, window);
+      glFinish();
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(other, &status, 0);
+    frozen += status != 0;
+  }
+  EXPECT_LE(frozen, 2);
+}
+
 int wrongFrames(const Program& program, Window window, float red, int frames) {
   int wrong = 0;
   for (int i = 0; i < frames; i++) {

@@ -27,6 +27,7 @@ extern "C" {
 
 int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, int height, GLenum format, void* pixels) {
   const GLDrawable* drawable = readWindow(ctx).drawable;
+  const int originX = drawable->x, originY = drawable->y;
   const ColorBufferRecord* record = ctx->procs.readBufferRecord;
   const DrawBuf& buffer = *record->surface;
   const bool index = format == GL_COLOR_INDEX;
@@ -49,7 +50,7 @@ int __TavikReadPixelsScratchBlit(ContextRecord* ctx, int x, int y, int width, in
   request.sourceControl = index ? 0x52CC32F3 : 0x52CC36F3;
   request.sourcePitchOffset =
       buffer.chipAddress >> 10 | (buffer.pitch << 16 & 0x3FC00000) | (buffer.tileFlags & TILE_MACRO ? 0x40000000 : 0);
-  if (!tnxX11DDIFastBlit(ctx, &request)) return 0;
+  if (!tnxX11DDIFastBlit(ctx, &request) || drawable->x != originX || drawable->y != originY) return 0;
   if (pixelBytes != 4 || record->bits[3]) return 1;
   // A window without alpha keeps anything in its place.
   for (int row = 0; row < height; ++row)

@@ -61,12 +61,13 @@ ImageFormat imageFormatOf(const Pbuffer& pbuffer, const DrawBuf& buffer) {
   return {};
 }
 
-// The front and the back buffer have two names each, one for each eye.
+// The front and the back buffer have two names each, one for each eye. An auxiliary buffer has one level and face.
 DrawBuf* findBuffer(const Pbuffer& pbuffer, int index) {
   GLDrawable& gl = pbuffer.drawable->gl;
   if (index < 2) return gl.front;
   if (index < 4) return pbuffer.modes.doubleBuffer ? gl.back : nullptr;
-  return index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
+  const bool flat = !gl.mipmapped && !gl.cubeMap;
+  return flat && index - 4 < std::min(pbuffer.modes.auxBuffers, maxAuxBuffers) ? &gl.aux[index - 4] : nullptr;
 }
 
 void markBinding(ContextRecord* ctx, int unit) {
@@ -120,7 +121,7 @@ bool defineLevels(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, 
 }
 
 void pointAtBuffer(ContextRecord* ctx, Pbuffer& pbuffer, TextureObject* texture, DrawBuf* buffer) {
-  if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->tileFlags);
+  if (ctx->chip.updateTilingFromFlags) ctx->chip.updateTilingFromFlags(texture, buffer->baseTileFlags);
   // The chip is told of a cube map's first face, and finds the others from there.
   for (int face = texture->faceCount - 1; face >= (texture->faceCount > 1 ? 1 : 0); face--) {
     texture->levels = texture->faces[face];
@@ -189,7 +190,6 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   const HardwareLockGuard lock(ctx);
   covered->refCount++;  // it comes back
   TextureObject* bound = texture ? bindTexture(ctx, target, texture->name, 1) : createTexture(ctx, target);
-  const bool isNew = !texture;
   const std::uint32_t bit = 1u << index;
   if (bound && !(pbuffer->definedMask & bit) && defineLevels(ctx, *pbuffer, bound, image)) pbuffer->definedMask |= bit;
   if (!bound || !(pbuffer->definedMask & bit)) {
@@ -199,8 +199,7 @@ int tnxX11PBufferBindTexImage(Pbuffer* pbuffer, int bufferName) {
   }
   texture = bound;
   copySampling(ctx, texture, covered);
-  if (buffer->changedFaces & bit || isNew) pointAtBuffer(ctx, *pbuffer, texture, buffer);
-  buffer->changedFaces &= ~bit;
+  pointAtBuffer(ctx, *pbuffer, texture, buffer);  // a swap may have moved it
   pbuffer->savedTextures[index] = covered;
   cover(texture, covered, pbuffer, index);
   markBinding(ctx, unit);

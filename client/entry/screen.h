@@ -97,6 +97,7 @@ struct DRIContextNode {
   DRIContextNode* nextOfScreen;
   bool bound;
   bool everBound;
+  bool lackedMemory;  // for the buffers of the drawable that it was to be bound to last
   std::atomic<bool> hasPosted;
   PostedUpdate* posted;  // oldest first; under the hardware lock
   PostedUpdate* newestPosted;

@@ -4,6 +4,7 @@
 #include "client/context/entry/framebuffer_objects.h"
 #include "client/context/entry/pixel_window.h"
 #include "client/context/pixel/pixel_procs.h"
+#include "client/context/pixel/read_source.h"
 #include "client/pixel/depth_access.h"
 #include "client/pixel/pixel_rectangles.h"
 #include "client/pixel/programmed_pixels.h"
@@ -58,6 +59,8 @@ void __glCopyPixelsPrepare(ContextRecord* ctx, PixelSpanInfo* info) {
 }
 
 void __glSlowPickCopyPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format) {
+  const ResolvedReadBuffer resolved(ctx, format == GL_COLOR ? GLenum{GL_RGBA} : GLenum{GL_DEPTH_COMPONENT}, x, y, width,
+                                    height);
   PixelSpanInfo info;
   __glInitCopyPixelsInfo(ctx, &info, x, y, width, height, format);
   if (!__glClipCopyPixels(ctx, &info)) return;

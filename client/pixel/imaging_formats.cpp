@@ -84,7 +84,7 @@ void loadGroups(ContextRecord* ctx, const ImagingImage& image, const ImagingGrou
 }
 
 void copyGroups(ContextRecord* ctx, int x, int y, const ImagingGroups& groups) {
-  const ResolvedReadBuffer resolved(ctx, GL_RGBA);
+  const ResolvedReadBuffer resolved(ctx, GL_RGBA, x, y, groups.width, groups.height);
   PixelSpanInfo info = transferOf(groups);
   __glInitReadImageSrcInfo(ctx, &info, GL_RGBA, x, y, groups.width, groups.height);
   info.zoomX = info.zoomY = 1;

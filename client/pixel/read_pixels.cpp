@@ -42,7 +42,7 @@ extern "C" {
 
 void __glSlowPickReadPixels(ContextRecord* ctx, GLint x, GLint y, GLsizei width, GLsizei height, GLenum format,
                             GLenum type, void* pixels) {
-  const ResolvedReadBuffer resolved(ctx, format);
+  const ResolvedReadBuffer resolved(ctx, format, x, y, width, height);
   // The chip reads whole rectangles.
   if (ctx->chip.readPixels && isReadable(ctx, x, y, width, height) &&
       ctx->chip.readPixels(ctx, x, y, width, height, format, type, pixels))

@@ -120,7 +120,7 @@ void copyImage(ContextRecord* ctx, ImageCall call, int x, int y) {
   else if (texture->uncompressibleLevels & ~(1u << call.level))
     call.internalFormat = uncompressedFormat(call.internalFormat);
   if (void* image = levelFor(ctx, texture, call)) {
-    const ResolvedReadBuffer resolved(ctx, texture->levels[call.level].baseFormat);
+    const ResolvedReadBuffer resolved(ctx, texture->levels[call.level].baseFormat, x, y, from.width, from.height);
     if (texture->levels[call.level].compressed)
       compressRectangle(ctx, texture, call.level, from, image);
     else if (copyRectangle(ctx, texture, call.level, from, {}) == Copied::byChip)
@@ -137,14 +137,15 @@ void copySubImage(ContextRecord* ctx, GLenum target, int index, TexelRegion regi
   if (!texture) return;
   const int face = faceOf(target);
   const WindowRectangle from{x, y, region.width, region.height};
-  shrinkByConvolution(ctx, dimension, texture->faces[face][index].baseFormat, region);
-  if (const GLenum error = checkRegion(texture->faces[face][index], dimension, region)) return __glSetError(error);
+  const TextureLevel& image = changedImage(texture, face, index);
+  shrinkByConvolution(ctx, dimension, image.baseFormat, region);
+  if (const GLenum error = checkRegion(image, dimension, region)) return __glSetError(error);
   if (!region.width || !region.height) return;
 
   texture = beginChange(ctx, texture, face, true);
   restoreUncompressed(ctx, texture);
   TextureLevel& level = texture->levels[index];
-  const ResolvedReadBuffer resolved(ctx, level.baseFormat);
+  const ResolvedReadBuffer resolved(ctx, level.baseFormat, x, y, from.width, from.height);
   if (level.compressed) {
     if (const GLenum error = checkBlocks(level, region)) return __glSetError(error);
     void* blocks = ctx->imports.malloc(blocksSize(region.width, region.height, level.format->alphaBits));
